@@ -1,0 +1,40 @@
+#include "zemfilesdk/base/number_text.h"
+
+#include <clocale>
+#include <cmath>
+
+#include <gtest/gtest.h>
+
+using namespace zemsdk_vq_infra;
+
+TEST(NumberText, ReadsAndWritesAsPrintfDoesInTheCLocale)
+{
+    const struct {
+        double value;
+        int decimals;
+        const char* fixed;
+    } cases[] = {
+        {2.5, 6, "2.500000"},         {-0.0, 1, "-0.0"},    {1e300, 0, nullptr},
+        {123456.789, 2, "123456.79"}, {INFINITY, 6, "inf"},
+    };
+    for (const auto& c : cases) {
+        char expected[512];
+        std::snprintf(expected, sizeof expected, "%.*f", c.decimals, c.value);
+        EXPECT_EQ(FormatFixed(c.value, c.decimals), c.fixed ? c.fixed : expected);
+    }
+    EXPECT_EQ(FormatGeneral(1234567.0, 6), "1.23457e+06");
+    EXPECT_EQ(FormatShortest(0.1), "0.1");
+    EXPECT_EQ(FormatShortest(0.1f), "0.1");
+}
+
+TEST(NumberText, TellsWhereTheNumberEnds)
+{
+    const char* end = nullptr;
+    const char* text = "  +2.5e1,7";
+    EXPECT_EQ(ParseDouble(text, &end), 25.0);
+    EXPECT_STREQ(end, ",7");
+    text = "none";
+    EXPECT_EQ(ParseDouble(text, &end), 0.0);
+    EXPECT_EQ(end, text);
+    EXPECT_EQ(ParseInt64("-99999999999999999999"), INT64_MIN);
+}

@@ -1,0 +1,6 @@
+#include "zemfilesdk/zemsdk.h"
+
+int main()
+{
+    return 0;
+}

@@ -1,0 +1,5 @@
+// zemfilesdk/zemsdk.h
+#pragma once
+
+/// The one header that a host needs.
+#include "zemfilesdk/export.h"
