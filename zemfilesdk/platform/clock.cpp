@@ -1,0 +1,91 @@
+#include "zemfilesdk/platform/clock.h"
+
+#include <atomic>
+#include <ctime>
+
+namespace zemsdk_vq_infra::platform {
+
+namespace {
+
+constexpr int64_t kNanosecondsPerFileTime = 100;
+
+bool SetSystemClock(int64_t utcFileTime)
+{
+    const int64_t since1970 = utcFileTime - kFileTimeOf1970;
+    if (since1970 < 0) return false;
+    timespec value{};
+    value.tv_sec = static_cast<time_t>(since1970 / kFileTimePerSecond);
+    value.tv_nsec = static_cast<long>(since1970 % kFileTimePerSecond * kNanosecondsPerFileTime);
+    return clock_settime(CLOCK_REALTIME, &value) == 0;
+}
+
+std::atomic<ClockSetter> gClockSetter{&SetSystemClock};
+
+}  // namespace
+
+int64_t ReadCounter()
+{
+    timespec now{};
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return static_cast<int64_t>(now.tv_sec) * kCounterRate + now.tv_nsec;
+}
+
+int64_t GetUtcFileTime()
+{
+    timespec now{};
+    clock_gettime(CLOCK_REALTIME, &now);
+    return kFileTimeOf1970 + static_cast<int64_t>(now.tv_sec) * kFileTimePerSecond +
+           now.tv_nsec / kNanosecondsPerFileTime;
+}
+
+LocalTime GetLocalTime()
+{
+    const int64_t now = GetUtcFileTime() - kFileTimeOf1970;
+    LocalTime local = ToLocalTime(now / kFileTimePerSecond);
+    local.millisecond = static_cast<int>(now % kFileTimePerSecond / (kFileTimePerSecond / 1000));
+    return local;
+}
+
+LocalTime ToLocalTime(int64_t secondsSince1970)
+{
+    const time_t seconds = static_cast<time_t>(secondsSince1970);
+    tm parts{};
+    LocalTime local;
+    if (localtime_r(&seconds, &parts) == nullptr) return local;
+    local.year = parts.tm_year + 1900;
+    local.month = parts.tm_mon + 1;
+    local.day = parts.tm_mday;
+    local.hour = parts.tm_hour;
+    local.minute = parts.tm_min;
+    local.second = parts.tm_sec;
+    return local;
+}
+
+bool SetLocalTime(const LocalTime& time)
+{
+    if (time.year < 1970 || time.year > 30827 || time.month < 1 || time.month > 12 || time.day < 1 ||
+        time.day > 31 || time.hour < 0 || time.hour > 23 || time.minute < 0 || time.minute > 59 ||
+        time.second < 0 || time.second > 59 || time.millisecond < 0 || time.millisecond > 999) {
+        return false;
+    }
+    tm parts{};
+    parts.tm_year = time.year - 1900;
+    parts.tm_mon = time.month - 1;
+    parts.tm_mday = time.day;
+    parts.tm_hour = time.hour;
+    parts.tm_min = time.minute;
+    parts.tm_sec = time.second;
+    parts.tm_isdst = -1;
+    const time_t seconds = mktime(&parts);
+    // A 31 April comes back as 1 May.
+    if (parts.tm_mday != time.day) return false;
+    return gClockSetter.load()(kFileTimeOf1970 + static_cast<int64_t>(seconds) * kFileTimePerSecond +
+                               time.millisecond * (kFileTimePerSecond / 1000));
+}
+
+ClockSetter ReplaceClockSetter(ClockSetter setter)
+{
+    return gClockSetter.exchange(setter != nullptr ? setter : &SetSystemClock);
+}
+
+}  // namespace zemsdk_vq_infra::platform

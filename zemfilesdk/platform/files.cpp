@@ -1,0 +1,528 @@
+#include "zemfilesdk/platform/files.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <random>
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace zemsdk_vq_infra::platform {
+
+namespace {
+
+struct ListCloser {
+    void operator()(DIR* list) const { closedir(list); }
+};
+
+struct FileCloser {
+    void operator()(FILE* file) const { std::fclose(file); }
+};
+
+struct TextFreer {
+    void operator()(char* text) const { std::free(text); }
+};
+
+/// An open descriptor.
+class Descriptor {
+public:
+    explicit Descriptor(int value = -1) : mValue(value) {}
+    ~Descriptor() { Reset(-1); }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+
+    int Get() const { return mValue; }
+    bool IsOpen() const { return mValue >= 0; }
+    void Reset(int value)
+    {
+        const int reason = errno;
+        if (mValue >= 0) close(mValue);
+        mValue = value;
+        errno = reason;
+    }
+    bool Close()
+    {
+        const int value = mValue;
+        mValue = -1;
+        return close(value) == 0;
+    }
+
+private:
+    int mValue;
+};
+
+bool Fail(int reason)
+{
+    errno = reason;
+    return false;
+}
+
+bool IsSelfOrParent(const char* name)
+{
+    return std::strcmp(name, ".") == 0 || std::strcmp(name, "..") == 0;
+}
+
+bool IsRoot(const struct stat& status)
+{
+    struct stat root {};
+    return stat("/", &root) == 0 && root.st_dev == status.st_dev && root.st_ino == status.st_ino;
+}
+
+/// Without the separators at its end; the root becomes empty.
+std::string WithoutLastSeparators(std::string name)
+{
+    name.erase(name.find_last_not_of('/') + 1);
+    return name;
+}
+
+/// Cuts a name into the folder to open and the entry in it.
+void Split(const std::string& name, std::string& folder, std::string& entry)
+{
+    const size_t cut = name.rfind('/');
+    if (cut == std::string::npos) {
+        folder = ".";
+        entry = name;
+    } else {
+        folder = name.substr(0, cut + 1);
+        entry = name.substr(cut + 1);
+    }
+}
+
+std::string Resolved(const std::string& nativeName)
+{
+    const std::unique_ptr<char, TextFreer> path(realpath(nativeName.c_str(), nullptr));
+    return path != nullptr ? path.get() : "";
+}
+
+std::string UniqueSuffix()
+{
+    static constexpr char kLetters[] = "0123456789abcdefghijklmnopqrstuvwxyz";
+    constexpr int kLength = 10;
+    std::random_device device;
+    std::string suffix;
+    for (int i = 0; i < kLength; ++i) suffix += kLetters[device() % (sizeof kLetters - 1)];
+    return suffix;
+}
+
+/// Makes a file that nobody else has, named after the prefix.
+int MakeUniqueFile(const std::string& nativePrefix, unsigned mode, std::string& name)
+{
+    constexpr int kAttempts = 100;
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
+        name = nativePrefix + UniqueSuffix();
+        const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        if (file >= 0 || errno != EEXIST) return file;
+    }
+    return -1;
+}
+
+std::string TemporaryPrefix(const std::string& folder, const std::string& prefix)
+{
+    std::string path = NativePath(folder);
+    if (path.empty() || !IsFolder(path)) {
+        path = GetTemporaryFolder();
+    } else if (path.back() != '/') {
+        path += '/';
+    }
+    // A prefix names no folder.
+    const std::string name = NativePath(prefix);
+    return path + name.substr(name.rfind('/') + 1);
+}
+
+bool WriteAll(int file, std::string_view content)
+{
+    while (!content.empty()) {
+        const ssize_t written = write(file, content.data(), content.size());
+        if (written < 0) {
+            if (errno == EINTR) continue;
+            return false;
+        }
+        content.remove_prefix(static_cast<size_t>(written));
+    }
+    return true;
+}
+
+/// A folder on the way down, known by its identity so that the way back up can be checked.
+struct Level {
+    dev_t device = 0;
+    ino_t inode = 0;
+    std::string name;
+    std::vector<std::string> folders;
+};
+
+/// Deletes what is no folder, by raw names within the open folder, and notes the folders.
+bool EnterLevel(int folder, Level& level)
+{
+    struct stat status {};
+    if (fstat(folder, &status) != 0) return false;
+    level.device = status.st_dev;
+    level.inode = status.st_ino;
+    const int listed = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (listed < 0) return false;
+    DIR* list = fdopendir(listed);
+    if (list == nullptr) {
+        close(listed);
+        return false;
+    }
+    std::vector<std::string> names;
+    while (const dirent* entry = readdir(list)) {
+        if (!IsSelfOrParent(entry->d_name)) names.emplace_back(entry->d_name);
+    }
+    closedir(list);
+    for (std::string& name : names) {
+        if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        if (S_ISDIR(status.st_mode)) {
+            level.folders.push_back(std::move(name));
+        } else {
+            unlinkat(folder, name.c_str(), 0);
+        }
+    }
+    return true;
+}
+
+/// Empties an open folder as far as it can. It holds one descriptor at any depth.
+void EmptyFolder(int folder, bool recursive)
+{
+    constexpr int kOpenFolder = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+    std::vector<Level> levels(1);
+    if (!EnterLevel(folder, levels.back()) || !recursive) return;
+    Descriptor current(openat(folder, ".", kOpenFolder));
+    while (current.IsOpen()) {
+        Level& level = levels.back();
+        if (!level.folders.empty()) {
+            Level inner;
+            inner.name = std::move(level.folders.back());
+            level.folders.pop_back();
+            const int opened = openat(current.Get(), inner.name.c_str(), kOpenFolder);
+            if (opened < 0) {
+                unlinkat(current.Get(), inner.name.c_str(), AT_REMOVEDIR);
+                continue;
+            }
+            current.Reset(opened);
+            EnterLevel(opened, inner);
+            levels.push_back(std::move(inner));
+            continue;
+        }
+        if (levels.size() == 1) return;
+        const std::string name = std::move(level.name);
+        levels.pop_back();
+        current.Reset(openat(current.Get(), "..", kOpenFolder));
+        // Somebody may have moved the folder meanwhile; then the way up leads elsewhere.
+        struct stat status {};
+        if (!current.IsOpen() || fstat(current.Get(), &status) != 0 ||
+            status.st_dev != levels.back().device || status.st_ino != levels.back().inode) {
+            return;
+        }
+        unlinkat(current.Get(), name.c_str(), AT_REMOVEDIR);
+    }
+}
+
+char Lower(char letter)
+{
+    return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
+}
+
+}  // namespace
+
+std::string NativePath(const std::string& name)
+{
+    std::string path = name;
+    std::replace(path.begin(), path.end(), '\\', '/');
+    return path;
+}
+
+std::string NativePath(const char* name)
+{
+    return name != nullptr ? NativePath(std::string(name)) : std::string();
+}
+
+FILE* OpenFile(const std::string& name, const std::string& mode)
+{
+    std::string letters;
+    for (const char letter : mode) {
+        if (std::strchr("rwa+bx", letter) != nullptr) letters += letter;
+    }
+    letters += 'e';  // Programs that the host starts don't inherit the file.
+    FILE* file = std::fopen(NativePath(name).c_str(), letters.c_str());
+    if (file == nullptr) return nullptr;
+    struct stat status {};
+    if (fstat(fileno(file), &status) == 0 && S_ISDIR(status.st_mode)) {
+        std::fclose(file);
+        errno = EISDIR;
+        return nullptr;
+    }
+    return file;
+}
+
+bool SeekFile(FILE* file, int64_t offset, int origin)
+{
+    return fseeko(file, offset, origin) == 0;
+}
+
+int64_t TellFile(FILE* file)
+{
+    return ftello(file);
+}
+
+bool ResizeFile(FILE* file, uint64_t size)
+{
+    if (size > static_cast<uint64_t>(INT64_MAX)) return Fail(EFBIG);
+    return std::fflush(file) == 0 && ftruncate(fileno(file), static_cast<off_t>(size)) == 0;
+}
+
+bool GetStatus(const std::string& name, FileStatus& status)
+{
+    struct stat found {};
+    if (stat(NativePath(name).c_str(), &found) != 0) return false;
+    status.isFolder = S_ISDIR(found.st_mode);
+    status.isReadOnly = (found.st_mode & S_IWUSR) == 0;
+    status.size = static_cast<uint64_t>(found.st_size);
+    status.modified = found.st_mtime;
+    return true;
+}
+
+bool IsFolder(const std::string& name)
+{
+    FileStatus status;
+    return GetStatus(name, status) && status.isFolder;
+}
+
+bool IsWritable(const std::string& name)
+{
+    return access(NativePath(name).c_str(), W_OK) == 0;
+}
+
+bool IsHidden(const std::string& name)
+{
+    std::string folder, entry;
+    Split(WithoutLastSeparators(NativePath(name)), folder, entry);
+    return !entry.empty() && entry[0] == '.' && !IsSelfOrParent(entry.c_str());
+}
+
+bool IsSameFile(const std::string& first, const std::string& second)
+{
+    struct stat one {};
+    struct stat other {};
+    return stat(NativePath(first).c_str(), &one) == 0 && stat(NativePath(second).c_str(), &other) == 0 &&
+           one.st_dev == other.st_dev && one.st_ino == other.st_ino;
+}
+
+bool SetFileTime(const std::string& name, int64_t seconds)
+{
+    timespec times[2] = {};
+    times[0].tv_sec = times[1].tv_sec = static_cast<time_t>(seconds);
+    return utimensat(AT_FDCWD, NativePath(name).c_str(), times, 0) == 0;
+}
+
+bool ListFolder(const std::string& folder, const std::string& pattern, std::vector<FolderEntry>& entries)
+{
+    entries.clear();
+    const std::string path = folder.empty() ? "." : NativePath(folder);
+    const std::unique_ptr<DIR, ListCloser> list(opendir(path.c_str()));
+    if (list == nullptr) return false;
+    for (;;) {
+        errno = 0;
+        const dirent* found = readdir(list.get());
+        if (found == nullptr) {
+            if (errno != 0) return false;
+            break;
+        }
+        if (!MatchesPattern(found->d_name, pattern)) continue;
+        FolderEntry entry;
+        entry.name = found->d_name;
+        struct stat status {};
+        entry.isFolder =
+            fstatat(dirfd(list.get()), found->d_name, &status, 0) == 0 && S_ISDIR(status.st_mode);
+        entries.push_back(std::move(entry));
+    }
+    std::sort(entries.begin(), entries.end(), [](const FolderEntry& one, const FolderEntry& other) {
+        const bool oneFirst = IsSelfOrParent(one.name.c_str());
+        const bool otherFirst = IsSelfOrParent(other.name.c_str());
+        return oneFirst != otherFirst ? oneFirst : one.name < other.name;
+    });
+    return !entries.empty() || Fail(ENOENT);
+}
+
+bool MatchesPattern(const std::string& name, const std::string& pattern)
+{
+    if (pattern == "*.*") return true;
+    size_t n = 0, p = 0;
+    size_t star = std::string::npos, retry = 0;
+    while (n < name.size()) {
+        if (p < pattern.size() && pattern[p] == '*') {
+            star = p++;
+            retry = n;
+        } else if (p < pattern.size() && (pattern[p] == '?' || Lower(pattern[p]) == Lower(name[n]))) {
+            ++p;
+            ++n;
+        } else if (star != std::string::npos) {
+            p = star + 1;
+            n = ++retry;
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of('*', p) == std::string::npos;
+}
+
+bool MakeFolder(const std::string& name)
+{
+    return mkdir(NativePath(name).c_str(), 0777) == 0;
+}
+
+bool MakeFolders(const std::string& name)
+{
+    const std::string path = NativePath(name);
+    for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1)) {
+        mkdir(path.substr(0, end).c_str(), 0777);
+    }
+    return mkdir(path.c_str(), 0777) == 0 || IsFolder(path);
+}
+
+bool DeleteFolder(const std::string& name, bool recursive)
+{
+    std::string path = WithoutLastSeparators(NativePath(name));
+    if (path.empty()) return Fail(EINVAL);
+    std::string folder, entry;
+    Split(path, folder, entry);
+    if (IsSelfOrParent(entry.c_str())) {
+        path = WithoutLastSeparators(Resolved(path));
+        if (path.empty()) return Fail(EINVAL);
+        Split(path, folder, entry);
+    }
+
+    const Descriptor parent(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat status {};
+    if (!parent.IsOpen() || fstatat(parent.Get(), entry.c_str(), &status, 0) != 0) return false;
+    if (!S_ISDIR(status.st_mode)) return Fail(ENOTDIR);
+    if (IsRoot(status)) return Fail(EINVAL);
+    if (fstatat(parent.Get(), entry.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return false;
+    if (S_ISLNK(status.st_mode)) return unlinkat(parent.Get(), entry.c_str(), 0) == 0;
+
+    const Descriptor opened(
+        openat(parent.Get(), entry.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (opened.IsOpen()) EmptyFolder(opened.Get(), recursive);
+    return unlinkat(parent.Get(), entry.c_str(), AT_REMOVEDIR) == 0;
+}
+
+bool DeleteFile(const std::string& name)
+{
+    return unlink(NativePath(name).c_str()) == 0;
+}
+
+bool RenameFile(const std::string& oldName, const std::string& newName)
+{
+    const std::string from = NativePath(oldName);
+    const std::string to = NativePath(newName);
+    struct stat status {};
+    if (lstat(from.c_str(), &status) != 0) return false;
+    if (from == to) return true;
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL && errno != ENOSYS) return false;
+    // Some file systems can't do it in one step. For files a second link is as safe.
+    if (!S_ISDIR(status.st_mode) && link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0;
+    if (lstat(to.c_str(), &status) == 0) return Fail(EEXIST);
+    return std::rename(from.c_str(), to.c_str()) == 0;
+}
+
+std::string GetCurrentFolder()
+{
+    const std::unique_ptr<char, TextFreer> path(getcwd(nullptr, 0));
+    return path != nullptr ? path.get() : "";
+}
+
+bool SetCurrentFolder(const std::string& name)
+{
+    return chdir(NativePath(name).c_str()) == 0;
+}
+
+std::string GetTemporaryFolder()
+{
+    const char* chosen = std::getenv("TMPDIR");
+    std::string folder = chosen != nullptr && chosen[0] == '/' && IsFolder(chosen) ? chosen : "/tmp";
+    if (folder.back() != '/') folder += '/';
+    return folder;
+}
+
+std::string GetTemporaryName(const std::string& folder, const std::string& prefix)
+{
+    const std::string start = TemporaryPrefix(folder, prefix);
+    struct stat status {};
+    std::string name;
+    do {
+        name = start + UniqueSuffix();
+    } while (lstat(name.c_str(), &status) == 0);
+    return name;
+}
+
+std::string MakeTemporaryFile(const std::string& folder, const std::string& prefix)
+{
+    std::string name;
+    const Descriptor file(MakeUniqueFile(TemporaryPrefix(folder, prefix), 0600, name));
+    return file.IsOpen() ? name : std::string();
+}
+
+bool ReadFile(const std::string& name, std::string& content)
+{
+    content.clear();
+    const std::unique_ptr<FILE, FileCloser> file(OpenFile(name, "rb"));
+    if (file == nullptr) return false;
+    char block[65536];
+    while (const size_t count = std::fread(block, 1, sizeof block, file.get())) content.append(block, count);
+    return std::ferror(file.get()) == 0;
+}
+
+bool ReplaceFile(const std::string& name, std::string_view content, const std::string& besideName,
+                 unsigned newMode)
+{
+    std::string target = NativePath(name);
+    std::string beside = NativePath(besideName);
+    struct stat old {};
+    const bool exists = stat(target.c_str(), &old) == 0;
+    if (exists) {
+        if (S_ISDIR(old.st_mode)) return Fail(EISDIR);
+        // Renaming would pass over the protection of the file.
+        if (access(target.c_str(), W_OK) != 0) return false;
+        const std::string resolved = Resolved(target);
+        if (resolved.empty()) return false;
+        struct stat link {};
+        if (lstat(target.c_str(), &link) == 0 && S_ISLNK(link.st_mode)) {
+            target = resolved;
+            beside.clear();  // What the link leads to may lie on another disk.
+        }
+    }
+    if (beside.empty()) beside = target;
+
+    std::string temporary;
+    Descriptor file(MakeUniqueFile(beside + '.', exists ? 0600 : newMode, temporary));
+    if (!file.IsOpen()) return false;
+    bool good = WriteAll(file.Get(), content);
+    if (good && exists) {
+        // An ordinary user can't give a file away; the permissions are what counts.
+        if ((old.st_uid != geteuid() || old.st_gid != getegid()) &&
+            fchown(file.Get(), old.st_uid, old.st_gid) != 0) {
+            errno = 0;
+        }
+        good = fchmod(file.Get(), old.st_mode & 07777) == 0;
+    }
+    good = good && fsync(file.Get()) == 0;
+    int reason = errno;
+    if (!file.Close() && good) {
+        reason = errno;
+        good = false;
+    }
+    if (good) {
+        if (std::rename(temporary.c_str(), target.c_str()) == 0) return true;
+        reason = errno;
+    }
+    unlink(temporary.c_str());
+    return Fail(reason);
+}
+
+}  // namespace zemsdk_vq_infra::platform
