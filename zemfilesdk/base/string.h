@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <string>
+#include <string_view>
 
 #include "zemfilesdk/export.h"
 
@@ -75,11 +76,7 @@ public:
     const KString& Append(const char* text, size_t count);
 
     /// The characters and a NUL. Writing through the pointer never changes the length.
-    char* Buffer()
-    {
-        if (!mText) Init();
-        return mText->data();
-    }
+    char* Buffer() { return Text().data(); }
     const char* Buffer() const { return mText ? mText->c_str() : ""; }
     operator const char*() const { return Buffer(); }
 
@@ -141,6 +138,13 @@ public:
 
 private:
     void Init();
+
+    std::string& Text()
+    {
+        if (!mText) Init();
+        return *mText;
+    }
+    std::string_view View() const { return mText ? std::string_view(*mText) : std::string_view(); }
 
     // One pointer, whatever class embeds the text. It is null after a move and in a zero-filled block, which
     // reads as the empty text.
