@@ -1,0 +1,35 @@
+#include "zemfilesdk/base/mutex.h"
+
+#include <memory>
+#include <mutex>
+
+namespace zemsdk_vq_infra {
+namespace kzemmp {
+
+struct KZemMutex::Lock {
+    std::recursive_mutex mutex;
+};
+
+KZemMutex::~KZemMutex()
+{
+    delete mLock.exchange(nullptr);
+}
+
+void KZemMutex::Acquire()
+{
+    Lock* lock = mLock.load(std::memory_order_acquire);
+    if (lock == nullptr) {
+        auto made = std::make_unique<Lock>();
+        // When another thread was faster, its lock is the one and ours goes.
+        if (mLock.compare_exchange_strong(lock, made.get(), std::memory_order_acq_rel)) lock = made.release();
+    }
+    lock->mutex.lock();
+}
+
+void KZemMutex::Release()
+{
+    if (Lock* lock = mLock.load(std::memory_order_acquire)) lock->mutex.unlock();
+}
+
+}  // namespace kzemmp
+}  // namespace zemsdk_vq_infra
