@@ -1,0 +1,602 @@
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+#include <new>
+#include <utility>
+
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra {
+
+class KString;
+
+/// Two values that belong together.
+template <typename FIRST, typename SECOND>
+struct KPair {
+    KPair() : mFirst(), mSecond() {}
+    KPair(const FIRST& first, const SECOND& second) : mFirst(first), mSecond(second) {}
+
+    FIRST mFirst;
+    SECOND mSecond;
+};
+
+/// Compares by `<`: negative, 0 or positive, as every comparison of these containers answers.
+template <typename T>
+struct KZemLessCompare {
+    int operator()(const T& a, const T& b) const { return a < b ? -1 : b < a ? 1 : 0; }
+};
+
+/// Compares texts byte by byte, with case. The container does not own the texts.
+struct KCharCompare {
+    int operator()(const char* a, const char* b) const { return std::strcmp(a, b); }
+};
+
+using KZemMapKStringCompare = KZemLessCompare<KString>;
+
+/// Takes the records of a tree one by one from the memory hooks.
+///
+/// Another allocator needs the same operations: it is made with the size of a record, its assignment
+/// takes over that size, and its destructor runs after the tree gave back every record.
+class ZEMSDK_API KBaseAllocator {
+public:
+    explicit KBaseAllocator(size_t recordSize) : mRecordSize(recordSize) {}
+
+    void* AllocateRecords(size_t count = 1);
+    void FreeMemory(void* record);
+    size_t GetRecordSize() const { return mRecordSize; }
+    void Reserve(size_t) {}
+
+private:
+    size_t mRecordSize;
+};
+
+/// What a map keeps in a record.
+template <typename KEY, typename VALUE>
+class KKeyValuePair {
+public:
+    using KeyType = KEY;
+
+    KKeyValuePair(const KEY& key, const VALUE& value) : mKey(key), mValue(value) {}
+
+    const KEY& GetKey() const { return mKey; }
+    VALUE& GetValue() { return mValue; }
+    const VALUE& GetValue() const { return mValue; }
+
+private:
+    KEY mKey;
+    VALUE mValue;
+};
+
+/// What a set keeps in a record: the value is the key.
+template <typename VALUE>
+class KValue {
+public:
+    using KeyType = VALUE;
+
+    explicit KValue(const VALUE& value) : mValue(value) {}
+
+    const VALUE& GetKey() const { return mValue; }
+    const VALUE& GetValue() const { return mValue; }
+
+private:
+    VALUE mValue;
+};
+
+/// Steps through the records of a tree in the order of their keys; the end position holds no record.
+template <typename RECORD>
+class RedBack_IteratorType {
+public:
+    explicit RedBack_IteratorType(RECORD* record = nullptr) : mRecord(record) {}
+
+    RECORD& operator*() const { return *mRecord; }
+    RECORD* operator->() const { return mRecord; }
+
+    RedBack_IteratorType& operator++()
+    {
+        mRecord = mRecord->Successor();
+        return *this;
+    }
+
+    bool operator==(const RedBack_IteratorType& other) const { return mRecord == other.mRecord; }
+    bool operator!=(const RedBack_IteratorType& other) const { return mRecord != other.mRecord; }
+
+private:
+    RECORD* mRecord;
+};
+
+template <typename RECORD>
+using RedBack_ConstIteratorType = RedBack_IteratorType<const RECORD>;
+
+/// The tree under `KMap` and `KSet2`: unique keys in order, found, added and removed in logarithmic time.
+///
+/// A record keeps its address until it is removed or the tree cleared, whatever happens to others.
+/// Memory that runs out throws `std::bad_alloc`, and the tree stays valid.
+template <typename DATA_TYPE, typename COMPARE, typename ALLOCATOR = KBaseAllocator>
+class KRedBlackTree {
+public:
+    using DataType = DATA_TYPE;
+    using KeyType = typename DATA_TYPE::KeyType;
+
+    /// A stored item: `GetKey()` and `GetValue()` are those of the data.
+    class RecordType {
+    public:
+        const KeyType& GetKey() const { return mData.GetKey(); }
+        decltype(auto) GetValue() { return mData.GetValue(); }
+        decltype(auto) GetValue() const { return mData.GetValue(); }
+
+        /// The record with the next greater key, or null.
+        RecordType* Successor() { return const_cast<RecordType*>(std::as_const(*this).Successor()); }
+        const RecordType* Successor() const
+        {
+            if (mRightChild) {
+                return mRightChild->Leftmost();
+            }
+            const RecordType* record = this;
+            while (record->mParent && record == record->mParent->mRightChild) {
+                record = record->mParent;
+            }
+            return record->mParent;
+        }
+
+    private:
+        friend class KRedBlackTree;
+
+        enum EColor : unsigned int { eRed = 0, eBlack = 1 };
+
+        template <typename... ARGS>
+        explicit RecordType(const ARGS&... data) : mData(data...), mColor(eRed)
+        {
+        }
+
+        RecordType* Leftmost() { return const_cast<RecordType*>(std::as_const(*this).Leftmost()); }
+        const RecordType* Leftmost() const
+        {
+            const RecordType* record = this;
+            while (record->mLeftChild) {
+                record = record->mLeftChild;
+            }
+            return record;
+        }
+
+        DATA_TYPE mData;
+        RecordType* mParent = nullptr;
+        RecordType* mLeftChild = nullptr;
+        RecordType* mRightChild = nullptr;
+        unsigned int mColor : 2;
+    };
+
+    using IteratorType = RedBack_IteratorType<RecordType>;
+    using ConstIteratorType = RedBack_ConstIteratorType<RecordType>;
+
+    KRedBlackTree() : mAllocator(sizeof(RecordType)) {}
+    KRedBlackTree(const KRedBlackTree& other) : KRedBlackTree() { *this = other; }
+    ~KRedBlackTree() { Clear(); }
+
+    /// Takes the shape of the other tree, without a comparison.
+    KRedBlackTree& operator=(const KRedBlackTree& other)
+    {
+        if (this != &other) {
+            Clear();
+            mAllocator = other.mAllocator;
+            try {
+                Duplicate(other.mRoot, nullptr, mRoot);
+            } catch (...) {
+                Clear();
+                throw;
+            }
+            mSize = other.mSize;
+        }
+        return *this;
+    }
+
+    /// The new record and true, or the record that has the key already and false.
+    template <typename... VALUE>
+    KPair<RecordType*, bool> Insert(const KeyType& key, const VALUE&... value)
+    {
+        RecordType* parent = nullptr;
+        RecordType** link = &mRoot;
+        while (*link) {
+            parent = *link;
+            const int order = mCompare(parent->GetKey(), key);
+            if (order == 0) {
+                return {parent, false};
+            }
+            link = order < 0 ? &parent->mRightChild : &parent->mLeftChild;
+        }
+        RecordType* record = CreateRecord(key, value...);
+        record->mParent = parent;
+        *link = record;
+        ++mSize;
+        RepairInsertion(record);
+        return {record, true};
+    }
+
+    /// The number of records removed, 0 or 1. The key may be that of the record itself.
+    int Remove(const KeyType& key)
+    {
+        RecordType* record = Find(key);
+        if (!record) {
+            return 0;
+        }
+        Unlink(record);
+        --mSize;
+        DestroyRecord(record);
+        return 1;
+    }
+
+    RecordType* Find(const KeyType& key) { return const_cast<RecordType*>(std::as_const(*this).Find(key)); }
+    const RecordType* Find(const KeyType& key) const
+    {
+        const RecordType* record = mRoot;
+        while (record) {
+            const int order = mCompare(record->GetKey(), key);
+            if (order == 0) {
+                break;
+            }
+            record = order < 0 ? record->mRightChild : record->mLeftChild;
+        }
+        return record;
+    }
+
+    /// The record with the smallest key greater than `key`, or null.
+    RecordType* UpperBound(const KeyType& key)
+    {
+        return const_cast<RecordType*>(std::as_const(*this).UpperBound(key));
+    }
+    const RecordType* UpperBound(const KeyType& key) const
+    {
+        const RecordType* candidate = nullptr;
+        const RecordType* record = mRoot;
+        while (record) {
+            if (mCompare(record->GetKey(), key) > 0) {
+                candidate = record;
+                record = record->mLeftChild;
+            } else {
+                record = record->mRightChild;
+            }
+        }
+        return candidate;
+    }
+
+    /// The records with the smallest and the greatest key; null in an empty tree.
+    RecordType* Minimum() { return mRoot ? mRoot->Leftmost() : nullptr; }
+    const RecordType* Minimum() const { return mRoot ? mRoot->Leftmost() : nullptr; }
+    RecordType* Maximum() { return const_cast<RecordType*>(std::as_const(*this).Maximum()); }
+    const RecordType* Maximum() const
+    {
+        const RecordType* record = mRoot;
+        while (record && record->mRightChild) {
+            record = record->mRightChild;
+        }
+        return record;
+    }
+
+    IteratorType Begin() { return IteratorType(Minimum()); }
+    ConstIteratorType Begin() const { return ConstIteratorType(Minimum()); }
+    IteratorType End() { return IteratorType(); }
+    ConstIteratorType End() const { return ConstIteratorType(); }
+
+    int GetSize() const { return mSize; }
+    bool Empty() const { return mSize == 0; }
+
+    void Clear()
+    {
+        DestroySubtree(mRoot);
+        mRoot = nullptr;
+        mSize = 0;
+    }
+
+    /// Tells the allocator how many records to expect.
+    void Reserve(unsigned int count) { mAllocator.Reserve(count); }
+
+    /// Whether colours, links, order and size are as they must be.
+    bool IsSane() const
+    {
+        int size = 0;
+        return !IsRed(mRoot) && GetBlackHeight(mRoot, nullptr, size) > 0 && size == mSize;
+    }
+
+private:
+    static bool IsRed(const RecordType* record) { return record && record->mColor == RecordType::eRed; }
+
+    template <typename... ARGS>
+    RecordType* CreateRecord(const ARGS&... data)
+    {
+        void* memory = mAllocator.AllocateRecords(1);
+        if (!memory) {
+            throw std::bad_alloc();
+        }
+        try {
+            return new (memory) RecordType(data...);
+        } catch (...) {
+            mAllocator.FreeMemory(memory);
+            throw;
+        }
+    }
+
+    void DestroyRecord(RecordType* record)
+    {
+        record->~RecordType();
+        mAllocator.FreeMemory(record);
+    }
+
+    void DestroySubtree(RecordType* record)
+    {
+        if (record) {
+            DestroySubtree(record->mLeftChild);
+            DestroySubtree(record->mRightChild);
+            DestroyRecord(record);
+        }
+    }
+
+    // Linked before its children are made, so that `Clear` finds all there is when memory runs out.
+    void Duplicate(const RecordType* source, RecordType* parent, RecordType*& link)
+    {
+        if (source) {
+            link = CreateRecord(source->mData);
+            link->mParent = parent;
+            link->mColor = source->mColor;
+            Duplicate(source->mLeftChild, link, link->mLeftChild);
+            Duplicate(source->mRightChild, link, link->mRightChild);
+        }
+    }
+
+    RecordType*& LinkTo(RecordType* record)
+    {
+        RecordType* parent = record->mParent;
+        return !parent ? mRoot : record == parent->mLeftChild ? parent->mLeftChild : parent->mRightChild;
+    }
+
+    // Puts `child`, which may be absent, where `record` hangs.
+    void Replace(RecordType* record, RecordType* child)
+    {
+        LinkTo(record) = child;
+        if (child) {
+            child->mParent = record->mParent;
+        }
+    }
+
+    void RotateLeft(RecordType* record)
+    {
+        RecordType* child = record->mRightChild;
+        Replace(record, child);
+        record->mRightChild = child->mLeftChild;
+        if (record->mRightChild) {
+            record->mRightChild->mParent = record;
+        }
+        child->mLeftChild = record;
+        record->mParent = child;
+    }
+
+    void RotateRight(RecordType* record)
+    {
+        RecordType* child = record->mLeftChild;
+        Replace(record, child);
+        record->mLeftChild = child->mRightChild;
+        if (record->mLeftChild) {
+            record->mLeftChild->mParent = record;
+        }
+        child->mRightChild = record;
+        record->mParent = child;
+    }
+
+    void RepairInsertion(RecordType* record)
+    {
+        while (IsRed(record->mParent)) {
+            RecordType* parent = record->mParent;
+            RecordType* grandparent = parent->mParent;
+            const bool left = parent == grandparent->mLeftChild;
+            RecordType* uncle = left ? grandparent->mRightChild : grandparent->mLeftChild;
+            if (IsRed(uncle)) {
+                parent->mColor = RecordType::eBlack;
+                uncle->mColor = RecordType::eBlack;
+                grandparent->mColor = RecordType::eRed;
+                record = grandparent;
+                continue;
+            }
+            if (record == (left ? parent->mRightChild : parent->mLeftChild)) {
+                left ? RotateLeft(parent) : RotateRight(parent);
+                std::swap(record, parent);
+            }
+            parent->mColor = RecordType::eBlack;
+            grandparent->mColor = RecordType::eRed;
+            left ? RotateRight(grandparent) : RotateLeft(grandparent);
+        }
+        mRoot->mColor = RecordType::eBlack;
+    }
+
+    // The successor takes the place of a record with two children: no other record changes its address.
+    void Unlink(RecordType* record)
+    {
+        if (record->mLeftChild && record->mRightChild) {
+            RecordType* successor = record->mRightChild->Leftmost();
+            Unlink(successor);
+            successor->mColor = record->mColor;
+            Replace(record, successor);
+            successor->mLeftChild = record->mLeftChild;
+            successor->mRightChild = record->mRightChild;
+            for (RecordType* child : {successor->mLeftChild, successor->mRightChild}) {
+                if (child) {
+                    child->mParent = successor;
+                }
+            }
+            return;
+        }
+        RecordType* child = record->mLeftChild ? record->mLeftChild : record->mRightChild;
+        Replace(record, child);
+        if (!IsRed(record)) {
+            RepairRemoval(child, record->mParent);
+        }
+    }
+
+    // One black record is missing on every path through `record`, which may be absent.
+    void RepairRemoval(RecordType* record, RecordType* parent)
+    {
+        while (parent && !IsRed(record)) {
+            const bool left = record == parent->mLeftChild;
+            RecordType* sibling = left ? parent->mRightChild : parent->mLeftChild;
+            if (IsRed(sibling)) {
+                sibling->mColor = RecordType::eBlack;
+                parent->mColor = RecordType::eRed;
+                left ? RotateLeft(parent) : RotateRight(parent);
+                sibling = left ? parent->mRightChild : parent->mLeftChild;
+            }
+            RecordType* near = left ? sibling->mLeftChild : sibling->mRightChild;
+            RecordType* far = left ? sibling->mRightChild : sibling->mLeftChild;
+            if (!IsRed(near) && !IsRed(far)) {
+                sibling->mColor = RecordType::eRed;
+                record = parent;
+                parent = record->mParent;
+                continue;
+            }
+            if (!IsRed(far)) {
+                near->mColor = RecordType::eBlack;
+                sibling->mColor = RecordType::eRed;
+                left ? RotateRight(sibling) : RotateLeft(sibling);
+                far = sibling;
+                sibling = near;
+            }
+            sibling->mColor = parent->mColor;
+            parent->mColor = RecordType::eBlack;
+            far->mColor = RecordType::eBlack;
+            left ? RotateLeft(parent) : RotateRight(parent);
+            return;
+        }
+        if (record) {
+            record->mColor = RecordType::eBlack;
+        }
+    }
+
+    // 0 when something is wrong below `record`.
+    int GetBlackHeight(const RecordType* record, const RecordType* parent, int& size) const
+    {
+        if (!record) {
+            return 1;
+        }
+        ++size;
+        const RecordType* left = record->mLeftChild;
+        const RecordType* right = record->mRightChild;
+        const int height = GetBlackHeight(left, record, size);
+        const bool sane = record->mParent == parent && !(IsRed(record) && (IsRed(left) || IsRed(right))) &&
+                          !(left && mCompare(left->GetKey(), record->GetKey()) >= 0) &&
+                          !(right && mCompare(record->GetKey(), right->GetKey()) >= 0) &&
+                          height == GetBlackHeight(right, record, size);
+        return sane && height ? height + !IsRed(record) : 0;
+    }
+
+    RecordType* mRoot = nullptr;
+    int mSize = 0;
+    ALLOCATOR mAllocator;
+    COMPARE mCompare;
+};
+
+/// A map with unique keys, in order. Results are records, null when there is none: `record->GetKey()`,
+/// `record->GetValue()`.
+template <typename KEY, typename VALUE, typename COMPARE = KZemLessCompare<KEY>,
+          typename ALLOCATOR = KBaseAllocator>
+class KMap {
+public:
+    using DataType = KKeyValuePair<KEY, VALUE>;
+    using StorageType = KRedBlackTree<DataType, COMPARE, ALLOCATOR>;
+    using RecordType = typename StorageType::RecordType;
+    using IteratorType = typename StorageType::IteratorType;
+    using ConstIteratorType = typename StorageType::ConstIteratorType;
+
+    /// The new record and true, or the record that has the key already, left as it is, and false.
+    KPair<RecordType*, bool> Insert(const KEY& key, const VALUE& value) { return mTree.Insert(key, value); }
+
+    /// The number of records removed, 0 or 1.
+    int Remove(const KEY& key) { return mTree.Remove(key); }
+
+    RecordType* Find(const KEY& key) { return mTree.Find(key); }
+    const RecordType* Find(const KEY& key) const { return mTree.Find(key); }
+
+    /// The record with the smallest key greater than `key`.
+    RecordType* UpperBound(const KEY& key) { return mTree.UpperBound(key); }
+    const RecordType* UpperBound(const KEY& key) const { return mTree.UpperBound(key); }
+
+    RecordType* Minimum() { return mTree.Minimum(); }
+    const RecordType* Minimum() const { return mTree.Minimum(); }
+    RecordType* Maximum() { return mTree.Maximum(); }
+    const RecordType* Maximum() const { return mTree.Maximum(); }
+
+    /// The value of the key, which is added with a default value when it is missing.
+    VALUE& operator[](const KEY& key)
+    {
+        RecordType* record = Find(key);
+        return record ? record->GetValue() : Insert(key, VALUE()).mFirst->GetValue();
+    }
+
+    IteratorType Begin() { return mTree.Begin(); }
+    ConstIteratorType Begin() const { return mTree.Begin(); }
+    IteratorType End() { return mTree.End(); }
+    ConstIteratorType End() const { return mTree.End(); }
+
+    int GetSize() const { return mTree.GetSize(); }
+    bool Empty() const { return mTree.Empty(); }
+    void Clear() { mTree.Clear(); }
+    void Reserve(unsigned int count) { mTree.Reserve(count); }
+
+private:
+    StorageType mTree;
+};
+
+/// A set of unique values, in order. Results are records, null when there is none: `record->GetValue()`.
+template <typename VALUE, typename COMPARE = KZemLessCompare<VALUE>, typename ALLOCATOR = KBaseAllocator>
+class KSet2 {
+public:
+    using DataType = KValue<VALUE>;
+    using StorageType = KRedBlackTree<DataType, COMPARE, ALLOCATOR>;
+    using RecordType = typename StorageType::RecordType;
+    using IteratorType = typename StorageType::IteratorType;
+    using ConstIteratorType = typename StorageType::ConstIteratorType;
+
+    /// The new record and true, or the record that has the value already and false.
+    KPair<RecordType*, bool> Insert(const VALUE& value) { return mTree.Insert(value); }
+
+    /// The number of records removed, 0 or 1.
+    int Remove(const VALUE& value) { return mTree.Remove(value); }
+
+    RecordType* Find(const VALUE& value) { return mTree.Find(value); }
+    const RecordType* Find(const VALUE& value) const { return mTree.Find(value); }
+
+    RecordType* Minimum() { return mTree.Minimum(); }
+    const RecordType* Minimum() const { return mTree.Minimum(); }
+    RecordType* Maximum() { return mTree.Maximum(); }
+    const RecordType* Maximum() const { return mTree.Maximum(); }
+
+    IteratorType Begin() { return mTree.Begin(); }
+    ConstIteratorType Begin() const { return mTree.Begin(); }
+    IteratorType End() { return mTree.End(); }
+    ConstIteratorType End() const { return mTree.End(); }
+
+    int GetSize() const { return mTree.GetSize(); }
+    bool Empty() const { return mTree.Empty(); }
+    void Clear() { mTree.Clear(); }
+    void Reserve(unsigned int count) { mTree.Reserve(count); }
+
+    /// Whether both hold equal values.
+    bool operator==(const KSet2& other) const
+    {
+        if (this == &other) {
+            return true;
+        }
+        if (GetSize() != other.GetSize()) {
+            return false;
+        }
+        for (auto a = Begin(), b = other.Begin(); a != End(); ++a, ++b) {
+            if (!(a->GetValue() == b->GetValue())) {
+                return false;
+            }
+        }
+        return true;
+    }
+
+    bool operator!=(const KSet2& other) const { return !(*this == other); }
+
+private:
+    StorageType mTree;
+};
+
+}  // namespace zemsdk_vq_infra
