@@ -1,0 +1,55 @@
+// zemfilesdk/property/connection_list_p.h
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemConnectionPoint;
+
+/// One entry of a connection list.
+struct KZemConnection {
+    KZemConnection(KZemConnectionPoint* otherPoint, uint64_t connectionId, int connectionType)
+        : point(otherPoint), id(connectionId), type(connectionType)
+    {
+    }
+
+    /// The same connection, wherever it stands and whatever its type.
+    bool IsSame(const KZemConnection& other) const { return point == other.point && id == other.id; }
+
+    KZemConnectionPoint* point;
+    /// Tells connections of one destination apart; both ends and the filtered lists hold the same number.
+    uint64_t id : 56;
+    int64_t type : 8;
+};
+
+/// An ordered list of connections that is quick at any length: short ones are searched, long ones are cut
+/// into pieces and remember where each point stands.
+class ZEMSDK_API KZemConnectionList {
+public:
+    KZemConnectionList();
+    ~KZemConnectionList();
+
+    int Count() const { return mCount; }
+    /// `index` must be in range.
+    const KZemConnection& At(int index) const;
+    void Insert(int index, const KZemConnection& connection);
+    void Remove(int index);
+
+    /// -1 when absent.
+    int FindLast(const KZemConnectionPoint* point) const;
+    int Find(const KZemConnection& connection) const;
+
+private:
+    struct Long;
+
+    std::vector<KZemConnection> mShort;
+    std::unique_ptr<Long> mLong;
+    int mCount = 0;
+};
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,136 @@
+// zemfilesdk/property/events.cpp
+#include "zemfilesdk/property/events.h"
+
+#include <map>
+
+namespace zemsdk_vq_infra {
+namespace kzemevents {
+
+namespace {
+
+/// One delivery that is under way. Deliveries of an emitter nest, since handlers may emit.
+struct Delivery {
+    /// The node of the handler that was called last, or the head of the list.
+    KListNode<KZemEventHandler>* cursor;
+    Delivery* outer;
+};
+
+}  // namespace
+
+struct KZemEmitterBlock {
+    KIntrusiveList<KZemEventHandler, KZemEventHandler::eEmitterList> handlers;
+    kzemmp::KZemMutex mutex;
+    Delivery* innermost = nullptr;
+    /// The emitter went during a delivery, which frees the block when it ends.
+    bool abandoned = false;
+};
+
+void KZemEventStatus::SetStatus(tKZemEventStatusCode code, KString message)
+{
+    mCode = code;
+    mMessage = message;
+}
+
+void KZemEventStatus::Reset()
+{
+    SetStatus(eNone, KString());
+}
+
+kzemmp::KZemMutex KZemEventBase::smMutex;
+
+KZemEventBase::~KZemEventBase() = default;
+
+int KZemEventBase::GetStaticTypeId(const char* name)
+{
+    kzemmp::KZemMutexHelper lock(smMutex);
+    static std::map<KString, int> ids;
+    constexpr int firstId = 2;
+    return ids.emplace(name, firstId + int(ids.size())).first->second;
+}
+
+KZemEventHandler::KZemEventHandler() : mListenerNode(this), mEmitterNode(this) {}
+
+KZemEventHandler::~KZemEventHandler()
+{
+    LeaveEmitter();
+}
+
+void KZemEventHandler::LeaveEmitter()
+{
+    if (!mEmitter) return;
+    for (Delivery* delivery = mEmitter->innermost; delivery; delivery = delivery->outer)
+        if (delivery->cursor == &mEmitterNode) delivery->cursor = mEmitterNode.GetPrevious();
+    mEmitterNode.Unlink();
+    mEmitter = nullptr;
+}
+
+KZemEmitter::~KZemEmitter()
+{
+    if (!mBlock) return;
+    mBlock->mutex.Acquire();
+    while (KZemEventHandler* handler = mBlock->handlers.GetFirst()) delete handler;
+    mBlock->abandoned = mBlock->innermost != nullptr;
+    const bool unused = !mBlock->abandoned;
+    mBlock->mutex.Release();
+    if (unused) delete mBlock;
+}
+
+void KZemEmitter::AddListener(KZemEventHandler& handler)
+{
+    if (!mBlock) mBlock = new KZemEmitterBlock;
+    handler.LeaveEmitter();
+    mBlock->handlers.PushBack(handler);
+    handler.mEmitter = mBlock;
+}
+
+void KZemEmitter::RemoveListener(KZemEventHandler& handler)
+{
+    if (mBlock && mBlock->handlers.Contains(&handler)) delete &handler;
+}
+
+void KZemEmitter::Deliver(const KZemEventBase& event) const
+{
+    // A handler may destroy this emitter: only the block is safe to look at after a call.
+    struct Scope : Delivery {
+        explicit Scope(KZemEmitterBlock* emitterBlock) : block(emitterBlock)
+        {
+            block->mutex.Acquire();
+            cursor = block->handlers.GetHead();
+            outer = block->innermost;
+            block->innermost = this;
+        }
+        ~Scope()
+        {
+            block->innermost = outer;
+            const bool last = block->abandoned && !outer;
+            block->mutex.Release();
+            if (last) delete block;
+        }
+        KZemEmitterBlock* block;
+    } scope(mBlock);
+
+    const int typeId = event.GetTypeId();
+    while (KZemEventHandler* handler = scope.cursor->GetNext()->GetOwner()) {
+        scope.cursor = scope.cursor->GetNext();
+        if (handler->GetHandledEventTypeId() == typeId) handler->Invoke(event);
+    }
+}
+
+KZemListener::~KZemListener()
+{
+    while (KZemEventHandler* handler = mHandlers.GetFirst()) delete handler;
+}
+
+void KZemListener::Unbind(const KZemEventHandler* handler)
+{
+    if (mHandlers.Contains(handler)) delete handler;
+}
+
+void KZemListener::Own(KZemEmitter& emitter, KZemEventHandler& handler)
+{
+    emitter.AddListener(handler);
+    mHandlers.PushBack(handler);
+}
+
+}  // namespace kzemevents
+}  // namespace zemsdk_vq_infra
