@@ -131,7 +131,7 @@ public:
     /// The start of the frame that this time lies in, at the global mode; rounded, that of the nearest frame.
     KTime GetFramedTime(bool round) const;
 
-    /// Writes the time as text and returns the text, which needs room for 32 bytes. `info` says how much of
+    /// Writes the time as text and returns the text, which needs room for 27 bytes. `info` says how much of
     /// the time code is shown: 1 the hour, up to 4 the frame; 5 marks an incomplete frame with '*', 6 adds
     /// the hundredths in brackets.
     char* GetTimeString(char* text, int info, int mode = eRateDefault, int protocol = eProtocolGlobal,
