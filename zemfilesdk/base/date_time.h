@@ -15,7 +15,8 @@ namespace zemsdk_vq_infra {
 /// minutes, seconds and frames; wherever a rate is passed to a getter, -1 stands for the value's own. "30
 /// Drop" and "NTSC Full" don't keep step with the clock, so a value at these rates has no date.
 ///
-/// A failure leaves a text in GetLastError, which most setters empty. An invalid value answers 0, false and "".
+/// A failure leaves a text in GetLastError, which most setters empty. An invalid value answers 0, false and
+/// "".
 class ZEMSDK_API KDateTime {
 public:
     enum EKind : int { DATE_TIME = 0, TIME_SPAN = 1, TIME_ONLY = 2 };
@@ -28,8 +29,8 @@ public:
     KDateTime& operator=(const KDateTime& other) = default;
     virtual ~KDateTime();
 
-    /// Each of these is the Set of the same parameters. Mind the number of arguments: four parts are a time of
-    /// day, five a duration and seven a date.
+    /// Each of these is the Set of the same parameters. Mind the number of arguments: four parts are a time
+    /// of day, five a duration and seven a date.
     KDateTime(int kind, int rate);
     KDateTime(int hour, int minute, int second, int frame, int rate);
     KDateTime(int day, int hour, int minute, int second, int frame, int rate);
@@ -59,8 +60,8 @@ public:
     /// A time of day.
     void Set(KTime time, int rate);
     void Set(int64_t ticks, int rate);
-    /// Reads what GetDateTimeStringWithRateDesc, GetDateTimeString and GetTimeString write at any rate that has
-    /// a mark of its own. Any other text makes the value invalid.
+    /// Reads what GetDateTimeStringWithRateDesc, GetDateTimeString and GetTimeString write at any rate that
+    /// has a mark of its own. Any other text makes the value invalid.
     void Set(const char* text);
     /// A time of day from four bytes, each with two decimal digits: hour, minute, second and frame.
     void SetBCD(const unsigned char* bcd, int rate = kOwnRate);

@@ -21,8 +21,8 @@ public:
     KDir(const KDir&) = delete;
     KDir& operator=(const KDir&) = delete;
 
-    /// Lists a folder, or the entries that match the last component when the path holds a '*'. The first entry
-    /// is current then. The empty path is the current folder.
+    /// Lists a folder, or the entries that match the last component when the path holds a '*'. The first
+    /// entry is current then. The empty path is the current folder.
     bool Open(const char* path);
     bool IsOpen() const;
     void Close();
@@ -89,7 +89,8 @@ ZEMSDK_API bool KDirectoryRename(const char* oldName, const char* newName);
 /// to make all of it. Makes nothing and answers false for a path with a drive.
 ZEMSDK_API bool KEnsureDirectoryExistance(const char* path);
 
-/// A name in the folder that nothing has yet; no file is made. Without a folder it is one for temporary files.
+/// A name in the folder that nothing has yet; no file is made. Without a folder it is one for temporary
+/// files.
 ZEMSDK_API KString GetTempName(const char* directory, const char* prefix);
 
 /// The same, but the file is made, empty. Empty when that fails.

@@ -63,8 +63,8 @@ ZEMSDK_API KString GetRelativePath(const char* from, const char* to);
 /// The same, normalised: with '\'.
 ZEMSDK_API KString GetRelativeFilePath(const char* reference, const char* file);
 
-/// Takes `path` from the folder that it shares with the old reference into the folder of the new one. When the
-/// new reference has no folder, `out` is `path` and the answer false. Only '/' separates here.
+/// Takes `path` from the folder that it shares with the old reference into the folder of the new one. When
+/// the new reference has no folder, `out` is `path` and the answer false. Only '/' separates here.
 ZEMSDK_API bool KTranslateSubPath(KString* out, const char* path, const char* oldReference,
                                   const char* newReference);
 

@@ -299,9 +299,8 @@ int KTime_GetFrameRateStringListIndex(KTime::ETimeMode mode)
     CurrentRow();
     int index = 0;
     for (const KTimeModeObject& row : gRows) {
-        const bool isHidden = row.mListMask == 0 ||
-                              (KTime::gsGlobalTimeProtocol != KTime::eProtocolGlobal &&
-                               !IsOffered(row, KTime::gsGlobalTimeProtocol));
+        const bool isHidden = row.mListMask == 0 || (KTime::gsGlobalTimeProtocol != KTime::eProtocolGlobal &&
+                                                     !IsOffered(row, KTime::gsGlobalTimeProtocol));
         if (row.mTimeMode == mode) return isHidden ? index - 1 : index;
         if (!isHidden) ++index;
     }

@@ -49,21 +49,21 @@ KTime Compose(const TimeCode& code, int mode, const KTimeModeLengths& lengths, i
 {
     const int64_t seconds = (code.hour * 60 + code.minute) * 60 + code.second;
     switch (mode) {
-    case KTime::eRateCustom:
-        return KTime(seconds) * KTime::kSecondTicks + KTime(code.frame) * customFrame;
-    case KTime::eRate23976:
-        return KTime(seconds) * lengths.mSecond + KTime(code.frame) * lengths.mFrame +
-               KTime(code.field) * lengths.mHalfFrame + KTime((code.frame + 1) / 2);
-    default:
-        break;
+        case KTime::eRateCustom:
+            return KTime(seconds) * KTime::kSecondTicks + KTime(code.frame) * customFrame;
+        case KTime::eRate23976:
+            return KTime(seconds) * lengths.mSecond + KTime(code.frame) * lengths.mFrame +
+                   KTime(code.field) * lengths.mHalfFrame + KTime((code.frame + 1) / 2);
+        default:
+            break;
     }
     switch (lengths.mKind) {
-    case KTimeCodeKind::Plain:
-        return KTime(seconds * lengths.mRate + code.frame) * lengths.mFrame;
-    case KTimeCodeKind::WithFields:
-        return KTime(code.field + (seconds * lengths.mRate + code.frame) * 2) * lengths.mHalfFrame;
-    case KTimeCodeKind::DropFrame:
-        break;
+        case KTimeCodeKind::Plain:
+            return KTime(seconds * lengths.mRate + code.frame) * lengths.mFrame;
+        case KTimeCodeKind::WithFields:
+            return KTime(code.field + (seconds * lengths.mRate + code.frame) * 2) * lengths.mHalfFrame;
+        case KTimeCodeKind::DropFrame:
+            break;
     }
     return ComposeDropFrame(code, lengths);
 }
@@ -138,7 +138,10 @@ std::string FrameCountText(const KTime& time, int info, int mode, double frameRa
     if (info < 1 || info > 6) return "";
     const bool isMinusInfinite = time.Get() <= KTime::kMinusInfiniteTicks;
     if (isMinusInfinite || time.Get() == KTime::kInfiniteTicks)
-        return std::string(info < 5 ? "" : isMinusInfinite ? "- " : "  ") + "---" + (info == 6 ? " (--)" : "");
+        return std::string(info < 5          ? ""
+                           : isMinusInfinite ? "- "
+                                             : "  ") +
+               "---" + (info == 6 ? " (--)" : "");
 
     const int64_t residual = info < 5 ? 0 : time.GetResidual(KTime::ETimeMode(mode), frameRate);
     std::string text;
@@ -266,7 +269,8 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
     std::string token;
 
     if (protocol == eProtocolTimeCode) {
-        const auto colons = std::count(rest.begin(), rest.end(), ':') + std::count(rest.begin(), rest.end(), ';');
+        const auto colons =
+            std::count(rest.begin(), rest.end(), ':') + std::count(rest.begin(), rest.end(), ';');
         const auto dots = std::count(rest.begin(), rest.end(), '.') + 1;  // The end counts as one.
         const bool startsWithFrame = rest[0] == '.' && colons == 0;
         int64_t residual = 0;
