@@ -1,0 +1,185 @@
+// zemfilesdk/property/data_type.h
+#pragma once
+
+#include "zemfilesdk/export.h"
+#include "zemfilesdk/property/property_handle.h"
+#include "zemfilesdk/property/value_types.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemSdkManager;
+
+/// A named kind of value: "Bool", "Lcl Translation", "Weight". Many data types share one value type and differ only
+/// by name, which is what files and user interfaces show.
+///
+/// A data type is a handle on the root property of a page of its own. Copies share the page; two types made
+/// separately differ even when their names are equal.
+class ZEMSDK_API KZemDataType {
+public:
+    KZemDataType() = default;
+    explicit KZemDataType(const KZemPropertyHandle& typeInfo) : mTypeInfo(typeInfo) {}
+
+    static KZemDataType Create(const char* name, EZemType type);
+    /// A type with the value type of the parent and copies of its child properties.
+    static KZemDataType Create(const char* name, const KZemDataType& parent);
+
+    /// Deletes the type page. Other copies must not be used any more.
+    void Destroy();
+
+    bool Valid() const { return mTypeInfo.Valid(); }
+    bool Is(const KZemDataType& other) const { return mTypeInfo == other.mTypeInfo; }
+    bool operator==(const KZemDataType& other) const { return Is(other); }
+    bool operator!=(const KZemDataType& other) const { return !Is(other); }
+
+    const char* GetName() const;
+    EZemType GetType() const;
+    const KZemPropertyHandle& GetTypeInfoHandle() const { return mTypeInfo; }
+
+private:
+    KZemPropertyHandle mTypeInfo;
+};
+
+/// The process-wide list of data types, in the order of their creation. References into it stay good when it grows.
+class ZEMSDK_API KZemDataTypeTable {
+public:
+    /// Makes a type and enters it. An invalid type is returned, but not entered.
+    static KZemDataType Create(const char* name, EZemType type);
+
+    /// The first type of exactly that name, `DTNone` when there is none. "Url" is read as "Uri", "XRefUrl" as
+    /// "XRefUri".
+    static const KZemDataType& Find(const char* name);
+
+    static int GetCount();
+    static const KZemDataType& Get(int index);
+    /// Destroys every type and forgets it.
+    static void Clear();
+};
+
+/// Makes the predefined types below. The manager is not needed; it is the one that the host is creating.
+ZEMSDK_API bool KZemTypesInit(KZemSdkManager* manager);
+/// Destroys all data types. The globals are invalid afterwards.
+ZEMSDK_API void KZemTypesRelease(KZemSdkManager* manager);
+
+/// The basic data type of a value type. The code must be a valid one.
+ZEMSDK_API const KZemDataType& GetZemDataType(EZemType type);
+
+/// The type word of the native files for a data type; "unknown" when none fits.
+ZEMSDK_API const char* ZemDataTypeToFormatPropertyType(const KZemDataType& type);
+/// The data type of a type word, compared exactly; `DTNone` when there is none.
+ZEMSDK_API const KZemDataType& FormatPropertyTypeToZemDataType(const char* word);
+
+/// Stays invalid.
+extern ZEMSDK_API KZemDataType DTNone;
+
+// The predefined types. They are valid while an SDK manager lives.
+extern ZEMSDK_API KZemDataType DTByte;
+extern ZEMSDK_API KZemDataType DTUByte;
+extern ZEMSDK_API KZemDataType DTShort;
+extern ZEMSDK_API KZemDataType DTUShort;
+extern ZEMSDK_API KZemDataType DTUInteger;
+extern ZEMSDK_API KZemDataType DTLongLong;
+extern ZEMSDK_API KZemDataType DTULongLong;
+extern ZEMSDK_API KZemDataType DTHalfFloat;
+extern ZEMSDK_API KZemDataType DTBool;
+extern ZEMSDK_API KZemDataType DTInteger;
+extern ZEMSDK_API KZemDataType DTFloat;
+extern ZEMSDK_API KZemDataType DTDouble;
+extern ZEMSDK_API KZemDataType DTDouble2;
+extern ZEMSDK_API KZemDataType DTDouble3;
+extern ZEMSDK_API KZemDataType DTDouble4;
+extern ZEMSDK_API KZemDataType DTDouble44;
+extern ZEMSDK_API KZemDataType DTEnum;
+extern ZEMSDK_API KZemDataType DTTime;
+extern ZEMSDK_API KZemDataType DTReference;
+extern ZEMSDK_API KZemDataType DTString;
+extern ZEMSDK_API KZemDataType DTCharPtr;
+extern ZEMSDK_API KZemDataType DTAction;
+extern ZEMSDK_API KZemDataType DTEvent;
+extern ZEMSDK_API KZemDataType DTCompound;
+extern ZEMSDK_API KZemDataType DTBlob;
+extern ZEMSDK_API KZemDataType DTDistance;
+extern ZEMSDK_API KZemDataType DTDateTime;
+extern ZEMSDK_API KZemDataType DTBaseURI;
+extern ZEMSDK_API KZemDataType DTStringList;
+extern ZEMSDK_API KZemDataType DTColor3List;
+extern ZEMSDK_API KZemDataType DTColor4List;
+extern ZEMSDK_API KZemDataType DTScalarList;
+extern ZEMSDK_API KZemDataType DTIntegerList;
+extern ZEMSDK_API KZemDataType DTColor3;
+extern ZEMSDK_API KZemDataType DTColor4;
+extern ZEMSDK_API KZemDataType DTReferenceObject;
+extern ZEMSDK_API KZemDataType DTReferenceProperty;
+extern ZEMSDK_API KZemDataType DTReal;
+extern ZEMSDK_API KZemDataType DTVector3D;
+extern ZEMSDK_API KZemDataType DTVector4D;
+extern ZEMSDK_API KZemDataType DTTranslation;
+extern ZEMSDK_API KZemDataType DTRotation;
+extern ZEMSDK_API KZemDataType DTScaling;
+extern ZEMSDK_API KZemDataType DTQuaternion;
+extern ZEMSDK_API KZemDataType DTLocalTranslation;
+extern ZEMSDK_API KZemDataType DTLocalRotation;
+extern ZEMSDK_API KZemDataType DTLocalScaling;
+extern ZEMSDK_API KZemDataType DTLocalQuaternion;
+extern ZEMSDK_API KZemDataType DTTransformMatrix;
+extern ZEMSDK_API KZemDataType DTTranslationMatrix;
+extern ZEMSDK_API KZemDataType DTRotationMatrix;
+extern ZEMSDK_API KZemDataType DTScalingMatrix;
+extern ZEMSDK_API KZemDataType DTMaterialEmissive;
+extern ZEMSDK_API KZemDataType DTMaterialEmissiveFactor;
+extern ZEMSDK_API KZemDataType DTMaterialAmbient;
+extern ZEMSDK_API KZemDataType DTMaterialAmbientFactor;
+extern ZEMSDK_API KZemDataType DTMaterialDiffuse;
+extern ZEMSDK_API KZemDataType DTMaterialDiffuseFactor;
+extern ZEMSDK_API KZemDataType DTMaterialNormalMap;
+extern ZEMSDK_API KZemDataType DTMaterialBump;
+extern ZEMSDK_API KZemDataType DTMaterialTransparentColor;
+extern ZEMSDK_API KZemDataType DTMaterialTransparencyFactor;
+extern ZEMSDK_API KZemDataType DTMaterialSpecular;
+extern ZEMSDK_API KZemDataType DTMaterialSpecularFactor;
+extern ZEMSDK_API KZemDataType DTMaterialShininess;
+extern ZEMSDK_API KZemDataType DTMaterialReflection;
+extern ZEMSDK_API KZemDataType DTMaterialReflectionFactor;
+extern ZEMSDK_API KZemDataType DTMaterialDisplacement;
+extern ZEMSDK_API KZemDataType DTUri;
+extern ZEMSDK_API KZemDataType DTXRefUri;
+extern ZEMSDK_API KZemDataType DTLayerElementUndefined;
+extern ZEMSDK_API KZemDataType DTLayerElementNormal;
+extern ZEMSDK_API KZemDataType DTLayerElementBinormal;
+extern ZEMSDK_API KZemDataType DTLayerElementTangent;
+extern ZEMSDK_API KZemDataType DTLayerElementMaterial;
+extern ZEMSDK_API KZemDataType DTLayerElementTexture;
+extern ZEMSDK_API KZemDataType DTLayerElementPolygonGroup;
+extern ZEMSDK_API KZemDataType DTLayerElementUV;
+extern ZEMSDK_API KZemDataType DTLayerElementVertexColor;
+extern ZEMSDK_API KZemDataType DTLayerElementSmoothing;
+extern ZEMSDK_API KZemDataType DTLayerElementCrease;
+extern ZEMSDK_API KZemDataType DTLayerElementUserData;
+extern ZEMSDK_API KZemDataType DTLayerElementVisibility;
+extern ZEMSDK_API KZemDataType DTIntensity;
+extern ZEMSDK_API KZemDataType DTConeAngle;
+extern ZEMSDK_API KZemDataType DTFog;
+extern ZEMSDK_API KZemDataType DTShape;
+extern ZEMSDK_API KZemDataType DTFieldOfView;
+extern ZEMSDK_API KZemDataType DTFieldOfViewX;
+extern ZEMSDK_API KZemDataType DTFieldOfViewY;
+extern ZEMSDK_API KZemDataType DTOpticalCenterX;
+extern ZEMSDK_API KZemDataType DTOpticalCenterY;
+extern ZEMSDK_API KZemDataType DTRoll;
+extern ZEMSDK_API KZemDataType DTCameraIndex;
+extern ZEMSDK_API KZemDataType DTTimeWarp;
+extern ZEMSDK_API KZemDataType DTVisibility;
+extern ZEMSDK_API KZemDataType DTTranslationUV;
+extern ZEMSDK_API KZemDataType DTScalingUV;
+extern ZEMSDK_API KZemDataType DTHSB;
+extern ZEMSDK_API KZemDataType DTOrientation;
+extern ZEMSDK_API KZemDataType DTLookAt;
+extern ZEMSDK_API KZemDataType DTOcclusion;
+extern ZEMSDK_API KZemDataType DTWeight;
+extern ZEMSDK_API KZemDataType DTIKReachTranslation;
+extern ZEMSDK_API KZemDataType DTIKReachRotation;
+extern ZEMSDK_API KZemDataType DTPresets;
+extern ZEMSDK_API KZemDataType DTStatistics;
+extern ZEMSDK_API KZemDataType DTUnits;
+extern ZEMSDK_API KZemDataType DTWarning;
+
+}  // namespace zemsdk_vq_infra
