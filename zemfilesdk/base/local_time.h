@@ -1,0 +1,26 @@
+// zemfilesdk/base/local_time.h
+#pragma once
+
+#include <cstdint>
+
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra {
+
+/// A moment on the clock on the wall.
+struct kLocalTime {
+    int32_t mYear = 0;
+    int32_t mMonth = 0;  ///< 1 to 12
+    int32_t mDay = 0;
+    int32_t mHour = 0;
+    int32_t mMinute = 0;
+    int32_t mSecond = 0;
+    int32_t mMillisecond = 0;
+};
+
+ZEMSDK_API void KLib_GetCurrentLocalTime(kLocalTime& time);
+
+/// Sets the machine's clock. False for a date that doesn't exist, and without the right to do it.
+ZEMSDK_API bool KLib_SetLocalTime(const kLocalTime& time);
+
+}  // namespace zemsdk_vq_infra
