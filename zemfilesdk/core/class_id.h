@@ -10,9 +10,9 @@ class KZemPlug;
 class KZemPropertyHandle;
 class KZemSdkManager;
 
-/// Makes an object of a class: allocates it, constructs it with the manager and the name, calls its `Construct`
-/// with the object being cloned (or null) and returns it. The two file names are those of the class record that
-/// holds the function.
+/// Makes an object of a class: allocates it, constructs it with the manager and the name, calls its
+/// `Construct` with the object being cloned (or null) and returns it. The two file names are those of the
+/// class record that holds the function.
 using KZemClassCreateFunction = KZemPlug* (*)(KZemSdkManager& manager, const char* name, const KZemPlug* from,
                                               const char* fileTypeName, const char* fileSubTypeName);
 
@@ -42,14 +42,15 @@ public:
     /// Whether this class is the other one or derives from it. False when either is invalid.
     bool Is(const kZemClassId& other) const;
 
-    /// An object made by the create function of this class, or of the nearest ancestor that has one; null when
-    /// there is none. The object is not registered with the manager: `KZemSdkManager::CreateClass` does that.
+    /// An object made by the create function of this class, or of the nearest ancestor that has one; null
+    /// when there is none. The object is not registered with the manager: `KZemSdkManager::CreateClass` does
+    /// that.
     KZemPlug* Create(KZemSdkManager& manager, const char* name, const KZemPlug* from);
 
     bool Override(KZemClassCreateFunction create);
 
-    /// The type name under which native files hold objects of the class; with `askParents` that of the nearest
-    /// ancestor when the class has none.
+    /// The type name under which native files hold objects of the class; with `askParents` that of the
+    /// nearest ancestor when the class has none.
     const char* GetZemFileTypeName(bool askParents = false) const;
     /// Never inherited.
     const char* GetZemFileSubTypeName() const;

@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A container of objects. Its members are the sources of its root property, so that membership is a connection like
-/// any other and an object may belong to several collections.
+/// A container of objects. Its members are the sources of its root property, so that membership is a
+/// connection like any other and an object may belong to several collections.
 class ZEMSDK_API KZemCollection : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCollection);
 

@@ -12,8 +12,8 @@ namespace zemsdk_vq_infra {
 class KZemDocumentInfo;
 class KZemTakeInfo;
 
-/// What a file is read into and written from: the objects, the takes of their animation, and the description of the
-/// file. Documents nest; the scene and the asset library are documents.
+/// What a file is read into and written from: the objects, the takes of their animation, and the description
+/// of the file. Documents nest; the scene and the asset library are documents.
 class ZEMSDK_API KZemDocument : public KZemCollection {
     KZEM_DECLARE_OBJECT(KZemDocument);
 
@@ -64,15 +64,15 @@ public:
     KZemDocumentInfo* GetDocumentInfo() const;
     void SetDocumentInfo(KZemDocumentInfo* info);
 
-    // Content that can leave memory for a peripheral, which the document doesn't own. The results count the members
-    // that moved.
+    // Content that can leave memory for a peripheral, which the document doesn't own. The results count the
+    // members that moved.
 
     void SetPeripheral(KZemPeripheral* peripheral);
     int LoadContent();
     int UnloadContent();
 
-    // Documents within documents, and objects that stand for objects of others. The arrays are emptied first and
-    // hold each entry once.
+    // Documents within documents, and objects that stand for objects of others. The arrays are emptied first
+    // and hold each entry once.
 
     bool IsARootDocument() const;
     /// The names from the root document down to this one, joined with "::".

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 
 class KZemThumbnail;
 
-/// A document as a file: where it and its media lie, which application made it and which saved it last, and the texts
-/// that describe it.
+/// A document as a file: where it and its media lie, which application made it and which saved it last, and
+/// the texts that describe it.
 class ZEMSDK_API KZemDocumentInfo : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemDocumentInfo);
 

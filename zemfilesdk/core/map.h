@@ -29,7 +29,10 @@ public:
     RecordType* GetFirst() { return mMap.Minimum(); }
     const RecordType* GetFirst() const { return mMap.Minimum(); }
     RecordType* GetNext(RecordType* record) { return record ? record->Successor() : nullptr; }
-    const RecordType* GetNext(const RecordType* record) const { return record ? record->Successor() : nullptr; }
+    const RecordType* GetNext(const RecordType* record) const
+    {
+        return record ? record->Successor() : nullptr;
+    }
 
 private:
     KMap<KEY, VALUE, COMPARE> mMap;

@@ -24,45 +24,45 @@ class KZemTakeNode;
 class KZemTakeNodeContainer;
 struct KZemObjectPrivate;
 
-/// Declares what ties an object class to the registry; it stands first in the class, and `KZEM_BIND_OBJECT` of
-/// `core/class_binding.h` in the class's source defines it all but the constructor and the destructor.
+/// Declares what ties an object class to the registry; it stands first in the class, and `KZEM_BIND_OBJECT`
+/// of `core/class_binding.h` in the class's source defines it all but the constructor and the destructor.
 ///
 /// - `Create` makes an object through the registry; with a container it is also connected as a source of the
 ///   container's root property, and a null container gives null.
 /// - `CreateForClone` makes one whose properties read through to those of `from`.
 /// - `TypedClone` keeps the result of `Clone` only when it is of this class.
 /// - `SdkManagerCreate` is the create function of the class record.
-#define KZEM_DECLARE_OBJECT(Class)                                                                                    \
-    KZEM_DECLARE_OBJECT_MEMBERS(Class);                                                                               \
-                                                                                                                      \
-public:                                                                                                               \
-    static Class* SdkManagerCreate(KZemSdkManager* manager, const char* name, const KZemObject* from);                \
-                                                                                                                      \
-private:                                                                                                              \
+#define KZEM_DECLARE_OBJECT(Class)                                                                           \
+    KZEM_DECLARE_OBJECT_MEMBERS(Class);                                                                      \
+                                                                                                             \
+public:                                                                                                      \
+    static Class* SdkManagerCreate(KZemSdkManager* manager, const char* name, const KZemObject* from);       \
+                                                                                                             \
+private:                                                                                                     \
     friend struct KZemObjectBinding<Class>
 
-/// The same for a class that leaves the building of its objects to its ancestor, or to a function that the host
-/// sets before it creates the first manager.
-#define KZEM_DECLARE_OBJECT_BASE(Class)                                                                               \
-    KZEM_DECLARE_OBJECT_MEMBERS(Class);                                                                               \
-                                                                                                                      \
-public:                                                                                                               \
-    static KZemClassCreateFunction SdkManagerCreate;                                                                  \
-                                                                                                                      \
-private:                                                                                                              \
+/// The same for a class that leaves the building of its objects to its ancestor, or to a function that the
+/// host sets before it creates the first manager.
+#define KZEM_DECLARE_OBJECT_BASE(Class)                                                                      \
+    KZEM_DECLARE_OBJECT_MEMBERS(Class);                                                                      \
+                                                                                                             \
+public:                                                                                                      \
+    static KZemClassCreateFunction SdkManagerCreate;                                                         \
+                                                                                                             \
+private:                                                                                                     \
     friend struct KZemObjectBinding<Class>
 
-#define KZEM_DECLARE_OBJECT_MEMBERS(Class)                                                                            \
-public:                                                                                                               \
-    static kZemClassId ClassId;                                                                                       \
-    kZemClassId GetClassId() const override;                                                                          \
-    static Class* Create(KZemSdkManager* manager, const char* name);                                                  \
-    static Class* Create(KZemObject* container, const char* name);                                                    \
-    static Class* CreateForClone(KZemSdkManager* manager, const char* name, const Class* from);                       \
-    Class* TypedClone(KZemObject* container, KZemObject::ECloneType type) const;                                      \
-                                                                                                                      \
-protected:                                                                                                            \
-    Class(KZemSdkManager& manager, const char* name);                                                                 \
+#define KZEM_DECLARE_OBJECT_MEMBERS(Class)                                                                   \
+public:                                                                                                      \
+    static kZemClassId ClassId;                                                                              \
+    kZemClassId GetClassId() const override;                                                                 \
+    static Class* Create(KZemSdkManager* manager, const char* name);                                         \
+    static Class* Create(KZemObject* container, const char* name);                                           \
+    static Class* CreateForClone(KZemSdkManager* manager, const char* name, const Class* from);              \
+    Class* TypedClone(KZemObject* container, KZemObject::ECloneType type) const;                             \
+                                                                                                             \
+protected:                                                                                                   \
+    Class(KZemSdkManager& manager, const char* name);                                                        \
     ~Class() override
 
 /// What `KZEM_BIND_OBJECT` works through (`core/class_binding.h`).
@@ -72,9 +72,9 @@ struct KZemObjectBinding;
 /// The base of every object of a scene: its properties, its name, its connections to other objects, and the
 /// operations that each class may override.
 ///
-/// The manager owns every object from `Create` to `Destroy`. An object's properties read through to the defaults of
-/// its class until it sets values of its own. All relations are connections: what an object contains are the sources
-/// of its root property, what contains it are the destinations.
+/// The manager owns every object from `Create` to `Destroy`. An object's properties read through to the
+/// defaults of its class until it sets values of its own. All relations are connections: what an object
+/// contains are the sources of its root property, what contains it are the destinations.
 class ZEMSDK_API KZemObject : public KZemPlug {
 public:
     static kZemClassId ClassId;
@@ -126,8 +126,8 @@ public:
     KZemObject* TypedClone(KZemObject* container, ECloneType type) const;
     static KZemObject* SdkManagerCreate(KZemSdkManager* manager, const char* name, const KZemObject* from);
 
-    /// A copy of the object, connected as a source of the container when one is given. Null for a plain object and
-    /// for clone types that the class doesn't serve.
+    /// A copy of the object, connected as a source of the container when one is given. Null for a plain
+    /// object and for clone types that the class doesn't serve.
     virtual KZemObject* Clone(KZemObject* container, ECloneType type) const;
 
     /// Copies the names; classes add their own data.
@@ -169,7 +169,8 @@ public:
     virtual KString GetTypeName() const;
     virtual KStringList GetTypeFlags() const;
 
-    /// Moves the object, and what is connected to it as a source, into a document; null takes it out of its own.
+    /// Moves the object, and what is connected to it as a source, into a document; null takes it out of its
+    /// own.
     virtual void SetDocument(KZemDocument* document);
 
     // Identity and flags.
@@ -219,7 +220,8 @@ public:
     KZemProperty FindProperty(const char* name, bool caseSensitive = true) const;
     KZemProperty FindProperty(const char* name, const KZemDataType& type, bool caseSensitive = true) const;
     KZemProperty FindPropertyHierarchical(const char* name, bool caseSensitive = true) const;
-    KZemProperty FindPropertyHierarchical(const char* name, const KZemDataType& type, bool caseSensitive = true) const;
+    KZemProperty FindPropertyHierarchical(const char* name, const KZemDataType& type,
+                                          bool caseSensitive = true) const;
 
     // Where the object belongs. These answer null for a null object too.
 
@@ -320,12 +322,12 @@ protected:
     void Construct(const KZemObject* from) override;
     void Destruct(bool recursive, bool dependents) override;
 
-    /// Makes the properties of the class, or finds them, and binds the members to them. `forceSet` asks for the
-    /// defaults to be written also where a property was found. Overrides call the base and return true.
+    /// Makes the properties of the class, or finds them, and binds the members to them. `forceSet` asks for
+    /// the defaults to be written also where a property was found. Overrides call the base and return true.
     virtual bool ConstructProperties(bool forceSet);
 
-    /// Told of every connection and disconnection of one of the object's properties, before, during and after it.
-    /// The answer to a request may refuse it.
+    /// Told of every connection and disconnection of one of the object's properties, before, during and after
+    /// it. The answer to a request may refuse it.
     virtual bool ConnecNotify(const KZemConnectEvent& event);
     virtual int IncUpdateId(eZemUpdateIdType type = eUpdateIdObject);
     virtual bool PropertyNotify(eZemPropertyNotify type, KZemProperty* property);

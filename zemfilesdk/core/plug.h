@@ -10,8 +10,9 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 class KZemSdkManager;
 
-/// The root of the object hierarchy: the operations through which the class registry and the manager talk to any
-/// object, and the emitter of its events. Plugs are made through the registry and deleted through `Destroy` only.
+/// The root of the object hierarchy: the operations through which the class registry and the manager talk to
+/// any object, and the emitter of its events. Plugs are made through the registry and deleted through
+/// `Destroy` only.
 class ZEMSDK_API KZemPlug : public kzemevents::KZemEmitter {
 public:
     /// Never registered, so it stays invalid.
@@ -42,8 +43,8 @@ protected:
     KZemPlug& operator=(const KZemPlug& other);
     virtual ~KZemPlug();
 
-    /// Finishes construction, once, after the constructor. `from` is the object being cloned, or null; a class reads
-    /// its own members from it only when it `Is` of the class.
+    /// Finishes construction, once, after the constructor. `from` is the object being cloned, or null; a
+    /// class reads its own members from it only when it `Is` of the class.
     virtual void Construct(const KZemObject* from);
     /// Releases what the object owns, before it is deleted.
     virtual void Destruct(bool recursive, bool dependents);

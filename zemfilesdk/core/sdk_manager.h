@@ -42,8 +42,8 @@ class KZemUserNotification;
 class KZemXRefManager;
 struct KZemSdkManagerPrivate;
 
-/// The first thing a host creates and the last it destroys. It owns every object made through it, registers the
-/// classes, and holds the services that importers, exporters and plug-ins share.
+/// The first thing a host creates and the last it destroys. It owns every object made through it, registers
+/// the classes, and holds the services that importers, exporters and plug-ins share.
 ///
 /// One thread at a time creates and destroys managers and uses their objects.
 class ZEMSDK_API KZemSdkManager {
@@ -67,8 +67,9 @@ public:
     // Classes and the making of objects.
 
     /// Registers a class. A name or file key that is taken stays with the class that has it.
-    kZemClassId Internal_RegisterZemClass(const char* name, const kZemClassId& parent, KZemClassCreateFunction create,
-                                          const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr);
+    kZemClassId Internal_RegisterZemClass(const char* name, const kZemClassId& parent,
+                                          KZemClassCreateFunction create, const char* fileTypeName = nullptr,
+                                          const char* fileSubTypeName = nullptr);
     bool Internal_RegisterZemClass(const kZemClassId& classId);
     /// Destroys the objects of the class, then its record.
     void UnregisterRuntimeZemClass(const char* name);
@@ -136,7 +137,8 @@ public:
 
     /// Made on the first call.
     KZemMessageEmitter& GetMessageEmitter();
-    /// The manager owns the emitter from now on; it takes over the listeners of the one before. Null makes a new one.
+    /// The manager owns the emitter from now on; it takes over the listeners of the one before. Null makes a
+    /// new one.
     bool SetMessageEmitter(KZemMessageEmitter* emitter);
     KZemUserNotification* GetUserNotification() const;
     void SetUserNotification(KZemUserNotification* notification);
@@ -161,8 +163,8 @@ public:
     /// The name with its old prefix replaced; an empty name stays empty.
     static KString PrefixName(const char* prefix, const char* name);
 
-    /// Installs the functions of the allocator; false when one of the five normal ones is missing. The allocator is
-    /// not kept. Call it before anything else of the library.
+    /// Installs the functions of the allocator; false when one of the five normal ones is missing. The
+    /// allocator is not kept. Call it before anything else of the library.
     static bool SetMemoryAllocator(KZemMemoryAllocator* allocator);
 
     /// Services of the host's asset platform. The library only hands them on.
@@ -186,7 +188,8 @@ protected:
     KZemSdkManager();
     virtual ~KZemSdkManager();
 
-    /// Destroys every object but those of exactly the given classes and those that the manager made for itself.
+    /// Destroys every object but those of exactly the given classes and those that the manager made for
+    /// itself.
     virtual void Clear(const KArrayTemplate<kZemClassId>* classesToKeep, bool destroyUserNotification);
 
     bool ClassInit();

@@ -7,8 +7,8 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-/// A step of a manager's start-up that a higher layer supplies. Records are static, one in the source of the layer;
-/// the manager runs those it finds at their place in its construction, and skips the others.
+/// A step of a manager's start-up that a higher layer supplies. Records are static, one in the source of the
+/// layer; the manager runs those it finds at their place in its construction, and skips the others.
 class ZEMSDK_API KZemStartUpStep {
 public:
     enum EStep {

@@ -18,15 +18,16 @@ class KZemWriter;
 class KZemXRefManager;
 struct KZemEnginePrivate;
 
-/// The engine of native scene files, binary and ASCII, reading and writing. One object serves one file at a time.
+/// The engine of native scene files, binary and ASCII, reading and writing. One object serves one file at a
+/// time.
 ///
-/// A file is a project: it is opened or created, holds a main section and any number of extension sections, and each
-/// section is a tree of named records ("fields") with typed values. A record is written as `FieldWriteBegin`, its
-/// values, `FieldWriteBlockBegin`, the nested records, `FieldWriteBlockEnd`, `FieldWriteEnd`, and read in the same
-/// order.
+/// A file is a project: it is opened or created, holds a main section and any number of extension sections,
+/// and each section is a tree of named records ("fields") with typed values. A record is written as
+/// `FieldWriteBegin`, its values, `FieldWriteBlockBegin`, the nested records, `FieldWriteBlockEnd`,
+/// `FieldWriteEnd`, and read in the same order.
 ///
-/// Failures are kept in the error record. Once a writing operation has failed, every later one does nothing, so that
-/// callers ask at the end.
+/// Failures are kept in the error record. Once a writing operation has failed, every later one does nothing,
+/// so that callers ask at the end.
 class ZEMSDK_API KZem {
 public:
     enum EError {
@@ -58,11 +59,11 @@ public:
     KZem(const KZem&) = delete;
     KZem& operator=(const KZem&) = delete;
 
-    /// Extracts the raw value of the current record into a file of the media folder (the folder beside the project, or
-    /// `mediaFolder`). On success both names tell where it lies, and `created` whether it was written or already there.
-    /// Names that come from the file never lead out of that folder.
-    virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, const char* mediaFolder = "",
-                                       bool* created = nullptr);
+    /// Extracts the raw value of the current record into a file of the media folder (the folder beside the
+    /// project, or `mediaFolder`). On success both names tell where it lies, and `created` whether it was
+    /// written or already there. Names that come from the file never lead out of that folder.
+    virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
+                                       const char* mediaFolder = "", bool* created = nullptr);
 
     // Errors and settings. The settings survive the project.
 
@@ -114,11 +115,11 @@ public:
     bool ProjectOpen(void* address, uint64_t size, KZemReader* reader, bool checkCRC = false,
                      bool openMainSection = true, KZemFileHeaderInfo* info = nullptr);
     /// Takes the name as it is, and a file without any header as an old ASCII one.
-    bool ProjectOpenDirect(const char* name, KZemReader* reader, bool checkCRC = false, bool openMainSection = true,
-                           KZemFileHeaderInfo* info = nullptr);
+    bool ProjectOpenDirect(const char* name, KZemReader* reader, bool checkCRC = false,
+                           bool openMainSection = true, KZemFileHeaderInfo* info = nullptr);
 
-    // Creating. The main section is open for writing afterwards. Only binary files are encrypted: that keeps honest
-    // programs out and protects nothing, since the key lies in the file.
+    // Creating. The main section is open for writing afterwards. Only binary files are encrypted: that keeps
+    // honest programs out and protects nothing, since the key lies in the file.
 
     bool ProjectCreate(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
@@ -142,7 +143,8 @@ public:
 
     /// The name under which a new file is written before it replaces the old one. Good until the next call.
     static const char* GetTmpProjectName(const char* name);
-    /// Puts the temporary file in the place of the old one. A failure leaves both and is explained in `errorText`.
+    /// Puts the temporary file in the place of the old one. A failure leaves both and is explained in
+    /// `errorText`.
     static bool SwapFromTmpProject(const char* name, KString* errorText = nullptr);
 
     // Sections.
@@ -162,7 +164,8 @@ public:
 
     // Guards.
 
-    /// Stores the password at the top level of the section that is being written, once. It is scrambled, not secret.
+    /// Stores the password at the top level of the section that is being written, once. It is scrambled, not
+    /// secret.
     bool WritePassword(const char* password);
     bool CheckPassword(const char* password);
     bool CheckCRC();
@@ -221,10 +224,10 @@ public:
     void FieldWriteD(const char* name, double value);
     void FieldWriteCH(char value);
     void FieldWriteCH(const char* name, char value);
-    void FieldWriteC(const char*value);
-    void FieldWriteC(const char* name, const char*value);
-    void FieldWriteS(const char*value);
-    void FieldWriteS(const char* name, const char*value);
+    void FieldWriteC(const char* value);
+    void FieldWriteC(const char* name, const char* value);
+    void FieldWriteS(const char* value);
+    void FieldWriteS(const char* name, const char* value);
     void FieldWriteS(const KString& value) { FieldWriteS(value.Buffer()); }
     void FieldWriteS(const char* name, const KString& value) { FieldWriteS(name, value.Buffer()); }
     void FieldWriteR(const void* data, int size);
@@ -246,8 +249,8 @@ public:
     void FieldWriteFn(const float* values, unsigned int count);
     void FieldWriteFn(const char* name, const float* values, unsigned int count);
 
-    // Writing arrays into the open record: `count` elements of `components` numbers, whose starts lie `stride` bytes
-    // apart (0: packed).
+    // Writing arrays into the open record: `count` elements of `components` numbers, whose starts lie
+    // `stride` bytes apart (0: packed).
 
     void FieldWriteArraySBytes(int count, const signed char* data, int components = 1, int stride = 0);
     void FieldWriteArrayBytes(int count, const unsigned char* data, int components = 1, int stride = 0);
@@ -297,8 +300,8 @@ public:
     float FieldReadF();
     double FieldReadD();
     char FieldReadCH();
-    const char*FieldReadC();
-    const char*FieldReadS();
+    const char* FieldReadC();
+    const char* FieldReadS();
     /// Texts and bytes are good until the next text, raw value or array of the same record is read.
     const void* FieldReadR(int* size);
     KTime FieldReadT();
@@ -324,8 +327,8 @@ public:
     float FieldReadF(const char* name, float defaultValue);
     double FieldReadD(const char* name, double defaultValue);
     char FieldReadCH(const char* name, char defaultValue);
-    const char*FieldReadC(const char* name, const char*defaultValue);
-    const char*FieldReadS(const char* name, const char*defaultValue);
+    const char* FieldReadC(const char* name, const char* defaultValue);
+    const char* FieldReadS(const char* name, const char* defaultValue);
     const void* FieldReadR(const char* name, int* size);
     KTime FieldReadT(const char* name);
     KTimeSpan FieldReadTS(const char* name);
@@ -336,8 +339,8 @@ public:
     void FieldRead4F(const char* name, float* values, const float* defaultValues = nullptr);
     void FieldReadFn(const char* name, float* values, const float* defaultValues, unsigned int count);
 
-    // Reading arrays: never null, and the engine's. A value of another type gives 0 numbers and stays where it is; a
-    // damaged array gives 0 numbers and an error that names the record.
+    // Reading arrays: never null, and the engine's. A value of another type gives 0 numbers and stays where
+    // it is; a damaged array gives 0 numbers and an error that names the record.
 
     const signed char* FieldReadArraySBytes(int& count);
     const unsigned char* FieldReadArrayBytes(int& count);
@@ -351,10 +354,16 @@ public:
     const int64_t* FieldReadArrayLL(int& count);
     const uint64_t* FieldReadArrayULL(int& count);
     const signed char* FieldReadArray(int& count, const signed char*) { return FieldReadArraySBytes(count); }
-    const unsigned char* FieldReadArray(int& count, const unsigned char*) { return FieldReadArrayBytes(count); }
+    const unsigned char* FieldReadArray(int& count, const unsigned char*)
+    {
+        return FieldReadArrayBytes(count);
+    }
     const bool* FieldReadArray(int& count, const bool*) { return FieldReadArrayB(count); }
     const short* FieldReadArray(int& count, const short*) { return FieldReadArrayShort(count); }
-    const unsigned short* FieldReadArray(int& count, const unsigned short*) { return FieldReadArrayUShort(count); }
+    const unsigned short* FieldReadArray(int& count, const unsigned short*)
+    {
+        return FieldReadArrayUShort(count);
+    }
     const int* FieldReadArray(int& count, const int*) { return FieldReadArrayI(count); }
     const unsigned int* FieldReadArray(int& count, const unsigned int*) { return FieldReadArrayUI(count); }
     const float* FieldReadArray(int& count, const float*) { return FieldReadArrayF(count); }

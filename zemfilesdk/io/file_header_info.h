@@ -34,7 +34,8 @@ public:
 
     virtual void Reset();
 
-    /// Called while the header extension is the current level of the engine, for classes that read more of it.
+    /// Called while the header extension is the current level of the engine, for classes that read more of
+    /// it.
     virtual bool ReadExtendedHeaderInformation(KZem* file);
 
     KDefaultRenderResolution mDefaultRenderResolution;

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-/// A named kind of value: "Bool", "Lcl Translation", "Weight". Many data types share one value type and differ only
-/// by name, which is what files and user interfaces show.
+/// A named kind of value: "Bool", "Lcl Translation", "Weight". Many data types share one value type and
+/// differ only by name, which is what files and user interfaces show.
 ///
 /// A data type is a handle on the root property of a page of its own. Copies share the page; two types made
 /// separately differ even when their names are equal.
@@ -39,7 +39,8 @@ private:
     KZemPropertyHandle mTypeInfo;
 };
 
-/// The process-wide list of data types, in the order of their creation. References into it stay good when it grows.
+/// The process-wide list of data types, in the order of their creation. References into it stay good when it
+/// grows.
 class ZEMSDK_API KZemDataTypeTable {
 public:
     /// Makes a type and enters it. An invalid type is returned, but not entered.

@@ -19,13 +19,13 @@ class KZemAnimLayer;
 class KZemObject;
 struct KZemEvaluationInfo;
 
-/// The typed, named value through which everything an object knows is read and written, and the point at which it
-/// is connected to others.
+/// The typed, named value through which everything an object knows is read and written, and the point at
+/// which it is connected to others.
 ///
 /// A small value that refers to the property: copies refer to the same one, and it must not be used once the
-/// property is destroyed. The object that owns the property is told before and after every change and before every
-/// read, and may refuse. The root property of an object stands for the object itself: it bears its name, and
-/// connections between objects are connections of their root properties.
+/// property is destroyed. The object that owns the property is told before and after every change and before
+/// every read, and may refuse. The root property of an object stands for the object itself: it bears its
+/// name, and connections between objects are connections of their root properties.
 class ZEMSDK_API KZemProperty {
 public:
     /// Separates the names of a property and its children: "|".
@@ -49,14 +49,16 @@ public:
 
     // Making and destroying. An invalid result means failure.
 
-    /// A new child of the parent. With the duplicate check an existing child of that name is returned as it is,
-    /// whatever its type.
+    /// A new child of the parent. With the duplicate check an existing child of that name is returned as it
+    /// is, whatever its type.
     static KZemProperty Create(const KZemProperty& parent, const char* name, const KZemDataType& type,
-                               const char* label = "", bool checkForDuplicate = true, bool* wasFound = nullptr);
-    static KZemProperty Create(KZemObject* object, const char* name, const KZemDataType& type, const char* label = "",
-                               bool checkForDuplicate = true, bool* wasFound = nullptr);
-    /// A child made after a template: its name, type, label, limits, flags, enumeration texts, tag and value. A
-    /// child that is found takes all of these too.
+                               const char* label = "", bool checkForDuplicate = true,
+                               bool* wasFound = nullptr);
+    static KZemProperty Create(KZemObject* object, const char* name, const KZemDataType& type,
+                               const char* label = "", bool checkForDuplicate = true,
+                               bool* wasFound = nullptr);
+    /// A child made after a template: its name, type, label, limits, flags, enumeration texts, tag and value.
+    /// A child that is found takes all of these too.
     static KZemProperty Create(const KZemProperty& parent, KZemProperty& from, bool checkForDuplicate = true);
     static KZemProperty Create(KZemObject* object, KZemProperty& from, bool checkForDuplicate = true);
 
@@ -90,8 +92,8 @@ public:
     bool Set(const void* value, EZemType type) { return Set(value, type, true); }
     bool Evaluate(const KZemEvaluationInfo* info);
 
-    /// Copies the value of a property of the same data type; three and four doubles mix, and a float goes into a
-    /// double.
+    /// Copies the value of a property of the same data type; three and four doubles mix, and a float goes
+    /// into a double.
     bool CopyValue(const KZemProperty& from);
     /// Compares by the rule of this property's type.
     bool CompareValue(const KZemProperty& other) const;
@@ -147,7 +149,8 @@ public:
     KZemProperty Find(const char* name, const KZemDataType& type, bool caseSensitive = true) const;
     /// Two names joined by "|" find the named child of the named child.
     KZemProperty FindHierarchical(const char* name, bool caseSensitive = true) const;
-    KZemProperty FindHierarchical(const char* name, const KZemDataType& type, bool caseSensitive = true) const;
+    KZemProperty FindHierarchical(const char* name, const KZemDataType& type,
+                                  bool caseSensitive = true) const;
 
     // A property is an array of one.
 
@@ -156,8 +159,8 @@ public:
     KZemProperty GetArrayItem(int index) const { return index == 0 ? *this : KZemProperty(); }
     KZemProperty operator[](int index) const { return GetArrayItem(index); }
 
-    // Sources: the objects and properties that feed this one. The owners of both ends are asked before a connection
-    // is made or cut, and may refuse.
+    // Sources: the objects and properties that feed this one. The owners of both ends are asked before a
+    // connection is made or cut, and may refuse.
 
     bool ConnectSrcObject(KZemObject* object, kZemConnectionType type = eZemConnectionUnset);
     bool DisconnectSrcObject(KZemObject* object);
@@ -216,8 +219,8 @@ public:
     KZemProperty GetDstProperty(int index = 0) const;
     KZemProperty FindDstProperty(const char* name, int startIndex = 0) const;
 
-    /// Forgets the filtered lists of this property's connections. Needed when an object has changed so that a query
-    /// would judge it differently.
+    /// Forgets the filtered lists of this property's connections. Needed when an object has changed so that a
+    /// query would judge it differently.
     void ClearConnectCache();
 
     // Animation in layers. Null for a property that is not animatable.
@@ -272,7 +275,8 @@ private:
     KZemProperty GetDst(const KZemCriteria& criteria, int index) const;
     KZemProperty FindDst(const KZemCriteria& criteria, const char* name, int startIndex) const;
 
-    KZemAnimCurve* GetCurve(const kZemClassId& curveClass, KZemAnimLayer* layer, const char* channel, bool create);
+    KZemAnimCurve* GetCurve(const kZemClassId& curveClass, KZemAnimLayer* layer, const char* channel,
+                            bool create);
 
     KZemPropertyHandle mHandle;
 };

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 
 class KZemProperty;
 
-/// A predicate over connected properties, counted by reference: the creator holds one reference, every operator
-/// built on the query and every connection list cached for it one more. A query never changes.
+/// A predicate over connected properties, counted by reference: the creator holds one reference, every
+/// operator built on the query and every connection list cached for it one more. A query never changes.
 class ZEMSDK_API KZemQuery {
 public:
     /// The query as the connection points see it.
@@ -166,8 +166,8 @@ private:
     eZemUnaryQueryOperator mOperator;
 };
 
-/// A selection to pass by value: empty, which selects everything, or a query on which it holds a reference of its
-/// own (whoever made the query still releases theirs).
+/// A selection to pass by value: empty, which selects everything, or a query on which it holds a reference of
+/// its own (whoever made the query still releases theirs).
 class ZEMSDK_API KZemCriteria {
 public:
     KZemCriteria() = default;

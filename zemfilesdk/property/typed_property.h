@@ -70,13 +70,15 @@ public:
     T Get() const { return KZemGet<T>(*this); }
     bool Set(const T& value) { return KZemProperty::Set(&value, KZemTypeOf<T>::value, true); }
 
-    /// Binds `result` to the property of that name, made when it is missing. A new property, and with `force` any,
-    /// gets the flag and the value.
+    /// Binds `result` to the property of that name, made when it is missing. A new property, and with `force`
+    /// any, gets the flag and the value.
     static void FindOrCreate(KZemTypedProperty& result, KZemObject* object, const char* name, const T* value,
-                             bool force, ZemPropertyFlags::eZemPropertyFlags flag = ZemPropertyFlags::eFlagNone)
+                             bool force,
+                             ZemPropertyFlags::eZemPropertyFlags flag = ZemPropertyFlags::eFlagNone)
     {
         bool wasFound = false;
-        result = KZemProperty::Create(object, name, GetZemDataType(KZemTypeOf<T>::value), "", true, &wasFound);
+        result =
+            KZemProperty::Create(object, name, GetZemDataType(KZemTypeOf<T>::value), "", true, &wasFound);
         if (wasFound && !force) return;
         result.ModifyFlag(flag, true);
         result.KZemProperty::Set(value, KZemTypeOf<T>::value, false);

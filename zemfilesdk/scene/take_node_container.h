@@ -25,9 +25,9 @@ struct KZemDefaultTakeCallback {
 
 /// The base of everything that is animated in takes: nodes, attributes, deformers, constraints, materials.
 ///
-/// A take is a named clip of the scene's animation; for each, the container owns a take node with the curves of its
-/// properties. The first is always "Default": it can't be removed, its curve defaults mirror the property values, and
-/// later takes start as copies of it.
+/// A take is a named clip of the scene's animation; for each, the container owns a take node with the curves
+/// of its properties. The first is always "Default": it can't be removed, its curve defaults mirror the
+/// property values, and later takes start as copies of it.
 class ZEMSDK_API KZemTakeNodeContainer : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemTakeNodeContainer);
 
@@ -72,7 +72,8 @@ public:
     void UnregisterDefaultTakeCallback(KZemDefaultTakeCallback*& callback);
     void UnregisterAllDefaultTakeCallback();
 
-    /// Writes the value that the curves of the current take give at the time of the evaluation into the property.
+    /// Writes the value that the curves of the current take give at the time of the evaluation into the
+    /// property.
     bool Evaluate(KZemProperty& property, const KZemEvaluationInfo* info) override;
 
 protected:

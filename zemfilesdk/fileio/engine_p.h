@@ -1,0 +1,167 @@
+// zemfilesdk/fileio/engine_p.h
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "zemfilesdk/base/chained_file.h"
+#include "zemfilesdk/base/local_time.h"
+#include "zemfilesdk/base/set.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/fileio/field_list.h"
+#include "zemfilesdk/fileio/write_window_p.h"
+
+namespace zemsdk_vq_infra {
+
+/// The deepest nesting of records, for writing and reading.
+constexpr int kZemMaxRecordLevels = 200;
+/// Bytes of a binary record's head: three 32-bit numbers and the length of the name. A head of zeros ends a
+/// list.
+constexpr int kZemRecordHeadSize = 13;
+
+/// The last record begun at one level of nesting: what its head still lacks.
+struct KZemRecordLevel {
+    /// Where its head lies; 0 when there is none to complete.
+    int64_t mStart = 0;
+    uint32_t mValueCount = 0;
+    uint64_t mValueListLength = 0;
+};
+
+/// The state of a `KZem`, and the steps that its operations share.
+struct ZEMSDK_API KZemEnginePrivate {
+    explicit KZemEnginePrivate(KZem& engine);
+    ~KZemEnginePrivate();
+
+    KZem& mEngine;
+    KError mError;
+
+    // The file. `mFile` is the top of the chain: the base, or the cipher layer over it. What is being written
+    // goes through the window.
+    std::unique_ptr<KChainedFile> mBaseFile;
+    std::unique_ptr<KChainedFile> mCipherFile;
+    KChainedFile* mFile = nullptr;
+    KZemWriteWindow mWindow;
+
+    // Reading.
+    std::unique_ptr<KZemFieldList> mSectionList;
+    /// The level that the reading operations work on.
+    KZemFieldList* mReadList = nullptr;
+    /// The main section's list outlives the section, for its next opening.
+    std::unique_ptr<KZemFieldList> mKeptMainList;
+
+    // Writing.
+    /// 0: no record is open; k + 1: the open one holds k values.
+    int mValueCounter = 0;
+    int mBinaryLevel = 0;
+    KZemRecordLevel mLevels[kZemMaxRecordLevels];
+    int mIndentationLevel = 0;
+    int mContinuationIndent = 0;
+    int mCurrentColumn = 0;
+    int mAsciiLineWidth = 120;
+
+    // Sections: the main one, then the extensions in file order.
+    std::vector<int64_t> mSectionPositions;
+    std::vector<uint32_t> mSectionVersions;
+    int mCurrentSection = -1;
+    KZem::ESectionMode mSectionMode = KZem::eSectionReading;
+
+    // The project.
+    enum EOpenMode { eOpenReadOnly = 0, eOpenCreated = 1, eOpenReadWrite = 2 };
+    bool mEmbedded = false;
+    bool mBinary = false;
+    bool mSwap = false;
+    bool mEncrypted = false;
+    uint32_t mFileVersion = 6100;
+    EOpenMode mOpenMode = eOpenReadOnly;
+    KString mProjectDirectory;
+    KString mProjectName;
+    KString mFileName;
+    KString mOpenedPath;
+    KString mPathResult;
+    KString mMediaDirectory;
+    KZemReader* mReader = nullptr;
+    KZemWriter* mWriter = nullptr;
+    const KZemXRefManager* mXRefManager = nullptr;
+    kLocalTime mCreationTime;
+    bool mPasswordProtected = false;
+    KString mStoredPassword;
+    /// Names of files embedded or extracted in this project.
+    KCharPtrSet mEmbeddedNames;
+    bool mHaveLoadedEmbeddedFile = false;
+    bool mBeforeVersion6 = false;
+
+    // Settings, which no project resets.
+    bool mZem7Support = false;
+    bool mCompressArrays = false;
+    int mCompressMinimumSize = 1024;
+    int mCompressLevel = 3;
+
+    // engine.cpp
+    void ProjectClear();
+    void ProjectClearSection();
+    void ProjectReset();
+    /// Whether a writing operation may go on: a file is open and nothing has failed yet.
+    bool CanWrite() const;
+    /// Records that the device is full when the file reports an error.
+    void CheckWritten();
+    void Fail(KZem::EError error, const char* text = nullptr);
+    bool CheckVersion();
+
+    // record_writer.cpp: binary records. Every write of a section goes through `Write`.
+    void Write(const void* data, uint64_t size);
+    void WriteUInt32(uint32_t value);
+    void BinaryPatchFieldHeader(int64_t end);
+    void BinaryWriteBlockEnd();
+    /// Accounts for a value of the open record: its size includes the type code.
+    void AddValue(uint64_t size);
+    /// Whether a record is open for a value; records the error when none is.
+    bool CheckFieldOpened();
+
+    // ascii_writer.cpp
+    void WriteText(const char* text);
+    void ASCIIWriteIndent();
+    void QuoteFieldName(const char* name, KString& quoted) const;
+    void WriteEscaped(const char* text);
+    /// After a value whose text had that length: breaks the line when it has become too long.
+    void WrapLine(int length);
+
+    // framing.cpp: what lies around the records.
+    bool BinaryReadHeader();
+    void BinaryWriteHeader();
+    bool BinaryWriteExtensionCode(int64_t sectionStart, uint32_t version);
+    void BinaryWriteSectionFooter();
+    bool BinaryReadExtensionCode(int64_t end, int64_t& previousStart, uint32_t& version);
+    int BinaryReadSectionFooter(char* stamp);
+    bool BinaryReadSectionPosition();
+    bool ASCIIReadHeader();
+    void ASCIIWriteHeader();
+    bool ASCIIReadSectionPosition();
+
+    // project.cpp
+    bool ProjectReadHeader(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);
+    bool ProjectReadExtendedHeader(int64_t& position, KZemFileHeaderInfo* info);
+    void ProjectWriteSectionHeader();
+    bool ProjectOpenSection(int index);
+    bool BinaryReadSectionHeader();
+
+    // guard.cpp
+    void BinaryReadSectionPassword();
+    static KString EncryptPasswordV1(const char* password);
+    static KString DecryptPasswordV1(const char* stored);
+    bool WriteEncryptionKey(char* key);
+    bool ReadEncryptionKey(char* key);
+    void CreateFileId(char* fileId) const;
+    void CreateSourceCheck(char* stamp) const;
+    bool TestSourceCheck(const char* stamp, const char* fileId) const;
+    KString GetCreationTime() const;
+    void SetCreationTime(const KString& time);
+    KString GetMangledCreationTime() const;
+
+    // embedded_media.cpp
+    KString GetDirectory(bool create, const char* extension);
+    void GetUnusedEmbeddedName(const KString& folder, const KString& fileName, KString& result,
+                               bool createFolder);
+};
+
+}  // namespace zemsdk_vq_infra
