@@ -23,10 +23,11 @@ public:
 
 private:
     void MakeCrcTable();
+    uint32_t AddToCrc(uint32_t crc, const unsigned char* data, size_t count) const;
     bool ReadCrc(uint32_t& crc);
 
-    /// Row n holds what a byte does to the sum when n more bytes follow it in a group of eight.
-    uint32_t mCrcTable[8][256];
+    /// Row n holds what a byte does to the sum when n more bytes follow it.
+    uint32_t mCrcTable[16][256];
 };
 
 }  // namespace zemsdk_vq_infra

@@ -45,6 +45,7 @@ public:
 
     /// Writes the text with its terminating zero byte, unlike the other layers.
     void Format(const char* format, ...) override __attribute__((format(printf, 2, 3)));
+    int Truncate(uint64_t size) override;
     void* GetMemoryFileInfo(uint64_t& size) override;
     bool Flush() override;
 
@@ -65,11 +66,14 @@ private:
     bool ReadBlock(int64_t block, int offset, int count, void* dest);
     bool WriteBlock(int64_t block, int offset, int count, const void* source);
 
-    uint64_t ReadRun(int64_t block, uint64_t blocks, unsigned char* dest);
-    uint64_t WriteRun(int64_t block, uint64_t blocks, const unsigned char* source);
+    void Reset();
+    bool Start(bool opened);
     bool MoveTo(int64_t block, EDirection direction);
+    bool PutBlocks(int64_t block, uint64_t count, const unsigned char* cipher);
+    uint64_t ReadBlocks(int64_t block, uint64_t count, unsigned char* dest);
+    uint64_t WriteBlocks(int64_t block, uint64_t count, const unsigned char* source);
     bool FlushPending();
-    void StartOver();
+    bool BufferBlock(int64_t block, bool fetch);
 
     EDirection mLastDirection = eNone;
     int64_t mPosition;
@@ -79,6 +83,7 @@ private:
     unsigned char mPlain[kBlockSize] = {};
     bool mModified = false;
     bool mWriteFailed = false;
+    bool mMetEnd = false;
     std::unique_ptr<KTwofish> mCipher;
 };
 

@@ -95,7 +95,8 @@ public:
 
 private:
     bool LoadLineInBuffer();
-    bool ScanDouble(const char*& place, double* value) const;
+    bool ScanDoubles(double* values, int count, double scale);
+    size_t PassString(size_t longest);
     void Send(MessageCallback callback, const char* kind, const char* format, va_list arguments) const;
 
     FILE* mStream = nullptr;
