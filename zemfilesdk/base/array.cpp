@@ -6,26 +6,21 @@
 
 namespace zemsdk_vq_infra {
 
-// Made on first use: arrays of other sources may grow before this one is initialised.
-static KMemoryAllocator& GetArrayAllocator()
-{
-    static KMemoryAllocator allocator;
-    return allocator;
-}
+static KMemoryAllocator gArrayAllocator;
 
 char* KBaseArrayRealloc(char* block, size_t size)
 {
-    return static_cast<char*>(GetArrayAllocator().Realloc(block, size));
+    return static_cast<char*>(gArrayAllocator.Realloc(block, size));
 }
 
 void KBaseArrayFree(char* block)
 {
-    GetArrayAllocator().Free(block);
+    gArrayAllocator.Free(block);
 }
 
 void* KBaseArrayGetAlloc()
 {
-    return &GetArrayAllocator();
+    return &gArrayAllocator;
 }
 
 template class ZEMSDK_API KArrayTemplate<int>;

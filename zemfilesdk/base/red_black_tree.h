@@ -1,3 +1,4 @@
+// zemfilesdk/base/red_black_tree.h
 #pragma once
 
 #include <cstddef>

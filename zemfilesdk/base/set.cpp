@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/string.h"
 
 namespace zemsdk_vq_infra {
 
@@ -218,22 +219,9 @@ void KCharPtrSet::RemoveFromIndex(int index)
     --mCount;
 }
 
-static int FoldCase(char letter)
-{
-    const unsigned char byte = static_cast<unsigned char>(letter);
-    return byte >= 'A' && byte <= 'Z' ? byte + ('a' - 'A') : byte;
-}
-
 int KCharPtrSet::Compare(const char* a, const char* b) const
 {
-    if (mCaseSensitive) {
-        return std::strcmp(a, b);
-    }
-    while (*a && FoldCase(*a) == FoldCase(*b)) {
-        ++a;
-        ++b;
-    }
-    return FoldCase(*a) - FoldCase(*b);
+    return mCaseSensitive ? std::strcmp(a, b) : KCompareNoCase(a, b);
 }
 
 KCharPtrSet::SCharPtrSet* KCharPtrSet::FindEqual(const char* key) const

@@ -1,3 +1,4 @@
+// zemfilesdk/base/set.h
 #pragma once
 
 #include <cstddef>
