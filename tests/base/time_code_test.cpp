@@ -1,0 +1,196 @@
+#include "zemfilesdk/base/time.h"
+
+namespace zemsdk_vq_infra {
+namespace {
+
+using Parts = std::vector<int64_t>;
+
+Parts Split(const KTime& time, int mode, double rate = 0.0)
+{
+    Parts parts(6, -99);
+    time.GetTime(parts[0], parts[1], parts[2], parts[3], parts[4], parts[5], mode, rate);
+    return parts;
+}
+
+std::string Text(const KTime& time, int info, int protocol, int mode = KTime::eRate30)
+{
+    char text[27];
+    return time.GetTimeString(text, info, mode, protocol);
+}
+
+KTime Read(const char* text, int protocol, int mode = KTime::eRate30)
+{
+    KTime time(-12345);
+    time.SetTimeString(text, mode, protocol);
+    return time;
+}
+
+constexpr int64_t kFrame30 = 1539538600;
+
+TEST(TimeCode, SplitsAndComposesTheSameCodeInEveryMode)
+{
+    // The first frames of each minute that drop-frame time code leaves out don't exist in it.
+    const int rates[] = {0, 120, 100, 60, 50, 48, 30, 30, 30, 30, 25, 24, 1000, 24, 24};
+    for (int mode = 1; mode <= 14; ++mode) {
+        const bool isDrop = mode == KTime::eRate30Drop || mode == KTime::eRateNtscDrop;
+        for (const int hour : {-1, 0, 1, 23, 100}) {
+            for (const int minute : {0, 1, 9, 10, 59}) {
+                for (const int second : {0, 1, 59}) {
+                    for (const int frame : {0, 1, 2, rates[mode] - 1}) {
+                        if (isDrop && minute % 10 != 0 && second == 0 && frame < 2) continue;
+                        KTime time;
+                        time.SetTime(hour, minute, second, frame, 0, mode, 24.0);
+                        EXPECT_EQ(Split(time, mode, 24.0), (Parts{hour, minute, second, frame, 0, 0}))
+                            << "mode " << mode;
+                    }
+                }
+            }
+        }
+    }
+}
+
+TEST(TimeCode, DropFrameLeavesOutTwoNumbersAMinuteButEachTenth)
+{
+    for (const int mode : {KTime::eRate30Drop, KTime::eRateNtscDrop}) {
+        KTime frame;
+        frame.SetTime(0, 0, 0, 1, 0, mode);
+        EXPECT_EQ(Split(frame * 1799, mode), (Parts{0, 0, 59, 29, 0, 0}));
+        EXPECT_EQ(Split(frame * 1800, mode), (Parts{0, 1, 0, 2, 0, 0}));
+        EXPECT_EQ(Split(frame * 17981, mode), (Parts{0, 9, 59, 29, 0, 0}));
+        EXPECT_EQ(Split(frame * 17982, mode), (Parts{0, 10, 0, 0, 0, 0}));
+        EXPECT_EQ(Split(frame * 107892, mode), (Parts{1, 0, 0, 0, 0, 0}));
+
+        KTime missing, next;
+        missing.SetTime(0, 1, 0, 0, 0, mode);
+        next.SetTime(0, 1, 0, 2, 0, mode);
+        EXPECT_EQ(missing, next);
+    }
+}
+
+TEST(TimeCode, PartsBehindTheFrame)
+{
+    const KTime time(KTime::kSecondTicks + kFrame30 / 2);
+    EXPECT_EQ(Split(time, 6), (Parts{0, 0, 1, 0, 1, 50}));
+    EXPECT_EQ(Split(KTime(-KTime::kSecondTicks), 6), (Parts{-1, 59, 59, 0, 0, 0}));
+    EXPECT_EQ(Split(time, 15), Parts(6, -99)) << "an unknown mode writes nothing";
+
+    KTime slow;
+    slow.SetTime(0, 0, 0, 23, 0, KTime::eRate23976);
+    EXPECT_EQ(slow.Get(), 23 * 1926347917LL + 12);
+    slow.SetTime(0, 0, 1, 0, 0, KTime::eRate23976);
+    EXPECT_EQ(slow.Get(), 46232350020);
+
+    KTime residual;
+    residual.SetTime(0, 0, 0, 1, 0, 25, KTime::eRate30, 0.0);
+    EXPECT_EQ(residual.Get(), kFrame30 + kFrame30 / 4);
+}
+
+TEST(TimeCode, FramedTimesAreWholeFrames)
+{
+    const int64_t far = int64_t(1) << 33;  // More frames than an int counts.
+    for (const int64_t frames : {int64_t(10), far}) {
+        for (const auto& [percent, rounded] : {std::pair(40, 0), std::pair(50, 1), std::pair(60, 1)}) {
+            const KTime time(frames * kFrame30 + kFrame30 * percent / 100);
+            EXPECT_EQ(time.GetFramedTime(false).Get(), frames * kFrame30);
+            EXPECT_EQ(time.GetFramedTime(true).Get(), (frames + rounded) * kFrame30);
+        }
+    }
+    EXPECT_GT(KTime(KTime::kInfiniteTicks).GetFramedTime(true), KTime(0));
+}
+
+TEST(TimeCode, WritesTimeCodes)
+{
+    const KTime half(KTime::kSecondTicks + kFrame30 / 2);
+    const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
+    const struct {
+        KTime time;
+        int info;
+        const char* text;
+    } cases[] = {
+        {half, 0, ""},
+        {half, 1, "000"},
+        {half, 3, "000:00:01"},
+        {half, 5, "000:00:01.00*"},
+        {half, 6, "000:00:01.00 (50)"},
+        {KTime(KTime::kSecondTicks), 5, "000:00:01.00"},
+        {KTime(-KTime::kSecondTicks), 4, "-01:59:59.00"},
+        {KTime(-KTime::kSecondTicks), 7, "-"},
+        {infinite, 5, "---:--:--.--"},
+        {minusInfinite, 6, "- ---:--:--.-- (--)"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Text(c.time, c.info, KTime::eProtocolTimeCode), c.text) << c.info;
+}
+
+TEST(TimeCode, WritesFrameCounts)
+{
+    const KTime frame(kFrame30);
+    const KTime infinite(KTime::kInfiniteTicks), minusInfinite(KTime::kMinusInfiniteTicks);
+    const struct {
+        KTime time;
+        int info;
+        const char* text;
+    } cases[] = {
+        {frame * 60, 4, "60"},
+        {frame * -60, 4, "- 60"},
+        {frame * -60, 5, "-60"},
+        {KTime(kFrame30 * 5 / 2), 5, "2*"},
+        {KTime(-kFrame30 * 5 / 2), 5, "- 2*"},
+        {KTime(kFrame30 * 5 / 2), 6, "2 (50)"},
+        {KTime(-kFrame30 * 9 / 4), 6, "- 2 (75)"},
+        {infinite, 4, "---"},
+        {infinite, 5, "  ---"},
+        {minusInfinite, 6, "- --- (--)"},
+        {frame, 7, ""},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Text(c.time, c.info, KTime::eProtocolFrameCount), c.text) << c.info;
+}
+
+TEST(TimeCode, ReadsTimeCodes)
+{
+    const struct {
+        const char* text;
+        int hour, minute, second, frame, residual;
+    } cases[] = {
+        {"001:02:03.04", 1, 2, 3, 4, 0}, {"1;2;3", 1, 2, 3, 0, 0},         {"02:03", 0, 2, 3, 0, 0},
+        {"5", 0, 0, 5, 0, 0},            {"5.10", 0, 0, 5, 10, 0},         {".10", 0, 0, 0, 10, 0},
+        {"1:02:03.04.5", 1, 2, 3, 4, 50}, {"001:02:03.04 (50)", 1, 2, 3, 4, 50}, {"x", 0, 0, 0, 0, 0},
+    };
+    for (const auto& c : cases) {
+        KTime expected;
+        expected.SetTime(c.hour, c.minute, c.second, c.frame, 0, c.residual, KTime::eRate30, 0.0);
+        EXPECT_EQ(Read(c.text, KTime::eProtocolTimeCode), expected) << c.text;
+    }
+    for (const char* text : {"", "0001:02:03.04 (505)"}) EXPECT_EQ(Read(text, 0).Get(), -12345) << text;
+    EXPECT_EQ(Read("1", 0, 15).Get(), -12345) << "an unknown mode";
+}
+
+TEST(TimeCode, ReadsFrameCounts)
+{
+    const struct {
+        const char* text;
+        double frames;
+    } cases[] = {
+        {"60", 60},       {"60.5", 60.5},   {"(25)", 0.25},    {"-60", -60},  {"- 60", -60},
+        {"-0.25", -0.75}, {"- 0 (75)", -0.25}, {"- 60 (75)", -60.25}, {"-0", 0},     {"+7 (50)", 7.5},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Read(c.text, KTime::eProtocolFrameCount).Get(), int64_t(c.frames * kFrame30)) << c.text;
+    for (const char* text : {"abc", "---", "", "1234567890123456789"})
+        EXPECT_EQ(Read(text, KTime::eProtocolFrameCount).Get(), -12345) << text;
+}
+
+TEST(TimeCode, ReadsWhatItWrites)
+{
+    for (const int protocol : {KTime::eProtocolTimeCode, KTime::eProtocolFrameCount}) {
+        for (const int64_t quarters : {0, 1, 2, 4, 30, 119, 7201, 432003}) {
+            for (const int sign : {-1, 1}) {
+                const KTime time(sign * quarters * kFrame30 / 4);
+                const std::string text = Text(time, 6, protocol);
+                EXPECT_EQ(Read(text.c_str(), protocol), time) << text;
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace zemsdk_vq_infra
