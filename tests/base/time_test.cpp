@@ -29,10 +29,10 @@ TEST_F(Time, FramesAndFieldsAreCountedTowardZero)
         double rate;
         int64_t frames, fields;
     } cases[] = {
-        {second, 6, 0, 30, 60},   {second - 1, 6, 0, 29, 59}, {-1, 6, 0, 0, 0},
+        {second, 6, 0, 30, 60},      {second - 1, 6, 0, 29, 59}, {-1, 6, 0, 0, 0},
         {second, 12, 0, 1000, 2000}, {second, 14, 24.0, 24, 48}, {second, 14, 12.5, 12, 25},
-        {second, 13, 0, 23, 47},  {second, 8, 0, 29, 59},     {-2 * second, 0, 0, -60, -120},
-        {second, 15, 0, 0, 0},    {second, -1, 0, 0, 0},
+        {second, 13, 0, 23, 47},     {second, 8, 0, 29, 59},     {-2 * second, 0, 0, -60, -120},
+        {second, 15, 0, 0, 0},       {second, -1, 0, 0, 0},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(KTime(c.ticks).GetFrame(true, KTime::ETimeMode(c.mode), c.rate), c.frames) << c.mode;
@@ -78,7 +78,8 @@ TEST_F(Time, ModesAreFoundByRateTextAndOldNumber)
     const struct {
         const char* text;
         int mode;
-    } texts[] = {{"30", 6}, {"30 Drop", 7}, {"29.97 full", 9}, {"PAL", 10}, {"1000 fps", 12}, {"nothing", 14}};
+    } texts[] = {{"30", 6},   {"30 Drop", 7},   {"29.97 full", 9},
+                 {"PAL", 10}, {"1000 fps", 12}, {"nothing", 14}};
     for (const auto& c : texts) EXPECT_EQ(KTime::GetTimeModeFromFrameRate(c.text), c.mode) << c.text;
 
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(30.0, 0.01), 6);
@@ -151,7 +152,7 @@ TEST_F(Time, SpansMeetOnlyInTheSameDirection)
     const struct {
         KTimeSpan a, b, both;
     } cases[] = {
-        {{0, 10}, {5, 20}, {5, 10}},  {{0, 10}, {20, 30}, {0, 0}}, {{0, 10}, {10, 0}, {0, 0}},
+        {{0, 10}, {5, 20}, {5, 10}}, {{0, 10}, {20, 30}, {0, 0}}, {{0, 10}, {10, 0}, {0, 0}},
         {{10, 0}, {20, 5}, {10, 5}}, {{10, 5}, {4, 0}, {0, 0}},
     };
     for (const auto& c : cases) {

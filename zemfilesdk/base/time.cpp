@@ -10,6 +10,7 @@
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/time_code_p.h"
+#include "zemfilesdk/platform/clock.h"
 
 namespace zemsdk_vq_infra {
 
@@ -162,6 +163,14 @@ int64_t KTime::GetField(bool cumulative, ETimeMode mode, double frameRate) const
     const KTimeModeLengths* lengths = FindTimeModeLengths(mode);
     if (!lengths) return 0;
     return Divide(mTicks, lengths->mField ? lengths->mField : GetOneFrameValue(mode, frameRate) / 2);
+}
+
+KTime KTime::GetSystemTimer()
+{
+    // 500 microseconds are a whole number of ticks.
+    const uint64_t microseconds = uint64_t(platform::ReadCounter()) / (platform::kCounterRate / 1000000);
+    return KTime(int64_t(microseconds / 500 * 23093079) +
+                 int64_t(std::floor(double(microseconds % 500) * 46186.158)));
 }
 
 double KTime::GetFrameRate(ETimeMode mode)
