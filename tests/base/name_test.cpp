@@ -1,0 +1,83 @@
+#include "zemfilesdk/base/name.h"
+
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "zemfilesdk/base/renaming_strategy.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+std::vector<std::string> TakeTexts(KArrayTemplate<KString*> texts)
+{
+    std::vector<std::string> result;
+    for (int i = 0; i < texts.GetCount(); ++i) result.push_back(texts[i]->Buffer());
+    KDeleteArrayElements(texts);
+    return result;
+}
+
+}  // namespace
+
+TEST(Name, KnowsWhetherItStillIsTheInitialOne)
+{
+    KName name("Cube");
+    EXPECT_STREQ(name.GetCurrentName(), "Cube");
+    EXPECT_TRUE(name.IsRenamed());
+    name.SetCurrentName("Cube1");
+    EXPECT_STREQ(name.GetInitialName(), "Cube");
+    EXPECT_FALSE(name.IsRenamed());
+    name.SetInitialName(name.GetCurrentName());
+    EXPECT_STREQ(name.GetInitialName(), "Cube1");
+    EXPECT_TRUE(name.IsRenamed());
+}
+
+TEST(Name, CopiesLeaveTheNameSpaceBehind)
+{
+    KName name("a");
+    name.SetCurrentName("b");
+    name.SetNameSpace("ns");
+    EXPECT_STREQ(KName(name).GetNameSpace(), "");
+    KName target("x");
+    target.SetNameSpace("other");
+    target = name;
+    EXPECT_STREQ(target.GetInitialName(), "a");
+    EXPECT_STREQ(target.GetCurrentName(), "b");
+    EXPECT_STREQ(target.GetNameSpace(), "other");
+}
+
+TEST(Name, NameSpaceComesApartInnermostFirst)
+{
+    const struct {
+        const char* nameSpace;
+        std::vector<std::string> parts;
+    } cases[] = {
+        {"", {}}, {"a:b:c", {"c", "b", "a"}}, {"a::b", {"b", "", "a"}}, {":a", {"a", ""}}, {"a:", {"", "a"}},
+    };
+    for (const auto& c : cases) {
+        KName name("x");
+        name.SetNameSpace(c.nameSpace);
+        EXPECT_EQ(TakeTexts(name.GetNameSpaceArray(':')), c.parts) << c.nameSpace;
+    }
+}
+
+TEST(NumberRenamingStrategy, NumbersRepeatedNamesOnly)
+{
+    KNumberRenamingStrategy strategy;
+    const struct {
+        const char *name, *renamed;
+    } cases[] = {{"a", "a"}, {"a", "a1"}, {"A", "A"}, {"a", "a2"}, {"a1", "a1"}, {"a1", "a11"}};
+    for (const auto& c : cases) {
+        KName name(c.name);
+        EXPECT_EQ(strategy.Rename(name), std::string(c.name) != c.renamed);
+        EXPECT_STREQ(name.GetCurrentName(), c.renamed);
+    }
+    KName name("a");
+    KRenamingStrategy* clone = strategy.Clone();
+    EXPECT_FALSE(clone->Rename(name));
+    delete clone;
+    strategy.Clear();
+    EXPECT_FALSE(strategy.Rename(name));
+}

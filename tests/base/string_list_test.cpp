@@ -1,0 +1,128 @@
+#include "zemfilesdk/base/string_list.h"
+
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "zemfilesdk/base/memory.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+std::vector<std::string> Texts(const KStringList& list)
+{
+    std::vector<std::string> texts;
+    for (int i = 0; i < list.GetCount(); ++i) texts.push_back(list.GetStringAt(i));
+    return texts;
+}
+
+using KTexts = std::vector<std::string>;
+
+}  // namespace
+
+TEST(StringList, TextFormEndsEachItemWithATilde)
+{
+    const struct {
+        const char* text;
+        KTexts items;
+        int result;
+        const char* written;
+    } cases[] = {
+        {"a~b~c", {"a", "b", "c"}, 2, "a~b~c"},
+        {"~a~~b~", {"", "a", "", "b"}, 3, "~a~~b"},
+        {"~", {""}, 0, ""},
+        {"", {}, 0, ""},
+        {nullptr, {}, 0, ""},
+    };
+    KStringList list;
+    for (const auto& c : cases) {
+        list.Add("old");
+        EXPECT_EQ(list.SetText(c.text), c.result);
+        EXPECT_EQ(Texts(list), c.items);
+        KString text("x");
+        list.GetText(text);
+        EXPECT_EQ(std::string(text), std::string("x") + c.written);
+    }
+}
+
+TEST(StringList, PositionsBeyondTheEndAppendOrAreRefused)
+{
+    KStringList list;
+    list.SetText("b~c");
+    EXPECT_EQ(list.InsertAt(99, "z", 7), 2);
+    EXPECT_EQ(list.InsertAt(0, nullptr, 1), 0);
+    EXPECT_EQ(list.InsertItemAt(1, new KStringListItem("a", 2)), 1);
+    EXPECT_EQ(Texts(list), (KTexts{"", "a", "b", "c", "z"}));
+    EXPECT_EQ(list.GetStringAt(5), nullptr);
+    EXPECT_FALSE(list.SetStringAt(5, "x"));
+    EXPECT_TRUE(list.SetStringAt(4, "y"));
+    EXPECT_STREQ(list[4], "y");
+    EXPECT_EQ(list.GetReferenceAt(4), 7u);
+}
+
+TEST(StringList, FindsAndRemovesTheFirstMatch)
+{
+    KStringList list;
+    list.Add("a", 1);
+    list.Add("", 2);
+    list.Add("a", 3);
+    EXPECT_EQ(list.FindIndex("a"), 0);
+    EXPECT_EQ(list.FindIndex("A"), -1);
+    EXPECT_EQ(list.FindIndex(size_t(3)), 2);
+    EXPECT_EQ(list.FindIndex(nullptr), 1);
+    EXPECT_EQ(list.FindReference("missing"), 0u);
+
+    EXPECT_TRUE(list.Remove("a"));
+    EXPECT_EQ(list.FindReference("a"), 3u);
+    KStringListItem equal("a", 3);
+    EXPECT_FALSE(list.RemoveIt(equal));
+    EXPECT_TRUE(list.RemoveIt(*list.GetItemAt(1)));
+    EXPECT_EQ(Texts(list), KTexts{""});
+    list.RemoveLast();
+    list.RemoveLast();
+    EXPECT_EQ(list.GetCount(), 0);
+}
+
+TEST(StringList, SortsAndSearchesWithoutRegardToCase)
+{
+    KStringList list;
+    EXPECT_EQ(list.FindEqual("a"), nullptr);
+    list.SetText("b~_~A~c");
+    list.Sort();
+    EXPECT_EQ(Texts(list), (KTexts{"_", "A", "b", "c"}));
+    for (int i = 0; i < list.GetCount(); ++i) EXPECT_EQ(*list.FindEqual(list[i].Upper()), list.GetItemAt(i));
+    EXPECT_EQ(list.FindEqual("bb"), nullptr);
+    EXPECT_EQ(list.FindEqual("z"), nullptr);
+
+    list.SetText("a~b~c");
+    EXPECT_EQ(*list.FindCaseSensitive("b"), list.GetItemAt(1));
+    EXPECT_EQ(list.FindCaseSensitive("B"), nullptr);
+}
+
+TEST(StringList, CopiesHoldItemsOfTheirOwn)
+{
+    KStringList source;
+    source.Add("a", 5);
+    KStringList copy(source);
+    source[0] = "changed";
+    EXPECT_EQ(Texts(copy), KTexts{"a"});
+    EXPECT_EQ(copy.GetReferenceAt(0), 5u);
+    copy = source;
+    const KStringList& same = copy;
+    copy = same;
+    source.Clear();
+    EXPECT_EQ(Texts(copy), KTexts{"changed"});
+}
+
+TEST(StringList, FailedInsertionLeavesTheList)
+{
+    KStringList list;
+    list.SetText("a~b~c~d");
+    SetReallocHandler([](void*, size_t) -> void* { return nullptr; });
+    const int position = list.InsertAt(0, "e", 0);
+    SetReallocHandler(KZemDefaultMemoryAllocator().mReallocHandler);
+    EXPECT_EQ(position, -1);
+    EXPECT_EQ(Texts(list), (KTexts{"a", "b", "c", "d"}));
+}

@@ -1,0 +1,101 @@
+#include "zemfilesdk/base/unique_names.h"
+
+#include <set>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+using namespace zemsdk_vq_infra;
+
+TEST(UniqueNames, CollisionsGetTheNextNumber)
+{
+    const struct {
+        std::vector<const char*> names;
+        const char* last;
+    } cases[] = {
+        {{"  Box  "}, "Box"},
+        {{"   "}, "Default"},
+        {{"Box", "Box", "Box"}, "Box 2"},
+        {{"Box", "BOX"}, "BOX"},  // another bucket
+        {{"Ab", "aB"}, "aB 1"},   // the same one
+        {{"Shot2", "Shot3", "Shot2"}, "Shot4"},
+        {{"Box007", "Box007"}, "Box8"},
+        {{"12", "12"}, "13"},
+        {{"music.mp3", "music.mp3"}, "music.mp3 1"},
+        {{"music.mp34", "music.mp34"}, "music.mp35"},
+        {{"a.mpg4", "a.mpg4"}, "a.mpg4 1"},
+        {{"a9999999999", "a9999999999"}, "a10000000000"},
+    };
+    for (const auto& c : cases) {
+        KUniqueNameObjectList list;
+        std::string last;
+        for (const char* const& name : c.names) last = list.AddObject(name, &name);
+        EXPECT_EQ(last, c.last);
+        EXPECT_EQ(list.GetObjectByName(c.last), &c.names.back());
+        EXPECT_STREQ(list.GetNameByObject(&c.names.back()), c.last);
+    }
+    KUniqueNameObjectList list;
+    EXPECT_EQ(list.AddObject("", &list), nullptr);
+}
+
+TEST(UniqueNames, LongNamesAreKeptWhole)
+{
+    KUniqueNameObjectList list;
+    const std::string name(5000, 'n');
+    EXPECT_EQ(list.AddObject(name.c_str(), &list), name);
+    EXPECT_EQ(list.AddObject(name.c_str(), &name), name + " 1");
+}
+
+TEST(UniqueNames, RemovalFreesTheSlotAndTheName)
+{
+    KUniqueNameObjectList list;
+    const int objects[4] = {};
+    list.AddObject("a", &objects[0]);
+    list.AddObject("b", &objects[1]);
+    list.AddObject("c", &objects[2]);
+
+    list.RemoveObject("missing", nullptr);
+    list.RemoveObject("b", nullptr);
+    EXPECT_STREQ(list.GetObjectNameByIndex(1), "Empty Space");
+    EXPECT_EQ(list.GetObjectByName("b"), nullptr);
+    EXPECT_EQ(list.GetNameByObject(&objects[1]), nullptr);
+
+    list.RemoveObject("c", nullptr);
+    EXPECT_EQ(list.GetObjectNameByIndex(1), nullptr);
+    EXPECT_STREQ(list.GetObjectNameByIndex(0), "a");
+
+    EXPECT_STREQ(list.AddObject("b", &objects[3]), "b");
+    EXPECT_STREQ(list.GetObjectNameByIndex(1), "b");
+    EXPECT_STREQ(list.GetObjectNameByIndex(0), "a");
+
+    list.ClearObject();
+    EXPECT_EQ(list.GetObjectByName("a"), nullptr);
+    EXPECT_STREQ(list.AddObject("a", &objects[0]), "a");
+}
+
+TEST(UniqueNames, ManyAdditionsAndRemovalsStayConsistent)
+{
+    KUniqueNameObjectList list(4, 3);
+    std::vector<int> objects(1000);
+    std::vector<std::string> names(objects.size());
+    unsigned random = 1;
+    for (size_t i = 0; i < objects.size(); ++i) {
+        random = random * 1103515245 + 12345;
+        names[i] = list.AddObject(("node" + std::to_string(random >> 16 & 511)).c_str(), &objects[i]);
+        const size_t victim = (random >> 8) % (i + 1);
+        if (i % 3 == 0 && !names[victim].empty()) {
+            list.RemoveObject(names[victim].c_str(), nullptr);
+            names[victim].clear();
+        }
+    }
+    std::set<std::string> seen;
+    for (size_t i = 0; i < objects.size(); ++i) {
+        if (names[i].empty()) {
+            EXPECT_EQ(list.GetNameByObject(&objects[i]), nullptr);
+        } else {
+            EXPECT_EQ(list.GetObjectByName(names[i].c_str()), &objects[i]);
+            EXPECT_TRUE(seen.insert(names[i]).second) << names[i];
+        }
+    }
+}
