@@ -25,7 +25,6 @@ public:
     /// The calling thread: the same record each time.
     static std::shared_ptr<Thread> Current();
 
-    uint32_t GetId() const;
     bool IsRunning() const;
 
     /// Lets a suspended thread begin. True also when it runs already.

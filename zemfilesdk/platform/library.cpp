@@ -1,0 +1,42 @@
+#include "zemfilesdk/platform/library.h"
+
+#include <dlfcn.h>
+#include <link.h>
+
+#include "zemfilesdk/platform/files.h"
+
+namespace zemsdk_vq_infra::platform {
+
+void* OpenLibrary(const std::string& name)
+{
+    constexpr int kFlags = RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE;
+    const std::string path = NativePath(name);
+    // The loader takes the empty name for the program itself.
+    if (path.empty()) return nullptr;
+    void* library = dlopen(path.c_str(), kFlags);
+    if (library == nullptr && path.find('/') == std::string::npos) {
+        library = dlopen(("./" + path).c_str(), kFlags);
+    }
+    return library;
+}
+
+void* FindSymbol(void* library, const std::string& name)
+{
+    if (library == nullptr || name.empty()) return nullptr;
+    void* address = dlsym(library, name.c_str());
+    if (address == nullptr) return nullptr;
+    // The search goes on into the libraries that this one needs.
+    link_map* wanted = nullptr;
+    link_map* found = nullptr;
+    Dl_info info{};
+    if (dlinfo(library, RTLD_DI_LINKMAP, &wanted) != 0) return nullptr;
+    if (dladdr1(address, &info, reinterpret_cast<void**>(&found), RTLD_DL_LINKMAP) == 0) return nullptr;
+    return found == wanted ? address : nullptr;
+}
+
+bool CloseLibrary(void* library)
+{
+    return library != nullptr && dlclose(library) == 0;
+}
+
+}  // namespace zemsdk_vq_infra::platform

@@ -1,0 +1,162 @@
+#include "zemfilesdk/platform/machine.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include <pwd.h>
+#include <sched.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include "zemfilesdk/platform/files.h"
+
+namespace zemsdk_vq_infra::platform {
+
+namespace {
+
+std::string GetHomeFolder()
+{
+    const char* home = std::getenv("HOME");
+    if (home != nullptr && home[0] == '/') return home;
+    char texts[4096];
+    passwd record{};
+    passwd* found = nullptr;
+    if (getpwuid_r(getuid(), &record, texts, sizeof texts, &found) != 0 || found == nullptr) return "";
+    return found->pw_dir;
+}
+
+/// $XDG_CONFIG_HOME or what stands for it. Empty when the user has no home.
+std::string GetConfigHome()
+{
+    const char* chosen = std::getenv("XDG_CONFIG_HOME");
+    if (chosen != nullptr && chosen[0] == '/') return chosen;
+    const std::string home = GetHomeFolder();
+    return home.empty() ? "" : home + "/.config";
+}
+
+/// The number behind a name at the start of a line, as the files of /proc have it; 0 when missing.
+uint64_t FindNumber(const std::string& text, const std::string& name)
+{
+    const size_t place = text.find("\n" + name);
+    return place == std::string::npos ? 0
+                                      : std::strtoull(text.c_str() + place + 1 + name.size(), nullptr, 10);
+}
+
+}  // namespace
+
+std::string GetHostName()
+{
+    char name[HOST_NAME_MAX + 1] = {};
+    return gethostname(name, sizeof name - 1) == 0 ? name : "";
+}
+
+void GetSystemVersion(int& major, int& minor)
+{
+    major = minor = 0;
+    utsname names{};
+    if (uname(&names) != 0) return;
+    char* end = nullptr;
+    major = static_cast<int>(std::strtol(names.release, &end, 10));
+    if (*end == '.') minor = static_cast<int>(std::strtol(end + 1, nullptr, 10));
+}
+
+int GetProcessorCount()
+{
+    return static_cast<int>(std::max(1L, sysconf(_SC_NPROCESSORS_ONLN)));
+}
+
+uint64_t GetProcessMask()
+{
+    cpu_set_t processors;
+    CPU_ZERO(&processors);
+    if (sched_getaffinity(0, sizeof processors, &processors) != 0) return 0;
+    uint64_t mask = 0;
+    for (int i = 0; i < 64; ++i) {
+        if (CPU_ISSET(i, &processors)) mask |= uint64_t{1} << i;
+    }
+    return mask;
+}
+
+std::string GetProgramPath()
+{
+    std::string path(PATH_MAX, '\0');
+    const ssize_t length = readlink("/proc/self/exe", path.data(), path.size());
+    path.resize(length > 0 ? static_cast<size_t>(length) : 0);
+    return path;
+}
+
+uint64_t GetFreeMemory()
+{
+    constexpr uint64_t kKilobyte = 1024;
+    std::string text;
+    ReadFile("/proc/meminfo", text);
+    uint64_t free = (FindNumber(text, "MemAvailable:") + FindNumber(text, "SwapFree:")) * kKilobyte;
+    rlimit limit{};
+    if (getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY) {
+        ReadFile("/proc/self/status", text);
+        const uint64_t used = FindNumber(text, "VmSize:") * kKilobyte;
+        free = std::min<uint64_t>(free, limit.rlim_cur > used ? limit.rlim_cur - used : 0);
+    }
+    return free;
+}
+
+std::vector<int> GetSerialPorts()
+{
+    static const std::string kDevices = "/sys/class/tty";
+    std::vector<int> ports;
+    std::vector<FolderEntry> entries;
+    ListFolder(kDevices, "ttyS*", entries);
+    for (const FolderEntry& entry : entries) {
+        const char* digits = entry.name.c_str() + std::strlen("ttyS");
+        std::string type;
+        // The system lists a few ports that no hardware stands behind; their type is 0.
+        if (*digits < '0' || *digits > '9' || !ReadFile(kDevices + "/" + entry.name + "/type", type) ||
+            std::atoi(type.c_str()) == 0) {
+            continue;
+        }
+        ports.push_back(std::atoi(digits) + 1);
+    }
+    std::sort(ports.begin(), ports.end());
+    return ports;
+}
+
+std::string GetUserConfigFolder()
+{
+    const std::string folder = GetConfigHome();
+    return folder.empty() ? "" : folder + "/zemfilesdk";
+}
+
+std::string GetUserDocumentsFolder()
+{
+    static const std::string kSetting = "\nXDG_DOCUMENTS_DIR=\"";
+    static const std::string kHome = "$HOME";
+    const std::string home = GetHomeFolder();
+    std::string text;
+    if (ReadFile(GetConfigHome() + "/user-dirs.dirs", text)) {
+        text.insert(0, 1, '\n');
+        const size_t place = text.find(kSetting);
+        if (place != std::string::npos) {
+            const size_t start = place + kSetting.size();
+            std::string folder = text.substr(start, text.find_first_of("\"\n", start) - start);
+            if (folder.compare(0, kHome.size(), kHome) == 0) folder.replace(0, kHome.size(), home);
+            if (!folder.empty() && folder[0] == '/') return folder;
+        }
+    }
+    return home.empty() ? "" : home + "/Documents";
+}
+
+bool EndProcess(int process)
+{
+    constexpr int kThisProcess = -1;
+    constexpr int kExitCode = 1;
+    // The system would take -1 for every process there is, and 0 for a whole group.
+    if (process == kThisProcess || process == getpid()) _exit(kExitCode);
+    return process > 0 && kill(process, SIGKILL) == 0;
+}
+
+}  // namespace zemsdk_vq_infra::platform
