@@ -1,0 +1,198 @@
+#include "zemfilesdk/property/value_copy.h"
+
+#include <clocale>
+#include <cmath>
+#include <set>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+template <class T>
+EZemType TypeOf(const T&)
+{
+    return zemTypeOf<T>::value;
+}
+
+/// The value converted, or `before` where nothing converts it.
+template <class To, class From>
+To Convert(const From& from, To before = To())
+{
+    EXPECT_TRUE(zemCopy(&before, TypeOf(before), &from, TypeOf(from)));
+    return before;
+}
+
+using Vector3 = zemVectorTemplate3<double>;
+using Vector4 = zemVectorTemplate4<double>;
+
+TEST(ValueCopy, ConvertsExactlyTheseTypes)
+{
+    const std::set<int> number = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 21};
+    const auto without = [&](std::set<int> types) {
+        std::set<int> rest = number;
+        for (int type : types) rest.erase(type);
+        return rest;
+    };
+    const std::set<int> expected[] = {
+        {},
+        number,
+        number,
+        without({1, 2}),
+        without({1, 2, 3}),
+        without({1, 2, 3, 4}),
+        without({1, 2, 3, 4, 11}),
+        without({1, 2, 3, 4, 11}),
+        {8, 11, 12, 13, 14, 18, 21},
+        number,
+        number,
+        number,
+        number,
+        {12, 13, 18, 21},
+        {12, 14, 15, 18, 21},
+        {12, 14, 15, 18, 21},
+        {12, 16, 18, 21},
+        number,
+        {1, 2, 3, 4, 5, 6, 7, 9, 10, 12, 17, 18, 21, 23, 24, 25},
+        {12, 18, 19, 21},
+        {},
+        {18, 21},
+        {8, 11, 12, 18, 22},
+        {18, 23},
+        {18, 24, 25},
+        {18, 25},
+        {18, 26},
+        {18, 27},
+        {18, 28},
+        {18, 29},
+        {},
+    };
+    for (int from = 0; from <= eZemTypeCount; from++) {
+        std::set<int> supported;
+        for (int to = 0; to <= eZemTypeCount; to++) {
+            void* src = zemCreate(EZemType(from));
+            void* dst = zemCreate(EZemType(to));
+            if (from == eZemString && to == eZemDateTime)
+                *static_cast<KString*>(src) = "01/01/2000 00:00:00.000";
+            if (zemCopy(dst, EZemType(to), src, EZemType(from))) supported.insert(to);
+            zemDestroy(EZemType(from), src);
+            zemDestroy(EZemType(to), dst);
+        }
+        EXPECT_EQ(supported, expected[from]) << from;
+    }
+}
+
+TEST(ValueCopy, WholeNumbersKeepTheirBits)
+{
+    const int64_t big = (int64_t(1) << 53) + 1;  // A double has no such number.
+    EXPECT_EQ(Convert<uint64_t>(big), uint64_t(big));
+    EXPECT_EQ(Convert<KString>(big), "9007199254740993");
+    EXPECT_EQ(Convert<int64_t>(KString("9007199254740993")), big);
+    EXPECT_EQ(Convert<KString>(UINT64_MAX), "18446744073709551615");
+    EXPECT_EQ(Convert<KString>(int64_t(-5000000000)), "-5000000000");
+    EXPECT_EQ(Convert<KString>(4294967295u), "4294967295");
+    EXPECT_EQ(Convert<int>(big), 1);
+
+    EXPECT_EQ(Convert<uint64_t>(-1), UINT64_MAX);
+    EXPECT_EQ(Convert<uint64_t>(4294967295u), 4294967295u);
+    EXPECT_EQ(Convert<int>((unsigned char)255), 255);
+    EXPECT_EQ(Convert<int>((signed char)-1), -1);
+    EXPECT_EQ(Convert<unsigned char>(300), 44);
+    EXPECT_EQ(Convert<double>(UINT64_MAX), 0x1p64);
+    EXPECT_EQ(Convert<Vector3>(-2), Vector3(-2));
+}
+
+TEST(ValueCopy, FloatingPointNumbersAreCut)
+{
+    EXPECT_EQ(Convert<int>(3.9), 3);
+    EXPECT_EQ(Convert<int>(-3.9), -3);
+    EXPECT_EQ(Convert<unsigned char>(300.0), 44);
+    EXPECT_EQ(Convert<unsigned int>(4294967295.5), 4294967295u);
+    EXPECT_EQ(Convert<uint64_t>(0x1.8p63), uint64_t(3) << 62);
+    EXPECT_TRUE(Convert<bool>(std::nan("")));
+    EXPECT_TRUE(Convert<bool>(0.25f));
+    EXPECT_EQ(Convert<float>(0.1), 0.1f);
+    for (double value : {1e300, -1e300, double(NAN), double(INFINITY)}) {  // Any result will do, but no trap.
+        Convert<int>(value);
+        Convert<int64_t>(value);
+        Convert<uint64_t>(value);
+    }
+}
+
+TEST(ValueCopy, TextFormsOfValues)
+{
+    EXPECT_EQ(Convert<KString>(true), "true");
+    EXPECT_EQ(Convert<KString>(2.5), "2.500000");
+    EXPECT_EQ(Convert<KString>(zemHalfFloat(0.5f)), "0.500000");
+    EXPECT_EQ(Convert<KString>(Vector3(1, 2, 3)), "1.000000,2.000000,3.000000");
+    EXPECT_EQ(Convert<KString>(zemBlob("abc", 3)), "<blob>");
+    EXPECT_EQ(Convert<KString>(zemDistance(2.0, "ft")), "2.000000 ft");
+    EXPECT_EQ(Convert<KString>(zemURI("C:\\a|b")), "C:\\a|b");
+    EXPECT_EQ(Convert<KString>(KTime(KTime::kSecondTicks)), "30");
+}
+
+TEST(ValueCopy, ListsAreAppended)
+{
+    zemStringList ab;
+    ab.Add("a");
+    ab.Add("b");
+    EXPECT_EQ(Convert<KString>(ab, KString("x")), "x:a:b");
+    EXPECT_EQ(Convert<zemStringList>(KString(":a:b")), ab);
+    EXPECT_EQ(Convert<zemStringList>(KString("c::d"), ab).Size(), 4u);
+    EXPECT_EQ(Convert<zemStringList>(zemURI("rel\\c"), ab).Get(2), "rel/c");
+    EXPECT_EQ(Convert<KString>(zemStringList(), KString("x")), "x");
+
+    zemIntegerList integers;
+    integers.Add(-7);
+    integers.Add(8);
+    EXPECT_EQ(Convert<KString>(integers), ":-7:8");
+    zemColor3List colors;
+    colors.Add(Vector3(1, 0, 0.5));
+    colors.Add(Vector3());
+    EXPECT_EQ(Convert<KString>(colors), ":1.000000,0.000000,0.500000:0.000000,0.000000,0.000000");
+}
+
+TEST(ValueCopy, VectorsTakeWhatTheyHold)
+{
+    EXPECT_EQ(Convert<Vector4>(Vector3(1, 2, 3), Vector4(9)), Vector4(1, 2, 3, 9));
+    EXPECT_EQ(Convert<Vector3>(Vector4(1, 2, 3, 4)), Vector3(1, 2, 3));
+    EXPECT_EQ(Convert<double>(Vector4(5, 6, 7, 8)), 5.0);
+    EXPECT_DOUBLE_EQ(Convert<double>(zemDistance(2.0, "ft")), 24.0);
+    EXPECT_EQ(Convert<double>(KTime(KTime::kSecondTicks / 2)), 0.5);
+}
+
+TEST(ValueCopy, BytesOfValuesBecomeBlobs)
+{
+    EXPECT_EQ(Convert<zemBlob>(KString("abc")), zemBlob("abc", 3));
+    EXPECT_EQ(Convert<zemBlob>(KString()), zemBlob());
+    const double number = 1.5;
+    EXPECT_EQ(Convert<zemBlob>(number), zemBlob(&number, sizeof number));
+}
+
+TEST(ValueCopy, TextThatIsNoDateLeavesTheDate)
+{
+    const KString text("yesterday");
+    zemDateTime date(1, 2, 2003, 4, 5, 6, 7);
+    EXPECT_FALSE(zemCopy(&date, eZemDateTime, &text, eZemString));
+    EXPECT_EQ(date, zemDateTime(1, 2, 2003, 4, 5, 6, 7));
+}
+
+TEST(ValueCopy, EqualityFollowsTheType)
+{
+    const double nan = NAN, zero = 0.0, minusZero = -0.0;
+    EXPECT_FALSE(zemIsEqual(&nan, &nan, eZemDouble));
+    EXPECT_TRUE(zemIsEqual(&zero, &minusZero, eZemDouble));
+    EXPECT_FALSE(zemIsEqual(&zero, &minusZero, eZemLongLong));
+    const zemHalfFloat halfNan{NAN};
+    EXPECT_TRUE(zemIsEqual(&halfNan, &halfNan, eZemHalfFloat));
+    zemVectorTemplate4<Vector4> a, b;
+    EXPECT_TRUE(zemIsEqual(&a, &b, eZemMatrix));
+    b[3][3] = 1;
+    EXPECT_FALSE(zemIsEqual(&a, &b, eZemMatrix));
+    for (EZemType type : {eZemNone, eZemReference, eZemTypeCount})
+        EXPECT_FALSE(zemIsEqual(&a, &a, type)) << type;
+}
+
+}  // namespace
