@@ -11,24 +11,19 @@ namespace zemsdk_vq_infra {
 
 class KZemConnectionPoint;
 
-/// One entry of a connection list.
+/// One entry of a connection list; without a point it stands for no entry.
 struct KZemConnection {
-    KZemConnection(KZemConnectionPoint* otherPoint, uint64_t connectionId, int connectionType)
-        : point(otherPoint), id(connectionId), type(connectionType)
-    {
-    }
-
     /// The same connection, wherever it stands and whatever its type.
     bool IsSame(const KZemConnection& other) const { return point == other.point && id == other.id; }
 
-    KZemConnectionPoint* point;
-    /// Tells connections of one destination apart; both ends and the filtered lists hold the same number.
-    uint64_t id : 56;
-    int64_t type : 8;
+    KZemConnectionPoint* point = nullptr;
+    /// Tells the connections of one destination apart; both ends and the filtered lists hold the same number.
+    uint32_t id = 0;
+    int8_t type = 0;
 };
 
-/// An ordered list of connections that is quick at any length: short ones are searched, long ones are cut
-/// into pieces and remember where each point stands.
+/// An ordered list of connections that is quick at any length: a short one is searched, a long one is cut
+/// into pieces and remembers in which of them each point stands.
 class ZEMSDK_API KZemConnectionList {
 public:
     KZemConnectionList();
@@ -37,6 +32,7 @@ public:
     int Count() const { return mCount; }
     /// `index` must be in range.
     const KZemConnection& At(int index) const;
+    /// `index` is at most the count.
     void Insert(int index, const KZemConnection& connection);
     void Remove(int index);
 

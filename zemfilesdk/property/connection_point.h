@@ -268,38 +268,45 @@ protected:
 
 private:
     friend struct KZemConnectionSide;
+    struct End;
 
     static constexpr uint32_t kAllocatedFlag = 32;
     static constexpr uint32_t kCleanedFlag = 64;
 
     void SetFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     KZemConnectionPoint* GetOwnerConnect() const { return mOwnerConnect; }
+    /// The point itself, or the one whose connections a sub-connection shows.
+    static KZemConnectionPoint* GetReal(KZemConnectionPoint* point);
 
-    static bool UserConnectBefore(KZemConnectionPoint* src, const KZemConnection* dstBefore,
-                                  KZemConnectionPoint* dst, const KZemConnection* srcBefore,
+    /// `dstBefore` is the entry of `src` before which `dst` goes, `srcBefore` that of `dst` before which
+    /// `src` goes; no entry appends.
+    static bool UserConnectBefore(KZemConnectionPoint* src, const KZemConnection& dstBefore,
+                                  KZemConnectionPoint* dst, const KZemConnection& srcBefore,
                                   kZemConnectionType type);
-    static bool InternalConnectBefore(KZemConnectionPoint* src, const KZemConnection* dstBefore,
-                                      KZemConnectionPoint* dst, const KZemConnection* srcBefore,
+    static bool InternalConnectBefore(KZemConnectionPoint* src, const KZemConnection& dstBefore,
+                                      KZemConnectionPoint* dst, const KZemConnection& srcBefore,
                                       kZemConnectionType type);
-    static bool InternalDisconnect(KZemConnectionPoint* src, KZemConnectionPoint* dst, uint64_t id);
-    static bool Replace(KZemConnectionPoint* src, KZemConnectionPoint* dst, uint64_t id,
-                        const KZemConnectionSide& kept, KZemConnectionPoint* newPoint, int newPointIndex);
-    static void NotifyReplace(bool begin, KZemConnectionPoint* src, KZemConnectionPoint* dst,
-                              KZemConnectionPoint* newPoint);
+    static bool UserDisconnect(KZemConnectionPoint* src, KZemConnectionPoint* dst, uint32_t id);
+    static bool InternalDisconnect(KZemConnectionPoint* src, KZemConnectionPoint* dst, uint32_t id);
+    static void NotifyReplace(kConnectAction srcAction, KZemConnectionPoint* src, kConnectAction dstAction,
+                              KZemConnectionPoint* dst, KZemConnectionPoint* newPoint);
 
+    bool ReplaceEntry(const KZemConnectionSide& side, const KZemConnection& old,
+                      KZemConnectionPoint* newPoint, int newPointIndex);
     void DisconnectAll(const KZemConnectionSide& side);
-    int FindIndexFromOwnerConnectIndex(const KZemConnectionSide& side, KZemConnectionPoint* owner,
-                                       int ownerIndex);
+    int FindIndexFromOwnerConnectIndex(const KZemConnectionSide& side, const KZemConnectionPoint& owner,
+                                       int ownerIndex) const;
 
     void* mData;
     KZemConnectionPoint* mOwnerConnect = nullptr;
     std::unique_ptr<KZemConnectionList> mSrc;
     std::unique_ptr<KZemConnectionList> mDst;
-    /// The points that list this one without being listed here: they are told when this one goes.
+    /// The points that list this one without being listed here: this one leaves them when it goes.
     std::unique_ptr<KZemConnectionList> mOneSidedDst;
     std::vector<KZemConnectionPoint*> mSubConnects;
-    uint32_t mFlags = kAcceptBoth | kAllocatedFlag;
     KZemConnectionPointFilter* mFilter = nullptr;
+    uint32_t mFlags = uint32_t(kAcceptBoth) | kAllocatedFlag;
+    uint32_t mLastConnectionId = 0;
 };
 
 ZEMSDK_API KMemoryAllocator& GetConnectionPointAllocator();

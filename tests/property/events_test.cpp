@@ -1,0 +1,169 @@
+// tests/property/events_test.cpp
+#include "zemfilesdk/property/events.h"
+
+#include <functional>
+#include <memory>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace zemsdk_vq_infra::kzemevents;
+using testing::ElementsAre;
+
+namespace {
+
+struct Saved : KZemEvent<Saved> {
+    static const char* ZemEventName() { return "TestSaved"; }
+    int number = 0;
+};
+
+class Closed : public KZemEvent<Closed> {
+    friend class KZemEvent<Closed>;
+    static const char* ZemEventName() { return "TestClosed"; }
+};
+
+struct SavedElsewhere : KZemEvent<SavedElsewhere> {
+    static const char* ZemEventName() { return "TestSaved"; }
+};
+
+struct Log {
+    std::vector<std::string> lines;
+};
+
+class Listener : public KZemListener {
+public:
+    Listener(std::string name, Log& log) : mName(std::move(name)), mLog(log) {}
+
+    void OnSaved(const Saved& event)
+    {
+        mLog.lines.push_back(mName + std::to_string(event.number));
+        // A copy: the call may replace the function.
+        if (const std::function<void()> call = onSaved) call();
+    }
+    void OnClosed(const Closed& event)
+    {
+        mLog.lines.push_back(mName + event.GetEventName());
+        event.GetStatus().SetStatus(KZemEventStatus::tKZemEventStatusCode(3), "seen");
+    }
+
+    std::function<void()> onSaved;
+
+private:
+    std::string mName;
+    Log& mLog;
+};
+
+}  // namespace
+
+TEST(Events, ReachTheHandlersOfTheirClassInOrder)
+{
+    Log log;
+    KZemEmitter emitter;
+    emitter.EmitEvent(Saved());
+    Listener a("a", log), b("b", log);
+    b.BindHandler(emitter, &Listener::OnSaved);
+    a.BindHandler(emitter, &Listener::OnClosed);
+    a.BindHandler(emitter, &Listener::OnSaved);
+
+    Saved saved;
+    saved.number = 7;
+    emitter.EmitEvent(saved);
+    const Closed closed;
+    emitter.EmitEvent<KZemEventBase>(closed);
+    EXPECT_THAT(log.lines, ElementsAre("b7", "a7", "aTestClosed"));
+    EXPECT_EQ(closed.GetStatus().GetStatusCode(), 3);
+    EXPECT_EQ(Closed(closed).GetStatus().GetStatusMessage(), "seen");
+
+    KZemEmitter copy(emitter);
+    copy.EmitEvent(saved);
+    EXPECT_EQ(log.lines.size(), 3u);
+}
+
+TEST(Events, HandlersGoWithEitherSide)
+{
+    Log log;
+    Listener kept("k", log);
+    KZemEmitter first;
+    {
+        auto second = std::make_unique<KZemEmitter>();
+        Listener gone("g", log);
+        gone.BindHandler(first, &Listener::OnSaved);
+        gone.BindHandler(*second, &Listener::OnSaved);
+        KZemEventHandler* stale = kept.BindHandler(*second, &Listener::OnSaved);
+        KZemEventHandler* bound = kept.BindHandler(first, &Listener::OnSaved);
+        second->RemoveListener(*bound);
+        gone.Unbind(bound);
+        second.reset();
+        kept.Unbind(stale);
+    }
+    first.EmitEvent(Saved());
+    EXPECT_THAT(log.lines, ElementsAre("k0"));
+}
+
+TEST(Events, HandlersMayChangeTheListDuringADelivery)
+{
+    // Listeners a, b and c; what b does when it is called, and who hears of two events.
+    using Handlers = std::vector<KZemEventHandler*>;
+    struct Stage {
+        std::unique_ptr<KZemEmitter> emitter = std::make_unique<KZemEmitter>();
+        Log log;
+        Listener a{"a", log}, b{"b", log}, c{"c", log}, d{"d", log};
+        Handlers handlers;
+    };
+    const struct {
+        const char* what;
+        std::function<void(Stage&)> change;
+        std::vector<std::string> heard;
+    } cases[] = {
+        {"itself", [](Stage& s) { s.b.Unbind(s.handlers[1]); }, {"a0", "b0", "c0", "a0", "c0"}},
+        {"the one before", [](Stage& s) { s.a.Unbind(s.handlers[0]); }, {"a0", "b0", "c0", "b0", "c0"}},
+        {"the next", [](Stage& s) { s.c.Unbind(s.handlers[2]); }, {"a0", "b0", "a0", "b0"}},
+        {"all",
+         [](Stage& s) {
+             s.b.Unbind(s.handlers[1]);
+             s.a.Unbind(s.handlers[0]);
+             s.c.Unbind(s.handlers[2]);
+         },
+         {"a0", "b0"}},
+        {"a new one at the end",
+         [](Stage& s) { s.d.BindHandler(*s.emitter, &Listener::OnSaved); },
+         {"a0", "b0", "c0", "d0", "a0", "b0", "c0", "d0"}},
+        {"itself, in a delivery within",
+         [](Stage& s) {
+             s.b.onSaved = [&s] { s.b.Unbind(s.handlers[1]); };
+             s.emitter->EmitEvent(Saved());
+         },
+         {"a0", "b0", "a0", "b0", "c0", "c0", "a0", "c0"}},
+        {"the emitter", [](Stage& s) { s.emitter.reset(); }, {"a0", "b0"}},
+    };
+    for (const auto& c : cases) {
+        Stage stage;
+        for (Listener* listener : {&stage.a, &stage.b, &stage.c})
+            stage.handlers.push_back(listener->BindHandler(*stage.emitter, &Listener::OnSaved));
+        stage.b.onSaved = [&] {
+            stage.b.onSaved = nullptr;
+            c.change(stage);
+        };
+        stage.emitter->EmitEvent(Saved());
+        if (stage.emitter) stage.emitter->EmitEvent(Saved());
+        EXPECT_EQ(stage.log.lines, c.heard) << "unbinding or binding " << c.what;
+    }
+}
+
+TEST(Events, ClassesAreNumberedByName)
+{
+    struct First : KZemEvent<First> {
+        static const char* ZemEventName() { return "TestFirst"; }
+    };
+    struct Second : KZemEvent<Second> {
+        static const char* ZemEventName() { return "TestSecond"; }
+    };
+    const int first = First::GetStaticTypeId();
+    EXPECT_GE(first, 2);
+    EXPECT_EQ(Second().GetTypeId(), first + 1);
+    EXPECT_EQ(First().GetTypeId(), first);
+    EXPECT_EQ(SavedElsewhere::GetStaticTypeId(), Saved::GetStaticTypeId());
+
+    Second::ForceTypeId(1000);
+    EXPECT_EQ(Second().GetTypeId(), 1000);
+}
