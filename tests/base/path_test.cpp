@@ -1,0 +1,261 @@
+#include "zemfilesdk/base/path.h"
+
+#include <cstdio>
+#include <random>
+
+#include "zemfilesdk/base/directory.h"
+
+namespace zemsdk_vq_infra {
+namespace {
+
+std::string Text(const KString& text)
+{
+    return text.Buffer();
+}
+
+/// What the system's own `realpath` says to texts alone, one answer a line.
+std::vector<std::string> AskRealpath(const std::string& arguments)
+{
+    std::vector<std::string> answers;
+    FILE* const pipe = popen(("realpath -ms " + arguments).c_str(), "r");
+    char line[4096];
+    while (std::fgets(line, sizeof line, pipe)) {
+        answers.emplace_back(line);
+        answers.back().pop_back();
+    }
+    pclose(pipe);
+    return answers;
+}
+
+std::vector<std::string> RandomPaths(int count, unsigned seed)
+{
+    const char* const parts[] = {"a", "b", "C", "c", "..", ".", "", "x.y"};
+    std::mt19937 random(seed);
+    std::vector<std::string> paths;
+    for (int i = 0; i < count; ++i) {
+        std::string path = "/a";
+        for (unsigned n = random() % 7; n > 0; --n) path += std::string("/") + parts[random() % 8];
+        paths.push_back(path);
+    }
+    return paths;
+}
+
+std::string Join(const std::vector<std::string>& paths)
+{
+    std::string joined;
+    for (const std::string& path : paths) joined += " " + path;
+    return joined;
+}
+
+TEST(Path, CleansByItsKind)
+{
+    const struct {
+        const char *path, *clean;
+    } cases[] = {
+        {"c:/x/./y/../z/", "c:\\x\\z"},
+        {"\\\\srv\\share\\a", "\\\\srv\\share\\a"},
+        {"//srv/share/a/..", "\\\\srv\\share"},
+        {"a\\..\\..\\b", "..\\b"},
+        {"a/./b//c/..", "a\\b"},
+        {"C:/..", ""},
+        {"C:", "C:\\"},
+        {"\\a/b", "a\\b"},
+        {"a/..", ""},
+        {"", ""},
+        {"/a/./b//c/..", "/a/b"},
+        {"/a\\b", "/a/b"},
+        {"/..", "/"},
+        {"/", "/"},
+        {"/C:/x", "/C:/x"},
+        {"scene 12:30.zem", "scene 12:30.zem"},
+        {"http://host/a", "http:\\host\\a"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Text(KCleanPath(c.path)), c.clean) << c.path;
+    EXPECT_EQ(Text(KCleanPath(nullptr)), "");
+
+    char16_t wide[16] = u"c:/\u00e9/./x/";
+    KCleanPathW(wide, wide);
+    EXPECT_EQ(std::u16string(wide), u"c:\\\u00e9\\x");
+    KCleanPathW(wide, u"//a/b");
+    EXPECT_EQ(std::u16string(wide), u"a\\b");
+}
+
+TEST(Path, SlashPathsAreCleanedAsTheSystemDoes)
+{
+    const std::vector<std::string> paths = RandomPaths(400, 1);
+    const std::vector<std::string> expected = AskRealpath(Join(paths));
+    ASSERT_EQ(expected.size(), paths.size());
+    for (size_t i = 0; i < paths.size(); ++i)
+        EXPECT_EQ(Text(KCleanPath(paths[i].c_str())), expected[i]) << paths[i];
+}
+
+TEST(Path, RelativeSlashPathsLeadWhereTheSystemSays)
+{
+    const std::vector<std::string> files = RandomPaths(200, 2);
+    for (const std::string& folder : RandomPaths(20, 3)) {
+        const std::vector<std::string> expected = AskRealpath("--relative-to=" + folder + Join(files));
+        ASSERT_EQ(expected.size(), files.size());
+        KString base = KCleanPath(folder.c_str());
+        KAppendPathSeparator(base);
+        for (size_t i = 0; i < files.size(); ++i) {
+            const std::string file = Text(KCleanPath(files[i].c_str()));
+            const std::string relative = Text(GetRelativePath(base, file.c_str()));
+            // A folder on the way to the base is named as the file that it would be: "../b" for ".".
+            if (file == "/" || base.Find((file + "/").c_str()) == 0)
+                EXPECT_EQ(Text(MakeFullPath(base, relative.c_str())), file) << Text(base);
+            else
+                EXPECT_EQ(relative, expected[i]) << Text(base) << " to " << file;
+        }
+    }
+}
+
+TEST(Path, RelativePathsBetweenFiles)
+{
+    const std::string here = Text(KGetCurrentDirectory());
+    const struct {
+        std::string from, to, path, filePath;
+    } cases[] = {
+        {"C:\\a\\b\\f1", "C:\\a\\c\\f2", "../c/f2", "..\\c\\f2"},
+        {"C:\\A\\b\\f1", "c:/a/B/f2", "f2", "f2"},
+        {"C:\\a\\f1", "D:\\a\\f2", "D:\\a\\f2", "D:\\a\\f2"},
+        {"\\\\srv\\s\\a\\f1", "\\\\SRV\\s\\f2", "../f2", "..\\f2"},
+        {"/a/b/f1", "/a/c/f2", "../c/f2", "..\\c\\f2"},
+        {"/a/B/f1", "/a/b/f2", "../b/f2", "..\\b\\f2"},
+        {"/a/b", "/a/f2", "f2", "f2"},
+        {"/a/b/", "/a/f2", "../f2", "..\\f2"},
+        {"/f1", "/f2", "f2", "f2"},
+        {"/a/f1", "C:\\a\\f2", "C:\\a\\f2", "C:\\a\\f2"},
+        {"C:\\a\\f1", "/a/f2", "/a/f2", "/a/f2"},
+        {"x/f1", "f2", "../f2", "..\\f2"},
+        {here + "/f1", "x/f2", "x/f2", "x\\f2"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Text(GetRelativePath(c.from.c_str(), c.to.c_str())), c.path) << c.from << " to " << c.to;
+        EXPECT_EQ(Text(GetRelativeFilePath(c.from.c_str(), c.to.c_str())), c.filePath) << c.from;
+    }
+}
+
+TEST(Path, ComesApart)
+{
+    const struct {
+        const char *path, *directory, *name, *bareName, *extension, *drive;
+        bool isRelative;
+    } cases[] = {
+        {"d/e\\f.tar.gz", "d", "f.tar.gz", "f.tar", "gz", "", true},
+        {"dir.old/file", "dir.old", "file", "file", "", "", true},
+        {"file", "file", "file", "file", "", "", true},
+        {"c:\\x\\f.a", "c:\\x", "f.a", "f", "a", "C:", false},
+        {"\\\\srv\\share\\dir\\f", "\\\\srv\\share\\dir", "f", "f", "", "\\\\SRV\\SHARE", false},
+        {"\\\\srv\\share", "\\\\srv", "share", "share", "", "\\\\SRV\\SHARE", false},
+        {"\\\\srv", "\\", "srv", "srv", "", "", false},
+        {"\\x", "", "x", "x", "", "", true},
+        {"/d/e\\f.a", "/d/e", "f.a", "f", "a", "", false},
+        {"/x", "/", "x", "x", "", "", false},
+        {"/a 12:30/x", "/a 12:30", "x", "x", "", "", false},
+        {"a 12:30.zem", "a 12:30.zem", "a 12:30.zem", "a 12:30", "zem", "", true},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Text(ExtractDirectory(c.path)), c.directory) << c.path;
+        EXPECT_EQ(Text(ExtractParentDirectory(c.path, -1)), c.directory) << c.path;
+        EXPECT_EQ(Text(ExtractFileName(c.path, true)), c.name) << c.path;
+        EXPECT_EQ(Text(ExtractFileName(c.path, false)), c.bareName) << c.path;
+        EXPECT_EQ(Text(ExtractFileExtension(c.path)), c.extension) << c.path;
+        EXPECT_EQ(Text(ExtractDrive(c.path)), c.drive) << c.path;
+        EXPECT_EQ(GetIsRelativePath(c.path), c.isRelative) << c.path;
+        EXPECT_EQ(GetIsRelativePathFunc(c.path), c.isRelative) << c.path;
+    }
+    EXPECT_FALSE(GetIsRelativePath(nullptr));
+    EXPECT_EQ(Text(ChangeFileExtension("a.b/c", ".zem")), "a.b/c.zem");
+    EXPECT_EQ(Text(ChangeFileExtension("a.b/c.d", ".zem")), "a.b/c.zem");
+    EXPECT_TRUE(TestQDFileExtension("x.ZEM"));
+    EXPECT_FALSE(TestQDFileExtension("zem"));
+}
+
+TEST(Path, ParentsByLevel)
+{
+    const struct {
+        const char* path;
+        int level;
+        const char* parent;
+    } cases[] = {
+        {"C:/a/b/c.txt", 0, "a"},
+        {"C:/a/b/c.txt", 2, "c.txt"},
+        {"C:/a/b/c.txt", 3, ""},
+        {"C:/a/b/c.txt", -2, "C:"},
+        {"\\\\srv\\share\\dir\\f", 0, "dir"},
+        {"\\\\srv\\share\\dir\\f", 1, "f"},
+        {"\\\\srv\\share", 0, ""},
+        {"/a/b", 0, "a"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Text(ExtractParentDirectory(c.path, c.level)), c.parent) << c.path << " " << c.level;
+}
+
+TEST(Path, Joins)
+{
+    const struct {
+        const char *directory, *name, *joined, *clean;
+    } cases[] = {
+        {"a", "b", "a/b", "a\\b"},
+        {"a\\", "b", "a\\b", "a\\b"},
+        {"", "b", "b", "b"},
+        {"/a", "../b", "/a/../b", "/b"},
+        {"/", "b", "/b", "/b"},
+        {"/a", "/b", "/b", "/b"},
+        {"/a", "C:/b", "C:/b", "C:\\b"},
+        {"/a", "\\b", "/b", "/b"},
+        {"/a", "//b", "//b", "\\\\b"},
+        {"/a", "at 12:30", "/a/at 12:30", "/a/at 12:30"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Text(MakeFullPathNoClean(c.directory, c.name)), c.joined);
+        EXPECT_EQ(Text(MakeFullPath(c.directory, c.name)), c.clean);
+    }
+    const std::string here = Text(KGetCurrentDirectory());
+    EXPECT_EQ(Text(KFullPath("x/../y")), here + "/y");
+    EXPECT_EQ(Text(KFullPath("")), here);
+    EXPECT_EQ(Text(KFullPath("/x//y/")), "/x/y");
+
+    KString path("a");
+    EXPECT_EQ(&KAppendPathSeparator(path), &path);
+    EXPECT_EQ(Text(KAppendPathSeparator(path)), "a/");
+    KString empty;
+    EXPECT_EQ(Text(KAppendPathSeparator(empty)), "");
+}
+
+TEST(Path, MovesBelowANewReference)
+{
+    const struct {
+        const char *path, *before, *after, *out;
+        bool isMoved;
+    } cases[] = {
+        {"a/b/c.txt", "a/b/d.txt", "x/y/z.txt", "x/y/c.txt", true},
+        {"a/bc/c.txt", "a/bd/d.txt", "x/z.txt", "x/bc/c.txt", true},
+        {"a/c.txt", "a/d.txt", "x/", "a/c.txt", false},
+        {"a/c.txt", "", "x/y", "before", false},
+    };
+    for (const auto& c : cases) {
+        KString out("before");
+        EXPECT_EQ(KTranslateSubPath(&out, c.path, c.before, c.after), c.isMoved) << c.path;
+        EXPECT_EQ(Text(out), c.out);
+    }
+}
+
+TEST(Path, NamesWithAnIndex)
+{
+    const struct {
+        const char *text, *name;
+        int index;
+    } cases[] = {
+        {"Node (12)", "Node ", 12}, {"Node", "Node", 0}, {"a(b)", "a", 0}, {"a)", "a)", 0}, {"", "", 0}};
+    for (const auto& c : cases) {
+        KString name;
+        int index = -1;
+        GetNameAndIndex(c.text, name, index);
+        EXPECT_EQ(Text(name), c.name);
+        EXPECT_EQ(index, c.index);
+    }
+}
+
+}  // namespace
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,280 @@
+#include "zemfilesdk/base/directory.h"
+
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "zemfilesdk/base/file.h"
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/path.h"
+#include "zemfilesdk/platform/clock.h"
+#include "zemfilesdk/platform/files.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr uint64_t kCopyChunk = 1 << 20;
+
+std::string ToText(const char* text)
+{
+    return text ? text : "";
+}
+
+/// Normalises the path of a folder by its text, so that every function here means the same one; the current
+/// folder is empty. False when the path leads nowhere.
+bool CleanFolder(const char* path, std::string& cleaned)
+{
+    cleaned = KCleanPath(path).Buffer();
+    return !cleaned.empty() || !path || GetIsRelativePath(path);
+}
+
+bool ListPath(const char* path, std::vector<platform::FolderEntry>& entries)
+{
+    std::string folder;
+    if (!CleanFolder(path, folder)) return false;
+    std::string pattern = "*.*";
+    if (folder.find('*') != std::string::npos) {
+        const size_t separator = folder.find_last_of("/\\");
+        pattern = folder.substr(separator == std::string::npos ? 0 : separator + 1);
+        folder.erase(separator == std::string::npos ? 0 : separator + 1);
+    }
+    return platform::ListFolder(folder, pattern, entries) && !entries.empty();
+}
+
+bool IsDots(const std::string& name)
+{
+    return name == "." || name == "..";
+}
+
+}  // namespace
+
+struct KDir::Private {
+    std::vector<platform::FolderEntry> entries;
+    size_t current = 0;
+};
+
+KDir::KDir() : mPrivate(new Private) {}
+
+KDir::~KDir() = default;
+
+bool KDir::Open(const char* path)
+{
+    Close();
+    if (!ListPath(path, mPrivate->entries)) mPrivate->entries.clear();
+    return IsOpen();
+}
+
+bool KDir::IsOpen() const
+{
+    return !mPrivate->entries.empty();
+}
+
+void KDir::Close()
+{
+    mPrivate->entries.clear();
+    mPrivate->current = 0;
+}
+
+bool KDir::Next()
+{
+    if (mPrivate->current + 1 >= mPrivate->entries.size()) return false;
+    ++mPrivate->current;
+    return true;
+}
+
+const char* KDir::Name() const
+{
+    return IsOpen() ? mPrivate->entries[mPrivate->current].name.c_str() : "";
+}
+
+const char* KDir::GetExt() const
+{
+    const char* const point = std::strrchr(Name(), '.');
+    return point ? point + 1 : "";
+}
+
+kDirEntType KDir::GetType() const
+{
+    return IsOpen() && mPrivate->entries[mPrivate->current].isFolder ? kDirEntDirectory : kDirEntFile;
+}
+
+bool KDir::Create(const char* path)
+{
+    std::string cleaned;
+    if (CleanFolder(path, cleaned) && !cleaned.empty()) platform::MakeFolder(cleaned);
+    return Open(path);
+}
+
+bool KDir::Delete(const char* path)
+{
+    return KDirectoryRemove(path, false);
+}
+
+bool KDir::IsEmpty(const char* path) const
+{
+    std::vector<platform::FolderEntry> entries;
+    if (!ListPath(path, entries)) return true;
+    for (const platform::FolderEntry& entry : entries)
+        if (!IsDots(entry.name)) return false;
+    return true;
+}
+
+bool FileExist(const char* path)
+{
+    return path && *path && KFile().Open(path, "rb");
+}
+
+bool FileIsReadOnly(const char* path)
+{
+    platform::FileStatus status;
+    return platform::GetStatus(ToText(path), status) && status.isReadOnly;
+}
+
+bool IsPathHidden(const char* path)
+{
+    return platform::IsHidden(ToText(path));
+}
+
+int64_t GetFileSize(const char* path)
+{
+    platform::FileStatus status;
+    return platform::GetStatus(ToText(path), status) ? int64_t(status.size) : 0;
+}
+
+KString GetFileSizeString(const char* path, bool bytesOnly)
+{
+    constexpr int64_t kKilo = 1024, kMega = 1024 * kKilo, kGiga = 1024 * kMega;
+    const int64_t size = GetFileSize(path);
+    std::string text;
+    if (bytesOnly)
+        text = std::to_string(size);
+    else if (size < kKilo)
+        text = std::to_string(size) + " bytes";
+    else if (size < kMega)
+        text = std::to_string((size + kKilo - 1) / kKilo) + " KB";
+    else if (size < kGiga)
+        text = FormatFixed(double(size) / double(kMega), 1) + " MB";
+    else
+        text = FormatFixed(double(size) / double(kGiga), 1) + " GB";
+    return KString(text.c_str());
+}
+
+int64_t GetFileLastDate(const char* path)
+{
+    platform::FileStatus status;
+    return platform::GetStatus(ToText(path), status) ? status.modified : 0;
+}
+
+KString GetFileLastDateString(const char* path)
+{
+    platform::FileStatus status;
+    if (!platform::GetStatus(ToText(path), status)) return KString();
+    const platform::LocalTime time = platform::ToLocalTime(status.modified);
+    char text[96];
+    std::snprintf(text, sizeof text, "%d/%d/%d %d:%02d %s", time.month, time.day, time.year,
+                  time.hour % 12 == 0 ? 12 : time.hour % 12, time.minute, time.hour < 12 ? "AM" : "PM");
+    return KString(text);
+}
+
+bool SetFileLastDate(const char* path, int64_t time)
+{
+    return platform::SetFileTime(ToText(path), time);
+}
+
+bool KCopyFile(const char* destination, const char* source)
+{
+    KFile in;
+    if (!in.Open(source, "rb")) return false;
+    if (platform::IsSameFile(ToText(source), ToText(destination))) return GetFileSize(source) > 0;
+    KFile out;
+    if (!out.Open(destination, "wb")) return false;
+    void* const buffer = ZemSdkMalloc(kCopyChunk);
+    if (!buffer) return false;
+
+    uint64_t copied = 0;
+    bool isGood = true;
+    while (const uint64_t count = in.Read(buffer, kCopyChunk)) {
+        isGood = out.Write(buffer, count) == count;
+        if (!isGood) break;
+        copied += count;
+    }
+    ZemSdkFree(buffer);
+    isGood = isGood && in.GetError() == 0;
+    return out.Close() && isGood && copied > 0;
+}
+
+bool KDirectoryExist(const char* path)
+{
+    std::string folder;
+    return CleanFolder(path, folder) && (folder.empty() || platform::IsFolder(folder));
+}
+
+bool KDirectoryIsReadOnly(const char* path)
+{
+    std::string folder;
+    return !KDirectoryExist(path) || !CleanFolder(path, folder) ||
+           !platform::IsWritable(folder.empty() ? "." : folder);
+}
+
+bool KDirectoryRemove(const char* path, bool recursive)
+{
+    std::string folder;
+    return CleanFolder(path, folder) && platform::DeleteFolder(folder, recursive);
+}
+
+bool KDirectoryRename(const char* oldName, const char* newName)
+{
+    return platform::RenameFile(ToText(oldName), ToText(newName));
+}
+
+bool KEnsureDirectoryExistance(const char* path)
+{
+    const std::string text = ToText(path);
+    const bool isWhole = !text.empty() && (text.back() == '/' || text.back() == '\\');
+    const KString full = KFullPath(path);
+    if (full[0] == '\\') {
+        // What lies above the folder of the share can't be made.
+        const KString share = full.Left(ExtractDrive(full).GetLen());
+        if (share.IsEmpty() || !platform::IsFolder(share.Buffer())) return false;
+    } else if (full[0] != '/') {
+        return false;
+    }
+    const KString folder = isWhole ? full : ExtractDirectory(full);
+    return platform::MakeFolders(folder.Buffer());
+}
+
+KString GetTempName(const char* directory, const char* prefix)
+{
+    return KString(platform::GetTemporaryName(ToText(directory), ToText(prefix)).c_str());
+}
+
+KString GetTempNameInDir(const char* directory, const char* prefix)
+{
+    if (directory && *directory && !platform::IsFolder(directory)) return KString();
+    return KString(platform::MakeTemporaryFile(ToText(directory), ToText(prefix)).c_str());
+}
+
+KString kGetTempPath()
+{
+    return KString(platform::GetTemporaryFolder().c_str());
+}
+
+KString KGetCurrentDirectory()
+{
+    return KString(platform::GetCurrentFolder().c_str());
+}
+
+KString KGetCurrentDirectoryWithHostName()
+{
+    return KGetCurrentDirectory();
+}
+
+bool KSetCurrentDirectory(const char* path)
+{
+    return platform::SetCurrentFolder(ToText(path));
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,382 @@
+#include "zemfilesdk/base/path.h"
+
+#include <algorithm>
+#include <limits>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/platform/files.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+enum class PathKind {
+    Relative,
+    Slash,   ///< Begins with exactly one '/'.
+    Drive,   ///< "C:\x"
+    Double,  ///< "\\server\share\x" or the same with slashes.
+};
+
+constexpr char kSeparators[] = "/\\";
+constexpr size_t kNone = std::string_view::npos;
+
+template <class Char>
+bool IsSeparator(Char c)
+{
+    return c == '/' || c == '\\';
+}
+
+std::string_view View(const char* text)
+{
+    return text ? std::string_view(text) : std::string_view();
+}
+
+KString ToString(std::string_view text)
+{
+    return KString(text.data(), text.size());
+}
+
+/// Where the first component ends; the separators before it count with it.
+template <class Char>
+size_t FirstComponentEnd(std::basic_string_view<Char> path)
+{
+    const auto begin = std::find_if_not(path.begin(), path.end(), IsSeparator<Char>);
+    return size_t(std::find_if(begin, path.end(), IsSeparator<Char>) - path.begin());
+}
+
+/// How much of the path its drive takes, up to the ':'; 0 without a drive.
+template <class Char>
+size_t DriveSize(std::basic_string_view<Char> path)
+{
+    const size_t end = FirstComponentEnd(path);
+    if (end > 0 && path[end - 1] == ':') return end;
+    return path.size() > 1 && path[1] == ':' ? 2 : 0;
+}
+
+template <class Char>
+PathKind GetKind(std::basic_string_view<Char> path, bool slashesCount = true)
+{
+    if (path.empty()) return PathKind::Relative;
+    const bool isDouble = path.size() > 1 && IsSeparator(path[0]) && path[0] == path[1];
+    if (path[0] == '/' && !isDouble) return PathKind::Slash;
+    if (DriveSize(path) > 0) return PathKind::Drive;
+    return isDouble && (slashesCount || path[0] == '\\') ? PathKind::Double : PathKind::Relative;
+}
+
+template <class Char>
+std::vector<std::basic_string_view<Char>> Split(std::basic_string_view<Char> path)
+{
+    std::vector<std::basic_string_view<Char>> components;
+    for (auto begin = path.begin(); begin != path.end();) {
+        const auto end = std::find_if(begin, path.end(), IsSeparator<Char>);
+        if (end != begin)
+            components.push_back(path.substr(size_t(begin - path.begin()), size_t(end - begin)));
+        begin = end == path.end() ? end : end + 1;
+    }
+    return components;
+}
+
+template <class Char>
+std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCount)
+{
+    using View = std::basic_string_view<Char>;
+    const Char point[] = {'.', '.'};
+    const PathKind kind = GetKind(path, slashesCount);
+    const Char separator = kind == PathKind::Slash ? '/' : '\\';
+
+    std::vector<View> components = Split(path);
+    std::basic_string<Char> result;
+    if (kind == PathKind::Drive) {
+        result = components.front();
+        components.erase(components.begin());
+    }
+    if (kind == PathKind::Double) result += separator;
+    if (kind != PathKind::Relative) result += separator;
+
+    std::vector<View> kept;
+    size_t climbs = 0;  // The ".." that nothing before them takes away.
+    for (const View component : components) {
+        if (component == View(point, 1)) continue;
+        if (component != View(point, 2)) {
+            kept.push_back(component);
+        } else if (kept.size() > climbs) {
+            kept.pop_back();
+        } else if (kind != PathKind::Slash) {
+            kept.push_back(component);
+            ++climbs;
+        }
+    }
+    if (kind != PathKind::Relative && climbs > 0) return {};
+    for (size_t i = 0; i < kept.size(); ++i) {
+        if (i > 0) result += separator;
+        result += kept[i];
+    }
+    return result;
+}
+
+/// The separator that ends the directory of a path, or kNone.
+size_t FindDirectoryEnd(std::string_view path)
+{
+    if (GetKind(path) == PathKind::Slash) return path.find_last_of(kSeparators);
+    const size_t slash = path.rfind('/');
+    return slash != kNone ? slash : path.rfind('\\');
+}
+
+/// The point that begins the extension, or kNone.
+size_t FindExtension(std::string_view path)
+{
+    const size_t point = path.rfind('.');
+    const size_t separator = path.find_last_of(kSeparators);
+    return point != kNone && (separator == kNone || separator < point) ? point : kNone;
+}
+
+/// The path made absolute and normalised; a separator at its end stays.
+std::string FullPathKeepingEnd(std::string_view path)
+{
+    std::string full = KFullPath(std::string(path).c_str()).Buffer();
+    if (!path.empty() && IsSeparator(path.back())) {
+        const bool isSlash = GetKind(std::string_view(full)) == PathKind::Slash;
+        if (!full.empty() && !IsSeparator(full.back())) full += isSlash ? '/' : '\\';
+    }
+    return full;
+}
+
+}  // namespace
+
+KString KCleanPath(const char* path)
+{
+    return ToString(Clean(View(path), true));
+}
+
+void KCleanPathW(char16_t* out, const char16_t* in)
+{
+    const std::u16string cleaned = Clean(std::u16string_view(in ? in : u""), false);
+    std::copy_n(cleaned.c_str(), cleaned.size() + 1, out);
+}
+
+KString ExtractDirectory(const char* path)
+{
+    const std::string_view text = View(path);
+    const size_t end = FindDirectoryEnd(text);
+    if (end == 0 && text[0] == '/') return KString("/");
+    return ToString(text.substr(0, end));
+}
+
+KString ExtractDirectoryFromFilePath(const char* path)
+{
+    return ExtractDirectory(path);
+}
+
+KString ExtractFileName(const char* path, bool withExtension)
+{
+    std::string_view name = View(path);
+    if (const size_t separator = name.find_last_of(kSeparators); separator != kNone)
+        name.remove_prefix(separator + 1);
+    return ToString(withExtension ? name : name.substr(0, name.rfind('.')));
+}
+
+KString ExtractFileExtension(const char* path)
+{
+    const std::string_view text = View(path);
+    const size_t point = FindExtension(text);
+    return point == kNone ? KString() : ToString(text.substr(point + 1));
+}
+
+KString ChangeFileExtension(const char* path, const char* extension)
+{
+    const std::string_view text = View(path);
+    return ToString(std::string(text.substr(0, FindExtension(text))).append(View(extension)));
+}
+
+KString ExtractDrive(const char* path)
+{
+    std::string_view text = View(path);
+    switch (GetKind(text)) {
+        case PathKind::Drive:
+            text = text.substr(0, DriveSize(text));
+            break;
+        case PathKind::Double: {
+            const size_t third = text.find_first_of(kSeparators, 2);
+            if (third == kNone) return KString();
+            text = text.substr(0, text.find_first_of(kSeparators, third + 1));
+            break;
+        }
+        default:
+            return KString();
+    }
+    return ToString(text).Upper();
+}
+
+KString ExtractParentDirectory(const char* path, int level)
+{
+    if (level == -1) return ExtractDirectory(path);
+    const std::string_view text = View(path);
+    if (level < 0) return ToString(text.substr(0, text.find_first_of(kSeparators)));
+
+    size_t begin = 0;
+    if (text.substr(0, 2) == "\\\\") {
+        // The server and its share are one step.
+        const size_t server = text.find('\\', 2);
+        const size_t share = server == kNone ? kNone : text.find('\\', server + 1);
+        if (share == kNone) return KString();
+        begin = share + 1;
+        --level;
+    }
+    for (; level >= 0; --level) {
+        const size_t separator = text.find_first_of(kSeparators, begin);
+        if (separator == kNone) return KString();
+        begin = separator + 1;
+    }
+    const size_t end = text.find_first_of(kSeparators, begin);
+    return ToString(text.substr(begin, end == kNone ? kNone : end - begin));
+}
+
+bool GetIsRelativePath(const char* path)
+{
+    return path && GetKind(View(path)) == PathKind::Relative;
+}
+
+KString KFullPath(const char* path)
+{
+    if (!GetIsRelativePath(path ? path : "")) return KCleanPath(path);
+    std::string full = platform::GetCurrentFolder();
+    if (!full.empty() && !IsSeparator(full.back())) full += '/';
+    return KCleanPath(full.append(View(path)).c_str());
+}
+
+KString MakeFullPathNoClean(const char* directory, const char* name)
+{
+    const std::string_view folder = View(directory);
+    const std::string_view text = View(name);
+    if (GetKind(text) != PathKind::Relative) return ToString(text);
+    if (!text.empty() && text[0] == '\\') return ToString(std::string("/").append(text.substr(1)));
+    std::string joined(folder);
+    if (!joined.empty() && !IsSeparator(joined.back())) joined += '/';
+    return ToString(joined.append(text));
+}
+
+KString MakeFullPath(const char* directory, const char* name)
+{
+    return KCleanPath(MakeFullPathNoClean(directory, name));
+}
+
+KString& KAppendPathSeparator(KString& path)
+{
+    if (!path.IsEmpty() && !IsSeparator(path.Buffer()[path.GetLen() - 1])) path += '/';
+    return path;
+}
+
+KString GetRelativePath(const char* from, const char* to)
+{
+    const std::string fullFrom = FullPathKeepingEnd(View(from));
+    const std::string fullTo = FullPathKeepingEnd(View(to));
+    const KString drive = ExtractDrive(fullTo.c_str());
+    const PathKind kind = GetKind(std::string_view(fullTo));
+    if (kind != GetKind(std::string_view(fullFrom)) || ExtractDrive(fullFrom.c_str()) != drive)
+        return ToString(fullTo);
+
+    const auto splitDirectory = [&drive](std::string_view path) {
+        path = path.substr(0, path.find_last_of(kSeparators) + 1);
+        return Split(path.substr(std::min(drive.GetLen(), path.size())));
+    };
+    const auto areEqual = [kind](std::string_view a, std::string_view b) {
+        return kind == PathKind::Slash ? a == b
+                                       : KCompareNoCase(std::string(a).c_str(), std::string(b).c_str()) == 0;
+    };
+    const auto fromFolders = splitDirectory(fullFrom);
+    const auto toFolders = splitDirectory(fullTo);
+    const auto [fromRest, toRest] =
+        std::mismatch(fromFolders.begin(), fromFolders.end(), toFolders.begin(), toFolders.end(), areEqual);
+
+    std::string relative;
+    for (auto i = fromRest; i != fromFolders.end(); ++i) relative += "../";
+    for (auto i = toRest; i != toFolders.end(); ++i) relative.append(*i) += '/';
+    return ToString(relative.append(fullTo, fullTo.find_last_of(kSeparators) + 1));
+}
+
+KString GetRelativeFilePath(const char* reference, const char* file)
+{
+    return KCleanPath(GetRelativePath(reference, file));
+}
+
+bool KTranslateSubPath(KString* out, const char* path, const char* oldReference, const char* newReference)
+{
+    const std::string_view text = View(path);
+    const std::string_view before = View(oldReference);
+    const std::string_view after = View(newReference);
+    if (!out || text.empty() || before.empty() || after.empty()) return false;
+
+    const auto shared = std::mismatch(text.begin(), text.end(), before.begin(), before.end()).first;
+    const size_t folder = text.rfind('/', size_t(shared - text.begin()));
+    const size_t newFolder = after.rfind('/');
+    if (newFolder == kNone || newFolder + 1 == after.size()) {
+        *out = ToString(text);
+        return false;
+    }
+    *out = ToString(std::string(after.substr(0, newFolder + 1)).append(text.substr(folder + 1)));
+    return true;
+}
+
+void GetNameAndIndex(const char* text, KString& name, int& index)
+{
+    const std::string whole(View(text));
+    const size_t bracket = whole.rfind('(');
+    if (bracket == kNone || whole.back() != ')') {
+        name = ToString(whole);
+        index = 0;
+        return;
+    }
+    const int64_t value = ParseInt64(whole.c_str() + bracket + 1);
+    index = int(std::clamp<int64_t>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
+    name = ToString(std::string_view(whole).substr(0, bracket));
+}
+
+bool TestFileExtension(const char* path, const char* extension)
+{
+    return KCompareNoCase(ExtractFileExtension(path), extension) == 0;
+}
+
+bool TestQDFileExtension(const char* path)
+{
+    return TestFileExtension(path, "zem");
+}
+
+bool KPathUtilities::ConvertFromHFSToPOSIX(const char*, KString&)
+{
+    return false;
+}
+
+bool KPathUtilities::ConvertFromHFSToWindows(const char*, KString&)
+{
+    return false;
+}
+
+bool KPathUtilities::ConvertFromPOSIXToHFS(const char*, KString&)
+{
+    return false;
+}
+
+bool KPathUtilities::ConvertFromPOSIXToWindows(const char*, KString&)
+{
+    return false;
+}
+
+bool KPathUtilities::ConvertFromWindowsToHFS(const char*, KString&)
+{
+    return false;
+}
+
+bool KPathUtilities::ConvertFromWindowsToPOSIX(const char*, KString&)
+{
+    return false;
+}
+
+}  // namespace zemsdk_vq_infra
+
+bool GetIsRelativePathFunc(const char* path)
+{
+    return zemsdk_vq_infra::GetIsRelativePath(path);
+}
