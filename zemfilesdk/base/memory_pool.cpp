@@ -148,9 +148,10 @@ struct KReuseHeader {
 
 KMemoryReusePool::KMemoryReusePool(size_t maximumSize, int granuleExponent, int alignmentExponent,
                                    size_t limit)
-    : mMaximumSize(maximumSize), mBucketCount(maximumSize >> granuleExponent),
-      mGranuleExponent(granuleExponent), mGranuleMask(ComputeRightShiftRemainder(granuleExponent)),
-      mAlignmentExponent(alignmentExponent), mLimit(limit)
+    : mMaximumSize(maximumSize >> granuleExponent << granuleExponent),
+      mBucketCount(maximumSize >> granuleExponent), mGranuleExponent(granuleExponent),
+      mGranuleMask(ComputeRightShiftRemainder(granuleExponent)), mAlignmentExponent(alignmentExponent),
+      mLimit(limit)
 {
     mBuckets = static_cast<KMpSLink**>(ZemSdkMalloc(mBucketCount * sizeof(KMpSLink*)));
     if (mBuckets) {

@@ -1,0 +1,250 @@
+#include "zemfilesdk/base/array.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+#include <memory>
+#include <new>
+
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/string.h"
+
+namespace zemsdk_vq_infra {
+namespace {
+
+using testing::ElementsAre;
+
+template <typename T>
+KArrayTemplate<T> Make(std::initializer_list<T> items)
+{
+    KArrayTemplate<T> array;
+    for (const T& item : items) {
+        array.Add(item);
+    }
+    return array;
+}
+
+template <typename T>
+std::vector<T> Items(const KArrayTemplate<T>& array)
+{
+    return std::vector<T>(array.GetArray(), array.GetArray() + array.GetCount());
+}
+
+// Refuses all memory while it lives.
+class NoMemory {
+public:
+    NoMemory()
+    {
+        SetReallocHandler([](void*, size_t) -> void* { return nullptr; });
+    }
+    ~NoMemory() { SetReallocHandler(std::realloc); }
+};
+
+TEST(Array, IsOnePointerAndStartsWithoutABlock)
+{
+    static_assert(sizeof(KArrayTemplate<int>) == sizeof(void*));
+    KArrayTemplate<int> array;
+    EXPECT_EQ(array.GetArray(), nullptr);
+    EXPECT_EQ(array.GetCount(), 0);
+    EXPECT_EQ(array.Reserve(0), 0);
+    EXPECT_EQ(array.Find(0), -1);
+}
+
+TEST(Array, BlockHoldsBothCountsInFrontOfTheItems)
+{
+    const KArrayTemplate<int> array = Make({10, 11, 12, 13, 14});
+    const int* block = array.GetArray() - 2;
+    EXPECT_THAT(std::vector<int>(block, block + 7), ElementsAre(5, 2, 10, 11, 12, 13, 14));
+}
+
+TEST(Array, CapacityDoublesWithSingleItems)
+{
+    KArrayTemplate<double> array;
+    std::vector<int> capacities;
+    for (int i = 0; i < 17; ++i) {
+        EXPECT_EQ(array.Add(i), i);
+        if (capacities.empty() || capacities.back() != array.Reserve(0)) {
+            capacities.push_back(array.Reserve(0));
+        }
+    }
+    EXPECT_THAT(capacities, ElementsAre(4, 8, 16, 32));
+}
+
+TEST(Array, InsertsBeforeAPositionAndAppendsBeyondTheEnd)
+{
+    KArrayTemplate<int> array = Make({1, 2, 3});
+    EXPECT_EQ(array.InsertAt(100, 4), 3);
+    EXPECT_EQ(array.InsertAt(0, 0), 0);
+    EXPECT_EQ(array.InsertAt(2, 9), 2);
+    EXPECT_THAT(Items(array), ElementsAre(0, 1, 9, 2, 3, 4));
+}
+
+TEST(Array, BulkOperationsSizeTheBlockExactlyAndFillWithZero)
+{
+    const struct {
+        const char* name;
+        int start;
+        void (*change)(KArrayTemplate<int>&);
+        int count, capacity, kept;
+    } cases[] = {
+        {"AddMultiple", 0, [](KArrayTemplate<int>& a) { a.AddMultiple(5); }, 5, 8, 0},
+        {"AddMultiple grows by need", 4, [](KArrayTemplate<int>& a) { a.AddMultiple(9); }, 13, 16, 4},
+        {"Reserve", 0, [](KArrayTemplate<int>& a) { a.Reserve(5); }, 0, 8, 0},
+        {"Reserve cuts", 10, [](KArrayTemplate<int>& a) { a.Reserve(2); }, 2, 4, 2},
+        {"Resize without a block", 0, [](KArrayTemplate<int>& a) { a.Resize(0); }, 0, 4, 0},
+        {"Resize grows", 2, [](KArrayTemplate<int>& a) { a.Resize(6); }, 6, 8, 2},
+        {"Resize shrinks", 17, [](KArrayTemplate<int>& a) { a.Resize(5); }, 5, 8, 5},
+        {"SetCount keeps the block", 5, [](KArrayTemplate<int>& a) { a.SetCount(2); }, 2, 8, 2},
+        {"SetCount clears what comes back", 5,
+         [](KArrayTemplate<int>& a) {
+             a.SetCount(2);
+             a.SetCount(5);
+         },
+         5, 8, 2},
+        {"Empty keeps the block", 5, [](KArrayTemplate<int>& a) { a.Empty(); }, 0, 8, 0},
+        {"Clear", 5, [](KArrayTemplate<int>& a) { a.Clear(); }, 0, 0, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        KArrayTemplate<int> array;
+        for (int i = 0; i < c.start; ++i) {
+            array.Add(i + 1);
+        }
+        c.change(array);
+        EXPECT_EQ(array.GetCount(), c.count);
+        EXPECT_EQ(array.Reserve(0), c.capacity);
+        for (int i = 0; i < array.GetCount(); ++i) {
+            EXPECT_EQ(array[i], i < c.kept ? i + 1 : 0) << i;
+        }
+    }
+}
+
+TEST(Array, FindsByTheEqualityOfItsItems)
+{
+    const KArrayTemplate<int> array = Make({7, 3, 7, 3});
+    EXPECT_EQ(array.Find(3), 1);
+    EXPECT_EQ(array.FindAfter(1, 3), 3);
+    EXPECT_EQ(array.FindAfter(3, 3), -1);
+    EXPECT_EQ(array.FindBefore(4, 7), 2);
+    EXPECT_EQ(array.FindBefore(0, 7), -1);
+
+    const KArrayTemplate<double> numbers = Make({std::nan(""), 0.0});
+    EXPECT_EQ(numbers.Find(std::nan("")), -1);
+    EXPECT_EQ(numbers.Find(-0.0), 1);
+}
+
+TEST(Array, RemovesAndCombines)
+{
+    KArrayTemplate<int> array = Make({3, 1, 3, 3});
+    EXPECT_TRUE(array.RemoveIt(3));
+    EXPECT_FALSE(array.RemoveIt(8));
+    EXPECT_THAT(Items(array), ElementsAre(1, 3, 3));
+    EXPECT_EQ(array.RemoveAt(0), 1);
+    EXPECT_EQ(array.RemoveLast(), 3);
+    EXPECT_EQ(array.AddUnique(3), 0);
+    EXPECT_EQ(array.AddUnique(5), 1);
+    array.AddArray(array);
+    EXPECT_THAT(Items(array), ElementsAre(3, 5, 3, 5));
+    array.AddArrayNoDuplicate(Make({1, 1, 5, 2}));
+    EXPECT_THAT(Items(array), ElementsAre(3, 5, 3, 5, 1, 2));
+    array.RemoveArray(Make({5, 5, 5, 1}));
+    EXPECT_THAT(Items(array), ElementsAre(3, 3, 2));
+}
+
+// Leaks and double releases show under the address sanitizer.
+TEST(Array, TextsBelongToTheArray)
+{
+    KArrayTemplate<KString> array;
+    {
+        KString text("a text that is too long to live inside an object");
+        array.Add(text);
+        array.Add("b");
+        array.InsertAt(0, text);
+    }
+    KArrayTemplate<KString> copy(array);
+    copy.AddArray(copy);
+    EXPECT_EQ(copy.GetCount(), 6);
+    EXPECT_STREQ(copy.RemoveAt(3), array[0]);
+    copy.SetAt(0, "c");
+    copy.SetCount(1);
+    copy.Resize(4);
+    EXPECT_STREQ(copy[0], "c");
+    EXPECT_STREQ(copy[3], "") << "an item that was dropped doesn't come back";
+    copy[3] = "d";
+    copy.Reserve(2);
+    copy = array;
+    EXPECT_EQ(copy.Find("b"), 2);
+    EXPECT_TRUE(copy.RemoveIt("b"));
+    copy.Empty();
+    copy.AddMultiple(3);
+    EXPECT_TRUE(copy.GetLast().IsEmpty());
+}
+
+TEST(Array, DeletesWhatItPointsToOnRequest)
+{
+    auto counter = std::make_shared<int>(0);
+    KArrayTemplate<std::shared_ptr<int>*> array;
+    array.Add(new std::shared_ptr<int>(counter));
+    array.Add(nullptr);
+    array.Add(new std::shared_ptr<int>(counter));
+    KDeleteArrayElements(array);
+    EXPECT_EQ(counter.use_count(), 1);
+    EXPECT_EQ(array.GetArray(), nullptr);
+}
+
+TEST(Array, KeepsItsItemsWhenMemoryRunsOut)
+{
+    KArrayTemplate<int> array = Make({1, 2, 3, 4});
+    const NoMemory noMemory;
+    EXPECT_EQ(array.Add(5), -1);
+    EXPECT_EQ(array.InsertAt(0, 5), -1);
+    EXPECT_EQ(array.AddUnique(5), -1);
+    EXPECT_THROW(array.AddMultiple(1), std::bad_alloc);
+    EXPECT_THROW(array.SetCount(5), std::bad_alloc);
+    EXPECT_THROW(array.Reserve(5), std::bad_alloc);
+    EXPECT_THROW(array.Resize(5), std::bad_alloc);
+    EXPECT_THROW(array.AddArray(array), std::bad_alloc);
+    EXPECT_THROW(KArrayTemplate<int> copy(array), std::bad_alloc);
+    EXPECT_THAT(Items(array), ElementsAre(1, 2, 3, 4));
+}
+
+TEST(Array, SizesBeyond32BitsAreNotCutShort)
+{
+    static size_t asked;
+    SetReallocHandler([](void*, size_t size) -> void* {
+        asked = size;
+        return nullptr;
+    });
+    KArrayTemplate<double> array;
+    EXPECT_THROW(array.Resize(600'000'000), std::bad_alloc);
+    EXPECT_EQ(asked, 8 + 600'000'000ull * 8);
+    EXPECT_THROW(array.AddMultiple(std::numeric_limits<unsigned int>::max()), std::bad_alloc);
+    SetReallocHandler(std::realloc);
+}
+
+// The size of an item as a value, as the arrays of layer elements have it.
+class RuntimeArray : public KBaseArray<KBaseArraySize> {
+public:
+    explicit RuntimeArray(int size) : KBaseArray(KBaseArraySize(size)) {}
+    using KBaseArray::GetAt;
+    using KBaseArray::InsertAt;
+    using KBaseArray::RemoveAt;
+};
+
+TEST(Array, ItemSizeMayBeChosenAtRunTime)
+{
+    RuntimeArray array(3);
+    for (const char* text : {"abc", "def", "ghi", "jkl"}) {
+        array.InsertAt(array.GetCount(), text);
+    }
+    // The item is one of the array's own, which grows and shifts meanwhile.
+    EXPECT_EQ(array.InsertAt(1, array.GetAt(2)), 1);
+    array.RemoveAt(0);
+    EXPECT_EQ(std::string(static_cast<char*>(array.GetAt(0)), 12), "ghidefghijkl");
+}
+
+}  // namespace
+}  // namespace zemsdk_vq_infra
