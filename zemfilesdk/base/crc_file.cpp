@@ -47,15 +47,15 @@ void KCrcFile::MakeCrcTable()
 uint32_t KCrcFile::AddToCrc(uint32_t crc, const unsigned char* data, size_t count) const
 {
     const auto& table = mCrcTable;
+    const auto lookUp = [&table](uint32_t word, int bytesBehind) {
+        return table[bytesBehind + 3][word >> 24] ^ table[bytesBehind + 2][word >> 16 & 0xFF] ^
+               table[bytesBehind + 1][word >> 8 & 0xFF] ^ table[bytesBehind][word & 0xFF];
+    };
+    // Sixteen bytes at a time; only the first four wait for the sum so far.
     for (; count >= 16; count -= 16, data += 16) {
-        uint32_t sum = 0;
-        for (int word = 0; word < 4; ++word) {
-            const uint32_t value = LoadWord(data + 4 * word) ^ (word ? 0 : crc);
-            const int row = 12 - 4 * word;
-            sum ^= table[row + 3][value >> 24] ^ table[row + 2][value >> 16 & 0xFF] ^
-                   table[row + 1][value >> 8 & 0xFF] ^ table[row][value & 0xFF];
-        }
-        crc = sum;
+        const uint32_t rest =
+            lookUp(LoadWord(data + 4), 8) ^ lookUp(LoadWord(data + 8), 4) ^ lookUp(LoadWord(data + 12), 0);
+        crc = lookUp(LoadWord(data) ^ crc, 12) ^ rest;
     }
     for (; count; --count, ++data) crc = table[0][crc >> 24 ^ *data] ^ crc << 8;
     return crc;

@@ -1,0 +1,185 @@
+// tests/base/encrypted_file_test.cpp
+#include "zemfilesdk/base/encrypted_file.h"
+
+#include <random>
+
+#include "tests/base/temporary_file.h"
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/twofish_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr char kKey[] = "0123456789abcdef";
+
+std::string Hex(const std::string& bytes)
+{
+    std::string text;
+    for (const unsigned char byte : bytes) {
+        text += "0123456789ABCDEF"[byte >> 4];
+        text += "0123456789ABCDEF"[byte & 15];
+    }
+    return text;
+}
+
+const unsigned char* Bytes(const std::string& text)
+{
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
+
+std::string Encipher(const std::string& key, const std::string& plain, KTwofish::EByteOrder order)
+{
+    const KTwofish cipher(Bytes(key), order);
+    std::string result = plain;
+    auto* place = reinterpret_cast<unsigned char*>(result.data());
+    cipher.Encrypt(place, place, plain.size() / 16);
+    std::string back(plain.size(), 0);
+    cipher.Decrypt(place, reinterpret_cast<unsigned char*>(back.data()), plain.size() / 16);
+    EXPECT_EQ(back, plain);
+    return result;
+}
+
+std::string ReadAll(KChainedFile& file, size_t size)
+{
+    std::string text(size, '?');
+    text.resize(file.Read(text.data(), size));
+    return text;
+}
+
+}  // namespace
+
+TEST(Twofish, GivesThePublishedValuesAndThoseOfFiles)
+{
+    const std::string zero(16, 0);
+    std::string count;
+    for (char i = 0; i < 16; ++i) count += i;
+    EXPECT_EQ(Hex(Encipher(zero, zero, KTwofish::eStandardOrder)), "9F589F5CF6122C32B6BFEC2F2AE8C35A");
+    EXPECT_EQ(Hex(Encipher(count, count, KTwofish::eStandardOrder)), "9FB63337151BE9C71306D159EA7AFAA4");
+    EXPECT_EQ(Hex(Encipher(zero, zero, KTwofish::eFileOrder)), "1FB7A3E349E3DA1FB4919F8900EE9527");
+    EXPECT_EQ(Hex(Encipher(count, count, KTwofish::eFileOrder)), "F2B44E583E67DBBB7D16815ECE19A0D9");
+
+    // Each step enciphers the result before, under what was enciphered there.
+    std::string key = zero;
+    std::string plain = zero;
+    for (int step = 1; step < 49; ++step) {
+        std::string result = Encipher(key, plain, KTwofish::eStandardOrder);
+        key = std::exchange(plain, result);
+    }
+    EXPECT_EQ(Hex(Encipher(key, plain, KTwofish::eStandardOrder)), "5D9D4EEFFA9151575524F115815A12E0");
+}
+
+TEST(EncryptedFile, FillsTheLastBlockWithZerosAndLeavesWhatLiesBeforeAlone)
+{
+    const std::string head(100, 'h');
+    const TemporaryFile temporary(head);
+    {
+        KChainedFile bottom;
+        ASSERT_TRUE(bottom.Open(temporary.Name(), "r+b"));
+        bottom.Seek(kSeekEnd, 0);
+        KEncryptedFile file(kKey, 100, &bottom, KChainedFile::eWrite, false);
+        EXPECT_EQ(file.GetPosition(), 100);
+        EXPECT_EQ(file.Write("hello", 5), 5u);
+        EXPECT_TRUE(file.Close());
+    }
+    const std::string plain = "hello" + std::string(11, 0);
+    EXPECT_EQ(temporary.Content(), head + Encipher(kKey, plain, KTwofish::eFileOrder));
+
+    KEncryptedFile file(kKey, 100, nullptr, KChainedFile::eClosed, true);
+    ASSERT_TRUE(file.Open(temporary.Name(), "rb"));
+    EXPECT_FALSE(file.EndOfFile());
+    EXPECT_EQ(ReadAll(file, 50), plain);
+    EXPECT_TRUE(file.EndOfFile());
+    file.Seek(kSeekEnd, 0);
+    EXPECT_EQ(file.GetPosition(), 116);
+    EXPECT_EQ(ReadAll(file, 1), "");
+    file.SetPosition(105 - 4);
+    EXPECT_EQ(ReadAll(file, 3), "ell");
+    file.SetPosition(90);
+    EXPECT_EQ(ReadAll(file, 20), "") << "nothing before the first block is enciphered";
+}
+
+TEST(EncryptedFile, AnyMixOfReadsWritesAndSeeksKeepsEveryByte)
+{
+    constexpr int kBase = 7;
+    std::mt19937 random(11);
+    const TemporaryFile temporary;
+    KEncryptedFile file(kKey, kBase, new KChainedFile, KChainedFile::eClosed, true);
+    ASSERT_TRUE(file.Open(temporary.Name(), "w+b"));
+    std::string expected;
+    const auto wholeBlocks = [](size_t size) { return (size + 15) / 16 * 16; };
+    for (int step = 0; step < 4000; ++step) {
+        const size_t length = random() % 3 ? random() % 40 : random() % 3000;
+        const size_t place = file.GetPosition() - kBase;
+        switch (random() % 4) {
+            case 0:
+                file.SetPosition(kBase + random() % (expected.size() + 1));
+                break;
+            case 1:
+                ASSERT_EQ(ReadAll(file, length),
+                          place < expected.size() ? expected.substr(place, length) : "")
+                    << step;
+                break;
+            default: {
+                std::string data(length, 0);
+                for (char& c : data) c = char(random());
+                ASSERT_EQ(file.Write(data.data(), length), length);
+                if (length) expected.resize(std::max(expected.size(), wholeBlocks(place + length)));
+                expected.replace(place, length, data);
+            }
+        }
+        if (expected.size() > 200000) {
+            file.SetPosition(kBase);
+            ASSERT_EQ(file.Truncate(kBase + 1600), 0);
+            expected.resize(1600);
+        }
+    }
+    EXPECT_TRUE(file.Close());
+    EXPECT_TRUE(temporary.Content() ==
+                std::string(kBase, 0) + Encipher(kKey, expected, KTwofish::eFileOrder));
+}
+
+TEST(EncryptedFile, AppendingKeepsTheContentAndStartsBehindTheLastBlock)
+{
+    const TemporaryFile temporary;
+    platform::DeleteFile(temporary.Name());
+    for (const char* text : {"one", "two"}) {
+        KEncryptedFile file(kKey, 0, nullptr, KChainedFile::eClosed, true);
+        ASSERT_TRUE(file.Open(temporary.Name(), kFileAppend, false));
+        file.Format("%s", text);
+    }  // The destructor stores the last block.
+    KEncryptedFile file(kKey, 0, nullptr, KChainedFile::eClosed, true);
+    ASSERT_TRUE(file.Open(temporary.Name(), kFileRead, false));
+    EXPECT_EQ(ReadAll(file, 99), "one" + std::string(13, 0) + "two" + std::string(13, 0));
+}
+
+TEST(EncryptedFile, AGrowingBlockOfMemoryIsHandedOutComplete)
+{
+    auto* bottom = new KChainedFile;
+    ASSERT_TRUE(bottom->Open(nullptr, 0, true));
+    KEncryptedFile file(kKey, 0, bottom, KChainedFile::eWrite, true);
+    const std::string plain(1000, 'x');
+    file.Write(plain.data(), plain.size());
+    uint64_t size = 0;
+    void* block = file.GetMemoryFileInfo(size);
+    EXPECT_EQ(size, 1008u);
+    EXPECT_TRUE(file.Close());
+
+    ASSERT_TRUE(file.Open(block, size - 3, false));
+    EXPECT_EQ(ReadAll(file, 2000), std::string(992, 'x')) << "a block that is cut short can't be deciphered";
+    ZemSdkFree(block);
+}
+
+TEST(EncryptedFile, AFailedWriteIsReportedUntilItIsCleared)
+{
+    KChainedFile bottom;
+    if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
+    KEncryptedFile file(kKey, 0, &bottom, KChainedFile::eWrite, false);
+    const std::string data(100000, 'x');
+    EXPECT_LT(file.Write(data.data(), data.size()), data.size());
+    file.SetPosition(0);
+    EXPECT_NE(file.GetError(), 0);
+    EXPECT_FALSE(file.Flush());
+    file.ClearError();
+    EXPECT_EQ(file.GetError(), 0);
+}

@@ -1,0 +1,198 @@
+// tests/base/file_test.cpp
+#include "zemfilesdk/base/file.h"
+
+#include <random>
+
+#include "tests/base/temporary_file.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+std::vector<std::string> ReadLines(const char* name, bool text, int size)
+{
+    KFile file;
+    file.Open(name, kFileRead, text);
+    std::vector<char> buffer(size);
+    std::vector<std::string> lines;
+    while (file.ReadString(buffer.data(), size)) lines.push_back(buffer.data());
+    return lines;
+}
+
+/// Lines as the interface describes them, one character after the other.
+std::vector<std::string> SplitLines(const std::string& content, bool text, size_t room)
+{
+    std::vector<std::string> lines(1);
+    for (size_t i = 0; i < content.size(); ++i) {
+        std::string& line = lines.back();
+        const bool both = content[i] == '\r' && i + 1 < content.size() && content[i + 1] == '\n';
+        if (both && text) {
+            line += '\n';
+            ++i;
+        } else {
+            line += content[i];
+            if (both && line.size() < room) line += content[++i];
+        }
+        if (line.back() == '\n' || line.back() == '\r' || line.size() == room) lines.emplace_back();
+    }
+    if (lines.back().empty()) lines.pop_back();
+    return lines;
+}
+
+}  // namespace
+
+TEST(File, LinesEndInLineFeedOrCarriageReturnOrBoth)
+{
+    const struct {
+        const char* content;
+        int size;
+        std::vector<std::string> binary;
+        std::vector<std::string> text;
+    } cases[] = {
+        {"ab\r\ncd", 5, {"ab\r\n", "cd"}, {"ab\n", "cd"}},
+        {"abc\r\n", 5, {"abc\r", "\n"}, {"abc\n"}},
+        {"x\ry", 5, {"x\r", "y"}, {"x\r", "y"}},
+        {"x\r\r\n\n", 9, {"x\r", "\r\n", "\n"}, {"x\r", "\n", "\n"}},
+        {"abcdef", 4, {"abc", "def"}, {"abc", "def"}},
+        {"", 5, {}, {}},
+    };
+    for (const auto& c : cases) {
+        const TemporaryFile file(c.content);
+        EXPECT_EQ(ReadLines(file.Name(), false, c.size), c.binary) << c.content;
+        EXPECT_EQ(ReadLines(file.Name(), true, c.size), c.text) << c.content;
+    }
+}
+
+TEST(File, LinesStayWholeWhereverTheStreamRefillsItsBuffer)
+{
+    std::mt19937 random(7);
+    std::string content;
+    while (content.size() < 300000) {
+        content.append(random() % 4 ? random() % 90 : random() % 9000, char('a' + random() % 26));
+        content += std::vector<std::string>{"\n", "\r\n", "\r", "\r\r\n", "\n\n"}[random() % 5];
+    }
+    const TemporaryFile file(content);
+    for (const int size : {2, 60, 5000}) {
+        for (const bool text : {false, true}) {
+            EXPECT_EQ(ReadLines(file.Name(), text, size), SplitLines(content, text, size - 1))
+                << size << text;
+        }
+    }
+}
+
+TEST(File, ModeFollowsTheLetters)
+{
+    const TemporaryFile temporary;
+    const struct {
+        const char* letters;
+        kFileMode mode;
+    } cases[] = {{"rb", kFileRead},       {"r+b", kFileReadWrite}, {"wb", kFileWrite},
+                 {"w+t", kFileReadWrite}, {"ab", kFileAppend},     {"r", kFileRead}};
+    for (const auto& c : cases) {
+        KFile file;
+        EXPECT_TRUE(file.Open(temporary.Name(), c.letters));
+        EXPECT_EQ(file.GetFileMode(), c.mode) << c.letters;
+    }
+}
+
+TEST(File, OpeningKeepsOrEmptiesByTheMode)
+{
+    const struct {
+        kFileMode mode;
+        const char* content;
+    } cases[] = {{kFileRead, "old"}, {kFileWrite, "new"}, {kFileReadWrite, "new"}, {kFileAppend, "oldnew"}};
+    for (const auto& c : cases) {
+        const TemporaryFile temporary("old");
+        KFile file;
+        EXPECT_TRUE(file.Open(temporary.Name(), c.mode, false));
+        file.Write("new", 3);
+        file.Close();
+        EXPECT_EQ(temporary.Content(), c.content) << c.mode;
+    }
+}
+
+TEST(File, AFailedOpenKeepsTheNameAndClosesWhatWasOpen)
+{
+    const TemporaryFile temporary;
+    KFile file;
+    ASSERT_TRUE(file.Open(temporary.Name(), kFileWrite, false));
+    file.Write("kept", 4);
+    for (const char* name : {"/nowhere/at/all", "/tmp"}) {
+        EXPECT_FALSE(file.Open(name, kFileRead, false));
+        EXPECT_FALSE(file.IsOpened());
+        EXPECT_STREQ(file.GetFullFileName().Buffer(), name);
+    }
+    EXPECT_EQ(temporary.Content(), "kept");
+}
+
+TEST(File, IntegersTurnTheirBytesOnDemandAndMissingOnesAreZero)
+{
+    const TemporaryFile temporary("\x01\x02\x03\x04\x01\x02\x03\x04\x01\x02\x05");
+    KFile file;
+    ASSERT_TRUE(file.Open(temporary.Name(), kFileRead, false));
+    int32_t value = 0;
+    EXPECT_EQ(file.ReadInt32(&value, false), 0x04030201);
+    EXPECT_EQ(file.ReadInt32(&value, true), 0x01020304);
+    EXPECT_EQ(value, 0x01020304);
+    uint16_t small = 0;
+    EXPECT_EQ(file.ReadUInt16(&small, true), 0x0102);
+    value = -1;
+    EXPECT_EQ(file.ReadInt32(&value), 5);
+    EXPECT_EQ(value, 5);
+    EXPECT_TRUE(file.EndOfFile());
+    file.Close();
+    value = 9;
+    EXPECT_EQ(file.ReadInt32(&value), 0);
+    EXPECT_EQ(value, 9);
+}
+
+TEST(File, PositionsReachBeyondTwoGibibytes)
+{
+    constexpr int64_t kFar = int64_t(5) << 30;
+    const TemporaryFile temporary;
+    KFile file;
+    ASSERT_TRUE(file.Open(temporary.Name(), kFileReadWrite, false));
+    file.SetPosition(kFar);
+    file.Write("x", 1);
+    EXPECT_EQ(file.GetPosition(), kFar + 1);
+    file.Seek(kSeekPos(7), 10);
+    EXPECT_EQ(file.GetPosition(), 10);
+    file.Seek(kSeekEnd, -1);
+    EXPECT_EQ(file.GetPosition(), kFar);
+    EXPECT_EQ(file.Truncate(3), 0);
+    file.Seek(kSeekEnd, 0);
+    EXPECT_EQ(file.GetPosition(), 3);
+}
+
+TEST(File, TruncateCountsWhatIsStillBuffered)
+{
+    const TemporaryFile temporary;
+    KFile file;
+    ASSERT_TRUE(file.Open(temporary.Name(), kFileWrite, false));
+    file.Write("abcdef", 6);
+    EXPECT_EQ(file.Truncate(4), 0);
+    file.Close();
+    EXPECT_EQ(temporary.Content(), "abcd");
+}
+
+TEST(File, FormatWritesTextsOfAnyLength)
+{
+    const TemporaryFile temporary;
+    const std::string longText(40000, 'x');
+    KFile file;
+    ASSERT_TRUE(file.Open(temporary.Name(), kFileWrite, false));
+    file.Format("%d %s %.1f", 42, longText.c_str(), 2.5);
+    EXPECT_TRUE(file.Close());
+    EXPECT_EQ(temporary.Content(), "42 " + longText + " 2.5");
+}
+
+TEST(File, AFullDiskShowsInFlushAndClose)
+{
+    KFile file;
+    if (!file.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
+    EXPECT_EQ(file.Write("abc", 3), 3u);
+    EXPECT_FALSE(file.Flush());
+    EXPECT_NE(file.GetError(), 0);
+    EXPECT_FALSE(file.Flush()) << "the lost bytes stay lost";
+    EXPECT_FALSE(file.Close());
+}
