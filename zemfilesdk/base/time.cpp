@@ -9,8 +9,8 @@
 #include <string>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/processor.h"
 #include "zemfilesdk/base/time_code_p.h"
-#include "zemfilesdk/platform/clock.h"
 
 namespace zemsdk_vq_infra {
 
@@ -168,7 +168,7 @@ int64_t KTime::GetField(bool cumulative, ETimeMode mode, double frameRate) const
 KTime KTime::GetSystemTimer()
 {
     // 500 microseconds are a whole number of ticks.
-    const uint64_t microseconds = uint64_t(platform::ReadCounter()) / (platform::kCounterRate / 1000000);
+    const uint64_t microseconds = kMpGetMicroseconds();
     return KTime(int64_t(microseconds / 500 * 23093079) +
                  int64_t(std::floor(double(microseconds % 500) * 46186.158)));
 }

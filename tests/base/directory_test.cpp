@@ -1,0 +1,265 @@
+#include "zemfilesdk/base/directory.h"
+
+#include <filesystem>
+
+#include <sys/stat.h>
+
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/http.h"
+#include "zemfilesdk/base/process.h"
+#include "zemfilesdk/base/zem_file.h"
+#include "zemfilesdk/base/zem_path.h"
+
+namespace zemsdk_vq_infra {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// Every test has a folder of its own.
+class Directory : public testing::Test {
+protected:
+    std::string In(const std::string& name) const { return mFolder / name; }
+
+    TemporaryFolder mFolder;
+};
+
+std::vector<std::string> List(KDir& dir)
+{
+    std::vector<std::string> names;
+    if (!dir.IsOpen()) return names;
+    do {
+        names.push_back(std::string(dir.Name()) + "|" + dir.GetExt() +
+                        (dir.GetType() == kDirEntDirectory ? "/" : ""));
+    } while (dir.Next());
+    return names;
+}
+
+TEST_F(Directory, ListsAFolderOrAPattern)
+{
+    mFolder.Write("b.tar.gz", "");
+    mFolder.Write("A", "");
+    fs::create_directory(In("c.d"));
+    using Names = std::vector<std::string>;
+    const struct {
+        std::string path;
+        Names names;
+    } cases[] = {
+        {mFolder.Path(), {".|/", "..|/", "A|", "b.tar.gz|gz", "c.d|d/"}},
+        {In("missing/../b*"), {"b.tar.gz|gz"}},
+        {In("*.*"), {".|/", "..|/", "A|", "b.tar.gz|gz", "c.d|d/"}},
+        {In("x*"), {}},
+        {In("missing"), {}},
+        {"C:/..", {}},
+    };
+    KDir dir;
+    for (const auto& c : cases) {
+        EXPECT_EQ(dir.Open(c.path.c_str()), !c.names.empty()) << c.path;
+        EXPECT_EQ(List(dir), c.names) << c.path;
+    }
+    EXPECT_FALSE(dir.Next());
+    EXPECT_STREQ(dir.Name(), "");
+    EXPECT_TRUE(dir.Open("")) << "the current folder";
+
+    EXPECT_FALSE(dir.IsEmpty(mFolder.Path().c_str()));
+    EXPECT_TRUE(dir.IsEmpty(In("c.d").c_str()));
+    EXPECT_TRUE(dir.IsEmpty(In("missing").c_str()));
+    EXPECT_TRUE(dir.IsOpen());
+}
+
+TEST_F(Directory, DeletingStaysInsideTheFolder)
+{
+    mFolder.Write("outside", "x");
+    fs::create_directories(In("out/inner"));
+    mFolder.Write("out/inner/kept", "x");
+    const auto fill = [this] {
+        fs::create_directories(In("d"));
+        mFolder.Write("d/..\\outside", "x");
+        mFolder.Write("d/file", "x");
+        if (!fs::is_symlink(In("d/link"))) fs::create_directory_symlink(In("out"), In("d/link"));
+    };
+
+    KDir dir;
+    fill();
+    EXPECT_TRUE(dir.Delete(In("d").c_str()));
+    EXPECT_FALSE(fs::exists(In("d")));
+
+    fill();
+    fs::create_directories(In("d/sub/sub"));
+    mFolder.Write("d/sub/file", "x");
+    EXPECT_FALSE(KDirectoryRemove(In("d").c_str(), false));
+    EXPECT_TRUE(fs::exists(In("d/sub/file")));
+    EXPECT_FALSE(fs::exists(In("d/file")));
+    EXPECT_TRUE(KDirectoryRemove(In("d").c_str(), true));
+    EXPECT_FALSE(fs::exists(In("d")));
+
+    EXPECT_TRUE(fs::exists(In("outside")));
+    EXPECT_TRUE(fs::exists(In("out/inner/kept")));
+}
+
+TEST_F(Directory, MakesFolders)
+{
+    KDir dir;
+    EXPECT_TRUE(dir.Create(In("a").c_str()));
+    EXPECT_TRUE(dir.Create(In("a").c_str())) << "it is there";
+    EXPECT_FALSE(dir.Create(In("b/c").c_str())) << "one level only";
+
+    const std::string here = fs::current_path().string();
+    const struct {
+        std::string path, made;
+        bool isGood;
+    } cases[] = {
+        {In("x/y/file"), "x/y", true},       {In("u/v/"), "u/v", true},   {In("u\\w\\file"), "u/w", true},
+        {"C:" + In("no/file"), "", false},   {"C:\\no\\file", "", false}, {In("file/z/f"), "", false},
+        {"/" + In("s/t/file"), "s/t", true},
+    };
+    mFolder.Write("file", "x");
+    for (const auto& c : cases) {
+        EXPECT_EQ(KEnsureDirectoryExistance(c.path.c_str()), c.isGood) << c.path;
+        EXPECT_TRUE(fs::is_directory(In(c.made))) << c.path;
+    }
+    EXPECT_FALSE(fs::exists(In("x/y/file")));
+    EXPECT_FALSE(fs::exists("C:"));
+    EXPECT_FALSE(fs::exists("C:\\no"));
+    EXPECT_EQ(fs::current_path().string(), here);
+}
+
+TEST_F(Directory, KnowsWhatIsThere)
+{
+    mFolder.Write("file", "x");
+    EXPECT_TRUE(FileExist(In("file").c_str()));
+    EXPECT_FALSE(FileExist(mFolder.Path().c_str())) << "a folder is no file";
+    EXPECT_FALSE(FileExist(nullptr));
+    EXPECT_TRUE(KDirectoryExist(""));
+    EXPECT_TRUE(KDirectoryExist(mFolder.Path().c_str()));
+    EXPECT_FALSE(KDirectoryExist(In("file").c_str()));
+
+    mFolder.Write("temp.txt", "the user's own");
+    EXPECT_FALSE(KDirectoryIsReadOnly(mFolder.Path().c_str()));
+    EXPECT_TRUE(KDirectoryIsReadOnly(In("missing").c_str()));
+    EXPECT_EQ(mFolder.Read("temp.txt"), "the user's own");
+
+    EXPECT_FALSE(FileIsReadOnly(In("file").c_str()));
+    chmod(In("file").c_str(), 0444);
+    EXPECT_TRUE(FileIsReadOnly(In("file").c_str()));
+    EXPECT_TRUE(IsPathHidden(In(".x").c_str()));
+
+    fs::create_directory(In("taken"));
+    fs::create_directory(In("old"));
+    EXPECT_FALSE(KDirectoryRename(In("old").c_str(), In("taken").c_str()));
+    EXPECT_TRUE(KDirectoryRename(In("old").c_str(), In("new").c_str()));
+    EXPECT_TRUE(fs::exists(In("new")));
+}
+
+TEST_F(Directory, SizesAsText)
+{
+    const struct {
+        int64_t size;
+        const char* text;
+    } cases[] = {
+        {0, "0 bytes"}, {1023, "1023 bytes"}, {1536, "2 KB"}, {3145728, "3.0 MB"}, {2684354560, "2.5 GB"}};
+    mFolder.Write("f", "");
+    for (const auto& c : cases) {
+        fs::resize_file(In("f"), uintmax_t(c.size));
+        EXPECT_EQ(GetFileSize(In("f").c_str()), c.size);
+        EXPECT_STREQ(GetFileSizeString(In("f").c_str()), c.text);
+        EXPECT_EQ(GetFileSizeString(In("f").c_str(), true), std::to_string(c.size).c_str());
+    }
+    EXPECT_EQ(GetFileSize(In("missing").c_str()), 0);
+}
+
+TEST_F(Directory, DatesOfFiles)
+{
+    const std::string file = mFolder.Write("f", "");
+    const struct {
+        int month, day, year, hour, minute;
+        const char* text;
+    } cases[] = {{1, 31, 2005, 12, 5, "1/31/2005 12:05 PM"},
+                 {12, 1, 2005, 0, 5, "12/1/2005 12:05 AM"},
+                 {7, 4, 2040, 23, 59, "7/4/2040 11:59 PM"}};
+    for (const auto& c : cases) {
+        tm local = {};
+        local.tm_year = c.year - 1900;
+        local.tm_mon = c.month - 1;
+        local.tm_mday = c.day;
+        local.tm_hour = c.hour;
+        local.tm_min = c.minute;
+        local.tm_isdst = -1;
+        const int64_t time = mktime(&local);
+        EXPECT_TRUE(SetFileLastDate(file.c_str(), time));
+        EXPECT_EQ(GetFileLastDate(file.c_str()), time);
+        EXPECT_STREQ(GetFileLastDateString(file.c_str()), c.text);
+    }
+    EXPECT_STREQ(GetFileLastDateString(In("missing").c_str()), "");
+}
+
+TEST_F(Directory, CopiesOnlyCountWhenAllArrived)
+{
+    const std::string content = std::string(3000000, 'x') + '\0' + "end";
+    const std::string source = mFolder.Write("source", content);
+    const std::string copy = In("copy");
+    EXPECT_TRUE(KCopyFile(copy.c_str(), source.c_str()));
+    EXPECT_EQ(mFolder.Read("copy"), content);
+
+    EXPECT_TRUE(KCopyFile(source.c_str(), source.c_str()));
+    fs::create_hard_link(source, In("same"));
+    EXPECT_TRUE(KCopyFile(In("same").c_str(), source.c_str()));
+    EXPECT_EQ(mFolder.Read("source"), content);
+
+    EXPECT_FALSE(KCopyFile(copy.c_str(), In("missing").c_str()));
+    EXPECT_EQ(mFolder.Read("copy"), content);
+    EXPECT_FALSE(KCopyFile(copy.c_str(), mFolder.Write("empty", "").c_str()));
+    EXPECT_EQ(mFolder.Read("copy"), "");
+    EXPECT_FALSE(KCopyFile(In("no/copy").c_str(), source.c_str()));
+    if (fs::exists("/dev/full")) {
+        EXPECT_FALSE(KCopyFile("/dev/full", mFolder.Write("short", "x").c_str()))
+            << "a full disk shows only in the close";
+    }
+}
+
+TEST_F(Directory, TemporaryNames)
+{
+    const KString name = GetTempName(mFolder.Path().c_str(), "pre");
+    EXPECT_EQ(name.Find(In("pre").c_str()), 0);
+    EXPECT_FALSE(fs::exists(name.Buffer()));
+    const KString file = GetTempNameInDir(mFolder.Path().c_str(), "pre");
+    EXPECT_TRUE(fs::exists(file.Buffer()));
+    EXPECT_STREQ(GetTempNameInDir(In("missing").c_str(), "pre"), "");
+    EXPECT_EQ(GetTempName(nullptr, "pre").Find(kGetTempPath()), 0);
+}
+
+TEST_F(Directory, HostFilesForwardToFiles)
+{
+    const std::string name = In("f");
+    KZemFile file;
+    ASSERT_TRUE(file.Open(name.c_str(), KZemFile::eWrite, false));
+    file.Format("%s %.1f\r\n", "100%d", 2.5);
+    EXPECT_TRUE(file.Close());
+    EXPECT_FALSE(file.IsOpened());
+    EXPECT_EQ(mFolder.Read("f"), "100%d 2.5\r\n");
+
+    ASSERT_TRUE(file.Open(name.c_str(), KZemFile::eRead, false));
+    char text[20] = "";
+    file.Seek(KZemFile::eSeekEnd, -5);
+    EXPECT_EQ(file.Read(text, sizeof text), 5u);
+    EXPECT_STREQ(text, "2.5\r\n");
+    EXPECT_STREQ(file.GetFullFileName(), name.c_str());
+    EXPECT_EQ(KZemFile::Remove(name.c_str()), 0);
+    EXPECT_NE(KZemFile::Remove(name.c_str()), 0);
+}
+
+TEST(Process, TheApplicationFolderHoldsTheProgram)
+{
+    EXPECT_EQ(KZemGetApplicationDirectory(),
+              (fs::read_symlink("/proc/self/exe").parent_path().string() + "/").c_str());
+    EXPECT_GT(KGetProcessVirtualMemoryAvailSize(), uint64_t(1) << 20);
+}
+
+TEST(Http, OnlyWebAddressesAreFetched)
+{
+    EXPECT_EQ(ZEMGet_Internet_Source_File("file:///etc/passwd"), nullptr);
+    EXPECT_EQ(ZEMGet_Internet_Source_File(nullptr), nullptr);
+    ZEMFree_Internet_Buffer(nullptr);
+}
+
+}  // namespace
+}  // namespace zemsdk_vq_infra
