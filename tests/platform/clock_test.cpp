@@ -1,0 +1,43 @@
+#include "zemfilesdk/platform/clock.h"
+
+using namespace zemsdk_vq_infra::platform;
+
+namespace {
+
+int64_t gSetTo = 0;
+
+/// Keeps the machine's own clock out of reach.
+class ClockTest : public testing::Test {
+protected:
+    ClockTest()
+    {
+        gSetTo = 0;
+        ReplaceClockSetter([](int64_t utcFileTime) {
+            gSetTo = utcFileTime;
+            return true;
+        });
+    }
+    ~ClockTest() override { ReplaceClockSetter(nullptr); }
+};
+
+}  // namespace
+
+TEST_F(ClockTest, SettingTakesTheLocalTimeThatReadingGives)
+{
+    for (const int64_t seconds : {int64_t{1'000'000'000}, int64_t{1'720'000'000}, int64_t{4'000'000'000}}) {
+        LocalTime time = ToLocalTime(seconds);
+        time.millisecond = 123;
+        EXPECT_TRUE(SetLocalTime(time));
+        EXPECT_EQ(gSetTo, kFileTimeOf1970 + seconds * kFileTimePerSecond + 1'230'000);
+    }
+}
+
+TEST_F(ClockTest, DatesThatDoNotExistAreRefused)
+{
+    const LocalTime cases[] = {
+        {2005, 4, 31, 0, 0, 0, 0}, {2005, 2, 29, 0, 0, 0, 0}, {2005, 13, 1, 0, 0, 0, 0},
+        {2005, 1, 1, 24, 0, 0, 0}, {2005, 1, 1, 0, 0, 0, -1}, {},
+    };
+    for (const LocalTime& time : cases) EXPECT_FALSE(SetLocalTime(time)) << time.month << " " << time.day;
+    EXPECT_EQ(gSetTo, 0);
+}

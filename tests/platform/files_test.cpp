@@ -1,0 +1,210 @@
+#include "zemfilesdk/platform/files.h"
+
+#include <csignal>
+
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra::platform;
+
+namespace {
+
+/// Runs something that changes the whole process in a child, and tells whether it answered true there.
+template <class Step>
+bool SucceedsInChild(Step step)
+{
+    const pid_t child = fork();
+    if (child == 0) _exit(step() ? 0 : 1);
+    int status = 0;
+    return waitpid(child, &status, 0) == child && WIFEXITED(status) && WEXITSTATUS(status) == 0;
+}
+
+std::vector<std::string> List(const std::string& folder, const std::string& pattern)
+{
+    std::vector<FolderEntry> entries;
+    ListFolder(folder, pattern, entries);
+    std::vector<std::string> names;
+    for (const FolderEntry& entry : entries) names.push_back(entry.name + (entry.isFolder ? "/" : ""));
+    return names;
+}
+
+using Names = std::vector<std::string>;
+
+}  // namespace
+
+TEST(Files, OpenTakesBothSeparatorsAndNoFolder)
+{
+    const TemporaryFolder folder;
+    folder.Write("a/b.txt", "text");
+    FILE* file = OpenFile(folder.Path() + "\\a\\b.txt", "rt");
+    ASSERT_NE(file, nullptr);
+    std::fclose(file);
+    EXPECT_EQ(OpenFile(folder / "a", "rb"), nullptr);
+    EXPECT_EQ(errno, EISDIR);
+}
+
+TEST(Files, PatternsMatchAsTheyDoInListings)
+{
+    const struct {
+        const char* name;
+        const char* pattern;
+        bool matches;
+    } cases[] = {
+        {"README", "*.*", true},
+        {"a.zem", "*.ZEM", true},
+        {"a.zem.bak", "*.zem", false},
+        {"a.zem.zem", "*.zem", true},
+        {"ab", "a?", true},
+        {"a", "a?", false},
+        {"aXbXc", "a*b*c", true},
+        {"aXbX", "a*b*c", false},
+        {"", "*", true},
+        {"a", "", false},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(MatchesPattern(c.name, c.pattern), c.matches) << c.name << c.pattern;
+}
+
+TEST(Files, ListingsAreSortedWithTheFolderItselfFirst)
+{
+    const TemporaryFolder folder;
+    for (const char* name : {"b.zem", "!", "a.zem", "d/x"}) folder.Write(name);
+    ASSERT_EQ(symlink("d", (folder / "link").c_str()), 0);
+    EXPECT_EQ(List(folder.Path(), "*.*"), (Names{"./", "../", "!", "a.zem", "b.zem", "d/", "link/"}));
+    EXPECT_EQ(List(folder.Path(), "*.zem"), (Names{"a.zem", "b.zem"}));
+    EXPECT_EQ(List(folder / "nowhere", "*"), Names{});
+}
+
+TEST(Files, DeletingAFolderTouchesNothingOutsideIt)
+{
+    const TemporaryFolder folder;
+    folder.Write("outside/kept.txt", "kept");
+    folder.Write("kept.txt", "kept");
+    folder.Write("doomed/inner/deeper/file");
+    folder.Write("doomed/inner/..\\..\\kept.txt");
+    ASSERT_EQ(symlink("../outside", (folder / "doomed/link").c_str()), 0);
+    ASSERT_EQ(symlink("nowhere", (folder / "doomed/inner/broken").c_str()), 0);
+    ASSERT_EQ(symlink("outside", (folder / "way").c_str()), 0);
+
+    EXPECT_FALSE(DeleteFolder(folder / "doomed", false));
+    EXPECT_TRUE(folder.Has("doomed/inner/deeper/file"));
+    EXPECT_TRUE(DeleteFolder(folder.Path() + "\\doomed\\", true));
+    EXPECT_FALSE(folder.Has("doomed"));
+    EXPECT_TRUE(DeleteFolder(folder / "way/", true));
+    EXPECT_FALSE(folder.Has("way"));
+    EXPECT_FALSE(DeleteFolder(folder / "kept.txt", true));
+    EXPECT_EQ(folder.Read("kept.txt") + folder.Read("outside/kept.txt"), "keptkept");
+}
+
+TEST(Files, DeletingReachesDeeperThanAnyPath)
+{
+    constexpr int kLevels = 3000;
+    const TemporaryFolder folder;
+    int level = open(folder.Path().c_str(), O_RDONLY | O_DIRECTORY);
+    for (int i = 0; i < kLevels; ++i) {
+        ASSERT_EQ(mkdirat(level, "deep", 0777), 0);
+        const int next = openat(level, "deep", O_RDONLY | O_DIRECTORY);
+        close(level);
+        level = next;
+    }
+    close(level);
+    EXPECT_TRUE(DeleteFolder(folder / "deep", true));
+}
+
+TEST(Files, TheRootIsRefusedHoweverItIsWritten)
+{
+    const TemporaryFolder folder;
+    ASSERT_EQ(symlink("/", (folder / "root").c_str()), 0);
+    const std::string names[] = {
+        "", "/", "//", "\\", "/tmp/..", "/.", "/tmp/../", folder / "root", folder / "root/."};
+    for (const std::string& name : names) {
+        // Should the refusal ever break, this user can remove nothing there.
+        EXPECT_TRUE(SucceedsInChild([&] {
+            chmod(folder.Path().c_str(), 0755);
+            if (getuid() == 0 && setuid(65534) != 0) return false;
+            errno = 0;
+            return !DeleteFolder(name, false) && errno == EINVAL;
+        })) << name;
+    }
+}
+
+TEST(Files, RenamingNeverReplaces)
+{
+    const TemporaryFolder folder;
+    folder.Write("a", "A");
+    folder.Write("b", "B");
+    EXPECT_FALSE(RenameFile(folder / "a", folder / "b"));
+    EXPECT_EQ(folder.Read("b"), "B");
+    EXPECT_TRUE(RenameFile(folder / "a", folder / "c"));
+    EXPECT_EQ(folder.Read("c"), "A");
+    EXPECT_FALSE(RenameFile(folder / "a", folder / "a"));
+}
+
+TEST(Files, ReplacingKeepsPermissionsAndLinks)
+{
+    const TemporaryFolder folder;
+    const std::string name = folder.Write("real/settings", "old");
+    ASSERT_EQ(chmod(name.c_str(), 0640), 0);
+    ASSERT_EQ(symlink("real/settings", (folder / "link").c_str()), 0);
+    EXPECT_TRUE(ReplaceFile(folder / "link", "new"));
+    struct stat status {};
+    ASSERT_EQ(lstat((folder / "link").c_str(), &status), 0);
+    EXPECT_TRUE(S_ISLNK(status.st_mode));
+    ASSERT_EQ(stat(name.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0640u);
+    EXPECT_EQ(folder.Read("real/settings"), "new");
+    EXPECT_EQ(List(folder / "real", "*"), (Names{"./", "../", "settings"}));
+}
+
+TEST(Files, ReplacingOnAFullDiskLeavesTheOldFile)
+{
+    const TemporaryFolder folder;
+    folder.Write("settings", "old");
+    EXPECT_TRUE(SucceedsInChild([&] {
+        const rlimit limit{4096, 4096};
+        signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        return !ReplaceFile(folder / "settings", std::string(10000, 'x')) && errno == EFBIG;
+    }));
+    EXPECT_EQ(folder.Read("settings"), "old");
+    EXPECT_EQ(List(folder.Path(), "*"), (Names{"./", "../", "settings"}));
+}
+
+TEST(Files, TemporaryNamesAreNobodyElses)
+{
+    const TemporaryFolder folder;
+    const std::string made = MakeTemporaryFile(folder.Path(), "pre");
+    const std::string name = GetTemporaryName(folder.Path(), "../pre");
+    EXPECT_EQ(List(folder.Path(), "pre*").size(), 1u);
+    EXPECT_NE(made, name);
+    EXPECT_EQ(name.compare(0, folder.Path().size() + 4, folder / "pre"), 0);
+    EXPECT_EQ(GetTemporaryName(folder / "nowhere", "p")
+                  .compare(0, GetTemporaryFolder().size(), GetTemporaryFolder()),
+              0);
+}
+
+TEST(Files, StatusAndTimesReachPast2038)
+{
+    constexpr int64_t kAfter2038 = 4'000'000'000;
+    const TemporaryFolder folder;
+    const std::string name = folder.Write("a/.hidden", "12345");
+    EXPECT_TRUE(SetFileTime(name, kAfter2038));
+    FILE* file = OpenFile(name, "r+b");
+    ASSERT_NE(file, nullptr);
+    EXPECT_TRUE(ResizeFile(file, 5'000'000'000));
+    EXPECT_TRUE(SeekFile(file, -1, SEEK_END));
+    EXPECT_EQ(TellFile(file), 4'999'999'999);
+    std::fclose(file);
+    EXPECT_TRUE(SetFileTime(name, kAfter2038));
+    FileStatus status;
+    ASSERT_TRUE(GetStatus(name, status));
+    EXPECT_EQ(status.size, 5'000'000'000u);
+    EXPECT_EQ(status.modified, kAfter2038);
+    EXPECT_TRUE(IsHidden(name));
+    EXPECT_FALSE(IsHidden(folder / "a/.."));
+}

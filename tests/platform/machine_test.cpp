@@ -1,0 +1,72 @@
+#include "zemfilesdk/platform/machine.h"
+
+#include <cstdlib>
+
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra::platform;
+
+TEST(Machine, EndingAProcessEndsThatOneOnly)
+{
+    const auto waitFor = [](pid_t child) {
+        int status = 0;
+        return waitpid(child, &status, 0) == child ? status : -1;
+    };
+    const pid_t other = fork();
+    if (other == 0) {
+        pause();
+        _exit(0);
+    }
+    const pid_t child = fork();
+    if (child == 0) {
+        // Should -1 ever reach the system as it is, it must find no other process to end.
+        if (getuid() == 0 && setuid(54321) != 0) _exit(0);
+        for (const int none : {0, -2}) {
+            if (EndProcess(none)) _exit(0);
+        }
+        EndProcess(-1);
+        _exit(0);
+    }
+    const int own = waitFor(child);
+    EXPECT_TRUE(WIFEXITED(own) && WEXITSTATUS(own) == 1);
+    EXPECT_EQ(kill(other, 0), 0);
+    EXPECT_TRUE(EndProcess(other));
+    EXPECT_TRUE(WIFSIGNALED(waitFor(other)));
+}
+
+TEST(Machine, SaysWhatItIs)
+{
+    EXPECT_NE(GetProgramPath().find("/test_platform"), std::string::npos);
+    EXPECT_FALSE(GetHostName().empty());
+    EXPECT_NE(GetProcessMask(), 0u);
+    EXPECT_GT(GetFreeMemory(), 1024u * 1024u);
+    int major = 0, minor = 0;
+    GetSystemVersion(major, minor);
+    EXPECT_GT(major, 0);
+}
+
+TEST(Machine, TheUsersFoldersFollowTheDesktop)
+{
+    const TemporaryFolder folder;
+    const char* const names[] = {"HOME", "XDG_CONFIG_HOME"};
+    std::map<std::string, std::string> before;
+    for (const char* name : names) {
+        if (const char* value = std::getenv(name)) before[name] = value;
+    }
+    setenv("HOME", folder.Path().c_str(), 1);
+    unsetenv("XDG_CONFIG_HOME");
+    EXPECT_EQ(GetUserConfigFolder(), folder / ".config/zemfilesdk");
+    EXPECT_EQ(GetUserDocumentsFolder(), folder / "Documents");
+    folder.Write("own/user-dirs.dirs", "# comment\nXDG_DOCUMENTS_DIR=\"$HOME/Papers\"\n");
+    setenv("XDG_CONFIG_HOME", (folder / "own").c_str(), 1);
+    EXPECT_EQ(GetUserConfigFolder(), folder / "own/zemfilesdk");
+    EXPECT_EQ(GetUserDocumentsFolder(), folder / "Papers");
+    for (const char* name : names) {
+        unsetenv(name);
+        if (before.count(name) != 0) setenv(name, before[name].c_str(), 1);
+    }
+}

@@ -1,0 +1,37 @@
+#include "zemfilesdk/platform/notice.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+using namespace zemsdk_vq_infra::platform;
+
+TEST(Notice, IsOneLineThatNeverWaits)
+{
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const int before = dup(STDERR_FILENO);
+    ASSERT_GE(dup2(ends[1], STDERR_FILENO), 0);
+    ShowNotice("Caption", "first\nsecond \x1b[31m");
+    char text[100] = {};
+    const ssize_t length = read(ends[0], text, sizeof text - 1);
+    // More than any pipe holds, and nobody reads.
+    const std::string long_text(4000, 'x');
+    for (int i = 0; i < 1000; ++i) ShowNotice("Caption", long_text.c_str());
+    dup2(before, STDERR_FILENO);
+    for (const int end : {before, ends[0], ends[1]}) close(end);
+    ASSERT_GT(length, 0);
+    EXPECT_STREQ(text, "Caption: first second  [31m\n");
+}
+
+TEST(Notice, AHostMayShowItInItsOwnWay)
+{
+    static std::string shown;
+    const NoticeFunction own = [](const char* caption, const char* text) {
+        shown = std::string(caption) + text;
+    };
+    const NoticeFunction before = ReplaceNotice(own);
+    ShowNotice("a", nullptr);
+    EXPECT_EQ(shown, "a");
+    EXPECT_EQ(ReplaceNotice(nullptr), own);
+    EXPECT_EQ(ReplaceNotice(nullptr), before);
+}

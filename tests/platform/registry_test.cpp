@@ -1,0 +1,152 @@
+#include "zemfilesdk/platform/registry.h"
+
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra::platform;
+
+namespace {
+
+constexpr RegistryRoot kUser = RegistryRoot::kCurrentUser;
+constexpr RegistryRoot kMachine = RegistryRoot::kLocalMachine;
+
+class RegistryTest : public testing::Test {
+protected:
+    RegistryTest()
+    {
+        SetRegistryFile(kUser, mFolder / "home/registry");
+        SetRegistryFile(kMachine, mFolder / "machine/registry");
+    }
+    ~RegistryTest() override
+    {
+        SetRegistryFile(kUser, "");
+        SetRegistryFile(kMachine, "");
+    }
+
+    TemporaryFolder mFolder;
+};
+
+using Names = std::vector<std::string>;
+
+}  // namespace
+
+TEST_F(RegistryTest, ValuesComeBackByteForByte)
+{
+    const std::string everyByte = [] {
+        std::string text;
+        for (int i = 0; i < 256; ++i) text += static_cast<char>(i);
+        return text;
+    }();
+    RegistryKey key;
+    bool created = false;
+    ASSERT_EQ(key.Create(kUser, "Software\\Shop\\Tool", "Kind", kRegistryAllAccess, &created),
+              kRegistrySuccess);
+    EXPECT_TRUE(created);
+    for (const std::string& name : {std::string(), std::string("[x]=%41\n"), everyByte}) {
+        ASSERT_EQ(key.Write(name, kRegistryBinary, name + everyByte), kRegistrySuccess);
+    }
+    RegistryKey again;
+    ASSERT_EQ(again.Open(kUser, "SOFTWARE\\shop\\TOOL\\", kRegistryRead), kRegistrySuccess);
+    Names names;
+    EXPECT_EQ(again.ListValues(names), kRegistrySuccess);
+    EXPECT_EQ(names, (Names{"", "[x]=%41\n", everyByte}));
+    for (const std::string& name : names) {
+        uint32_t type = 0;
+        std::string data;
+        EXPECT_EQ(again.Read(name, type, data), kRegistrySuccess);
+        EXPECT_EQ(type, kRegistryBinary);
+        EXPECT_EQ(data, name + everyByte);
+    }
+    struct stat status {};
+    ASSERT_EQ(stat((mFolder / "home/registry").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST_F(RegistryTest, KeysListWhatIsDirectlyBelow)
+{
+    RegistryKey key;
+    for (const char* path : {"A\\c\\d", "A\\B\\x", "A\\b c", "Ab"}) {
+        ASSERT_EQ(key.Create(kUser, path, "", kRegistryAllAccess), kRegistrySuccess);
+    }
+    ASSERT_EQ(key.Open(kUser, "a", kRegistryRead), kRegistrySuccess);
+    Names names;
+    EXPECT_EQ(key.ListKeys(names), kRegistrySuccess);
+    EXPECT_EQ(names, (Names{"B", "b c", "c"}));
+    RegistryKeyInfo info;
+    EXPECT_EQ(key.GetInfo(info), kRegistrySuccess);
+    EXPECT_EQ(info.keyCount, 3u);
+    EXPECT_EQ(info.longestKeyName, 3u);
+    ASSERT_EQ(key.Open(kUser, "", kRegistryRead), kRegistrySuccess);
+    EXPECT_EQ(key.ListKeys(names), kRegistrySuccess);
+    EXPECT_EQ(names, (Names{"A", "Ab"}));
+}
+
+TEST_F(RegistryTest, WritersAtTheSameTimeLoseNothing)
+{
+    constexpr int kWriters = 4;
+    constexpr int kValues = 20;
+    for (int writer = 0; writer < kWriters; ++writer) {
+        if (fork() != 0) continue;
+        bool good = true;
+        for (int i = 0; i < kValues; ++i) {
+            RegistryKey key;
+            const std::string number = std::to_string(writer * kValues + i);
+            good = key.Create(kUser, "Shared\\" + number, "", kRegistryAllAccess) == kRegistrySuccess &&
+                   key.Open(kUser, "Shared", kRegistryWrite) == kRegistrySuccess &&
+                   key.Write(number, kRegistryText, number) == kRegistrySuccess && good;
+        }
+        _exit(good ? 0 : 1);
+    }
+    for (int writer = 0; writer < kWriters; ++writer) {
+        int status = -1;
+        wait(&status);
+        EXPECT_EQ(status, 0);
+    }
+    RegistryKey key;
+    ASSERT_EQ(key.Open(kUser, "Shared", kRegistryRead), kRegistrySuccess);
+    Names names;
+    key.ListKeys(names);
+    EXPECT_EQ(names.size(), static_cast<size_t>(kWriters * kValues));
+    key.ListValues(names);
+    EXPECT_EQ(names.size(), static_cast<size_t>(kWriters * kValues));
+}
+
+TEST_F(RegistryTest, FailuresHaveTheirNumbers)
+{
+    RegistryKey key;
+    EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryInvalidHandle);
+    EXPECT_EQ(key.Open(kUser, "Missing", kRegistryRead), kRegistryNotFound);
+    EXPECT_EQ(key.Open(RegistryRoot::kClassesRoot, "Any", kRegistryRead), kRegistryNotFound);
+    EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryAllAccess), kRegistryAccessDenied);
+    mFolder.Write("machine/other");
+    EXPECT_EQ(key.Create(kMachine, "Any", "", kRegistryRead), kRegistrySuccess);
+    EXPECT_EQ(key.Write("x", kRegistryText, ""), kRegistryAccessDenied);
+    uint32_t type = 0;
+    std::string data;
+    EXPECT_EQ(key.Read("x", type, data), kRegistryNotFound);
+}
+
+TEST_F(RegistryTest, AFileThatIsNoRegistryIsNeverOverwritten)
+{
+    RegistryKey key;
+    ASSERT_EQ(key.Create(kUser, "Key", "", kRegistryAllAccess), kRegistrySuccess);
+    ASSERT_EQ(key.Write("Name", kRegistryText, "value"), kRegistrySuccess);
+    const std::string good = mFolder.Read("home/registry");
+    const std::string cases[] = {
+        "other\n",
+        good.substr(0, good.size() - 1),
+        good.substr(0, good.size() - 3) + "%4\n",
+        good + "no value\n",
+        "zemfilesdk registry 1\nName=1:before any key\n",
+        good + "x=99999999999:\n",
+        good + "[Key\n",
+    };
+    for (const std::string& content : cases) {
+        mFolder.Write("home/registry", content);
+        EXPECT_EQ(key.Write("Name", kRegistryText, "new"), kRegistryCorrupt) << content;
+        EXPECT_EQ(mFolder.Read("home/registry"), content);
+    }
+}

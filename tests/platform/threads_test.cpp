@@ -1,0 +1,87 @@
+#include "zemfilesdk/platform/threads.h"
+
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <thread>
+
+using namespace zemsdk_vq_infra::platform;
+
+TEST(Threads, ASuspendedThreadWaitsAtItsGate)
+{
+    std::atomic<bool> hasRun{false};
+    const auto thread = Thread::Start([&] { hasRun = true; }, true);
+    EXPECT_TRUE(thread->Suspend());
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_FALSE(hasRun);
+    EXPECT_TRUE(thread->Resume());
+    EXPECT_TRUE(thread->Wait());
+    EXPECT_TRUE(hasRun);
+    EXPECT_FALSE(thread->IsRunning());
+    EXPECT_FALSE(thread->SetPriority(Thread::kLowestPriority));
+}
+
+TEST(Threads, EndingCancelsWhatHasNotBegunAndNothingElse)
+{
+    std::atomic<bool> hasRun{false};
+    const auto waiting = Thread::Start([&] { hasRun = true; }, true);
+    EXPECT_TRUE(waiting->End(0));
+    EXPECT_FALSE(hasRun);
+
+    std::promise<void> release;
+    const auto busy = Thread::Start([&] { release.get_future().wait(); }, false);
+    EXPECT_FALSE(busy->End(1));
+    EXPECT_TRUE(busy->IsRunning());
+    release.set_value();
+    EXPECT_TRUE(busy->Wait());
+}
+
+TEST(Threads, WaitingOutlastsThreadLocalObjects)
+{
+    static std::atomic<bool> isGone{false};
+    struct Local {
+        ~Local()
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            isGone = true;
+        }
+        int value = 0;
+    };
+    const auto thread = Thread::Start(
+        [] {
+            thread_local Local local;
+            local.value = 1;
+        },
+        false);
+    EXPECT_TRUE(thread->Wait());
+    EXPECT_TRUE(isGone);
+}
+
+TEST(Threads, ThePriorityBelongsToOneThread)
+{
+    int before = 99;
+    ASSERT_TRUE(Thread::Current()->GetPriority(before));
+    std::promise<void> release;
+    const auto thread = Thread::Start([&] { release.get_future().wait(); }, false);
+    EXPECT_TRUE(thread->SetPriority(-3));
+    EXPECT_FALSE(thread->SetPriority(4));
+    int priority = 0;
+    EXPECT_TRUE(thread->GetPriority(priority));
+    EXPECT_EQ(priority, -3);
+    int after = 99;
+    EXPECT_TRUE(Thread::Current()->GetPriority(after));
+    EXPECT_EQ(after, before);
+    release.set_value();
+    thread->Wait();
+}
+
+TEST(Threads, AThreadHasOneRecordThatEndsWithIt)
+{
+    std::shared_ptr<Thread> record;
+    std::thread([&] {
+        record = Thread::Current();
+        EXPECT_EQ(record, Thread::Current());
+        EXPECT_FALSE(record->Wait());
+    }).join();
+    EXPECT_FALSE(record->IsRunning());
+}
