@@ -1,0 +1,156 @@
+#include "zemfilesdk/base/scheduler.h"
+
+#include <chrono>
+#include <future>
+#include <thread>
+
+#include "zemfilesdk/base/processor.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// The clock stands where the test puts it.
+class SchedulerTest : public testing::Test {
+protected:
+    SchedulerTest() : mBefore(kMpInfo)
+    {
+        kMpInfo = {};
+        kMpInfo.clockDivisor = 1;
+    }
+    ~SchedulerTest() override { kMpInfo = mBefore; }
+
+    void Tick(int64_t now)
+    {
+        kMpInfo.microsecondOffset = now;
+        KMpScheduler::schedule(0, 0, &mScheduler, 0, 0);
+    }
+
+    /// The runs that wait in the queue, the last one first; their tasks count as done.
+    std::vector<KMpTask*> TakeAll()
+    {
+        std::vector<KMpTask*> tasks;
+        for (; mExecutor.pendingCount > 0; --mExecutor.pendingCount) {
+            tasks.push_back(mExecutor.queue.Take());
+            tasks.back()->flags &= ~uint64_t{KMpTask::kQueued | KMpTask::kHandedOver};
+        }
+        return tasks;
+    }
+
+    struct KMpInfo mBefore;
+    KMpScheduler mScheduler;
+    KMpExecutor mExecutor;
+};
+
+using Tasks = std::vector<KMpTask*>;
+
+}  // namespace
+
+TEST_F(SchedulerTest, APeriodIsDividedWithoutDrift)
+{
+    KMpTask task;
+    mScheduler.add(&task, 1000, 3, 1, 0);
+    for (const uint64_t due : {1000, 334'333, 667'666, 1'001'000, 1'334'333}) {
+        EXPECT_EQ(task.dueTime, due);
+        Tick(static_cast<int64_t>(due) - 1);
+        EXPECT_EQ(task.dueTime, due);
+        Tick(static_cast<int64_t>(due));
+    }
+}
+
+TEST_F(SchedulerTest, TasksRunAsOftenAsTheyShould)
+{
+    const struct {
+        int64_t occurrences;
+        int64_t seconds;
+        int32_t count;
+        size_t runs;
+    } cases[] = {{1, 2, 2, 2}, {1, 2, 0, 5}, {0, 2, 3, 1}, {1, 0, 3, 1}, {-1, 1, 0, 1}, {1, INT64_MAX, 0, 1}};
+    mExecutor.workerCount = 1;
+    for (const auto& c : cases) {
+        KMpTask task;
+        task.executor = &mExecutor;
+        mScheduler.add(&task, 0, c.occurrences, c.seconds, c.count);
+        size_t runs = 0;
+        for (int64_t second = 0; second < 10; ++second) {
+            Tick(second * 1'000'000);
+            runs += TakeAll().size();
+        }
+        EXPECT_EQ(runs, c.runs) << c.occurrences << " in " << c.seconds;
+        std::thread remover([&] { mScheduler.remove(&task); });
+        while ((task.flags & KMpTask::kScheduled) != 0) Tick(10'000'000);
+        remover.join();
+        TakeAll();
+    }
+}
+
+TEST_F(SchedulerTest, DueTasksComeInOrder)
+{
+    constexpr int kTasks = 200;
+    mExecutor.workerCount = 1;
+    std::vector<KMpTask> tasks(kTasks);
+    Tasks expected;
+    for (int i = 0; i < kTasks; ++i) {
+        tasks[i].executor = &mExecutor;
+        mScheduler.add(&tasks[i], static_cast<uint64_t>(i * 37 % kTasks), 0, 0, 1);
+    }
+    for (int i = 0; i < kTasks; ++i) {
+        Tick(i);
+        const Tasks due = TakeAll();
+        ASSERT_EQ(due.size(), 1u);
+        EXPECT_EQ(due[0]->dueTime, static_cast<uint64_t>(i));
+    }
+}
+
+TEST_F(SchedulerTest, ATaskThatStillRunsIsLeftOut)
+{
+    KMpTask task;
+    task.executor = &mExecutor;
+    mScheduler.add(&task, 0, 1, 1, 0);
+    Tick(0);
+    EXPECT_EQ(mExecutor.pendingCount, 0) << "nobody works";
+    mExecutor.workerCount = 1;
+    Tick(1'000'000);
+    Tick(2'000'000);
+    EXPECT_EQ(mExecutor.pendingCount, 1);
+    EXPECT_EQ(mExecutor.queue.Take(), &task);
+    task.flags &= ~uint64_t{KMpTask::kQueued};
+    Tick(3'000'000);
+    EXPECT_EQ(mExecutor.pendingCount, 1);
+    task.flags &= ~uint64_t{KMpTask::kHandedOver};
+    Tick(4'000'000);
+    EXPECT_EQ(mExecutor.pendingCount, 2);
+}
+
+TEST_F(SchedulerTest, RemovalReachesTasksThatAreNotDue)
+{
+    constexpr int kTasks = 20;
+    std::vector<KMpTask> tasks(kTasks);
+    for (int i = 0; i < kTasks; ++i) mScheduler.add(&tasks[i], static_cast<uint64_t>(1000 + i), 1, 1, 0);
+    std::vector<std::future<void>> removals;
+    for (int i = 1; i < kTasks; i += 2) {
+        removals.push_back(std::async(std::launch::async, [&, i] { mScheduler.remove(&tasks[i]); }));
+    }
+    for (std::future<void>& removal : removals) {
+        while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Tick(0);
+    }
+    mScheduler.remove(&tasks[1]);  // Not scheduled any more: returns at once.
+    Tick(1'000'000);
+    for (int i = 0; i < kTasks; ++i) {
+        EXPECT_EQ(tasks[i].occurrenceCount, i % 2 == 0 ? 1 : 0) << i;
+        EXPECT_EQ((tasks[i].flags & KMpTask::kScheduled) != 0, i % 2 == 0) << i;
+    }
+}
+
+TEST_F(SchedulerTest, AWorkerMayAddItsTaskAgain)
+{
+    mExecutor.workerCount = 1;
+    KMpTask task;
+    task.executor = &mExecutor;
+    for (int i = 0; i < 3; ++i) {
+        mScheduler.add(&task);
+        mScheduler.add(&task);
+        Tick(i);
+        EXPECT_EQ(TakeAll(), Tasks{&task});
+    }
+}

@@ -1,0 +1,130 @@
+#include "zemfilesdk/base/start_up.h"
+
+#include <cstdlib>
+
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/thread.h"
+#include "zemfilesdk/platform/clock.h"
+#include "zemfilesdk/platform/registry.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr char kCacheKey[] = "SOFTWARE\\Morvena\\System\\CentralProcessor\\0";
+constexpr char kReferenceKey[] = "HARDWARE\\DESCRIPTION\\System\\CentralProcessor\\0";
+
+template <class Number>
+void WriteMachineNumber(const char* path, Number number)
+{
+    platform::RegistryKey key;
+    key.Create(platform::RegistryRoot::kLocalMachine, path, "", platform::kRegistryAllAccess);
+    key.Write("~MHz", platform::kRegistryBinary,
+              std::string(reinterpret_cast<char*>(&number), sizeof number));
+}
+
+uint64_t ReadCachedRate()
+{
+    platform::RegistryKey key;
+    uint32_t type = 0;
+    std::string data;
+    uint64_t rate = 0;
+    key.Open(platform::RegistryRoot::kLocalMachine, kCacheKey, platform::kRegistryRead);
+    key.Read("~MHz", type, data);
+    if (data.size() == sizeof rate) data.copy(reinterpret_cast<char*>(&rate), sizeof rate);
+    return rate;
+}
+
+/// A machine of the test's own; the state that others left comes back afterwards.
+class StartUpTest : public testing::Test {
+protected:
+    StartUpTest() : mBefore(kMpInfo)
+    {
+        kMpInfo = {};
+        unsetenv("K_SPEED_OVERRIDE");
+        platform::SetRegistryFile(platform::RegistryRoot::kLocalMachine, mFolder / "registry");
+    }
+    ~StartUpTest() override
+    {
+        unsetenv("K_SPEED_OVERRIDE");
+        platform::SetRegistryFile(platform::RegistryRoot::kLocalMachine, "");
+        kMpInfo = mBefore;
+    }
+
+    TemporaryFolder mFolder;
+    struct KMpInfo mBefore;
+};
+
+}  // namespace
+
+TEST_F(StartUpTest, TheTimerRateComesFromCacheSettingOrCounter)
+{
+    const struct {
+        uint64_t cached;
+        uint32_t megahertz;
+        const char* setting;
+        int64_t multiplier;
+        int64_t divisor;
+        uint64_t cachedAfterwards;
+    } cases[] = {
+        {0, 0, nullptr, 1, 1000, 1'000'000'000},
+        {0, 0, "10000000", 1, 10, 10'000'000},
+        {0, 0, "fast", 1, 1000, 1'000'000'000},
+        {0, 0, "0", 1, 1000, 1'000'000'000},
+        {2'090'000'000, 2000, "10000000", 1, 2090, 2'090'000'000},
+        {2'200'000'000, 2000, "1500000", 2, 3, 1'500'000},
+        {~uint64_t{0}, 2000, nullptr, 1, 1000, 1'000'000'000},
+    };
+    for (const auto& c : cases) {
+        WriteMachineNumber(kCacheKey, c.cached);
+        WriteMachineNumber(kReferenceKey, c.megahertz);
+        unsetenv("K_SPEED_OVERRIDE");
+        if (c.setting != nullptr) setenv("K_SPEED_OVERRIDE", c.setting, 1);
+        EXPECT_EQ(kMpInit(kMpTimer), kMpTimer);
+        EXPECT_EQ(kMpInfo.clockMultiplier, c.multiplier) << c.cached;
+        EXPECT_EQ(kMpInfo.clockDivisor, c.divisor) << c.cached;
+        EXPECT_EQ(ReadCachedRate(), c.cachedAfterwards);
+        EXPECT_EQ(kMpUnInit(kMpTimer), 0);
+    }
+}
+
+TEST_F(StartUpTest, StartsNest)
+{
+    EXPECT_TRUE(KBaseLib_Init());
+    EXPECT_TRUE(KBaseLib_Init());
+    KBaseLib_Terminate();
+    EXPECT_EQ(kMpInfo.state, kMpTimer | kMpProcessors);
+    EXPECT_GT(kMpInfo.processorCount, 0u);
+    EXPECT_EQ(kMpSelf(), kMpInfo.mainThread);
+    KBaseLib_Terminate();
+    EXPECT_EQ(kMpInfo.state, 0u);
+    KBaseLib_Terminate();
+    EXPECT_EQ(kMpInfo.state, 0u);
+}
+
+TEST_F(StartUpTest, TheClockDoesNotWrapWithItsProduct)
+{
+    kMpInfo.clockMultiplier = 1'000'000'000'000'000;
+    kMpInfo.clockDivisor = 1'000'000'000'000'000'000;
+    const int64_t before = platform::ReadCounter() / 1000;
+    const auto time = static_cast<int64_t>(kMpGetMicroseconds());
+    EXPECT_GE(time, before);
+    EXPECT_LE(time, platform::ReadCounter() / 1000);
+}
+
+TEST_F(StartUpTest, AffinityTextsBecomeMasks)
+{
+    kMpInfo.affinityMask = 0xF0;
+    const std::string long_text = std::string(64, '0') + "01";
+    const struct {
+        const char* text;
+        uint64_t defaultMask;
+        uint64_t mask;
+    } cases[] = {
+        {"0101", 0, 10}, {"000", 5, 1}, {nullptr, 0, 1},           {nullptr, 6, 6},
+        {"all", 0, 240}, {"", 5, 1},    {long_text.c_str(), 0, 2}, {"Al1", 0, 4},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(kMpGetAffinity(c.text, c.defaultMask), c.mask) << (c.text != nullptr ? c.text : "null");
+    }
+}

@@ -1,0 +1,76 @@
+#include "zemfilesdk/base/thread.h"
+
+#include <future>
+#include <memory>
+#include <thread>
+
+using namespace zemsdk_vq_infra;
+
+TEST(ThreadObject, IsWhatItsThreadFinds)
+{
+    KMpThread* found[2] = {};
+    KMpThread thread(
+        [](void* argument) {
+            auto* self = static_cast<KMpThread**>(argument);
+            self[0] = kMpSelf();
+            self[1] = kMpSelf();
+        },
+        found, kMpIdle, 0, false);
+    EXPECT_TRUE(thread.join());
+    EXPECT_EQ(thread.state(), KMpThread::kReturned);
+    EXPECT_EQ(found[0], &thread);
+    EXPECT_EQ(found[1], &thread);
+    EXPECT_TRUE(thread.kill());
+    EXPECT_EQ(thread.state(), KMpThread::kNotAttached);
+    EXPECT_FALSE(thread.kill());
+    EXPECT_FALSE(thread.resume());
+}
+
+TEST(ThreadObject, OneThatIsGoneIsNeverFoundAgain)
+{
+    std::promise<KMpThread*> made;
+    std::promise<void> deleted;
+    std::thread thread([&] {
+        auto* own = new KMpThread();
+        EXPECT_EQ(kMpSelf(), own);
+        made.set_value(own);
+        deleted.get_future().wait();
+        KMpThread next;
+        EXPECT_EQ(kMpSelf(), &next);
+    });
+    delete made.get_future().get();
+    deleted.set_value();
+    thread.join();
+}
+
+TEST(ThreadObject, LetsGoOfAThreadThatRunsOn)
+{
+    struct Work {
+        std::promise<void> release;
+        std::promise<KMpThread*> self;
+    } work;
+    auto thread = std::make_unique<KMpThread>(
+        [](void* argument) {
+            auto& own = *static_cast<Work*>(argument);
+            own.release.get_future().wait();
+            KMpThread next;
+            own.self.set_value(kMpSelf() == &next ? nullptr : kMpSelf());
+        },
+        &work, false);
+    EXPECT_EQ(thread->state(), KMpThread::kRunning);
+    EXPECT_FALSE(thread->suspend());
+    EXPECT_FALSE(thread->kill());
+    thread.reset();
+    work.release.set_value();
+    EXPECT_EQ(work.self.get_future().get(), nullptr);
+}
+
+TEST(ThreadObject, PrioritiesOutsideTheScaleChangeNothing)
+{
+    KMpThread thread([](void*) {}, nullptr, true);
+    EXPECT_TRUE(thread.prioritize(kMpLowest));
+    EXPECT_FALSE(thread.prioritize(static_cast<KMpPriority>(4)));
+    KMpPriority priority = kMpNormal;
+    EXPECT_TRUE(thread.getPriority(priority));
+    EXPECT_EQ(priority, kMpLowest);
+}
