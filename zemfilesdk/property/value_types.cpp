@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/property/value_types_p.h"
 
@@ -338,14 +339,6 @@ bool IsSeparator(char c)
     return c == '/' || c == '\\';
 }
 
-/// Whether a path begins with a drive: "C:" or a first component that ends in ':'.
-bool HasDrive(std::string_view path)
-{
-    if (path.size() >= 2 && path[1] == ':') return true;
-    const std::string_view first = path.substr(0, path.find_first_of("/\\"));
-    return !first.empty() && first.back() == ':';
-}
-
 /// Whether a path begins with exactly one '/'. Such a path is used as it is: '\' is a letter in it, and case
 /// counts.
 bool IsSlashPath(std::string_view path)
@@ -353,23 +346,21 @@ bool IsSlashPath(std::string_view path)
     return !path.empty() && path[0] == '/' && (path.size() == 1 || !IsSeparator(path[1]));
 }
 
-/// Where the '/'-path of a URI begins; its length when it holds none.
+/// Where the '/'-path of a URI begins; its length when it holds none, but a drive or a server.
 size_t StartOfSlashPath(const KString& uri)
 {
     const std::string_view text(uri.Buffer(), uri.GetLen());
     if (IsSlashPath(text)) return 0;
     if (zemURI::Scheme(uri) != eUriFile) return text.size();
     const std::string_view path = text.substr(kFileSchemeLength);
-    return IsSlashPath(path) && !HasDrive(path.substr(1)) ? kFileSchemeLength : text.size();
+    return IsSlashPath(path) && GetIsRelativePath(path.data() + 1) ? kFileSchemeLength : text.size();
 }
 
 KString UriOfFileName(const KString& name)
 {
-    const std::string_view text(name.Buffer(), name.GetLen());
-    if (IsSlashPath(text)) return KString("file://") + name;
-    const bool isServer = text.size() >= 2 && IsSeparator(text[0]) && IsSeparator(text[1]);
-    if (zemURI::Scheme(name) != eUriNone || (!isServer && !HasDrive(text))) return zemURI::CleanURI(name);
-    return zemURI::CleanURI(KString(text.substr(0, 2) == "\\\\" ? "file:" : "file:///") + name);
+    if (IsSlashPath({name.Buffer(), name.GetLen()})) return KString("file://") + name;
+    if (zemURI::Scheme(name) != eUriNone || GetIsRelativePath(name)) return zemURI::CleanURI(name);
+    return zemURI::CleanURI(KString(name.Left(2) == "\\\\" ? "file:" : "file:///") + name);
 }
 
 KString FileNameOfUri(const KString& uri)
