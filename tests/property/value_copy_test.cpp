@@ -1,11 +1,12 @@
 #include "zemfilesdk/property/value_copy.h"
 
-#include <clocale>
 #include <cmath>
 #include <set>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include "zemfilesdk/property/typed_property.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -14,7 +15,7 @@ namespace {
 template <class T>
 EZemType TypeOf(const T&)
 {
-    return zemTypeOf<T>::value;
+    return KZemTypeOf<T>::value;
 }
 
 /// The value converted, or `before` where nothing converts it.
