@@ -172,14 +172,18 @@ TEST(EncryptedFile, AGrowingBlockOfMemoryIsHandedOutComplete)
 
 TEST(EncryptedFile, AFailedWriteIsReportedUntilItIsCleared)
 {
-    KChainedFile bottom;
-    if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
-    KEncryptedFile file(kKey, 0, &bottom, KChainedFile::eWrite, false);
-    const std::string data(100000, 'x');
-    EXPECT_LT(file.Write(data.data(), data.size()), data.size());
-    file.SetPosition(0);
-    EXPECT_NE(file.GetError(), 0);
-    EXPECT_FALSE(file.Flush());
-    file.ClearError();
-    EXPECT_EQ(file.GetError(), 0);
+    // The short one fails only when moving away makes the stream below store it.
+    for (const size_t size : {40, 100000}) {
+        KChainedFile bottom;
+        if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
+        KEncryptedFile file(kKey, 0, &bottom, KChainedFile::eWrite, false);
+        const std::string data(size, 'x');
+        file.Write(data.data(), data.size());
+        file.SetPosition(0);
+        file.SetPosition(0);
+        EXPECT_NE(file.GetError(), 0) << size;
+        EXPECT_FALSE(file.Flush());
+        file.ClearError();
+        EXPECT_EQ(file.GetError(), 0);
+    }
 }

@@ -74,11 +74,11 @@ bool KEncryptedFile::Open(const char* name, const char* mode)
 bool KEncryptedFile::Open(const char* name, kFileMode mode, bool text)
 {
     Reset();
-    if (mode != kFileAppend)
+    if (mode != kFileAppend) {
         return Start(KChainedFile::Open(name, mode == kFileRead ? mode : kFileReadWrite, text));
+    }
 
-    // A stream that only appends couldn't go back to a block. The first open makes the file when it is
-    // missing.
+    // A stream that only appends couldn't go back to a block. The first open makes a missing file.
     if (!KChainedFile::Open(name, "ab")) return false;
     KChainedFile::Close();
     if (!Start(KChainedFile::Open(name, text ? "r+t" : "r+b"))) return false;

@@ -81,10 +81,10 @@ bool KTextFile::FirstLine()
 }
 
 /// Reads a line of any length, with its line feed, and drops a CR before that.
-bool KTextFile::LoadLineInBuffer()
+bool KTextFile::LoadLineInBuffer(size_t& length)
 {
     if (!mStream || !std::fgets(mBuffer, mBufferSize, mStream)) return false;
-    size_t length = std::strlen(mBuffer);
+    length = std::strlen(mBuffer);
     while (length + 1 == size_t(mBufferSize) && mBuffer[length - 1] != '\n') {
         if (mBufferSize > INT_MAX - kBufferGrowth) return false;
         void* grown = ZemSdkRealloc(mBuffer, mBufferSize + kBufferGrowth);
@@ -97,7 +97,7 @@ bool KTextFile::LoadLineInBuffer()
     }
     if (length >= 2 && mBuffer[length - 1] == '\n' && mBuffer[length - 2] == '\r') {
         mBuffer[length - 2] = '\n';
-        mBuffer[length - 1] = 0;
+        mBuffer[--length] = 0;
     }
     return true;
 }
@@ -106,7 +106,8 @@ bool KTextFile::NextLine()
 {
     const bool anyCharacter = !mDelimiters || !*mDelimiters;
     mEmptyLineSkipped = false;
-    for (bool first = true; LoadLineInBuffer(); first = false) {
+    size_t length = 0;
+    for (bool first = true; LoadLineInBuffer(length); first = false) {
         if (!first) mEmptyLineSkipped = true;
         ++mLineNumber;
         mCursor = mBuffer;
@@ -115,8 +116,7 @@ bool KTextFile::NextLine()
             ++mCursor;
         }
         if (!*mCursor || Find(mCommentCharacters, *mCursor)) continue;
-        char* last = mCursor + std::strlen(mCursor) - 1;
-        if (*last == '\n') *last = 0;
+        if (mBuffer[length - 1] == '\n') mBuffer[length - 1] = 0;
         return true;
     }
     mEof = true;

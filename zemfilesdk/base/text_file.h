@@ -94,7 +94,7 @@ public:
     int Print(int indent, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
 private:
-    bool LoadLineInBuffer();
+    bool LoadLineInBuffer(size_t& length);
     bool ScanDoubles(double* values, int count, double scale);
     size_t PassString(size_t longest);
     void Send(MessageCallback callback, const char* kind, const char* format, va_list arguments) const;
