@@ -62,7 +62,8 @@ void KSet::Clear()
 bool KSet::Add(size_t key, size_t reference)
 {
     Grow(mTable, mCount, mBlockCount, mItemsPerBlock);
-    SSet* entry = mTable + FindPosition(key);
+    const bool last = mCount == 0 || mTable[mCount - 1].mKey < key;
+    SSet* entry = mTable + (last ? mCount : FindPosition(key));
     std::copy_backward(entry, mTable + mCount, mTable + mCount + 1);
     *entry = {key, reference};
     ++mCount;
@@ -137,19 +138,20 @@ KSet::SSet* KSet::FindEqual(size_t key) const
     return position < mCount && mTable[position].mKey == key ? mTable + position : nullptr;
 }
 
-// The first entry whose key is not lower. The step is chosen without a branch, which no processor could
-// foresee.
+// The first entry whose key is not lower. The number of steps depends on the count alone and a step has no
+// branch, so the processor never guesses wrong.
 int KSet::FindPosition(size_t key) const
 {
-    const SSet* first = mTable;
-    int count = mCount;
-    while (count > 0) {
-        const int half = count / 2;
-        const bool lower = first[half].mKey < key;
-        first = lower ? first + half + 1 : first;
-        count = lower ? count - half - 1 : half;
+    if (mCount == 0) {
+        return 0;
     }
-    return static_cast<int>(first - mTable);
+    const SSet* first = mTable;
+    for (size_t count = static_cast<size_t>(mCount); count > 1;) {
+        const size_t half = count / 2;
+        first += half & -static_cast<size_t>(first[half - 1].mKey < key);
+        count -= half;
+    }
+    return static_cast<int>(first - mTable) + (first->mKey < key);
 }
 
 KCharPtrSet::KCharPtrSet(int itemsPerBlock) : mItemsPerBlock(std::max(itemsPerBlock, 1)) {}
