@@ -113,7 +113,9 @@ bool Thread::Resume()
 bool Thread::Suspend()
 {
     const std::lock_guard<std::mutex> lock(mState->mutex);
-    return mState->phase == State::kAtGate && !mState->isGateOpen;
+    if (mState->phase != State::kAtGate) return false;
+    mState->isGateOpen = false;
+    return true;
 }
 
 bool Thread::Wait()

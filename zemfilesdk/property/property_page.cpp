@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
 #include <new>
 #include <string>
 #include <vector>
@@ -39,8 +38,7 @@ bool IsAppendedTo(EZemType type)
     return type == eZemString || type == eZemStringList;
 }
 
-/// Whether a written value shows what it changes only in the type of the property: as a whole number, 0.5 is
-/// 0.
+/// Whether only the type of the property shows what a written value changes: as a whole number, 0.5 is 0.
 bool IsComparedInPropertyType(EZemType propertyType, EZemType type)
 {
     return IsWholeNumber(type) || (type == eZemString && IsNumber(propertyType)) ||
@@ -130,8 +128,8 @@ KZemPropertyPage::~KZemPropertyPage()
         }
     }
 
-    // Disconnecting asks the filters of other properties, which may read this page: it is whole until that is
-    // done.
+    // Disconnecting asks the filters of other properties, which may read this page: it stays whole until
+    // then.
     for (int i = 0; i < mSlots.GetCount(); ++i) {
         mSlots[i].mEntry->Clear<KZemPropertyConnect>();
     }
@@ -195,7 +193,8 @@ void KZemPropertyPage::RemoveInstance(const KZemPropertyPage& page)
 /// Gives an instance all that it reads from this page and from the pages further up, in records of its own.
 void KZemPropertyPage::GiveCopiesTo(KZemPropertyPage& instance) const
 {
-    for (int id = GetMinimumPropertyId(kNoId); id != kNoId; id = GetMinimumPropertyId(id)) {
+    for (const KSlot* slot = GetNextSlot(kNoId); slot; slot = GetNextSlot(slot->mId)) {
+        const int id = slot->mId;
         const ZemPropertyFlags::eZemPropertyFlags flags = instance.GetFlags(id);
         KZemPropertyEntry* entry = instance.MakeEntryLocal(id);
         if (!entry->Get<KZemPropertyInfo>()) {
@@ -210,10 +209,10 @@ void KZemPropertyPage::GiveCopiesTo(KZemPropertyPage& instance) const
         }
         entry->Get<KZemPropertyFlags>()->SetFlags(ZemPropertyFlags::eFlagAll, flags);
     }
-    // Page by page, so that of several namesakes the same one is found as before.
+    // Page by page, so that the same one of several namesakes is found as before.
     for (const KZemPropertyPage* page = this; page; page = page->mInstanceOf) {
         for (auto name = page->mNames.Begin(); name != page->mNames.End(); ++name) {
-            instance.mNames.Insert(name->GetKey(), name->GetValue());
+            instance.AddName(name->GetKey(), name->GetValue());
         }
     }
 }
@@ -233,20 +232,46 @@ int KZemPropertyPage::GetSlotAtOrAbove(int id) const
     return static_cast<int>(slot - slots);
 }
 
-KZemPropertyEntry* KZemPropertyPage::GetLocalEntry(int id) const
+const KZemPropertyPage::KSlot* KZemPropertyPage::GetLocalSlot(int id) const
 {
     const int index = GetSlotAtOrAbove(id);
-    return index < mSlots.GetCount() && mSlots[index].mId == id ? mSlots[index].mEntry : nullptr;
+    return index < mSlots.GetCount() && mSlots[index].mId == id ? &mSlots[index] : nullptr;
+}
+
+/// That of the first page of the chain that holds the property.
+const KZemPropertyPage::KSlot* KZemPropertyPage::GetSlot(int id) const
+{
+    for (const KZemPropertyPage* page = this; page; page = page->mInstanceOf) {
+        if (const KSlot* slot = page->GetLocalSlot(id)) {
+            return slot;
+        }
+    }
+    return nullptr;
+}
+
+/// That of the next id that any page of the chain holds.
+const KZemPropertyPage::KSlot* KZemPropertyPage::GetNextSlot(int previousId) const
+{
+    const KSlot* next = nullptr;
+    for (const KZemPropertyPage* page = this; page; page = page->mInstanceOf) {
+        const int index = page->GetSlotAtOrAbove(previousId + 1);
+        if (index < page->mSlots.GetCount() && (!next || page->mSlots[index].mId < next->mId)) {
+            next = &page->mSlots[index];
+        }
+    }
+    return next;
+}
+
+KZemPropertyEntry* KZemPropertyPage::GetLocalEntry(int id) const
+{
+    const KSlot* slot = GetLocalSlot(id);
+    return slot ? slot->mEntry : nullptr;
 }
 
 KZemPropertyEntry* KZemPropertyPage::GetPropertyEntry(int id) const
 {
-    for (const KZemPropertyPage* page = this; page; page = page->mInstanceOf) {
-        if (KZemPropertyEntry* entry = page->GetLocalEntry(id)) {
-            return entry;
-        }
-    }
-    return nullptr;
+    const KSlot* slot = GetSlot(id);
+    return slot ? slot->mEntry : nullptr;
 }
 
 /// The item as this page sees it, and the page that holds it.
@@ -283,8 +308,8 @@ KZemPropertyEntry* KZemPropertyPage::MakeEntryLocal(int id)
     if (KZemPropertyEntry* entry = GetLocalEntry(id)) {
         return entry;
     }
-    const KZemPropertyEntry* inherited = GetPropertyEntry(id);
-    return inherited ? InsertEntry(id, inherited->GetParentId(), nullptr, nullptr) : nullptr;
+    const KSlot* inherited = GetSlot(id);
+    return inherited ? InsertEntry(id, inherited->mParentId, nullptr, nullptr) : nullptr;
 }
 
 void KZemPropertyPage::RemoveEntry(int id)
@@ -310,7 +335,9 @@ int KZemPropertyPage::AddEntry(int parentId, KZemPropertyInfo* info, KZemPropert
     const int id = mIdGenerator->GetNextIdAndInc();
     KZemPropertyEntry* entry = InsertEntry(id, parentId, info, value);
     entry->Get<KZemPropertyFlags>()->SetMask(ZemPropertyFlags::eFlagAll);
-    IndexName(id);
+    if (info) {
+        AddName(GetFirstNameKey(parentId, info->GetName()), id);
+    }
     return id;
 }
 
@@ -325,8 +352,7 @@ int KZemPropertyPage::Add(int parentId, const char* name, KZemPropertyPage* type
         return Add(parentId, name, eZemNone);
     }
 
-    // The tree below the type, a property before its children. It is listed first, since the type may be this
-    // page.
+    // The tree below the type, a property before its children. The type may be this page, so list it first.
     struct KTemplate {
         int mId;
         size_t mParent;
@@ -369,21 +395,19 @@ bool KZemPropertyPage::Remove(int id)
     return true;
 }
 
-KZemPropertyPage::KNameKey KZemPropertyPage::GetNameKey(int parentId, const KZemPropertyInfo& info)
+/// Stands before the keys of all namesakes. Empty and missing names are the same.
+KZemPropertyPage::KNameKey KZemPropertyPage::GetFirstNameKey(int parentId, const char* name)
 {
-    const KZemStringSymbol name = info.GetName();
-    return {parentId, name.IsEmpty() ? nullptr : static_cast<const char*>(name)};
+    return {parentId, -1, name && *name ? name : nullptr};
 }
 
-void KZemPropertyPage::IndexName(int id)
+void KZemPropertyPage::AddName(KNameKey key, int id)
 {
-    KZemPropertyEntry* entry = GetLocalEntry(id);
-    if (const KZemPropertyInfo* info = entry->Get<KZemPropertyInfo>()) {
-        mNames.Insert(GetNameKey(entry->GetParentId(), *info), id);
-    }
+    key.mOrder = mNextNameOrder++;
+    mNames.Insert(key, id);
 }
 
-/// Call it while the entry still stands. The name passes to the next namesake that this page holds.
+/// Call it while the entry still holds its info.
 void KZemPropertyPage::UnindexName(int id)
 {
     KZemPropertyEntry* entry = GetLocalEntry(id);
@@ -391,37 +415,28 @@ void KZemPropertyPage::UnindexName(int id)
     if (!info) {
         return;
     }
-    const KNameKey key = GetNameKey(entry->GetParentId(), *info);
-    auto* record = mNames.Find(key);
-    if (!record || record->GetValue() != id) {
-        return;
-    }
-    const int count = mSlots.GetCount();
-    const int index = GetSlotAtOrAbove(id);
-    for (int i = 1; i < count; ++i) {
-        const KSlot& slot = mSlots[(index + i) % count];
-        if (slot.mParentId == key.mParentId) {
-            const KZemPropertyInfo* other = slot.mEntry->Get<KZemPropertyInfo>();
-            if (other && GetNameKey(slot.mParentId, *other).mName == key.mName) {
-                record->GetValue() = slot.mId;
-                return;
-            }
+    const KNameKey first = GetFirstNameKey(entry->GetParentId(), info->GetName());
+    for (const auto* name = mNames.UpperBound(first); name && name->GetKey().IsNamesake(first);
+         name = mNames.UpperBound(name->GetKey())) {
+        if (name->GetValue() == id) {
+            const KNameKey key = name->GetKey();
+            mNames.Remove(key);
+            return;
         }
     }
-    mNames.Remove(key);
 }
 
 int KZemPropertyPage::FastFind(int parentId, const char* name, KZemPropertyPage*, bool) const
 {
-    KNameKey key = {parentId, nullptr};
-    if (name && *name) {
-        key.mName = KZemStringSymbol::Find(name);
-        if (!key.mName) {
-            return kNoId;
-        }
+    const bool hasName = name && *name;
+    const KZemStringSymbol symbol = hasName ? KZemStringSymbol::Find(name) : KZemStringSymbol();
+    if (hasName && symbol.IsEmpty()) {
+        return kNoId;
     }
+    const KNameKey first = GetFirstNameKey(parentId, symbol);
     for (const KZemPropertyPage* page = this; page; page = page->mInstanceOf) {
-        if (const auto* record = page->mNames.Find(key)) {
+        const auto* record = page->mNames.UpperBound(first);
+        if (record && record->GetKey().IsNamesake(first)) {
             return record->GetValue();
         }
     }
@@ -449,23 +464,8 @@ bool KZemPropertyPage::Reparent(int, int)
     return false;
 }
 
-// The tree. Ids are given once in a whole family of pages, so that those of one page may lie far apart: a
-// walk steps from one id that the chain holds to the next.
-
-/// The smallest id above `id` that a page of the chain holds.
-int KZemPropertyPage::GetMinimumPropertyId(int id) const
-{
-    int next = std::numeric_limits<int>::max();
-    bool found = false;
-    for (const KZemPropertyPage* page = this; page; page = page->mInstanceOf) {
-        const int index = page->GetSlotAtOrAbove(id + 1);
-        if (index < page->mSlots.GetCount()) {
-            next = std::min(next, page->mSlots[index].mId);
-            found = true;
-        }
-    }
-    return found ? next : kNoId;
-}
+// The tree. Ids are given once in a whole family of pages, and those of one page may lie far apart: a walk
+// steps from one id that the chain holds to the next.
 
 int KZemPropertyPage::GetNextChild(int parentId, int previousId) const
 {
@@ -485,8 +485,8 @@ int KZemPropertyPage::GetNextChild(int parentId, int previousId) const
 
 int KZemPropertyPage::GetParent(int id) const
 {
-    const KZemPropertyEntry* entry = GetPropertyEntry(id);
-    return entry ? entry->GetParentId() : kNoId;
+    const KSlot* slot = GetSlot(id);
+    return slot ? slot->mParentId : kNoId;
 }
 
 int KZemPropertyPage::GetChild(int id) const
@@ -496,8 +496,8 @@ int KZemPropertyPage::GetChild(int id) const
 
 int KZemPropertyPage::GetSibling(int id) const
 {
-    const KZemPropertyEntry* entry = id == kNoId ? nullptr : GetPropertyEntry(id);
-    return entry ? GetNextChild(entry->GetParentId(), id) : kNoId;
+    const KSlot* slot = id == kNoId ? nullptr : GetSlot(id);
+    return slot ? GetNextChild(slot->mParentId, id) : kNoId;
 }
 
 int KZemPropertyPage::FindDescendent(int id, int previousId) const
@@ -505,9 +505,9 @@ int KZemPropertyPage::FindDescendent(int id, int previousId) const
     if (id > kRootId && GetNextChild(id, id) == kNoId) {
         return kNoId;
     }
-    for (int next = GetMinimumPropertyId(previousId); next != kNoId; next = GetMinimumPropertyId(next)) {
-        if (GetParent(next) != kNoId && IsDescendentOf(next, id)) {
-            return next;
+    for (const KSlot* next = GetNextSlot(previousId); next; next = GetNextSlot(next->mId)) {
+        if (next->mParentId != kNoId && IsDescendentOf(next->mId, id)) {
+            return next->mId;
         }
     }
     return kNoId;
@@ -715,10 +715,7 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
     const bool local = holder == this;
 
     if (checkValueEquality) {
-        const KZemPropertyValue* inherited = !local ? value
-                                             : mInstanceOf
-                                                 ? mInstanceOf->FindPropertyItem<KZemPropertyValue>(id)
-                                                 : nullptr;
+        const KZemPropertyValue* inherited = FindInheritedValue(id);
         if (inherited && HoldsValue(*inherited, src, type)) {
             if (local) {
                 DropValue(id);
@@ -745,6 +742,11 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
     return true;
 }
 
+const KZemPropertyValue* KZemPropertyPage::FindInheritedValue(int id) const
+{
+    return mInstanceOf ? mInstanceOf->FindPropertyItem<KZemPropertyValue>(id) : nullptr;
+}
+
 void KZemPropertyPage::DropValue(int id)
 {
     GetLocalEntry(id)->Clear<KZemPropertyValue>();
@@ -760,9 +762,7 @@ KZemInheritType KZemPropertyPage::GetValueInherit(int id, bool checkInstanceOf) 
     if (holder == this) {
         return eInheritTypeLocal;
     }
-    const bool overrides = checkInstanceOf && holder->mInstanceOf &&
-                           holder->mInstanceOf->FindPropertyItem<KZemPropertyValue>(id);
-    return overrides ? eInheritTypeLocal : eInheritTypeInherit;
+    return checkInstanceOf && holder->FindInheritedValue(id) ? eInheritTypeLocal : eInheritTypeInherit;
 }
 
 bool KZemPropertyPage::SetValueInherit(int id, KZemInheritType type)
@@ -771,8 +771,7 @@ bool KZemPropertyPage::SetValueInherit(int id, KZemInheritType type)
     const KZemPropertyValue* value = FindPropertyItem<KZemPropertyValue>(id, &holder);
     if (type == eInheritTypeLocal && value && holder != this) {
         MakeEntryLocal(id)->Set(value->Clone(this));
-    } else if (type == eInheritTypeInherit && holder == this && mInstanceOf &&
-               mInstanceOf->FindPropertyItem<KZemPropertyValue>(id)) {
+    } else if (type == eInheritTypeInherit && holder == this && FindInheritedValue(id)) {
         DropValue(id);
     }
     return type != eInheritTypeRemove && GetValueInherit(id, false) == type;
@@ -871,7 +870,6 @@ void KZemPropertyPage::PushPropertiesToParentInstance()
         if (KZemPropertyInfo* info = slot.mEntry->Get<KZemPropertyInfo>()) {
             target->UnindexName(slot.mId);
             entry->Set(info);
-            target->IndexName(slot.mId);
             slot.mEntry->Clear<KZemPropertyInfo>();
         }
         if (KZemPropertyValue* value = slot.mEntry->Get<KZemPropertyValue>()) {
@@ -881,6 +879,9 @@ void KZemPropertyPage::PushPropertiesToParentInstance()
         const KZemPropertyFlags flags = *slot.mEntry->Get<KZemPropertyFlags>();
         entry->Get<KZemPropertyFlags>()->SetFlags(flags.GetMask(), flags.GetFlags());
         slot.mEntry->Set(KZemPropertyFlags());
+    }
+    for (auto name = mNames.Begin(); name != mNames.End(); ++name) {
+        target->AddName(name->GetKey(), name->GetValue());
     }
     mNames.Clear();
     // What is left are the entries with connections.

@@ -116,6 +116,7 @@ public:
     bool ModifyFlags(int id, ZemPropertyFlags::eZemPropertyFlags flags, bool value, bool checkReferences);
     KZemInheritType GetFlagsInheritType(ZemPropertyFlags::eZemPropertyFlags flags, bool checkReferences,
                                         int id) const;
+    /// Flags made local take the inherited values. False when there is nothing to inherit from.
     bool SetFlagsInheritType(KZemInheritType type, ZemPropertyFlags::eZemPropertyFlags flags, int id);
 
     /// Moves what this page holds, connections aside, to the page that it is an instance of. Ids stay.
@@ -156,20 +157,29 @@ private:
         KZemPropertyEntry* mEntry;
     };
 
-    // Names are interned: the same text is the same pointer.
+    // Names are interned: the same text is the same pointer. Namesakes stand in the order they are found in.
     struct KNameKey {
         int mParentId;
+        int mOrder;
         const char* mName;
 
+        bool IsNamesake(const KNameKey& other) const
+        {
+            return mParentId == other.mParentId && mName == other.mName;
+        }
         bool operator<(const KNameKey& other) const
         {
             return mParentId != other.mParentId ? mParentId < other.mParentId
-                                                : std::less<const char*>()(mName, other.mName);
+                   : mName != other.mName       ? std::less<const char*>()(mName, other.mName)
+                                                : mOrder < other.mOrder;
         }
     };
 
     // Entries. A local one is held by this page itself.
     int GetSlotAtOrAbove(int id) const;
+    const KSlot* GetLocalSlot(int id) const;
+    const KSlot* GetSlot(int id) const;
+    const KSlot* GetNextSlot(int previousId) const;
     KZemPropertyEntry* GetLocalEntry(int id) const;
     KZemPropertyEntry* GetPropertyEntry(int id) const;
     template <typename T>
@@ -180,15 +190,15 @@ private:
     void RemoveEntryIfEmpty(int id);
     int AddEntry(int parentId, KZemPropertyInfo* info, KZemPropertyValue* value);
 
-    // The name index holds the properties whose info this page holds, and of namesakes only one.
-    static KNameKey GetNameKey(int parentId, const KZemPropertyInfo& info);
-    void IndexName(int id);
+    // The name index holds the properties whose info this page holds: an override never hides a namesake.
+    static KNameKey GetFirstNameKey(int parentId, const char* name);
+    void AddName(KNameKey key, int id);
     void UnindexName(int id);
 
-    int GetMinimumPropertyId(int id) const;
     int GetNextChild(int parentId, int previousId) const;
     int FindDescendent(int id, int previousId) const;
 
+    const KZemPropertyValue* FindInheritedValue(int id) const;
     void DropValue(int id);
     void DropFlags(int id, ZemPropertyFlags::eZemPropertyFlags flags);
     KZemPropertyConnect* MakeConnect(int id);
@@ -198,13 +208,13 @@ private:
     void RemoveInstance(const KZemPropertyPage& page);
 
     KArrayTemplate<KSlot> mSlots;
-    KMap<KNameKey, int, KZemLessCompare<KNameKey>> mNames;
+    KMap<KNameKey, int> mNames;
+    int mNextNameOrder = 0;
     KZemPropertyPage* mInstanceOf = nullptr;
     KZemPropertyIdGenerator* mIdGenerator = nullptr;
     void* mDataPtr = nullptr;
 
-    // One that leaves only makes its place null. The gaps are closed when somebody looks, or when they are
-    // many.
+    // One that leaves makes its place null. The gaps are closed when somebody looks, or when they are many.
     mutable KArrayTemplate<KZemPropertyPage*> mInstances;
     mutable int mInstanceGaps = 0;
     int mPlaceInInstances = -1;

@@ -1,0 +1,75 @@
+// tests/property/property_handle_test.cpp
+#include "zemfilesdk/property/property_handle.h"
+
+#include "tests/property/property_fixture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using PropertyHandle = PropertyFixture;
+
+TEST_F(PropertyHandle, WithoutAPageAnswersNeutrally)
+{
+    KZemPropertyHandle none;
+    double value = 0;
+    EXPECT_FALSE(none.Valid());
+    EXPECT_FALSE(none.IsRoot());
+    EXPECT_STREQ(none.GetName(), "");
+    EXPECT_STREQ(none.GetEnumValue(0), "");
+    EXPECT_EQ(none.GetFlagsInheritType(ZemPropertyFlags::eFlagAnimatable, false), eInheritTypeInherit);
+    EXPECT_EQ(none.GetValueInheritType(false), eInheritTypeLocal);
+    EXPECT_FALSE(none.Set(&value, eZemDouble, true));
+    EXPECT_FALSE(none.ConnectSrc(none, eZemConnectionUnset));
+    EXPECT_EQ(none.GetChild(), none);
+    EXPECT_EQ(none.Add("x", none), none);
+    EXPECT_EQ(none.GetSrc(nullptr, 0), none);
+    EXPECT_FALSE(none.Destroy());
+}
+
+TEST_F(PropertyHandle, DestroyEndsThePageOrOneProperty)
+{
+    KZemPropertyHandle type = KZemPropertyHandle::Create("Vector", eZemVector3);
+    EXPECT_STREQ(type.GetName(), "Vector");
+    KZemPropertyHandle root = KZemPropertyHandle::Create();
+    KZemPropertyHandle instance = KZemPropertyHandle::Create(root);
+    KZemPropertyHandle parent = root.Add("Parent", type);
+    const KZemPropertyHandle child = parent.Add("Child", type);
+    EXPECT_TRUE(child.GetTypeInfo().Is(type));
+
+    // Reading a property is no reason to lose it.
+    KZemPropertyHandle inherited = instance.GetChild();
+    inherited.Destroy();
+    EXPECT_TRUE(inherited.Valid());
+
+    parent.Destroy();
+    EXPECT_FALSE(parent.Valid());
+    EXPECT_FALSE(root.GetChild().Valid());
+    EXPECT_EQ(root.GetFirstDescendent(), child);
+
+    for (KZemPropertyHandle* page : {&instance, &root, &type}) {
+        page->Destroy();
+        EXPECT_FALSE(page->IsRoot());
+    }
+}
+
+TEST_F(PropertyHandle, KnowsTheOwnersAlongTheChain)
+{
+    int owner = 0;
+    int instanceOwner = 0;
+    KZemPropertyHandle root = KZemPropertyHandle::Create();
+    KZemPropertyHandle instance = KZemPropertyHandle::Create(root);
+    EXPECT_FALSE(instance.IsAReferenceTo());
+    root.SetPageDataPtr(&owner);
+    instance.SetPageDataPtr(&instanceOwner);
+    EXPECT_EQ(instance.GetReferenceTo(), &owner);
+    ASSERT_EQ(root.GetReferencedByCount(), 1);
+    EXPECT_EQ(root.GetReferencedBy(0), &instanceOwner);
+    EXPECT_EQ(root.GetReferencedBy(1), nullptr);
+    EXPECT_TRUE(instance.PushPropertiesToParentInstance());
+    instance.Destroy();
+    EXPECT_FALSE(root.IsReferencedBy());
+    root.Destroy();
+}
+
+}  // namespace

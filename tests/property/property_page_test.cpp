@@ -1,0 +1,321 @@
+// tests/property/property_page_test.cpp
+#include "zemfilesdk/property/property_page.h"
+
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "tests/property/property_fixture.h"
+#include "zemfilesdk/property/typed_property.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Flags = ZemPropertyFlags;
+
+struct DestroyPage {
+    void operator()(KZemPropertyPage* page) const { page->Destroy(); }
+};
+using Page = std::unique_ptr<KZemPropertyPage, DestroyPage>;
+
+Page MakePage(KZemPropertyPage* instanceOf = nullptr)
+{
+    return Page(KZemPropertyPage::Create(instanceOf));
+}
+
+template <typename T>
+T Read(const KZemPropertyPage& page, int id)
+{
+    T value{};
+    EXPECT_TRUE(page.Get(id, &value, KZemTypeOf<T>::value)) << id;
+    return value;
+}
+
+template <typename T>
+bool Write(KZemPropertyPage& page, int id, const T& value, bool checkValueEquality = true)
+{
+    return page.Set(id, &value, KZemTypeOf<T>::value, checkValueEquality);
+}
+
+std::vector<int> Children(const KZemPropertyPage& page, int id)
+{
+    std::vector<int> children;
+    for (int child = page.GetChild(id); child != -1; child = page.GetSibling(child)) {
+        children.push_back(child);
+    }
+    return children;
+}
+
+/// A class page and the page of one of its objects.
+class PropertyPage : public PropertyFixture {
+protected:
+    Page mClass = MakePage();
+    Page mObject = MakePage(mClass.get());
+};
+
+TEST_F(PropertyPage, TypesGiveTheirWholeTreeToNewProperties)
+{
+    Page inner(KZemPropertyPage::Create("Inner", eZemDouble));
+    inner->Add(0, "Unit", eZemString);
+    Page type(KZemPropertyPage::Create("Outer", eZemVector3));
+    const int first = type->Add(0, "First", inner.get());
+    type->Add(first, "Own", eZemInteger);
+    const int second = type->Add(0, "Second", eZemInteger);
+    Write(*type, second, 5);
+
+    const int id = mObject->Add(0, "x", type.get());
+    EXPECT_EQ(mObject->GetType(id), eZemVector3);
+    EXPECT_EQ(mObject->GetTypeInfo(id), type.get());
+    EXPECT_EQ(Children(*mObject, id), (std::vector<int>{id + 1, id + 4}));
+    EXPECT_EQ(Children(*mObject, id + 1), (std::vector<int>{id + 2, id + 3}));
+    EXPECT_STREQ(mObject->GetName(id + 3), "Own");
+    EXPECT_EQ(mObject->GetTypeInfo(id + 1), inner.get());
+    EXPECT_EQ(Read<int>(*mObject, id + 4), 5);
+}
+
+TEST_F(PropertyPage, TypeMayTakeItselfAsTheTypeOfAChild)
+{
+    Page type(KZemPropertyPage::Create("Pair", eZemDouble));
+    type->Add(0, "a", eZemDouble);
+    const int id = type->Add(0, "Nested", type.get());
+    EXPECT_EQ(Children(*type, id).size(), 1u);
+}
+
+TEST_F(PropertyPage, FindsNamesThroughGenerations)
+{
+    const int group = mClass->Add(0, "Group", eZemNone);
+    const int leaf = mObject->Add(group, "Leaf", eZemDouble);
+    const int plain = mObject->Add(0, "Group|Leaf", eZemDouble);
+    const struct {
+        const char* name;
+        const char* separators;
+        int id;
+    } cases[] = {
+        {"Group|Leaf", "|", leaf},   {"Group/Leaf", "|/", leaf}, {"Group|Leaf", nullptr, plain},
+        {"Gone|Leaf", "|", -1},      {"Group||Leaf", "|", -1},   {"group", "|", -1},
+        {"never interned", "|", -1},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(mObject->Find(0, c.name, nullptr, true, c.separators), c.id) << c.name;
+    }
+}
+
+TEST_F(PropertyPage, FirstOfTwoNamesakesIsFound)
+{
+    const int first = mClass->Add(0, "Size", eZemDouble);
+    const int second = mClass->Add(0, "Size", eZemDouble);
+    Write(*mObject, second, 1.0);
+    EXPECT_EQ(mObject->FastFind(0, "Size", nullptr, true), first);
+    EXPECT_TRUE(mClass->Remove(first));
+    EXPECT_EQ(mObject->FastFind(0, "Size", nullptr, true), second);
+}
+
+TEST_F(PropertyPage, EqualValueIsNotStored)
+{
+    const int id = mClass->Add(0, "Size", eZemDouble);
+    Write(*mClass, id, 1.5);
+
+    Write(*mObject, id, 1.5);
+    EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeInherit);
+    Write(*mObject, id, 2.5);
+    EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
+    Write(*mObject, id, 1.5);
+    EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeInherit);
+    Write(*mObject, id, 1.5, false);
+    EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeLocal);
+
+    Write(*mClass, id, 9.0);
+    EXPECT_EQ(Read<double>(*mObject, id), 1.5);
+    EXPECT_TRUE(mObject->SetValueInherit(id, eInheritTypeInherit));
+    EXPECT_EQ(Read<double>(*mObject, id), 9.0);
+}
+
+// A value compared in the type of the caller may hide a change: 0.5 read as a whole number is 0.
+TEST_F(PropertyPage, ChangeIsSeenInTheTypeOfTheProperty)
+{
+    const int number = mClass->Add(0, "Number", eZemDouble);
+    const int vector = mClass->Add(0, "Vector", eZemVector3);
+    const int uri = mClass->Add(0, "File", eZemURI);
+    Write(*mClass, number, 0.5);
+    Write(*mClass, vector, zemVectorTemplate3<double>(1, 2, 3));
+    Write(*mClass, uri, zemURI("C:\\a.zem"));
+
+    EXPECT_TRUE(Write(*mObject, number, 0));
+    EXPECT_EQ(Read<double>(*mObject, number), 0.0);
+    mObject->SetValueInherit(number, eInheritTypeInherit);
+    EXPECT_TRUE(Write(*mObject, number, true));
+    EXPECT_EQ(Read<double>(*mObject, number), 1.0);
+    mObject->SetValueInherit(number, eInheritTypeInherit);
+    EXPECT_TRUE(Write(*mObject, number, 0.5f));
+    EXPECT_EQ(mObject->GetValueInherit(number, false), eInheritTypeInherit);
+
+    EXPECT_TRUE(Write(*mObject, vector, 1.0));
+    EXPECT_EQ(Read<zemVectorTemplate3<double>>(*mObject, vector), zemVectorTemplate3<double>(1, 1, 1));
+
+    EXPECT_TRUE(Write(*mObject, uri, zemURI("C:\\A.zem")));
+    EXPECT_EQ(Read<zemURI>(*mObject, uri).GetURI(0), "file:///C:/A.zem");
+}
+
+TEST_F(PropertyPage, ConvertedValueReplacesTheOldOne)
+{
+    zemStringList list;
+    list.Add("a");
+    list.Add("b");
+    const int text = mClass->Add(0, "Text", eZemString);
+    const int texts = mClass->Add(0, "Texts", eZemStringList);
+    Write(*mClass, text, KString("old"));
+    Write(*mClass, texts, list);
+
+    for (KZemPropertyPage* page : {mObject.get(), mClass.get()}) {
+        EXPECT_TRUE(Write(*page, text, list));
+        EXPECT_EQ(Read<KString>(*page, text), ":a:b");
+        EXPECT_TRUE(Write(*page, texts, KString("c")));
+        EXPECT_EQ(Read<zemStringList>(*page, texts).Size(), 1u);
+    }
+
+    // What a conversion doesn't touch stays.
+    const int color = mClass->Add(0, "Color", eZemVector4);
+    Write(*mClass, color, zemVectorTemplate4<double>(9, 9, 9, 0.5));
+    EXPECT_TRUE(Write(*mObject, color, zemVectorTemplate3<double>(1, 2, 3)));
+    EXPECT_EQ(Read<zemVectorTemplate4<double>>(*mObject, color), zemVectorTemplate4<double>(1, 2, 3, 0.5));
+}
+
+TEST_F(PropertyPage, FailedConversionChangesNothing)
+{
+    const int date = mClass->Add(0, "Date", eZemDateTime);
+    const int group = mClass->Add(0, "Group", eZemNone);
+    const int reference = mClass->Add(0, "Reference", eZemReference);
+    Write(*mClass, date, zemDateTime(1, 2, 2003, 4, 5, 6, 7));
+    for (bool check : {false, true}) {
+        EXPECT_FALSE(Write(*mObject, date, KString("tomorrow"), check));
+        EXPECT_FALSE(Write(*mObject, group, 0, check));
+        EXPECT_FALSE(Write(*mObject, reference, 0, check));
+        for (int id : {date, group, reference}) {
+            EXPECT_EQ(mObject->GetValueInherit(id, false), eInheritTypeInherit) << id;
+        }
+    }
+    EXPECT_EQ(Read<zemDateTime>(*mObject, date), zemDateTime(1, 2, 2003, 4, 5, 6, 7));
+}
+
+TEST_F(PropertyPage, FlagsAreInheritedOneByOne)
+{
+    const int id = mClass->Add(0, "Size", eZemDouble);
+    mClass->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagAnimated, true, true);
+
+    mObject->ModifyFlags(id, Flags::eFlagAnimatable, false, true);
+    EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated);
+    EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagAnimatable, false, id), eInheritTypeLocal);
+    EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagAnimated, false, id), eInheritTypeInherit);
+
+    // A flag that was set here and is then inherited must not go on reading set.
+    mObject->ModifyFlags(id, Flags::eFlagP, true, true);
+    EXPECT_TRUE(
+        mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP | Flags::eFlagAnimatable, id));
+    EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable | Flags::eFlagAnimated);
+
+    EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagAnimated, id));
+    mClass->ModifyFlags(id, Flags::eFlagAll, false, true);
+    EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated);
+    EXPECT_FALSE(mClass->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagAll, id));
+}
+
+TEST_F(PropertyPage, PushMovesAllButConnections)
+{
+    const int plain = mObject->Add(0, "Plain", eZemDouble);
+    const int connected = mObject->Add(0, "Connected", eZemDouble);
+    Write(*mObject, plain, 2.0);
+    mObject->ModifyFlags(plain, Flags::eFlagAnimatable, true, true);
+    mObject->ConnectSrc(0, mObject.get(), connected, eZemConnectionUnset);
+
+    mObject->PushPropertiesToParentInstance();
+    Page other = MakePage(mClass.get());
+    for (const KZemPropertyPage* page : {mClass.get(), mObject.get(), other.get()}) {
+        EXPECT_EQ(page->FastFind(0, "Plain", nullptr, true), plain);
+        EXPECT_EQ(Read<double>(*page, plain), 2.0);
+        EXPECT_EQ(page->GetFlags(plain), Flags::eFlagAnimatable);
+        EXPECT_EQ(Children(*page, 0), (std::vector<int>{plain, connected}));
+    }
+    EXPECT_EQ(mObject->GetValueInherit(plain, false), eInheritTypeInherit);
+    EXPECT_TRUE(mObject->IsConnectedSrc(0, mObject.get(), connected));
+    EXPECT_EQ(mClass->GetSrcCount(0, nullptr), 0);
+}
+
+TEST_F(PropertyPage, InstanceKeepsWhatItReadFromADestroyedPage)
+{
+    const int id = mClass->Add(0, "Order", eZemEnum);
+    const int limit = 3;
+    int data = 0;
+    mClass->SetLabel(id, "The order");
+    mClass->SetMinMax(id, KZemPropertyInfo::eValueMax, &limit, eZemInteger);
+    mClass->AddEnumValue(id, "XYZ");
+    mClass->SetUserTag(id, 7);
+    mClass->SetUserData(id, &data);
+    mClass->ModifyFlags(id, Flags::eFlagUserDefined, true, true);
+    Write(*mClass, id, 1);
+    // The object's own namesake is the one that it finds, before and after.
+    const int own = mObject->Add(0, "Order", eZemDouble);
+
+    mClass.reset();
+    EXPECT_EQ(mObject->GetInstanceOf(), nullptr);
+    EXPECT_STREQ(mObject->GetName(id), "Order");
+    EXPECT_STREQ(mObject->GetLabel(id), "The order");
+    int read = 0;
+    EXPECT_TRUE(mObject->GetMinMax(id, KZemPropertyInfo::eValueMax, &read, eZemInteger));
+    EXPECT_EQ(read, 3);
+    EXPECT_STREQ(mObject->GetEnumValue(id, 0), "XYZ");
+    EXPECT_EQ(mObject->GetUserTag(id), 7);
+    EXPECT_EQ(mObject->GetUserData(id), &data);
+    EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagUserDefined);
+    EXPECT_EQ(Read<int>(*mObject, id), 1);
+    EXPECT_EQ(mObject->FastFind(0, "Order", nullptr, true), own);
+}
+
+TEST_F(PropertyPage, InstancesAreListedInTheirOrder)
+{
+    std::vector<Page> pages;
+    for (int i = 0; i < 8; ++i) {
+        pages.push_back(MakePage(mClass.get()));
+    }
+    for (int gone : {0, 3, 7}) {
+        pages[gone].reset();
+    }
+    pages.push_back(MakePage(mClass.get()));
+
+    std::vector<KZemPropertyPage*> expected = {mObject.get()};
+    for (const Page& page : pages) {
+        if (page) {
+            expected.push_back(page.get());
+        }
+    }
+    EXPECT_EQ(mClass->GetInstanceCount(), 7);
+    const auto& instances = mClass->GetInstances();
+    EXPECT_EQ(
+        std::vector<KZemPropertyPage*>(instances.GetArray(), instances.GetArray() + instances.GetCount()),
+        expected);
+}
+
+TEST_F(PropertyPage, ConnectionsGoWithTheirProperty)
+{
+    Page source = MakePage();
+    const int a = source->Add(0, "a", eZemReference);
+    const int b = mClass->Add(0, "b", eZemReference);
+    EXPECT_TRUE(mObject->ConnectSrc(b, source.get(), a, eZemConnectionUnset));
+    EXPECT_FALSE(mObject->ConnectSrc(b, source.get(), 99, eZemConnectionUnset));
+    EXPECT_FALSE(mClass->IsConnectedSrc(b, source.get(), a));
+
+    KZemPropertyPage* page = nullptr;
+    int id = -1;
+    EXPECT_TRUE(source->GetDst(a, 0, nullptr, &page, &id));
+    EXPECT_EQ(page, mObject.get());
+    EXPECT_EQ(id, b);
+    EXPECT_FALSE(source->GetDst(a, 1, nullptr, &page, &id));
+
+    source->Remove(a);
+    EXPECT_EQ(mObject->GetSrcCount(b, nullptr), 0);
+    EXPECT_TRUE(mObject->ConnectDst(b, source.get(), 0, eZemConnectionUnset));
+    mObject.reset();
+    EXPECT_EQ(source->GetSrcCount(0, nullptr), 0);
+}
+
+}  // namespace
