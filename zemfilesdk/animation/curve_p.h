@@ -1,0 +1,120 @@
+// zemfilesdk/animation/curve_p.h
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "zemfilesdk/animation/curve.h"
+
+namespace zemsdk_vq_infra {
+
+/// Opens a modification bracket for a scope.
+class KFCurveModification {
+public:
+    explicit KFCurveModification(KFCurve& curve) : mCurve(curve) { mCurve.KeyModifyBegin(); }
+    ~KFCurveModification() { mCurve.KeyModifyEnd(); }
+    KFCurveModification(const KFCurveModification&) = delete;
+    KFCurveModification& operator=(const KFCurveModification&) = delete;
+
+private:
+    KFCurve& mCurve;
+};
+
+/// The seconds from one time to a later one. Keys may lie at both infinite times, whose difference no KTime
+/// holds.
+inline double KFCurveGetSeconds(KTime from, KTime to)
+{
+    return double(uint64_t(to.Get()) - uint64_t(from.Get())) / double(KTime::kSecondTicks);
+}
+
+/// A time moved by an offset. Infinite times stay infinite, and nothing moves past them.
+inline KTime KFCurveMoveTime(KTime time, KTime offset)
+{
+    if (time >= KFCURVE_INFINITE_TIME) return KFCURVE_INFINITE_TIME;
+    if (time <= KFCURVE_MINUS_INFINITE_TIME) return KFCURVE_MINUS_INFINITE_TIME;
+    int64_t sum;
+    if (__builtin_add_overflow(time.Get(), offset.Get(), &sum))
+        return offset.Get() > 0 ? KFCURVE_INFINITE_TIME : KFCURVE_MINUS_INFINITE_TIME;
+    return sum < KFCURVE_MINUS_INFINITE_TIME.Get() ? KFCURVE_MINUS_INFINITE_TIME : KTime(sum);
+}
+
+/// Value per second from a key to the next one.
+inline float KFCurveGetSlope(const KFCurve& curve, int index)
+{
+    return (curve.KeyGetValue(index + 1) - curve.KeyGetValue(index)) /
+           float(KFCurveGetSeconds(curve.KeyGetTime(index), curve.KeyGetTime(index + 1)));
+}
+
+/// The left slope that a key has with these TCB numbers, whatever its own kind. The key must not be the
+/// first.
+ZEMSDK_API float KFCurveGetTCBLeftDerivative(const KFCurve& curve, int index, float tension, float continuity,
+                                             float bias);
+
+/// The Bezier parameter, 0 to 1, at which a weighted segment reaches a fraction of its time.
+ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWeight);
+
+/// Callbacks with their objects. A callback may register and unregister callbacks while it runs: one that is
+/// gone before its turn is skipped, a new one waits for the next event.
+template <typename Owner, typename Event>
+class KFCallbackList {
+public:
+    using Function = void (*)(Owner*, Event*, void*);
+
+    enum EOrder { eFirstToLast, eLastToFirst };
+
+    void Add(Function function, void* object) { mEntries.push_back({function, object}); }
+
+    /// Removes the matching pair added last; false when there is none.
+    bool Remove(Function function, void* object)
+    {
+        for (size_t i = mEntries.size(); i-- > 0;) {
+            if (mEntries[i].mFunction != function || mEntries[i].mObject != object) continue;
+            if (mCalls > 0) {
+                mEntries[i].mFunction = nullptr;
+            } else {
+                mEntries.erase(mEntries.begin() + std::ptrdiff_t(i));
+            }
+            return true;
+        }
+        return false;
+    }
+
+    /// Whether the list has no entry and nobody is walking it.
+    bool IsIdle() const { return mEntries.empty() && mCalls == 0; }
+
+    void Call(EOrder order, Owner* owner, Event& event)
+    {
+        const CallScope scope(*this);
+        const size_t count = mEntries.size();
+        for (size_t i = 0; i < count; ++i) {
+            const Entry entry = mEntries[order == eFirstToLast ? i : count - 1 - i];
+            if (entry.mFunction) entry.mFunction(owner, &event, entry.mObject);
+        }
+    }
+
+private:
+    struct Entry {
+        Function mFunction;
+        void* mObject;
+    };
+
+    struct CallScope {
+        explicit CallScope(KFCallbackList& list) : mList(list) { ++mList.mCalls; }
+        ~CallScope()
+        {
+            if (--mList.mCalls > 0) return;
+            auto& entries = mList.mEntries;
+            for (size_t i = entries.size(); i-- > 0;) {
+                if (!entries[i].mFunction) entries.erase(entries.begin() + std::ptrdiff_t(i));
+            }
+        }
+        KFCallbackList& mList;
+    };
+
+    std::vector<Entry> mEntries;
+    int mCalls = 0;
+};
+
+struct KFCurveCallbacks : KFCallbackList<KFCurve, KFCurveEvent> {};
+
+}  // namespace zemsdk_vq_infra
