@@ -1,7 +1,815 @@
 #include "zemfilesdk/base/date_time.h"
 
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <limits>
+#include <string>
+#include <vector>
+
+#include "zemfilesdk/base/local_time.h"
+#include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/platform/clock.h"
+
 namespace zemsdk_vq_infra {
 
+namespace {
+
+constexpr int64_t kSecondsOfDay = 86400;
+constexpr int kFirstYear = 1970;
+constexpr int kLastYear = 2036;
+constexpr int kKindCount = 3;
+constexpr int kNoKind = -1;
+
+/// How a rate is written: the mark before the frame and the label behind it.
+struct RateText {
+    int rate;
+    char mark;
+    int digits;
+    const char* label;
+};
+
+constexpr RateText kRateTexts[] = {
+    {KTime::eRate30, '\'', 2, "FRM"},      {KTime::eRateNtscDrop, ';', 2, "DF "},
+    {KTime::eRateNtscFull, ':', 2, "NDF"}, {KTime::eRate25, ',', 2, "PAL"},
+    {KTime::eRate1000, '.', 3, "MS "},     {KTime::eRate23976, ' ', 2, "DF"},
+};
+constexpr RateText kOtherRateText = {0, ' ', 2, "???"};
+
+const RateText& GetRateText(int rate)
+{
+    for (const RateText& text : kRateTexts)
+        if (text.rate == rate) return text;
+    return kOtherRateText;
+}
+
+bool KeepsStepWithClock(int rate)
+{
+    return rate != KTime::eRate30Drop && rate != KTime::eRateNtscFull;
+}
+
+int Absolute(int value)
+{
+    return value == std::numeric_limits<int>::min() ? std::numeric_limits<int>::max() : std::abs(value);
+}
+
+int64_t Absolute(int64_t value)
+{
+    return value == std::numeric_limits<int64_t>::min() ? std::numeric_limits<int64_t>::max()
+                                                        : std::abs(value);
+}
+
+KTime Absolute(const KTime& time)
+{
+    return KTime(Absolute(time.Get()));
+}
+
+KTime Seconds(int64_t seconds)
+{
+    return KTime(seconds) * KTime::kSecondTicks;
+}
+
+int DaysOfMonth(int year, int month)
+{
+    static constexpr int kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    return month == 2 && year % 4 == 0 ? 29 : kDays[month - 1];
+}
+
+tm Midnight(int year, int month, int day)
+{
+    tm parts = {};
+    parts.tm_year = year - 1900;
+    parts.tm_mon = month - 1;
+    parts.tm_mday = day;
+    return parts;
+}
+
+template <class... Arguments>
+KString Print(const char* format, Arguments... arguments)
+{
+    char text[128];
+    std::snprintf(text, sizeof text, format, arguments...);
+    return KString(text);
+}
+
+}  // namespace
+
+KDateTime::KDateTime()
+{
+    Set();
+}
+
 KDateTime::~KDateTime() = default;
+
+KDateTime::KDateTime(int kind, int rate)
+{
+    Set(kind, rate);
+}
+
+KDateTime::KDateTime(int hour, int minute, int second, int frame, int rate)
+{
+    Set(hour, minute, second, frame, rate);
+}
+
+KDateTime::KDateTime(int day, int hour, int minute, int second, int frame, int rate)
+{
+    Set(day, hour, minute, second, frame, rate);
+}
+
+KDateTime::KDateTime(int year, int month, int day, int hour, int minute, int second, int frame, int rate)
+{
+    Set(year, month, day, hour, minute, second, frame, rate);
+}
+
+KDateTime::KDateTime(double seconds, int kind, int rate)
+{
+    Set(seconds, kind, rate);
+}
+
+KDateTime::KDateTime(KTime time, int rate)
+{
+    Set(time, rate);
+}
+
+KDateTime::KDateTime(int64_t ticks, int rate)
+{
+    Set(ticks, rate);
+}
+
+KDateTime::KDateTime(int64_t date, int64_t ticks, int kind, int rate)
+{
+    Set(date, ticks, kind, rate);
+}
+
+KDateTime::KDateTime(int64_t date, KTime time, int kind, int rate)
+{
+    Set(date, time, kind, rate);
+}
+
+KDateTime::KDateTime(const char* text)
+{
+    Set(text);
+}
+
+/// What the setters begin with: a valid, positive zero.
+void KDateTime::Reset(int kind, int rate)
+{
+    mIsValid = true;
+    mKind = kind;
+    if (rate != kOwnRate) mRate = rate;
+    mTime = KTime(0);
+    mDate = 0;
+    mSign = 1;
+    mLastError.Empty();
+}
+
+/// The time becomes the absolute values of the parts; days are long, so they don't go through the hours.
+void KDateTime::SetParts(int days, int hour, int minute, int second, int frame)
+{
+    mTime.SetTime(Absolute(hour), Absolute(minute), Absolute(second), Absolute(frame), 0, mRate);
+    mTime = Absolute(mTime + GetDayLength() * Absolute(days));
+}
+
+void KDateTime::Set()
+{
+    Reset(DATE_TIME, kOwnRate);
+    SetToTimeNow();
+}
+
+void KDateTime::Set(int kind, int rate)
+{
+    Reset(kind, rate);
+    if (mKind == DATE_TIME && !IsSyncWithClock()) mKind = TIME_ONLY;
+    SetToTimeNow();
+}
+
+void KDateTime::Set(int hour, int minute, int second, int frame, int rate)
+{
+    Reset(TIME_ONLY, rate);
+    SetParts(0, hour, minute, second, frame);
+    AdjustTime();
+}
+
+void KDateTime::Set(int day, int hour, int minute, int second, int frame, int rate)
+{
+    Reset(TIME_SPAN, rate);
+    if (day < 0 || hour < 0 || minute < 0 || second < 0 || frame < 0) mSign = -1;
+    SetParts(day, hour, minute, second, frame);
+}
+
+void KDateTime::Set(int year, int month, int day, int hour, int minute, int second, int frame, int rate)
+{
+    Reset(DATE_TIME, rate);
+    if (!IsSyncWithClock()) mRate = KTime::eRate30;
+    year = Absolute(year);
+    month = Absolute(month);
+    day = Absolute(day);
+    if (!ValidateDate(year, month, day)) {
+        Set();
+        return;
+    }
+    mDate = CalculateDateOnly(year, month, day);
+    SetParts(0, hour, minute, second, frame);
+    AdjustTime();
+}
+
+void KDateTime::Set(double seconds, int kind, int rate)
+{
+    Reset(kind, rate);
+    if (mKind == DATE_TIME && !IsSyncWithClock()) mKind = TIME_ONLY;
+    const double size = std::fabs(seconds);
+    switch (mKind) {
+        case DATE_TIME:
+            mDate = KTime::TicksFromDouble(size);
+            AdjustDate();
+            if (!mIsValid) return;
+            mTime.SetSecondDouble(size - double(mDate));
+            AdjustTime();
+            break;
+        case TIME_SPAN:
+            mTime.SetSecondDouble(size);
+            if (seconds < 0) mSign = -1;
+            break;
+        case TIME_ONLY:
+            mTime.SetSecondDouble(size);
+            AdjustTime();
+            break;
+        default:
+            mLastError = "Wrong Type - KDateTime::Set";
+            break;
+    }
+}
+
+void KDateTime::Set(int64_t date, int64_t ticks, int kind, int rate)
+{
+    Set(date, KTime(ticks), kind, rate);
+}
+
+void KDateTime::Set(int64_t date, KTime time, int kind, int rate)
+{
+    Reset(kind, rate);
+    switch (mKind) {
+        case DATE_TIME:
+            mDate = Absolute(date);
+            mTime = AdjustDate() + time;
+            AdjustTime();
+            break;
+        case TIME_SPAN:
+            mTime = Seconds(date) + time;
+            if (mTime < KTime(0)) mSign = -1;
+            mTime = Absolute(mTime);
+            break;
+        case TIME_ONLY:
+            mTime = time;
+            AdjustTime();
+            break;
+        default:
+            mIsValid = false;
+            mLastError = "Wrong type - KDateTime::Set";
+            break;
+    }
+}
+
+void KDateTime::Set(KTime time, int rate)
+{
+    Reset(TIME_ONLY, rate);
+    mTime = Absolute(time);
+    AdjustTime();
+}
+
+void KDateTime::Set(int64_t ticks, int rate)
+{
+    Set(KTime(ticks), rate);
+}
+
+void KDateTime::Set(const char* text)
+{
+    const std::string whole = text ? text : "";
+    std::vector<int> numbers;
+    char mark = '\0';  // Stands before the last number.
+    for (size_t i = 0; i < whole.size();) {
+        if (whole[i] < '0' || whole[i] > '9') {
+            ++i;
+            continue;
+        }
+        mark = i > 0 ? whole[i - 1] : '\0';
+        const size_t end = std::min(whole.find_first_not_of("0123456789", i), whole.size());
+        const int64_t value = ParseInt64(whole.substr(i, end - i).c_str());
+        numbers.push_back(int(std::min<int64_t>(value, std::numeric_limits<int>::max())));
+        i = end;
+    }
+
+    constexpr size_t kTimeParts = 4, kSpanParts = 5, kDateParts = 7;
+    const size_t count = numbers.size();
+    Reset(count == kTimeParts ? TIME_ONLY : count == kSpanParts ? TIME_SPAN : DATE_TIME, kOwnRate);
+    if (count != kTimeParts && count != kSpanParts && count != kDateParts) {
+        mIsValid = false;
+        mLastError = "Invalid text - KDateTime::Set";
+        return;
+    }
+    const int* const time = numbers.data() + count - kTimeParts;
+    const int rate = mark == kOtherRateText.mark ? mRate : GetRateFromChar(mark);
+    if (!mLastError.IsEmpty()) {
+        mIsValid = false;
+    } else if (count == kTimeParts) {
+        Set(time[0], time[1], time[2], time[3], rate);
+    } else if (count == kSpanParts) {
+        Set(numbers[0], time[0], time[1], time[2], time[3], rate);
+        if (whole[0] == '-') mSign = -1;
+    } else if (ValidateDate(numbers[0], numbers[1], numbers[2])) {
+        Set(numbers[0], numbers[1], numbers[2], time[0], time[1], time[2], time[3], rate);
+    } else {
+        mIsValid = false;
+    }
+}
+
+void KDateTime::SetBCD(const unsigned char* bcd, int rate)
+{
+    int parts[4];
+    for (int i = 0; i < 4; ++i) {
+        // A digit above 9 ends the number.
+        const int tens = bcd[i] >> 4, units = bcd[i] & 15;
+        parts[i] = tens > 9 ? 0 : units > 9 ? tens : 10 * tens + units;
+    }
+    Set(parts[0], parts[1], parts[2], parts[3], rate);
+}
+
+bool KDateTime::SetTheTime()
+{
+    Parts parts;
+    kLocalTime time;
+    int year, month, day;
+    if (!GetDate(year, month, day) || !GetParts(KTime::eRate1000, parts)) return false;
+    time.mYear = year;
+    time.mMonth = month;
+    time.mDay = day;
+    time.mHour = int32_t(parts.hour);
+    time.mMinute = int32_t(parts.minute);
+    time.mSecond = int32_t(parts.second);
+    time.mMillisecond = int32_t(parts.frame);
+    return KLib_SetLocalTime(time);
+}
+
+bool KDateTime::SetToTimeNow()
+{
+    kLocalTime now;
+    KLib_GetCurrentLocalTime(now);
+    mDate = IsInDateTime() ? CalculateDateOnly(now.mYear, now.mMonth, now.mDay) : 0;
+    mTime.SetTime(now.mHour, now.mMinute, now.mSecond, now.mMillisecond, 0, KTime::eRate1000);
+    return true;
+}
+
+KTime KDateTime::GetDayLength() const
+{
+    KTime day(24 * KTime::kHourTicks);  // Stays for a rate that doesn't exist.
+    day.SetTime(24, 0, 0, 0, 0, mRate);
+    return day;
+}
+
+/// Moves the date to its midnight and returns what that takes away.
+KTime KDateTime::AdjustDate()
+{
+    const platform::LocalTime day = platform::ToLocalTime(mDate);
+    if (day.month == 0) {
+        mIsValid = false;
+        mDate = 0;
+        mLastError = "Invalid date";
+        return KTime(0);
+    }
+    const int64_t date = mDate;
+    mDate = CalculateDateOnly(day.year, day.month, day.day);
+    return Seconds(date - mDate);
+}
+
+/// Moves whole days from the time to the date.
+void KDateTime::AdjustTime()
+{
+    const int64_t day = GetDayLength().Get();
+    mDate += mTime.Get() / day * kSecondsOfDay;
+    mTime = KTime(mTime.Get() % day);
+    if (mTime < KTime(0)) {
+        mTime += KTime(day);
+        mDate -= kSecondsOfDay;
+    }
+    if (IsInTimeOnly()) mDate = 0;
+}
+
+int64_t KDateTime::CalculateDateOnly(int year, int month, int day)
+{
+    tm parts = Midnight(year, month, day);
+    return std::mktime(&parts);
+}
+
+bool KDateTime::ValidateDate(int& year, int& month, int& day) const
+{
+    mLastError.Empty();
+    const auto clamp = [this](int& value, int low, int high, const char* lowError, const char* highError) {
+        if (value < low) mLastError = lowError;
+        if (value > high) mLastError = highError;
+        value = std::clamp(value, low, high);
+    };
+    clamp(year, kFirstYear, kLastYear, "Invalid year (<1970)", "Invalid year (>2036)");
+    clamp(month, 1, 12, "Invalid month (<1)", "Invalid month (>12)");
+    clamp(day, 1, DaysOfMonth(year, month), "Invalid day (<1)", "Invalid day");
+    return mLastError.IsEmpty();
+}
+
+int KDateTime::GetRateFromChar(char c) const
+{
+    mLastError.Empty();
+    for (const RateText& text : kRateTexts)
+        if (text.mark == c && c != kOtherRateText.mark) return text.rate;
+    mLastError = " Unknown rate - KDateTime error: GetRateFromChar";
+    return KTime::eRate1000;
+}
+
+bool KDateTime::IsSyncWithClock(int rate) const
+{
+    return KeepsStepWithClock(rate == kOwnRate ? mRate : rate);
+}
+
+bool KDateTime::GetDate(int& year, int& month, int& day) const
+{
+    if (!IsInDateTime()) return false;
+    const platform::LocalTime date = platform::ToLocalTime(mDate);
+    year = date.year;
+    month = date.month;
+    day = date.day;
+    return true;
+}
+
+int KDateTime::GetYear() const
+{
+    int year = 0, month = 0, day = 0;
+    GetDate(year, month, day);
+    return year;
+}
+
+int KDateTime::GetMonth() const
+{
+    int year = 0, month = 0, day = 0;
+    GetDate(year, month, day);
+    return month;
+}
+
+int KDateTime::GetDay() const
+{
+    if (IsInTimeSpan()) return int(mTime.GetHour(false, KTime::ETimeMode(mRate)) / 24);
+    int year = 0, month = 0, day = 0;
+    GetDate(year, month, day);
+    return day;
+}
+
+int KDateTime::GetDayOfWeek() const
+{
+    int year, month, day;
+    if (!GetDate(year, month, day)) return 0;
+    tm parts = Midnight(year, month, day);
+    std::mktime(&parts);
+    return parts.tm_wday + 1;
+}
+
+/// The time code at a rate, the hours of a duration without its days. False when invalid.
+bool KDateTime::GetParts(int rate, Parts& parts) const
+{
+    int64_t field, residual;
+    if (!mIsValid ||
+        !mTime.GetTime(parts.hour, parts.minute, parts.second, parts.frame, field, residual, rate))
+        return false;
+    if (mKind == TIME_SPAN) parts.hour %= 24;
+    return true;
+}
+
+int KDateTime::GetHour() const
+{
+    Parts parts;
+    GetParts(mRate, parts);
+    return int(parts.hour);
+}
+
+int KDateTime::GetMinute() const
+{
+    Parts parts;
+    GetParts(mRate, parts);
+    return int(parts.minute);
+}
+
+int KDateTime::GetSecond() const
+{
+    Parts parts;
+    GetParts(mRate, parts);
+    return int(parts.second);
+}
+
+int KDateTime::GetFrame() const
+{
+    Parts parts;
+    GetParts(mRate, parts);
+    return int(parts.frame);
+}
+
+int KDateTime::GetMilli() const
+{
+    Parts parts;
+    GetParts(KTime::eRate1000, parts);
+    return int(parts.frame);
+}
+
+int64_t KDateTime::GetFrameCount() const
+{
+    return mIsValid ? mSign * mTime.GetFrame(true, KTime::ETimeMode(mRate)) : 0;
+}
+
+int64_t KDateTime::GetDateOnly() const
+{
+    return mIsValid && mKind != TIME_ONLY ? mSign * mDate : 0;
+}
+
+int64_t KDateTime::GetTimeOnly() const
+{
+    return GetKTime().Get();
+}
+
+int64_t KDateTime::GetNanoTime() const
+{
+    return GetKTime().Get();
+}
+
+KTime KDateTime::GetKTime() const
+{
+    return mIsValid ? mTime * mSign : KTime(0);
+}
+
+double KDateTime::GetTime() const
+{
+    return mIsValid ? mSign * (double(mDate) + mTime.GetSecondDouble()) : 0.0;
+}
+
+double KDateTime::GetInMilli() const
+{
+    return GetTime();
+}
+
+double KDateTime::GetTimeNow()
+{
+    Set();
+    return GetTime();
+}
+
+KString KDateTime::GetTimeString(int rate) const
+{
+    if (!mIsValid) return KString();
+    mLastError.Empty();
+    if (rate == kOwnRate) rate = mRate;
+    Parts parts;
+    if (!GetParts(rate, parts)) {
+        mLastError = "Unknown rate - KDateTime error: GetTimeString";
+        return KString("99:99:99:99");
+    }
+    const RateText& text = GetRateText(rate);
+    return Print("%02d:%02d:%02d%c%0*d", int(parts.hour), int(parts.minute), int(parts.second), text.mark,
+                 text.digits, int(parts.frame));
+}
+
+KString KDateTime::GetNormalTimeString() const
+{
+    return GetTimeString().Left(std::strlen("00:00:00"));
+}
+
+KString KDateTime::GetTimeStringWithRateDesc(bool, int rate) const
+{
+    if (!mIsValid) return KString();
+    return GetTimeString(rate) + GetRateText(rate == kOwnRate ? mRate : rate).label;
+}
+
+KString KDateTime::GetDateString(int) const
+{
+    if (!mIsValid) return KString();
+    mLastError.Empty();
+    int year, month, day;
+    if (GetDate(year, month, day)) return Print("%04d/%02d/%02d", year, month, day);
+    if (mKind == TIME_SPAN) return Print(mSign < 0 ? "-%02d" : "%02d", GetDay());
+    mLastError = "unknown date type (NEVER APPEND) - KDateTime error: GetDateString ";
+    return KString();
+}
+
+KString KDateTime::GetDateTimeString(int rate) const
+{
+    if (!mIsValid || mKind == TIME_ONLY) return GetTimeString(rate);
+    return GetDateString() + " " + GetTimeString(rate);
+}
+
+KString KDateTime::GetDateTimeStringWithRateDesc(bool unused, int rate) const
+{
+    if (!mIsValid || mKind == TIME_ONLY) return GetTimeStringWithRateDesc(unused, rate);
+    return GetDateString() + " " + GetTimeStringWithRateDesc(unused, rate);
+}
+
+KString KDateTime::GetKTimeTimeString(int info) const
+{
+    if (!mIsValid) return KString();
+    char text[32];
+    return KString(mTime.GetTimeString(text, info, mRate, KTime::eProtocolTimeCode));
+}
+
+KString KDateTime::GetBCDTimeString() const
+{
+    Parts parts;
+    if (!GetParts(mRate, parts)) return KString();
+    const auto encode = [](int64_t value) { return char(value / 10 % 10 << 4 | value % 10); };
+    const char bytes[] = {encode(parts.hour), encode(parts.minute), encode(parts.second), encode(parts.frame),
+                          '\0'};
+    return KString(bytes, sizeof bytes);
+}
+
+KDateTime KDateTime::Fail(const char* error) const
+{
+    mLastError = error;
+    return *this;
+}
+
+KDateTime KDateTime::With(int64_t date, KTime time, int kind) const
+{
+    KDateTime result(*this);
+    result.Set(date, time, kind, mRate);
+    return result;
+}
+
+KDateTime KDateTime::operator+(const KDateTime& other) const
+{
+    static constexpr int kKinds[kKindCount][kKindCount] = {{kNoKind, DATE_TIME, DATE_TIME},
+                                                           {DATE_TIME, TIME_SPAN, TIME_SPAN},
+                                                           {DATE_TIME, TIME_SPAN, TIME_ONLY}};
+    if (!mIsValid || !other.mIsValid) return *this;
+    if (mKind < 0 || mKind >= kKindCount || other.mKind < 0 || other.mKind >= kKindCount)
+        return Fail("unknown date type (NEVER APPEND) - KDateTime error: operator + ");
+    const int kind = kKinds[mKind][other.mKind];
+    if (kind == kNoKind) return Fail("cannot add two DATE_TIME - KDateTime error: operator + ");
+    return With(GetDateOnly() + other.GetDateOnly(), GetKTime() + other.GetKTime(), kind);
+}
+
+KDateTime KDateTime::operator-(const KDateTime& other) const
+{
+    static constexpr int kKinds[kKindCount][kKindCount] = {
+        {TIME_SPAN, DATE_TIME, DATE_TIME}, {kNoKind, TIME_SPAN, TIME_SPAN}, {kNoKind, TIME_SPAN, TIME_ONLY}};
+    if (!mIsValid || !other.mIsValid) return *this;
+    if (mKind < 0 || mKind >= kKindCount || other.mKind < 0 || other.mKind >= kKindCount)
+        return Fail("unknown date type (NEVER APPEND) - KDateTime error: operator - ");
+    const int kind = kKinds[mKind][other.mKind];
+    if (kind == kNoKind)
+        return Fail(mKind == TIME_SPAN
+                        ? "cannot sub a DATE_TIME from a TIME_SPAN - KDateTime error: operator - "
+                        : "cannot subtract a DATE_TIME from a TIME_ONLY - KDateTime error: operator - ");
+    return With(GetDateOnly() - other.GetDateOnly(), GetKTime() - other.GetKTime(), kind);
+}
+
+KDateTime KDateTime::operator*(int factor) const
+{
+    if (!mIsValid) return *this;
+    if (mKind == DATE_TIME) return Fail("cannot multiply a DATE_TIME - KDateTime error: operator * ");
+    return With((KTime(GetDateOnly()) * factor).Get(), GetKTime() * factor, mKind);
+}
+
+KDateTime KDateTime::operator/(int divisor) const
+{
+    if (!mIsValid || divisor == 0) return *this;
+    if (mKind == DATE_TIME) return Fail("cannot divide a DATE_TIME - KDateTime error: operator / ");
+    return With(GetDateOnly() / divisor, GetKTime() / KTime(divisor), mKind);
+}
+
+KDateTime& KDateTime::operator++()
+{
+    IncrFrame(1);
+    return *this;
+}
+
+KDateTime& KDateTime::operator--()
+{
+    DecrFrame(1);
+    return *this;
+}
+
+bool KDateTime::operator==(const KDateTime& other) const
+{
+    return mIsValid == other.mIsValid && mSign == other.mSign && mDate == other.mDate && mTime == other.mTime;
+}
+
+bool KDateTime::operator!=(const KDateTime& other) const
+{
+    return mIsValid != other.mIsValid || mSign != other.mSign || *this < other || other < *this;
+}
+
+bool KDateTime::operator<(const KDateTime& other) const
+{
+    const int64_t date = GetDateOnly(), otherDate = other.GetDateOnly();
+    return date != otherDate ? date < otherDate : GetKTime() < other.GetKTime();
+}
+
+bool KDateTime::operator<=(const KDateTime& other) const
+{
+    return !(other < *this);
+}
+
+bool KDateTime::operator>(const KDateTime& other) const
+{
+    return other < *this;
+}
+
+bool KDateTime::operator>=(const KDateTime& other) const
+{
+    return !(*this < other);
+}
+
+void KDateTime::IncrDay(int days)
+{
+    *this = *this + KDateTime(days, 0, 0, 0, 0, mRate);
+}
+
+void KDateTime::DecrDay(int days)
+{
+    *this = *this - KDateTime(days, 0, 0, 0, 0, mRate);
+}
+
+void KDateTime::StepTime(int sign, int hours, int minutes, int seconds, int frames)
+{
+    const KDateTime amount(hours, minutes, seconds, frames, mRate);
+    *this = sign > 0 ? *this + amount : *this - amount;
+}
+
+void KDateTime::IncrHour(int hours)
+{
+    StepTime(1, hours, 0, 0, 0);
+}
+
+void KDateTime::IncrMin(int minutes)
+{
+    StepTime(1, 0, minutes, 0, 0);
+}
+
+void KDateTime::IncrSec(int seconds)
+{
+    StepTime(1, 0, 0, seconds, 0);
+}
+
+void KDateTime::IncrFrame(int frames)
+{
+    StepTime(1, 0, 0, 0, frames);
+}
+
+void KDateTime::DecrHour(int hours)
+{
+    StepTime(-1, hours, 0, 0, 0);
+}
+
+void KDateTime::DecrMin(int minutes)
+{
+    StepTime(-1, 0, minutes, 0, 0);
+}
+
+void KDateTime::DecrSec(int seconds)
+{
+    StepTime(-1, 0, 0, seconds, 0);
+}
+
+void KDateTime::DecrFrame(int frames)
+{
+    StepTime(-1, 0, 0, 0, frames);
+}
+
+void KDateTime::StepMonths(int months)
+{
+    int year, month, day;
+    Parts parts;
+    if (!GetDate(year, month, day) || !GetParts(mRate, parts)) return;
+    const int count = year * 12 + month - 1 + months;
+    year = count / 12;
+    month = count % 12 + 1;
+    day = std::min(day, DaysOfMonth(year, month));
+    if (!ValidateDate(year, month, day)) return;
+    Set(year, month, day, int(parts.hour), int(parts.minute), int(parts.second), int(parts.frame), mRate);
+}
+
+void KDateTime::IncrMonth()
+{
+    StepMonths(1);
+}
+
+void KDateTime::DecrMonth()
+{
+    StepMonths(-1);
+}
+
+void KDateTime::IncrYear()
+{
+    StepMonths(12);
+}
+
+void KDateTime::DecrYear()
+{
+    StepMonths(-12);
+}
 
 }  // namespace zemsdk_vq_infra

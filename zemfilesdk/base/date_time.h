@@ -11,9 +11,12 @@ namespace zemsdk_vq_infra {
 
 /// A calendar date with a time of day, a duration, or a time of day alone, at the frame rate of a time mode.
 ///
-/// Dates are local and lie between 1970 and 2036. The rate decides how the time comes apart into hours,
-/// minutes, seconds and frames; wherever a rate is passed to a getter, -1 stands for the value's own. "30
-/// Drop" and "NTSC Full" don't keep step with the clock, so a value at these rates has no date.
+/// Dates are local and lie between 1970 and 2036. They are kept in standard time all year, so that days are
+/// equally long: in summer the seconds of now are an hour ahead of those of the machine.
+///
+/// The rate decides how the time comes apart into hours, minutes, seconds and frames; wherever a rate is
+/// passed, -1 stands for the value's own. "30 Drop" and "NTSC Full" don't keep step with the clock, so a
+/// value made at these rates has no date.
 ///
 /// A failure leaves a text in GetLastError, which most setters empty. An invalid value answers 0, false and
 /// "".
@@ -60,8 +63,8 @@ public:
     /// A time of day.
     void Set(KTime time, int rate);
     void Set(int64_t ticks, int rate);
-    /// Reads what GetDateTimeStringWithRateDesc, GetDateTimeString and GetTimeString write at any rate that
-    /// has a mark of its own. Any other text makes the value invalid.
+    /// Reads what GetDateTimeStringWithRateDesc, GetDateTimeString and GetTimeString write. A text whose rate
+    /// has no mark of its own is read at the value's rate. Any other text makes the value invalid.
     void Set(const char* text);
     /// A time of day from four bytes, each with two decimal digits: hour, minute, second and frame.
     void SetBCD(const unsigned char* bcd, int rate = kOwnRate);
@@ -116,25 +119,27 @@ public:
     KString GetLastError() const { return mLastError; }
 
     /// "10:20:30'15": the mark before the frame tells the rate.
-    KString GetTimeString(int rate = kOwnRate);
-    KString GetNormalTimeString();  ///< "10:20:30"
-    KString GetTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate);
-    KString GetDateString(int unused = 0);  ///< "2005/01/31", or the days of a duration.
-    KString GetDateTimeString(int rate = kOwnRate);
-    KString GetDateTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate);
-    KString GetKTimeTimeString(int info);
-    KString GetBCDTimeString();  ///< Five bytes: what SetBCD reads, and a zero.
+    KString GetTimeString(int rate = kOwnRate) const;
+    KString GetNormalTimeString() const;  ///< "10:20:30"
+    KString GetTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate) const;
+    KString GetDateString(int unused = 0) const;  ///< "2005/01/31", or the days of a duration.
+    KString GetDateTimeString(int rate = kOwnRate) const;
+    KString GetDateTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate) const;
+    KString GetKTimeTimeString(int info) const;
+    KString GetBCDTimeString() const;  ///< Five bytes: what SetBCD reads, and a zero.
 
     /// The result has the rate of the left operand. Two dates can't be added, nor a date taken from another
-    /// kind: the result is then the left operand, with an error that both carry.
-    KDateTime operator+(const KDateTime& other);
-    KDateTime operator-(const KDateTime& other);
-    KDateTime operator*(int factor);
-    KDateTime operator/(int divisor);  ///< Dividing by 0 changes nothing.
+    /// kind: the result is then the left operand, and both carry the error.
+    KDateTime operator+(const KDateTime& other) const;
+    KDateTime operator-(const KDateTime& other) const;
+    KDateTime operator*(int factor) const;
+    KDateTime operator/(int divisor) const;  ///< Dividing by 0 changes nothing.
+
+    /// One frame on or back. Both forms return the value as it is afterwards.
     KDateTime& operator++();
     KDateTime& operator--();
-    KDateTime& operator++(int);
-    KDateTime& operator--(int);
+    KDateTime& operator++(int) { return ++*this; }
+    KDateTime& operator--(int) { return --*this; }
 
     /// Kind and rate don't count.
     bool operator==(const KDateTime& other) const;
@@ -158,35 +163,40 @@ public:
     void DecrSec(int seconds = 1);
     void DecrFrame(int frames = 1);
 
-    /// The same day of another month or year, or the last one that the month has. Dates only.
+    /// The same day of another month or year, or the last one that the month has. Dates only. A step out of
+    /// the years that a date may have changes nothing but the last error.
     void IncrMonth();
     void DecrMonth();
     void IncrYear();
     void DecrYear();
 
 private:
+    struct Parts {
+        int64_t hour = 0, minute = 0, second = 0, frame = 0;
+    };
+
+    void Reset(int kind, int rate);
+    void SetParts(int days, int hour, int minute, int second, int frame);
+    bool GetParts(int rate, Parts& parts) const;
     KTime GetDayLength() const;
     KTime AdjustDate();
     void AdjustTime();
-    bool ValidateDate(int& year, int& month, int& day);
+    bool ValidateDate(int& year, int& month, int& day) const;
     static int64_t CalculateDateOnly(int year, int month, int day);
-    int GetRateFromChar(char c);
+    int GetRateFromChar(char c) const;
     bool SetToTimeNow();
-    void Reset(int kind, int rate);
-    int ClockKind(int kind, int rate) const;
-    KDateTime Fail(const char* error);
-    KDateTime Combine(const KDateTime& other, int sign, const char* const (&errors)[2]);
+    KDateTime Fail(const char* error) const;
+    KDateTime With(int64_t date, KTime time, int kind) const;
+    void StepTime(int sign, int hours, int minutes, int seconds, int frames);
     void StepMonths(int months);
-    void StepTime(int hours, int minutes, int seconds, int frames, int sign);
 
-    KTime mZeroTime;
     bool mIsValid = true;
     int mKind = DATE_TIME;
     int mRate = KTime::eRate30;
     KTime mTime;
     int64_t mDate = 0;
     int mSign = 1;
-    KString mLastError;
+    mutable KString mLastError;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -59,7 +59,7 @@ public:
     /// Waits for the thread to end. False for the calling thread, which would wait for itself.
     bool join();
 
-    /// True only for a thread that hasn't begun.
+    /// True only for a thread that is suspended still; a running one can't be halted.
     bool suspend();
     bool resume();
 

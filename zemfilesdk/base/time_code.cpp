@@ -136,10 +136,9 @@ std::string TimeCodeText(const KTime& time, int info, int mode, double frameRate
 std::string FrameCountText(const KTime& time, int info, int mode, double frameRate)
 {
     if (info < 1 || info > 6) return "";
-    const bool isMinusInfinite = time.Get() <= KTime::kMinusInfiniteTicks;
-    if (isMinusInfinite || time.Get() == KTime::kInfiniteTicks)
+    if (time.Get() <= KTime::kMinusInfiniteTicks || time.Get() == KTime::kInfiniteTicks)
         return std::string(info < 5          ? ""
-                           : isMinusInfinite ? "- "
+                           : time < KTime(0) ? "- "
                                              : "  ") +
                "---" + (info == 6 ? " (--)" : "");
 
@@ -291,7 +290,8 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
         return;
     }
 
-    const size_t cut = std::min(rest.find('('), rest.size()) < rest.size() ? rest.find('(') : rest.find('.');
+    size_t cut = rest.find('(');
+    if (cut == std::string::npos) cut = rest.find('.');
     int64_t residual = 0;
     int64_t count = 0;
     bool isNegative = false;

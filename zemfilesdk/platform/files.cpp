@@ -486,7 +486,7 @@ bool ReplaceFile(const std::string& name, std::string_view content, const std::s
     struct stat old {};
     const bool exists = stat(target.c_str(), &old) == 0;
     if (exists) {
-        if (S_ISDIR(old.st_mode)) return Fail(EISDIR);
+        if (!S_ISREG(old.st_mode)) return Fail(S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
         // Renaming would pass over the protection of the file.
         if (access(target.c_str(), W_OK) != 0) return false;
         const std::string resolved = Resolved(target);

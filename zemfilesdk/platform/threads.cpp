@@ -113,9 +113,7 @@ bool Thread::Resume()
 bool Thread::Suspend()
 {
     const std::lock_guard<std::mutex> lock(mState->mutex);
-    if (mState->phase != State::kAtGate) return false;
-    mState->isGateOpen = false;
-    return true;
+    return mState->phase == State::kAtGate && !mState->isGateOpen;
 }
 
 bool Thread::Wait()

@@ -30,7 +30,7 @@ public:
     /// Lets a suspended thread begin. True also when it runs already.
     bool Resume();
 
-    /// True only for a thread that hasn't begun: a running one can't be halted safely.
+    /// True only for a thread that is suspended still: a running one can't be halted safely.
     bool Suspend();
 
     /// Waits until the thread has ended, its thread-local objects included. False for the calling thread.

@@ -1,0 +1,215 @@
+// zemfilesdk/fileio/array_codec.cpp
+#include "zemfilesdk/fileio/array_codec.h"
+
+#include <zlib.h>
+
+#include "zemfilesdk/base/memory.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr int kOutputSize = 65536;
+/// Small elements that lie apart are gathered, so that deflate isn't called for each of them.
+constexpr int kBatchSize = 4096;
+constexpr int kSmallElement = 1024;
+constexpr int kWorthCompressing = 1024;
+
+voidpf Allocate(voidpf, uInt items, uInt size)
+{
+    return ZemSdkMalloc(size_t(items) * size);
+}
+
+void Release(voidpf, voidpf block)
+{
+    ZemSdkFree(block);
+}
+
+z_stream MakeStream()
+{
+    z_stream stream{};
+    stream.zalloc = Allocate;
+    stream.zfree = Release;
+    return stream;
+}
+
+/// Negative also when nothing had been done yet.
+int Failure(int64_t count)
+{
+    return -int(std::clamp<int64_t>(count, 1, INT32_MAX));
+}
+
+}  // namespace
+
+struct KZemFieldZlib::KZemCookie {
+    ~KZemCookie()
+    {
+        if (mStarted) deflateEnd(&mStream);
+    }
+
+    z_stream mStream = MakeStream();
+    bool mStarted = false;
+    unsigned char mOutput[kOutputSize];
+};
+
+KZemFieldZlibConsumer::~KZemFieldZlibConsumer() = default;
+
+int KZemFieldZlibFileConsumer::Write(const void* data, int size)
+{
+    return size > 0 ? int(mFile->Write(data, uint64_t(size))) : 0;
+}
+
+int KZemFieldZlibBufferConsumer::Write(const void* data, int size)
+{
+    if (!data || size < 0) return 0;
+    const int taken = std::min(size, mCapacity - mUsed);
+    if (taken > 0) std::memcpy(mBuffer + mUsed, data, size_t(taken));
+    mUsed += taken;
+    return taken;
+}
+
+KZemFieldZlib::KZemFieldZlib() = default;
+KZemFieldZlib::~KZemFieldZlib() = default;
+
+void KZemFieldZlib::CompressionLevel(int level)
+{
+    if (level >= Z_NO_COMPRESSION && level <= Z_BEST_COMPRESSION) mLevel = level;
+}
+
+bool KZemFieldZlib::IsCompressionRecommended(const void*, int count, int components, int, int size) const
+{
+    return int64_t(count) * components * size >= kWorthCompressing;
+}
+
+KZemFieldZlib::KZemCookie* KZemFieldZlib::StartCompressBuffer()
+{
+    if (mCookie) return nullptr;
+    std::unique_ptr<KZemCookie> cookie(new (std::nothrow) KZemCookie);
+    if (!cookie || deflateInit(&cookie->mStream, mLevel) != Z_OK) return nullptr;
+    cookie->mStarted = true;
+    mCookie = std::move(cookie);
+    return mCookie.get();
+}
+
+int KZemFieldZlib::Deflate(KZemFieldZlibConsumer& consumer, const void* data, size_t size, int flush)
+{
+    z_stream& stream = mCookie->mStream;
+    stream.next_in = static_cast<Bytef*>(const_cast<void*>(data));
+    stream.avail_in = uInt(size);
+    int64_t taken = 0;
+    do {
+        stream.next_out = mCookie->mOutput;
+        stream.avail_out = kOutputSize;
+        if (deflate(&stream, flush) == Z_STREAM_ERROR) return Failure(taken);
+        const int produced = kOutputSize - int(stream.avail_out);
+        const int accepted = produced > 0 ? consumer.Write(mCookie->mOutput, produced) : 0;
+        taken += accepted;
+        if (accepted != produced || taken > INT32_MAX) return Failure(taken);
+    } while (stream.avail_out == 0 || stream.avail_in > 0);
+    return int(taken);
+}
+
+int KZemFieldZlib::CompressBufferChunk(KZemCookie* cookie, KZemFieldZlibConsumer& consumer, const void* data,
+                                       int count, int components, int stride, int size)
+{
+    if (!data || count < 1 || !cookie || cookie != mCookie.get()) return 0;
+    const int64_t element = int64_t(components) * size;
+    if (element < 1) return 0;
+    if (element > INT32_MAX / count) return Failure(0);
+    if (stride == 0 || stride == element) {
+        return Deflate(consumer, data, size_t(element * count), Z_NO_FLUSH);
+    }
+
+    const char* next = static_cast<const char*>(data);
+    const bool gather = element < kSmallElement;
+    const int batch = gather ? int(kBatchSize / element) : 1;
+    char gathered[kBatchSize];
+    int64_t taken = 0;
+    for (int left = count; left > 0;) {
+        const char* input = next;
+        const int elements = std::min(left, batch);
+        if (gather) {
+            for (int i = 0; i < elements; ++i) {
+                std::memcpy(gathered + i * element, next + int64_t(i) * stride, size_t(element));
+            }
+            input = gathered;
+        }
+        const int result = Deflate(consumer, input, size_t(elements * element), Z_NO_FLUSH);
+        taken += std::abs(result);
+        if (result < 0 || taken > INT32_MAX) return Failure(taken);
+        left -= elements;
+        next += int64_t(elements) * stride;
+    }
+    return int(taken);
+}
+
+int KZemFieldZlib::EndCompressBuffer(KZemCookie* cookie, KZemFieldZlibConsumer& consumer)
+{
+    if (!cookie || cookie != mCookie.get()) return 0;
+    const int result = Deflate(consumer, nullptr, 0, Z_FINISH);
+    mCookie.reset();
+    return result;
+}
+
+int KZemFieldZlib::EndCompressBuffer(KZemCookie* cookie)
+{
+    if (cookie && cookie == mCookie.get()) mCookie.reset();
+    return 0;
+}
+
+int KZemFieldZlib::CompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int count,
+                                  int components, int stride, int size)
+{
+    if (!data || count < 1) return 0;
+    KZemCookie* cookie = StartCompressBuffer();
+    if (!cookie) return 0;
+    const int fed = CompressBufferChunk(cookie, consumer, data, count, components, stride, size);
+    if (fed < 0) {
+        EndCompressBuffer(cookie);
+        return fed;
+    }
+    const int64_t ended = EndCompressBuffer(cookie, consumer);
+    const int64_t total = fed + std::abs(ended);
+    return ended < 0 || total > INT32_MAX ? Failure(total) : int(total);
+}
+
+int KZemFieldZlib::DecompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int size)
+{
+    if (!data || size < 1) return 0;
+    z_stream stream = MakeStream();
+    if (inflateInit(&stream) != Z_OK) return 0;
+    stream.next_in = static_cast<Bytef*>(const_cast<void*>(data));
+    stream.avail_in = uInt(size);
+
+    const std::unique_ptr<unsigned char[]> output(new unsigned char[kOutputSize]);
+    int status = Z_OK;
+    bool taken = true;
+    do {
+        stream.next_out = output.get();
+        stream.avail_out = kOutputSize;
+        status = inflate(&stream, Z_NO_FLUSH);
+        if (status == Z_NEED_DICT || status == Z_DATA_ERROR || status == Z_MEM_ERROR) break;
+        const int produced = kOutputSize - int(stream.avail_out);
+        taken = produced == 0 || consumer.Write(output.get(), produced) == produced;
+    } while (taken && stream.avail_out == 0);
+    inflateEnd(&stream);
+
+    const int consumed = size - int(stream.avail_in);
+    return taken && status == Z_STREAM_END ? consumed : Failure(consumed);
+}
+
+bool KZemFieldZlib::DecompressBlock(void* block, int blockSize, const void* data, int size)
+{
+    if (!block || blockSize < 0 || !data || size < 1) return false;
+    z_stream stream = MakeStream();
+    if (inflateInit(&stream) != Z_OK) return false;
+    stream.next_in = static_cast<Bytef*>(const_cast<void*>(data));
+    stream.avail_in = uInt(size);
+    stream.next_out = static_cast<Bytef*>(block);
+    stream.avail_out = uInt(blockSize);
+    const int status = inflate(&stream, Z_FINISH);
+    inflateEnd(&stream);
+    return status == Z_STREAM_END && stream.avail_in == 0 && stream.avail_out == 0;
+}
+
+}  // namespace zemsdk_vq_infra
