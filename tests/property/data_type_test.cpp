@@ -1,0 +1,107 @@
+// tests/property/data_type_test.cpp
+#include "zemfilesdk/property/data_type.h"
+
+#include "tests/property/tree_fixture.h"
+
+using namespace zemsdk_vq_infra;
+
+using DataType = TreeFixture;
+
+TEST_F(DataType, EveryValueTypeHasABasicDataType)
+{
+    EXPECT_EQ(KZemDataTypeTable::GetCount(), 109);
+    for (int type = 1; type < eZemTypeCount; ++type) {
+        EXPECT_EQ(GetZemDataType(EZemType(type)).GetType(), type);
+    }
+    EXPECT_STREQ(GetZemDataType(eZemVector3).GetName(), "Vector");
+    EXPECT_FALSE(GetZemDataType(eZemNone).Valid());
+}
+
+TEST_F(DataType, IsFoundByItsNameTheFirstOfNamesakes)
+{
+    const struct {
+        const char* name;
+        const KZemDataType& type;
+    } cases[] = {
+        {"Byte", DTByte},
+        {"Warning", DTWarning},
+        {"Lcl Translation", DTLocalTranslation},
+        {"lcl translation", DTNone},
+        {"Visibility", DTLayerElementVisibility},
+        {"Reference", DTReference},
+        {"Url", DTUri},
+        {"XRefUrl", DTXRefUri},
+        {"", DTNone},
+        {nullptr, DTNone},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(KZemDataTypeTable::Find(c.name), c.type) << (c.name ? c.name : "null");
+    }
+}
+
+TEST_F(DataType, FilesNameItByAWordOfItsValueType)
+{
+    const struct {
+        const KZemDataType& type;
+        const char* word;
+    } cases[] = {
+        {DTDouble3, "Vector3D"},
+        {DTLocalTranslation, "ColorRGB"},
+        {DTVisibility, "double"},
+        {DTLayerElementVisibility, "Action"},
+        {DTString, "KString"},
+        {DTCharPtr, "charptr"},
+        {DTStatistics, "Statistics"},
+        {DTReferenceProperty, "Reference"},
+        {DTNone, "event"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_STREQ(ZemDataTypeToFormatPropertyType(c.type), c.word) << c.type.GetName();
+    }
+
+    for (int i = 0; i < KZemDataTypeTable::GetCount(); ++i) {
+        const KZemDataType& type = KZemDataTypeTable::Get(i);
+        const char* word = ZemDataTypeToFormatPropertyType(type);
+        EXPECT_EQ(FormatPropertyTypeToZemDataType(word).GetType(), type.GetType()) << type.GetName();
+    }
+    EXPECT_EQ(FormatPropertyTypeToZemDataType("Reference"), DTReferenceProperty);
+    EXPECT_EQ(FormatPropertyTypeToZemDataType("reference"), DTNone);
+}
+
+TEST_F(DataType, MayBeMadeAfterAnother)
+{
+    KZemDataType parent = KZemDataType::Create("Pair", eZemVector3);
+    KZemProperty(parent.GetTypeInfoHandle()).Create(parent.GetTypeInfoHandle(), "First", DTInteger);
+    KZemDataType type = KZemDataType::Create("Own", parent);
+    EXPECT_STREQ(type.GetName(), "Own");
+    EXPECT_EQ(type.GetType(), eZemVector3);
+    EXPECT_NE(type, parent);
+    EXPECT_EQ(Add("p", type).Find("First").GetPropertyDataType(), DTInteger);
+
+    // The tree goes first: its properties read the type.
+    handle.Destroy();
+    type.Destroy();
+    EXPECT_EQ(type, DTNone);
+    parent.Destroy();
+}
+
+TEST_F(DataType, TableKeepsItsReferencesUntilItIsReleased)
+{
+    const KZemDataType& first = KZemDataTypeTable::Find("Byte");
+    for (int i = 0; i < 1000; ++i) {
+        KZemDataTypeTable::Create("Own", eZemDouble);
+    }
+    EXPECT_EQ(first, DTByte);
+    EXPECT_EQ(KZemDataTypeTable::Get(109), KZemDataTypeTable::Find("Own"));
+
+    handle.Destroy();
+    KZemTypesRelease(nullptr);
+    EXPECT_EQ(KZemDataTypeTable::GetCount(), 0);
+    EXPECT_EQ(KZemDataTypeTable::Find("Byte"), DTNone);
+    EXPECT_FALSE(DTByte.Valid());
+    EXPECT_FALSE(DTWarning.Valid());
+
+    KZemTypesInit(nullptr);
+    EXPECT_EQ(KZemDataTypeTable::GetCount(), 109);
+    EXPECT_STREQ(DTWarning.GetName(), "Warning");
+}
