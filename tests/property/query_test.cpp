@@ -1,0 +1,183 @@
+// tests/property/query_test.cpp
+#include "zemfilesdk/property/query.h"
+
+#include "tests/property/tree_fixture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+kZemConnectionType Type(int type)
+{
+    return kZemConnectionType(type);
+}
+
+/// Passes properties whose name begins with the letter. Counts how often it is asked, and how many live.
+class LetterQuery : public KZemQuery {
+public:
+    explicit LetterQuery(char letter) : mLetter(letter) { ++living; }
+
+    int GetUniqueId() const override { return 77; }
+    bool IsValid(const KZemProperty& property, kZemConnectionType) const override
+    {
+        ++questions;
+        return IsValid(property);
+    }
+    bool IsValid(const KZemProperty& property) const override { return property.GetName()[0] == mLetter; }
+    bool IsEqual(KZemQuery* other) const override
+    {
+        return other->GetUniqueId() == 77 && static_cast<LetterQuery*>(other)->mLetter == mLetter;
+    }
+
+    static int living;
+    static int questions;
+
+private:
+    ~LetterQuery() override { --living; }
+
+    char mLetter;
+};
+
+int LetterQuery::living = 0;
+int LetterQuery::questions = 0;
+
+}  // namespace
+
+class Query : public TreeFixture {
+protected:
+    Query() { LetterQuery::questions = 0; }
+    ~Query() override
+    {
+        // Connected properties keep the queries of their lists.
+        handle.Destroy();
+        EXPECT_EQ(LetterQuery::living, 0);
+    }
+
+    /// The names of the sources that pass, and gives up the query.
+    std::string Passing(const KZemPropertyHandle& property, KZemQuery* query)
+    {
+        std::string names;
+        for (int i = 0; i < property.GetSrcCount(query->GetFilter()); ++i) {
+            names += property.GetSrc(query->GetFilter(), i).GetName();
+        }
+        query->Unref();
+        return names;
+    }
+};
+
+TEST_F(Query, ConnectionTypesMatchInBothGroups)
+{
+    const struct {
+        int mask;
+        int type;
+        bool passes;
+    } cases[] = {
+        {0, 6, true},  {0, 17, true}, {0, 2, false}, {1, 2 | 4, false}, {1, 1 | 4, true},
+        {1, 17, true}, {4, 5, true},  {4, 9, false}, {9, 9, true},      {9, 10, false},
+    };
+    for (const auto& c : cases) {
+        KZemQuery* query = KZemQueryConnectionType::Create(Type(c.mask));
+        EXPECT_EQ(query->IsValid(root, Type(c.type)), c.passes) << c.mask << ' ' << c.type;
+        query->Unref();
+    }
+}
+
+TEST_F(Query, AreEqualWhenTheyAskTheSame)
+{
+    KZemQuery* a = new LetterQuery('a');
+    KZemQuery* b = new LetterQuery('b');
+    const auto make = [&] {
+        return std::vector<KZemQuery*>{
+            KZemQueryClassId::Create(kZemClassId()),
+            KZemQueryIsA::Create(kZemClassId()),
+            KZemQueryProperty::Create(),
+            KZemQueryConnectionType::Create(Type(0)),
+            KZemQueryConnectionType::Create(Type(1)),
+            KZemQueryOperator::Create(a, eQueryAnd, b),
+            KZemQueryOperator::Create(a, eQueryOr, b),
+            KZemQueryOperator::Create(b, eQueryAnd, a),
+            KZemUnaryQueryOperator::Create(a, eQueryNot),
+            KZemUnaryQueryOperator::Create(b, eQueryNot),
+        };
+    };
+    const std::vector<KZemQuery*> some = make();
+    const std::vector<KZemQuery*> others = make();
+    a->Unref();
+    b->Unref();
+    for (size_t i = 0; i < some.size(); ++i) {
+        for (size_t j = 0; j < others.size(); ++j) {
+            EXPECT_EQ(some[i]->IsEqual(others[j]), i == j) << i << ' ' << j;
+            EXPECT_EQ(some[i]->GetFilter()->IsEqual(others[j]->GetFilter()), i == j) << i << ' ' << j;
+        }
+    }
+    for (KZemQuery* query : some) query->Unref();
+    for (KZemQuery* query : others) query->Unref();
+}
+
+TEST_F(Query, SelectAmongConnections)
+{
+    KZemPropertyHandle target = handle.Add("target", DTDouble);
+    KZemPropertyHandle elsewhere = KZemPropertyHandle::Create("b root", eZemNone);
+    target.ConnectSrc(handle.Add("a1", DTDouble), Type(5));
+    target.ConnectSrc(elsewhere, Type(5));
+    target.ConnectSrc(handle.Add("b1", DTDouble), Type(9));
+    target.ConnectSrc(handle.Add("a2", DTDouble), Type(9));
+
+    KZemQuery* a = new LetterQuery('a');
+    KZemQuery* type = KZemQueryConnectionType::Create(Type(8));
+    EXPECT_EQ(Passing(target, KZemQueryProperty::Create()), "a1b1a2");
+    EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryAnd, type)), "a2");
+    EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryOr, type)), "a1b1a2");
+    EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eQueryNot)), "b rootb1");
+    EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(1))), "");
+    // A root that stands for no object is neither an object nor a property.
+    EXPECT_EQ(Passing(target, KZemQueryClassId::Create(kZemClassId())), "");
+    EXPECT_EQ(Passing(target, KZemQueryIsA::Create(kZemClassId())), "");
+    type->Unref();
+    a->Unref();
+    elsewhere.Destroy();
+}
+
+TEST_F(Query, LivesAsLongAsAListOrAnotherQueryNeedsIt)
+{
+    KZemPropertyHandle target = handle.Add("target", DTDouble);
+    target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
+    target.ConnectSrc(handle.Add("b", DTDouble), Type(5));
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(Passing(target, new LetterQuery('a')), "a");
+    }
+    // Equal queries share one list, which was filled once.
+    EXPECT_EQ(LetterQuery::questions, 2);
+    EXPECT_EQ(LetterQuery::living, 1);
+    target.ClearConnectCache();
+    EXPECT_EQ(LetterQuery::living, 0);
+
+    KZemQuery* a = new LetterQuery('a');
+    KZemQuery* notA = KZemUnaryQueryOperator::Create(a, eQueryNot);
+    a->Unref();
+    EXPECT_EQ(LetterQuery::living, 1);
+    EXPECT_TRUE(notA->IsValid(root));
+    notA->Unref();
+    EXPECT_EQ(LetterQuery::living, 0);
+}
+
+TEST_F(Query, IsSharedByCriteria)
+{
+    KZemQuery* query = new LetterQuery('a');
+    KZemCriteria criteria(query);
+    query->Unref();
+    {
+        KZemCriteria copy(criteria);
+        KZemCriteria assigned(new LetterQuery('b'));
+        assigned.GetQuery()->Unref();
+        EXPECT_EQ(LetterQuery::living, 2);
+        assigned = copy;
+        EXPECT_EQ(LetterQuery::living, 1);
+        assigned = *&assigned;
+        EXPECT_EQ(assigned.GetQuery(), query);
+    }
+    EXPECT_EQ(LetterQuery::living, 1);
+    criteria = KZemCriteria();
+    EXPECT_EQ(criteria.GetQuery(), nullptr);
+    EXPECT_EQ(LetterQuery::living, 0);
+}
