@@ -1,0 +1,174 @@
+// tests/property/property_copy_test.cpp
+#include <cmath>
+
+#include "tests/property/tree_fixture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Vector2 = zemVectorTemplate2<double>;
+using Vector3 = zemVectorTemplate3<double>;
+using Vector4 = zemVectorTemplate4<double>;
+
+template <typename List, typename T>
+List ListOf(std::initializer_list<T> elements)
+{
+    List list;
+    for (const T& element : elements) list.Add(element);
+    return list;
+}
+
+}  // namespace
+
+class PropertyCopy : public TreeFixture {
+protected:
+    /// Copies a value that is not zero between two properties of its type.
+    template <typename T>
+    void Check(const T& value, EZemType type = KZemTypeOf<T>::value)
+    {
+        const KZemProperty from = Add("from", GetZemDataType(type), value);
+        KZemProperty to = Add("to", GetZemDataType(type));
+        EXPECT_FALSE(to.CompareValue(from)) << type;
+        EXPECT_TRUE(to.CopyValue(from)) << type;
+        EXPECT_TRUE(to.CompareValue(from)) << type;
+        EXPECT_TRUE(KZemGet<T>(to) == value) << type;
+    }
+};
+
+TEST_F(PropertyCopy, ServesEveryTypeWithAValue)
+{
+    Check<signed char>(-3);
+    Check<unsigned char>(200);
+    Check<short>(-300);
+    Check<unsigned short>(60000);
+    Check<unsigned int>(4000000000u);
+    Check<long long>(-9007199254740993);
+    Check<unsigned long long>(18446744073709551615u);
+    Check(zemHalfFloat(1.5f));
+    Check(true);
+    Check(-7);
+    Check(-7, eZemEnum);
+    Check(0.1f);
+    Check(0.1);
+    Check(Vector2(1, 2));
+    Check(Vector3(1, 2, 3));
+    Check(Vector4(1, 2, 3, 4));
+    Check(zemVectorTemplate4<Vector4>(Vector4(1, 2, 3, 4), Vector4(), Vector4(), Vector4(5, 6, 7, 8)));
+    Check(KString("text"));
+    Check(KTime(46186158001));
+    Check(zemBlob("a\0b", 3));
+    Check(zemDistance(3, "ft"));
+    Check(zemDateTime(31, 12, 2009, 23, 59, 59, 999));
+    Check(zemURI("http://host/a.zem"));
+    Check(ListOf<zemStringList, KString>({"a", "b"}));
+    Check(ListOf<zemColor3List>({Vector3(1, 2, 3)}));
+    Check(ListOf<zemColor4List>({Vector4(1, 2, 3, 4)}));
+    Check(ListOf<zemScalarList>({1.5, 2.5}));
+    Check(ListOf<zemIntegerList>({1, 2}));
+}
+
+TEST_F(PropertyCopy, TakesOnlyTheSameDataTypeAndThreeOthers)
+{
+    const struct {
+        const KZemDataType& to;
+        const KZemDataType& from;
+        bool copies;
+    } cases[] = {
+        {DTDouble4, DTDouble3, true},   {DTDouble3, DTDouble4, true},      {DTDouble, DTFloat, true},
+        {DTFloat, DTDouble, false},     {DTDouble, DTInteger, false},      {DTDouble3, DTColor3, false},
+        {DTVisibility, DTFloat, true},  {DTReference, DTReference, false}, {DTDouble, DTVisibility, false},
+        {DTCompound, DTCompound, true}, {DTEvent, DTEvent, false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Add("to", c.to).CopyValue(Add("from", c.from)), c.copies)
+            << c.to.GetName() << " from " << c.from.GetName();
+    }
+
+    KZemProperty to4 = Add("to", DTDouble4, Vector4(9, 9, 9, 9));
+    EXPECT_TRUE(to4.CopyValue(Add("from", DTDouble3, Vector3(1, 2, 3))));
+    EXPECT_EQ(KZemGet<Vector4>(to4), Vector4(1, 2, 3, 0));
+}
+
+TEST_F(PropertyCopy, KeepsSixDigitsOfAFloat)
+{
+    const struct {
+        float from;
+        double to;
+    } cases[] = {{0.1f, 0.1}, {1.23456789f, 1.23457}, {-1e30f, -1e30}, {INFINITY, INFINITY}};
+    KZemProperty to = Add("to", DTDouble);
+    for (const auto& c : cases) {
+        EXPECT_TRUE(to.CopyValue(Add("from", DTFloat, c.from)));
+        EXPECT_EQ(KZemGet<double>(to), c.to);
+    }
+    EXPECT_TRUE(to.CopyValue(Add("from", DTFloat, NAN)));
+    EXPECT_TRUE(std::isnan(KZemGet<double>(to)));
+}
+
+TEST_F(PropertyCopy, ComparesByTheTypeOfTheFirst)
+{
+    EXPECT_FALSE(Add("a", DTDouble, double(NAN)).CompareValue(Add("b", DTDouble, double(NAN))));
+    EXPECT_TRUE(Add("a", DTDouble, 0.0).CompareValue(Add("b", DTDouble, -0.0)));
+    EXPECT_FALSE(Add("a", DTReference).CompareValue(Add("b", DTReference)));
+    EXPECT_FALSE(Add("a", DTCompound).CompareValue(Add("b", DTCompound)));
+
+    const KZemProperty whole = Add("a", DTInteger, 2);
+    const KZemProperty real = Add("b", DTDouble, 2.5);
+    EXPECT_TRUE(whole.CompareValue(real));
+    EXPECT_FALSE(real.CompareValue(whole));
+}
+
+TEST_F(PropertyCopy, OfACompoundCopiesTheConnectedMembers)
+{
+    KZemProperty from = Add("from", DTCompound);
+    KZemProperty to = Add("to", DTCompound);
+    from.ConnectSrcProperty(Add("a", DTInteger, 1));
+    from.ConnectSrcProperty(Add("b", DTInteger, 2));
+    const KZemProperty toA = Add("toA", DTInteger);
+    const KZemProperty toB = Add("toB", DTInteger);
+    to.ConnectDstProperty(toA);
+    EXPECT_FALSE(to.CopyValue(from));
+    EXPECT_EQ(KZemGet<int>(toA), 0);
+
+    to.ConnectDstProperty(toB);
+    EXPECT_TRUE(to.CopyValue(from));
+    EXPECT_EQ(KZemGet<int>(toA), 1);
+    EXPECT_EQ(KZemGet<int>(toB), 2);
+}
+
+TEST_F(PropertyCopy, MakesAPropertyAfterAnother)
+{
+    KZemProperty from = Add("mode", DTEnum, 1);
+    from.AddEnumValue("Off");
+    from.AddEnumValue("On");
+    from.SetLabel("Mode");
+    from.SetLimits(0, 1);
+    from.SetUserTag(42);
+    from.ModifyFlag(ZemPropertyFlags::eFlagAnimatable | ZemPropertyFlags::eFlagNotSaved, true);
+
+    KZemProperty other = Add("other", DTCompound);
+    KZemProperty::Create(other, "mode", DTEnum).ModifyFlag(ZemPropertyFlags::eFlagL, true);
+    // The first is found there, the second is new.
+    for (const bool checkForDuplicate : {true, false}) {
+        const KZemProperty made = KZemProperty::Create(other, from, checkForDuplicate);
+        EXPECT_EQ(made == other.Find("mode"), checkForDuplicate);
+        EXPECT_EQ(made.GetPropertyDataType(), DTEnum);
+        EXPECT_EQ(made.GetLabel(), "Mode");
+        EXPECT_EQ(made.GetMinLimit(), 0);
+        EXPECT_EQ(made.GetMaxLimit(), 1);
+        EXPECT_EQ(made.GetUserTag(), 42);
+        EXPECT_EQ(KZemGet<int>(made), 1);
+        ASSERT_EQ(made.GetEnumCount(), 2);
+        EXPECT_STREQ(made.GetEnumValue(1), "On");
+        EXPECT_TRUE(made.GetFlag(ZemPropertyFlags::eFlagAnimatable));
+        EXPECT_FALSE(made.GetFlag(ZemPropertyFlags::eFlagL));
+        EXPECT_FALSE(made.GetFlag(ZemPropertyFlags::eFlagNotSaved));
+    }
+    EXPECT_EQ(KZemProperty::Create(other, from), other.Find("mode"));
+    EXPECT_EQ(other.Find("mode").GetEnumCount(), 2);
+
+    // A namesake that holds another type of value stays as it is.
+    KZemProperty text = Add("text", DTCompound);
+    KZemProperty::Create(text, "mode", DTString, "Text");
+    EXPECT_EQ(KZemProperty::Create(text, from).GetLabel(), "Text");
+}

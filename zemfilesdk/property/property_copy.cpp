@@ -1,0 +1,135 @@
+// Copying and comparing the values of properties, and making one property after another.
+
+#include <cmath>
+#include <cstring>
+
+#include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/property/property.h"
+#include "zemfilesdk/property/value_copy.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// The value of a property as a type of the caller's choice. The zero value when the owner refuses the read.
+class KReadValue {
+public:
+    KReadValue(const KZemProperty& property, EZemType type) : mType(type), mData(zemCreate(type))
+    {
+        property.Get(mData, type);
+    }
+    ~KReadValue() { zemDestroy(mType, mData); }
+    KReadValue(const KReadValue&) = delete;
+    KReadValue& operator=(const KReadValue&) = delete;
+
+    const void* GetData() const { return mData; }
+
+private:
+    EZemType mType;
+    void* mData;
+};
+
+bool HasValue(EZemType type)
+{
+    return type > eZemNone && type < eZemTypeCount && type != eZemReference;
+}
+
+/// Enumerations are copied and compared as integers.
+EZemType GetTransferType(EZemType type)
+{
+    return type == eZemEnum ? eZemInteger : type;
+}
+
+bool IsCopiedBetween(EZemType from, EZemType to)
+{
+    return (from == eZemVector3 && to == eZemVector4) || (from == eZemVector4 && to == eZemVector3) ||
+           (from == eZemFloat && to == eZemDouble);
+}
+
+/// 0.1f becomes 0.1 and not 0.10000000149: six digits are what a float is good for.
+double Widen(float value)
+{
+    return std::isfinite(value) ? ParseDouble(FormatGeneral(value, 6).c_str()) : value;
+}
+
+}  // namespace
+
+bool KZemProperty::CopyValue(const KZemProperty& from)
+{
+    const KZemDataType toDataType = GetPropertyDataType();
+    const KZemDataType fromDataType = from.GetPropertyDataType();
+    const EZemType type = toDataType.GetType();
+    if (toDataType != fromDataType && !IsCopiedBetween(fromDataType.GetType(), type)) {
+        return false;
+    }
+
+    if (type == eZemNone) {
+        // The members of a compound are connected to it.
+        const int count = GetDstPropertyCount();
+        if (std::strcmp(fromDataType.GetName(), "Compound") != 0 || count != from.GetSrcPropertyCount()) {
+            return false;
+        }
+        bool copied = true;
+        for (int i = 0; i < count; ++i) {
+            copied = GetDstProperty(i).CopyValue(from.GetSrcProperty(i)) && copied;
+        }
+        return copied;
+    }
+    if (!HasValue(type)) {
+        return false;
+    }
+    if (type == eZemDouble && fromDataType.GetType() == eZemFloat) {
+        float value = 0;
+        from.Get(&value, eZemFloat);
+        const double wide = Widen(value);
+        return Set(&wide, eZemDouble);
+    }
+    const EZemType transferType = GetTransferType(type);
+    return Set(KReadValue(from, transferType).GetData(), transferType);
+}
+
+bool KZemProperty::CompareValue(const KZemProperty& other) const
+{
+    const EZemType type = GetTransferType(GetPropertyDataType().GetType());
+    return HasValue(type) &&
+           zemIsEqual(KReadValue(*this, type).GetData(), KReadValue(other, type).GetData(), type);
+}
+
+KZemProperty KZemProperty::Create(const KZemProperty& parent, KZemProperty& from, bool checkForDuplicate)
+{
+    if (!parent.IsValid()) {
+        return KZemProperty();
+    }
+    const KString name = from.GetName();
+    const KZemDataType type = from.GetPropertyDataType();
+    KZemProperty made = checkForDuplicate ? parent.Find(name) : KZemProperty();
+    if (!made.IsValid()) {
+        made = KZemProperty(parent, name, type, "");
+    } else if (made.GetPropertyDataType().GetType() != type.GetType()) {
+        return made;
+    }
+
+    made.SetLabel(from.GetLabel(false));
+    if (from.HasMinLimit()) {
+        made.SetMinLimit(from.GetMinLimit());
+    }
+    if (from.HasMaxLimit()) {
+        made.SetMaxLimit(from.GetMaxLimit());
+    }
+    for (const ZemPropertyFlags::eZemPropertyFlags flag :
+         {ZemPropertyFlags::eFlagAnimatable, ZemPropertyFlags::eFlagUserDefined,
+          ZemPropertyFlags::eFlagSpare4, ZemPropertyFlags::eFlagAnimated, ZemPropertyFlags::eFlagSpare10,
+          ZemPropertyFlags::eFlagP, ZemPropertyFlags::eFlagL}) {
+        made.ModifyFlag(flag, from.GetFlag(flag));
+    }
+    for (int i = 0; i < from.GetEnumCount(); ++i) {
+        made.AddEnumValue(from.GetEnumValue(i));
+    }
+    made.SetUserTag(from.GetUserTag());
+    if (type.GetType() != eZemReference) {
+        made.CopyValue(from);
+    }
+    return made;
+}
+
+}  // namespace zemsdk_vq_infra
