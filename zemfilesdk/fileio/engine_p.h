@@ -1,8 +1,11 @@
 // zemfilesdk/fileio/engine_p.h
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "zemfilesdk/base/chained_file.h"
@@ -25,7 +28,7 @@ struct KZemRecordLevel {
     /// Where its head lies; 0 when there is none to complete.
     int64_t mStart = 0;
     uint32_t mValueCount = 0;
-    uint64_t mValueListLength = 0;
+    uint32_t mValueListLength = 0;
 };
 
 /// The state of a `KZem`, and the steps that its operations share.
@@ -33,11 +36,13 @@ struct ZEMSDK_API KZemEnginePrivate {
     explicit KZemEnginePrivate(KZem& engine);
     ~KZemEnginePrivate();
 
+    static KZemEnginePrivate& Of(KZem& engine) { return *engine.mPrivate; }
+
     KZem& mEngine;
     KError mError;
 
-    // The file. `mFile` is the top of the chain: the base, or the cipher layer over it. What is being written
-    // goes through the window.
+    // The file. `mFile` is the top of the chain: the base, or the cipher layer over it. Whoever begins to
+    // write attaches the window to it; every write goes through the window until it is detached.
     std::unique_ptr<KChainedFile> mBaseFile;
     std::unique_ptr<KChainedFile> mCipherFile;
     KChainedFile* mFile = nullptr;
@@ -53,9 +58,9 @@ struct ZEMSDK_API KZemEnginePrivate {
     // Writing.
     /// 0: no record is open; k + 1: the open one holds k values.
     int mValueCounter = 0;
-    int mBinaryLevel = 0;
+    /// How many blocks are open, in binary and ASCII files.
+    int mLevel = 0;
     KZemRecordLevel mLevels[kZemMaxRecordLevels];
-    int mIndentationLevel = 0;
     int mContinuationIndent = 0;
     int mCurrentColumn = 0;
     int mAsciiLineWidth = 120;
@@ -101,17 +106,26 @@ struct ZEMSDK_API KZemEnginePrivate {
     void ProjectClear();
     void ProjectClearSection();
     void ProjectReset();
-    /// Whether a writing operation may go on: a file is open and nothing has failed yet.
-    bool CanWrite() const;
-    /// Records that the device is full when the file reports an error.
+    /// Hands everything written to the file and closes it. False when anything was lost.
+    bool CloseFile();
+    /// Whether a writing operation may go on: the window is attached and nothing has failed yet. Records the
+    /// error of a project that is open, but not for writing.
+    bool CanWrite();
+    /// Records that the device is full when a write has failed.
     void CheckWritten();
     void Fail(KZem::EError error, const char* text = nullptr);
+    /// Whether the engine reads files of the current version; records the error when it doesn't.
     bool CheckVersion();
 
-    // record_writer.cpp: binary records. Every write of a section goes through `Write`.
+    // record_writer.cpp: binary records. Every write goes through `Write`.
     void Write(const void* data, uint64_t size);
     void WriteUInt32(uint32_t value);
+    /// In the byte order of the file.
+    template <typename T>
+    void PutNumber(char* bytes, T value) const;
+    /// Completes the head of the last record at the current level, which ends there.
     void BinaryPatchFieldHeader(int64_t end);
+    /// Ends the list of records at the current level: completes the last one and writes the null record.
     void BinaryWriteBlockEnd();
     /// Accounts for a value of the open record: its size includes the type code.
     void AddValue(uint64_t size);
@@ -119,12 +133,15 @@ struct ZEMSDK_API KZemEnginePrivate {
     bool CheckFieldOpened();
 
     // ascii_writer.cpp
-    void WriteText(const char* text);
+    void WriteText(std::string_view text);
     void ASCIIWriteIndent();
     void QuoteFieldName(const char* name, KString& quoted) const;
-    void WriteEscaped(const char* text);
+    /// With the characters escaped that a quoted text can't hold.
+    void WriteEscaped(std::string_view text);
+    /// A number or a character, behind the separator that it needs.
+    void ASCIIWriteValue(std::string_view text);
     /// After a value whose text had that length: breaks the line when it has become too long.
-    void WrapLine(int length);
+    void WrapLine(size_t length);
 
     // framing.cpp: what lies around the records.
     bool BinaryReadHeader();
@@ -163,5 +180,12 @@ struct ZEMSDK_API KZemEnginePrivate {
     void GetUnusedEmbeddedName(const KString& folder, const KString& fileName, KString& result,
                                bool createFolder);
 };
+
+template <typename T>
+void KZemEnginePrivate::PutNumber(char* bytes, T value) const
+{
+    std::memcpy(bytes, &value, sizeof(T));
+    if (mSwap) std::reverse(bytes, bytes + sizeof(T));
+}
 
 }  // namespace zemsdk_vq_infra

@@ -2,7 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
+#include <cstring>
+#include <memory>
 
 #include "zemfilesdk/base/chained_file.h"
 #include "zemfilesdk/export.h"
@@ -13,27 +14,51 @@ namespace zemsdk_vq_infra {
 /// without a move in the file. What no longer fits goes to the file; a head that lies there already is
 /// completed there.
 ///
-/// A failure is kept: later moves of the position don't wipe it out.
+/// While it is attached, nobody else writes to the file or moves its position, unless `Flush` came before and
+/// `Attach` follows. A failure is kept: later moves of the position don't wipe it out.
 class ZEMSDK_API KZemWriteWindow {
 public:
-    /// Starts at the file's current position.
+    /// Starts at the file's current position. A failure from before is forgotten.
     void Attach(KChainedFile* file);
     /// Hands everything to the file and lets go of it. False when anything was lost since `Attach`.
     bool Detach();
+    bool IsAttached() const { return mFile != nullptr; }
 
-    void Write(const void* data, uint64_t size);
+    void Write(const void* data, uint64_t size)
+    {
+        if (size < uint64_t(mEnd - mNext)) {
+            std::memcpy(mNext, data, size);
+            mNext += size;
+        } else {
+            WriteLong(data, size);
+        }
+    }
     /// Replaces bytes that were written before.
-    void Patch(int64_t position, const void* data, uint32_t size);
-    int64_t GetPosition() const { return mStart + int64_t(mBytes.size()); }
+    void Patch(int64_t position, const void* data, uint32_t size)
+    {
+        if (position >= mStart && position + size <= GetPosition()) {
+            std::memcpy(mBytes.get() + (position - mStart), data, size);
+        } else {
+            PatchFile(position, data, size);
+        }
+    }
+    int64_t GetPosition() const { return mStart + (mNext - mBytes.get()); }
 
     /// Hands what it holds to the file, which is then at `GetPosition`.
     bool Flush();
     bool HasFailed() const { return mFailed; }
 
 private:
+    void WriteLong(const void* data, uint64_t size);
+    void PatchFile(int64_t position, const void* data, uint32_t size);
+    void Put(const void* data, uint64_t size);
+
     KChainedFile* mFile = nullptr;
+    /// Where the held bytes begin in the file, which stands there.
     int64_t mStart = 0;
-    std::vector<char> mBytes;
+    std::unique_ptr<char[]> mBytes;
+    char* mNext = nullptr;
+    char* mEnd = nullptr;
     bool mFailed = false;
 };
 
