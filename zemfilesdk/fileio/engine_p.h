@@ -143,6 +143,12 @@ struct ZEMSDK_API KZemEnginePrivate {
     /// After a value whose text had that length: breaks the line when it has become too long.
     void WrapLine(size_t length);
 
+    // record_reader.cpp
+    /// Parses a level of records, and records that the file is corrupted when it is. False when the level
+    /// can't be used.
+    bool ParseFieldList(KZemFieldList& list);
+    KZemFieldInstance* GetCurrentInstance() const;
+
     // framing.cpp: what lies around the records.
     bool BinaryReadHeader();
     void BinaryWriteHeader();

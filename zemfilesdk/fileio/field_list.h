@@ -10,12 +10,16 @@
 namespace zemsdk_vq_infra {
 
 class KZemFieldList;
+struct KZemFieldListPrivate;
 
 /// The numbers of an array value. Never null: an empty one points to a zero.
 template <typename T>
 struct KZemFieldArray {
     int mCount = 0;
-    const T* mData = nullptr;
+    const T* mData = &kZero;
+
+private:
+    inline static const T kZero{};
 };
 
 /// One record: its values as they stand in the file, converted only when they are asked for.
@@ -25,7 +29,7 @@ struct KZemFieldArray {
 /// array.
 class ZEMSDK_API KZemFieldInstance {
 public:
-    int GetValueCount() const;
+    int GetValueCount() const { return int(mValueCount); }
     /// The code of the value; for texts 'a' at the head of an array, else 'S'.
     char GetValueType(int index) const;
 
@@ -33,6 +37,7 @@ public:
     int IncCurrentValue() { return ++mCurrentValue; }
     void InitCurrentValue() { mCurrentValue = 0; }
 
+    /// Integers are read in the width that they were stored in, with their sign, and then widened or cut.
     signed char GetValueByte(int index, bool swap);
     unsigned char GetValueUByte(int index, bool swap);
     short GetValueShort(int index, bool swap);
@@ -41,13 +46,15 @@ public:
     unsigned int GetValueUI(int index, bool swap);
     int64_t GetValueLL(int index, bool swap);
     uint64_t GetValueULL(int index, bool swap);
+    /// Numbers too small to be stored with full precision are 0.
     float GetValueF(int index, bool swap);
     double GetValueD(int index, bool swap);
     char GetValueCH(int index, bool swap);
     const char* GetValueC(int index, bool swap);
     const void* GetValueR(int index, bool swap, int* size);
 
-    /// `damaged`, when given, tells an array that can't be read from an empty one.
+    /// `damaged`, when given, tells an array that can't be read from an empty one. For the eleven types of
+    /// array values.
     template <typename T>
     KZemFieldArray<T> GetValueArray(int index, bool swap, KZemFieldList& list, bool* damaged = nullptr);
 
@@ -56,57 +63,112 @@ public:
 
 private:
     friend class KZemFieldList;
+    friend struct KZemFieldListPrivate;
 
-    int mCurrentValue = 0;
+    struct Value;
+    Value FindValue(int index) const;
+    const char* FindText(int index) const;
+    template <typename T>
+    T GetInteger(int index, bool swap) const;
+    double GetNumber(int index, bool swap) const;
+    template <typename T>
+    bool ReadBinaryArray(int index, bool swap, KZemFieldArray<T>& array);
+    template <typename T>
+    bool ReadTextArray(int index, KZemFieldArray<T>& array);
+    const char* ReadFileValue(const Value& value, void* scratch);
+    char* GetScratch(uint64_t size);
+
+    KZemFieldListPrivate* mList = nullptr;
+    /// Binary: the value list of the file. ASCII: the texts, each with its zero byte.
+    const char* mValues = nullptr;
+    /// What the last text, raw value or array was converted into.
+    char* mScratch = nullptr;
     int64_t mExtensionPosition = 0;
+    int64_t mBlockEnd = 0;
+    uint32_t mValueCount = 0;
+    uint32_t mValuesSize = 0;
+    uint32_t mScratchSize = 0;
+    int mCurrentValue = 0;
+    /// The value found last and its place: values are mostly read one after the other.
+    mutable int mFoundValue = 0;
+    mutable uint32_t mFoundOffset = 0;
 };
 
 /// All records of one name at one level, in file order.
 class ZEMSDK_API KZemField {
 public:
-    int GetInstanceCount() const;
+    const char* GetName() const { return mName; }
+    int GetInstanceCount() const { return int(mInstanceCount); }
+    /// Null outside the records.
     KZemFieldInstance* GetInstance(int index);
     /// The record that is being read; null when all are used up.
-    KZemFieldInstance* GetReadCurrent();
-    void SetReadCurrent(int index);
-    void IncReadCurrent();
+    KZemFieldInstance* GetReadCurrent() { return GetInstance(mReadCurrent); }
+    void SetReadCurrent(int index) { mReadCurrent = index; }
+    void IncReadCurrent() { ++mReadCurrent; }
+
+private:
+    friend struct KZemFieldListPrivate;
+
+    /// Records lie in blocks that double in size, so that none ever moves.
+    struct Block;
+
+    const char* mName = "";
+    uint32_t mNameLength = 0;
+    uint32_t mNameHash = 0;
+    Block* mLastBlock = nullptr;
+    uint32_t mInstanceCount = 0;
+    int mReadCurrent = 0;
 };
 
 /// The records of one level: the top of a section, or one record's block. Its blocks are read when they are
-/// entered.
+/// entered, and large values when they are asked for, so the file stays open and unchanged as long as the
+/// list is in use.
 class ZEMSDK_API KZemFieldList {
 public:
-    /// A level that begins at `start`. Everything in it ends before `end`.
+    /// The records of a section that begins at `start`. Everything in it ends before `end`, or before the end
+    /// of the file when that comes first.
     KZemFieldList(KChainedFile* file, int64_t start, int64_t end, bool binary, bool swap);
     ~KZemFieldList();
     KZemFieldList(const KZemFieldList&) = delete;
     KZemFieldList& operator=(const KZemFieldList&) = delete;
 
-    /// False when the records are damaged; those before the damage stay.
+    /// False when the records are damaged; those before the damage stay. A file that is not open gives an
+    /// empty list.
     bool Parse();
-    /// Moves the start into the block of the first record when that has the name; `next` is where the record
-    /// ends.
+    /// Whether the text of an ASCII list ends inside a block, or goes on behind the end of the list. What it
+    /// holds is read all the same.
+    bool IsDamaged() const;
+    /// Moves the list into the block of its first record when that has the name, before parsing. `next` is
+    /// where the file goes on behind the record, and behind a null record that follows it; an ASCII list
+    /// leaves it alone.
     bool SetPositionToFirstBlock(const char* name, int64_t& next);
-    /// Where the records end, behind the null record of a binary list.
+    /// Where the parsed records end, behind the null record of a binary list.
     int64_t GetEndPosition() const;
 
     /// Fields stand in the order of their names, without regard to ASCII case.
     int GetFieldCount() const;
+    /// Null outside the fields.
     KZemField* GetField(int index);
+    /// Empty outside the fields.
     const char* GetFieldName(int index) const;
+    /// The index is -1 when there is no such field.
     KZemField* FindField(const char* name, int* index = nullptr);
     KZemField* GetCurrentField();
     void SetCurrentField(int index);
+    /// Back to the first record of every field, and out of the block that was entered.
     void ResetPosition();
 
-    /// The list of a block of one of its records. Null when it nests too deep.
-    KZemFieldList* CreateChildFieldList(KZemFieldInstance& instance);
+    /// The list of the block of one of its records, yet to be parsed. It takes the place of the one before.
+    /// Null when the record has no block or nests too deep.
+    KZemFieldList* CreateChildFieldList(const KZemFieldInstance& instance);
+    /// Returns this list.
     KZemFieldList* DeleteChildFieldList();
     KZemFieldList* GetParentFieldList();
 
 private:
-    struct Private;
-    std::unique_ptr<Private> mPrivate;
+    friend struct KZemFieldListPrivate;
+
+    std::unique_ptr<KZemFieldListPrivate> mPrivate;
 };
 
 }  // namespace zemsdk_vq_infra
