@@ -8,8 +8,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int kEmbeddedNamesCapacity = 20;
-
 constexpr int kAsciiLineWidth = 120;
 constexpr int kAsciiLineWidthZem7 = 256;
 
@@ -37,8 +35,7 @@ const char* const kErrorTexts[KZem::eErrorCount] = {
 
 KZemEngineHooks gZemEngineHooks;
 
-KZemEnginePrivate::KZemEnginePrivate(KZem& engine)
-    : mEngine(engine), mError(kErrorTexts, KZem::eErrorCount), mEmbeddedNames(kEmbeddedNamesCapacity)
+KZemEnginePrivate::KZemEnginePrivate(KZem& engine) : mEngine(engine), mError(kErrorTexts, KZem::eErrorCount)
 {
 }
 

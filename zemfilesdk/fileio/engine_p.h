@@ -10,7 +10,7 @@
 
 #include "zemfilesdk/base/chained_file.h"
 #include "zemfilesdk/base/local_time.h"
-#include "zemfilesdk/base/set.h"
+#include "zemfilesdk/fileio/embedded_names_p.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/fileio/field_list.h"
 #include "zemfilesdk/fileio/write_window_p.h"
@@ -91,8 +91,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     kLocalTime mCreationTime;
     bool mPasswordProtected = false;
     KString mStoredPassword;
-    /// Names of files embedded or extracted in this project.
-    KCharPtrSet mEmbeddedNames;
+    KZemEmbeddedNames mEmbeddedNames;
     bool mHaveLoadedEmbeddedFile = false;
     bool mBeforeVersion6 = false;
 
@@ -183,8 +182,7 @@ struct ZEMSDK_API KZemEnginePrivate {
 
     // embedded_media.cpp
     KString GetDirectory(bool create, const char* extension);
-    void GetUnusedEmbeddedName(const KString& folder, const KString& fileName, KString& result,
-                               bool createFolder);
+    bool GetUnusedEmbeddedName(const KString& folder, const char* fileName, KString& path);
 };
 
 template <typename T>

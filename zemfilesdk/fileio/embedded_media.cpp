@@ -1,0 +1,281 @@
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include <zlib.h>
+
+#include "zemfilesdk/base/directory.h"
+#include "zemfilesdk/base/path.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/fileio/engine_hooks.h"
+#include "zemfilesdk/fileio/engine_p.h"
+#include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/platform/files.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr int kCopyChunk = 512 * 1024;
+/// The type code and the length before the bytes of a raw value.
+constexpr int kRawHeadSize = 5;
+
+constexpr char kMediaExtension[] = ".zmf";
+constexpr char kDataExtension[] = ".zmd";
+
+/// Neither a folder nor a pipe or a device, which might never end.
+bool IsFile(const char* path)
+{
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(platform::NativePath(path), ignored);
+}
+
+bool OpenOrCreateFolder(const char* path)
+{
+    return KDirectoryExist(path) || KDir().Create(path);
+}
+
+bool OpenSource(KFile& file, const char* name)
+{
+    return IsFile(name) && file.Open(name, "rb");
+}
+
+/// The folder that a project of the manager sets aside for this scene; empty when there is none.
+KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager& manager, const char* project)
+{
+    KString folder = gZemEngineHooks.GetXRefProjectUrl(manager, project);
+    if (folder.IsEmpty() || !OpenOrCreateFolder(folder)) return KString();
+    KAppendPathSeparator(folder);
+    if (engine.mProjectName.IsEmpty()) return folder;
+
+    // Scenes of one name from several folders get a subfolder each.
+    const KString name = engine.mProjectName.Lower();
+    const auto* bytes = reinterpret_cast<const Bytef*>(name.Buffer());
+    char subfolder[20];
+    std::snprintf(subfolder, sizeof(subfolder), "%lX", crc32(0, bytes, uInt(name.GetLen())));
+    folder += subfolder;
+    if (!OpenOrCreateFolder(folder)) return KString();
+    folder += "/";
+    folder += ChangeFileExtension(engine.mFileName, kMediaExtension);
+    if (!OpenOrCreateFolder(folder)) return KString();
+    return KAppendPathSeparator(folder);
+}
+
+}  // namespace
+
+void KZemEmbeddedNames::Clear()
+{
+    mPaths.clear();
+    mClashes.clear();
+}
+
+void KZemEmbeddedNames::Add(const char* name, const char* path)
+{
+    mPaths[name] = path;
+    if (*path) mClashes.emplace(path, 0);
+}
+
+const char* KZemEmbeddedNames::FindPath(const char* name) const
+{
+    auto found = mPaths.find(name);
+    if (found == mPaths.end()) {
+        // Capitals come first among the neighbours.
+        found = mPaths.lower_bound(KString(name).Upper().Buffer());
+        if (found == mPaths.end() || KCompareNoCase(found->first.c_str(), name) != 0) return nullptr;
+    }
+    return found->second.empty() ? nullptr : found->second.c_str();
+}
+
+/// Where a file of that name goes: into the folder, or into its subfolder 1, 2 ... when another file of the
+/// project has taken the place. False when there is no safe place.
+bool KZemEnginePrivate::GetUnusedEmbeddedName(const KString& folder, const char* fileName, KString& path)
+{
+    KString name;
+    if (!KZemMakeSafePath(folder, fileName, path, &name)) return false;
+    if (!mEmbeddedNames.IsTaken(path)) return true;
+    const KString first = path;
+    do {
+        const KString subfolder = KString(mEmbeddedNames.AddClash(first)) + "/";
+        if (!KZemMakeSafePath(folder, subfolder + name, path)) return false;
+    } while (mEmbeddedNames.IsTaken(path));
+    OpenOrCreateFolder(ExtractDirectory(path));
+    return true;
+}
+
+bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, const char* mediaFolder,
+                                 bool* created)
+{
+    KZemEnginePrivate& engine = *mPrivate;
+    engine.mHaveLoadedEmbeddedFile = true;
+    if (created) *created = false;
+    int size = 0;
+    const void* content = FieldReadR(&size);
+
+    KString path;
+    const char* known = engine.mEmbeddedNames.FindPath(fileName);
+    if (known && (!content || engine.mEmbeddedNames.Has(fileName))) {
+        path = known;
+    } else if (!content) {
+        return false;
+    }
+
+    if (path.IsEmpty()) {
+        // A folder that can't be made is no error of the project while another one serves.
+        const KError error = engine.mError;
+        KString folder = mediaFolder;
+        if (!folder.IsEmpty()) {
+            KAppendPathSeparator(folder);
+            OpenOrCreateFolder(folder);
+        } else {
+            folder = engine.mProjectName.IsEmpty() ? kGetTempPath() : GetMediaDirectory(true);
+        }
+        engine.mError = error;
+
+        const KString name = ExtractFileName(fileName);
+        const std::string_view bytes(static_cast<const char*>(content), size_t(size));
+        for (const KString& place : {folder, kGetTempPath()}) {
+            KString candidate;
+            if (!engine.GetUnusedEmbeddedName(place, name, candidate)) continue;
+            const KString beside = ExtractDirectory(candidate) + "/embedded";
+            const bool written = platform::ReplaceFile(candidate.Buffer(), bytes, beside.Buffer());
+            if (!written && !IsFile(candidate)) continue;
+            path = candidate;
+            engine.mEmbeddedNames.Add(fileName, path);
+            if (created) *created = written;
+            break;
+        }
+    }
+    if (path.IsEmpty() && IsFile(fileName)) path = fileName;
+    if (path.IsEmpty()) {
+        const KString local = MakeFullPath(KGetCurrentDirectory(), relativeFileName);
+        if (!IsFile(local)) return false;
+        path = local;
+    }
+    fileName = path;
+    relativeFileName = GetRelativeFilePath(path);
+    return true;
+}
+
+bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relativeFileName)
+{
+    KZemEnginePrivate& engine = *mPrivate;
+    if (!engine.mBinary || !engine.CanWrite()) return false;
+    KFile file;
+    if (!OpenSource(file, fileName) && !OpenSource(file, relativeFileName)) return false;
+    if (engine.mEmbeddedNames.Has(fileName)) return true;
+
+    file.Seek(kSeekEnd, 0);
+    const int64_t size = file.GetPosition();
+    file.SetPosition(0);
+    if (size < 0 || size > INT_MAX - kRawHeadSize || !engine.CheckFieldOpened()) return false;
+    engine.mEmbeddedNames.Add(fileName);
+
+    engine.Write("R", 1);
+    engine.WriteUInt32(uint32_t(size));
+    std::vector<char> chunk(size_t(std::min<int64_t>(size, kCopyChunk)));
+    int64_t missing = 0;
+    for (int64_t left = size; left > 0;) {
+        const auto count = uint64_t(std::min<int64_t>(left, kCopyChunk));
+        const uint64_t arrived = missing ? 0 : file.Read(chunk.data(), count);
+        // The length stands in the file already, so a source that has shrunk is filled up.
+        std::fill(chunk.begin() + int64_t(arrived), chunk.end(), '\0');
+        missing += int64_t(count - arrived);
+        engine.Write(chunk.data(), count);
+        left -= int64_t(count);
+    }
+    engine.AddValue(uint64_t(size) + kRawHeadSize);
+    engine.CheckWritten();
+    return !missing && engine.mError.GetLastErrorID() == eNoError;
+}
+
+KString KZemEnginePrivate::GetDirectory(bool create, const char* extension)
+{
+    if (mProjectName.IsEmpty()) return KString();
+    KString folder = ChangeFileExtension(mProjectName, extension);
+    KAppendPathSeparator(folder);
+    if (KDirectoryExist(folder)) return folder;
+    if (!create) return KString();
+    if (!KDir().Create(folder)) {
+        Fail(KZem::eDirectoryNotCreated, KString("Unable to create directory ") + folder);
+    }
+    return folder;
+}
+
+KString KZem::GetMediaDirectory(bool create)
+{
+    KZemEnginePrivate& engine = *mPrivate;
+    if (create && engine.mMediaDirectory.IsEmpty()) {
+        KString folder;
+        if (!engine.mXRefManager || !ProjectCreateEmbeddedFolder(*engine.mXRefManager, folder)) {
+            // A project in memory has no file that a folder could stand beside.
+            engine.mMediaDirectory =
+                engine.mProjectName.IsEmpty() ? kGetTempPath() : engine.GetDirectory(true, kMediaExtension);
+        }
+    }
+    return engine.mMediaDirectory;
+}
+
+bool KZem::ProjectCreateEmbeddedFolder(const KZemXRefManager& manager, KString& folder)
+{
+    KZemEnginePrivate& engine = *mPrivate;
+    KString& media = engine.mMediaDirectory;
+    if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "EmbeddedFileProject");
+    if (media.IsEmpty() && !engine.mProjectName.IsEmpty()) {
+        const KString beside = ChangeFileExtension(engine.mProjectName, kMediaExtension) + "/";
+        if (OpenOrCreateFolder(beside)) media = beside;
+    }
+    if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "TemporaryFileProject");
+    if (media.IsEmpty() && OpenOrCreateFolder(kGetTempPath())) media = kGetTempPath();
+    if (media.IsEmpty()) return false;
+    folder = media;
+    return true;
+}
+
+KString KZem::GetDataDirectory(bool create)
+{
+    return mPrivate->GetDirectory(create, kDataExtension);
+}
+
+KString KZem::GetContainerTemplateDirectory(const char* templateId, bool create)
+{
+    const KString media = GetMediaDirectory(create);
+    if (media.IsEmpty()) return KString();
+
+    std::string name = std::string("templates.") + (templateId ? templateId : "");
+    name.erase(name.rfind('.'));
+    std::replace(name.begin(), name.end(), '.', '/');
+    KString path, relative;
+    if (!KZemMakeSafePath(media, name.c_str(), path, &relative)) return KString();
+    KEnsureDirectoryExistance(path + "/");
+    return path;
+}
+
+const char* KZem::GetFullPath(const char* relative)
+{
+    return mPrivate->mPathResult = MakeFullPath(mPrivate->mProjectDirectory, relative);
+}
+
+const char* KZem::GetFullFilePath(const char* relative)
+{
+    return GetFullPath(relative);
+}
+
+const char* KZem::GetRelativePath(const char* path)
+{
+    const KString& folder = mPrivate->mProjectDirectory;
+    // Without the separator, the folder would count as a file in the one above.
+    return mPrivate->mPathResult =
+               zemsdk_vq_infra::GetRelativePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+}
+
+const char* KZem::GetRelativeFilePath(const char* path)
+{
+    const KString& folder = mPrivate->mProjectDirectory;
+    return mPrivate->mPathResult =
+               zemsdk_vq_infra::GetRelativeFilePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,18 @@
+// zemfilesdk/fileio/safe_path.h
+#pragma once
+
+#include "zemfilesdk/base/string.h"
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra {
+
+/// Turns the name that a scene gives to a file into a path below `folder`. Scenes come from strangers, so
+/// every file that is written under such a name goes through here.
+///
+/// The name is split at separators of both kinds and loses its drive, "." and "..". `relativeName`, when
+/// given, receives what remains, with '/': the scene uses it from then on. False when nothing remains, or
+/// when a link below the folder stands in the way. Nothing is made.
+ZEMSDK_API bool KZemMakeSafePath(const char* folder, const char* name, KString& path,
+                                 KString* relativeName = nullptr);
+
+}  // namespace zemsdk_vq_infra
