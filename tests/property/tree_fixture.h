@@ -1,19 +1,16 @@
 // tests/property/tree_fixture.h
 #pragma once
 
-#include <gtest/gtest.h>
-
-#include "zemfilesdk/property/string_symbol.h"
+#include "tests/property/property_fixture.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra {
 
 /// The predefined data types, and a tree of properties that no object owns.
-class TreeFixture : public testing::Test {
+class TreeFixture : public PropertyFixture {
 protected:
     TreeFixture()
     {
-        KZemStringSymbol::AllocateGlobalStringSymbolMap();
         KZemTypesInit(nullptr);
         handle = KZemPropertyHandle::Create("Root", eZemNone);
         root = handle;
@@ -22,7 +19,6 @@ protected:
     {
         handle.Destroy();
         KZemTypesRelease(nullptr);
-        KZemStringSymbol::FreeGlobalStringSymbolMap();
     }
 
     KZemProperty Add(const char* name, const KZemDataType& type = DTDouble)
