@@ -162,6 +162,26 @@ KFCurveNode* KFCurveNode::GetParent() const
     return mParent;
 }
 
+int KFCurveNode::GetValueCount() const
+{
+    int count = mCurve ? 1 : 0;
+    for (int i = 0, channels = GetCount(); i < channels; ++i) count += Get(i)->GetValueCount();
+    return count;
+}
+
+int KFCurveNode::GetEvaluatedLayerType() const
+{
+    const int channels = mLayerType == KFCURVENODE_LAYER_EULER        ? 3
+                         : mLayerType == KFCURVENODE_LAYER_QUATERNION ? 4
+                                                                      : 0;
+    if (channels == 0) return mLayerType;
+    if (GetCount() != channels) return KFCURVENODE_LAYER_ADD;
+    for (int i = 0; i < channels; ++i) {
+        if (Get(i)->GetValueCount() != 1) return KFCURVENODE_LAYER_ADD;
+    }
+    return mLayerType;
+}
+
 // What the node is.
 
 const char* KFCurveNode::GetName() const

@@ -1,0 +1,116 @@
+#include "zemfilesdk/animation/curve_settings.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "zemfilesdk/animation/curve.h"
+
+using namespace zemsdk_vq_infra;
+
+TEST(CurveSettings, KeepWhatTheyAreGiven)
+{
+    EXPECT_EQ(KFCURVE_GetPlotPeriod(), KTime(1539538600));
+    EXPECT_EQ(KFCURVE_GetRotationFilterToApply(), KFCURVE_ROTATION_FILTER_UNROLL);
+    EXPECT_EQ(KFCURVE_GetRotationFilterUnrollQuality(), 0.25);
+    EXPECT_TRUE(KFCURVE_GetUseConstantKeyReducer());
+    EXPECT_FALSE(KFCURVE_GetTCB4051EvalMode());
+
+    KFCURVE_SetPlotPeriod(KTime(-5));
+    EXPECT_EQ(KFCURVE_GetPlotPeriod(), KTime(-5));
+    KFCURVE_SetPlotPeriod(KTime(1539538600));
+}
+
+TEST(CurveSettings, AutoValuesPlaceASlopeBetweenItsNeighbours)
+{
+    const struct {
+        double autoValue, toLeft, toRight, left, right;
+    } cases[] = {
+        {0, 2, 4, 3, 3},       {100, 2, 4, 2, 4},    {-100, 2, 4, 4, 2},       {600, 2, 4, -43, 49},
+        {-600, 2, 4, 49, -43}, {600, 4, 2, 49, -43}, {1000, 3, 3, -997, 1003}, {-1000, 3, 3, 1003, -997},
+    };
+    for (const auto& c : cases) {
+        double left, right;
+        KFCURVE_ComputeBezierFromAuto(left, right, c.autoValue, c.autoValue, c.toLeft, c.toRight);
+        EXPECT_NEAR(left, c.left, 1e-9) << c.autoValue;
+        EXPECT_NEAR(right, c.right, 1e-9) << c.autoValue;
+    }
+}
+
+TEST(CurveSettings, AutoValuesComeBackFromTheirSlope)
+{
+    const double slopes[][2] = {{2, 4}, {4, 2}, {-30, 5}, {0, 0.5}, {700, -700}};
+    for (const auto& [toLeft, toRight] : slopes) {
+        for (const double autoValue :
+             {-900.0, -501.0, -499.0, -100.0, -3.0, 0.0, 42.0, 100.0, 499.0, 520.0, 2000.0}) {
+            double left, right, leftAuto, rightAuto;
+            KFCURVE_ComputeBezierFromAuto(left, right, autoValue, autoValue, toLeft, toRight);
+            KFCURVE_ComputeAutoFromBezier(leftAuto, rightAuto, left, right, toLeft, toRight);
+            EXPECT_NEAR(leftAuto, autoValue, 1e-4) << toLeft << ' ' << toRight;
+            EXPECT_NEAR(rightAuto, autoValue, 1e-4) << toLeft << ' ' << toRight;
+        }
+    }
+}
+
+TEST(CurveSettings, TCBNumbersGiveTheDerivativesTheyWereMadeFrom)
+{
+    const auto seconds = [](int s) { return KTime(s * KTime::kSecondTicks); };
+    const float values[][3] = {{0, 10, 30}, {0, 10, 20}, {5, 0, 5}};
+    const double derivatives[][2] = {{15, 15}, {3, 40}, {-8, 12}, {10, 10}};
+    for (const auto& value : values) {
+        KFCurve curve;
+        curve.ResizeKeyBuffer(3);
+        for (int i = 0; i < 3; ++i) curve.KeySetTCB(i, seconds(i), value[i]);
+        const double in = value[1] - value[0], out = value[2] - value[1];
+
+        for (const auto& [left, right] : derivatives) {
+            double t = 0.0, c = 0.0, b = 0.0;
+            KFCURVE_ComputeTCBFromBezierForKey(t, c, b, left, right, &curve, 1);
+            EXPECT_NEAR((1 - t) / 2 * ((1 - c) * (1 + b) * in + (1 + c) * (1 - b) * out), left, 1e-9);
+            EXPECT_NEAR((1 - t) / 2 * ((1 + c) * (1 + b) * in + (1 - c) * (1 - b) * out), right, 1e-9);
+
+            KFCURVE_ComputeTCBFromBezierForKey(t = 0.0, c, b, left, right, &curve, 0);
+            EXPECT_NEAR((1 - t) * (1 - c) * (1 - b) * in, right, 1e-9);
+            KFCURVE_ComputeTCBFromBezierForKey(t = 0.0, c, b, left, right, &curve, 2);
+            EXPECT_NEAR((1 - t) * (1 - c) * (1 + b) * out, left, 1e-9);
+        }
+    }
+}
+
+TEST(CurveSettings, TCBNumbersAreFiniteOnAFlatCurve)
+{
+    KFCurve curve;
+    curve.ResizeKeyBuffer(3);
+    for (int i = 0; i < 3; ++i) curve.KeySetTCB(i, KTime(i * KTime::kSecondTicks), 7.0f);
+    for (int i = 0; i < 3; ++i) {
+        double t = 0.5, c = 1.0, b = 1.0;
+        KFCURVE_ComputeTCBFromBezierForKey(t, c, b, 1.0, -1.0, &curve, i);
+        EXPECT_EQ(t, 0.0);
+        EXPECT_EQ(c, 0.0);
+        EXPECT_EQ(b, 0.0);
+    }
+}
+
+TEST(CurveSettings, EndKeysHaveOneSlopeOnBothSides)
+{
+    KFCurve curve;
+    double toLeft = 9.0, toRight = 9.0;
+    KFCURVE_ComputeLeftBezierFromAutoForKey(toLeft, 0.0, &curve, 0);
+    EXPECT_EQ(toLeft, 0.0);
+
+    curve.ResizeKeyBuffer(3);
+    for (int i = 0; i < 3; ++i) {
+        curve.KeySet(i, KTime(i * KTime::kSecondTicks), float(i * i), KFCURVE_INTERP_LINEAR, 0);
+        if (i == 0) {
+            KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, &curve, 0);
+            EXPECT_EQ(toLeft, 0.0);
+            EXPECT_EQ(toRight, 0.0);
+        }
+    }
+    const double expected[3][2] = {{1, 1}, {1, 3}, {3, 3}};
+    for (int i = 0; i < 3; ++i) {
+        KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, &curve, i);
+        EXPECT_EQ(toLeft, expected[i][0]);
+        EXPECT_EQ(toRight, expected[i][1]);
+    }
+}
