@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -122,6 +123,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     /// In the byte order of the file.
     template <typename T>
     void PutNumber(char* bytes, T value) const;
+    /// Begins a record. The name may stand in double quotes.
+    void BinaryWriteFieldHead(std::string_view name);
     /// Completes the head of the last record at the current level, which ends there.
     void BinaryPatchFieldHeader(int64_t end);
     /// Ends the list of records at the current level: completes the last one and writes the null record.
@@ -134,9 +137,10 @@ struct ZEMSDK_API KZemEnginePrivate {
     // ascii_writer.cpp
     void WriteText(std::string_view text);
     void ASCIIWriteIndent();
+    void ASCIIWriteFieldName(const char* name);
     void QuoteFieldName(const char* name, KString& quoted) const;
-    /// With the characters escaped that a quoted text can't hold.
-    void WriteEscaped(std::string_view text);
+    /// The text without the characters that can't stand between quotes.
+    static std::string Escape(std::string_view text);
     /// A number or a character, behind the separator that it needs.
     void ASCIIWriteValue(std::string_view text);
     /// After a value whose text had that length: breaks the line when it has become too long.

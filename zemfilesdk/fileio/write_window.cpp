@@ -52,7 +52,7 @@ void KZemWriteWindow::WriteLong(const void* data, uint64_t size)
 
 void KZemWriteWindow::PatchFile(int64_t position, const void* data, uint32_t size)
 {
-    if (!mFile || !Flush()) return;
+    if (!mFile || position + size > GetPosition() || !Flush()) return;
     const int64_t end = mStart;
     mFile->SetPosition(position);
     mStart = position;

@@ -33,7 +33,7 @@ public:
             WriteLong(data, size);
         }
     }
-    /// Replaces bytes that were written before.
+    /// Replaces bytes that were written before. Those that never were stay unwritten.
     void Patch(int64_t position, const void* data, uint32_t size)
     {
         if (position >= mStart && position + size <= GetPosition()) {

@@ -1,0 +1,92 @@
+// zemfilesdk/fileio/ascii_writer.cpp
+#include "zemfilesdk/fileio/engine_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr char kEscapedCharacters[] = "\"\n\r";
+constexpr const char* kEscapes[] = {"&quot;", "&lf;", "&cr;"};
+
+/// What would end an unquoted name, or begin something else.
+constexpr char kQuotedNameCharacters[] = "@:;, \t\n\r{}";
+
+}  // namespace
+
+void KZemEnginePrivate::WriteText(std::string_view text)
+{
+    Write(text.data(), text.size());
+}
+
+void KZemEnginePrivate::ASCIIWriteIndent()
+{
+    for (int i = 0; i < mLevel && !mBinary; ++i) WriteText("    ");
+}
+
+void KZemEnginePrivate::ASCIIWriteFieldName(const char* name)
+{
+    KString quoted;
+    QuoteFieldName(name, quoted);
+    ASCIIWriteIndent();
+    WriteText(quoted.Buffer());
+    WriteText(": ");
+}
+
+void KZemEnginePrivate::QuoteFieldName(const char* name, KString& quoted) const
+{
+    const std::string_view text = name ? name : "";
+    const bool begins = !text.empty() && text.front() == '"';
+    const bool ends = text.size() > 1 && text.back() == '"';
+    const bool needed = begins || ends || text.find_first_of(kQuotedNameCharacters) != text.npos;
+    quoted = needed && !begins ? "\"" : "";
+    quoted += name;
+    if (needed && !ends) quoted += '"';
+}
+
+std::string KZemEnginePrivate::Escape(std::string_view text)
+{
+    std::string escaped;
+    for (;;) {
+        const size_t plain = std::min(text.find_first_of(kEscapedCharacters), text.size());
+        escaped += text.substr(0, plain);
+        if (plain == text.size()) return escaped;
+        escaped += kEscapes[std::strchr(kEscapedCharacters, text[plain]) - kEscapedCharacters];
+        text.remove_prefix(plain + 1);
+    }
+}
+
+void KZemEnginePrivate::ASCIIWriteValue(std::string_view text)
+{
+    const bool separated = mValueCounter > 1;
+    if (separated) WriteText(",");
+    WriteText(text);
+    WrapLine(text.size() + separated);
+}
+
+void KZemEnginePrivate::WrapLine(size_t length)
+{
+    mCurrentColumn += int(std::min<size_t>(length, size_t(mAsciiLineWidth) + 1));
+    if (mCurrentColumn <= mAsciiLineWidth) return;
+    WriteText("\n" + std::string(size_t(mContinuationIndent), ' '));
+    mCurrentColumn = mContinuationIndent;
+}
+
+void KZem::WriteComments(const char* text)
+{
+    KZemEnginePrivate& engine = *mPrivate;
+    if (engine.mError.GetLastErrorID() != eNoError) return;
+    if (!engine.mFile || !engine.mFile->IsOpened()) {
+        engine.Fail(eFileNotOpened);
+        return;
+    }
+    if (engine.mBinary || !engine.CanWrite()) return;
+    engine.ASCIIWriteIndent();
+    if (text && *text) {
+        engine.WriteText(";");
+        engine.WriteText(text);
+    }
+    engine.WriteText("\n");
+    engine.CheckWritten();
+}
+
+}  // namespace zemsdk_vq_infra
