@@ -4,10 +4,6 @@
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/engine_p.h"
 
-// The table of virtual operations is here and this one's body in embedded_media.cpp: programs load without
-// it.
-#pragma weak _ZN15zemsdk_vq_infra4KZem21FieldReadEmbeddedFileERNS_7KStringES2_PKcPb
-
 namespace zemsdk_vq_infra {
 
 namespace {
