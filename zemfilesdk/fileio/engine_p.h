@@ -71,6 +71,10 @@ struct ZEMSDK_API KZemEnginePrivate {
     std::vector<uint32_t> mSectionVersions;
     int mCurrentSection = -1;
     KZem::ESectionMode mSectionMode = KZem::eSectionReading;
+    /// Where the last section written in this project ends.
+    int64_t mWrittenEnd = 0;
+    /// Something that was written didn't reach the file.
+    bool mLost = false;
 
     // The project.
     enum EOpenMode { eOpenReadOnly = 0, eOpenCreated = 1, eOpenReadWrite = 2 };
@@ -123,6 +127,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     /// In the byte order of the file.
     template <typename T>
     void PutNumber(char* bytes, T value) const;
+    template <typename T>
+    T GetNumber(const char* bytes) const;
     /// Begins a record. The name may stand in double quotes.
     void BinaryWriteFieldHead(std::string_view name);
     /// Completes the head of the last record at the current level, which ends there.
@@ -153,35 +159,51 @@ struct ZEMSDK_API KZemEnginePrivate {
     KZemFieldInstance* GetCurrentInstance() const;
 
     // framing.cpp: what lies around the records.
-    bool BinaryReadHeader();
     void BinaryWriteHeader();
+    /// Leaves the position where it was when the file has no such header.
+    bool BinaryReadHeader();
+    /// The end of a footer, which leads back to where its section starts.
     bool BinaryWriteExtensionCode(int64_t sectionStart, uint32_t version);
     void BinaryWriteSectionFooter();
+    /// Reads the footer before `end`; the main section starts at 0 there. False when it isn't one of ours.
     bool BinaryReadExtensionCode(int64_t end, int64_t& previousStart, uint32_t& version);
+    /// The stamp behind the records of a section. Returns its size.
     int BinaryReadSectionFooter(char* stamp);
+    /// Whether the records of a section that end here are followed by a footer of ours.
+    bool BinaryHasOwnFooter();
     bool BinaryReadSectionPosition();
-    bool ASCIIReadHeader();
     void ASCIIWriteHeader();
+    bool ASCIIReadHeader();
     bool ASCIIReadSectionPosition();
 
     // project.cpp
+    void ProjectBegin(KZemReader* reader, KZemWriter* writer);
+    /// For reading and writing, or for reading alone.
+    bool OpenFile(const KString& path);
+    bool FinishOpen(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);
+    bool FinishCreate(bool opened, bool binary, bool encrypted, uint32_t version);
+    int64_t GetFileEnd();
+    uint64_t GetStoredEnd() const;
     bool ProjectReadHeader(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);
+    /// `position` moves behind the header extension, where there is one.
     bool ProjectReadExtendedHeader(int64_t& position, KZemFileHeaderInfo* info);
+    void ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& info);
     void ProjectWriteSectionHeader();
     bool ProjectOpenSection(int index);
     bool BinaryReadSectionHeader();
+    void CutLastSection();
 
     // guard.cpp
     void BinaryReadSectionPassword();
     static KString EncryptPasswordV1(const char* password);
     static KString DecryptPasswordV1(const char* stored);
-    bool WriteEncryptionKey(char* key);
+    void WriteEncryptionKey(char* key);
     bool ReadEncryptionKey(char* key);
     void CreateFileId(char* fileId) const;
     void CreateSourceCheck(char* stamp) const;
     bool TestSourceCheck(const char* stamp, const char* fileId) const;
     KString GetCreationTime() const;
-    void SetCreationTime(const KString& time);
+    void SetCreationTime(const char* text);
     KString GetMangledCreationTime() const;
 
     // embedded_media.cpp
@@ -194,6 +216,17 @@ void KZemEnginePrivate::PutNumber(char* bytes, T value) const
 {
     std::memcpy(bytes, &value, sizeof(T));
     if (mSwap) std::reverse(bytes, bytes + sizeof(T));
+}
+
+template <typename T>
+T KZemEnginePrivate::GetNumber(const char* bytes) const
+{
+    char ordered[sizeof(T)];
+    std::memcpy(ordered, bytes, sizeof(T));
+    if (mSwap) std::reverse(ordered, ordered + sizeof(T));
+    T value;
+    std::memcpy(&value, ordered, sizeof(T));
+    return value;
 }
 
 }  // namespace zemsdk_vq_infra
