@@ -1,0 +1,586 @@
+// zemfilesdk/math/kernel_types.h
+#pragma once
+
+#include <cstring>
+
+#include "zemfilesdk/math/componentwise.h"
+#include "zemfilesdk/math/euler.h"
+
+/// The kernels' values: matrices of a known kind and the vectors that feed them. They say what a run of
+/// doubles means and convert into each other; the kernels take any of them.
+///
+/// Assignments write what the kind consists of and leave the rest: a rotation matrix takes the block, a
+/// translation matrix row 3, a vector its first three values.
+namespace zemsdk_vq_infra {
+
+class KgeAMatrix;
+class KgeRMatrix;
+class KgeTMatrix;
+class KgeSMatrix;
+class KgeQuaternion;
+
+using kDouble44 = double[4][4];
+
+/// For types that also serve as a view of others' doubles.
+#if defined(__GNUC__)
+#define ZEMSDK_VIEW __attribute__((may_alias))
+#else
+#define ZEMSDK_VIEW
+#endif
+
+/// A translation or a point; also a view of any row of a matrix.
+class ZEMSDK_VIEW ZEMSDK_API KgeTVector {
+public:
+    double x = 0;
+    double y = 0;
+    double z = 0;
+    double w = 1;
+
+    KgeTVector() = default;
+    KgeTVector(double xValue, double yValue, double zValue) : x(xValue), y(yValue), z(zValue) {}
+    KgeTVector(const KgeTVector& other) : KgeTVector(other.x, other.y, other.z) {}
+    KgeTVector(const double* values) : KgeTVector(values[0], values[1], values[2]) {}
+    KgeTVector(const float* values) : KgeTVector(values[0], values[1], values[2]) {}
+    /// Row 3.
+    KgeTVector(const KgeAMatrix& m);
+    KgeTVector(const KgeTMatrix& m);
+
+    KgeTVector& operator=(const KgeTVector& other) { return Set(other.x, other.y, other.z); }
+    KgeTVector& operator=(const double* values) { return Set(values[0], values[1], values[2]); }
+    KgeTVector& operator=(const float* values) { return Set(values[0], values[1], values[2]); }
+
+    void Init() { Set(0, 0, 0); }
+
+    operator double*() { return reinterpret_cast<double*>(this); }
+    operator const double*() const { return reinterpret_cast<const double*>(this); }
+    double& operator[](int index) { return reinterpret_cast<double*>(this)[index]; }
+    const double& operator[](int index) const { return reinterpret_cast<const double*>(this)[index]; }
+
+    /// Each of x, y and z within 1e-6.
+    bool operator==(const KgeTVector& other) const { return KgeNear(*this, other, 3); }
+    bool operator!=(const KgeTVector& other) const { return !(*this == other); }
+
+private:
+    KgeTVector& Set(double xValue, double yValue, double zValue)
+    {
+        x = xValue;
+        y = yValue;
+        z = zValue;
+        return *this;
+    }
+};
+
+/// Euler angles in degrees: XYZ, or the sequence of a kernel order.
+class ZEMSDK_API KgeRVector {
+public:
+    double x = 0;
+    double y = 0;
+    double z = 0;
+
+    KgeRVector() = default;
+    KgeRVector(double xValue, double yValue, double zValue) : x(xValue), y(yValue), z(zValue) {}
+    KgeRVector(const double* values) : KgeRVector(values[0], values[1], values[2]) {}
+    KgeRVector(const KgeAMatrix& m);  ///< Without its scale.
+    KgeRVector(const KgeRMatrix& m);
+    KgeRVector(const KgeQuaternion& q);
+    KgeRVector(const KgeAMatrix& m, int order);
+    KgeRVector(const KgeRMatrix& m, int order);
+    KgeRVector(const KgeQuaternion& q, int order);
+
+    KgeRVector& operator=(const double* values)
+    {
+        x = values[0];
+        y = values[1];
+        z = values[2];
+        return *this;
+    }
+
+    void Init() { x = y = z = 0; }
+
+    operator double*() { return reinterpret_cast<double*>(this); }
+    operator const double*() const { return reinterpret_cast<const double*>(this); }
+
+    /// True as well for the other XYZ triple of the same rotation, (x + 180, 180 - y, z + 180).
+    bool operator==(const KgeRVector& other) const;
+    bool operator!=(const KgeRVector& other) const { return !(*this == other); }
+};
+
+class ZEMSDK_API KgeSVector {
+public:
+    double x = 1;
+    double y = 1;
+    double z = 1;
+
+    KgeSVector() = default;
+    explicit KgeSVector(double scale) : x(scale), y(scale), z(scale) {}
+    KgeSVector(double xValue, double yValue, double zValue) : x(xValue), y(yValue), z(zValue) {}
+    KgeSVector(const double* values) : KgeSVector(values[0], values[1], values[2]) {}
+    /// The lengths of the block's rows, all three negative in a mirror.
+    KgeSVector(const KgeAMatrix& m);
+    /// The diagonal.
+    KgeSVector(const KgeSMatrix& m);
+
+    KgeSVector& operator=(const double* values)
+    {
+        x = values[0];
+        y = values[1];
+        z = values[2];
+        return *this;
+    }
+
+    void Init() { x = y = z = 1; }
+
+    operator double*() { return reinterpret_cast<double*>(this); }
+    operator const double*() const { return reinterpret_cast<const double*>(this); }
+
+    /// Each within 1e-6.
+    bool operator==(const KgeSVector& other) const { return KgeNear(*this, other, 3); }
+    bool operator!=(const KgeSVector& other) const { return !(*this == other); }
+};
+
+class ZEMSDK_API KgeQuaternion {
+public:
+    double x = 0;
+    double y = 0;
+    double z = 0;
+    double w = 1;
+
+    KgeQuaternion() = default;
+    KgeQuaternion(double xValue, double yValue, double zValue, double wValue)
+        : x(xValue), y(yValue), z(zValue), w(wValue)
+    {
+    }
+    KgeQuaternion(const double* values) : KgeQuaternion(values[0], values[1], values[2], values[3]) {}
+    /// Of a matrix without scale.
+    KgeQuaternion(const KgeAMatrix& m);
+    KgeQuaternion(const KgeRMatrix& m);
+    KgeQuaternion(const KgeRVector& angles);
+    KgeQuaternion(const KgeRVector& angles, int order);
+
+    void Init() { *this = KgeQuaternion(); }
+
+    operator double*() { return reinterpret_cast<double*>(this); }
+    operator const double*() const { return reinterpret_cast<const double*>(this); }
+};
+
+/// A general matrix.
+class ZEMSDK_API KgeMatrix {
+public:
+    double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+
+    KgeMatrix() = default;
+    KgeMatrix(const kDouble44& values) { std::memcpy(m, values, sizeof(m)); }
+
+    void Init() { KgeSetIdentity(*this); }
+
+    operator double*() { return m[0]; }
+    operator const double*() const { return m[0]; }
+};
+
+/// An affine transform; also a view of the public affine matrix.
+class ZEMSDK_VIEW ZEMSDK_API KgeAMatrix {
+public:
+    double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+
+    KgeAMatrix() = default;
+    KgeAMatrix(const KgeAMatrix& other) { *this = other; }
+    KgeAMatrix(const kDouble44& values) { *this = values; }
+    KgeAMatrix(const KgeTVector& translation) { SetT(translation); }
+    KgeAMatrix(const KgeSVector& scale) { ScaleRows(scale); }
+    KgeAMatrix(const KgeRVector& angles) { SetR(angles, eKgeXYZ); }
+    KgeAMatrix(const KgeRVector& angles, int order) { SetR(angles, order); }
+    KgeAMatrix(const KgeTVector& translation, const KgeQuaternion& q) : KgeAMatrix(translation)
+    {
+        KgeQuaternionToMatrix(*this, q);
+    }
+    KgeAMatrix(const KgeTVector& translation, const KgeQuaternion& q, const KgeSVector& scale)
+        : KgeAMatrix(translation, q)
+    {
+        ScaleRows(scale);
+    }
+    KgeAMatrix(const KgeTVector& translation, const KgeRVector& angles, int order = eKgeXYZ)
+        : KgeAMatrix(translation)
+    {
+        SetR(angles, order);
+    }
+    KgeAMatrix(const KgeTVector& translation, const KgeRVector& angles, const KgeSVector& scale,
+               int order = eKgeXYZ)
+        : KgeAMatrix(translation, angles, order)
+    {
+        ScaleRows(scale);
+    }
+
+    /// Block and row 3.
+    KgeAMatrix& operator=(const KgeAMatrix& other) { return *this = other.m; }
+    KgeAMatrix& operator=(const kDouble44& values)
+    {
+        if (&m != &values) {
+            for (int r = 0; r < 3; ++r) std::memcpy(m[r], values[r], 3 * sizeof(double));
+            std::memcpy(m[3], values[3], sizeof(m[3]));
+        }
+        return *this;
+    }
+
+    void Init() { KgeSetIdentity(*this); }
+
+    operator double*() { return reinterpret_cast<double*>(this); }
+    operator const double*() const { return reinterpret_cast<const double*>(this); }
+
+private:
+    void SetT(const KgeTVector& translation)
+    {
+        for (int c = 0; c < 3; ++c) m[3][c] = translation[c];
+    }
+    void SetR(const KgeRVector& angles, int order)
+    {
+        KgeEulerToMatrix(*this, angles.x, angles.y, angles.z, order);
+    }
+    void ScaleRows(const KgeSVector& scale)
+    {
+        for (int c = 0; c < 3; ++c) {
+            m[0][c] *= scale.x;
+            m[1][c] *= scale.y;
+            m[2][c] *= scale.z;
+        }
+    }
+};
+
+/// A rotation: only the block has a meaning.
+class ZEMSDK_API KgeRMatrix {
+public:
+    double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+
+    KgeRMatrix() = default;
+    KgeRMatrix(const KgeRMatrix& other) { *this = other; }
+    KgeRMatrix(const kDouble44& values) { *this = values; }
+    KgeRMatrix(const KgeQuaternion& q) { KgeQuaternionToMatrix(*this, q); }
+    KgeRMatrix(const KgeRVector& angles, int order = eKgeXYZ)
+        : KgeRMatrix(angles.x, angles.y, angles.z, order)
+    {
+    }
+    KgeRMatrix(double first, double second, double third, int order = eKgeXYZ)
+    {
+        KgeEulerToMatrix(*this, first, second, third, order);
+    }
+
+    /// The block.
+    KgeRMatrix& operator=(const KgeRMatrix& other) { return *this = other.m; }
+    KgeRMatrix& operator=(const kDouble44& values)
+    {
+        if (&m != &values) {
+            for (int r = 0; r < 3; ++r) std::memcpy(m[r], values[r], 3 * sizeof(double));
+        }
+        return *this;
+    }
+
+    void Init() { KgeSetIdentity(*this); }
+
+    operator double*() { return m[0]; }
+    operator const double*() const { return m[0]; }
+};
+
+/// A translation, in row 3.
+class ZEMSDK_API KgeTMatrix {
+public:
+    double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+
+    KgeTMatrix() = default;
+    KgeTMatrix(const KgeTMatrix& other) { *this = other; }
+    KgeTMatrix(const kDouble44& values) { *this = values; }
+    KgeTMatrix(double x, double y, double z)
+    {
+        m[3][0] = x;
+        m[3][1] = y;
+        m[3][2] = z;
+    }
+
+    /// The translation.
+    KgeTMatrix& operator=(const KgeTMatrix& other) { return *this = other.m; }
+    KgeTMatrix& operator=(const kDouble44& values)
+    {
+        for (int c = 0; c < 3; ++c) m[3][c] = values[3][c];
+        return *this;
+    }
+
+    void Init() { KgeSetIdentity(*this); }
+
+    operator double*() { return m[0]; }
+    operator const double*() const { return m[0]; }
+};
+
+/// A scaling, on the diagonal.
+class ZEMSDK_API KgeSMatrix {
+public:
+    double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+
+    KgeSMatrix() = default;
+    explicit KgeSMatrix(double scale) : KgeSMatrix(scale, scale, scale) {}
+    KgeSMatrix(double x, double y, double z)
+    {
+        m[0][0] = x;
+        m[1][1] = y;
+        m[2][2] = z;
+    }
+    /// The lengths of the rows, positive in a mirror too.
+    KgeSMatrix(const kDouble44& values)
+        : KgeSMatrix(KgeLength(values[0]), KgeLength(values[1]), KgeLength(values[2]))
+    {
+    }
+
+    /// The diagonal of any other matrix.
+    KgeSMatrix& operator=(const kDouble44& values)
+    {
+        for (int i = 0; i < 3; ++i) m[i][i] = values[i][i];
+        return *this;
+    }
+    KgeSMatrix& operator=(const KgeTMatrix& other) { return *this = other.m; }
+
+    void Init() { KgeSetIdentity(*this); }
+
+    operator double*() { return m[0]; }
+    operator const double*() const { return m[0]; }
+};
+
+/// A matrix taken apart for solving, by `KgeLUDecompose`.
+class ZEMSDK_API KgeLUMatrix {
+public:
+    double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    double permutation[4] = {0, 1, 2, 3};  ///< The order in which the columns are used.
+
+    KgeLUMatrix() = default;
+    /// Also for a singular matrix, which nothing can be solved with: `KgeLUDecompose` tells.
+    KgeLUMatrix(const KgeMatrix& other);
+
+    /// The sixteen values only.
+    void Init() { KgeSetIdentity(*this); }
+
+    operator double*() { return m[0]; }
+    operator const double*() const { return m[0]; }
+};
+
+/// Takes the matrix apart in place. False when it is singular.
+ZEMSDK_API bool KgeLUDecompose(KgeLUMatrix& lu);
+
+/// For each row of `rhs` (4 x 4) the row x with x * M = that row, where M is what was taken apart. `out` may
+/// be `rhs`.
+ZEMSDK_API void KgeLUSolve(double* out, const KgeLUMatrix& lu, const double* rhs);
+
+inline KgeLUMatrix::KgeLUMatrix(const KgeMatrix& other)
+{
+    std::memcpy(m, other.m, sizeof(m));
+    KgeLUDecompose(*this);
+}
+
+class ZEMSDK_API KgeRGBAVector : public KComponentwise<KgeRGBAVector, 4> {
+public:
+    double red = 0;
+    double green = 0;
+    double blue = 0;
+    double alpha = 0;
+
+    KgeRGBAVector() = default;
+    KgeRGBAVector(double r, double g, double b, double a) : red(r), green(g), blue(b), alpha(a) {}
+    KgeRGBAVector(const double* values) : KgeRGBAVector(values[0], values[1], values[2], values[3]) {}
+
+    void Init() { *this = KgeRGBAVector(); }
+
+    operator double*() { return reinterpret_cast<double*>(this); }
+    operator const double*() const { return reinterpret_cast<const double*>(this); }
+
+    bool operator==(const KgeRGBAVector& other) const
+    {
+        return red == other.red && green == other.green && blue == other.blue && alpha == other.alpha;
+    }
+    bool operator!=(const KgeRGBAVector& other) const { return !(*this == other); }
+
+    /// The sum of the products.
+    double operator^(const KgeRGBAVector& other) const
+    {
+        return red * other.red + green * other.green + blue * other.blue + alpha * other.alpha;
+    }
+};
+
+/// A colour without alpha, which takes as much room as one with it.
+class ZEMSDK_API KgeRGBVector : public KComponentwise<KgeRGBVector, 3> {
+public:
+    double red = 0;
+    double green = 0;
+    double blue = 0;
+    double unused = 1;
+
+    KgeRGBVector() = default;
+    KgeRGBVector(double r, double g, double b) : red(r), green(g), blue(b) {}
+    KgeRGBVector(const double* values) : KgeRGBVector(values[0], values[1], values[2]) {}
+    KgeRGBVector(const KgeRGBAVector& other) : KgeRGBVector(other.red, other.green, other.blue) {}
+    KgeRGBVector(const KgeRGBVector& other) = default;
+
+    KgeRGBVector& operator=(const double* values)
+    {
+        red = values[0];
+        green = values[1];
+        blue = values[2];
+        return *this;
+    }
+    KgeRGBVector& operator=(const KgeRGBVector& other) { return *this = static_cast<const double*>(other); }
+    KgeRGBVector& operator=(const KgeRGBAVector& other) { return *this = static_cast<const double*>(other); }
+
+    void Init()
+    {
+        red = green = blue = 0;
+        unused = 1;
+    }
+
+    operator double*() { return reinterpret_cast<double*>(this); }
+    operator const double*() const { return reinterpret_cast<const double*>(this); }
+
+    /// Bit for bit: 0 isn't -0, and a NaN equals itself.
+    bool operator==(const KgeRGBVector& other) const
+    {
+        const double* values = *this;
+        return std::memcmp(values, static_cast<const double*>(other), 3 * sizeof(double)) == 0;
+    }
+    bool operator!=(const KgeRGBVector& other) const { return !(*this == other); }
+
+    /// The sum of the products.
+    double operator^(const KgeRGBVector& other) const
+    {
+        return red * other.red + green * other.green + blue * other.blue;
+    }
+};
+
+/// A point in single precision.
+class ZEMSDK_API KgeVertex {
+public:
+    float x = 0;
+    float y = 0;
+    float z = 0;
+    float w = 1;
+
+    KgeVertex() = default;
+    KgeVertex(float xValue, float yValue, float zValue, float wValue)
+        : x(xValue), y(yValue), z(zValue), w(wValue)
+    {
+    }
+
+    void Init() { *this = KgeVertex(); }
+};
+
+/// A point or direction with the operations of geometry on x, y and z; w of their results is 1.
+class ZEMSDK_API KgVector {
+public:
+    double x = 0;
+    double y = 0;
+    double z = 0;
+    double w = 1;
+
+    KgVector() = default;
+    KgVector(double xValue, double yValue, double zValue, double wValue = 1)
+        : x(xValue), y(yValue), z(zValue), w(wValue)
+    {
+    }
+    KgVector(const double (&values)[3]) : KgVector(values[0], values[1], values[2]) {}
+    KgVector(const KgeTVector& other) : KgVector(other.x, other.y, other.z) {}
+    KgVector(const KgVector& other) : KgVector(other.x, other.y, other.z) {}
+
+    KgVector& operator=(const KgVector& other) = default;
+    KgVector& operator=(const double* values)
+    {
+        x = values[0];
+        y = values[1];
+        z = values[2];
+        return *this;
+    }
+
+    void Init() { *this = KgVector(); }
+
+    double& operator[](int index) { return reinterpret_cast<double*>(this)[index]; }
+    double operator[](int index) const { return reinterpret_cast<const double*>(this)[index]; }
+
+    /// The first three values, or all four.
+    double (&Vector3())[3] { return reinterpret_cast<double(&)[3]>(*this); }
+    const double (&Vector3() const)[3] { return reinterpret_cast<const double(&)[3]>(*this); }
+    double (&Vector4())[4] { return reinterpret_cast<double(&)[4]>(*this); }
+    const double (&Vector4() const)[4] { return reinterpret_cast<const double(&)[4]>(*this); }
+
+    int operator==(const KgVector& other) const { return x == other.x && y == other.y && z == other.z; }
+    int operator!=(const KgVector& other) const { return !(*this == other); }
+
+    KgVector operator+(const KgVector& other) const { return {x + other.x, y + other.y, z + other.z}; }
+    KgVector operator-(const KgVector& other) const { return {x - other.x, y - other.y, z - other.z}; }
+    KgVector operator*(double factor) const { return {x * factor, y * factor, z * factor}; }
+    KgVector operator/(double divisor) const { return {x / divisor, y / divisor, z / divisor}; }
+    /// The cross product.
+    KgVector operator*(const KgVector& other) const
+    {
+        return {y * other.z - z * other.y, z * other.x - x * other.z, x * other.y - y * other.x};
+    }
+    /// The dot product.
+    double operator^(const KgVector& other) const { return x * other.x + y * other.y + z * other.z; }
+
+    // These keep w.
+    KgVector& operator+=(const KgVector& other) { return *this = (*this + other).Vector3(); }
+    KgVector& operator-=(const KgVector& other) { return *this = (*this - other).Vector3(); }
+    KgVector& operator*=(const KgVector& other) { return *this = (*this * other).Vector3(); }
+    KgVector& operator*=(double factor) { return *this = (*this * factor).Vector3(); }
+    KgVector& operator/=(double divisor) { return *this = (*this / divisor).Vector3(); }
+
+    double Length() const { return std::sqrt(*this ^ *this); }
+    /// Leaves a zero vector as it is.
+    void Normalize()
+    {
+        const double length = Length();
+        if (length > 0) {
+            *this /= length;
+        }
+    }
+    KgVector GetNormalizedVector() const
+    {
+        KgVector result(*this);
+        result.Normalize();
+        return result;
+    }
+};
+
+inline KgeTVector::KgeTVector(const KgeAMatrix& m) : KgeTVector(m.m[3]) {}
+inline KgeTVector::KgeTVector(const KgeTMatrix& m) : KgeTVector(m.m[3]) {}
+
+inline KgeRVector::KgeRVector(const KgeAMatrix& m)
+{
+    KgeMatrixToEulerXYZScaled(*this, m);
+}
+inline KgeRVector::KgeRVector(const KgeRMatrix& m)
+{
+    KgeMatrixToEulerXYZ(*this, m);
+}
+inline KgeRVector::KgeRVector(const KgeQuaternion& q) : KgeRVector(KgeRMatrix(q)) {}
+inline KgeRVector::KgeRVector(const KgeAMatrix& m, int order)
+{
+    KgeMatrixToEuler(*this, m, order);
+}
+inline KgeRVector::KgeRVector(const KgeRMatrix& m, int order)
+{
+    KgeMatrixToEuler(*this, m, order);
+}
+inline KgeRVector::KgeRVector(const KgeQuaternion& q, int order) : KgeRVector(KgeRMatrix(q), order) {}
+
+inline KgeSVector::KgeSVector(const KgeAMatrix& m)
+{
+    KgeMatrixGetScale(*this, m);
+}
+inline KgeSVector::KgeSVector(const KgeSMatrix& m) : KgeSVector(m.m[0][0], m.m[1][1], m.m[2][2]) {}
+
+inline KgeQuaternion::KgeQuaternion(const KgeAMatrix& m)
+{
+    KgeMatrixToQuaternion(*this, m);
+}
+inline KgeQuaternion::KgeQuaternion(const KgeRMatrix& m)
+{
+    KgeMatrixToQuaternion(*this, m);
+}
+inline KgeQuaternion::KgeQuaternion(const KgeRVector& angles) : KgeQuaternion(KgeRMatrix(angles)) {}
+inline KgeQuaternion::KgeQuaternion(const KgeRVector& angles, int order)
+    : KgeQuaternion(KgeRMatrix(angles, order))
+{
+}
+
+}  // namespace zemsdk_vq_infra
