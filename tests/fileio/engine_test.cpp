@@ -1,0 +1,71 @@
+#include "zemfilesdk/fileio/engine.h"
+
+#include "tests/fileio/record_sink.h"
+
+using namespace zemsdk_vq_infra;
+
+TEST(Engine, StartsWithoutAProject)
+{
+    const std::unique_ptr<KZem> file(KZemObjectCreate());
+    EXPECT_EQ(file->GetLastErrorID(), KZem::eNoError);
+    EXPECT_EQ(file->GetFileVersionNumber(), 6100u);
+    EXPECT_EQ(file->ProjectGetCurrentSection(), -1);
+    EXPECT_EQ(file->ProjectGetCurrentSectionVersion(), 0);
+    EXPECT_EQ(file->ProjectGetExtensionSectionCount(), 0);
+    EXPECT_EQ(file->GetFieldRMaxChunkSize(), 762);
+    uint64_t size = 1;
+    EXPECT_EQ(file->GetMemoryFileInfo(size), nullptr);
+    EXPECT_EQ(size, 0u);
+}
+
+TEST(Engine, ArraysAreCompressedOnlyInVersion7)
+{
+    KZem file;
+    file.CompressArrays(true);
+    EXPECT_FALSE(file.CompressArrays());
+    file.Zem7Support(true);
+    EXPECT_TRUE(file.CompressArrays());
+    EXPECT_EQ(file.GetFieldRMaxChunkSize(), 2688);
+}
+
+TEST(Engine, RefusesFilesOfLaterVersions)
+{
+    const struct {
+        uint32_t version;
+        bool zem7Support;
+        const char* error;
+    } cases[] = {
+        {5800, false, nullptr},
+        {6199, false, nullptr},
+        {7000, true, nullptr},
+        {7300, false, "ZEM file version 7.3.0 is not supported in this product"},
+        {8000, true, "ZEM file version 8.0.0 is not supported in this product"},
+        {uint32_t(-6100), true, "ZEM file version -6.-1.0 is not supported in this product"},
+    };
+    for (const auto& c : cases) {
+        KZem file;
+        file.Zem7Support(c.zem7Support);
+        KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
+        state.mFileVersion = c.version;
+        EXPECT_EQ(state.CheckVersion(), !c.error) << c.version;
+        EXPECT_EQ(file.GetLastErrorID(), c.error ? KZem::eFileVersionNotSupportedYet : KZem::eNoError);
+        EXPECT_STREQ(file.GetLastErrorString(), c.error ? c.error : "");
+        EXPECT_EQ(file.ProjectGetSectionVersion(0), c.error ? int(c.version) : 0);
+        EXPECT_EQ(file.ProjectGetSectionVersion(1), 0);
+    }
+}
+
+TEST(Engine, ReportsTheBytesLostWithTheOldProject)
+{
+    char block[20];
+    KZem file;
+    KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
+    state.ProjectReset();
+    state.mFile->Open(block, sizeof block, false);
+    state.mBinary = true;
+    state.mWindow.Attach(state.mFile);
+    file.FieldWriteI("Number", 5);
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "still in the window";
+    state.ProjectReset();
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
+}

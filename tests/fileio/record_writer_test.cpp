@@ -1,0 +1,234 @@
+#include <functional>
+
+#include <signal.h>
+#include <sys/resource.h>
+
+#include "tests/fileio/record_sink.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/encrypted_file.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+void WriteTree(KZem& file)
+{
+    file.FieldWriteBegin("Empty");
+    file.FieldWriteEnd();
+    file.FieldWriteBegin("\"Quoted\"");
+    file.FieldWriteByte(7);
+    file.FieldWriteByte(-1);
+    file.FieldWriteBlockBegin();
+    file.FieldWriteByte("", 1);
+    file.FieldWriteBegin("B");
+    file.FieldWriteBlockBegin();
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    file.FieldWriteByte("Last", 2);
+}
+
+/// Blocks within blocks, each with records before and behind the next one, larger together than the window.
+void WriteDeepTree(KZem& file, int levels)
+{
+    for (int i = 0; i < levels; ++i) {
+        file.FieldWriteC("Before", std::string(3000, 'b').c_str());
+        file.FieldWriteBegin("Block");
+        file.FieldWriteI(i);
+        file.FieldWriteBlockBegin();
+    }
+    for (int i = 0; i < levels; ++i) {
+        file.FieldWriteC("Behind", std::string(3000, 'e').c_str());
+        file.FieldWriteBlockEnd();
+        file.FieldWriteEnd();
+    }
+}
+
+/// Follows the heads of a list of records from `position`. The place behind its null record; -1 when a head
+/// is wrong.
+int64_t Walk(const std::string& content, int64_t position, int& records)
+{
+    const auto read = [&](int64_t at) {
+        uint32_t value;
+        std::memcpy(&value, content.data() + at, sizeof value);
+        return int64_t(value);
+    };
+    while (position >= 0 && position + 13 <= int64_t(content.size())) {
+        const int64_t end = read(position);
+        if (end == 0) return position + 13;
+        ++records;
+        const int64_t block = position + 13 + content[position + 12] + read(position + 8);
+        if (block > end || (block < end && Walk(content, block, records) != end)) return -1;
+        position = end;
+    }
+    return -1;
+}
+
+}  // namespace
+
+TEST(RecordWriter, HeadsTellWhereRecordsEnd)
+{
+    RecordSink little;
+    WriteTree(*little);
+    EXPECT_EQ(little.Finish(), Bytes("#34 #0 #0 05 'Empty'"
+                                     "#112 #2 #4 06 'Quoted' 5a07 5aff"
+                                     "#72 #1 #2 00 5a01"
+                                     "#99 #0 #0 01 'B' 00000000 00000000 00000000 00"
+                                     "00000000 00000000 00000000 00"
+                                     "#131 #1 #2 04 'Last' 5a02"
+                                     "00000000 00000000 00000000 00"));
+
+    RecordSink big(eBigEndian);
+    big->FieldWriteByte("Last", 2);
+    EXPECT_EQ(big.Finish(), Bytes(">35 >1 >2 04 'Last' 5a02 00000000 00000000 00000000 00"));
+}
+
+TEST(RecordWriter, ObjectsNestTheirTypeAndSwapTheirNames)
+{
+    RecordSink sink;
+    sink->FieldWriteObjectBegin("Model", "A::B::C", "Mesh");
+    sink->FieldWriteObjectEnd();
+    EXPECT_EQ(sink.Finish(), Bytes("#85 #1 #12 05 'Model' 53 #7 'B::C' 00 01 'A'"
+                                   "#72 #1 #9 04 'Type' 53 #4 'Mesh' 00000000 00000000 00000000 00"
+                                   "00000000 00000000 00000000 00"));
+}
+
+TEST(RecordWriter, HeadsThatLeftTheWindowAreCompletedInTheFile)
+{
+    constexpr int kLevels = kZemMaxRecordLevels - 1;
+    RecordSink sink;
+    WriteDeepTree(*sink, kLevels);
+    const std::string content = std::string(16, ' ') + sink.Finish();
+    ASSERT_GT(content.size(), 1000000u);
+    int records = 0;
+    EXPECT_EQ(Walk(content, 16, records), int64_t(content.size()));
+    EXPECT_EQ(records, 3 * kLevels);
+
+    // The same through the cipher, whose blocks are then overwritten in part.
+    const TemporaryFolder folder;
+    KChainedFile base;
+    ASSERT_TRUE(base.Open((folder / "file").c_str(), "w+b"));
+    base.Write(content.data(), 16);
+    KEncryptedFile cipher("0123456789abcdef", 16, &base, KChainedFile::eWrite, false);
+    KZem file;
+    KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
+    state.mBinary = true;
+    state.mWindow.Attach(&cipher);
+    WriteDeepTree(file, kLevels);
+    state.BinaryWriteBlockEnd();
+    EXPECT_TRUE(state.mWindow.Detach());
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
+    std::string deciphered(content.size() - 16, ' ');
+    cipher.SetPosition(16);
+    EXPECT_EQ(cipher.Read(deciphered.data(), deciphered.size()), deciphered.size());
+    EXPECT_TRUE(deciphered == content.substr(16));
+}
+
+TEST(RecordWriter, MisuseIsAnErrorThatStopsEveryLaterOperation)
+{
+    const std::string longName(256, 'n');
+    const struct {
+        const char* error;
+        std::function<void(KZem&)> write;
+    } cases[] = {
+        {"Begin Field error last field not closed",
+         [](KZem& file) {
+             file.FieldWriteBegin("A");
+             file.FieldWriteBegin("B");
+         }},
+        {"Write field error : Field not opened", [](KZem& file) { file.FieldWriteI(1); }},
+        {"Write field error : Field not opened", [](KZem& file) { file.FieldWriteBlockBegin(); }},
+        {"Write field error : Block not opened", [](KZem& file) { file.FieldWriteBlockEnd(); }},
+        {"Write field error : Too many nested blocks",
+         [](KZem& file) {
+             for (int i = 0; i < kZemMaxRecordLevels; ++i) {
+                 EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << i;
+                 file.FieldWriteBegin("A");
+                 file.FieldWriteBlockBegin();
+             }
+         }},
+        {"Begin Field error : Field name too long",
+         [&](KZem& file) {
+             file.FieldWriteI(("\"" + longName.substr(1) + "\"").c_str(), 1);
+             EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
+             if (file.IsBinary()) file.FieldWriteI(longName.c_str(), 1);
+         }},
+    };
+    for (const ERecordForm form : {eLittleEndian, eAscii}) {
+        for (const auto& c : cases) {
+            RecordSink sink(form);
+            c.write(*sink);
+            if (form == eAscii && std::strstr(c.error, "too long")) continue;
+            EXPECT_EQ(sink->GetLastErrorID(), KZem::eInvalidData) << c.error;
+            EXPECT_STREQ(sink->GetLastErrorString(), c.error);
+            const std::string content = sink.Content();
+            WriteTree(*sink);
+            EXPECT_EQ(sink.Finish(), content) << c.error;
+        }
+    }
+}
+
+TEST(RecordWriter, WritesNothingIntoAFileThatIsOpenForReading)
+{
+    char block[64] = "unchanged";
+    KZem file;
+    KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
+    state.ProjectReset();
+    file.FieldWriteI("Closed", 1);
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
+    state.mFile->Open(block, sizeof block, false);
+    file.FieldWriteI("Read", 1);
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eInvalidData);
+    EXPECT_STREQ(block, "unchanged");
+}
+
+TEST(RecordWriter, PositionsBeyondTwoGibibytesAreRefused)
+{
+    const TemporaryFolder folder;
+    KChainedFile base;
+    ASSERT_TRUE(base.Open((folder / "file").c_str(), "w+b"));
+    base.SetPosition(INT32_MAX - 20);
+    KZem file;
+    KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
+    state.mBinary = true;
+    state.mWindow.Attach(&base);
+    file.FieldWriteI("ab", 1);
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError) << "the last byte that has a position";
+    file.FieldWriteI("c", 1);
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
+    EXPECT_STREQ(file.GetLastErrorString(), "File is too large");
+}
+
+/// Runs in a process of its own, since the limit holds for all files of the process.
+TEST(RecordWriter, AFullDiskIsReportedAndLaterMovesDontHideIt)
+{
+    const TemporaryFolder folder;
+    const auto write = [&](int size) {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{100000, 100000};
+        setrlimit(RLIMIT_FSIZE, &limit);
+
+        KChainedFile base;
+        base.Open((folder / "file").c_str(), "w+b");
+        KZem file;
+        KZemEnginePrivate& state = KZemEnginePrivate::Of(file);
+        state.mBinary = true;
+        state.mWindow.Attach(&base);
+        base.Write("header", 6);
+        file.FieldWriteBegin("Block");
+        file.FieldWriteBlockBegin();
+        for (int written = 0; written < size; written += 1000) {
+            file.FieldWriteR("Raw", std::string(1000, 'x').data(), 1000);
+        }
+        file.FieldWriteBlockEnd();
+        file.FieldWriteEnd();
+        file.FieldWriteI("Next", 1);
+        const bool reported = file.GetLastErrorID() == KZem::eOutOfDiskSpace;
+        const bool kept = state.mWindow.Detach() && base.Close();
+        _exit(2 * reported + kept);
+    };
+    EXPECT_EXIT(write(50000), testing::ExitedWithCode(1), "");
+    EXPECT_EXIT(write(99900), testing::ExitedWithCode(0), "") << "only closing tells";
+    EXPECT_EXIT(write(2000000), testing::ExitedWithCode(2), "");
+}
