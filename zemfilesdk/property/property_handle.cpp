@@ -415,6 +415,11 @@ void KZemPropertyHandle::ClearConnectCache()
     }
 }
 
+KZemPropertyHandle KZemPropertyHandle::GetNextConnected() const
+{
+    return mPage ? KZemPropertyHandle(mPage, mPage->GetNextConnected(mId)) : KZemPropertyHandle();
+}
+
 // The owners of the pages.
 
 void* KZemPropertyHandle::GetPageDataPtr() const

@@ -148,6 +148,8 @@ public:
     KZemPropertyHandle GetSrc(KZemConnectionPointFilter* filter, int index) const;
     KZemPropertyHandle GetDst(KZemConnectionPointFilter* filter, int index) const;
     void ClearConnectCache();
+    /// The next property of the page that has, or had, connections.
+    KZemPropertyHandle GetNextConnected() const;
 
     // The page's owner, and the owners of the pages before and after it in the chain of instances.
 

@@ -139,6 +139,8 @@ public:
     bool GetDst(int id, int index, KZemConnectionPointFilter* filter, KZemPropertyPage** page,
                 int* dstId) const;
     void ClearConnectCache(int id);
+    /// The property after the given one that has, or had, connections; -1 at the end.
+    int GetNextConnected(int previousId) const;
 
 protected:
     explicit KZemPropertyPage(KZemPropertyPage* instanceOf);
