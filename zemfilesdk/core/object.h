@@ -116,6 +116,9 @@ public:
     };
 
     kZemClassId GetClassId() const override;
+    /// Takes the sources along that the manager lets go. An object that is being destroyed already is left
+    /// alone.
+    void Destroy(bool recursive = false, bool dependents = false) override;
     KZemSdkManager* GetZemSdkManager() const override;
     bool SetRuntimeClassId(const kZemClassId& classId) override;
     kZemClassId GetRuntimeClassId() const override;

@@ -12,6 +12,8 @@ class ZEMSDK_API KZemObjectPropertyChanged : public kzemevents::KZemEvent<KZemOb
 public:
     explicit KZemObjectPropertyChanged(const KZemProperty& property) : mProperty(property) {}
 
+    static const char* ZemEventName() { return "KZemObjectPropertyChanged"; }
+
     KZemProperty mProperty;
 };
 

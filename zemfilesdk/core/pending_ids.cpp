@@ -7,8 +7,6 @@
 
 namespace zemsdk_vq_infra {
 
-kZemClassId KZemPlug::ClassId;
-kZemClassId KZemObject::ClassId;
 kZemClassId KZemCollection::ClassId;
 kZemClassId KZemDocument::ClassId;
 kZemClassId KZemDocumentInfo::ClassId;

@@ -1,0 +1,48 @@
+// What an object does when it is told of its properties: it counts, tells its listeners, and has nothing to
+// animate.
+
+#include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/core/object_property_changed.h"
+
+namespace zemsdk_vq_infra {
+
+bool KZemObject::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
+{
+    if (type == eNotifySet) {
+        IncUpdateId();
+        EmitEvent(KZemObjectPropertyChanged(*property));
+    }
+    KZemObject* container = KZemAsObject(GetTakeNodeContainer());
+    return !container || container == this || container->PropertyNotify(type, property);
+}
+
+void KZemObject::PropertyAdded(KZemProperty*) {}
+
+void KZemObject::PropertyRemoved(KZemProperty*) {}
+
+int KZemObject::GetUpdateId(eZemUpdateIdType) const
+{
+    return mPrivate->mUpdateId;
+}
+
+int KZemObject::IncUpdateId(eZemUpdateIdType type)
+{
+    if (type == eUpdateIdObject) {
+        mPrivate->mUpdateId = static_cast<int32_t>(static_cast<uint32_t>(mPrivate->mUpdateId) + 1);
+    }
+    return GetUpdateId(type);
+}
+
+// Only what is kept in takes has curves: its classes override these.
+
+bool KZemObject::Evaluate(KZemProperty&, const KZemEvaluationInfo*)
+{
+    return false;
+}
+
+void KZemObject::AddChannels(KZemTakeNode*) {}
+
+void KZemObject::UpdateChannelFromProperties(KZemTakeNode*) {}
+
+}  // namespace zemsdk_vq_infra
