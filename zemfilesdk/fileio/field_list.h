@@ -56,7 +56,7 @@ public:
     /// `damaged`, when given, tells an array that can't be read from an empty one. For the eleven types of
     /// array values.
     template <typename T>
-    KZemFieldArray<T> GetValueArray(int index, bool swap, KZemFieldList& list, bool* damaged = nullptr);
+    KZemFieldArray<T> GetValueArray(int index, bool swap, bool* damaged = nullptr);
 
     /// Where the record's block begins in the file; 0 when it has none.
     int64_t GetExtensionPosition() const { return mExtensionPosition; }
@@ -66,6 +66,7 @@ private:
     friend struct KZemFieldListPrivate;
 
     struct Value;
+    bool IsText() const;
     Value FindValue(int index) const;
     const char* FindText(int index) const;
     template <typename T>
@@ -75,7 +76,6 @@ private:
     bool ReadBinaryArray(int index, bool swap, KZemFieldArray<T>& array);
     template <typename T>
     bool ReadTextArray(int index, KZemFieldArray<T>& array);
-    const char* ReadFileValue(const Value& value, void* scratch);
     char* GetScratch(uint64_t size);
 
     KZemFieldListPrivate* mList = nullptr;

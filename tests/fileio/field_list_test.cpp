@@ -1,0 +1,254 @@
+#include "zemfilesdk/fileio/field_list.h"
+
+#include "tests/fileio/record_text.h"
+#include "tests/fileio/records.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// The level that those bytes are, with the damage that parsing met.
+std::string Parse(const Records& records, bool swap = false)
+{
+    TextFile file(records.mBytes);
+    KZemFieldList list(file, 0, file.Size(), true, swap);
+    const bool parsed = list.Parse();
+    return ToText(list, swap) + (parsed ? "" : " damaged");
+}
+
+}  // namespace
+
+TEST(FieldList, RecordsAreGroupedByNameWithoutRegardToCase)
+{
+    Records records;
+    for (const char* name : {"Version", "Model", "a", "model", "MODEL", "_"}) {
+        records.Record(name, [&] { records.Value('I', int(records.mBytes.size())); });
+    }
+    records.Null();
+    TextFile file(records.mBytes);
+    KZemFieldList list(file, 0, file.Size(), true, false);
+    ASSERT_TRUE(list.Parse());
+    EXPECT_EQ(list.GetEndPosition(), file.Size());
+
+    std::vector<std::string> names;
+    for (int i = 0; i < list.GetFieldCount(); ++i) names.push_back(list.GetFieldName(i));
+    EXPECT_THAT(names, testing::ElementsAre("_", "a", "Model", "Version"));
+
+    int index = 0;
+    KZemField* models = list.FindField("mODEL", &index);
+    ASSERT_TRUE(models);
+    EXPECT_EQ(index, 2);
+    ASSERT_EQ(models->GetInstanceCount(), 3);
+    EXPECT_LT(models->GetInstance(0)->GetValueI(0, false), models->GetInstance(1)->GetValueI(0, false));
+    EXPECT_LT(models->GetInstance(1)->GetValueI(0, false), models->GetInstance(2)->GetValueI(0, false));
+
+    EXPECT_FALSE(list.FindField("Models", &index));
+    EXPECT_EQ(index, -1);
+    for (const int outside : {-1, 4}) {
+        EXPECT_FALSE(list.GetField(outside));
+        EXPECT_STREQ(list.GetFieldName(outside), "");
+        EXPECT_FALSE(models->GetInstance(outside));
+    }
+}
+
+TEST(FieldList, BlocksAreReadWhenTheyAreEntered)
+{
+    for (const bool bigEndian : {false, true}) {
+        Records r(bigEndian);
+        r.Record(
+            "Object",
+            [&] {
+                r.Text("Cube").Array('i', std::vector<int>{1, 2}).Value('I', 7);
+            },
+            [&] {
+                r.Record("Empty", {}, [] {});
+                r.Record("Deep", {}, [&] { r.Record("Deeper", [&] { r.Value<short>('Y', -3); }); });
+            });
+        r.Record("After").Null();
+        EXPECT_EQ(Parse(r, bigEndian), "After Object:Cube,i,7{Deep{Deeper:-3} Empty{}}");
+    }
+}
+
+TEST(FieldList, ABlockMayLackItsNullRecordAndASectionMayNot)
+{
+    Records block;
+    block.Record("A", {}, [&] { block.Record("B"); }).Null();
+    block.mBytes.erase(block.mBytes.size() - 26, 13);
+    block.Put(0, uint32_t(block.mBytes.size() - 13));
+    EXPECT_EQ(Parse(block), "A{B}");
+
+    Records section;
+    section.Record("A");
+    EXPECT_EQ(Parse(section), "A damaged");
+    EXPECT_EQ(Parse(Records()), " damaged");
+    EXPECT_EQ(Parse(Records().Null()), "");
+}
+
+TEST(FieldList, DamagedRecordsAreRefusedAndThoseBeforeThemStay)
+{
+    // "Good", then a record of 38 bytes at 22 whose list of 24 bytes begins at 36.
+    const auto make = [](const std::function<void(Records&)>& damage) {
+        Records records;
+        records.Record("Good", [&] { records.Value('I', 1); });
+        records.Record("B", [&] { records.Text("text").Value('I', 2).Value('D', 0.5); }).Null();
+        damage(records);
+        return Parse(records);
+    };
+    const struct {
+        const char* what;
+        size_t position;
+        uint32_t value;
+    } cases[] = {
+        {"ends before its head does", 22, 30},
+        {"ends before it begins", 22, 5},
+        {"ends outside the section", 22, 1000},
+        {"ends far outside the section", 22, 0xFFFFFFFF},
+        {"more values than half its bytes", 26, 13},
+        {"more values than any record has", 26, 0xFFFFFFFF},
+        {"a value begins behind the list", 26, 4},
+        {"a text ends behind the list, and values follow", 37, 0x7FFFFFFF},
+        {"an unknown code", 45, 'X'},
+    };
+    EXPECT_EQ(make([](Records&) {}), "B:text,2,D Good:1");
+    for (const auto& c : cases) {
+        const std::string text = make([&](Records& records) { records.Put(c.position, c.value); });
+        EXPECT_THAT(text, testing::EndsWith(" damaged")) << c.what;
+        EXPECT_THAT(text, testing::HasSubstr("Good:1")) << c.what;
+    }
+}
+
+TEST(FieldList, AListOfValuesEndsWithItsRecord)
+{
+    Records records;
+    records.Record("Text", [&] { records.Value('I', 1).Text("abcdef"); });
+    records.Put(8, 1000);
+    records.Record("Next").Null();
+    EXPECT_EQ(Parse(records), "Next Text:1,abcdef");
+
+    // The last value alone may be cut: a text is shorter, a number missing.
+    const std::string whole = records.mBytes;
+    const struct {
+        std::string value;
+        const char* text;
+    } cases[] = {{"S" + records.Number(10) + "abc", "A:1,abc"}, {"I\1\2\3", "A:1,0"}, {"S\1", "A:1,"}};
+    for (const auto& c : cases) {
+        Records cut;
+        cut.Record("A", [&] { cut.Value('Z', char(1)).Bytes(c.value); }).Null();
+        EXPECT_EQ(Parse(cut), c.text);
+    }
+}
+
+TEST(FieldList, BlocksNestAsDeepAsTheyAreWritten)
+{
+    const auto nest = [](int levels) {
+        Records records;
+        std::function<void(int)> add = [&](int level) {
+            records.Record("A", {}, level > 1 ? Records::Step([&, level] { add(level - 1); }) : nullptr);
+        };
+        add(levels);
+        return Parse(records.Null());
+    };
+    EXPECT_THAT(nest(200), testing::Not(testing::HasSubstr("too deep")));
+    EXPECT_THAT(nest(201), testing::HasSubstr("{too deep}"));
+}
+
+TEST(FieldList, EntersTheFirstBlockByItsExactName)
+{
+    Records records;
+    records.Record(
+        "Header", [&] { records.Value('I', 1); }, [&] { records.Record("Version"); });
+    const auto end = int64_t(records.mBytes.size());
+    const auto enter = [](const Records& records, const char* name, int64_t& next) -> std::string {
+        TextFile file(records.mBytes);
+        KZemFieldList list(file, 0, file.Size(), true, false);
+        next = -1;
+        if (!list.SetPositionToFirstBlock(name, next)) return "none";
+        return list.Parse() ? ToText(list) : "damaged";
+    };
+
+    int64_t next = 0;
+    Records more = records;
+    more.Record("Header2").Null();
+    EXPECT_EQ(enter(more, "Header", next), "Version");
+    EXPECT_EQ(next, end);
+    EXPECT_EQ(enter(more, "header", next), "none");
+    EXPECT_EQ(enter(more, "Version", next), "none");
+
+    // The null record of the level belongs to what was passed.
+    Records ended = records;
+    EXPECT_EQ(enter(ended.Null(), "Header", next), "Version");
+    EXPECT_EQ(next, end + 13);
+
+    Records flat;
+    EXPECT_EQ(enter(flat.Record("Header").Null(), "Header", next), "none");
+    EXPECT_EQ(enter(Records().Null(), "", next), "none");
+    EXPECT_EQ(next, -1);
+}
+
+TEST(FieldList, LargeLevelsReadLikeSmallOnes)
+{
+    // The same records alone, and beside enough bytes that the level no longer fits into memory.
+    for (const bool bigEndian : {false, true}) {
+        Records r(bigEndian);
+        const std::vector<double> numbers(5000, 0.1);
+        const std::string text(40000, 't');
+        r.Record("Values", [&] {
+            r.Text(text)
+                .Value('I', 5)
+                .Array('d', numbers)
+                .Array('d', numbers, true)
+                .Raw(text)
+                .Text({"x\0\1Y", 4});
+            r.Array('i', std::vector<int>(5000, 3));
+        });
+        r.Record("Cut", [&] { r.Value('I', 1).Bytes("S" + r.Number(50000) + text); });
+        for (int i = 0; i < 3000; ++i) {
+            r.Record(
+                "Object", [&] { r.Value('I', i); }, [&] { r.Record("Child", [&] { r.Value('I', -i); }); });
+        }
+        const size_t end = r.mBytes.size();
+        const std::string small = Parse(Records(r).Null(), bigEndian);
+        r.Record("Zero", {}, [&] { r.Record("Bytes", [&] { r.Raw(std::string(5'000'000, 'z')); }); });
+        EXPECT_EQ(Parse(Records(r).Null(), bigEndian), small + " Zero{Bytes:R}");
+        ASSERT_GT(end, 100'000u);
+
+        TextFile file(Records(r).Null().mBytes);
+        KZemFieldList list(file, 0, file.Size(), true, bigEndian);
+        ASSERT_TRUE(list.Parse());
+        KZemFieldInstance& values = *list.FindField("Values")->GetInstance(0);
+        EXPECT_EQ(values.GetValueC(0, bigEndian), text);
+        EXPECT_EQ(values.GetValueI(1, bigEndian), 5);
+        for (const int array : {2, 3}) {
+            const auto read = values.GetValueArray<double>(array, bigEndian);
+            EXPECT_EQ(std::vector<double>(read.mData, read.mData + read.mCount), numbers);
+        }
+        int size = 0;
+        const void* raw = values.GetValueR(4, bigEndian, &size);
+        EXPECT_EQ(std::string(static_cast<const char*>(raw), size_t(size)), text);
+        EXPECT_STREQ(values.GetValueC(5, bigEndian), "Y::x");
+        EXPECT_EQ(values.GetValueArray<int>(6, bigEndian).mData[4999], 3);
+        EXPECT_EQ(list.FindField("Cut")->GetInstance(0)->GetValueC(1, bigEndian), text);
+    }
+}
+
+TEST(FieldList, ReadsFromAClosedFileAsEmpty)
+{
+    KChainedFile file;
+    KZemFieldList list(&file, 0, 100, true, false);
+    int64_t next = 5;
+    EXPECT_FALSE(list.SetPositionToFirstBlock("A", next));
+    EXPECT_TRUE(list.Parse());
+    EXPECT_EQ(list.GetFieldCount(), 0);
+    EXPECT_FALSE(list.GetCurrentField());
+}
+
+TEST(FieldList, ManyNamesTakeNoLongerThanManyRecords)
+{
+    Records records;
+    for (int i = 0; i < 300'000; ++i) records.Record("Name" + std::to_string(i));
+    TextFile file(records.Null().mBytes);
+    KZemFieldList list(file, 0, file.Size(), true, false);
+    ASSERT_TRUE(list.Parse());
+    EXPECT_EQ(list.GetFieldCount(), 300'000);
+    EXPECT_TRUE(list.FindField("NAME299999"));
+}

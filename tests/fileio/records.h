@@ -1,0 +1,119 @@
+// tests/fileio/records.h
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include <zlib.h>
+
+#include "zemfilesdk/base/chained_file.h"
+
+/// The bytes of binary records, put together by hand.
+///
+/// A record is `Record(name, values, block)`: both steps add to this object, and an absent block is none.
+class Records {
+public:
+    using Step = std::function<void()>;
+
+    explicit Records(bool bigEndian = false) : mBigEndian(bigEndian) {}
+
+    std::string mBytes;
+    /// How many values the current record has; a test may lie about it.
+    uint32_t mCount = 0;
+
+    template <typename T>
+    std::string Number(T value) const
+    {
+        std::string bytes(sizeof(T), '\0');
+        std::memcpy(bytes.data(), &value, sizeof(T));
+        return mBigEndian ? std::string(bytes.rbegin(), bytes.rend()) : bytes;
+    }
+
+    Records& Record(const std::string& name, const Step& values = {}, const Step& block = {})
+    {
+        const size_t start = mBytes.size();
+        mBytes += std::string(12, '\0') + char(name.size()) + name;
+        const size_t list = mBytes.size();
+        mCount = 0;
+        if (values) values();
+        const uint32_t count = mCount;
+        const auto size = uint32_t(mBytes.size() - list);
+        if (block) {
+            block();
+            Null();
+        }
+        return Put(start, uint32_t(mBytes.size())).Put(start + 4, count).Put(start + 8, size);
+    }
+
+    Records& Null()
+    {
+        mBytes.append(13, '\0');
+        return *this;
+    }
+
+    /// Replaces a number of what is there already.
+    Records& Put(size_t position, uint32_t value)
+    {
+        mBytes.replace(position, 4, Number(value));
+        return *this;
+    }
+
+    template <typename T>
+    Records& Value(char code, T value)
+    {
+        return Bytes(code + Number(value));
+    }
+    Records& Text(const std::string& text) { return Bytes("S" + Number(uint32_t(text.size())) + text); }
+    Records& Raw(const std::string& data) { return Bytes("R" + Number(uint32_t(data.size())) + data); }
+    /// An array value from what is stored, which may be anything.
+    Records& Array(char code, uint32_t count, char encoding, const std::string& stored)
+    {
+        return Bytes(code + Number(count) + encoding + std::string(3, '\0') +
+                     Number(uint32_t(stored.size())) + stored);
+    }
+    template <typename T>
+    Records& Array(char code, const std::vector<T>& numbers, bool compressed = false)
+    {
+        std::string stored;
+        for (const T number : numbers) stored += Number(number);
+        return Array(code, uint32_t(numbers.size()), char(compressed),
+                     compressed ? Compress(stored) : stored);
+    }
+    Records& Bytes(const std::string& value)
+    {
+        mBytes += value;
+        ++mCount;
+        return *this;
+    }
+
+    static std::string Compress(const std::string& data)
+    {
+        uLongf size = compressBound(data.size());
+        std::string stream(size, '\0');
+        compress(reinterpret_cast<Bytef*>(stream.data()), &size, reinterpret_cast<const Bytef*>(data.data()),
+                 data.size());
+        stream.resize(size);
+        return stream;
+    }
+
+private:
+    bool mBigEndian;
+};
+
+/// An open file over a text of its own.
+class TextFile {
+public:
+    explicit TextFile(std::string content) : mContent(std::move(content))
+    {
+        mFile.Open(mContent.data(), mContent.size(), false);
+    }
+    operator zemsdk_vq_infra::KChainedFile*() { return &mFile; }
+    int64_t Size() const { return int64_t(mContent.size()); }
+
+private:
+    std::string mContent;
+    zemsdk_vq_infra::KChainedFile mFile;
+};
