@@ -23,6 +23,7 @@ class KZemStream;
 class KZemTakeNode;
 class KZemTakeNodeContainer;
 struct KZemObjectPrivate;
+struct KZemSdkManagerPrivate;
 
 /// Declares what ties an object class to the registry; it stands first in the class, and `KZEM_BIND_OBJECT`
 /// of `core/class_binding.h` in the class's source defines it all but the constructor and the destructor.
@@ -344,6 +345,7 @@ protected:
 
 private:
     friend class KZemProperty;
+    friend struct KZemSdkManagerPrivate;
     template <class T>
     friend struct KZemObjectBinding;
 
