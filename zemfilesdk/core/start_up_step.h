@@ -7,18 +7,29 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-/// A step of a manager's start-up that a higher layer supplies. Records are static, one in the source of the
-/// layer; the manager runs those it finds at their place in its construction, and skips the others.
+/// A step of a manager's life that a higher layer supplies. Records are static, one in the source of the
+/// layer; the manager runs those it finds at their place, and skips the others.
 class ZEMSDK_API KZemStartUpStep {
 public:
     enum EStep {
-        /// Once for each registration of the classes.
+        // Once for each registration of the classes.
         eLogMessagePrefixes,
         eBindingOperatorFunctions,
-        /// Once for each manager; the service that `start` returns is the manager's.
+
+        // Once for each manager; the service that `start` returns is the manager's.
         ePreviewManager,
+        eXRefManager,
         eIOPluginRegistry,
-        /// Once while any manager lives.
+        /// Started when somebody first asks the manager for it.
+        eMessageEmitter,
+        /// The host makes it, so only `stop` is called.
+        eUserNotification,
+        /// Only `stop` is called, before anything else of the manager goes.
+        ePlugins,
+
+        /// The settings that all managers share, an object "IOSRoot". `start` is called for each manager and
+        /// makes them when there are none; `stop` destroys them with the last manager. When the one that made
+        /// them goes before, another takes them over.
         eIOSettings,
         eStepCount,
     };
@@ -27,6 +38,7 @@ public:
     using StartFunction = void* (*)(KZemSdkManager& manager);
     using StopFunction = void (*)(KZemSdkManager& manager, void* service);
 
+    /// While two records serve a step, the later one counts.
     KZemStartUpStep(EStep step, StartFunction start, StopFunction stop);
     ~KZemStartUpStep();
     KZemStartUpStep(const KZemStartUpStep&) = delete;
@@ -45,6 +57,7 @@ private:
     EStep mStep;
     StartFunction mStart;
     StopFunction mStop;
+    KZemStartUpStep* mNext;
 };
 
 }  // namespace zemsdk_vq_infra

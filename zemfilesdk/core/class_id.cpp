@@ -1,0 +1,122 @@
+#include "zemfilesdk/core/class_id.h"
+
+#include "zemfilesdk/core/class_id_info.h"
+#include "zemfilesdk/core/class_registry_p.h"
+
+namespace zemsdk_vq_infra {
+
+kZemClassId::kZemClassId(const char* name, const kZemClassId& parent, KZemClassCreateFunction create,
+                         const char* fileTypeName, const char* fileSubTypeName)
+    : mInfo(new KZemClassIdInfo)
+{
+    mInfo->mName = name;
+    mInfo->mParent = parent.mInfo;
+    mInfo->mCreate = create;
+    SetZemFileTypeName(fileTypeName);
+    SetZemFileSubTypeName(fileSubTypeName);
+}
+
+const char* kZemClassId::GetName() const
+{
+    return mInfo ? mInfo->mName.Buffer() : "";
+}
+
+kZemClassId kZemClassId::GetParent() const
+{
+    kZemClassId parent;
+    if (mInfo) parent.mInfo = mInfo->mParent;
+    return parent;
+}
+
+bool kZemClassId::Is(const kZemClassId& other) const
+{
+    if (!other.mInfo) return false;
+    const KZemClassIdInfo* info = mInfo;
+    while (info && info != other.mInfo) info = info->mParent;
+    return info != nullptr;
+}
+
+KZemPlug* kZemClassId::Create(KZemSdkManager& manager, const char* name, const KZemPlug* from)
+{
+    const KZemClassIdInfo* info = mInfo;
+    while (info && !info->mCreate) info = info->mParent;
+    return info ? info->mCreate(manager, name, from, info->mFileTypeName.Buffer(),
+                                info->mFileSubTypeName.Buffer())
+                : nullptr;
+}
+
+bool kZemClassId::Override(KZemClassCreateFunction create)
+{
+    if (mInfo) mInfo->mCreate = create;
+    return IsValid();
+}
+
+const char* kZemClassId::GetZemFileTypeName(bool askParents) const
+{
+    const KZemClassIdInfo* info = mInfo;
+    while (askParents && info && info->mFileTypeName.IsEmpty()) info = info->mParent;
+    return info ? info->mFileTypeName.Buffer() : "";
+}
+
+const char* kZemClassId::GetZemFileSubTypeName() const
+{
+    return mInfo ? mInfo->mFileSubTypeName.Buffer() : "";
+}
+
+// The file-class maps hold the texts of the record, so these two are for records that no map holds yet.
+
+bool kZemClassId::SetZemFileTypeName(const char* name)
+{
+    if (mInfo) mInfo->mFileTypeName = name;
+    return IsValid();
+}
+
+bool kZemClassId::SetZemFileSubTypeName(const char* name)
+{
+    if (mInfo) mInfo->mFileSubTypeName = name;
+    return IsValid();
+}
+
+const char* kZemClassId::GetObjectTypePrefix()
+{
+    const KZemClassIdInfo* info = mInfo;
+    while (info && info->mObjectTypePrefix.IsEmpty()) info = info->mParent;
+    return info ? info->mObjectTypePrefix.Buffer() : "";
+}
+
+void kZemClassId::SetObjectTypePrefix(const char* prefix)
+{
+    if (mInfo) mInfo->mObjectTypePrefix = prefix;
+}
+
+KZemPropertyHandle* kZemClassId::GetRootClassDefaultPropertyHandle()
+{
+    return mInfo ? &mInfo->mClassDefaultRoot : nullptr;
+}
+
+int kZemClassId::ClassInstanceIncRef()
+{
+    return mInfo ? ++mInfo->mInstanceCount : 0;
+}
+
+int kZemClassId::ClassInstanceDecRef()
+{
+    return mInfo ? --mInfo->mInstanceCount : 0;
+}
+
+int kZemClassId::GetInstanceRef()
+{
+    return mInfo ? mInfo->mInstanceCount : 0;
+}
+
+void kZemClassId::Destroy()
+{
+    if (!mInfo) return;
+    // This may be one of the ids that forgetting the class makes invalid.
+    const kZemClassId classId = *this;
+    KZemForgetClass(classId);
+    mInfo = nullptr;
+    delete classId.mInfo;
+}
+
+}  // namespace zemsdk_vq_infra

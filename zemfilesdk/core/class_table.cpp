@@ -1,0 +1,157 @@
+#include "zemfilesdk/core/class_table_p.h"
+
+#include <string>
+
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/start_up_step.h"
+#include "zemfilesdk/platform/notice.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+kZemClassId gRowClassIds[kZemClassTableSize];
+
+const KZemClassBinding* FindBinding(const char* name, const KZemClassBinding* from)
+{
+    while (from && std::strcmp(from->GetRegisteredName(), name) != 0) from = from->GetNext();
+    return from;
+}
+
+/// Whether every class that binds itself has a row, and has it alone. A slip there would make objects of
+/// another class than files and callers ask for, so it must not pass unseen.
+bool CheckBindings()
+{
+    bool sound = true;
+    for (const KZemClassBinding* binding = KZemClassBinding::GetFirst(); binding;
+         binding = binding->GetNext()) {
+        const std::string name = binding->GetRegisteredName();
+        int row = 0;
+        while (row < kZemClassTableSize && name != kZemClassTable[row].mName) ++row;
+        const char* fault = row == kZemClassTableSize                         ? " has no row in the class table"
+                            : FindBinding(name.c_str(), binding->GetNext()) ? " is bound to two classes"
+                                                                              : nullptr;
+        if (fault) {
+            platform::ShowNotice("zemfilesdk", (name + fault).c_str());
+            sound = false;
+        }
+    }
+    return sound;
+}
+
+/// Registers the rows from the first to the last one.
+void RegisterRows(KZemSdkManager& manager, int first, int last)
+{
+    for (int i = first; i <= last; ++i) {
+        const KZemClassRow& row = kZemClassTable[i];
+        const KZemClassBinding* binding = FindBinding(row.mName, KZemClassBinding::GetFirst());
+        kZemClassId& classId = gRowClassIds[i];
+        classId = manager.Internal_RegisterZemClass(
+            row.mName, row.mParent ? manager.FindClass(row.mParent) : kZemClassId(),
+            binding ? binding->GetCreateFunction() : nullptr, row.mFileType, row.mFileSubType);
+        if (row.mPrefix) classId.SetObjectTypePrefix(row.mPrefix);
+        if (binding) *binding->GetClassId() = classId;
+    }
+}
+
+void StartStep(KZemSdkManager& manager, KZemStartUpStep::EStep step)
+{
+    if (const KZemStartUpStep* record = KZemStartUpStep::Find(step)) record->Start(manager);
+}
+
+void StopStep(KZemSdkManager& manager, KZemStartUpStep::EStep step)
+{
+    if (const KZemStartUpStep* record = KZemStartUpStep::Find(step)) record->Stop(manager, nullptr);
+}
+
+// Where something else happens between two rows.
+constexpr int k3DRow = KZemFindClassRow("KZemShadingObject");
+constexpr int kLastMessageRow = KZemFindClassRow("KZemAnimCurveKFCurve");
+constexpr int kLastBindingRow = KZemFindClassRow("KZemBindingOperator");
+constexpr int kFirstProcessorRow = KZemFindClassRow("KZemProcessor");
+constexpr int kFirstImageRow = KZemFindClassRow("KZemImage");
+
+}  // namespace
+
+kZemClassId KZemGetRowClassId(int row)
+{
+    return gRowClassIds[row];
+}
+
+void KZemUnbindClass(const kZemClassId& classId)
+{
+    for (kZemClassId& rowClassId : gRowClassIds) {
+        if (rowClassId == classId) rowClassId = kZemClassId();
+    }
+    for (const KZemClassBinding* binding = KZemClassBinding::GetFirst(); binding;
+         binding = binding->GetNext()) {
+        if (*binding->GetClassId() == classId) *binding->GetClassId() = kZemClassId();
+    }
+}
+
+void KZemAddTableFileClasses(KZemFileClassMap& map)
+{
+    for (int i = 0; i < kZemClassTableSize; ++i) {
+        if (kZemClassTable[i].mFileType && gRowClassIds[i]) KZemAddFileClass(map, gRowClassIds[i]);
+    }
+}
+
+bool KZemSdkManager::ClassInit()
+{
+    RegisterRows(*this, 0, k3DRow - 1);
+    Module_3DInit(this);
+    RegisterRows(*this, k3DRow + 1, kLastMessageRow);
+    StartStep(*this, KZemStartUpStep::eLogMessagePrefixes);
+    RegisterRows(*this, kLastMessageRow + 1, kLastBindingRow);
+    StartStep(*this, KZemStartUpStep::eBindingOperatorFunctions);
+    RegisterRows(*this, kLastBindingRow + 1, kFirstProcessorRow - 1);
+    Module_ProcessorsInit(this);
+    Module_ImageInit(this);
+    return CheckBindings();
+}
+
+bool KZemSdkManager::ClassRelease()
+{
+    Module_3DRelease(this);
+    Module_ImageRelease(this);
+    Module_ProcessorsRelease(this);
+    KZemReleaseClasses();
+    StopStep(*this, KZemStartUpStep::eBindingOperatorFunctions);
+    StopStep(*this, KZemStartUpStep::eLogMessagePrefixes);
+    return true;
+}
+
+bool Module_3DInit(KZemSdkManager* manager)
+{
+    RegisterRows(*manager, k3DRow, k3DRow);
+    return true;
+}
+
+bool Module_3DRelease(KZemSdkManager*)
+{
+    return true;
+}
+
+bool Module_ProcessorsInit(KZemSdkManager* manager)
+{
+    RegisterRows(*manager, kFirstProcessorRow, kFirstImageRow - 1);
+    return true;
+}
+
+bool Module_ProcessorsRelease(KZemSdkManager*)
+{
+    return true;
+}
+
+bool Module_ImageInit(KZemSdkManager* manager)
+{
+    RegisterRows(*manager, kFirstImageRow, kZemClassTableSize - 1);
+    return true;
+}
+
+bool Module_ImageRelease(KZemSdkManager*)
+{
+    return true;
+}
+
+}  // namespace zemsdk_vq_infra
