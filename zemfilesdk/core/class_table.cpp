@@ -28,9 +28,9 @@ bool CheckBindings()
         const std::string name = binding->GetRegisteredName();
         int row = 0;
         while (row < kZemClassTableSize && name != kZemClassTable[row].mName) ++row;
-        const char* fault = row == kZemClassTableSize                         ? " has no row in the class table"
+        const char* fault = row == kZemClassTableSize                       ? " has no row in the class table"
                             : FindBinding(name.c_str(), binding->GetNext()) ? " is bound to two classes"
-                                                                              : nullptr;
+                                                                            : nullptr;
         if (fault) {
             platform::ShowNotice("zemfilesdk", (name + fault).c_str());
             sound = false;

@@ -11,12 +11,7 @@
 
 namespace zemsdk_vq_infra {
 
-KZEM_BIND_OBJECT_MEMBERS(KZemObject)
-
-KZemObject* KZemObject::SdkManagerCreate(KZemSdkManager* manager, const char* name, const KZemObject* from)
-{
-    return KZemObjectBinding<KZemObject>::New(manager, name, from);
-}
+KZEM_BIND_OBJECT(KZemObject);
 
 namespace {
 

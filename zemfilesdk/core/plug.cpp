@@ -3,7 +3,7 @@
 
 #include <new>
 
-#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -25,7 +25,7 @@ kZemClassId KZemPlug::GetClassId() const
 void KZemPlug::Destroy(bool recursive, bool dependents)
 {
     if (KZemSdkManager* manager = GetZemSdkManager()) {
-        manager->UnregisterObject(this);
+        KZemSdkManagerPrivate::Of(*manager).ForgetObject(this);
     }
     Destruct(recursive, dependents);
     delete this;

@@ -267,8 +267,8 @@ bool KZemSdkManager::SetMemoryAllocator(KZemMemoryAllocator* allocator)
         SetFreeHandler(a.mFreeHandler);
         SetMsizeHandler(a.mMsizeHandler);
     }
-    if (a.mMallocHandler_Debug && a.mCallocHandler_Debug && a.mReallocHandler_Debug &&
-        a.mFreeHandler_Debug && a.mMsizeHandler_Debug) {
+    if (a.mMallocHandler_Debug && a.mCallocHandler_Debug && a.mReallocHandler_Debug && a.mFreeHandler_Debug &&
+        a.mMsizeHandler_Debug) {
         SetMallocHandler_Debug(a.mMallocHandler_Debug);
         SetCallocHandler_Debug(a.mCallocHandler_Debug);
         SetReallocHandler_Debug(a.mReallocHandler_Debug);
