@@ -1,0 +1,161 @@
+#include <cstring>
+
+#include "tests/fileio/record_sink.h"
+#include "tests/fileio/scene_bytes.h"
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+const std::string kNullRecord(13, '\0');
+/// From the numbers of a footer to its end.
+constexpr size_t kFooterSize = 144;
+
+bool Open(KZem& file, std::string& scene, bool openMainSection = true)
+{
+    file.Zem7Support(true);
+    return file.ProjectOpen(scene.data(), scene.size(), nullptr, false, openMainSection);
+}
+
+void Patch(std::string& bytes, size_t position, uint32_t value)
+{
+    std::memcpy(&bytes[position], &value, sizeof(value));
+}
+
+/// Two numbers, each in a section of its own behind the main one.
+std::string WriteSections()
+{
+    return WriteScene([](KZem& file) {
+        file.FieldWriteI("Number", 0);
+        for (const int number : {1, 2}) {
+            EXPECT_TRUE(file.ProjectCloseSection());
+            EXPECT_TRUE(file.ProjectCreateExtensionSection());
+            file.FieldWriteI("Number", number);
+        }
+    });
+}
+
+}  // namespace
+
+TEST(Framing, BinaryHeadersAreReadInAnyCaseAndByteOrder)
+{
+    const struct {
+        const char* header;
+        KZem::EError error;
+        unsigned int version;
+    } cases[] = {
+        {"'Morvena ZEM Binary  ' 00 1A 00 #6100", KZem::eNoError, 6100},
+        {"'morvena zem binary  ' 00 1A 00 #7000", KZem::eNoError, 7000},
+        {"'Morvena ZEM Binary  ' 00 1A 01 >7000", KZem::eNoError, 7000},
+        {"'Morvena ZEM Binary  ' 00 1A 00 #8000", KZem::eFileVersionNotSupportedYet, 8000},
+        {"'Morvena ZEM Binary  ' 00 1A 00 #4294961196", KZem::eFileVersionNotSupportedYet, unsigned(-6100)},
+        {"'Morvena ZEM Binary  ' 20 1A 00 #6100", KZem::eFileCorrupted, 6100},
+        {"'Morvena ZEM Binarx  ' 00 1A 00 #7000", KZem::eFileCorrupted, 6100},
+    };
+    for (const auto& c : cases) {
+        std::string scene = Bytes(c.header) + kNullRecord;
+        KZem file;
+        EXPECT_EQ(Open(file, scene), c.error == KZem::eNoError) << c.header;
+        EXPECT_EQ(file.GetLastErrorID(), c.error) << c.header;
+        EXPECT_EQ(file.GetFileVersionNumber(), c.version) << c.header;
+        EXPECT_EQ(file.IsBinary(), c.error != KZem::eFileCorrupted) << c.header;
+    }
+    std::string cut = Bytes("'Morvena ZEM Binary  ' 00 1A 00 00");
+    KZem file;
+    EXPECT_FALSE(Open(file, cut));
+}
+
+TEST(Framing, AsciiHeadersNameTheVersion)
+{
+    const struct {
+        const char* line;
+        int version;
+    } cases[] = {
+        {"; ZEM 6.1.0 project file", 6100},
+        {"; ZEM 7.2.3 Project FILE of somebody", 7203},
+        {"; ZEM 5.12.105 project file", 5205},
+        {"; Trobane 4.5 project file", 4050},
+        {"; Trobane 2.7 project file", 2001},
+        {"; Trobane 3.2 project file", 3200},
+        {"; Trobane 4.5.0 project file", 4500},
+        {"; trobane 4.5 project file", 4500},
+        {"; ZEM 9.0.0 project file", -1},
+        {"; ZEM -6.1.0 project file", -1},
+        {"; ZEM 4294967302.1.0 project file", -1},
+        {"; ZEM 999999999.1.0 project file", -1},
+        {"; ZEM 6-1-0 project file", -1},
+        {"; ZEM 6.1.0 project", -1},
+        {"# ZEM 6.1.0 project file", -1},
+        {"", -1},
+    };
+    for (const auto& c : cases) {
+        std::string scene = std::string(c.line) + "\nNumber: 5\n";
+        KZem file;
+        EXPECT_EQ(Open(file, scene), c.version > 0) << c.line;
+        if (c.version < 0) continue;
+        EXPECT_EQ(int(file.GetFileVersionNumber()), c.version) << c.line;
+        EXPECT_EQ(file.ProjectGetCurrentSectionVersion(), c.version);
+        EXPECT_EQ(file.FieldReadI("Number", 0), 5) << c.line;
+    }
+}
+
+TEST(Framing, SectionsAreFoundBackFromTheLastFooter)
+{
+    const std::string whole = WriteSections();
+    const size_t last = whole.size() - kFooterSize;
+    const auto patched = [&](size_t position, uint32_t value) {
+        std::string scene = whole;
+        Patch(scene, position, value);
+        return scene;
+    };
+    const struct {
+        const char* what;
+        std::string scene;
+        std::vector<int> numbers;
+        int lastVersion;
+    } cases[] = {
+        {"whole", whole, {1, 2}, 6100},
+        {"ten bytes more", whole + "0123456789", {1, 2}, 6100},
+        {"no version", patched(last + 4, 0), {1, 2}, 4000},
+        {"no trailer", patched(whole.size() - 4, 0), {}, 6100},
+        {"starts in the header", patched(last, uint32_t(last - 20)), {}, 6100},
+        {"starts at 0", patched(last, uint32_t(last)), {}, 6100},
+        {"starts before the file", patched(last, 0xFFFFFFF0), {}, 6100},
+        {"cut", whole.substr(0, whole.size() - 20), {}, 6100},
+    };
+    for (const auto& c : cases) {
+        std::string scene = c.scene;
+        KZem file;
+        ASSERT_TRUE(Open(file, scene)) << c.what;
+        EXPECT_EQ(file.FieldReadI("Number", -1), 0) << c.what;
+        EXPECT_TRUE(file.ProjectCloseSection());
+        ASSERT_EQ(file.ProjectGetExtensionSectionCount(), int(c.numbers.size())) << c.what;
+        EXPECT_EQ(file.ProjectGetSectionVersion(int(c.numbers.size())), c.lastVersion) << c.what;
+        for (size_t i = 0; i < c.numbers.size(); ++i) {
+            EXPECT_TRUE(file.ProjectOpenExtensionSection(int(i))) << c.what;
+            EXPECT_EQ(file.FieldReadI("Number", -1), c.numbers[i]) << c.what;
+            EXPECT_TRUE(file.ProjectCloseSection());
+        }
+    }
+}
+
+TEST(Framing, SectionsAddedToABigEndianFileAreBigEndian)
+{
+    const std::string trailer = WriteSections().substr(WriteSections().size() - 16);
+    std::string scene = Bytes("'Morvena ZEM Binary  ' 00 1A 01 >6100") + kNullRecord;
+    scene.resize((scene.size() + 16) / 16 * 16 + 16);
+    scene += Bytes(">0 >6100") + std::string(120, '\0') + trailer;
+
+    const TemporaryFolder folder;
+    const std::string path = folder.Write("scene.zem", scene);
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+    ASSERT_TRUE(file.ProjectCreateExtensionSection());
+    file.FieldWriteI("Number", 5);
+    ASSERT_TRUE(file.ProjectClose());
+    EXPECT_THAT(WalkRecords(folder.Read("scene.zem")), testing::HasSubstr("Number: I 5\nsection 6100\n"));
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+    ASSERT_TRUE(file.ProjectOpenExtensionSection(0));
+    EXPECT_EQ(file.FieldReadI("Number", 0), 5);
+}

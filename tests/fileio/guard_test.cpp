@@ -1,0 +1,101 @@
+#include "tests/fileio/scene_bytes.h"
+#include "zemfilesdk/base/crc_file.h"
+
+using namespace zemsdk_vq_infra;
+
+TEST(Guard, APasswordOpensTheSectionOnce)
+{
+    std::string longest;
+    for (int i = 1; i < 256; ++i) longest += char(i);
+    for (const std::string& password : {std::string("open::sesame"), std::string(), longest}) {
+        std::string scene = WriteScene([&](KZem& file) {
+            EXPECT_FALSE(file.WritePassword(nullptr));
+            file.FieldWriteBegin("Block");
+            file.FieldWriteBlockBegin();
+            EXPECT_FALSE(file.WritePassword("nobody would find it here"));
+            file.FieldWriteBlockEnd();
+            file.FieldWriteEnd();
+            EXPECT_TRUE(file.WritePassword(password.c_str()));
+            EXPECT_FALSE(file.WritePassword("another"));
+        });
+        if (!password.empty()) EXPECT_EQ(scene.find(password), std::string::npos);
+        KZem file;
+        ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+        for (int opening = 0; opening < 2; ++opening) {
+            EXPECT_TRUE(file.IsPasswordProtected());
+            EXPECT_FALSE(file.CheckPassword((password + "x").c_str()));
+            EXPECT_TRUE(file.CheckPassword(password.c_str()));
+            EXPECT_TRUE(file.CheckPassword("whatever"));
+            EXPECT_FALSE(file.IsPasswordProtected());
+            EXPECT_TRUE(file.ProjectCloseSection());
+            EXPECT_TRUE(file.ProjectOpenMainSection());
+        }
+    }
+}
+
+TEST(Guard, ScenesWithoutAPasswordTakeAny)
+{
+    for (const ESceneForm form : {eBinaryScene, eAsciiScene}) {
+        std::string scene = WriteScene(
+            [&](KZem& file) {
+                if (form == eAsciiScene) EXPECT_FALSE(file.WritePassword("sesame"));
+            },
+            form);
+        KZem file;
+        ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+        EXPECT_FALSE(file.IsPasswordProtected());
+        EXPECT_TRUE(file.CheckPassword(nullptr));
+    }
+}
+
+TEST(Guard, TheStampTiesTheSectionToItsTime)
+{
+    const std::string whole = WriteScene([](KZem&) {});
+    const size_t numbers = whole.size() - 144;
+    // Zeros fill the place between the stamp and the numbers.
+    const size_t stamp = whole.find_last_not_of('\0', numbers - 1) - 15;
+    const size_t id = whole.find("FileId") + 6 + 5;
+    const size_t time = whole.find("CreationTime", id) + 12 + 5;
+
+    const auto changed = [](std::string scene, std::initializer_list<size_t> positions) {
+        for (const size_t position : positions) scene[position] ^= 1;
+        return scene;
+    };
+    const struct {
+        const char* what;
+        std::string scene;
+        bool opens;
+    } cases[] = {
+        {"whole", whole, true},
+        {"stamp", changed(whole, {stamp + 3}), false},
+        {"id", changed(whole, {id + 3}), false},
+        {"time", changed(whole, {time + 3}), false},
+        {"no id", changed(whole, {id - 6}), false},
+        {"no time", changed(whole, {time - 6}), false},
+        {"neither", changed(whole, {id - 6, time - 6}), false},
+        {"damaged id", changed(whole, {id - 4}), false},
+        // Another program's trailer: it makes its stamps in its own way.
+        {"other stamp", changed(whole, {whole.size() - 1, stamp + 3}), true},
+        {"other stamp, no id", changed(whole, {whole.size() - 1, id - 6}), false},
+        {"other, neither", changed(whole, {whole.size() - 1, id - 6, time - 6}), true},
+        {"other, cut", changed(whole, {id + 3}).substr(0, stamp + 10), false},
+    };
+    for (const auto& c : cases) {
+        std::string scene = c.scene;
+        KZem file;
+        EXPECT_EQ(file.ProjectOpen(scene.data(), scene.size(), nullptr), c.opens) << c.what;
+        EXPECT_EQ(file.GetLastErrorID(), c.opens ? KZem::eNoError : KZem::eFileCorrupted) << c.what;
+    }
+}
+
+TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
+{
+    std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
+    EXPECT_EQ(scene.find("Number"), std::string::npos);
+    KZem file;
+    EXPECT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr, false));
+    EXPECT_TRUE(file.IsEncrypted());
+    EXPECT_EQ(file.FieldReadI("Number", 0), 5);
+    EXPECT_FALSE(file.ProjectOpen(scene.data(), scene.size(), nullptr, true));
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eWrongCrc);
+}

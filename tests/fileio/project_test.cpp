@@ -1,0 +1,430 @@
+#include <csignal>
+
+#include <sys/resource.h>
+
+#include "tests/fileio/scene_bytes.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/fileio/engine_hooks.h"
+#include "zemfilesdk/io/file_header_info.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// While it lives, no file grows beyond that size.
+class DiskLimit {
+public:
+    explicit DiskLimit(size_t size) : mSignal(std::signal(SIGXFSZ, SIG_IGN))
+    {
+        getrlimit(RLIMIT_FSIZE, &mOld);
+        const rlimit limit = {size, mOld.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~DiskLimit()
+    {
+        setrlimit(RLIMIT_FSIZE, &mOld);
+        std::signal(SIGXFSZ, mSignal);
+    }
+
+private:
+    rlimit mOld;
+    void (*mSignal)(int);
+};
+
+void WriteNumber(const std::string& path, int number)
+{
+    KZem file;
+    EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, false));
+    file.FieldWriteI("Number", number);
+    EXPECT_TRUE(file.ProjectClose());
+}
+
+int ReadNumber(const std::string& path)
+{
+    KZem file;
+    return file.ProjectOpen(path.c_str(), nullptr) ? file.FieldReadI("Number", -1) : -2;
+}
+
+/// The numbers that the extension sections hold.
+std::vector<int> ReadSections(KZem& file)
+{
+    std::vector<int> numbers;
+    for (int i = 0; i < file.ProjectGetExtensionSectionCount(); ++i) {
+        EXPECT_TRUE(file.ProjectOpenExtensionSection(i));
+        numbers.push_back(file.FieldReadI("Number", -1));
+        EXPECT_TRUE(file.ProjectCloseSection());
+    }
+    return numbers;
+}
+
+/// Information that reads more of the header.
+class Information : public KZemFileHeaderInfo {
+public:
+    bool ReadExtendedHeaderInformation(KZem* file) override
+    {
+        mMore = file->FieldReadI("ZEMVersion", 0);
+        mWriterVersion = file->FieldReadI("ZEMHeaderVersion", 0);
+        return mAnswer;
+    }
+
+    int mMore = -1;
+    int mWriterVersion = -1;
+    bool mAnswer = true;
+};
+
+}  // namespace
+
+TEST(Project, TheHeaderCarriesItsInformation)
+{
+    gZemEngineHooks.mIsGenuine = [](KZemWriter&) { return false; };
+    KZemFileHeaderInfo written;
+    written.mFileVersion = 7000;
+    written.mDefaultRenderResolution.mValid = true;
+    written.mDefaultRenderResolution.mCameraName = "Camera::Front";
+    written.mDefaultRenderResolution.mResolutionMode = "Custom";
+    written.mDefaultRenderResolution.mResolutionW = 1920.5;
+    written.mDefaultRenderResolution.mResolutionH = 1080.0;
+    for (const bool binary : {true, false}) {
+        const TemporaryFolder folder;
+        const std::string path = folder / "scene.zem";
+        KZem file;
+        file.Zem7Support(true);
+        ASSERT_TRUE(file.ProjectCreate(path.c_str(), reinterpret_cast<KZemWriter*>(&file), binary, false, &written));
+        ASSERT_TRUE(file.ProjectClose());
+
+        KZemFileHeaderInfo read;
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, true, &read));
+        EXPECT_EQ(file.GetFileVersionNumber(), 7000u);
+        EXPECT_EQ(file.ProjectGetCurrentSectionVersion(), 7000);
+        EXPECT_TRUE(read.mDefaultRenderResolution.mValid);
+        EXPECT_STREQ(read.mDefaultRenderResolution.mCameraName, "Camera::Front");
+        EXPECT_STREQ(read.mDefaultRenderResolution.mResolutionMode, "Custom");
+        EXPECT_EQ(read.mDefaultRenderResolution.mResolutionW, 1920.5);
+        EXPECT_EQ(read.mDefaultRenderResolution.mResolutionH, 1080.0);
+        EXPECT_TRUE(read.mCreationTimeStampPresent);
+        kLocalTime now;
+        KLib_GetCurrentLocalTime(now);
+        EXPECT_GE(now.mYear, read.mCreationTimeStamp.mYear);
+        EXPECT_GT(read.mCreationTimeStamp.mDay, 0);
+        EXPECT_STREQ(read.mCreator, "ZEM SDK/ZEM Plugins version 0.0.Lanvo");
+        EXPECT_TRUE(read.mFlagIOPlugin);
+        EXPECT_FALSE(read.mFlagPLE);
+    }
+    gZemEngineHooks = KZemEngineHooks();
+}
+
+TEST(Project, HeadersOfOtherProgramsSayLessOrMore)
+{
+    const struct {
+        int headerVersion;
+        int encryption;
+        KZem::EError error;
+        const char* creator;
+    } cases[] = {
+        {1000, 0, KZem::eNoError, "before"},
+        {1001, 0, KZem::eNoError, "before"},
+        {1002, 0, KZem::eNoError, "somebody"},
+        {1003, 2, KZem::eFileVersionNotSupportedYet, "somebody"},
+    };
+    for (const auto& c : cases) {
+        const TemporaryFolder folder;
+        const std::string path = folder / "scene.zem";
+        KZem file;
+        ASSERT_TRUE(file.ProjectCreateEmpty(path.c_str(), nullptr, 5800, true, false));
+        file.ProjectWrite_BeginFileHeader();
+        file.ProjectWrite_BeginExtendedHeader();
+        file.FieldWriteI("ZEMHeaderVersion", c.headerVersion);
+        file.FieldWriteI("EncryptionType", c.encryption);
+        file.FieldWriteC("Creator", "somebody");
+        file.ProjectWrite_EndExtendedHeader();
+        ASSERT_TRUE(file.ProjectWrite_EndFileHeader());
+        ASSERT_TRUE(file.ProjectClose());
+
+        Information info;
+        info.mCreator = "before";
+        EXPECT_EQ(file.ProjectOpen(path.c_str(), nullptr, false, true, &info), c.error == KZem::eNoError);
+        EXPECT_EQ(file.GetLastErrorID(), c.error);
+        EXPECT_FALSE(info.mCreationTimeStampPresent);
+        EXPECT_FALSE(info.mDefaultRenderResolution.mValid);
+        EXPECT_STREQ(info.mCreator, c.creator);
+        if (c.error != KZem::eNoError) continue;
+        // The first header knows of no version below 6, and the extension doesn't tell.
+        EXPECT_EQ(file.GetFileVersionNumber(), 3000u);
+        EXPECT_EQ(info.mMore, 0);
+
+        info.mAnswer = false;
+        EXPECT_FALSE(file.ProjectOpen(path.c_str(), nullptr, false, true, &info));
+    }
+}
+
+TEST(Project, NewFilesHaveAKnownVersion)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene.zem";
+    const struct {
+        int asked;
+        unsigned int written;
+    } cases[] = {{0, 6100}, {5800, 5800}, {6000, 6100}, {6100, 6100}, {7000, 7000}, {7100, 6100}};
+    for (const auto& c : cases) {
+        KZemFileHeaderInfo info;
+        info.mFileVersion = c.asked;
+        std::string scene = WriteScene([](KZem&) {}, eBinaryScene, &info);
+        EXPECT_EQ(info.mFileVersion, int(c.written));
+        KZem file;
+        file.Zem7Support(true);
+        EXPECT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+        EXPECT_EQ(file.GetFileVersionNumber(), c.written);
+
+        info.mFileVersion = c.asked;
+        EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, false, false, &info));
+        EXPECT_EQ(file.GetFileVersionNumber(), c.written);
+        EXPECT_EQ(info.mFileVersion, c.asked);
+    }
+}
+
+TEST(Project, NamesLeadToFilesAndToOlderFolders)
+{
+    const TemporaryFolder folder;
+    WriteNumber(folder / "scene", 1);
+    EXPECT_TRUE(folder.Has("scene.zem"));
+    EXPECT_EQ(ReadNumber(folder / "scene"), 1);
+    EXPECT_EQ(ReadNumber(folder / "scene.zem"), 1);
+
+    std::filesystem::create_directory(folder / "scene.zmd");
+    WriteNumber(folder / "Project", 2);
+    std::filesystem::rename(folder / "Project.zem", folder / "scene.zmd/Project.bin");
+    EXPECT_EQ(ReadNumber(folder / "scene"), 2);
+    folder.Write("scene.zmd/Project.txt", "; ZEM 5.0.0 project file\nNumber: 3\n");
+    EXPECT_EQ(ReadNumber(folder / "scene"), 3);
+
+    KZem file;
+    EXPECT_TRUE(file.ProjectOpenDirect((folder / "scene.zem").c_str(), nullptr));
+    EXPECT_EQ(file.FieldReadI("Number", -1), 1);
+    EXPECT_STREQ(file.GetFullPath("maps"), (folder / "maps").c_str());
+    EXPECT_STREQ(file.GetRelativePath((folder / "maps/skin.png").c_str()), "maps/skin.png");
+    EXPECT_STREQ(file.GetFilename(), "scene.zem");
+}
+
+TEST(Project, FilesWithoutAHeaderAreOldTextsForThoseWhoAsk)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder.Write("old.zem", "Number: 5\n");
+    KZem file;
+    EXPECT_FALSE(file.ProjectOpen(path.c_str(), nullptr));
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eFileCorrupted);
+    EXPECT_EQ(file.GetLastErrorString(), "File is corrupted " + path);
+    EXPECT_TRUE(file.ProjectOpenDirect(path.c_str(), nullptr));
+    EXPECT_EQ(file.GetFileVersionNumber(), 1000u);
+    EXPECT_FALSE(file.IsEmbedded());
+    EXPECT_EQ(file.FieldReadI("Number", 0), 5);
+
+    const std::string missing = folder / "missing/scene.zem";
+    EXPECT_FALSE(file.ProjectOpen(missing.c_str(), nullptr));
+    EXPECT_EQ(file.GetLastErrorString(), "Unable to open file " + missing);
+    EXPECT_FALSE(file.ProjectOpen(static_cast<KFile*>(nullptr), nullptr));
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eFileNotOpened);
+    file.GetError().ClearLastError();
+    EXPECT_FALSE(file.ProjectCreate(missing.c_str(), nullptr, true, false));
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eFileNotCreated);
+    EXPECT_EQ(file.GetLastErrorString(), "Unable to create file " + missing);
+    EXPECT_TRUE(file.ProjectClose());
+}
+
+TEST(Project, StreamsAreReadWhereTheyStand)
+{
+    const TemporaryFolder folder;
+    WriteNumber(folder / "scene.zem", 5);
+    KFile stream;
+    ASSERT_TRUE(stream.Open((folder / "scene.zem").c_str(), "rb"));
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpen(&stream, nullptr));
+    EXPECT_EQ(file.FieldReadI("Number", 0), 5);
+    EXPECT_STREQ(file.GetFilename(), "scene.zem");
+    EXPECT_TRUE(file.ProjectCloseSection());
+    EXPECT_FALSE(file.ProjectCreateExtensionSection());
+    EXPECT_TRUE(file.ProjectClose());
+}
+
+TEST(Project, SectionsAreAddedToFilesOfOurOwn)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene.zem";
+    WriteNumber(path, 0);
+    KZem file;
+    for (const int number : {1, 2}) {
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+        EXPECT_EQ(file.ProjectGetCurrentSection(), -1);
+        ASSERT_TRUE(file.ProjectCreateExtensionSection());
+        file.FieldWriteI("Number", number);
+        ASSERT_TRUE(file.ProjectClose());
+    }
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    EXPECT_FALSE(file.ProjectOpenMainSection());
+    EXPECT_FALSE(file.ProjectCreateExtensionSection());
+    EXPECT_TRUE(file.ProjectCloseSection());
+    EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
+    EXPECT_FALSE(file.ProjectOpenExtensionSection(5));
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eSectionDoesNotExist);
+    file.GetError().ClearLastError();
+
+    ASSERT_TRUE(file.ProjectCreateExtensionSection(true));
+    file.FieldWriteI("Number", 3);
+    EXPECT_TRUE(file.ProjectCloseSection());
+    EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 3}));
+    ASSERT_TRUE(file.ProjectClose());
+    EXPECT_THAT(WalkRecords(folder.Read("scene.zem")), testing::HasSubstr("Number: I 3\nsection 6100\n"));
+
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+    EXPECT_TRUE(file.ProjectRemoveLastExtensionSection());
+    EXPECT_TRUE(file.ProjectRemoveLastExtensionSection());
+    EXPECT_FALSE(file.ProjectRemoveLastExtensionSection());
+    ASSERT_TRUE(file.ProjectClose());
+    EXPECT_EQ(ReadNumber(path), 0);
+}
+
+TEST(Project, OtherFilesStayAsTheyAre)
+{
+    const std::string own = WriteScene([](KZem&) {});
+    std::string foreign = own;
+    foreign.back() ^= 1;
+    const std::string old = own.substr(0, 27) + std::string(13, '\0');
+    for (const std::string& scene :
+         {foreign, old, WriteScene([](KZem&) {}, eEncryptedScene), WriteScene([](KZem&) {}, eAsciiScene)}) {
+        const TemporaryFolder folder;
+        const std::string path = folder.Write("scene.zem", scene);
+        KZem file;
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+        EXPECT_TRUE(file.ProjectCloseSection());
+        EXPECT_FALSE(file.ProjectCreateExtensionSection());
+        EXPECT_FALSE(file.ProjectRemoveLastExtensionSection());
+        EXPECT_TRUE(file.ProjectClose());
+        EXPECT_EQ(folder.Read("scene.zem"), scene);
+    }
+    std::string inMemory = own;
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpen(inMemory.data(), inMemory.size(), nullptr, false, false));
+    EXPECT_FALSE(file.ProjectCreateExtensionSection());
+}
+
+TEST(Project, ALargerBlockIsHandedBackWithTheSizeOfTheScene)
+{
+    for (const bool encrypted : {false, true}) {
+        constexpr unsigned int kSize = 100000;
+        void* block = ZemSdkCalloc(1, kSize);
+        uint64_t size = 0;
+        KZem file;
+        ASSERT_TRUE(file.ProjectCreate(block, kSize, nullptr, true, encrypted));
+        file.FieldWriteI("Number", 1);
+        ASSERT_TRUE(file.ProjectCloseSection());
+        ASSERT_TRUE(file.ProjectCreateExtensionSection());
+        file.FieldWriteI("Number", 2);
+        ASSERT_TRUE(file.ProjectClose(&block, &size));
+        EXPECT_LT(size, 2000u);
+        ASSERT_TRUE(file.ProjectOpen(block, size, nullptr, false, false));
+        EXPECT_EQ(ReadSections(file), std::vector<int>{2});
+        EXPECT_TRUE(file.ProjectClose());
+        ZemSdkFree(block);
+    }
+}
+
+TEST(Project, ASectionClosedInsideABlockIsNoSuccess)
+{
+    const TemporaryFolder folder;
+    KZem file;
+    ASSERT_TRUE(file.ProjectCreate((folder / "scene.zem").c_str(), nullptr, true, false));
+    file.FieldWriteBegin("Block");
+    file.FieldWriteBlockBegin();
+    EXPECT_FALSE(file.ProjectClose());
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eInvalidData);
+}
+
+TEST(Project, AFullDiskIsReported)
+{
+    const std::string text(100, 'x');
+    const struct {
+        bool binary;
+        bool encrypted;
+    } forms[] = {{true, false}, {true, true}, {false, false}};
+    for (const auto& form : forms) {
+        // The header fits, or nothing; the rest is still in memory when the file is closed, or long gone.
+        for (const size_t limit : {size_t(0), size_t(100), size_t(2000), size_t(300000)}) {
+            for (const int count : {20, 20000}) {
+                if (limit == 300000 && count == 20) continue;
+                const TemporaryFolder folder;
+                const DiskLimit disk(limit);
+                KZem file;
+                file.ProjectCreate((folder / "scene.zem").c_str(), nullptr, form.binary, form.encrypted);
+                for (int i = 0; i < count; ++i) file.FieldWriteC("Text", text.c_str());
+                EXPECT_FALSE(file.ProjectClose()) << limit << ' ' << count;
+                EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace) << limit << ' ' << count;
+            }
+        }
+    }
+}
+
+TEST(Project, ASectionThatDoesntFitIsCutOffAgain)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene.zem";
+    WriteNumber(path, 0);
+    const std::string before = folder.Read("scene.zem");
+    for (const int count : {1, 100, 100000}) {
+        KZem file;
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+        {
+            const DiskLimit disk(before.size() + 100);
+            EXPECT_TRUE(file.ProjectCreateExtensionSection());
+            for (int i = 0; i < count; ++i) file.FieldWriteI("Number", i);
+            EXPECT_FALSE(file.ProjectCloseSection());
+            EXPECT_EQ(file.ProjectGetExtensionSectionCount(), 0);
+            EXPECT_FALSE(file.ProjectClose());
+        }
+        EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
+        EXPECT_EQ(folder.Read("scene.zem"), before) << count;
+    }
+}
+
+TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene";
+    const std::string temporary = KZem::GetTmpProjectName(path.c_str());
+    EXPECT_EQ(temporary, folder / "scene.tmp");
+    WriteNumber(path, 1);
+    std::filesystem::permissions(path + ".zem", std::filesystem::perms(0640));
+    const auto save = [&](int number) {
+        KZem file;
+        bool saved = file.ProjectCreate(temporary.c_str(), nullptr, true, false);
+        for (int i = 0; i < 1000; ++i) file.FieldWriteI("Number", number);
+        saved = file.ProjectClose() && saved;
+        return saved && KZem::SwapFromTmpProject(path.c_str());
+    };
+    {
+        const DiskLimit disk(2000);
+        EXPECT_FALSE(save(2));
+    }
+    EXPECT_EQ(ReadNumber(path), 1);
+
+    std::filesystem::create_directories(folder / "scene.zmd/maps");
+    EXPECT_TRUE(save(3));
+    EXPECT_EQ(ReadNumber(path), 3);
+    EXPECT_FALSE(folder.Has("scene.tmp"));
+    EXPECT_FALSE(folder.Has("scene.zmd"));
+    EXPECT_EQ(std::filesystem::status(path + ".zem").permissions(), std::filesystem::perms(0640));
+
+    KString text;
+    std::filesystem::permissions(path + ".zem", std::filesystem::perms(0440));
+    folder.Write("scene.tmp", "new");
+    EXPECT_FALSE(KZem::SwapFromTmpProject(path.c_str(), &text));
+    EXPECT_EQ(text.Buffer(), "Can't overwrite " + path + ".zem. File is read-only.");
+    EXPECT_EQ(folder.Read("scene.tmp"), "new");
+    EXPECT_EQ(ReadNumber(path), 3);
+
+    const std::string other = folder / "other.zem";
+    EXPECT_FALSE(KZem::SwapFromTmpProject(other.c_str(), &text));
+    EXPECT_EQ(text.Buffer(), "Failed at renaming the new saved " + (folder / "other.tmp") + " file to " + other +
+                                 "   Current saved file will be named " + (folder / "other.tmp"));
+    std::filesystem::rename(folder / "scene.tmp", folder / "other.tmp");
+    EXPECT_TRUE(KZem::SwapFromTmpProject(other.c_str()));
+    EXPECT_EQ(folder.Read("other.zem"), "new");
+}

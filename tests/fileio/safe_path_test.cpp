@@ -1,0 +1,70 @@
+#include "zemfilesdk/fileio/safe_path.h"
+
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra;
+
+TEST(SafePath, NoNameLeadsOutOfTheFolder)
+{
+    const TemporaryFolder folder;
+    const struct {
+        const char* name;
+        const char* relative;
+    } cases[] = {
+        {"skin.png", "skin.png"},
+        {"maps\\skin.png", "maps/skin.png"},
+        {"../../etc/passwd", "etc/passwd"},
+        {"/etc/passwd", "etc/passwd"},
+        {"maps/..\\../skin.png", "maps/skin.png"},
+        {".//maps/./skin.png/", "maps/skin.png"},
+        {"C:\\maps\\skin.png", "maps/skin.png"},
+        {"C:skin.png", "skin.png"},
+        {"C:D:/E:..\\skin.png", "skin.png"},
+        {"volume:/skin.png", "skin.png"},
+        {"\\\\server\\share\\skin.png", "server/share/skin.png"},
+        {"take 12:30.png", "take 12:30.png"},
+        {"maps/a:b.png", "maps/a:b.png"},
+        {"...", "..."},
+        {"", nullptr},
+        {nullptr, nullptr},
+        {"../..", nullptr},
+        {"C:", nullptr},
+        {"/", nullptr},
+    };
+    for (const auto& c : cases) {
+        KString path = "as before", relative;
+        const bool made = KZemMakeSafePath(folder.Path().c_str(), c.name, path, &relative);
+        EXPECT_EQ(made, c.relative != nullptr) << c.name;
+        EXPECT_STREQ(path, made ? (folder / c.relative).c_str() : "as before");
+        EXPECT_STREQ(relative, made ? c.relative : "");
+    }
+}
+
+TEST(SafePath, FollowsNoLinkBelowTheFolder)
+{
+    const TemporaryFolder folder;
+    const std::string media = folder / "media";
+    folder.Write("media/maps/skin.png");
+    folder.Write("secret/key");
+    std::filesystem::create_symlink(folder / "secret", media + "/maps/link");
+    std::filesystem::create_symlink(folder / "secret/key", media + "/key");
+    std::filesystem::create_symlink(folder / "missing", media + "/missing");
+    std::filesystem::create_symlink(media, folder / "shortcut");
+
+    const struct {
+        std::string folder;
+        const char* name;
+        bool isSafe;
+    } cases[] = {
+        {media, "maps/skin.png", true},
+        {media, "maps/link/key", false},
+        {media, "maps/link/../skin.png", false},
+        {media, "key", false},
+        {media, "missing", false},
+        {folder / "shortcut", "maps/skin.png", true},
+    };
+    for (const auto& c : cases) {
+        KString path;
+        EXPECT_EQ(KZemMakeSafePath(c.folder.c_str(), c.name, path), c.isSafe) << c.name;
+    }
+}

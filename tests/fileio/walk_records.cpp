@@ -1,0 +1,48 @@
+#include <cstdio>
+#include <cstring>
+
+#include "tests/fileio/scene_bytes.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/encrypted_file.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr size_t kHeaderSize = 27;
+constexpr size_t kNullRecordSize = 13;
+constexpr size_t kKeyBlockSize = 160;
+constexpr size_t kKeyOffset = 72;
+
+/// The key lies in the file, behind the record of the header.
+std::string Decipher(std::string scene)
+{
+    uint32_t headerEnd = 0;
+    std::memcpy(&headerEnd, scene.data() + kHeaderSize, sizeof(headerEnd));
+    const size_t keyBlock = headerEnd + kNullRecordSize;
+    const size_t start = keyBlock + kKeyBlockSize;
+    std::string plain(scene.size() - start, '\0');
+    KChainedFile base;
+    base.Open(scene.data(), scene.size(), false);
+    base.SetPosition(int64_t(start));
+    KEncryptedFile cipher(&scene[keyBlock + kKeyOffset], int64_t(start), &base, KChainedFile::eRead, false);
+    EXPECT_EQ(cipher.Read(plain.data(), plain.size()), plain.size());
+    return scene.substr(0, start) + plain;
+}
+
+}  // namespace
+
+std::string WalkRecords(const std::string& scene, bool encrypted)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder.Write("scene.zem", encrypted ? Decipher(scene) : scene);
+    const std::string command = "python3 '" RECORD_WALKER "' '" + path + (encrypted ? "' enciphered" : "'");
+    FILE* output = popen((command + " 2>&1").c_str(), "r");
+    std::string text;
+    char block[4096];
+    while (const size_t count = std::fread(block, 1, sizeof(block), output)) text.append(block, count);
+    if (pclose(output) != 0) text += "\n(the walker failed)";
+    return text;
+}
+
+}  // namespace zemsdk_vq_infra
