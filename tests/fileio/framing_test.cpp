@@ -72,22 +72,14 @@ TEST(Framing, AsciiHeadersNameTheVersion)
         const char* line;
         int version;
     } cases[] = {
-        {"; ZEM 6.1.0 project file", 6100},
-        {"; ZEM 7.2.3 Project FILE of somebody", 7203},
-        {"; ZEM 5.12.105 project file", 5205},
-        {"; Trobane 4.5 project file", 4050},
-        {"; Trobane 2.7 project file", 2001},
-        {"; Trobane 3.2 project file", 3200},
-        {"; Trobane 4.5.0 project file", 4500},
-        {"; trobane 4.5 project file", 4500},
-        {"; ZEM 9.0.0 project file", -1},
-        {"; ZEM -6.1.0 project file", -1},
-        {"; ZEM 4294967302.1.0 project file", -1},
-        {"; ZEM 999999999.1.0 project file", -1},
-        {"; ZEM 6-1-0 project file", -1},
-        {"; ZEM 6.1.0 project", -1},
-        {"# ZEM 6.1.0 project file", -1},
-        {"", -1},
+        {"; ZEM 6.1.0 project file", 6100},        {"; ZEM 7.2.3 Project FILE of somebody", 7203},
+        {"; ZEM 5.12.105 project file", 5205},     {"; Trobane 4.5 project file", 4050},
+        {"; Trobane 2.7 project file", 2001},      {"; Trobane 3.2 project file", 3200},
+        {"; Trobane 4.5.0 project file", 4500},    {"; trobane 4.5 project file", 4500},
+        {"; ZEM 9.0.0 project file", -1},          {"; ZEM -6.1.0 project file", -1},
+        {"; ZEM 4294967302.1.0 project file", -1}, {"; ZEM 999999999.1.0 project file", -1},
+        {"; ZEM 6-1-0 project file", -1},          {"; ZEM 6.1.0 project", -1},
+        {"# ZEM 6.1.0 project file", -1},          {"", -1},
     };
     for (const auto& c : cases) {
         std::string scene = std::string(c.line) + "\nNumber: 5\n";

@@ -1,5 +1,4 @@
 #include "tests/fileio/scene_bytes.h"
-#include "zemfilesdk/base/crc_file.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -18,7 +17,7 @@ TEST(Guard, APasswordOpensTheSectionOnce)
             EXPECT_TRUE(file.WritePassword(password.c_str()));
             EXPECT_FALSE(file.WritePassword("another"));
         });
-        if (!password.empty()) EXPECT_EQ(scene.find(password), std::string::npos);
+        EXPECT_TRUE(password.empty() || scene.find(password) == std::string::npos);
         KZem file;
         ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
         for (int opening = 0; opening < 2; ++opening) {
@@ -33,14 +32,26 @@ TEST(Guard, APasswordOpensTheSectionOnce)
     }
 }
 
+TEST(Guard, StoredScenesStillOpen)
+{
+    for (const char* name : {"binary.zem", "encrypted.zem"}) {
+        std::string scene = ReadStoredScene(name);
+        KZem file;
+        ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr)) << name;
+        EXPECT_TRUE(file.IsPasswordProtected());
+        EXPECT_TRUE(file.CheckPassword("Sesame, open::5"));
+        EXPECT_EQ(file.FieldReadI("Number", -1), 0);
+        EXPECT_TRUE(file.ProjectCloseSection());
+        ASSERT_TRUE(file.ProjectOpenExtensionSection(0)) << name;
+        EXPECT_EQ(file.FieldReadI("Number", -1), 1);
+    }
+}
+
 TEST(Guard, ScenesWithoutAPasswordTakeAny)
 {
     for (const ESceneForm form : {eBinaryScene, eAsciiScene}) {
         std::string scene = WriteScene(
-            [&](KZem& file) {
-                if (form == eAsciiScene) EXPECT_FALSE(file.WritePassword("sesame"));
-            },
-            form);
+            [&](KZem& file) { EXPECT_TRUE(form == eBinaryScene || !file.WritePassword("sesame")); }, form);
         KZem file;
         ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
         EXPECT_FALSE(file.IsPasswordProtected());

@@ -1,9 +1,11 @@
 #include <csignal>
+#include <cstring>
 
 #include <sys/resource.h>
 
 #include "tests/fileio/scene_bytes.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/io/file_header_info.h"
 
@@ -89,7 +91,8 @@ TEST(Project, TheHeaderCarriesItsInformation)
         const std::string path = folder / "scene.zem";
         KZem file;
         file.Zem7Support(true);
-        ASSERT_TRUE(file.ProjectCreate(path.c_str(), reinterpret_cast<KZemWriter*>(&file), binary, false, &written));
+        ASSERT_TRUE(
+            file.ProjectCreate(path.c_str(), reinterpret_cast<KZemWriter*>(&file), binary, false, &written));
         ASSERT_TRUE(file.ProjectClose());
 
         KZemFileHeaderInfo read;
@@ -287,9 +290,12 @@ TEST(Project, OtherFilesStayAsTheyAre)
     const std::string own = WriteScene([](KZem&) {});
     std::string foreign = own;
     foreign.back() ^= 1;
-    const std::string old = own.substr(0, 27) + std::string(13, '\0');
+    uint32_t headerEnd = 0;
+    std::memcpy(&headerEnd, own.data() + 27, sizeof(headerEnd));
+    const std::string empty(13, '\0');
     for (const std::string& scene :
-         {foreign, old, WriteScene([](KZem&) {}, eEncryptedScene), WriteScene([](KZem&) {}, eAsciiScene)}) {
+         {foreign, own.substr(0, 27) + empty, own.substr(0, headerEnd) + empty,
+          WriteScene([](KZem&) {}, eEncryptedScene), WriteScene([](KZem&) {}, eAsciiScene)}) {
         const TemporaryFolder folder;
         const std::string path = folder.Write("scene.zem", scene);
         KZem file;
@@ -422,8 +428,8 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
 
     const std::string other = folder / "other.zem";
     EXPECT_FALSE(KZem::SwapFromTmpProject(other.c_str(), &text));
-    EXPECT_EQ(text.Buffer(), "Failed at renaming the new saved " + (folder / "other.tmp") + " file to " + other +
-                                 "   Current saved file will be named " + (folder / "other.tmp"));
+    EXPECT_EQ(text.Buffer(), "Failed at renaming the new saved " + (folder / "other.tmp") + " file to " +
+                                 other + "   Current saved file will be named " + (folder / "other.tmp"));
     std::filesystem::rename(folder / "scene.tmp", folder / "other.tmp");
     EXPECT_TRUE(KZem::SwapFromTmpProject(other.c_str()));
     EXPECT_EQ(folder.Read("other.zem"), "new");

@@ -1,27 +1,139 @@
-#include <cmath>
-#include <numeric>
-
+#include "tests/fileio/everything.h"
 #include "tests/fileio/scene_bytes.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/io/file_header_info.h"
 
 using namespace zemsdk_vq_infra;
 
-TEST(X, Y)
+TEST(SceneFile, HoldsEverythingInEveryForm)
 {
-    const auto write = [](KZem& file) {
-        file.FieldWriteI("Number", 5);
-        file.FieldWriteObjectBegin("Model", "Model::Cube", "Mesh");
-        file.FieldWriteBegin("Points");
-        std::vector<double> a(300, 2.5);
-        file.CompressArrays(true);
-        file.FieldWriteArrayD(300, a.data());
-        file.FieldWriteEnd();
-        file.FieldWriteObjectEnd();
-        EXPECT_TRUE(file.ProjectCloseSection());
-        EXPECT_TRUE(file.ProjectCreateExtensionSection());
-        file.FieldWriteI("Number", 6);
-    };
-    std::cout << WalkRecords(WriteScene(write));
-    std::cout << WalkRecords(WriteScene(write, eEncryptedScene), true);
-    std::cout << WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eAsciiScene);
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene.zem";
+    const std::string media = folder.Write("maps/skin.png", std::string(600000, 'x'));
+    for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
+        for (const bool compress : {false, true}) {
+            KZemFileHeaderInfo info;
+            info.mFileVersion = 7000;
+            KZem file;
+            file.Zem7Support(true);
+            file.CompressArrays(compress);
+            const bool binary = form != eAsciiScene;
+            ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, binary, form == eEncryptedScene, &info));
+            EXPECT_EQ(file.WritePassword("sesame"), binary);
+            WriteEverything(file);
+            file.FieldWriteBegin("Content");
+            EXPECT_EQ(file.FieldWriteEmbeddedFile(media.c_str(), ""), binary);
+            file.FieldWriteEnd();
+            if (binary) {
+                EXPECT_TRUE(file.ProjectCloseSection());
+                EXPECT_TRUE(file.ProjectCreateExtensionSection());
+                WriteEverything(file);
+            }
+            ASSERT_TRUE(file.ProjectClose()) << file.GetLastErrorString();
+
+            ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr)) << file.GetLastErrorString();
+            EXPECT_EQ(file.CheckPassword("open"), !binary);
+            EXPECT_TRUE(file.CheckPassword("sesame"));
+            ExpectEverything(file);
+            if (binary) {
+                KString name = "skin.png", relativeName;
+                ASSERT_TRUE(file.FieldReadBegin("Content"));
+                EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName));
+                EXPECT_EQ(folder.Read("scene.zmf/skin.png"), folder.Read("maps/skin.png"));
+                EXPECT_TRUE(file.ProjectCloseSection());
+                ASSERT_TRUE(file.ProjectOpenExtensionSection(0));
+                ExpectEverything(file);
+            }
+            EXPECT_TRUE(file.ProjectClose());
+        }
+    }
+}
+
+TEST(SceneFile, IsWhatTheLayoutSays)
+{
+    const std::string records = R"(B: I 1
+Byte: Z -5
+UByte: Z -6
+Short: Y -30000
+UShort: Y -5536
+I: I -2000000000
+UI: I -294967296
+LL: L -9223372036854775808
+ULL: L 9223372036854775807
+F: F -0.15625
+D: D 1e-300
+CH: C b'"'
+C: S b'Cube\x00\x01Model'
+S: S b'a "{text}": 1,\r\n@5; \xc3\xbc'
+R: R b'\x00\x01\xff'
+T: L -46186158000
+TS: L 1, L 2
+3D: D 0.1, D 0.2, D 0.3
+4D: D 0.1, D 0.2, D 0.3, D 0.4
+Dn: D 0.1, D 0.2, D 0.3, D 0.4, D 0.5
+3F: F 0.5, F 0.25, F 0.125
+4F: F 0.5, F 0.25, F 0.125, F 4.0
+Fn: F 0.5, F 0.25, F 0.125, F 4.0, F 5.0
+Mixed: values: I 5, S b'text', S b'', D 0.5
+Model: S b'Cube\x00\x01Model'
+  Type: S b'Mesh'
+  Point: I 0
+    Next: I 1
+  Point: I 1
+    Next: I 2
+  Point: I 2
+    Next: I 3
+  Empty
+ArraySBytes: c*0
+ArrayBytes: c*0
+ArrayShort: h*0
+ArrayUShort: h*0
+ArrayI: i*0
+ArrayUI: i*0
+ArrayF: f*0
+ArrayD: d*0
+ArrayLL: l*0
+ArrayULL: l*0
+ArrayB: b*0
+ArraySBytes: c*3 -8 0 8
+ArrayBytes: c*3 -8 0 8
+ArrayShort: h*3 -1800 0 1800
+ArrayUShort: h*3 -1800 0 1800
+ArrayI: i*3 -84281096 0 84281096
+ArrayUI: i*3 -84281096 0 84281096
+ArrayF: f*3 -0.25 0.0 0.25
+ArrayD: d*3 -0.25 0.0 0.25
+ArrayLL: l*3 -72623859790382856 0 72623859790382856
+ArrayULL: l*3 -72623859790382856 0 72623859790382856
+ArrayB: b*3 True False False
+ArraySBytes: c*1500 packed -8 0 ... -48
+ArrayBytes: c*1500 packed -8 0 ... -48
+ArrayShort: h*1500 packed -1800 0 ... 9424
+ArrayUShort: h*1500 packed -1800 0 ... 9424
+ArrayI: i*1500 packed -84281096 0 ... 1699030224
+ArrayUI: i*1500 packed -84281096 0 ... 1699030224
+ArrayF: f*1500 packed -0.25 0.0 ... 374.5
+ArrayD: d*1500 packed -0.25 0.0 ... 374.5
+ArrayLL: l*1500 packed -72623859790382856 0 ... -1889922476263791408
+ArrayULL: l*1500 packed -72623859790382856 0 ... -1889922476263791408
+ArrayB: b*1500 packed True False ... False
+section 7000
+)";
+    KZemFileHeaderInfo info;
+    info.mFileVersion = 7000;
+    for (const bool encrypted : {false, true}) {
+        const std::string scene = WriteScene(
+            [](KZem& file) {
+                file.CompressArrays(true);
+                WriteEverything(file);
+                EXPECT_TRUE(file.ProjectCloseSection());
+                EXPECT_TRUE(file.ProjectCreateExtensionSection());
+                WriteEverything(file);
+            },
+            encrypted ? eEncryptedScene : eBinaryScene, &info);
+        const std::string section = "\nCreator: S b'ZEM SDK/ZEM Plugins build '\n" + records;
+        const std::string text = WalkRecords(scene, encrypted);
+        EXPECT_THAT(text, testing::HasSubstr(section + "FileId: "));
+        EXPECT_THAT(text, testing::EndsWith(section));
+    }
 }

@@ -29,7 +29,7 @@ def read_value(at):
     items = [item for item, in struct.iter_unpack(order + ARRAYS[code], numbers)]
     assert encoding < 2 and len(packed) == size and len(items) == count
     shown = items if count < 5 else [*items[:2], '...', items[-1]]
-    return f'{code}*{count}{" packed" * encoding} {" ".join(map(str, shown))}', at + 12 + size
+    return ' '.join([f'{code}*{count}', *['packed'] * encoding, *map(str, shown)]), at + 12 + size
 
 
 def walk(at, depth=0):
@@ -43,7 +43,7 @@ def walk(at, depth=0):
             value, at = read_value(at)
             values.append(value)
         assert at == values_end
-        print('  ' * depth + name + ':', ', '.join(values))
+        print('  ' * depth + ': '.join([name, *[', '.join(values)] * bool(values)]))
         if at < end:
             at = walk(at, depth + 1)
         assert at == end

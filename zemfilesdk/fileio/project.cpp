@@ -228,15 +228,10 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
 
 bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHeaderInfo* info)
 {
-    const int64_t end = GetFileEnd();
-    int64_t next = position;
-    KZemFieldList list(mFile, position, end, mBinary, mSwap);
-    if (!list.SetPositionToFirstBlock(kHeaderExtension, next)) return true;
-    if (next > end || !list.Parse()) {
-        Fail(KZem::eFileCorrupted);
-        return false;
-    }
-    position = next;
+    const int64_t start = position;
+    KZemFieldList list(mFile, start, GetFileEnd(), mBinary, mSwap);
+    if (!list.SetPositionToFirstBlock(kHeaderExtension, position)) return true;
+    if (!ParseFieldList(list)) return false;
 
     bool result = true;
     mReadList = &list;
@@ -249,6 +244,13 @@ bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHea
         if (encryption != 0 && encryption != 1) {
             Fail(KZem::eFileVersionNotSupportedYet, "Encryption type is not supported");
             result = false;
+        }
+        // A null record behind the extension ends the header of an enciphered file; in any other it belongs
+        // to a main section without records.
+        char recordEnd[sizeof(uint32_t)];
+        mFile->SetPosition(start);
+        if (!mEncrypted && mFile->Read(recordEnd, sizeof(recordEnd)) == sizeof(recordEnd)) {
+            position = GetNumber<uint32_t>(recordEnd);
         }
     }
     if (info) ReadHeaderInfo(headerVersion, *info);
@@ -494,7 +496,7 @@ bool KZemEnginePrivate::ProjectOpenSection(int index)
     }
     mCurrentSection = index;
     mReadList = list.get();
-    if (isNew && (!list->Parse() || (mBinary && !BinaryReadSectionHeader()))) {
+    if (isNew && (!ParseFieldList(*list) || (mBinary && !BinaryReadSectionHeader()))) {
         ProjectClearSection();
         list.reset();
         Fail(KZem::eFileCorrupted);

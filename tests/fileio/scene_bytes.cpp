@@ -1,9 +1,11 @@
+#include "tests/fileio/scene_bytes.h"
+
 #include <cstdio>
 #include <cstring>
 
-#include "tests/fileio/scene_bytes.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/encrypted_file.h"
+#include "zemfilesdk/base/memory.h"
 
 namespace zemsdk_vq_infra {
 
@@ -32,11 +34,32 @@ std::string Decipher(std::string scene)
 
 }  // namespace
 
+std::string WriteScene(const std::function<void(KZem&)>& write, ESceneForm form, KZemFileHeaderInfo* info)
+{
+    KZem file;
+    file.Zem7Support(true);
+    EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, form != eAsciiScene, form == eEncryptedScene, info));
+    write(file);
+    void* block = nullptr;
+    uint64_t size = 0;
+    EXPECT_TRUE(file.ProjectClose(&block, &size)) << file.GetLastErrorString();
+    std::string bytes(static_cast<const char*>(block), size);
+    ZemSdkFree(block);
+    return bytes;
+}
+
+std::string ReadStoredScene(const std::string& name)
+{
+    std::ifstream file(FILEIO_TESTS "scenes/" + name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
 std::string WalkRecords(const std::string& scene, bool encrypted)
 {
     const TemporaryFolder folder;
     const std::string path = folder.Write("scene.zem", encrypted ? Decipher(scene) : scene);
-    const std::string command = "python3 '" RECORD_WALKER "' '" + path + (encrypted ? "' enciphered" : "'");
+    const std::string command =
+        "python3 '" FILEIO_TESTS "walk_records.py' '" + path + (encrypted ? "' enciphered" : "'");
     FILE* output = popen((command + " 2>&1").c_str(), "r");
     std::string text;
     char block[4096];
