@@ -111,6 +111,40 @@ TEST_F(PropertyPage, FirstOfTwoNamesakesIsFound)
     EXPECT_EQ(mObject->FastFind(0, "Size", nullptr, true), second);
 }
 
+TEST_F(PropertyPage, NamesAreFoundInAnyOrder)
+{
+    // The page expects to be asked for its names in their order: nothing may depend on it.
+    Page vector = MakePage();
+    vector->Add(0, "X", eZemDouble);
+    std::vector<std::pair<std::string, int>> names;
+    for (const char* name : {"A", "B", "X", "C", "D"}) {
+        names.emplace_back(name, mClass->Add(0, name, vector.get()));
+    }
+    const int x = mClass->GetChild(names[0].second);
+    const auto find = [this](const std::string& name, int parent = 0) {
+        return mObject->FastFind(parent, name.c_str(), nullptr, true);
+    };
+    for (const int step : {1, 1, 4, 3, 2}) {
+        for (int i = 0; i < 5; ++i) {
+            const auto& [name, id] = names[size_t(i * step % 5)];
+            EXPECT_EQ(find(name), id) << name << " by " << step;
+        }
+        EXPECT_EQ(find("X", names[0].second), x);
+    }
+
+    find("A");
+    mClass->Remove(names[1].second);
+    EXPECT_EQ(find("B"), -1);
+    const int later = mClass->Add(0, "B", eZemInteger);
+    mClass->Add(0, "B", eZemInteger);
+    find("D");
+    EXPECT_EQ(find("B"), later);
+    EXPECT_EQ(find("B"), later);
+    const int own = mObject->Add(0, "C", eZemInteger);
+    find("B");
+    EXPECT_EQ(find("C"), own);
+}
+
 TEST_F(PropertyPage, EqualValueIsNotStored)
 {
     const int id = mClass->Add(0, "Size", eZemDouble);

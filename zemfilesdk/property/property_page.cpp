@@ -403,6 +403,9 @@ KZemPropertyPage::KNameKey KZemPropertyPage::GetFirstNameKey(int parentId, const
 
 void KZemPropertyPage::AddName(KNameKey key, int id)
 {
+    key.mOrder = -1;
+    const auto* next = mNames.UpperBound(key);
+    mHasNamesakes = mHasNamesakes || (next && next->GetKey().IsNamesake(key));
     key.mOrder = mNextNameOrder++;
     mNames.Insert(key, id);
 }
@@ -426,9 +429,41 @@ void KZemPropertyPage::UnindexName(int id)
     }
 }
 
+/// Each new object looks up the properties of its class, always in the order in which the first one made
+/// them. So the next name is most likely that of the next property, or of the next but a few where some have
+/// children.
+const KZemPropertyPage::KSlot* KZemPropertyPage::GuessSlot(int parentId, const char* name) const
+{
+    constexpr int kReach = 4;
+    if (mHasNamesakes) {
+        return nullptr;
+    }
+    const int end = std::min(mLastFound + 1 + kReach, mSlots.GetCount());
+    for (int i = mLastFound + 1; i < end; ++i) {
+        const KSlot& slot = mSlots[i];
+        const KZemPropertyInfo* info =
+            slot.mParentId == parentId ? slot.mEntry->Get<KZemPropertyInfo>() : nullptr;
+        const char* slotName = info ? static_cast<const char*>(info->GetName()) : nullptr;
+        if (slotName && std::strcmp(slotName, name) == 0) {
+            mLastFound = i;
+            return &slot;
+        }
+    }
+    return nullptr;
+}
+
 int KZemPropertyPage::FastFind(int parentId, const char* name, KZemPropertyPage*, bool) const
 {
     const bool hasName = name && *name;
+    if (hasName) {
+        const KZemPropertyPage* page = this;
+        while (page->mInstanceOf && page->mNames.GetSize() == 0) {
+            page = page->mInstanceOf;
+        }
+        if (const KSlot* slot = page->GuessSlot(parentId, name)) {
+            return slot->mId;
+        }
+    }
     const KZemStringSymbol symbol = hasName ? KZemStringSymbol::Find(name) : KZemStringSymbol();
     if (hasName && symbol.IsEmpty()) {
         return kNoId;
@@ -437,6 +472,7 @@ int KZemPropertyPage::FastFind(int parentId, const char* name, KZemPropertyPage*
     for (const KZemPropertyPage* page = this; page; page = page->mInstanceOf) {
         const auto* record = page->mNames.UpperBound(first);
         if (record && record->GetKey().IsNamesake(first)) {
+            page->mLastFound = page->GetSlotAtOrAbove(record->GetValue());
             return record->GetValue();
         }
     }

@@ -196,6 +196,7 @@ private:
     static KNameKey GetFirstNameKey(int parentId, const char* name);
     void AddName(KNameKey key, int id);
     void UnindexName(int id);
+    const KSlot* GuessSlot(int parentId, const char* name) const;
 
     int GetNextChild(int parentId, int previousId) const;
     int FindDescendent(int id, int previousId) const;
@@ -212,6 +213,9 @@ private:
     KArrayTemplate<KSlot> mSlots;
     KMap<KNameKey, int> mNames;
     int mNextNameOrder = 0;
+    bool mHasNamesakes = false;
+    /// Where in `mSlots` the last name was found.
+    mutable int mLastFound = 0;
     KZemPropertyPage* mInstanceOf = nullptr;
     KZemPropertyIdGenerator* mIdGenerator = nullptr;
     void* mDataPtr = nullptr;
