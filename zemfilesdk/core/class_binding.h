@@ -78,6 +78,21 @@ struct KZemObjectBinding {
         clone->Destroy();
         return nullptr;
     }
+
+    /// `Clone` as most classes do it: a reference clone reads through to the original; a deep one is assigned
+    /// from it, for which the class has an `operator=` of its own.
+    static T* Clone(const T& original, KZemObject* container, KZemObject::ECloneType type)
+    {
+        T* clone = nullptr;
+        if (type == KZemObject::eReferenceClone) {
+            clone = CreateForClone(original.GetZemSdkManager(), original.GetName(), &original);
+        } else if (type == KZemObject::eDeepClone) {
+            clone = Create(original.GetZemSdkManager(), original.GetName());
+            if (clone) *clone = original;
+        }
+        if (clone && container) container->GetRootProperty().ConnectSrcObject(clone);
+        return clone;
+    }
 };
 
 /// Defines what `KZEM_DECLARE_OBJECT` declares, but for the constructor and the destructor, and enters the

@@ -3,25 +3,28 @@
 #include <set>
 #include <vector>
 
+#include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
-#include "zemfilesdk/core/sdk_manager.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
 /// The first destination of an object that is of a class.
-KZemObject* FindDestination(const KZemObject& object, const kZemClassId& classId)
+KZemObject* FindDestination(const KZemObject* object, const kZemClassId& classId)
 {
+    if (!object || !classId) {
+        return nullptr;
+    }
     // Looking through a few costs less than a filtered list, which each object would keep. An object that
     // very many share gets one.
     constexpr int kFew = 16;
     static kZemClassId filteredClass;
     static KZemCriteria criteria;
 
-    const KZemPropertyHandle root = object.GetPropertyHandle();
+    const KZemPropertyHandle root = object->GetPropertyHandle();
     const int count = root.GetDstCount(nullptr);
     KZemConnectionPointFilter* filter = nullptr;
     if (count > kFew) {
@@ -46,13 +49,8 @@ KZemObject* FindDestination(const KZemObject& object, const kZemClassId& classId
     return nullptr;
 }
 
-/// The same by the registered name of a class.
-template <class T>
-T* FindDestination(const KZemObject* object, const char* className)
-{
-    const kZemClassId classId = object ? object->GetZemSdkManager()->FindClass(className) : kZemClassId();
-    return classId ? KZemObjectAs<T>(FindDestination(*object, classId)) : nullptr;
-}
+constexpr int kSceneRow = KZemFindClassRow("KZemScene");
+constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
 
 /// One property whose sources are led into a document.
 struct KJoin {
@@ -101,9 +99,7 @@ void TakeSourcesAlong(const KZemObject& object, KZemDocument* document)
 
 KZemDocument* KZemObject::GetDocument() const
 {
-    return this && KZemDocument::ClassId
-               ? static_cast<KZemDocument*>(FindDestination(*this, KZemDocument::ClassId))
-               : nullptr;
+    return static_cast<KZemDocument*>(FindDestination(this, KZemDocument::ClassId));
 }
 
 KZemDocument* KZemObject::GetRootDocument() const
@@ -123,12 +119,12 @@ KZemDocument* KZemObject::GetRootDocument() const
 
 KZemScene* KZemObject::GetScene() const
 {
-    return FindDestination<KZemScene>(this, "KZemScene");
+    return KZemObjectAs<KZemScene>(FindDestination(this, KZemGetRowClassId(kSceneRow)));
 }
 
 KZemLibrary* KZemObject::GetParentLibrary() const
 {
-    return FindDestination<KZemLibrary>(this, "KZemLibrary");
+    return KZemObjectAs<KZemLibrary>(FindDestination(this, KZemGetRowClassId(kLibraryRow)));
 }
 
 KZemPeripheral* KZemObject::GetPeripheral()

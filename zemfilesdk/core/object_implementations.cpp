@@ -1,15 +1,15 @@
 // Shading implementations: objects that an object is connected to as a source, one of them the default.
 
+#include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_filter.h"
 #include "zemfilesdk/core/object_p.h"
-#include "zemfilesdk/core/sdk_manager.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-const char* const kImplementationClass = "KZemImplementation";
+constexpr int kImplementationRow = KZemFindClassRow("KZemImplementation");
 
 bool IsMatch(const KZemImplementationFilter* filter, const KZemObject* object)
 {
@@ -52,7 +52,7 @@ bool KZemObject::SetDefaultImplementation(KZemImplementation* implementation)
 
 int KZemObject::GetImplementationCount(const KZemImplementationFilter* filter) const
 {
-    const kZemClassId classId = GetZemSdkManager()->FindClass(kImplementationClass);
+    const kZemClassId classId = KZemGetRowClassId(kImplementationRow);
     int count = 0;
     for (int i = 0; const KZemObject* object = GetDstObject(classId, i); ++i) {
         count += IsMatch(filter, object);
@@ -62,7 +62,7 @@ int KZemObject::GetImplementationCount(const KZemImplementationFilter* filter) c
 
 KZemImplementation* KZemObject::GetImplementation(int index, const KZemImplementationFilter* filter) const
 {
-    const kZemClassId classId = GetZemSdkManager()->FindClass(kImplementationClass);
+    const kZemClassId classId = KZemGetRowClassId(kImplementationRow);
     for (int i = 0; KZemObject* object = GetDstObject(classId, i); ++i) {
         if (IsMatch(filter, object) && index-- == 0) {
             return KZemObjectAs<KZemImplementation>(object);

@@ -1,0 +1,100 @@
+#include "tests/core/stand_in.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+std::string Members(const KZemObject* container)
+{
+    std::string names;
+    for (int i = 0; i < container->GetSrcObjectCount(); ++i) {
+        names += container->GetSrcObject(i)->GetName();
+    }
+    return names;
+}
+
+class ObjectDocument : public ObjectFixture {
+protected:
+    Document* document = Document::Create(manager, "D");
+    Document* other = Document::Create(manager, "O");
+    Node* a = Node::Create(manager, "a");
+};
+
+}  // namespace
+
+TEST_F(ObjectDocument, IsJoinedWithAllSources)
+{
+    Node* b = Node::Create(a, "b");
+    Attribute* c = Attribute::Create(b, "c");
+    Node* last = Node::Create(a, "e");
+    KZemProperty reference = KZemProperty::Create(b, "Reference", DTReferenceObject);
+    Node* referenced = Node::Create(manager, "d");
+    reference.ConnectSrcObject(referenced);
+    // Asked of the source, the connection is made and no more.
+    a->ConnectDstObject(other);
+    EXPECT_EQ(b->GetDocument(), nullptr);
+
+    document->ConnectSrcObject(a);
+    EXPECT_EQ(Members(document), "abcde");
+    for (KZemObject* object : {static_cast<KZemObject*>(a), static_cast<KZemObject*>(c)}) {
+        EXPECT_EQ(object->GetDocument(), AsDocument(document));
+        EXPECT_EQ(object->GetRootDocument(), AsDocument(document));
+    }
+
+    last->SetDocument(nullptr);
+    EXPECT_EQ(Members(document), "abcd");
+    // It comes back with what it is connected to.
+    c->ConnectSrcObject(last);
+    EXPECT_EQ(Members(document), "abcde");
+}
+
+TEST_F(ObjectDocument, ListsAnObjectOnceAfterAMove)
+{
+    Node* b = Node::Create(a, "b");
+    for (Document* target : {document, other, document, document}) {
+        a->SetDocument(AsDocument(target));
+        EXPECT_EQ(Members(target), "ab");
+        EXPECT_EQ(b->GetDstObjectCount(), 2);
+    }
+    EXPECT_EQ(Members(other), "");
+    other->ConnectSrcObject(a);
+    EXPECT_EQ(Members(document), "");
+    EXPECT_EQ(Members(other), "ab");
+}
+
+TEST_F(ObjectDocument, StaysWithItsInnerDocument)
+{
+    other->ConnectSrcObject(a);
+    document->ConnectSrcObject(other);
+    EXPECT_EQ(Members(document), "O");
+    EXPECT_EQ(a->GetDocument(), AsDocument(other));
+    EXPECT_EQ(a->GetRootDocument(), AsDocument(document));
+    EXPECT_EQ(document->GetRootDocument(), AsDocument(document));
+}
+
+TEST_F(ObjectDocument, CircleEndsTheWayToTheRoot)
+{
+    other->ConnectSrcObject(a);
+    document->ConnectSrcObject(other);
+    other->ConnectSrcObject(document);
+    EXPECT_EQ(a->GetRootDocument(), AsDocument(document));
+}
+
+TEST_F(ObjectDocument, IsFoundBehindManyDestinations)
+{
+    for (int i = 0; i < 40; ++i) Node::Create(manager, "user")->ConnectSrcObject(a);
+    EXPECT_EQ(a->GetDocument(), nullptr);
+    document->ConnectSrcObject(a);
+    EXPECT_EQ(a->GetDocument(), AsDocument(document));
+    a->SetDocument(nullptr);
+    EXPECT_EQ(a->GetDocument(), nullptr);
+}
+
+TEST_F(ObjectDocument, IsNullForANullObject)
+{
+    const KZemObject* none = a->GetSrcObject();
+    EXPECT_EQ(none->GetDocument(), nullptr);
+    EXPECT_EQ(none->GetRootDocument(), nullptr);
+    EXPECT_EQ(none->GetScene(), nullptr);
+    EXPECT_EQ(none->GetParentLibrary(), nullptr);
+}

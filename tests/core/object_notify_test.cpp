@@ -1,0 +1,82 @@
+#include "tests/core/stand_in.h"
+#include "zemfilesdk/core/object_property_changed.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Log : public kzemevents::KZemListener {
+public:
+    explicit Log(kzemevents::KZemEmitter& emitter) { BindHandler(emitter, &Log::OnChange); }
+    void OnChange(const KZemObjectPropertyChanged& event) { text += event.mProperty.GetName() + " "; }
+
+    KString text;
+};
+
+}  // namespace
+
+using ObjectNotify = ObjectFixture;
+
+TEST_F(ObjectNotify, EachStoreCountsAndIsTold)
+{
+    Node* node = Node::Create(manager, "node");
+    const int before = node->GetUpdateId();
+    node->SetNumber(2);
+    Log log(*node);
+    // Also one that changes nothing.
+    node->SetNumber(2);
+    node->SetNumber(3);
+    EXPECT_EQ(node->GetUpdateId(), before + 3);
+    EXPECT_EQ(log.text, "Number Number ");
+}
+
+TEST_F(ObjectNotify, EachConnectionCountsAtBothEnds)
+{
+    // The first node has counted the defaults that it stored for its class.
+    Node::Create(manager, "first");
+    Node* a = Node::Create(manager, "a");
+    Node* b = Node::Create(manager, "b");
+    a->ConnectSrcObject(b);
+    EXPECT_EQ(a->GetUpdateId(), 0);
+    EXPECT_EQ(b->GetUpdateId(), 0);
+    b->DisconnectDstObject(a);
+    EXPECT_EQ(a->GetUpdateId(), 1);
+    EXPECT_EQ(b->GetUpdateId(), 1);
+    a->ConnectSrcObject(a);
+    EXPECT_EQ(a->GetUpdateId(), 3);
+}
+
+TEST_F(ObjectNotify, UrlIsAPropertyOfSomeObjects)
+{
+    Node* node = Node::Create(manager, "node");
+    EXPECT_FALSE(node->SetUrl("a.zem"));
+    EXPECT_EQ(node->GetUrl(), "");
+    KZemProperty::Create(node, "Url", DTString);
+    EXPECT_TRUE(node->SetUrl("a.zem"));
+    EXPECT_EQ(node->GetUrl(), "a.zem");
+}
+
+TEST_F(ObjectNotify, DefaultImplementationIsAConnectedOne)
+{
+    Node* node = Node::Create(manager, "node");
+    KZemObject* objects[2];
+    for (KZemObject*& object : objects) {
+        object = static_cast<KZemObject*>(manager->CreateClass(manager->FindClass("KZemImplementation"), ""));
+    }
+    auto* first = reinterpret_cast<KZemImplementation*>(objects[0]);
+    auto* second = reinterpret_cast<KZemImplementation*>(objects[1]);
+
+    EXPECT_FALSE(node->SetDefaultImplementation(first));
+    EXPECT_TRUE(node->AddImplementation(first));
+    EXPECT_TRUE(node->AddImplementation(second));
+    EXPECT_EQ(node->GetImplementationCount(), 2);
+    EXPECT_EQ(node->GetImplementation(1), second);
+    EXPECT_EQ(node->GetImplementation(2), nullptr);
+
+    EXPECT_TRUE(node->SetDefaultImplementation(first));
+    EXPECT_TRUE(node->RemoveImplementation(second));
+    EXPECT_EQ(node->GetDefaultImplementation(), first);
+    // It may go without a word to the object.
+    objects[0]->Destroy();
+    EXPECT_FALSE(node->HasDefaultImplementation());
+}

@@ -1,0 +1,166 @@
+#include "zemfilesdk/core/object.h"
+
+#include "tests/core/stand_in.h"
+
+using namespace zemsdk_vq_infra;
+
+using Object = ObjectFixture;
+
+TEST_F(Object, StartsInItsFirstState)
+{
+    // The first of its class stores the defaults.
+    Node::Create(manager, "first");
+    Node* a = Node::Create(manager, nullptr);
+    Attribute* b = Attribute::Create(manager, "b");
+    EXPECT_STREQ(a->GetName(), "");
+    EXPECT_STREQ(b->GetInitialName(), "b");
+    EXPECT_EQ(b->GetUniqueID(), a->GetUniqueID() + 1);
+    EXPECT_EQ(a->GetObjectFlags(), 0x100000u);
+    EXPECT_EQ(a->GetUpdateId(), -1);
+    EXPECT_FALSE(a->GetSelected());
+    EXPECT_EQ(a->GetZemSdkManager(), manager);
+    EXPECT_EQ(a->GetDocument(), nullptr);
+    EXPECT_EQ(a->GetRootDocument(), nullptr);
+    EXPECT_EQ(Node::Create(static_cast<KZemObject*>(nullptr), "x"), nullptr);
+}
+
+TEST_F(Object, SharesTheDefaultsOfItsClass)
+{
+    Node* first = Node::Create(manager, "first");
+    Node* second = Node::Create(manager, "second");
+    const KZemPropertyHandle defaults = *Node::ClassId.GetRootClassDefaultPropertyHandle();
+    EXPECT_STREQ(defaults.GetName(), "KZemNode");
+    for (Node* node : {first, second}) {
+        EXPECT_EQ(node->GetNumber(), 1.5);
+        EXPECT_EQ(node->mNumber.GetValueInheritType(), eInheritTypeInherit);
+    }
+
+    first->SetNumber(3);
+    EXPECT_EQ(second->GetNumber(), 1.5);
+    Node* third = Node::Create(manager, "third");
+    EXPECT_EQ(third->GetNumber(), 1.5);
+    EXPECT_EQ(KZemGet<double>(defaults.Find("Number", true)), 1.5);
+
+    for (Node* node : {first, second, third}) node->Destroy();
+    EXPECT_FALSE(Node::ClassId.GetRootClassDefaultPropertyHandle()->Valid());
+    EXPECT_EQ(Node::Create(manager, "again")->GetNumber(), 1.5);
+}
+
+TEST_F(Object, ReferenceCloneReadsThroughToTheOriginal)
+{
+    Node* container = Node::Create(manager, "container");
+    Node* original = Node::Create(manager, "original");
+    original->SetObjectFlags(KZemObject::eObjectNotSaved, true);
+    original->SetNumber(2);
+    auto* clone = static_cast<Node*>(original->Clone(container, KZemObject::eReferenceClone));
+    EXPECT_STREQ(clone->GetName(), "original");
+    EXPECT_EQ(clone->GetObjectFlags(), original->GetObjectFlags());
+    EXPECT_TRUE(container->IsConnectedSrcObject(clone));
+    EXPECT_EQ(clone->GetReferenceTo(), original);
+    EXPECT_FALSE(original->IsAReferenceTo());
+    EXPECT_EQ(original->GetReferencedByCount(), 1);
+    EXPECT_EQ(original->GetReferencedBy(0), clone);
+
+    original->SetNumber(3);
+    EXPECT_EQ(clone->GetNumber(), 3);
+    clone->SetNumber(4);
+    EXPECT_EQ(original->GetNumber(), 3);
+    original->Destroy();
+    EXPECT_EQ(clone->GetNumber(), 4);
+    EXPECT_FALSE(clone->IsAReferenceTo());
+}
+
+TEST_F(Object, DeepCloneIsIndependent)
+{
+    Node* original = Node::Create(manager, "original");
+    original->SetNumber(2);
+    const KZemProperty group = KZemProperty::Create(original, "Group", DTCompound);
+    KZemProperty value = KZemProperty::Create(group, "Value", DTInteger);
+    const int seven = 7;
+    value.Set(&seven, eZemInteger);
+
+    auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eDeepClone));
+    original->Destroy();
+    EXPECT_STREQ(clone->GetName(), "original");
+    EXPECT_EQ(clone->GetNumber(), 2);
+    EXPECT_EQ(KZemGet<int>(clone->FindPropertyHierarchical("Group|Value")), 7);
+    EXPECT_EQ(clone->GetDstObjectCount(), 0);
+    EXPECT_EQ(clone->Clone(nullptr, KZemObject::eNoClone), nullptr);
+}
+
+TEST_F(Object, TypedCloneDropsObjectsOfAnotherClass)
+{
+    Node* node = Node::Create(manager, "node");
+    EXPECT_EQ(node->TypedClone(nullptr, KZemObject::eDeepClone)->GetClassId(), Node::ClassId);
+    EXPECT_EQ(Node::living, 2);
+    // Whoever takes the node for an attribute gets none.
+    using AttributeBinding = KZemObjectBinding<Attribute>;
+    EXPECT_EQ(
+        AttributeBinding::TypedClone(reinterpret_cast<Attribute*>(node), nullptr, KZemObject::eDeepClone),
+        nullptr);
+    EXPECT_EQ(Node::living, 2);
+}
+
+TEST_F(Object, KeepsOnePointerForEachKey)
+{
+    Node* node = Node::Create(manager, "node");
+    int a = 0;
+    int b = 0;
+    EXPECT_EQ(node->GetUserDataPtr(), nullptr);
+    node->SetUserDataPtr(7, &a);
+    node->SetUserDataPtr(&a);
+    node->SetUserDataPtr(7, &b);
+    EXPECT_EQ(node->GetUserDataPtr(7), &b);
+    EXPECT_EQ(node->GetUserDataPtr(), &a);
+    EXPECT_EQ(node->GetUserDataPtr(8), nullptr);
+}
+
+// Destroying.
+
+TEST_F(Object, TakesItsSourcesAlongAsTheManagerAllows)
+{
+    Node* parent = Node::Create(manager, "parent");
+    Node* child = Node::Create(parent, "child");
+    Attribute* own = Attribute::Create(parent, "own");
+    Attribute* shared = Attribute::Create(parent, "shared");
+    child->ConnectSrcObject(shared);
+    EXPECT_EQ(own->GetDstObject(), parent);
+    parent->Destroy();
+    EXPECT_EQ(Node::living, 1);
+    EXPECT_EQ(Attribute::living, 1);
+    EXPECT_EQ(shared->GetDstObjectCount(), 1);
+    EXPECT_EQ(child->GetDstObjectCount(), 0);
+    child->Destroy();
+    EXPECT_EQ(Attribute::living, 0);
+}
+
+TEST_F(Object, IsDestroyedOnceInACircle)
+{
+    Node* a = Node::Create(manager, "a");
+    Node* b = Node::Create(a, "b");
+    b->ConnectSrcObject(a);
+    b->ConnectSrcObject(b);
+    a->Destroy(true);
+    EXPECT_EQ(Node::living, 0);
+}
+
+TEST_F(Object, MayBeNestedAsDeepAsFilesLike)
+{
+    constexpr int kLevels = 100000;
+    Document* document = Document::Create(manager, "document");
+    Document* other = Document::Create(manager, "other");
+    Node* top = Node::Create(manager, "top");
+    Node* bottom = top;
+    for (int i = 0; i < kLevels; ++i) bottom = Node::Create(bottom, "node");
+
+    document->ConnectSrcObject(top);
+    EXPECT_EQ(bottom->GetDocument(), AsDocument(document));
+    EXPECT_EQ(document->GetSrcObjectCount(), kLevels + 1);
+    top->SetDocument(AsDocument(other));
+    EXPECT_EQ(document->GetSrcObjectCount(), 0);
+    EXPECT_EQ(other->GetSrcObjectCount(), kLevels + 1);
+
+    top->Destroy(true);
+    EXPECT_EQ(Node::living, 0);
+    EXPECT_EQ(other->GetSrcObjectCount(), 0);
+}
