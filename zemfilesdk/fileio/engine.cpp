@@ -101,19 +101,12 @@ bool KZemEnginePrivate::CloseFile()
     return mFile->Close() && flushed && written;
 }
 
-bool KZemEnginePrivate::CanWrite()
+bool KZemEnginePrivate::FailUnattached()
 {
-    if (mError.GetLastErrorID() != KZem::eNoError) return false;
-    if (mWindow.IsAttached()) return true;
-    if (mFile && mFile->IsOpened())
+    if (mError.GetLastErrorID() == KZem::eNoError && mFile && mFile->IsOpened()) {
         Fail(KZem::eInvalidData, "Write field error : Section not open for writing");
+    }
     return false;
-}
-
-void KZemEnginePrivate::CheckWritten()
-{
-    const bool failed = mWindow.IsAttached() ? mWindow.HasFailed() : mFile && mFile->GetError() != 0;
-    if (failed) Fail(KZem::eOutOfDiskSpace);
 }
 
 void KZemEnginePrivate::Fail(KZem::EError error, const char* text)

@@ -114,15 +114,31 @@ struct ZEMSDK_API KZemEnginePrivate {
     bool CloseFile();
     /// Whether a writing operation may go on: the window is attached and nothing has failed yet. Records the
     /// error of a project that is open, but not for writing.
-    bool CanWrite();
+    bool CanWrite()
+    {
+        return mWindow.IsAttached() ? mError.GetLastErrorID() == KZem::eNoError : FailUnattached();
+    }
+    bool FailUnattached();
     /// Records that the device is full when a write has failed.
-    void CheckWritten();
+    void CheckWritten()
+    {
+        const bool failed = mWindow.IsAttached() ? mWindow.HasFailed() : mFile && mFile->GetError() != 0;
+        if (failed) Fail(KZem::eOutOfDiskSpace);
+    }
     void Fail(KZem::EError error, const char* text = nullptr);
     /// Whether the engine reads files of the current version; records the error when it doesn't.
     bool CheckVersion();
 
     // record_writer.cpp: binary records. Every write goes through `Write`.
-    void Write(const void* data, uint64_t size);
+    void Write(const void* data, uint64_t size)
+    {
+        // The heads of binary records hold positions below 2 GiB.
+        if (mBinary && mWindow.GetPosition() + int64_t(size) > INT32_MAX) {
+            Fail(KZem::eOutOfDiskSpace, "File is too large");
+        } else {
+            mWindow.Write(data, size);
+        }
+    }
     void WriteUInt32(uint32_t value);
     /// In the byte order of the file.
     template <typename T>
@@ -136,7 +152,12 @@ struct ZEMSDK_API KZemEnginePrivate {
     /// Ends the list of records at the current level: completes the last one and writes the null record.
     void BinaryWriteBlockEnd();
     /// Accounts for a value of the open record: its size includes the type code.
-    void AddValue(uint64_t size);
+    void AddValue(uint64_t size)
+    {
+        ++mLevels[mLevel].mValueCount;
+        mLevels[mLevel].mValueListLength += uint32_t(size);
+        ++mValueCounter;
+    }
     /// Whether a record is open for a value; records the error when none is.
     bool CheckFieldOpened();
 

@@ -9,16 +9,6 @@ constexpr size_t kMaxNameLength = 255;
 
 }  // namespace
 
-void KZemEnginePrivate::Write(const void* data, uint64_t size)
-{
-    // The heads of binary records hold positions below 2 GiB.
-    if (mBinary && mWindow.GetPosition() + int64_t(size) > INT32_MAX) {
-        Fail(KZem::eOutOfDiskSpace, "File is too large");
-        return;
-    }
-    mWindow.Write(data, size);
-}
-
 void KZemEnginePrivate::WriteUInt32(uint32_t value)
 {
     char bytes[sizeof value];
@@ -35,10 +25,10 @@ void KZemEnginePrivate::BinaryWriteFieldHead(std::string_view name)
         return;
     }
     mLevels[mLevel] = {mWindow.GetPosition(), 0, 0};
-    char head[kZemRecordHeadSize + kMaxNameLength] = {};
+    char head[kZemRecordHeadSize] = {};
     head[kZemRecordHeadSize - 1] = char(name.size());
-    std::memcpy(head + kZemRecordHeadSize, name.data(), name.size());
-    Write(head, kZemRecordHeadSize + name.size());
+    Write(head, sizeof head);
+    Write(name.data(), name.size());
 }
 
 void KZemEnginePrivate::BinaryPatchFieldHeader(int64_t end)
@@ -60,14 +50,6 @@ void KZemEnginePrivate::BinaryWriteBlockEnd()
     const char nullRecord[kZemRecordHeadSize] = {};
     Write(nullRecord, sizeof nullRecord);
     CheckWritten();
-}
-
-void KZemEnginePrivate::AddValue(uint64_t size)
-{
-    KZemRecordLevel& level = mLevels[mLevel];
-    ++level.mValueCount;
-    level.mValueListLength += uint32_t(size);
-    ++mValueCounter;
 }
 
 bool KZemEnginePrivate::CheckFieldOpened()
