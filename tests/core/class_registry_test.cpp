@@ -1,0 +1,182 @@
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/class_id_info.h"
+#include "zemfilesdk/core/class_table_p.h"
+#include "zemfilesdk/platform/notice.h"
+
+#include "tests/core/registered_object.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+
+class ClassRegistry : public ManagerFixture {};
+
+TEST(ClassId, TheInvalidIdAnswersNeutrally)
+{
+    kZemClassId none;
+    kZemClassId other;
+    EXPECT_FALSE(none);
+    EXPECT_TRUE(none == other);
+    EXPECT_FALSE(none.Is(other));
+    EXPECT_STREQ(none.GetName(), "");
+    EXPECT_STREQ(none.GetZemFileTypeName(true), "");
+    EXPECT_STREQ(none.GetObjectTypePrefix(), "");
+    EXPECT_FALSE(none.GetParent());
+    EXPECT_EQ(none.GetRootClassDefaultPropertyHandle(), nullptr);
+    EXPECT_EQ(none.ClassInstanceIncRef(), 0);
+    none.SetObjectTypePrefix("A::");
+    none.Destroy();
+}
+
+TEST_F(ClassRegistry, KnowsTheClassesOfTheTable)
+{
+    EXPECT_EQ(manager->GetZemClassCount(), kZemClassTableSize);
+
+    const struct {
+        const char* type;
+        const char* subType;
+        const char* name;
+    } files[] = {
+        {"Constraint", "", "KZemConstraint"},
+        {"Constraint", "Custom", "KzemConstraintCustom"},
+        {"Geometry", "", "KZemGeometryBase"},
+        {"Pose", "", "KZemPose"},
+        {"", "KZemUIWidgetColor", ""},
+        {"constraint", "", ""},
+        {nullptr, nullptr, ""},
+    };
+    for (const auto& file : files) {
+        EXPECT_STREQ(manager->FindZemFileClass(file.type, file.subType).GetName(), file.name) << file.name;
+    }
+
+    const struct {
+        const char* name;
+        const char* fileType;
+        const char* prefix;
+    } inherited[] = {
+        {"KZemMesh", "Geometry", "Geometry::"},
+        {"KZemSkin", "Deformer", "Deformer::"},
+        {"KZemAnimCurveKFCurve", "AnimationCurve", "AnimCurve::"},
+        {"KZemGenericNode", "GenericNode", ""},
+    };
+    for (const auto& c : inherited) {
+        kZemClassId classId = manager->FindClass(c.name);
+        EXPECT_STREQ(classId.GetZemFileTypeName(true), c.fileType) << c.name;
+        EXPECT_STREQ(classId.GetObjectTypePrefix(), c.prefix) << c.name;
+    }
+}
+
+TEST_F(ClassRegistry, GoesThroughTheClassesInTheOrderOfTheirNames)
+{
+    std::vector<std::string> names;
+    for (kZemClassId id = manager->GetNextZemClass({}); id; id = manager->GetNextZemClass(id)) {
+        names.push_back(id.GetName());
+    }
+    EXPECT_EQ(int(names.size()), manager->GetZemClassCount());
+    EXPECT_TRUE(std::is_sorted(names.begin(), names.end()));
+}
+
+TEST_F(ClassRegistry, TheFirstClassKeepsItsNameAndItsFileKey)
+{
+    const kZemClassId root = KZemObject::ClassId;
+    const int count = manager->GetZemClassCount();
+    const kZemClassId first = manager->Internal_RegisterZemClass("Rock", root, nullptr, "Stone", "Grey");
+    const kZemClassId sameName = manager->Internal_RegisterZemClass("Rock", root, nullptr, "Stone", "Red");
+    const kZemClassId sameKey = manager->Internal_RegisterZemClass("Pebble", root, nullptr, "Stone", "Grey");
+
+    EXPECT_EQ(manager->GetZemClassCount(), count + 2);
+    EXPECT_EQ(manager->FindClass("Rock"), first);
+    EXPECT_EQ(manager->FindZemFileClass("Stone", "Grey"), first);
+    EXPECT_EQ(manager->FindZemFileClass("Stone", "Red"), sameName);
+
+    // Those that lost go without taking the winner's places.
+    kZemClassId(sameName).Destroy();
+    kZemClassId(sameKey).Destroy();
+    EXPECT_EQ(manager->FindClass("Rock"), first);
+    EXPECT_EQ(manager->FindZemFileClass("Stone", "Grey"), first);
+    EXPECT_FALSE(manager->FindZemFileClass("Stone", "Red"));
+}
+
+TEST_F(ClassRegistry, AnAncestorBuildsTheObjectsOfAClassWithoutACreateFunction)
+{
+    const kZemClassId rock = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr);
+    KZemPlug* object = manager->CreateClass(rock, "a");
+    ASSERT_NE(object, nullptr);
+    EXPECT_EQ(object->GetClassId(), KZemObject::ClassId);
+    EXPECT_EQ(object->GetRuntimeClassId(), rock);
+    EXPECT_TRUE(object->IsRuntimePlug());
+
+    const kZemClassId orphan = manager->Internal_RegisterZemClass("Orphan", {}, nullptr);
+    EXPECT_EQ(manager->CreateClass(orphan, "a"), nullptr);
+    EXPECT_EQ(manager->CreateClass({}, "a"), nullptr);
+    EXPECT_EQ(KZemPlug::Create(manager, "a"), nullptr);
+}
+
+TEST_F(ClassRegistry, UnregisteringLeavesNothingThatKnowsTheClass)
+{
+    KZemSdkManager* other = KZemSdkManager::Create();
+    const kZemClassId rock =
+        manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr, "Stone");
+    const kZemClassId pebble = manager->Internal_RegisterZemClass("Pebble", rock, nullptr);
+
+    Make("Pebble", "pebble");
+    Make("Rock", "rock");
+    RegisteredObject::Create(*other, "Rock", "rock of another manager");
+    KZemPlug* builtByAncestor = manager->CreateClass(rock, "made under the class");
+    KZemObject* bystander = Make("KZemObject", "bystander");
+    bystander->ConnectSrcObject(static_cast<KZemObject*>(builtByAncestor));
+
+    other->UnregisterRuntimeZemClass("Rock");
+    EXPECT_THAT(RegisteredObject::deleted, UnorderedElementsAre("pebble", "rock", "rock of another manager"));
+    EXPECT_EQ(bystander->GetSrcObjectCount(), 0);
+    EXPECT_FALSE(manager->FindClass("Rock"));
+    EXPECT_FALSE(manager->FindZemFileClass("Stone", ""));
+    EXPECT_EQ(pebble.GetParent(), KZemObject::ClassId);
+
+    other->Destroy();
+}
+
+TEST_F(ClassRegistry, StaticIdsAreValidWhileAManagerLives)
+{
+    KZemSdkManager* second = KZemSdkManager::Create();
+    manager->Destroy();
+    manager = nullptr;
+    EXPECT_EQ(second->FindClass("KZemObject"), KZemObject::ClassId);
+    EXPECT_STREQ(second->FindZemFileClass("Constraint", "Aim").GetName(), "KZemConstraintAim");
+
+    second->Destroy();
+    EXPECT_FALSE(KZemObject::ClassId);
+}
+
+// A class that binds itself to nothing would never be built, and nobody would know why.
+TEST(ClassTable, AClassThatNoRowAsksForStopsTheStart)
+{
+    static std::string notice;
+    const auto old = platform::ReplaceNotice([](const char*, const char* text) { notice = text; });
+    for (const char* name : {"KZemRock", "KZemObject"}) {
+        notice.clear();
+        static kZemClassId classId;
+        const KZemClassBinding binding(name, &classId, nullptr);
+        EXPECT_EQ(KZemSdkManager::Create(), nullptr) << name;
+        EXPECT_THAT(notice, HasSubstr(name));
+    }
+    platform::ReplaceNotice(old);
+}
+
+// The list only shrinks. Widgets have no class of their own for good.
+TEST(ClassTable, PrintsTheRowsThatNobodyBinds)
+{
+    std::string rows;
+    int count = 0;
+    for (const KZemClassRow& row : kZemClassTable) {
+        const KZemClassBinding* binding = KZemClassBinding::GetFirst();
+        while (binding && std::string(binding->GetRegisteredName()) != row.mName)
+            binding = binding->GetNext();
+        const bool isWidget = row.mParent && std::string(row.mParent) == "KZemUIWidgetDefinition";
+        if (binding || isWidget) continue;
+        ++count;
+        rows += std::string(" ") + row.mName;
+    }
+    std::printf("%d rows without a class:%s\n", count, rows.c_str());
+}

@@ -1,0 +1,56 @@
+// tests/core/registered_object.h
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/sdk_manager.h"
+
+/// An object of any registered class, whether the library builds that class or not.
+class RegisteredObject : public zemsdk_vq_infra::KZemObject {
+public:
+    static RegisteredObject* Create(zemsdk_vq_infra::KZemSdkManager& manager, const char* className,
+                                    const char* name = "")
+    {
+        RegisteredObject* object = new RegisteredObject(manager, name, manager.FindClass(className));
+        object->Construct(nullptr);
+        object->SetRuntimeClassId(object->mClassId);
+        manager.RegisterObject(object);
+        return object;
+    }
+
+    zemsdk_vq_infra::kZemClassId GetClassId() const override { return mClassId; }
+
+    /// The names of those that were deleted, since somebody last emptied the list.
+    static inline std::vector<std::string> deleted;
+
+private:
+    RegisteredObject(zemsdk_vq_infra::KZemSdkManager& manager, const char* name,
+                     const zemsdk_vq_infra::kZemClassId& classId)
+        : KZemObject(manager, name), mClassId(classId), mFirstName(name)
+    {
+    }
+    ~RegisteredObject() override { deleted.push_back(mFirstName); }
+
+    zemsdk_vq_infra::kZemClassId mClassId;
+    std::string mFirstName;
+};
+
+/// A manager that goes with the test. Tests with an order of their own destroy it themselves and set it to
+/// null.
+class ManagerFixture : public testing::Test {
+protected:
+    ManagerFixture() { RegisteredObject::deleted.clear(); }
+    ~ManagerFixture() override
+    {
+        if (manager) manager->Destroy();
+    }
+
+    RegisteredObject* Make(const char* className, const char* name = "")
+    {
+        return RegisteredObject::Create(*manager, className, name);
+    }
+
+    zemsdk_vq_infra::KZemSdkManager* manager = zemsdk_vq_infra::KZemSdkManager::Create();
+};

@@ -1,0 +1,193 @@
+#include <random>
+
+#include "zemfilesdk/core/object_list_p.h"
+
+#include "tests/core/registered_object.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+/// Lets tests reach what classes derived from the manager may call.
+class OpenManager : public KZemSdkManager {
+public:
+    using KZemSdkManager::Clear;
+};
+
+KZemNode* const kNode = nullptr;
+KZemScene* const kScene = nullptr;
+KZemDocument* const kDocument = nullptr;
+KZemTexture* const kTexture = nullptr;
+
+}  // namespace
+
+class ManagerObjects : public ManagerFixture {
+protected:
+    template <class T>
+    std::vector<std::string> Names(T* tag) const
+    {
+        std::vector<std::string> names;
+        for (int i = 0; i < manager->GetSrcObjectCount(tag); ++i) {
+            names.push_back(reinterpret_cast<KZemObject*>(manager->GetSrcObject(tag, i))->GetName());
+        }
+        return names;
+    }
+};
+
+TEST_F(ManagerObjects, RegisteredObjectTheListOfEachClassThatTheyAre)
+{
+    const int documents = manager->GetSrcObjectCount(kDocument);
+    KZemObject* scene = Make("KZemScene", "scene");
+    Make("KZemLayeredTexture", "texture");
+    EXPECT_THAT(Names(kScene), ElementsAre("scene"));
+    EXPECT_EQ(manager->GetSrcObjectCount(kDocument), documents + 1);
+    EXPECT_THAT(Names(kTexture), ElementsAre("texture"));
+    EXPECT_EQ(manager->GetSrcObject(kScene, 1), nullptr);
+    EXPECT_EQ(manager->GetSrcObject(kScene, -1), nullptr);
+
+    scene->Destroy();
+    EXPECT_EQ(manager->GetSrcObjectCount(kScene), 0);
+    EXPECT_EQ(manager->GetSrcObjectCount(kDocument), documents);
+}
+
+TEST_F(ManagerObjects, LeaveForGoodWhenTheyAreDestroyed)
+{
+    KZemObject* node = Make("KZemNode", "a");
+    Make("KZemNode", "b");
+    manager->RegisterObject(node);
+    manager->RegisterObject(node);
+    manager->UnregisterObject(node);
+    EXPECT_THAT(Names(kNode), ElementsAre("b", "a", "a"));
+    node->Destroy();
+    EXPECT_THAT(Names(kNode), ElementsAre("b"));
+}
+
+TEST_F(ManagerObjects, TakeAlongWhatTheirClassesAllow)
+{
+    const struct {
+        const char* object;
+        const char* source;
+        bool isDestroyed;
+        bool isDestroyedRecursively;
+    } cases[] = {
+        {"KZemNode", "KZemNode", false, true},
+        {"KZemNode", "KZemMesh", true, true},
+        {"KZemNode", "KZemConstraintAim", true, true},
+        {"KZemNode", "KZemSkin", true, true},
+        {"KZemNode", "KZemSurfacePhong", false, false},
+        {"KZemMesh", "KZemSkin", true, true},
+        {"KZemMesh", "KZemGeometryWeightedMap", true, true},
+        {"KZemMesh", "KZemCluster", false, false},
+        {"KZemLight", "KZemSkin", false, false},
+        {"KZemSkin", "KZemCluster", true, true},
+        {"KZemSkin", "KZemNode", false, false},
+        {"KZemVertexCacheDeformer", "KZemCluster", false, false},
+        {"KZemScene", "KZemNode", true, true},
+        {"KZemLibrary", "KZemObject", true, true},
+        {"KZemCollection", "KZemObject", false, false},
+    };
+    for (const auto& c : cases) {
+        for (const bool recursive : {false, true}) {
+            RegisteredObject::deleted.clear();
+            KZemObject* object = Make(c.object, "object");
+            KZemObject* source = Make(c.source, "source");
+            object->ConnectSrcObject(source);
+            object->Destroy(recursive);
+            const bool isDestroyed = RegisteredObject::deleted.size() == 2;
+            EXPECT_EQ(isDestroyed, recursive ? c.isDestroyedRecursively : c.isDestroyed)
+                << c.object << " with " << c.source << (recursive ? ", recursively" : "");
+            if (!isDestroyed) source->Destroy();
+        }
+    }
+}
+
+TEST_F(ManagerObjects, TheLastNodeTakesAnAttributeAlong)
+{
+    KZemObject* nodes[] = {Make("KZemNode", "first"), Make("KZemNode", "last")};
+    KZemObject* mesh = Make("KZemMesh", "mesh");
+    for (KZemObject* node : nodes) node->ConnectSrcObject(mesh);
+    Make("KZemScene", "scene")->ConnectSrcObject(mesh);
+
+    nodes[0]->Destroy();
+    EXPECT_THAT(RegisteredObject::deleted, ElementsAre("first"));
+    nodes[1]->Destroy();
+    EXPECT_THAT(RegisteredObject::deleted, UnorderedElementsAre("first", "last", "mesh"));
+}
+
+TEST_F(ManagerObjects, GoWithTheManagerScenesFirst)
+{
+    Make("KZemObject", "other");
+    Make("KZemDocument", "document");
+    Make("KZemNode", "node");
+    KZemObject* scene = Make("KZemScene", "scene");
+    KZemObject* inScene = Make("KZemNode", "node of the scene");
+    scene->ConnectSrcObject(inScene);
+    // A scene that a file makes its own descendant goes once.
+    inScene->ConnectSrcObject(scene);
+
+    manager->Destroy();
+    manager = nullptr;
+    EXPECT_THAT(RegisteredObject::deleted,
+                ElementsAre("node of the scene", "scene", "node", "document", "other"));
+}
+
+TEST_F(ManagerObjects, ClearKeepsTheManagersOwnAndExactlyTheClassesGiven)
+{
+    manager->Destroy();
+    OpenManager* open = new OpenManager;
+    manager = open;
+    const int documents = manager->GetSrcObjectCount(kDocument);
+
+    KZemObject* texture = Make("KZemTexture", "texture");
+    Make("KZemLayeredTexture", "derived texture");
+    KZemObject* skin = Make("KZemSkin", "skin");
+    skin->ConnectSrcObject(Make("KZemCluster", "cluster that goes with the skin"));
+    Make("KZemCluster", "cluster");
+    Make("KZemDocument", "document");
+
+    KArrayTemplate<kZemClassId> classes;
+    for (const char* name : {"KZemTexture", "KZemCluster", "KZemTexture"}) {
+        classes.Add(manager->FindClass(name));
+    }
+    open->Clear(&classes, false);
+    EXPECT_THAT(RegisteredObject::deleted, UnorderedElementsAre("derived texture", "skin", "document",
+                                                                "cluster that goes with the skin"));
+    EXPECT_THAT(Names(kTexture), ElementsAre("texture"));
+    EXPECT_EQ(manager->GetSrcObjectCount((KZemCluster*)nullptr), 1);
+    EXPECT_EQ(manager->GetSrcObjectCount(kDocument), documents);
+    EXPECT_NE(manager->GetRootLibrary(), nullptr);
+    texture->Destroy();
+    EXPECT_TRUE(Names(kTexture).empty());
+}
+
+TEST(ObjectList, StaysInStepWithAPlainOne)
+{
+    std::mt19937 random(1);
+    const auto below = [&random](size_t count) { return int(random() % count); };
+    // The list never looks at its objects.
+    char objects[300];
+    KZemObjectList list;
+    std::vector<KZemObject*> model;
+    for (int i = 0; i < 20000; ++i) {
+        auto* object = reinterpret_cast<KZemObject*>(&objects[below(sizeof objects)]);
+        // It grows, and shrinks again to nothing.
+        if (below(100) < (i / 2000 % 2 ? 35 : 65)) {
+            list.Add(object);
+            model.push_back(object);
+        } else {
+            const auto found = std::find(model.begin(), model.end(), object);
+            ASSERT_EQ(list.Remove(object), found != model.end());
+            if (found != model.end()) model.erase(found);
+        }
+        ASSERT_EQ(list.GetCount(), int(model.size()));
+        if (!model.empty()) {
+            const int index = below(model.size());
+            ASSERT_EQ(list.Get(index), model[index]);
+            ASSERT_EQ(list.Get(0), model.front());
+            ASSERT_EQ(list.Get(int(model.size()) - 1), model.back());
+        }
+    }
+    EXPECT_EQ(list.Get(list.GetCount()), nullptr);
+}

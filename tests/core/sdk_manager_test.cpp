@@ -1,0 +1,150 @@
+#include <cstdlib>
+
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/core/start_up_step.h"
+
+#include "tests/core/registered_object.h"
+
+using namespace zemsdk_vq_infra;
+
+class SdkManager : public ManagerFixture {
+protected:
+    static KZemObject* AsObject(KZemLibrary* library) { return reinterpret_cast<KZemObject*>(library); }
+};
+
+TEST_F(SdkManager, StartsWithItsLibraries)
+{
+    EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), manager);
+    EXPECT_EQ(manager->GetLastErrorID(), KZemSdkManager::eNoError);
+
+    KZemObject* root = AsObject(manager->GetRootLibrary());
+    EXPECT_STREQ(root->GetName(), "Zem Libraries");
+    EXPECT_STREQ(AsObject(manager->GetSystemLibraries())->GetName(), "Zem System Libraries");
+    EXPECT_STREQ(AsObject(manager->GetUserLibraries())->GetName(), "Zem User   Libraries");
+    EXPECT_TRUE(root->IsConnectedSrcObject(AsObject(manager->GetSystemLibraries())));
+    EXPECT_TRUE(root->IsConnectedSrcObject(AsObject(manager->GetUserLibraries())));
+
+    root->Destroy(true);
+    EXPECT_EQ(manager->GetRootLibrary(), nullptr);
+}
+
+TEST_F(SdkManager, TheFirstOfTwoMayGoFirst)
+{
+    KZemSdkManager* second = KZemSdkManager::Create();
+    EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), manager);
+    Make("KZemNode", "of the first");
+    RegisteredObject* kept = RegisteredObject::Create(*second, "KZemNode", "of the second");
+
+    manager->Destroy();
+    manager = nullptr;
+    EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), nullptr);
+    EXPECT_THAT(RegisteredObject::deleted, testing::ElementsAre("of the first"));
+    EXPECT_STREQ(kept->GetName(), "of the second");
+    EXPECT_TRUE(DTBool.Valid());
+
+    second->Destroy();
+    EXPECT_THAT(RegisteredObject::deleted, testing::ElementsAre("of the first", "of the second"));
+
+    manager = KZemSdkManager::Create();
+    EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), manager);
+}
+
+// All managers share the IO settings, an object of the one that came first.
+TEST(SharedSettings, OutliveTheManagerThatMadeThem)
+{
+    static RegisteredObject* settings;
+    settings = nullptr;
+    RegisteredObject::deleted.clear();
+    const KZemStartUpStep step(
+        KZemStartUpStep::eIOSettings,
+        [](KZemSdkManager& manager) -> void* {
+            if (!settings) settings = RegisteredObject::Create(manager, "KZemIOSettings", "IOSRoot");
+            return settings;
+        },
+        [](KZemSdkManager&, void*) { settings->Destroy(); });
+
+    KZemSdkManager* first = KZemSdkManager::Create();
+    KZemSdkManager* second = KZemSdkManager::Create();
+    first->Destroy();
+    EXPECT_TRUE(RegisteredObject::deleted.empty());
+    EXPECT_EQ(settings->GetZemSdkManager(), second);
+    second->Destroy();
+    EXPECT_THAT(RegisteredObject::deleted, testing::ElementsAre("IOSRoot"));
+}
+
+// The sanitizer build looks for what they leave behind.
+TEST(SdkManagers, ComeAndGoAThousandTimes)
+{
+    for (int i = 0; i < 1000; ++i) {
+        KZemSdkManager* manager = KZemSdkManager::Create();
+        KZemObject* container = KZemObject::Create(manager, "container");
+        ASSERT_NE(KZemObject::Create(container, "member"), nullptr);
+        manager->CreateZemDataType("mine", eZemDouble);
+        manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr, "Rock");
+        manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr, "Rock");
+        manager->Destroy();
+    }
+}
+
+TEST(SdkManagerNames, APrefixTakesThePlaceOfTheOldOne)
+{
+    const struct {
+        const char* prefix;
+        const char* name;
+        const char* result;
+    } cases[] = {
+        {"Model::", "Cube", "Model::Cube"},    {"Model::", "Material::Cube", "Model::Cube"},
+        {"Model::", "A::B::C", "Model::B::C"}, {"Model::", "", ""},
+        {"Model::", "Material::", ""},         {nullptr, "Material::Cube", "Cube"},
+        {"", "Material::Cube", "Cube"},        {"Model::", nullptr, ""},
+    };
+    for (const auto& c : cases) {
+        EXPECT_STREQ(KZemSdkManager::PrefixName(c.prefix, c.name).Buffer(), c.result) << c.result;
+    }
+}
+
+TEST(SdkManagerMemory, TakesAllocatorsGroupByGroup)
+{
+    static int calls;
+    calls = 0;
+    const auto malloc = [](size_t size) { return ++calls, std::malloc(size); };
+    const auto debugMalloc = [](size_t size, int, const char*, int) { return ++calls, std::malloc(size); };
+    const auto debugCalloc = [](size_t count, size_t size, int, const char*, int) {
+        return std::calloc(count, size);
+    };
+    const auto debugRealloc = [](void* block, size_t size, int, const char*, int) {
+        return std::realloc(block, size);
+    };
+    const auto debugFree = [](void* block, int) { std::free(block); };
+    const auto debugMsize = [](void*, int) { return size_t(0); };
+
+    class Allocator : public KZemDefaultMemoryAllocator {
+    } allocator;
+    allocator.mMallocHandler = malloc;
+    allocator.mFreeHandler = nullptr;
+    allocator.mMallocHandler_Debug = debugMalloc;
+    allocator.mCallocHandler_Debug = debugCalloc;
+    allocator.mReallocHandler_Debug = debugRealloc;
+    allocator.mFreeHandler_Debug = debugFree;
+    allocator.mMsizeHandler_Debug = debugMsize;
+
+    EXPECT_FALSE(KZemSdkManager::SetMemoryAllocator(nullptr));
+    EXPECT_FALSE(KZemSdkManager::SetMemoryAllocator(&allocator));
+    ZemSdkFree(ZemSdkMalloc(1));
+    EXPECT_EQ(calls, 0);
+    ZemSdkFree_Debug(ZemSdkMalloc_Debug(1, 0, "", 0), 0);
+    EXPECT_EQ(calls, 1);
+
+    allocator.mFreeHandler = [](void* block) { std::free(block); };
+    EXPECT_TRUE(KZemSdkManager::SetMemoryAllocator(&allocator));
+    ZemSdkFree(ZemSdkMalloc(1));
+    EXPECT_EQ(calls, 2);
+
+    KZemDefaultMemoryAllocator normal;
+    EXPECT_TRUE(KZemSdkManager::SetMemoryAllocator(&normal));
+    SetMallocHandler_Debug(nullptr);
+    SetCallocHandler_Debug(nullptr);
+    SetReallocHandler_Debug(nullptr);
+    SetFreeHandler_Debug(nullptr);
+    SetMsizeHandler_Debug(nullptr);
+}
