@@ -32,7 +32,7 @@ inline void KgeVectorNormalize(double* out, const double* v, int count)
 /// A turn about an axis of any length, counter-clockwise for who looks against it; the identity without axis.
 ZEMSDK_API KgeRMatrix KgeMatrixRotation(double angle, const KgeTVector& axis);
 
-/// A frame whose X axis is `axis` and whose Z axis is at right angles to `up`. Returns the length of `axis`;
+/// A frame whose X axis is `axis` and whose Y axis is at right angles to `up`. Returns the length of `axis`;
 /// where the two leave the frame open it is the identity.
 ZEMSDK_API double ComputeAxisRM(KgeRMatrix& out, const KgeTVector& axis, const KgeTVector& up);
 

@@ -1,0 +1,158 @@
+#include "zemfilesdk/math/affine_matrix.h"
+
+#include "tests/math/reference.h"
+
+using namespace zemsdk_vq_infra;
+
+constexpr int kRounds = 2000;
+
+static KZemXMatrix Affine(const KgeAMatrix& m)
+{
+    KZemXMatrix result;
+    result = m;
+    return result;
+}
+
+static Eigen::Vector4d Column(const KZemVector4& v)
+{
+    return Eigen::Map<const Eigen::Vector4d>(v);
+}
+
+TEST(AffineMatrix, ScalesThenTurnsThenMoves)
+{
+    const KZemXMatrix m({1, 2, 3}, {0, 0, 90}, {2, 2, 2});
+    EXPECT_CLOSE(Column(m.MultT({1, 0, 0})), Eigen::Vector4d(1, 4, 3, 0), 1e-15);
+}
+
+TEST(AffineMatrix, ProductsAndInversesAreEigens)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KZemXMatrix a = Affine(values.Transform());
+        const KZemXMatrix b = Affine(values.Transform());
+        const KZemVector4 point(values.Point());
+        const Eigen::Matrix4d expected = Mapped(a) * Mapped(b);
+        const double size = Mapped(a).norm() * Mapped(b).norm();
+        EXPECT_CLOSE(Mapped(a * b), expected, 1e-14 * size);
+        EXPECT_CLOSE(Column((a * b).MultT(point)).head<3>(), (expected * Column(point)).head<3>(),
+                     1e-12 * size);
+        KZemXMatrix inPlace(a);
+        inPlace *= b;
+        EXPECT_CLOSE(Mapped(inPlace), expected, 1e-14 * size);
+        inPlace = b;
+        inPlace *= inPlace;
+        EXPECT_CLOSE(Mapped(inPlace), (Mapped(b) * Mapped(b)).eval(), 1e-12 * size * size);
+
+        const Eigen::Matrix4d inverse = Eigen::Affine3d(Mapped(a)).inverse().matrix();
+        EXPECT_CLOSE(Mapped(a.Inverse()), inverse, 1e-11 * inverse.norm());
+    }
+    EXPECT_EQ(KZemXMatrix({1, 2, 3}, {10, 20, 30}, {1, 0, 1}).Inverse(), KZemXMatrix());
+}
+
+TEST(AffineMatrix, ComesApartIntoWhatItWasBuiltFrom)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KZemVector4 t(values.Point());
+        const KgeRVector r = values.Angles();
+        const KgeSVector s = values.Scale();
+        KZemXMatrix m(t, {r.x, r.y, r.z}, {s.x, s.y, s.z});
+        const KZemXMatrix whole(m);
+        EXPECT_EQ(m.GetT(), t);
+        EXPECT_CLOSE(Column(m.GetS()).cwiseAbs().head<3>(), Eigen::Map<const Eigen::Vector3d>(s).cwiseAbs(),
+                     1e-9);
+        // Built again from its own parts it is the same; a Y angle next to a quarter turn has snapped.
+        m.SetTRS(m.GetT(), m.GetR(), m.GetS());
+        const bool mixed = s.x * s.y < 0 || s.y * s.z < 0;
+        const double tolerance = 0.0015 * Mapped(whole).topLeftCorner<3, 3>().norm();
+        if (!mixed) {
+            EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
+            m.SetQ(whole.GetQ());
+            EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
+        }
+        m.SetT({7, 8, 9});
+        EXPECT_EQ(m.GetT(), KZemVector4(7, 8, 9));
+        EXPECT_CLOSE(Column(m.GetS()), Column(whole.GetS()), 1e-9 * tolerance + 1e-9);
+    }
+    const KZemXMatrix mirror({0, 0, 0}, {0, 0, 0}, {-1, 1, 1});
+    EXPECT_EQ(mirror.GetS(), KZemVector4(-1, -1, -1));
+    EXPECT_EQ(mirror.GetR(), KZemVector4(-180, 0, 0));
+}
+
+TEST(AffineMatrix, HiddenObjectsKeepNumbers)
+{
+    for (const KZemVector4& scale : {KZemVector4(0, 0, 0), KZemVector4(2, 0, 3), KZemVector4(0, 0, 3)}) {
+        KZemXMatrix m({1, 2, 3}, {10, 20, 30}, scale);
+        m.SetT({4, 5, 6});
+        EXPECT_EQ(m.GetS(), scale);
+        m.SetS({2, 2, 2});
+        EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2)) << "shown again";
+        ExpectRotation(Block(m * 0.5));
+        if (scale.x != 0) {
+            EXPECT_EQ(m.GetR(), KZemVector4(10, 20, 30));
+        }
+    }
+}
+
+TEST(AffineMatrix, WhatEachOperationDoesToTheFourthColumn)
+{
+    const auto column = [](const KZemXMatrix& m) {
+        const KZemVector4 c = m.GetColumn(3);
+        return std::vector<double>{c.x, c.y, c.z, c.w};
+    };
+    using Four = std::vector<double>;
+    KZemXMatrix m({1, 2, 3}, {0, 0, 0}, {1, 1, 1});
+    for (int r = 0; r < 4; ++r) m[r][3] = r + 5;
+
+    EXPECT_EQ(column(KZemXMatrix(m)), (Four{0, 0, 0, 8}));
+    EXPECT_EQ(column(m * m), (Four{0, 0, 0, 1}));
+    EXPECT_EQ(column(m.Inverse()), (Four{0, 0, 0, 1}));
+    EXPECT_EQ(column(-m), (Four{0, 0, 0, -8}));
+    EXPECT_EQ(m, KZemXMatrix({1, 2, 3}, {0, 0, 0}, {1, 1, 1})) << "not compared";
+    m.SetR({0, 0, 9});
+    m *= m;
+    m *= 2.0;
+    EXPECT_EQ(column(m), (Four{5, 6, 7, 8}));
+    KZemXMatrix target;
+    target[0][3] = 9;
+    target = m;
+    EXPECT_EQ(column(target), (Four{9, 0, 0, 8}));
+    m.SetTRS({1, 2, 3}, {0, 0, 0}, {1, 1, 1});
+    EXPECT_EQ(column(m), (Four{5, 6, 7, 1}));
+    EXPECT_EQ(m.Transpose().GetRow(3), KZemVector4(5, 6, 7));
+    EXPECT_EQ(column(m.Transpose()), (Four{1, 2, 3, 1}));
+}
+
+TEST(AffineMatrix, FactorsDropTheTranslationUnlessTheyAssign)
+{
+    KZemXMatrix m({5, 5, 5}, {0, 0, 0}, {1, 1, 1});
+    EXPECT_EQ((m * 2).GetT(), KZemVector4(0, 0, 0));
+    EXPECT_EQ((m / 2).GetS(), KZemVector4(0.5, 0.5, 0.5));
+    m *= 2;
+    EXPECT_EQ(m.GetT(), KZemVector4(5, 5, 5));
+    EXPECT_EQ(m.GetS(), KZemVector4(2, 2, 2));
+}
+
+TEST(AffineMatrix, TransformsRotationsAndScales)
+{
+    const KZemXMatrix m({1, 2, 3}, {0, 0, 90}, {2, 3, 4});
+    EXPECT_EQ(m.MultR({0, 0, 30}),
+              KZemVector4(KZemXMatrix(m * KZemXMatrix({}, {0, 0, 30}, {1, 1, 1})).GetR()));
+    EXPECT_EQ(m.MultS({5, 6, 7}), KZemVector4(10, 18, 28));
+    const KZemXMatrix turn({}, {0, 0, 90}, {1, 1, 1});
+    EXPECT_EQ(turn.MultQ(turn.GetQ()), KZemQuaternion(0, 0, 1, 0));
+}
+
+TEST(AffineMatrix, AnglesInEveryOrderAreHeldByAxis)
+{
+    for (int order = eEulerXYZ; order <= eSphericXYZ; ++order) {
+        const KZemVector4 angles(10, 20, 30);
+        KZemXMatrix m({1, 2, 3}, {4, 5, 6}, {7, 8, 9});
+        KZemXMatrix::V2M(m, angles, static_cast<ERotationOrder>(order));
+        EXPECT_EQ(m.GetT(), KZemVector4(0, 0, 0));
+        KZemVector4 back(0, 0, 0, 42);
+        KZemXMatrix::M2V(back, m * 3, static_cast<ERotationOrder>(order));
+        EXPECT_EQ(back, angles) << order;
+        EXPECT_EQ(back.w, 42);
+    }
+}

@@ -1,0 +1,189 @@
+#include "zemfilesdk/math/euler.h"
+
+#include "tests/math/reference.h"
+
+using namespace zemsdk_vq_infra;
+
+constexpr int kRounds = 3000;
+
+static Eigen::Matrix3d Sequence(const double* angles, int order)
+{
+    const int* axis = KmEulerAxis[order];
+    return Turn(angles[2], order & 1 ? axis[0] : axis[2]) * Turn(angles[1], axis[1]) *
+           Turn(angles[0], axis[0]);
+}
+
+TEST(Euler, EveryOrderTurnsAboutItsAxesInSequence)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KgeRVector angles = values.Angles();
+        for (int order = 0; order < 12; ++order) {
+            SCOPED_TRACE(order);
+            const Eigen::Matrix3d expected = Sequence(angles, order);
+            KgeRMatrix m;
+            KgeEulerToMatrix(m, angles.x, angles.y, angles.z, order);
+            EXPECT_CLOSE(Block(m), expected, 1e-12);
+            KgeRVector back;
+            KgeMatrixToEuler(back, m, order);
+            EXPECT_CLOSE(Sequence(back, order), expected, 1e-7);
+        }
+        KgeRMatrix m;
+        KgeRVector back;
+        KgeEulerXYZToMatrix(m, angles.x, angles.y, angles.z);
+        EXPECT_CLOSE(Block(m), XYZ(angles), 1e-12);
+        KgeMatrixToEulerXYZ(back, m);
+        EXPECT_CLOSE(XYZ(back), XYZ(angles), 0.0015) << "Y snaps to a quarter turn";
+    }
+}
+
+TEST(Euler, PositiveTurnsAreCounterClockwise)
+{
+    KgeRMatrix m;
+    KgeEulerXYZToMatrix(m, 0, 0, 90);
+    EXPECT_CLOSE(Block(m).col(0), Eigen::Vector3d::UnitY().eval(), 1e-15);
+}
+
+TEST(Euler, AtAQuarterTurnOfYTheRestIsInX)
+{
+    const struct {
+        KgeRVector in, out;
+    } cases[] = {{{10, 90, 20}, {-10, 90, 0}}, {{10, -90, 20}, {30, -90, 0}}};
+    for (const auto& c : cases) {
+        const KgeRVector angles{KgeRMatrix(c.in)};
+        EXPECT_TRUE(KgeNear(angles, c.out, 3)) << angles.x << ' ' << angles.y << ' ' << angles.z;
+    }
+}
+
+TEST(Euler, ScaleMirrorsAndHiddenAxesDoNotChangeTheRotation)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KgeRVector angles = values.Angles();
+        KgeSVector scale = values.Scale();
+        const Eigen::Matrix3d expected = XYZ(angles);
+        const bool hidden = round % 3 == 0;
+        if (hidden) {
+            scale[values.Below(3)] = 0;
+        }
+        const KgeAMatrix m({}, angles, scale);
+        KgeRVector back;
+        KgeMatrixToEulerXYZScaled(back, m);
+        // Up to half turns, since no scale says which axes are reversed.
+        EXPECT_CLOSE(XYZ(back).cwiseAbs(), expected.cwiseAbs(), 0.0015);
+        if (!hidden && scale.x > 0 && scale.y > 0 && scale.z > 0) {
+            EXPECT_CLOSE(XYZ(back), expected, 0.0015);
+        }
+    }
+    KgeAMatrix nothing{KgeSVector(0.0)};
+    KgeRVector angles(1, 2, 3);
+    KgeMatrixToEulerXYZScaled(angles, nothing);
+    EXPECT_EQ(angles, KgeRVector());
+}
+
+TEST(Euler, SphericAnglesGoThereAndBack)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        KgeRVector angles = values.Angles();
+        KgeRMatrix m;
+        KgeAnglesToMatrix(m, angles, eKgeSphericXYZ);
+        ExpectRotation(Block(m));
+        if (m.m[0][0] <= -0.9999999) {
+            continue;
+        }
+        KgeRVector back;
+        KgeRMatrix again;
+        KgeMatrixToAngles(back, m, eKgeSphericXYZ);
+        KgeAnglesToMatrix(again, back, eKgeSphericXYZ);
+        EXPECT_CLOSE(Block(again), Block(m), 1e-4);
+    }
+    KgeRVector angles;
+    KgeMatrixToAngles(angles, KgeRMatrix(KgeRVector(0, 0, 180)), eKgeSphericXYZ);
+    EXPECT_EQ(angles.x, 180);
+    EXPECT_EQ(angles.y, 180);
+    EXPECT_EQ(angles.z, 180);
+}
+
+TEST(Euler, SphericAnglesNextToAReversedAxisAreNumbers)
+{
+    Values values;
+    for (int round = 0; round < 100'000; ++round) {
+        // A half turn about an axis next to the YZ plane.
+        const double direction = values.Number(0, 2 * EIGEN_PI);
+        const double lean = std::exp(values.Number(-12, -5));
+        const KgeQuaternion q(0, std::cos(direction), std::sin(direction), lean);
+        KgeRVector angles;
+        KgeMatrixToAngles(angles, KgeRMatrix(q), eKgeSphericXYZ);
+        ASSERT_TRUE(std::isfinite(angles.x + angles.y + angles.z)) << direction << ' ' << lean;
+    }
+}
+
+TEST(Euler, AnglesByAxisStayWithTheirAxis)
+{
+    for (int order = 0; order <= eKgeSphericXYZ; order += 2) {
+        for (int axis = 0; axis < 3; ++axis) {
+            KgeRVector angles;
+            angles[axis] = 30;
+            KgeRMatrix m;
+            KgeAnglesToMatrix(m, angles, order);
+            EXPECT_CLOSE(Block(m), Turn(30, axis), 1e-12) << order;
+            KgeRVector back;
+            KgeMatrixToAngles(back, m, order);
+            EXPECT_EQ(back, angles) << order;
+        }
+    }
+}
+
+TEST(Euler, UnknownOrdersCountAsXYZ)
+{
+    for (const int order : {-1, 13, 12345}) {
+        const KgeRVector angles(10, 20, 30);
+        KgeRMatrix m;
+        KgeRVector back;
+        KgeAnglesToMatrix(m, angles, order);
+        KgeMatrixToAngles(back, m, order);
+        EXPECT_CLOSE(Block(m), XYZ(angles), 1e-12);
+        EXPECT_EQ(back, angles);
+    }
+    for (const int order : {-1, 7}) EXPECT_EQ(KgeGetOrder(static_cast<ERotationOrder>(order)), 0);
+}
+
+TEST(Euler, AnglesMoveByWholeTurns)
+{
+    const struct {
+        double angle, reference, nearest;
+    } cases[] = {{10, 350, 370}, {10, 190, 10},    {10, 191, 370},
+                 {10, -170, 10}, {10, -171, -350}, {5, 3605, 3605}};
+    for (const auto& c : cases) EXPECT_EQ(KgeAngleNearest(c.angle, c.reference), c.nearest) << c.reference;
+}
+
+TEST(Euler, TheNearestAnglesAreTheSameRotation)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        for (int order = 0; order < 12; order += 2) {
+            SCOPED_TRACE(order);
+            const KgeRVector angles = values.Angles();
+            const KgeRVector reference(values.Number(-900, 900), values.Number(-900, 900),
+                                       values.Number(-900, 900));
+            KgeRVector nearest(angles);
+            KgeEulerSelectNearest(nearest, nearest, reference, KmEulerAxis[order]);
+            KgeRMatrix expected, m;
+            KgeAnglesToMatrix(expected, angles, order);
+            KgeAnglesToMatrix(m, nearest, order);
+            EXPECT_CLOSE(Block(m), Block(expected), 1e-7);
+            const int middle = KmEulerAxis[order][1];
+            EXPECT_LE(std::fabs(nearest[middle] - reference[middle]), 180);
+        }
+    }
+    KgeRVector out;
+    EXPECT_TRUE(KgeEulerSelectNearest(out, KgeRVector(), KgeRVector(179, 179, 179), KmEulerAxis[0]));
+    EXPECT_EQ(out.x, 180);
+    EXPECT_FALSE(KgeEulerSelectNearest(out, KgeRVector(1, 2, 3), KgeRVector(), KmEulerAxis[0]));
+    EXPECT_EQ(out.x, 1);
+    // At the lock both outer angles share the way.
+    KgeEulerSelectNearest(out, KgeRVector(0, 90, 0), KgeRVector(20, 90, 20), KmEulerAxis[0]);
+    EXPECT_EQ(out.x, 20);
+    EXPECT_EQ(out.z, 20);
+}

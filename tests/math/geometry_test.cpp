@@ -1,0 +1,308 @@
+#include "zemfilesdk/math/geometry.h"
+
+#include "tests/math/reference.h"
+
+using namespace zemsdk_vq_infra;
+
+static Eigen::Vector3d Column(const double* v)
+{
+    return Eigen::Map<const Eigen::Vector3d>(v);
+}
+
+TEST(Geometry, TurnsAboutAnyAxis)
+{
+    Values values;
+    for (int round = 0; round < 2000; ++round) {
+        const KgeTVector axis = values.Point();
+        const double angle = values.Angle();
+        const Eigen::Matrix3d expected =
+            Eigen::AngleAxisd(angle * EIGEN_PI / 180, Column(axis).normalized()).toRotationMatrix();
+        EXPECT_CLOSE(Block(KgeMatrixRotation(angle, axis)), expected, 1e-12);
+
+        KgeQuaternion q;
+        const Eigen::Vector3d unit = Column(axis).normalized();
+        QuaternionFromAngularDisplacement(q, KgeTVector(unit.data()), angle * EIGEN_PI / 180);
+        EXPECT_CLOSE(Block(KgeRMatrix(q)), expected, 1e-12);
+    }
+    EXPECT_CLOSE(Block(KgeMatrixRotation(90, KgeTVector())), Eigen::Matrix3d::Identity().eval(), 0);
+}
+
+TEST(Geometry, FramesAreRotations)
+{
+    Values values;
+    for (int round = 0; round < 2000; ++round) {
+        const KgeTVector a = values.Point();
+        const KgeTVector b = values.Point();
+        const KgeTVector c = values.Point();
+        KgeRMatrix frame;
+        EXPECT_NEAR(ComputeAxisRM(frame, a, b), KgeLength(a), 1e-12);
+        ExpectRotation(Block(frame));
+        EXPECT_CLOSE(Block(frame).col(0), Column(a).normalized(), 1e-12);
+        EXPECT_NEAR(Block(frame).col(1).dot(Column(b)), 0, 1e-9);
+
+        for (int i = 0; i < 9; ++i) frame.m[i / 3][i % 3] = values.Number(-1, 1);
+        const Eigen::Matrix3d before = Block(frame);
+        Orthogonalize(frame);
+        ExpectRotation(Block(frame));
+        EXPECT_CLOSE(Block(frame).col(0), before.col(0).normalized(), 1e-12);
+        EXPECT_NEAR(Block(frame).col(2).dot(before.col(1)), 0, 1e-9);
+
+        KgeAMatrix triangle;
+        double twiceArea, sine;
+        ThreePointsTransform(triangle, twiceArea, sine, a, b, c);
+        ExpectRotation(Block(triangle));
+        EXPECT_NEAR(Block(triangle).col(0).dot(Column(b) - Column(a)), 0, 1e-9);
+        EXPECT_GT(Block(triangle).col(1).dot(Column(b) + Column(c) - 2 * Column(a)), 0);
+
+        const KgVector origin(1, 2, 3);
+        const KgVector u(a), w(b);
+        const KgeRMatrix turn = GetRotMatrixWith2Points(origin, u + origin, w + origin);
+        EXPECT_CLOSE((Block(turn) * Column(a).normalized()).eval(), Column(b).normalized(), 1e-6);
+    }
+    KgeRMatrix frame(KgeRVector(1, 2, 3));
+    EXPECT_EQ(ComputeAxisRM(frame, KgeTVector(2, 0, 0), KgeTVector(-5, 0, 0)), 2);
+    EXPECT_CLOSE(Block(frame), Eigen::Matrix3d::Identity().eval(), 0);
+
+    KgeAMatrix triangle;
+    double twiceArea, sine;
+    ThreePointsTransform(triangle, twiceArea, sine, {0, 0, 0}, {1, 0, 0}, {0, 1, 0});
+    EXPECT_EQ(twiceArea, 1);
+    EXPECT_EQ(sine, 1);
+    ThreePointsTransform(triangle, twiceArea, sine, {0, 0, 0}, {1, 1, 1}, {3, 3, 3});
+    EXPECT_EQ(twiceArea, 0);
+    EXPECT_EQ(sine, 0);
+    EXPECT_CLOSE(Block(triangle), Eigen::Matrix3d::Identity().eval(), 0);
+}
+
+TEST(Geometry, LinesReachAHeight)
+{
+    Values values;
+    for (int round = 0; round < 1000; ++round) {
+        const KgeTVector a = values.Point();
+        const KgeTVector b = values.Point();
+        const Eigen::Vector3d d = Column(b) - Column(a);
+        const double height = a.y + values.Number(-0.99, 0.99) * d.norm();
+        KgeRMatrix m;
+        GetRToH(m, a, b, height);
+        const Eigen::Vector3d turned = Block(m) * d;
+        EXPECT_NEAR(turned.y() + a.y, height, 1e-6);
+        EXPECT_NEAR(turned.x() * d.z() - turned.z() * d.x(), 0, 1e-6);
+    }
+}
+
+TEST(Geometry, TransformsComeApartAndTogether)
+{
+    Values values;
+    for (int round = 0; round < 3000; ++round) {
+        KgeSVector original = values.Scale();
+        const bool flat = round % 3 == 0;
+        if (flat) {
+            original[values.Below(3)] = 0;
+        }
+        const KgeAMatrix m(values.Point(), values.Angles(), original);
+        KgeTVector t;
+        KgeRMatrix r;
+        KgeSVector s;
+        KgeAMatrix back;
+
+        KgeSetTRMS(t, r, s, m);
+        EXPECT_NEAR(std::fabs(Block(r).determinant()), 1, 1e-9);
+        EXPECT_EQ(IsLeftHand(m), Block(m).determinant() < 0);
+        KgeSetTRMS(back, t, r, s);
+        EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
+
+        KgeSetRightHandTRMS(t, r, s, m);
+        ExpectRotation(Block(r));
+        KgeSetTRMS(back, t, r, s);
+        EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
+
+        KgeSetRM(r, m);
+        KgeSetRM(back, r);
+        EXPECT_CLOSE(Mapped(back), Mapped(m), 1e-10);
+    }
+}
+
+TEST(Geometry, ScalesInTurnedFrames)
+{
+    KgeSVector s;
+    KgeRotateScaleAprox(s, KgeRMatrix(KgeRVector(0, 0, 90)), KgeSVector(2, 3, 4));
+    EXPECT_EQ(s, KgeSVector(3, 2, 4));
+}
+
+TEST(Geometry, RotationsBlendTheShorterWay)
+{
+    const struct {
+        double from, to, t, expected;
+    } cases[] = {{0, 90, 0.5, 45}, {170, -170, 0.5, 180}, {0, 90, -1, 0}, {0, 90, 2, 90}};
+    for (const auto& c : cases) {
+        KgeRMatrix out;
+        KgeLinearInterpolation(out, KgeRMatrix(0, 0, c.from), KgeRMatrix(0, 0, c.to), c.t);
+        EXPECT_CLOSE(Block(out), Turn(c.expected, 2), 1e-9);
+    }
+    KgeTVector out;
+    KgeLinearInterpolation(out, KgeTVector(0, 0, 0), KgeTVector(4, 8, 12), 0.25);
+    EXPECT_EQ(out, KgeTVector(1, 2, 3));
+}
+
+TEST(Geometry, LargeRotationsAreReduced)
+{
+    const struct {
+        double angle, maximum, expected;
+    } cases[] = {{90, 30, 30}, {20, 30, 20}, {-90, 30, -30}, {0, 0, 0}, {90, 0, 0}};
+    for (const auto& c : cases) {
+        KgeQuaternion q(KgeRVector(c.angle, 0, 0));
+        ConstraintQuaternion(q, c.maximum);
+        EXPECT_CLOSE(Block(KgeRMatrix(q)), Turn(c.expected, 0), 1e-9) << c.angle << ' ' << c.maximum;
+    }
+}
+
+TEST(Geometry, ChainsReachForTheirTargetAndKeepTheirLinks)
+{
+    KgeTVector pair[] = {{0, 0, 0}, {2, 0, 0}};
+    IKSolve(pair, 2, 2, KgeTVector(0, 5, 0), 0);
+    EXPECT_EQ(pair[1], KgeTVector(2, 0, 0));
+    IKSolve(pair, 2, 2, KgeTVector(0, 5, 0), 1);
+    EXPECT_EQ(pair[1], KgeTVector(0, 2, 0));
+
+    KgeTVector chain[] = {{0, 0, 0}, {1, 0.1, 0}, {2, 0, 0.1}, {3, 0.1, 0}};
+    const KgeTVector target(0.5, 1.5, 1);
+    std::vector<double> links;
+    for (int i = 0; i < 3; ++i) links.push_back((Column(chain[i + 1]) - Column(chain[i])).norm());
+    IKSolve(chain, 4, 3, target, 500);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_NEAR((Column(chain[i + 1]) - Column(chain[i])).norm(), links[static_cast<size_t>(i)], 1e-9);
+    }
+    EXPECT_EQ(chain[0], KgeTVector(0, 0, 0));
+    EXPECT_NEAR((Column(chain[3]) - Column(target)).norm(), 0, 1e-3);
+}
+
+TEST(Geometry, HitsLieOnRayAndSphere)
+{
+    Values values;
+    int hits = 0;
+    for (int round = 0; round < 20'000; ++round) {
+        const KgVector centre(values.Point());
+        const KgVector origin(values.Point());
+        const KgVector direction(values.Point());
+        const double radius = std::exp(values.Number(-4, 2));
+        const double distance = ((origin - centre) * direction).Length() / direction.Length();
+        KgVector near(7, 7, 7), far;
+        const bool meets = IntersectRayWithSphere(near, centre, radius, origin, direction, true);
+        ASSERT_EQ(meets, distance <= radius);
+        if (meets) {
+            ++hits;
+            ASSERT_TRUE(IntersectRayWithSphere(far, centre, radius, origin, direction, false));
+            for (const KgVector& hit : {near, far}) {
+                ASSERT_NEAR((hit - centre).Length(), radius, 1e-6);
+                ASSERT_NEAR(((hit - origin) * direction).Length(), 0, 1e-6);
+            }
+            ASSERT_LE((near - origin) ^ direction, (far - origin) ^ direction);
+        } else {
+            ASSERT_TRUE(near == KgVector(7, 7, 7));
+        }
+        KgVector wrapped;
+        ASSERT_TRUE(IntersectRayWithWrapSphere(wrapped, centre, radius, origin, direction));
+        ASSERT_NEAR((wrapped - centre).Length(), radius, 1e-6);
+        if (meets) {
+            ASSERT_NEAR((wrapped - near).Length(), 0, 1e-5);
+        }
+    }
+    EXPECT_GT(hits, 500);
+    KgVector hit;
+    EXPECT_FALSE(IntersectRayWithSphere(hit, {}, 1, {0, 0, 0}, {0, 0, 0}, true));
+    EXPECT_FALSE(IntersectRayWithWrapSphere(hit, {}, 0, {5, 5, 0}, {1, 0, 0}));
+}
+
+// A ray along X from far away that passes a unit sphere at a growing height.
+TEST(Geometry, PassingRaysWrapOverTheSphereAndBack)
+{
+    const struct {
+        double height;
+        KgVector hit;
+    } cases[] = {
+        {0, {-1, 0, 0}}, {1, {0, 1, 0}},      {2, {1, 0, 0}}, {3, {0, -1, 0}},
+        {4, {-1, 0, 0}}, {4.9999, {0, 1, 0}}, {6, {1, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        KgVector hit;
+        ASSERT_TRUE(IntersectRayWithWrapSphere(hit, {}, 1, {-1e5, c.height, 0}, {1, 0, 0}));
+        EXPECT_NEAR((hit - c.hit).Length(), 0, 0.1) << c.height << ": " << hit.x << ' ' << hit.y;
+    }
+}
+
+TEST(Geometry, AnglesOfATriangle)
+{
+    const struct {
+        double a, b, c, angle;
+    } cases[] = {{5, 3, 4, 90}, {1, 1, 1, 60}, {5, 1, 1, 180}, {0, 1, 1, 0}, {1, 1, 0, 180}, {0, 0, 0, 180}};
+    for (const auto& c : cases)
+        EXPECT_NEAR(TriangleBaseAngle(c.a, c.b, c.c), c.angle * EIGEN_PI / 180, 1e-12);
+}
+
+TEST(Geometry, CamerasLookAtTheirTarget)
+{
+    const KgeTVector up(0, 1, 0);
+    const struct {
+        KgeTVector position, target;
+    } cases[] = {
+        {{0, 0, 0}, {10, 0, 0}}, {{1, 2, 3}, {-4, 7, 2}}, {{1, 2, 3}, {1, 9, 3}},
+        {{1, 2, 3}, {1, -9, 3}}, {{1, 2, 3}, {1, 2, 3}},
+    };
+    for (const auto& c : cases) {
+        for (const double roll : {0.0, 30.0, -90.0}) {
+            KgeAMatrix m(KgeRVector(1, 2, 3));
+            KLookAtRoll2Transformation(m, c.position, c.target, roll, up);
+            ExpectRotation(Block(m));
+            const Eigen::Vector3d view = Column(c.target) - Column(c.position);
+            EXPECT_NEAR(Block(m).col(0).dot(view), view.norm(), 1e-9);
+
+            KgeTVector target, position;
+            double back;
+            KTransformation2LookAtRoll(target, &back, position, m);
+            EXPECT_EQ(position, c.position);
+            EXPECT_CLOSE((Column(target) - Column(position)).eval(), Block(m).col(0), 1e-12);
+            if (c.target.y == c.position.y) {
+                EXPECT_NEAR(back, roll, 1e-9);
+            }
+        }
+    }
+}
+
+TEST(Geometry, BoxesFitInsideOrCover)
+{
+    const struct {
+        double width, height;
+        bool centre, resize, keepRatio, cover;
+        std::vector<double> box;
+    } cases[] = {
+        {200, 100, true, true, true, false, {0, 25, 100, 50}},
+        {200, 100, true, true, true, true, {-50, 0, 200, 100}},
+        {100, 200, true, true, true, false, {25, 0, 50, 100}},
+        {200, 100, true, true, false, false, {0, 0, 100, 100}},
+        {20, 10, true, false, true, true, {40, 45, 20, 10}},
+        {20, 10, false, false, true, true, {0, 0, 20, 10}},
+        {0, 10, true, true, true, false, {50, 45, 0, 10}},
+    };
+    for (const auto& c : cases) {
+        std::vector<double> box(4);
+        KFitBoxInBox(c.width, c.height, 0, 0, 100, 100, c.centre, c.resize, c.keepRatio, c.cover, false,
+                     &box[0], &box[1], &box[2], &box[3]);
+        EXPECT_EQ(box, c.box);
+    }
+}
+
+TEST(Geometry, PolygonsBecomeAStripOfTriangles)
+{
+    const std::vector<int> cases[] = {
+        {0, 1, 2},
+        {0, 1, 2, 2, 3, 0},
+        {0, 1, 2, 2, 3, 0, 0, 3, 4},
+        {0, 1, 2, 2, 3, 0, 0, 3, 5, 3, 4, 5},
+        {0, 1, 2, 2, 3, 0, 0, 3, 6, 3, 4, 6, 6, 4, 5},
+    };
+    for (const auto& expected : cases) {
+        std::vector<int> indices(expected.size());
+        KTriangulation(indices.data(), static_cast<int>(expected.size()) / 3 + 2);
+        EXPECT_EQ(indices, expected);
+    }
+}

@@ -1,0 +1,222 @@
+#include "zemfilesdk/math/kernels.h"
+
+#include "tests/math/reference.h"
+
+using namespace zemsdk_vq_infra;
+
+constexpr int kRounds = 5000;
+
+TEST(Kernels, ProductsActInOrderAndMayWriteIntoTheirArguments)
+{
+    using Product = void (*)(double*, const double*, const double*);
+    const struct {
+        const char* name;
+        Product product;
+        Eigen::Matrix4d (*expected)(const Eigen::Matrix4d& a, const Eigen::Matrix4d& b);
+        int size;
+    } cases[] = {
+        {"affine", KgeAffineMult, [](auto& a, auto& b) { return Eigen::Matrix4d(a * b); }, 4},
+        {"general", KgeMatrixMult, [](auto& a, auto& b) { return Eigen::Matrix4d(a * b); }, 4},
+        {"rotation", KgeRotationMult,
+         [](auto& a, auto& b) {
+             Eigen::Matrix4d result = a;
+             result.topLeftCorner<3, 3>() =
+                 a.template topLeftCorner<3, 3>() * b.template topLeftCorner<3, 3>();
+             return result;
+         },
+         3},
+        {"transposed rotation", KgeRotationMultTranspose,
+         [](auto& a, auto& b) {
+             Eigen::Matrix4d result = a;
+             result.topLeftCorner<3, 3>() =
+                 a.template topLeftCorner<3, 3>().transpose() * b.template topLeftCorner<3, 3>();
+             return result;
+         },
+         3},
+    };
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KgeAMatrix a = values.Transform();
+        const KgeAMatrix b = values.Transform();
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.name);
+            const Eigen::MatrixXd expected =
+                c.expected(Mapped(a), Mapped(b)).topLeftCorner(c.size == 4 ? 4 : 3, c.size);
+            const double tolerance = 1e-13 * Mapped(a).norm() * Mapped(b).norm();
+            KgeAMatrix apart, first(a), second(b);
+            c.product(apart, a, b);
+            c.product(first, first, b);
+            c.product(second, a, second);
+            for (const KgeAMatrix* out : {&apart, &first, &second}) {
+                EXPECT_CLOSE(Mapped(*out).topLeftCorner(expected.rows(), expected.cols()), expected,
+                             tolerance);
+            }
+        }
+    }
+}
+
+TEST(Kernels, InversesUndoTheTransform)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KgeAMatrix m = values.Transform();
+        const KgeAMatrix other = values.Transform();
+        const Eigen::Matrix4d expected = Mapped(m).inverse();
+        const double tolerance = 1e-11 * expected.norm();
+
+        KgeAMatrix inverse, inPlace(m);
+        KgeOrthoAffineInverse(inverse, m);
+        EXPECT_CLOSE(Mapped(inverse), expected, tolerance);
+        KgeOrthoAffineInverse(inPlace, inPlace);
+        EXPECT_CLOSE(Mapped(inPlace), expected, tolerance);
+
+        const Eigen::Matrix4d product = expected * Mapped(other);
+        KgeAMatrix apart, first(m), second(other);
+        KgeAffineMultOrthoInverse(apart, m, other);
+        KgeAffineMultOrthoInverse(first, first, other);
+        KgeAffineMultOrthoInverse(second, m, second);
+        for (const KgeAMatrix* out : {&apart, &first, &second}) {
+            EXPECT_CLOSE(Mapped(*out), product, tolerance * Mapped(other).norm());
+        }
+
+        KgeAMatrix sheared;
+        KgeAffineMult(sheared, m, other);
+        const Eigen::Matrix4d shearedInverse = Mapped(sheared).inverse();
+        if (KgeAffineInverse(inverse, sheared)) {
+            // Scaled, since a flat transform has elements of every size.
+            EXPECT_CLOSE((Mapped(inverse) * Mapped(sheared)).eval(), Eigen::Matrix4d::Identity().eval(),
+                         1e-13 * shearedInverse.norm() * Mapped(sheared).norm());
+        }
+    }
+}
+
+TEST(Kernels, SmallObjectsHaveAnInverseAndFlatOnesNone)
+{
+    const struct {
+        KgeSVector scale;
+        bool regular;
+    } cases[] = {
+        {KgeSVector(0.00046), true}, {KgeSVector(1e-20), true}, {{1e-3, 1, 1e3}, true},
+        {{1, 0, 1}, false},          {{0, 0, 0}, false},
+    };
+    for (const auto& c : cases) {
+        const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), c.scale);
+        KgeAMatrix inverse;
+        EXPECT_EQ(KgeAffineInverse(inverse, m), c.regular) << c.scale.x;
+        KgeAffineMult(inverse, inverse, m);
+        EXPECT_CLOSE(Mapped(inverse), c.regular ? Eigen::Matrix4d::Identity().eval() : Mapped(m), 1e-9);
+    }
+    // Full of rounding, but flat.
+    KgeAMatrix flat({1, 2, 3}, KgeRVector(10, 20, 30), KgeSVector(1, 0, 1));
+    KgeAffineMult(flat, KgeAMatrix(KgeRVector(40, 50, 60)), flat);
+    KgeAMatrix inverse;
+    EXPECT_FALSE(KgeAffineInverse(inverse, flat));
+}
+
+TEST(Kernels, AnAxisScaledToNothingStaysSoInTheInverse)
+{
+    const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), KgeSVector(2, 0, 4));
+    KgeAMatrix inverse;
+    KgeOrthoAffineInverse(inverse, m);
+    KgeAffineMult(inverse, inverse, m);
+    const Eigen::Vector4d kept(1, 0, 1, 1);
+    EXPECT_CLOSE(Mapped(inverse), Eigen::Matrix4d(kept.asDiagonal()), 1e-12);
+}
+
+TEST(Kernels, QuaternionsAreThoseOfTheRotation)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KgeRMatrix m(values.Angles());
+        const KgeRMatrix other(values.Angles());
+        KgeQuaternion q(m);
+        const KgeQuaternion p(other);
+        const Eigen::Map<const Eigen::Quaterniond> mapped(q);
+        EXPECT_NEAR(mapped.norm(), 1, 1e-9);
+        EXPECT_CLOSE(mapped.toRotationMatrix(), Block(m), 1e-9);
+
+        KgeQuaternionMult(q, q, p);
+        EXPECT_CLOSE(mapped.toRotationMatrix(), (Block(m) * Block(other)).eval(), 1e-9);
+        for (double& component : {std::ref(q.x), std::ref(q.y), std::ref(q.z), std::ref(q.w)})
+            component *= -7;
+        EXPECT_CLOSE(Block(KgeRMatrix(q)), (Block(m) * Block(other)).eval(), 1e-9);
+    }
+    EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, 0, 0))), Eigen::Matrix3d::Identity().eval(), 0);
+}
+
+TEST(Kernels, HalfTurnsHaveOneSign)
+{
+    const struct {
+        KgeRVector angles;
+        Eigen::Vector4d q;
+    } cases[] = {
+        {{180, 0, 0}, {1, 0, 0, 0}},
+        {{-180, 0, 0}, {1, 0, 0, 0}},
+        {{0, 180, 0}, {0, 1, 0, 0}},
+        {{0, -180, 0}, {0, 1, 0, 0}},
+        {{0, 0, 180}, {0, 0, 1, 0}},
+        {{0, 0, -180}, {0, 0, 1, 0}},
+        {{0, 0, 179.99}, {0, 0, 1, 0.0000872665}},
+        {{0, 0, 180.01}, {0, 0, -1, 0.0000872665}},
+    };
+    for (const auto& c : cases) {
+        const KgeQuaternion q{KgeRMatrix(c.angles)};
+        EXPECT_CLOSE(Eigen::Map<const Eigen::Vector4d>(q), c.q, 1e-8);
+    }
+}
+
+TEST(Kernels, TheShortestTurnBringsOneDirectionOntoTheOther)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KgeTVector from = values.Point();
+        const KgeTVector to = values.Point();
+        KgeQuaternion q;
+        GetQuaternionFromPositionToPosition(q, from, to);
+        const auto expected = Eigen::Quaterniond::FromTwoVectors(Eigen::Map<const Eigen::Vector3d>(from),
+                                                                 Eigen::Map<const Eigen::Vector3d>(to));
+        EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(q).normalized().coeffs(), expected.coeffs(), 1e-9);
+
+        const double origin[] = {1, 2, 3};
+        const double movedFrom[] = {from.x + 1, from.y + 2, from.z + 3};
+        const double movedTo[] = {to.x + 1, to.y + 2, to.z + 3};
+        GetQuaternionFromPositionToPosition(q, origin, movedFrom, movedTo);
+        EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(q).normalized().coeffs(), expected.coeffs(), 1e-7);
+    }
+}
+
+TEST(Kernels, MissingAxesAreCompletedToARotation)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KgeRMatrix whole(values.Angles());
+        const int missing = round % 8;
+        KgeRMatrix m(whole);
+        for (int r = 0; r < 3; ++r) {
+            if (missing >> r & 1) {
+                m.m[r][0] = m.m[r][1] = m.m[r][2] = 0;
+            }
+        }
+        KgeCompleteRotation(m);
+        ExpectRotation(Block(m));
+        for (int r = 0; r < 3; ++r) {
+            if (!(missing >> r & 1)) {
+                EXPECT_CLOSE(Block(m).col(r), Block(whole).col(r), 1e-12);
+            }
+        }
+        // One axis missing leaves no choice.
+        if (missing == 1 || missing == 2 || missing == 4) {
+            EXPECT_CLOSE(Block(m), Block(whole), 1e-9);
+        }
+    }
+    KgeRMatrix unturned;
+    unturned.m[1][1] = unturned.m[2][2] = 0;
+    KgeCompleteRotation(unturned);
+    EXPECT_CLOSE(Block(unturned), Eigen::Matrix3d::Identity().eval(), 0);
+
+    KgeRMatrix parallel;
+    parallel.m[1][0] = -1;
+    parallel.m[1][1] = parallel.m[2][2] = 0;
+    KgeCompleteRotation(parallel);
+    ExpectRotation(Block(parallel));
+}

@@ -1,0 +1,112 @@
+#include "zemfilesdk/math/limits.h"
+
+#include "tests/math/reference.h"
+
+using namespace zemsdk_vq_infra;
+
+TEST(Limits, BoxesHoldMeasuredValues)
+{
+    KTRSLimits limits;
+    KgeTVector t;
+    limits.translationMin = KgeTVector(-1, -1, -1);
+    limits.translationMax = KgeTVector(1, 1, 1);
+    limits.ClampT(t, KgeTVector(2, -3, 0.5));
+    EXPECT_EQ(t, KgeTVector(1, -1, 0.5));
+    limits.translationOffset = KgeTVector(10, 0, 0);
+    limits.ConstraintT(t, KgeTVector(12, 0, 0));
+    EXPECT_EQ(t, KgeTVector(11, 0, 0));
+    limits.translationMin = KgeTVector(5, 5, 5);
+    limits.ClampT(t, KgeTVector(2, -3, 7));
+    EXPECT_EQ(t, KgeTVector(1, 1, 1)) << "the maximum wins";
+
+    KgeSVector s;
+    limits.scalingReference = KgeSVector(2, 2, 0);
+    limits.scalingMin = KgeSVector(0.5);
+    limits.scalingMax = KgeSVector(1.0);
+    limits.ConstraintS(s, KgeSVector(4, 1, 0));
+    EXPECT_EQ(s, KgeSVector(2, 1, 0));
+}
+
+TEST(Limits, TheConeHoldsTheSwingAsAWhole)
+{
+    KTRSLimits limits;
+    limits.rotationMin = KgeRVector(-90, -30, -60);
+    limits.rotationMax = KgeRVector(90, 30, 60);
+    const struct {
+        int mode;
+        KgeRVector in, out;
+    } cases[] = {
+        {0, {0, 30, 60}, {0, 30, 60}},
+        {1, {0, 30, 60}, {0, 24.738634, 49.477268}},
+        {1, {0, -30, 60}, {0, -24.738634, 49.477268}},
+        {1, {100, 0, 90}, {90, 0, 60}},
+        {1, {0, 10, 10}, {0, 10, 10}},
+        {1, {0, 0, 0}, {0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        limits.coneMode = c.mode;
+        KgeRVector out;
+        limits.ClampR(out, c.in);
+        EXPECT_EQ(out, c.out) << out.y << ' ' << out.z;
+    }
+}
+
+TEST(Limits, RotationsAreReadBetweenTheFixedOnes)
+{
+    Values values;
+    for (int round = 0; round < 2000; ++round) {
+        KTRSLimits limits;
+        limits.rotationMode = round % 2;
+        const KgeRVector pre = values.Angles();
+        limits.preRotation = KgeRMatrix(pre);
+        KgeOrthoAffineInverse(limits.inversePreRotation, limits.preRotation);
+        limits.postRotation = KgeRMatrix(values.Angles());
+
+        const KgeRMatrix m(values.Angles());
+        KgeRVector angles;
+        KgeRMatrix back;
+        limits.GetR(angles, m);
+        limits.SetR(back, angles);
+        EXPECT_CLOSE(Block(back), Block(m), 0.0015);
+        // The pre-rotation acts first, the post-rotation last.
+        KgeRMatrix turned;
+        KgeAnglesToMatrix(turned, angles,
+                          limits.rotationMode == KTRSLimits::eEuler ? eKgeXYZ : eKgeSphericXYZ);
+        EXPECT_CLOSE(Block(back), (Block(limits.postRotation) * Block(turned) * XYZ(pre)).eval(), 1e-9);
+    }
+}
+
+TEST(Limits, ConstrainedRotationsLieInTheBox)
+{
+    KTRSLimits limits;
+    limits.rotationMin = KgeRVector(-10, -20, -30);
+    limits.rotationMax = KgeRVector(10, 20, 30);
+    KgeRMatrix m(KgeRVector(40, 5, -50));
+    limits.ConstraintR(m, m);
+    EXPECT_EQ(KgeRVector(m), KgeRVector(10, 5, -30));
+
+    KgeAMatrix out;
+    out.m[0][3] = 7;
+    limits.SetTRS(out, KgeTVector(1, 2, 3), KgeRVector(), KgeSVector(2.0));
+    EXPECT_EQ(KgeTVector(out), KgeTVector(1, 2, 3));
+    EXPECT_EQ(KgeSVector(out), KgeSVector(2.0));
+    EXPECT_EQ(out.m[0][3], 7);
+}
+
+TEST(Limits, ReversedAxesAndOtherModes)
+{
+    KTRSLimits limits;
+    limits.rotationMode = KTRSLimits::eSpheric;
+    KgeRVector angles(1, 2, 3);
+    KgeRMatrix reversed;
+    reversed.m[0][0] = reversed.m[1][1] = -1;
+    limits.GetR(angles, reversed);
+    EXPECT_EQ(angles.x, 180);
+    EXPECT_EQ(angles.y, 180);
+    limits.rotationMode = 2;
+    angles = KgeRVector(1, 2, 3);
+    limits.GetR(angles, reversed);
+    EXPECT_EQ(angles, KgeRVector(1, 2, 3));
+    limits.SetR(reversed, angles);
+    EXPECT_EQ(reversed.m[0][0], -1);
+}

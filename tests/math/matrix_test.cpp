@@ -1,0 +1,148 @@
+#include "zemfilesdk/math/matrix.h"
+
+#include "tests/math/reference.h"
+
+using namespace zemsdk_vq_infra;
+
+constexpr int kRounds = 3000;
+
+static KZemMatrix Diagonal(double x, double y, double z)
+{
+    return KZemMatrix({0, 0, 0}, KZemVector4(0, 0, 0), {x, y, z});
+}
+
+TEST(Matrix, ProductsAndInversesAreEigens)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        KZemMatrix a, b;
+        for (int i = 0; i < 16; ++i) {
+            // Small whole numbers, so that pivots are 0 and tie.
+            a.Set(i / 4, i % 4, round % 2 ? values.Below(5) - 2 : values.Number(-9, 9));
+            b.Set(i / 4, i % 4, values.Number(-9, 9));
+        }
+        EXPECT_CLOSE(Mapped(a * b), (Mapped(a) * Mapped(b)).eval(), 1e-12);
+        KZemMatrix inPlace(a);
+        inPlace *= inPlace;
+        EXPECT_CLOSE(Mapped(inPlace), (Mapped(a) * Mapped(a)).eval(), 1e-12);
+
+        if (std::fabs(Mapped(a).determinant()) > 1e-3) {
+            const Eigen::Matrix4d inverse = Mapped(a).inverse();
+            EXPECT_CLOSE(Mapped(a.Inverse()), inverse, 1e-10 * (1 + inverse.squaredNorm()));
+        }
+    }
+}
+
+TEST(Matrix, SingularMatricesInvertToTheIdentity)
+{
+    KZemMatrix m;
+    m.SetRow(2, KZemVector4(0, 0, 0, 0));
+    EXPECT_EQ(m.Inverse(), KZemMatrix());
+    m.SetRow(2, m.GetRow(1));
+    EXPECT_EQ(m.Inverse(), KZemMatrix());
+}
+
+TEST(Matrix, ComparesAllSixteen)
+{
+    KZemXMatrix affine({1, 2, 3}, {4, 5, 6}, {7, 8, 9});
+    KZemMatrix m(affine);
+    EXPECT_EQ(m, affine);
+    m.Set(0, 3, 2e-6);
+    EXPECT_NE(m, affine);
+    EXPECT_NE(m, KZemMatrix(affine));
+}
+
+TEST(Matrix, ProjectsPoints)
+{
+    KZemMatrix m;
+    m.SetColumn(3, KZemVector4(0, 0, 1, 0));
+    const KZemVector4 p = m.MultNormalize({1, 2, 3, 7});
+    EXPECT_EQ(p, KZemVector4(1. / 3, 2. / 3, 1));
+    EXPECT_EQ(p.w, 1);
+}
+
+TEST(Matrix, BuildingLeavesTheFourthColumn)
+{
+    KZemMatrix m;
+    m.Set(2, 3, 7);
+    m.Set(3, 3, 5);
+    m.SetTRS({1, 2, 3}, {0, 0, 0}, {1, 1, 1});
+    EXPECT_EQ(m.Get(2, 3), 7);
+    EXPECT_EQ(m.Get(3, 3), 1);
+}
+
+TEST(Matrix, ElementsAreThoseOfAQRDecomposition)
+{
+    Values values;
+    for (int round = 0; round < kRounds; ++round) {
+        const KgeAMatrix a = values.Transform();
+        KZemXMatrix affine;
+        affine = a;
+        KZemXMatrix other;
+        other = values.Transform();
+        if (round % 2) {
+            affine *= other;
+        }
+        const KZemMatrix m(affine);
+        const double size = Block(m).norm();
+        if (std::fabs(Block(m).determinant()) < 1e-6 * size * size * size) {
+            continue;  // Either decomposition would show its rounding.
+        }
+        KZemVector4 t, h, s;
+        KZemQuaternion q;
+        double sign = 0;
+        m.GetElements(t, q, h, s, sign);
+
+        const Eigen::HouseholderQR<Eigen::Matrix3d> qr(Block(m));
+        Eigen::Matrix3d expected = qr.matrixQR().triangularView<Eigen::Upper>();
+        for (int r = 0; r < 3; ++r) {
+            if (expected(r, r) < 0) {
+                expected.row(r) *= -1;
+            }
+        }
+        Eigen::Matrix3d upper;
+        upper << s.x, h.x * s.y, h.y * s.z, 0, s.y, h.z * s.z, 0, 0, s.z;
+        EXPECT_CLOSE(upper, expected, 1e-9 * size);
+        EXPECT_EQ(sign, Block(m).determinant() < 0 ? -1 : 1);
+        EXPECT_CLOSE((sign * Eigen::Map<const Eigen::Quaterniond>(q).toRotationMatrix() * upper).eval(),
+                     Block(m), 1e-8 * size);
+        EXPECT_EQ(t, KZemVector4(affine.GetT()));
+    }
+}
+
+TEST(Matrix, ElementsOfFlatAndMirroredObjects)
+{
+    const KZemXMatrix parent({1, 2, 3}, {40, 50, 60}, {1, 0, 1});
+    const KZemXMatrix child({1, 2, 3}, {10, 20, 30}, {1, 1, 1});
+    const struct {
+        KZemMatrix m;
+        KZemVector4 scaling;
+        double sign;
+        bool known;
+        KZemQuaternion q;
+    } cases[] = {
+        {Diagonal(2, 3, 4), {2, 3, 4}, 1, true, {0, 0, 0, 1}},
+        {Diagonal(-1, 1, 1), {1, 1, 1}, -1, true, {1, 0, 0, 0}},
+        {Diagonal(2, 0, 4), {2, 0, 4}, 42, true, {0, 0, 0, 1}},
+        {Diagonal(0, 0, 0), {0, 0, 0}, 42, true, {0, 0, 0, 1}},
+        {KZemMatrix(parent * child), {}, 42, false, {}},
+        {KZemMatrix(child * parent),
+         {1, 0, 1},
+         42,
+         true,
+         (child * KZemXMatrix({}, {40, 50, 60}, {1, 1, 1})).GetQ()},
+    };
+    for (const auto& c : cases) {
+        KZemVector4 t, h, s;
+        KZemQuaternion q;
+        double sign = 42;
+        c.m.GetElements(t, q, h, s, sign);
+        EXPECT_EQ(sign, c.sign);
+        EXPECT_LT(h.Length(), 1000) << "not what rounding left";
+        ExpectRotation(Eigen::Map<const Eigen::Quaterniond>(q).toRotationMatrix());
+        if (c.known) {
+            EXPECT_EQ(s, c.scaling);
+            EXPECT_EQ(q, c.q);
+        }
+    }
+}

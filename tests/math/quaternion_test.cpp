@@ -1,0 +1,51 @@
+#include "zemfilesdk/math/quaternion.h"
+
+#include "tests/math/reference.h"
+
+using namespace zemsdk_vq_infra;
+
+TEST(Quaternion, ProductCombinesRotationsAndTheOperatorDoesNot)
+{
+    const KZemQuaternion quarter(0, 0, std::sqrt(0.5), std::sqrt(0.5));
+    EXPECT_EQ(quarter.Product(quarter), KZemQuaternion(0, 0, 1, 0));
+    EXPECT_EQ(KZemQuaternion(1, 2, 3, 4) * KZemQuaternion(2, 2, 2, 2), KZemQuaternion(2, 4, 6, 8));
+}
+
+TEST(Quaternion, EqualityTakesAllFourAndTheSign)
+{
+    const KZemQuaternion q(0, 0, 0, 1);
+    EXPECT_EQ(q, KZemQuaternion(0, 0, 0.0000009, 1));
+    EXPECT_NE(q, KZemQuaternion(0, 0, 0, -1));
+}
+
+TEST(Quaternion, SphericAnglesGoInAsDegreesAndComeOutAsRadians)
+{
+    const KZemVector4 reversed[] = {
+        {30, 180, 0}, {-70, 180, 0}, {0, 0, 180}, {90, 180, 0}, {200, 179.99999, 0}};
+    Values values;
+    for (int round = 0; round < 5000; ++round) {
+        const KZemVector4 angles =
+            round < 5 ? reversed[round] : KZemVector4(values.Angle(), values.Angle(), values.Angle());
+        KZemQuaternion q;
+        q.ComposeSphericalXYZ(angles);
+        const KZemVector4 back = q.DecomposeSphericalXYZ();
+        KZemQuaternion again;
+        again.ComposeSphericalXYZ(back * kKgeDegrees);
+        EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(again).toRotationMatrix(),
+                     Eigen::Map<const Eigen::Quaterniond>(q).toRotationMatrix(), 0.01)
+            << angles.x << ' ' << angles.y << ' ' << angles.z;
+    }
+}
+
+TEST(Quaternion, ReversedAxesAndNoRotationDecompose)
+{
+    const struct {
+        KZemQuaternion q;
+        KZemVector4 angles;
+    } cases[] = {
+        {{0, 1, 0, 0}, {0, EIGEN_PI, 0}}, {{0, 0.5, -0.5, 0}, {EIGEN_PI / 2, EIGEN_PI, 0}},
+        {{1, 0, 0, 0}, {EIGEN_PI, 0, 0}}, {{3, 0, 0, 3}, {EIGEN_PI / 2, 0, 0}},
+        {{0, 0, 0, 0}, {0, 0, 0}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.q.DecomposeSphericalXYZ(), c.angles) << c.q.x << ' ' << c.q.y;
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <Eigen/Dense>
+#include <random>
+
+#include "zemfilesdk/math/kernel_types.h"
+
+/// Eigen takes column vectors and stores by columns, the library takes row vectors and stores by rows: the
+/// same sixteen doubles are the same transform, and the products read alike.
+inline Eigen::Matrix4d Mapped(const double* m)
+{
+    return Eigen::Map<const Eigen::Matrix4d>(m);
+}
+
+inline Eigen::Matrix3d Block(const double* m)
+{
+    return Mapped(m).topLeftCorner<3, 3>();
+}
+
+inline Eigen::Matrix3d Turn(double degrees, int axis)
+{
+    return Eigen::AngleAxisd(degrees * EIGEN_PI / 180, Eigen::Vector3d::Unit(axis)).toRotationMatrix();
+}
+
+inline Eigen::Matrix3d XYZ(const double* angles)
+{
+    return Turn(angles[2], 2) * Turn(angles[1], 1) * Turn(angles[0], 0);
+}
+
+#define EXPECT_CLOSE(actual, expected, tolerance)                                                            \
+    EXPECT_LE(((actual) - (expected)).cwiseAbs().maxCoeff(), tolerance) << "actual:\n"                       \
+                                                                        << (actual) << "\nexpected:\n"       \
+                                                                        << (expected)
+
+inline void ExpectRotation(const Eigen::Matrix3d& m)
+{
+    EXPECT_CLOSE(m * m.transpose(), Eigen::Matrix3d::Identity().eval(), 1e-9);
+    EXPECT_NEAR(m.determinant(), 1, 1e-9);
+}
+
+/// Random values, every other one from where conversions break.
+class Values {
+public:
+    double Number(double min, double max) { return std::uniform_real_distribution<>(min, max)(mRandom); }
+
+    double Angle()
+    {
+        static const double hard[] = {0,       90,     -90,   180, -180, 270,
+                                      89.9999, 90.002, 0.002, 360, 1e-7, 179.9995};
+        return mRandom() % 2 ? Number(-360, 360) : hard[mRandom() % std::size(hard)];
+    }
+    zemsdk_vq_infra::KgeRVector Angles() { return {Angle(), Angle(), Angle()}; }
+
+    zemsdk_vq_infra::KgeTVector Point() { return {Number(-9, 9), Number(-9, 9), Number(-9, 9)}; }
+
+    /// Negative ones too, never near 0.
+    zemsdk_vq_infra::KgeSVector Scale()
+    {
+        const auto one = [this] { return (mRandom() % 4 ? 1 : -1) * std::exp(Number(-5, 5)); };
+        return {one(), one(), one()};
+    }
+
+    zemsdk_vq_infra::KgeAMatrix Transform() { return {Point(), Angles(), Scale()}; }
+
+    int Below(int count) { return static_cast<int>(mRandom() % static_cast<unsigned>(count)); }
+
+private:
+    std::mt19937 mRandom{7};
+};

@@ -1,0 +1,147 @@
+#include "zemfilesdk/math/xform.h"
+
+#include "tests/math/reference.h"
+
+using namespace zemsdk_vq_infra;
+
+// Whatever form was written last, reading any of them tells the same transform.
+TEST(XForm, EveryFormFollowsTheLastOneWritten)
+{
+    Values values;
+    KgeXForm form;
+    Eigen::Matrix4d expected = Eigen::Matrix4d::Identity();
+    const auto turnTo = [&expected](const Eigen::Matrix3d& block) { expected.topLeftCorner<3, 3>() = block; };
+    for (int round = 0; round < 20'000; ++round) {
+        const KgeRVector angles = values.Angles();
+        const KgeTVector point = values.Point();
+        const KgeAMatrix other(point, angles);
+        switch (values.Below(9)) {
+            case 0:
+                form.SetR(angles);
+                turnTo(XYZ(angles));
+                break;
+            case 1:
+                form.SetQ(KgeQuaternion(angles));
+                turnTo(XYZ(angles));
+                break;
+            case 2:
+                form.SetM(other);
+                expected = Mapped(other);
+                break;
+            case 3:
+                form.SetR(angles, 10);
+                turnTo(Turn(angles.z, 0) * Turn(angles.y, 1) * Turn(angles.x, 2));
+                break;
+            case 4:
+                form.SetT(point);
+                expected.col(3).head<3>() = Eigen::Map<const Eigen::Vector3d>(point);
+                break;
+            case 5:
+                form *= KgeXForm(point, angles);
+                expected = Mapped(other) * expected;
+                break;
+            case 6:
+                form /= KgeXForm(point, KgeQuaternion(angles));
+                expected = Mapped(other).inverse() * expected;
+                break;
+            case 7:
+                form *= form;
+                expected = expected * expected;
+                break;
+            case 8: {
+                const KgeRVector before = form.GetR();
+                form.SetRY(angles.y);
+                turnTo(XYZ(KgeRVector(before.x, angles.y, before.z)));
+                break;
+            }
+        }
+        // The order of reading decides which form is made from which.
+        const int order = values.Below(3);
+        for (int i = 0; i < 3; ++i) {
+            switch ((order + i) % 3) {
+                case 0:
+                    EXPECT_CLOSE(Mapped(form.GetM()), expected, 0.01);
+                    break;
+                case 1:
+                    EXPECT_CLOSE(Block(KgeRMatrix(form.GetQ())), Block(expected.data()), 0.01);
+                    break;
+                case 2:
+                    EXPECT_CLOSE(XYZ(form.GetR()), Block(expected.data()), 0.01);
+                    break;
+            }
+        }
+        if (HasFailure()) {
+            FAIL() << "in round " << round;
+        }
+        if (expected.norm() > 1e3 || round % 50 == 0) {
+            form.Init();
+            expected.setIdentity();
+        }
+    }
+}
+
+TEST(XForm, OneAngleKeepsTheOthersOfAnyForm)
+{
+    const KgeRVector angles(10, 20, 30);
+    const KgeXForm forms[] = {KgeXForm(angles), KgeXForm(KgeAMatrix(angles)),
+                              KgeXForm(KgeTVector(), KgeQuaternion(angles))};
+    for (KgeXForm form : forms) {
+        form.SetRX(40);
+        EXPECT_EQ(form.GetR(), KgeRVector(40, 20, 30));
+        form.SetQ(KgeQuaternion(angles));
+        form.SetRZ(50);
+        EXPECT_EQ(form.GetR(), KgeRVector(10, 20, 50));
+    }
+}
+
+TEST(KernelTypes, AssignmentsWriteWhatTheKindConsistsOf)
+{
+    double values[4][4];
+    for (int i = 0; i < 16; ++i) values[i / 4][i % 4] = i + 1;
+
+    KgeAMatrix affine;
+    affine = values;
+    EXPECT_EQ(affine.m[0][3], 0);
+    EXPECT_EQ(affine.m[3][3], 16);
+    KgeRMatrix rotation;
+    rotation = values;
+    EXPECT_EQ(rotation.m[2][2], 11);
+    EXPECT_EQ(rotation.m[3][0], 0);
+    KgeTMatrix translation;
+    translation = values;
+    EXPECT_EQ(translation.m[3][2], 15);
+    EXPECT_EQ(translation.m[0][1], 0);
+    KgeSMatrix scaling;
+    scaling = values;
+    EXPECT_EQ(scaling.m[1][1], 6);
+    EXPECT_EQ(scaling.m[3][0], 0);
+    KgeTVector vector;
+    vector.w = 9;
+    vector = values[0];
+    EXPECT_EQ(vector.z, 3);
+    EXPECT_EQ(vector.w, 9);
+    KgVector direction(1, 0, 0, 5);
+    direction *= KgVector(0, 1, 0);
+    EXPECT_TRUE(direction == KgVector(0, 0, 1));
+    EXPECT_EQ(direction.w, 5);
+}
+
+TEST(KernelTypes, MirrorsShowInTheScaleVectorOnly)
+{
+    const KgeAMatrix mirror(KgeTVector(), KgeRVector(10, 20, 30), KgeSVector(-2, 3, 4));
+    EXPECT_EQ(KgeSVector(mirror), KgeSVector(-2, -3, -4));
+    EXPECT_EQ(KgeSVector(KgeSMatrix(mirror.m)), KgeSVector(2, 3, 4));
+}
+
+TEST(KernelTypes, AnglesEqualTheirOtherTriple)
+{
+    const KgeRVector angles(10, 20, 30);
+    const struct {
+        KgeRVector other;
+        bool equal;
+    } cases[] = {{{190, 160, 210}, true},
+                 {{10, 20, 30.0000005}, true},
+                 {{10, 20, 31}, false},
+                 {{190, 160, 30}, false}};
+    for (const auto& c : cases) EXPECT_EQ(angles == c.other, c.equal) << c.other.z;
+}
