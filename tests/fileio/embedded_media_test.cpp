@@ -162,17 +162,20 @@ TEST_F(EmbeddedMedia, NothingIsWrittenThroughALink)
     EXPECT_EQ(mFolder.Read("secret"), "untouched");
 }
 
-TEST_F(EmbeddedMedia, OnlyFilesAreEmbeddedAndOnlyInBinaryScenes)
+TEST_F(EmbeddedMedia, OnlyFilesThatFitAreEmbeddedAndOnlyInBinaryScenes)
 {
     const std::string pipe = mFolder / "pipe";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     const std::string name = mFolder.Write("skin.png", "bytes");
+    const std::string huge = mFolder.Write("huge.avi");
+    std::filesystem::resize_file(huge, INT32_MAX - 100);
     for (const ESceneForm form : {eBinaryScene, eAsciiScene}) {
         WriteScene(
             [&](KZem& file) {
                 file.FieldWriteBegin("Content");
                 EXPECT_FALSE(file.FieldWriteEmbeddedFile(pipe.c_str(), mFolder.Path().c_str()));
                 EXPECT_FALSE(file.FieldWriteEmbeddedFile("/dev/zero", "missing"));
+                EXPECT_FALSE(file.FieldWriteEmbeddedFile(huge.c_str(), ""));
                 EXPECT_EQ(file.FieldWriteEmbeddedFile("missing", name.c_str()), form == eBinaryScene);
                 file.FieldWriteEnd();
             },

@@ -268,7 +268,9 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
     EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
     EXPECT_FALSE(file.ProjectOpenExtensionSection(5));
     EXPECT_EQ(file.GetLastErrorID(), KZem::eSectionDoesNotExist);
+    EXPECT_FALSE(file.ProjectCreateExtensionSection(true));
     file.GetError().ClearLastError();
+    EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
 
     ASSERT_TRUE(file.ProjectCreateExtensionSection(true));
     file.FieldWriteI("Number", 3);

@@ -170,7 +170,9 @@ bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relati
     file.Seek(kSeekEnd, 0);
     const int64_t size = file.GetPosition();
     file.SetPosition(0);
-    if (size < 0 || size > INT_MAX - kRawHeadSize || !engine.CheckFieldOpened()) return false;
+    // A file that leaves no room for the scene isn't worth losing it.
+    const int64_t room = INT_MAX - engine.mWindow.GetPosition() - kRawHeadSize;
+    if (size < 0 || size > room || !engine.CheckFieldOpened()) return false;
     engine.mEmbeddedNames.Add(fileName);
 
     engine.Write("R", 1);

@@ -222,7 +222,11 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
                                                        KChainedFile::eRead, false);
         mFile = mCipherFile.get();
     }
-    mBinary ? BinaryReadSectionPosition() : ASCIIReadSectionPosition();
+    if (mBinary) {
+        BinaryReadSectionPosition();
+    } else {
+        ASCIIReadSectionPosition();
+    }
     return !openMainSection || ProjectOpenSection(0);
 }
 
@@ -367,7 +371,11 @@ bool KZem::ProjectWrite_BeginFileHeader()
     }
     engine.mWindow.Attach(engine.mFile);
     engine.mSectionMode = eSectionWriting;
-    engine.mBinary ? engine.BinaryWriteHeader() : engine.ASCIIWriteHeader();
+    if (engine.mBinary) {
+        engine.BinaryWriteHeader();
+    } else {
+        engine.ASCIIWriteHeader();
+    }
     return GetLastErrorID() == eNoError;
 }
 
@@ -563,12 +571,14 @@ bool KZem::ProjectCloseSection()
     return written;
 }
 
-/// Half a section at the end of an opened file would hide the footers of those before it.
 void KZemEnginePrivate::CutLastSection()
 {
-    if (mOpenMode != eOpenReadWrite || mSectionPositions.size() < 2) return;
-    mFile->ClearError();
-    mFile->Truncate(uint64_t(mSectionPositions.back()));
+    if (mSectionPositions.size() < 2) return;
+    if (mOpenMode == eOpenReadWrite) {
+        // Half a section at the end would hide the footers of those before it.
+        mFile->ClearError();
+        mFile->Truncate(uint64_t(mSectionPositions.back()));
+    }
     mSectionPositions.pop_back();
     mSectionVersions.pop_back();
 }
@@ -577,11 +587,14 @@ bool KZem::ProjectCreateExtensionSection(bool overwriteLast)
 {
     KZemEnginePrivate& engine = *mPrivate;
     const bool isOpen = engine.mFile && engine.mFile->IsOpened();
+    // Nothing is written after an error, so nothing may be removed either.
+    const bool isIntact = !engine.mLost && GetLastErrorID() == eNoError;
     if (!isOpen || engine.mCurrentSection >= 0 || !engine.mBinary || engine.mSectionPositions.empty() ||
-        engine.mLost) {
+        !isIntact) {
         return false;
     }
     if (engine.mOpenMode == KZemEnginePrivate::eOpenCreated) {
+        if (engine.mWrittenEnd == 0) return false;
         engine.mFile->SetPosition(engine.mWrittenEnd);
     } else {
         uint64_t size = 0;
