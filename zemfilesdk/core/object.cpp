@@ -108,15 +108,17 @@ void KZemObject::Destruct(bool recursive, bool dependents)
     const KZemPropertyHandle root = GetPropertyHandle();
     for (int i = 0; i < root.GetSrcCount(nullptr);) {
         KZemObject* source = KZemGetObject(root.GetSrc(nullptr, i));
-        if (!source || source->mPrivate->mDestroying || source->mPrivate->mPutOffIndex >= 0 ||
+        if (!source || source->mPrivate->mDestroying ||
             !mPrivate->mManager->CanDestroyZemSrcObject(this, source, recursive, dependents)) {
             ++i;
         } else if (sDestroyDepth < kDeepestDestroy) {
             // It leaves the list of sources.
             source->Destroy(recursive, dependents);
         } else {
-            source->mPrivate->mPutOffIndex = int32_t(sPutOff.size());
-            sPutOff.push_back({source, recursive, dependents});
+            if (source->mPrivate->mPutOffIndex < 0) {
+                source->mPrivate->mPutOffIndex = int32_t(sPutOff.size());
+                sPutOff.push_back({source, recursive, dependents});
+            }
             ++i;
         }
     }

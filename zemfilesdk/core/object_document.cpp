@@ -12,42 +12,53 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The first destination of an object that is of a class.
-KZemObject* FindDestination(const KZemObject* object, const kZemClassId& classId)
-{
-    if (!object || !classId) {
-        return nullptr;
-    }
-    // Looking through a few costs less than a filtered list, which each object would keep. An object that
-    // very many share gets one.
-    constexpr int kFew = 16;
-    static kZemClassId filteredClass;
-    static KZemCriteria criteria;
-
-    const KZemPropertyHandle root = object->GetPropertyHandle();
-    const int count = root.GetDstCount(nullptr);
-    KZemConnectionPointFilter* filter = nullptr;
-    if (count > kFew) {
-        if (filteredClass != classId) {
-            KZemQuery* query = KZemQueryClassId::Create(classId);
-            criteria = KZemCriteria(query);
-            query->Unref();
-            filteredClass = classId;
-        }
-        filter = criteria.GetQuery()->GetFilter();
-    }
-    for (int i = 0; i < count; ++i) {
-        const KZemPropertyHandle destination = root.GetDst(filter, i);
-        if (!destination.Valid()) {
+/// Finds the objects of one class that others belong to.
+class KContainers {
+public:
+    /// The first destination of the object that is of the class.
+    KZemObject* FindFirst(const KZemObject* object, const kZemClassId& classId)
+    {
+        if (!object || !classId) {
             return nullptr;
         }
-        KZemObject* container = KZemGetObject(destination);
-        if (container && container->Is(classId)) {
-            return container;
+        // Looking through a few costs less than a filtered list, which each object would keep. An object that
+        // very many share gets one.
+        constexpr int kFew = 16;
+        const KZemPropertyHandle root = object->GetPropertyHandle();
+        const int count = root.GetDstCount(nullptr);
+        KZemConnectionPointFilter* filter = count > kFew ? GetFilter(classId) : nullptr;
+        for (int i = 0; i < count; ++i) {
+            const KZemPropertyHandle destination = root.GetDst(filter, i);
+            if (!destination.Valid()) {
+                break;
+            }
+            KZemObject* container = KZemGetObject(destination);
+            if (container && container->Is(classId)) {
+                return container;
+            }
         }
+        return nullptr;
     }
-    return nullptr;
-}
+
+private:
+    KZemConnectionPointFilter* GetFilter(const kZemClassId& classId)
+    {
+        if (mClassId != classId) {
+            KZemQuery* query = KZemQueryClassId::Create(classId);
+            mCriteria = KZemCriteria(query);
+            query->Unref();
+            mClassId = classId;
+        }
+        return mCriteria.GetQuery()->GetFilter();
+    }
+
+    kZemClassId mClassId;
+    KZemCriteria mCriteria;
+};
+
+KContainers sDocuments;
+KContainers sScenes;
+KContainers sLibraries;
 
 constexpr int kSceneRow = KZemFindClassRow("KZemScene");
 constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
@@ -65,17 +76,11 @@ struct KJoin {
 /// like.
 void TakeSourcesAlong(const KZemObject& object, KZemDocument* document)
 {
-    static std::vector<KJoin>* active = nullptr;
-
+    static std::vector<KJoin> joins;
+    const bool isOutermost = joins.empty();
     const KZemPropertyHandle root = object.GetPropertyHandle();
-    const KJoin first = {document, root, 0, root.GetSrcCount(nullptr)};
-    if (active) {
-        active->push_back(first);
-        return;
-    }
-    std::vector<KJoin> joins = {first};
-    active = &joins;
-    while (!joins.empty()) {
+    joins.push_back({document, root, 0, root.GetSrcCount(nullptr)});
+    while (isOutermost && !joins.empty()) {
         KJoin& join = joins.back();
         if (join.mNext < join.mCount) {
             KZemDocument* target = join.mDocument;
@@ -92,14 +97,13 @@ void TakeSourcesAlong(const KZemObject& object, KZemDocument* document)
             joins.pop_back();
         }
     }
-    active = nullptr;
 }
 
 }  // namespace
 
 KZemDocument* KZemObject::GetDocument() const
 {
-    return static_cast<KZemDocument*>(FindDestination(this, KZemDocument::ClassId));
+    return static_cast<KZemDocument*>(sDocuments.FindFirst(this, KZemDocument::ClassId));
 }
 
 KZemDocument* KZemObject::GetRootDocument() const
@@ -119,12 +123,12 @@ KZemDocument* KZemObject::GetRootDocument() const
 
 KZemScene* KZemObject::GetScene() const
 {
-    return KZemObjectAs<KZemScene>(FindDestination(this, KZemGetRowClassId(kSceneRow)));
+    return KZemObjectAs<KZemScene>(sScenes.FindFirst(this, KZemGetRowClassId(kSceneRow)));
 }
 
 KZemLibrary* KZemObject::GetParentLibrary() const
 {
-    return KZemObjectAs<KZemLibrary>(FindDestination(this, KZemGetRowClassId(kLibraryRow)));
+    return KZemObjectAs<KZemLibrary>(sLibraries.FindFirst(this, KZemGetRowClassId(kLibraryRow)));
 }
 
 KZemPeripheral* KZemObject::GetPeripheral()
@@ -153,9 +157,8 @@ void KZemObject::SetDocument(KZemDocument* document)
 bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
 {
     const eZemConnectEventType type = event.GetType();
-    KZemObject* container = KZemGetObject(event.GetDst().mHandle);
-    if (type == eZemConnectAfter && event.GetDirection() == eZemConnectDirectionSrc && container &&
-        event.GetSrc() == mRootProperty) {
+    KZemObject* container = event.GetSrc() == mRootProperty ? KZemGetObject(event.GetDst().mHandle) : nullptr;
+    if (container && type == eZemConnectAfter && event.GetDirection() == eZemConnectDirectionSrc) {
         // Whoever is connected into a document, or to something in it, belongs to it from then on.
         if (KZemDocument* document = KZemCheckedCast<KZemDocument>(container)) {
             SetDocument(document);
@@ -168,7 +171,7 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
             SetDocument(containerDocument);
         }
     }
-    if (type == eZemDisconnectAfter && container &&
+    if (container && type == eZemDisconnectAfter &&
         container == KZemAsObject(mPrivate->mDefaultImplementation)) {
         mPrivate->mDefaultImplementation = nullptr;
     }
