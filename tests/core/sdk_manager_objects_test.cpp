@@ -166,27 +166,24 @@ TEST(ObjectList, StaysInStepWithAPlainOne)
 {
     std::mt19937 random(1);
     const auto below = [&random](size_t count) { return int(random() % count); };
-    // The list never looks at its objects.
-    char objects[300];
     KZemObjectList list;
-    std::vector<KZemObject*> model;
-    for (int i = 0; i < 20000; ++i) {
-        auto* object = reinterpret_cast<KZemObject*>(&objects[below(sizeof objects)]);
+    std::vector<uint64_t> model;
+    for (uint64_t number = 1; number <= 20000; ++number) {
         // It grows, and shrinks again to nothing.
-        if (below(100) < (i / 2000 % 2 ? 35 : 65)) {
-            list.Add(object);
-            model.push_back(object);
-        } else {
-            const auto found = std::find(model.begin(), model.end(), object);
-            ASSERT_EQ(list.Remove(object), found != model.end());
-            if (found != model.end()) model.erase(found);
+        if (below(100) < (number / 2000 % 2 ? 35 : 65)) {
+            // The list never looks at its objects.
+            list.Add(number, reinterpret_cast<KZemObject*>(number));
+            model.push_back(number);
+        } else if (!model.empty()) {
+            const auto removed = model.begin() + below(model.size());
+            list.Remove(*removed);
+            list.Remove(*removed);
+            model.erase(removed);
         }
         ASSERT_EQ(list.GetCount(), int(model.size()));
-        if (!model.empty()) {
-            const int index = below(model.size());
-            ASSERT_EQ(list.Get(index), model[index]);
-            ASSERT_EQ(list.Get(0), model.front());
-            ASSERT_EQ(list.Get(int(model.size()) - 1), model.back());
+        if (model.empty()) continue;
+        for (const int index : {0, below(model.size()), int(model.size()) - 1}) {
+            ASSERT_EQ(list.Get(index), reinterpret_cast<KZemObject*>(model[index]));
         }
     }
     EXPECT_EQ(list.Get(list.GetCount()), nullptr);

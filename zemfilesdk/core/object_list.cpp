@@ -21,12 +21,6 @@ int KZemObjectList::CountBefore(int slot) const
     return count;
 }
 
-void KZemObjectList::Count(int slot, int change)
-{
-    for (int i = slot + 1; i <= int(mSums.size()); i += LowestBit(i)) mSums[i - 1] += change;
-    mCount += change;
-}
-
 KZemObject* KZemObjectList::Get(int index) const
 {
     if (index < 0 || index >= mCount) return nullptr;
@@ -40,35 +34,32 @@ KZemObject* KZemObjectList::Get(int index) const
             index -= mSums[slot - 1];
         }
     }
-    return mSlots[slot];
+    return mSlots[slot].mObject;
 }
 
-void KZemObjectList::Add(KZemObject* object)
+void KZemObjectList::Add(uint64_t number, KZemObject* object)
 {
     if (mSlots.size() == mSlots.capacity() && mCount <= int(mSlots.size()) / 2) CloseGaps();
     const int slot = int(mSlots.size());
-    mSlotOf.emplace(object, slot);
-    mSlots.push_back(object);
-    mSums.push_back(CountBefore(slot) - CountBefore(slot + 1 - LowestBit(slot + 1)));
-    Count(slot, 1);
+    mSlots.push_back({number, object});
+    mSums.push_back(1 + CountBefore(slot) - CountBefore(slot + 1 - LowestBit(slot + 1)));
+    ++mCount;
 }
 
-bool KZemObjectList::Remove(KZemObject* object)
+void KZemObjectList::Remove(uint64_t number)
 {
-    const auto [begin, end] = mSlotOf.equal_range(object);
-    if (begin == end) return false;
-    const auto first =
-        std::min_element(begin, end, [](const auto& a, const auto& b) { return a.second < b.second; });
-    mSlots[first->second] = nullptr;
-    Count(first->second, -1);
-    mSlotOf.erase(first);
-    return true;
+    const auto slot = std::lower_bound(mSlots.begin(), mSlots.end(), number,
+                                       [](const Slot& a, uint64_t b) { return a.mNumber < b; });
+    if (slot == mSlots.end() || slot->mNumber != number || !slot->mObject) return;
+    slot->mObject = nullptr;
+    for (int i = int(slot - mSlots.begin()) + 1; i <= int(mSums.size()); i += LowestBit(i)) --mSums[i - 1];
+    --mCount;
 }
 
 void KZemObjectList::CloseGaps()
 {
-    for (auto& place : mSlotOf) place.second = CountBefore(place.second);
-    mSlots.erase(std::remove(mSlots.begin(), mSlots.end(), nullptr), mSlots.end());
+    mSlots.erase(std::remove_if(mSlots.begin(), mSlots.end(), [](const Slot& s) { return !s.mObject; }),
+                 mSlots.end());
     mSums.resize(mSlots.size());
     for (int i = 1; i <= int(mSums.size()); ++i) mSums[i - 1] = LowestBit(i);
 }

@@ -21,6 +21,8 @@ struct KZemObjectPrivate {
     kZemClassId mRuntimeClassId;
     KName mName;
     uint64_t mUniqueId = 0;
+    /// Under which the manager's lists hold the object; 0 while they don't.
+    uint64_t mListNumber = 0;
     uint32_t mUserDataCount = 0;
     uint32_t mObjectFlags = 0;
     int32_t mUpdateId = -1;

@@ -50,9 +50,8 @@ constexpr struct {
 
 /// Calls `action` with each list in which an object of its class stands.
 template <class Action>
-void ForListsOf(Private& manager, const KZemPlug* object, Action action)
+void ForListsOf(Private& manager, const KZemObject* object, Action action)
 {
-    if (!object || !object->Is(KZemObject::ClassId)) return;
     action(manager.mLists[Private::eAllObjects]);
     for (const auto& listed : kListedClasses) {
         if (listed.mClass.Has(object)) action(manager.mLists[listed.mList]);
@@ -61,24 +60,55 @@ void ForListsOf(Private& manager, const KZemPlug* object, Action action)
 
 }  // namespace
 
-void KZemSdkManager::RegisterObject(KZemPlug* object)
+uint64_t KZemSdkManagerPrivate::AddNumber(KZemObject* object)
 {
-    ForListsOf(*mPrivate, object,
-               [object](KZemObjectList& list) { list.Add(static_cast<KZemObject*>(object)); });
+    ++mLastNumber;
+    KZemObjectPrivate& state = *object->mPrivate;
+    if (state.mListNumber == 0 && &Of(*state.mManager) == this) {
+        state.mListNumber = mLastNumber;
+    } else {
+        mFurtherNumbers.emplace(object, mLastNumber);
+    }
+    return mLastNumber;
 }
 
-void KZemSdkManager::UnregisterObject(KZemPlug* object)
+uint64_t KZemSdkManagerPrivate::TakeNumber(KZemObject* object)
 {
-    ForListsOf(*mPrivate, object,
-               [object](KZemObjectList& list) { list.Remove(static_cast<KZemObject*>(object)); });
+    KZemObjectPrivate& state = *object->mPrivate;
+    const bool isOwn = state.mListNumber != 0 && &Of(*state.mManager) == this;
+    const auto further = mFurtherNumbers.lower_bound({object, 0});
+    if (further == mFurtherNumbers.end() || further->first != object ||
+        (isOwn && state.mListNumber < further->second)) {
+        return isOwn ? std::exchange(state.mListNumber, 0) : 0;
+    }
+    const uint64_t number = further->second;
+    mFurtherNumbers.erase(further);
+    return number;
 }
 
-void KZemSdkManagerPrivate::ForgetObject(KZemPlug* object)
+void KZemSdkManager::RegisterObject(KZemPlug* plug)
 {
-    ForListsOf(*this, object, [object](KZemObjectList& list) {
-        while (list.Remove(static_cast<KZemObject*>(object))) {
-        }
-    });
+    if (KZemObject* object = KZemCheckedCast<KZemObject>(plug)) {
+        const uint64_t number = mPrivate->AddNumber(object);
+        ForListsOf(*mPrivate, object, [=](KZemObjectList& list) { list.Add(number, object); });
+    }
+}
+
+void KZemSdkManager::UnregisterObject(KZemPlug* plug)
+{
+    KZemObject* object = KZemCheckedCast<KZemObject>(plug);
+    if (const uint64_t number = object ? mPrivate->TakeNumber(object) : 0) {
+        ForListsOf(*mPrivate, object, [=](KZemObjectList& list) { list.Remove(number); });
+    }
+}
+
+void KZemSdkManagerPrivate::ForgetObject(KZemPlug* plug)
+{
+    KZemObject* object = KZemCheckedCast<KZemObject>(plug);
+    if (!object) return;
+    while (const uint64_t number = TakeNumber(object)) {
+        ForListsOf(*this, object, [=](KZemObjectList& list) { list.Remove(number); });
+    }
     for (std::vector<KZemObject*>* objects : {&mOwnObjects, &mKeptObjects}) {
         objects->erase(std::remove(objects->begin(), objects->end(), object), objects->end());
     }

@@ -1,6 +1,9 @@
 // zemfilesdk/core/sdk_manager_p.h
 #pragma once
 
+#include <cstdint>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/core/class_registry_p.h"
@@ -49,7 +52,15 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     KArrayTemplate<KZemLocalizationManager*> mLocalizations;
     KZemFileClassMap mFileClasses;
 
+    /// Gives an object that is registered its number in the lists.
+    uint64_t AddNumber(KZemObject* object);
+    /// The lowest number of an object, which loses it; 0 when it has none.
+    uint64_t TakeNumber(KZemObject* object);
+
     KZemObjectList mLists[eListCount];
+    uint64_t mLastNumber = 0;
+    /// Those that an object can't keep itself: it was registered before, or belongs to another manager.
+    std::set<std::pair<const KZemObject*, uint64_t>> mFurtherNumbers;
     /// What the manager made for itself while it was constructed. `Clear` spares it.
     std::vector<KZemObject*> mOwnObjects;
     /// What `Clear` was told to keep, while it runs.
