@@ -106,12 +106,17 @@ void KZemSdkManagerPrivate::ForgetObject(KZemPlug* plug)
 {
     KZemObject* object = KZemCheckedCast<KZemObject>(plug);
     if (!object) return;
+    bool isListed = false;
     while (const uint64_t number = TakeNumber(object)) {
         ForListsOf(*this, object, [=](KZemObjectList& list) { list.Remove(number); });
+        isListed = true;
     }
-    for (std::vector<KZemObject*>* objects : {&mOwnObjects, &mKeptObjects}) {
-        objects->erase(std::remove(objects->begin(), objects->end(), object), objects->end());
-    }
+    const auto forgetIn = [object](std::vector<KZemObject*>& objects) {
+        objects.erase(std::remove(objects.begin(), objects.end(), object), objects.end());
+    };
+    forgetIn(mOwnObjects);
+    // Those that are kept stand in no list meanwhile.
+    if (!isListed) forgetIn(mKeptObjects);
     for (KZemObject** library : {&mRootLibrary, &mSystemLibraries, &mUserLibraries}) {
         if (*library == object) *library = nullptr;
     }

@@ -36,6 +36,11 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     /// Every manager that lives, the oldest first.
     static const std::vector<KZemSdkManager*>& GetManagers();
 
+    /// Gives an object that is registered its number in the lists.
+    uint64_t AddNumber(KZemObject* object);
+    /// The lowest number of an object, which loses it; 0 when it has none.
+    uint64_t TakeNumber(KZemObject* object);
+
     /// For an object that is being destroyed: takes it out of all lists, however often it stands there.
     void ForgetObject(KZemPlug* object);
     /// Those of the class, and those that were made under it.
@@ -51,11 +56,6 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     KString mLocale = "eng";
     KArrayTemplate<KZemLocalizationManager*> mLocalizations;
     KZemFileClassMap mFileClasses;
-
-    /// Gives an object that is registered its number in the lists.
-    uint64_t AddNumber(KZemObject* object);
-    /// The lowest number of an object, which loses it; 0 when it has none.
-    uint64_t TakeNumber(KZemObject* object);
 
     KZemObjectList mLists[eListCount];
     uint64_t mLastNumber = 0;

@@ -27,9 +27,9 @@ public:
         /// Only `stop` is called, before anything else of the manager goes.
         ePlugins,
 
-        /// The settings that all managers share, an object "IOSRoot". `start` is called for each manager and
-        /// makes them when there are none; `stop` destroys them with the last manager. When the one that made
-        /// them goes before, another takes them over.
+        /// The settings that all managers share, an object of the class KZemIOSettings. `start` is called for
+        /// each manager and makes them when there are none; `stop` destroys them with the last manager. When
+        /// the one that made them goes before, another takes them over.
         eIOSettings,
         eStepCount,
     };
