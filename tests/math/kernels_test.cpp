@@ -96,8 +96,8 @@ TEST(Kernels, SmallObjectsHaveAnInverseAndFlatOnesNone)
         KgeSVector scale;
         bool regular;
     } cases[] = {
-        {KgeSVector(0.00046), true}, {KgeSVector(1e-20), true}, {{1e-3, 1, 1e3}, true},
-        {{1, 0, 1}, false},          {{0, 0, 0}, false},
+        {KgeSVector(0.00046), true}, {KgeSVector(1e-20), true}, {KgeSVector(1e-104), false},
+        {{1e-3, 1, 1e3}, true},      {{1, 0, 1}, false},        {{0, 0, 0}, false},
     };
     for (const auto& c : cases) {
         const KgeAMatrix m({1, 2, 3}, KgeRVector(10, 20, 30), c.scale);

@@ -139,10 +139,10 @@ inline bool KgeBlockInverse(double* out, const double* m)
     const double c02 = m[1] * m[6] - m[2] * m[5];
     const double determinant = m[0] * c00 + m[4] * c01 + m[8] * c02;
     const double span = KgeLength(m) * KgeLength(m + 4) * KgeLength(m + 8);
-    if (!(std::fabs(determinant) > 1e-10 * span)) {
+    const double f = 1 / determinant;
+    if (!(std::fabs(determinant) > 1e-10 * span) || !std::isfinite(f)) {
         return false;
     }
-    const double f = 1 / determinant;
     const double c10 = m[6] * m[8] - m[4] * m[10];
     const double c11 = m[0] * m[10] - m[2] * m[8];
     const double c12 = m[2] * m[4] - m[0] * m[6];
