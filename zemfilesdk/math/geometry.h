@@ -39,8 +39,7 @@ ZEMSDK_API double ComputeAxisRM(KgeRMatrix& out, const KgeTVector& axis, const K
 /// Keeps the direction of the X axis and the plane of X and Y. Where these are missing, axes become 0.
 ZEMSDK_API void Orthogonalize(KgeRMatrix& m);
 
-/// The turn, seen from `origin`, from the direction of `a` to that of `b`; the identity when both lie on one
-/// line.
+/// The turn from the direction of `a` to that of `b`, both seen from `origin`; the identity on one line.
 ZEMSDK_API KgeRMatrix GetRotMatrixWith2Points(const KgVector& origin, const KgVector& a, const KgVector& b);
 
 /// The rotation that brings the line from `a` to `b` to the height `h` (y) at its end, with its length and
@@ -148,8 +147,8 @@ ZEMSDK_API bool IntersectRayWithSphere(KgVector& hit, const KgVector& centre, do
 ZEMSDK_API bool IntersectRayWithWrapSphere(KgVector& hit, const KgVector& centre, double radius,
                                            const KgVector& origin, const KgVector& direction);
 
-/// The angle, in radians, between the sides b and c of a triangle; a side `a` too long for them counts as b +
-/// c.
+/// The angle, in radians, between the sides b and c of a triangle. A third side too long for them makes it
+/// flat.
 ZEMSDK_API double TriangleBaseAngle(double a, double b, double c);
 
 // Cameras, boxes and polygons
