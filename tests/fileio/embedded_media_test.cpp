@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "tests/fileio/disk_limit.h"
 #include "tests/fileio/scene_bytes.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
@@ -143,6 +144,22 @@ TEST_F(EmbeddedMedia, WhatCantBeExtractedIsLookedForElsewhere)
     EXPECT_EQ(found.name.Buffer(), existing);
     EXPECT_FALSE(ReadNext(file, "missing/taken.png").isFound);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eCountError);
+}
+
+TEST_F(EmbeddedMedia, AFullDiskLeavesNoHalfFiles)
+{
+    const std::string path = WriteVideos({mFolder.Write("maps/skin.png", std::string(10000, 'x'))});
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    const DiskLimit disk(5000);
+    EXPECT_FALSE(ReadNext(file, "skin.png").isFound);
+    EXPECT_TRUE(std::filesystem::is_empty(mFolder / "scene.zmf"));
+    EXPECT_TRUE(std::filesystem::is_empty(mFolder / "temporary"));
+
+    mFolder.Write("scene.zmf/skin.png", "from an earlier import");
+    file.FieldReadResetPosition();
+    EXPECT_TRUE(ReadNext(file, "skin.png").isFound);
+    EXPECT_EQ(mFolder.Read("scene.zmf/skin.png"), "from an earlier import");
 }
 
 TEST_F(EmbeddedMedia, NothingIsWrittenThroughALink)

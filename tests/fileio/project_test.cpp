@@ -1,8 +1,7 @@
-#include <csignal>
 #include <cstring>
+#include <random>
 
-#include <sys/resource.h>
-
+#include "tests/fileio/disk_limit.h"
 #include "tests/fileio/scene_bytes.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/memory.h"
@@ -12,26 +11,6 @@
 using namespace zemsdk_vq_infra;
 
 namespace {
-
-/// While it lives, no file grows beyond that size.
-class DiskLimit {
-public:
-    explicit DiskLimit(size_t size) : mSignal(std::signal(SIGXFSZ, SIG_IGN))
-    {
-        getrlimit(RLIMIT_FSIZE, &mOld);
-        const rlimit limit = {size, mOld.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~DiskLimit()
-    {
-        setrlimit(RLIMIT_FSIZE, &mOld);
-        std::signal(SIGXFSZ, mSignal);
-    }
-
-private:
-    rlimit mOld;
-    void (*mSignal)(int);
-};
 
 void WriteNumber(const std::string& path, int number)
 {
@@ -348,23 +327,55 @@ TEST(Project, ASectionClosedInsideABlockIsNoSuccess)
 
 TEST(Project, AFullDiskIsReported)
 {
-    const std::string text(100, 'x');
+    const TemporaryFolder folder;
+    std::string noise(1000000, 'x');
+    std::mt19937 random;
+    for (char& byte : noise) byte = char(random());
+    const std::string media = folder.Write("noise", noise);
+    const auto* numbers = reinterpret_cast<const int*>(noise.data());
+    const int count = int(noise.size() / sizeof(int));
+
     const struct {
+        const char* what;
         bool binary;
-        bool encrypted;
-    } forms[] = {{true, false}, {true, true}, {false, false}};
-    for (const auto& form : forms) {
-        // The header fits, or nothing; the rest is still in memory when the file is closed, or long gone.
-        for (const size_t limit : {size_t(0), size_t(100), size_t(2000), size_t(300000)}) {
-            for (const int count : {20, 20000}) {
-                if (limit == 300000 && count == 20) continue;
-                const TemporaryFolder folder;
+        std::function<void(KZem&)> write;
+    } cases[] = {
+        {"nothing but the header", false, [](KZem&) {}},
+        {"small records", false,
+         [](KZem& file) {
+             for (int i = 0; i < 30000; ++i) file.FieldWriteC("Text", "a text that takes some room");
+         }},
+        {"array", false,
+         [&](KZem& file) {
+             file.FieldWriteBegin("Array");
+             file.FieldWriteArrayI(count, numbers);
+         }},
+        {"compressed array", false,
+         [&](KZem& file) {
+             file.CompressArrays(true);
+             file.FieldWriteBegin("Array");
+             file.FieldWriteArrayI(count, numbers);
+         }},
+        {"raw value", true, [&](KZem& file) { file.FieldWriteR("Raw", noise.data(), int(noise.size())); }},
+        {"embedded file", true,
+         [&](KZem& file) {
+             file.FieldWriteBegin("Content");
+             file.FieldWriteEmbeddedFile(media.c_str(), "");
+         }},
+    };
+    for (const auto& c : cases) {
+        for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
+            if (form == eAsciiScene && c.binary) continue;
+            for (const size_t limit : {0, 100, 300000}) {
+                if (c.what == cases[0].what && limit == 300000) continue;
                 const DiskLimit disk(limit);
                 KZem file;
-                file.ProjectCreate((folder / "scene.zem").c_str(), nullptr, form.binary, form.encrypted);
-                for (int i = 0; i < count; ++i) file.FieldWriteC("Text", text.c_str());
-                EXPECT_FALSE(file.ProjectClose()) << limit << ' ' << count;
-                EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace) << limit << ' ' << count;
+                file.Zem7Support(true);
+                file.ProjectCreate((folder / "scene.zem").c_str(), nullptr, form != eAsciiScene,
+                                   form == eEncryptedScene);
+                c.write(file);
+                EXPECT_FALSE(file.ProjectClose()) << c.what << ", form " << form << ", " << limit;
+                EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace) << c.what;
             }
         }
     }
