@@ -6,6 +6,7 @@
 #include <iterator>
 #include <string>
 
+#include "zemfilesdk/base/config_file.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/time.h"
 
@@ -234,6 +235,17 @@ bool KDataType::Set(const char* text, void* value) const
         if (i < count - 1 && *text != ',') return false;
     }
     return *text == '}';
+}
+
+int KDataType::GetDecimals()
+{
+    static const int decimals = [] {
+        constexpr int64_t kMost = 1074;  // No double has more.
+        KConfigFile settings("@Application.txt", false);
+        const int64_t wanted = ParseInt64(settings.Get("NumericField", "Decimal", "2"));
+        return int(std::clamp<int64_t>(wanted, 0, kMost));
+    }();
+    return decimals;
 }
 
 bool KDataType::Get(char* text, int size, const void* value) const
