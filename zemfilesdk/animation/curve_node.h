@@ -409,8 +409,8 @@ private:
 
     void CallbackDeliver(bool lastFirst);
 
-    // Layers. The type that evaluation goes by: a rotation without its three or four single channels only
-    // adds.
+    // Layers. The type that evaluation goes by: a rotation only adds unless it has three, or four, channels
+    // with one value each.
     int GetEvaluatedLayerType() const;
     // Makes a layer like this one, with neutral values in its curves, and doesn't link it.
     KFCurveNode* LayerMake(int layerId);
