@@ -1,0 +1,296 @@
+// zemfilesdk/animation/transform.h
+#pragma once
+
+#include <cstdint>
+
+#include "zemfilesdk/export.h"
+#include "zemfilesdk/math/euler.h"
+#include "zemfilesdk/math/kernel_types.h"
+
+namespace zemsdk_vq_infra {
+
+// The transform engine turns what is animated on a node, its degrees of freedom (DoF), into matrices and
+// back.
+//
+// Its names are short: L is local to the parent and G global; T, R and S are translation, rotation and
+// scaling; LT is a vector, LRM and LSM are matrices, LS is a vector of scale factors, and GX the whole global
+// matrix. Points are rows, so that in a product A B the transform A acts first. Angles are in degrees and
+// belong to the axis that they are named after, whatever the order. Results are the first argument, and may
+// be one of the others.
+
+/// The order of three rotations: one of the kernel orders, which are twice the `ERotationOrder` of a node.
+/// Any other number counts as XYZ.
+class ZEMSDK_API KQDRotationOrder {
+public:
+    KQDRotationOrder() = default;
+    explicit KQDRotationOrder(int order) : mOrder(order) {}
+
+    int GetOrder() const { return mOrder; }
+    void SetOrder(int order) { mOrder = order; }
+
+    /// Angles to matrix, and back.
+    void V2M(KgeRMatrix& matrix, const KgeRVector& angles) const
+    {
+        KgeAnglesToMatrix(matrix, angles, mOrder);
+    }
+    void M2V(KgeRVector& angles, const KgeRMatrix& matrix) const
+    {
+        KgeMatrixToAngles(angles, matrix, mOrder);
+    }
+
+    /// The angles of the same rotation that are nearest to a reference; true when all three had to change.
+    /// The spheric form has no others.
+    bool V2VRef(KgeRVector& out, const KgeRVector& angles, const KgeRVector& reference) const
+    {
+        if (mOrder == eKgeSphericXYZ) {
+            out = angles;
+            return false;
+        }
+        const bool isEuler = mOrder >= 0 && mOrder < eKgeSphericXYZ;
+        return KgeEulerSelectNearest(out, angles, reference, KmEulerAxis[isEuler ? mOrder : eKgeXYZ]);
+    }
+
+private:
+    int32_t mOrder = 0;
+};
+
+/// A smallest and a largest value for each axis, each of them on or off.
+class ZEMSDK_API KQDLimit {
+public:
+    KQDLimit() = default;
+    /// The same smallest and largest value for all axes, none of them on.
+    explicit KQDLimit(double value) : mMin(value, value, value), mMax(value, value, value) {}
+
+    /// Keeps a vector within what is on; a maximum wins over a larger minimum. Whether the limit is active is
+    /// for the caller to ask.
+    void Apply(KgeTVector& out, const KgeTVector& in) const;
+
+    bool GetActive() const { return Has(eActive); }
+    void SetActive(bool on) { Set(eActive, on); }
+
+    bool GetXMinEnable() const { return Has(eXMin); }
+    bool GetYMinEnable() const { return Has(eYMin); }
+    bool GetZMinEnable() const { return Has(eZMin); }
+    bool GetXMaxEnable() const { return Has(eXMax); }
+    bool GetYMaxEnable() const { return Has(eYMax); }
+    bool GetZMaxEnable() const { return Has(eZMax); }
+    void SetXMinEnable(bool on) { Set(eXMin, on); }
+    void SetYMinEnable(bool on) { Set(eYMin, on); }
+    void SetZMinEnable(bool on) { Set(eZMin, on); }
+    void SetXMaxEnable(bool on) { Set(eXMax, on); }
+    void SetYMaxEnable(bool on) { Set(eYMax, on); }
+    void SetZMaxEnable(bool on) { Set(eZMax, on); }
+    bool GetSomethingEnable() const { return Has(eAnyAxis); }
+
+    /// Whether the axis is held at one value: both ends are on, and there is nothing between them.
+    bool GetXCenterEnable() const { return Has(eXMin) && Has(eXMax) && mMin[0] >= mMax[0]; }
+    bool GetYCenterEnable() const { return Has(eYMin) && Has(eYMax) && mMin[1] >= mMax[1]; }
+    bool GetZCenterEnable() const { return Has(eZMin) && Has(eZMax) && mMin[2] >= mMax[2]; }
+
+    void GetMin(KgeTVector& min) const { min = mMin; }
+    void SetMin(const KgeTVector& min) { mMin = min; }
+    void SetMin(double x, double y, double z) { mMin = KgeTVector(x, y, z); }
+    void GetMax(KgeTVector& max) const { max = mMax; }
+    void SetMax(const KgeTVector& max) { mMax = max; }
+    void SetMax(double x, double y, double z) { mMax = KgeTVector(x, y, z); }
+
+    /// Stored for callers.
+    void GetStiffness(KgeTVector& stiffness) const { stiffness = mStiffness; }
+    void SetStiffness(const KgeTVector& stiffness) { mStiffness = stiffness; }
+    void SetStiffness(double x, double y, double z) { mStiffness = KgeTVector(x, y, z); }
+    bool HasStiffness() const { return mStiffness[0] > 0.0 || mStiffness[1] > 0.0 || mStiffness[2] > 0.0; }
+
+private:
+    enum EFlag : uint32_t {
+        eActive = 0x01,
+        eXMin = 0x02,
+        eYMin = 0x04,
+        eZMin = 0x08,
+        eXMax = 0x10,
+        eYMax = 0x20,
+        eZMax = 0x40,
+        eAnyAxis = 0x7E
+    };
+
+    bool Has(EFlag flags) const { return (mFlags & flags) != 0; }
+    void Set(EFlag flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~uint32_t(flag); }
+
+    uint32_t mFlags = 0;
+    KgeTVector mMin;
+    KgeTVector mMax;
+    KgeTVector mStiffness;
+};
+
+/// The rotation of a node: its angles in their order, between a rotation before and one after them.
+///
+/// As a matrix it is the inverse of the post-rotation, then the angles, then the pre-rotation.
+class ZEMSDK_API KQDRotationSpace {
+public:
+    void DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof) const;
+    void LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm) const;
+
+    /// From a matrix, or from XYZ angles whatever the order; angles of 0 take the rotation away.
+    void SetPreRM(const KgeRMatrix& matrix);
+    void SetPreRM(const KgeRVector& angles);
+    void GetPreRM(KgeRMatrix& matrix) const { matrix = mPreRM; }
+    bool HasPreRM() const { return (mFlags & eHasPreRM) != 0; }
+    void SetPostRM(const KgeRMatrix& matrix);
+    void SetPostRM(const KgeRVector& angles);
+    void GetPostRM(KgeRMatrix& matrix) const { matrix = mPostRM; }
+    bool HasPostRM() const { return (mFlags & eHasPostRM) != 0; }
+
+    /// Stored for callers.
+    double GetAxisLen() const { return mAxisLen; }
+    void SetAxisLen(double length) { mAxisLen = length; }
+
+    /// The axes that the first, second and third angle turn about: rows of the post-rotation.
+    const KgeTVector& GetIAxis() const;
+    const KgeTVector& GetJAxis() const;
+    const KgeTVector& GetKAxis() const;
+
+    KQDRotationOrder& GetRotationOrder() { return mRotationOrder; }
+    const KQDRotationOrder& GetRotationOrder() const { return mRotationOrder; }
+    KQDLimit& GetRotationLimit() { return mRotationLimit; }
+    const KQDLimit& GetRotationLimit() const { return mRotationLimit; }
+
+private:
+    enum EFlag : uint32_t { eHasPreRM = 0x1, eHasPostRM = 0x2 };
+
+    uint32_t mFlags = 0;
+    KgeRMatrix mPreRM;
+    KgeRMatrix mPostRM;
+    double mAxisLen = 0.0;
+    KQDRotationOrder mRotationOrder;
+    KQDLimit mRotationLimit;
+};
+
+/// What a node takes over from the scaling of its parent. With any other value the operations that depend on
+/// it change nothing.
+enum kQDInheritType : int32_t {
+    eQDInheritPerAxis = 0,     ///< Factor by factor, along the node's own axes.
+    eQDInheritParent = 1,      ///< As the parent is scaled, seen through the node's rotation.
+    eQDInheritGrandparent = 2  ///< The same without what the parent itself adds.
+};
+
+/// The transform of a node: pivots and offsets, the rotation space, how scaling is inherited, and limits.
+///
+/// A point v of the node comes to ((v - SPivot) S + SPivot + SOffset - RPivot) LRM + RPivot + ROffset + T.
+/// Results are finite for every finite input: an axis on which something is scaled to 0 counts as unscaled on
+/// the way back.
+class ZEMSDK_API KQDTransform {
+public:
+    kQDInheritType GetInheritType() const { return mInheritType; }
+    void SetInheritType(kQDInheritType type) { mInheritType = type; }
+
+    void GetROffset(KgeTVector& offset) const { offset = mROffset; }
+    void GetRPivot(KgeTVector& pivot) const { pivot = mRPivot; }
+    void GetSOffset(KgeTVector& offset) const { offset = mSOffset; }
+    void GetSPivot(KgeTVector& pivot) const { pivot = mSPivot; }
+    void SetROffset(const KgeTVector& offset) { SetVector(mROffset, offset, eHasROffset); }
+    void SetRPivot(const KgeTVector& pivot) { SetVector(mRPivot, pivot, eHasRPivot); }
+    void SetSOffset(const KgeTVector& offset) { SetVector(mSOffset, offset, eHasSOffset); }
+    void SetSPivot(const KgeTVector& pivot) { SetVector(mSPivot, pivot, eHasSPivot); }
+    /// Whether it is anything but (0, 0, 0).
+    bool HasROffset() const { return (mFlags & eHasROffset) != 0; }
+    bool HasRPivot() const { return (mFlags & eHasRPivot) != 0; }
+    bool HasSOffset() const { return (mFlags & eHasSOffset) != 0; }
+    bool HasSPivot() const { return (mFlags & eHasSPivot) != 0; }
+
+    // The rotation space, which counts while the rotation is active.
+
+    KQDRotationSpace& GetRotationSpace() { return mRotationSpace; }
+    const KQDRotationSpace& GetRotationSpace() const { return mRotationSpace; }
+    void SetPreRM(const KgeRVector& angles) { mRotationSpace.SetPreRM(angles); }
+    void GetPreRM(KgeRMatrix& matrix) const { mRotationSpace.GetPreRM(matrix); }
+    bool HasPreRM() const { return mRotationSpace.HasPreRM(); }
+    void SetPostRM(const KgeRVector& angles) { mRotationSpace.SetPostRM(angles); }
+    void GetPostRM(KgeRMatrix& matrix) const { mRotationSpace.GetPostRM(matrix); }
+    bool HasPostRM() const { return mRotationSpace.HasPostRM(); }
+    double GetAxisLen() const { return mRotationSpace.GetAxisLen(); }
+    void SetAxisLen(double length) { mRotationSpace.SetAxisLen(length); }
+    bool GetRotationSpaceForLimitOnly() const { return mRotationSpaceForLimitOnly; }
+    void SetRotationSpaceForLimitOnly(bool on) { mRotationSpaceForLimitOnly = on; }
+
+    KQDLimit& GetTranslationLimit() { return mTranslationLimit; }
+    const KQDLimit& GetTranslationLimit() const { return mTranslationLimit; }
+    KQDLimit& GetRotationLimit() { return mRotationSpace.GetRotationLimit(); }
+    const KQDLimit& GetRotationLimit() const { return mRotationSpace.GetRotationLimit(); }
+    KQDLimit& GetScalingLimit() { return mScalingLimit; }
+    const KQDLimit& GetScalingLimit() const { return mScalingLimit; }
+    bool IsTranslationActive() const { return mTranslationLimit.GetActive(); }
+    bool IsRotationActive() const { return GetRotationLimit().GetActive(); }
+    bool IsScalingActive() const { return mScalingLimit.GetActive(); }
+
+    // Between what is animated and the local transform.
+
+    /// Plain XYZ angles while the rotation isn't active, or while its space is for limits only and this isn't
+    /// about them.
+    void DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof, bool forLimits = false) const;
+    void LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm, bool forLimits = false) const;
+    /// What pivots and offsets add to the translation.
+    void SumPivots(KgeTVector& sum, const KgeRMatrix& lrm, const KgeSMatrix& lsm) const;
+    void DoF2LT(KgeTVector& lt, const KgeTVector& dof, const KgeRMatrix& lrm, const KgeSMatrix& lsm) const;
+    void LT2DoF(KgeTVector& dof, const KgeTVector& lt, const KgeRMatrix& lrm, const KgeSMatrix& lsm) const;
+
+    // Between local and global scaling. `parentLs` are the factors of the parent alone.
+
+    void LSM2GSM(KgeSMatrix& gsm, const KgeSMatrix& parentGsm, const KgeSMatrix& lsm, const KgeRMatrix& lrm,
+                 const KgeSVector& parentLs) const;
+    void GSM2LSM(KgeSMatrix& lsm, const KgeSMatrix& parentGsm, const KgeSMatrix& gsm, const KgeRMatrix& lrm,
+                 const KgeSVector& parentLs) const;
+    void LS2GS(KgeSVector& gs, const KgeSMatrix& parentGsm, const KgeSVector& ls, const KgeRMatrix& lrm,
+               const KgeSVector& parentLs) const;
+    void GS2LS(KgeSVector& ls, const KgeSMatrix& parentGsm, const KgeSVector& gs, const KgeRMatrix& lrm,
+               const KgeSVector& parentLs) const;
+
+    // The global matrix.
+
+    void GTRSM2GX(KgeAMatrix& gx, const KgeTVector& gt, const KgeRMatrix& grm, const KgeSMatrix& gsm) const;
+    /// For scaling that is inherited axis by axis only; otherwise nothing is written.
+    void GX2GTRSM(KgeTVector& gt, KgeRMatrix& grm, KgeSMatrix& gsm, const KgeAMatrix& gx) const;
+    void GX2GSM(KgeSMatrix& gsm, const KgeAMatrix& gx, const KgeRMatrix& grm) const;
+    void GX2GXInv(KgeAMatrix& inverse, const KgeAMatrix& gx) const;
+
+    // Weighted sums; the weights are taken as they are. While the rotation isn't active, angles go through
+    // quaternions.
+
+    void BlendT(KgeTVector& out, const KgeTVector& a, const KgeTVector& b, double weightA,
+                double weightB) const;
+    void BlendR(KgeRVector& out, const KgeRVector& a, const KgeRVector& b, double weightA,
+                double weightB) const;
+    void BlendS(KgeSVector& out, const KgeSVector& a, const KgeSVector& b, double weightA,
+                double weightB) const;
+
+private:
+    enum EFlag : uint32_t { eHasROffset = 0x1, eHasRPivot = 0x2, eHasSOffset = 0x4, eHasSPivot = 0x8 };
+
+    void SetVector(KgeTVector& member, const KgeTVector& value, EFlag flag)
+    {
+        const bool has = value[0] != 0.0 || value[1] != 0.0 || value[2] != 0.0;
+        member = value;
+        mFlags = has ? mFlags | flag : mFlags & ~uint32_t(flag);
+    }
+
+    bool UsesRotationSpace(bool forLimits) const
+    {
+        return IsRotationActive() && (!mRotationSpaceForLimitOnly || forLimits);
+    }
+
+    // The scaling that types 1 and 2 take over, seen from the node's own axes; what LSM2GSM and its three
+    // relatives share.
+    void GetInheritedScaling(KgeSMatrix& inherited, const KgeSMatrix& parentGsm, const KgeRMatrix& lrm,
+                             const KgeSVector& parentLs) const;
+
+    uint32_t mFlags = 0;
+    kQDInheritType mInheritType = eQDInheritPerAxis;
+    KgeTVector mROffset;
+    KgeTVector mRPivot;
+    KgeTVector mSOffset;
+    KgeTVector mSPivot;
+    bool mRotationSpaceForLimitOnly = false;
+    KQDRotationSpace mRotationSpace;
+    KQDLimit mTranslationLimit;
+    KQDLimit mScalingLimit{1.0};
+};
+
+}  // namespace zemsdk_vq_infra
