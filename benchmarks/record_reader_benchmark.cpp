@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -34,11 +35,12 @@ public:
     Sample(const Sample&) = delete;
     Sample& operator=(const Sample&) = delete;
 
+    /// Into memory of its own, as whoever keeps them does.
     void ReadBytes() const
     {
-        std::vector<char> piece(1 << 20);
+        const std::unique_ptr<char[]> bytes(new char[mSize]);
         FILE* stream = std::fopen(mName.c_str(), "rb");
-        while (std::fread(piece.data(), 1, piece.size(), stream)) benchmark::DoNotOptimize(piece[0]);
+        if (std::fread(bytes.get(), 1, mSize, stream) != mSize) std::abort();
         std::fclose(stream);
     }
 

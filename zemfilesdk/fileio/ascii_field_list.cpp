@@ -116,6 +116,8 @@ class Tokenizer {
 public:
     Tokenizer(char* text, size_t size) : mEnd(text + size), mLookedTo(text) {}
 
+    bool EndsInQuotes() const { return mEndsInQuotes; }
+
     Token Take(char* begin)
     {
         Token token{begin, nullptr, begin};
@@ -128,7 +130,10 @@ public:
                 token.mEnd = next;
                 token.mIsEmptyText = next == token.mBegin;
                 started = false;
-                if (next == mEnd) break;
+                if (next == mEnd) {
+                    mEndsInQuotes = true;
+                    break;
+                }
             } else if (IsBlank(*next)) {
                 // A name may hold blanks.
                 if (started && LooksAtColon(next)) next = mLookedTo;
@@ -158,6 +163,7 @@ private:
 
     char* mEnd;
     char* mLookedTo;
+    bool mEndsInQuotes = false;
 };
 
 /// Copies a value with its escapes replaced and a zero byte behind it. The copy may overlap the value, which
@@ -274,6 +280,7 @@ void KZemFieldListPrivate::ParseAscii()
         }
         lineStart = false;
     }
+    mDamaged |= tokenizer.EndsInQuotes();
 }
 
 bool KZemFieldListPrivate::EnterFirstAsciiBlock(const char* name)

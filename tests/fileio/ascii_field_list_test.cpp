@@ -1,0 +1,218 @@
+#include <chrono>
+#include <numeric>
+
+#include "tests/fileio/record_text.h"
+#include "tests/fileio/records.h"
+#include "zemfilesdk/fileio/field_list.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+std::string Parse(const std::string& text)
+{
+    TextFile file(text);
+    KZemFieldList list(file, 0, file.Size(), false, false);
+    EXPECT_TRUE(list.Parse());
+    return ToText(list) + (list.IsDamaged() ? " damaged" : "");
+}
+
+}  // namespace
+
+TEST(AsciiFieldList, CutsTextIntoRecordsAndValues)
+{
+    const struct {
+        const char* text;
+        const char* records;
+    } cases[] = {
+        {"", ""},
+        {"; a comment: 1\n\n  ; another {\nA: 1\n", "A:1"},
+        {"A: 1, \"x{b\"\nB: 2,3", "A:1,x{b B:2,3"},
+        {"A: 1;2\n", "A:1;2"},
+        {"Model: 5, \"Cube\" {\n    Name: \"a\"\n    In: {\n        B: 1\n    }\n}\nAfter: 6\n",
+         "After:6 Model:5,Cube{In{B:1} Name:a}"},
+        {"A: *3 {\na: 1,2,3\n} \nB: 1\n", "A:*3{a:1,2,3} B:1"},
+        // Values may go on in the next lines.
+        {"A: 1,\n   2\n   ,3\nB: 4\n", "A:1,2,3 B:4"},
+        {"A: \"&quot;x&lf;y&cr;&amp;&\"\n", "A:\"x\ny\r&amp;&"},
+        {"A: \"\",,1,\"\"\n", "A:,1,"},
+        {"Take 001: 5\n\"Take 002\": 6\n", "Take 001:5 Take 002:6"},
+        {"A: b c d\n", "A:b,c,d"},
+        // Every kind of line end.
+        {"A: 1\rB: 2\r\nC: 3\nD: 4\r{ E: 5\r}", "A:1 B:2 C:3 D:4{E:5}"},
+        // What other programs put into a line of its own.
+        {"A: { B: 1 } C: { D: 2 { E: 3 } }\nF: 4", "A{B:1} C{D:2{E:3}} F:4"},
+        // Neither of them means anything here.
+        {"Mail: a@b, 12@ c, \xC3\xA9t\xC3\xA9\n", "Mail:a@b,12@,c,\xC3\xA9t\xC3\xA9"},
+        // Quotes pair within their line, braces between them are text, and others count.
+        {"A: \"{\" { B: \"}\" }\nC: 1", "A:{{B:}} C:1"},
+        // A record without a name.
+        {"A: 1\n: 2\nB: 3\n", ":2 A:1 B:3"},
+        {"1, 2 { A: 3 }\nB: 4", ":1,2{A:3} B:4"},
+        // One block for each record.
+        {"A: 1 { B: 2 } 3 { C: 4 }", "A:1,3{C:4}"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Parse(c.text), c.records) << c.text;
+}
+
+TEST(AsciiFieldList, TellsATextThatDoesntEndWithItsRecords)
+{
+    const struct {
+        const char* text;
+        const char* records;
+    } cases[] = {
+        {"A: 1 {\n B: 2\n", "A:1{B:2} damaged"},
+        {"A: 1\n}\n; a comment\n\n", "A:1"},
+        {"A: 1\n}\nB: 2\n", "A:1 damaged"},
+        {"A: 1\n} }", "A:1 damaged"},
+        {"A: {\n}\n} B", "A{} damaged"},
+        {"A: 1\nB: \"x", "A:1 B:x\n damaged"},
+        {"A: \"x\" \" {\nB: 1 }", "A:x, \n\n{B:1} damaged"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Parse(c.text), c.records) << c.text;
+}
+
+TEST(AsciiFieldList, LinesHaveNoLimit)
+{
+    // Every blank of such a line might stand in a name; looking for its ':' each time took minutes.
+    std::string blanks = "A:";
+    for (int i = 0; i < 2'000'000; ++i) blanks += " 1";
+    // The text is larger than what is read at once, and the quoted brace lies far from its quotes.
+    const std::string filler(6'000'000, 'x');
+    TextFile file(blanks + "\nB: \"" + filler + "{" + filler + "\" {\nC: 1\n}\n");
+
+    const auto start = std::chrono::steady_clock::now();
+    KZemFieldList list(file, 0, file.Size(), false, false);
+    ASSERT_TRUE(list.Parse());
+    EXPECT_FALSE(list.IsDamaged());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    ASSERT_EQ(list.GetFieldCount(), 2);
+    EXPECT_EQ(list.GetField(0)->GetInstance(0)->GetValueCount(), 2'000'000);
+    EXPECT_EQ(list.GetField(1)->GetInstance(0)->GetValueC(0, false), filler + "{" + filler);
+    KZemFieldList* block = list.CreateChildFieldList(*list.GetField(1)->GetInstance(0));
+    ASSERT_TRUE(block && block->Parse());
+    EXPECT_EQ(ToText(*block), "C:1");
+}
+
+TEST(AsciiFieldList, EntersTheFirstBlockByItsExactName)
+{
+    const struct {
+        const char* text;
+        const char* name;
+        const char* records;
+    } cases[] = {
+        {"; head\nExtension: {\n A: 1\n B: {\n }\n}\nC: 2\n", "Extension", "A:1 B{}"},
+        {"Extension: {\n A: 1\n}\n", "extension", "none"},
+        {"Other: 1\nExtension: {\n}\n", "Extension", "none"},
+        {"Extension: 1\n", "Extension", "none"},
+        {"", "", "none"},
+    };
+    for (const auto& c : cases) {
+        TextFile file(c.text);
+        KZemFieldList list(file, 0, file.Size(), false, false);
+        int64_t next = 7;
+        const bool entered = list.SetPositionToFirstBlock(c.name, next) && list.Parse();
+        EXPECT_EQ(entered ? ToText(list) : "none", c.records) << c.text;
+        EXPECT_EQ(next, 7);
+    }
+}
+
+TEST(AsciiFieldList, ValuesBecomeTheNumbersAskedFor)
+{
+    const struct {
+        const char* text;
+        int asInt;
+        unsigned asUnsigned;
+        short asShort;
+        int64_t asLong;
+        uint64_t asUnsignedLong;
+        double asDouble;
+    } cases[] = {
+        {"12.5", 12, 12, 12, 12, 12, 12.5},
+        {"-1", -1, 4294967295u, -1, -1, UINT64_MAX, -1},
+        {"4294967295", -1, 4294967295u, -1, 4294967295, 4294967295, 4294967295.0},
+        {"4294967296", -1, 4294967295u, -1, 4294967296, 4294967296, 4294967296.0},
+        {"18446744073709551615", -1, 4294967295u, -1, INT64_MAX, UINT64_MAX, 18446744073709551615.0},
+        {"70000", 70000, 70000, 4464, 70000, 70000, 70000},
+        {"1e-300", 1, 1, 1, 1, 1, 1e-300},
+        {"1e-320", 1, 1, 1, 1, 1, 0},
+        {"x", 0, 0, 0, 0, 0, 0},
+    };
+    for (const auto& c : cases) {
+        TextFile file(std::string("A: ") + c.text + "\n");
+        KZemFieldList list(file, 0, file.Size(), false, false);
+        ASSERT_TRUE(list.Parse());
+        KZemFieldInstance& record = *list.GetField(0)->GetInstance(0);
+        SCOPED_TRACE(c.text);
+        EXPECT_EQ(record.GetValueI(0, false), c.asInt);
+        EXPECT_EQ(record.GetValueUI(0, false), c.asUnsigned);
+        EXPECT_EQ(record.GetValueShort(0, false), c.asShort);
+        EXPECT_EQ(record.GetValueLL(0, false), c.asLong);
+        EXPECT_EQ(record.GetValueULL(0, false), c.asUnsignedLong);
+        EXPECT_EQ(record.GetValueD(0, false), c.asDouble);
+        EXPECT_EQ(record.GetValueCH(0, false), c.text[0]);
+    }
+}
+
+TEST(AsciiFieldList, RawValuesAreBase64)
+{
+    const struct {
+        const char* text;
+        const char* data;
+    } cases[] = {{"\"YWJj\"", "abc"}, {"\"YQ==\"", "a"}, {"\"\"", nullptr}, {"\"YQ\"", nullptr}};
+    for (const auto& c : cases) {
+        TextFile file(std::string("A: ") + c.text + "\n");
+        KZemFieldList list(file, 0, file.Size(), false, false);
+        ASSERT_TRUE(list.Parse());
+        int size = -1;
+        const void* data = list.GetField(0)->GetInstance(0)->GetValueR(0, false, &size);
+        EXPECT_EQ(size, c.data ? int(std::strlen(c.data)) : 0) << c.text;
+        ASSERT_EQ(data != nullptr, c.data != nullptr) << c.text;
+        if (data) {
+            EXPECT_EQ(std::memcmp(data, c.data, size_t(size)), 0) << c.text;
+        }
+    }
+}
+
+template <typename T>
+void ExpectArray(const std::string& text, const std::vector<T>& numbers, bool damaged = false)
+{
+    TextFile file(text);
+    KZemFieldList list(file, 0, file.Size(), false, false);
+    ASSERT_TRUE(list.Parse());
+    bool isDamaged = !damaged;
+    const auto array = list.GetField(0)->GetInstance(0)->GetValueArray<T>(0, false, &isDamaged);
+    EXPECT_EQ(std::vector<T>(array.mData, array.mData + array.mCount), numbers) << text.substr(0, 100);
+    EXPECT_EQ(isDamaged, damaged) << text.substr(0, 100);
+}
+
+TEST(AsciiFieldList, ArraysAreReadFromTheTextOfTheirBlock)
+{
+    ExpectArray<int>("A: *3 {\na: 1,-2,4294967295\n} \n", {1, -2, -1});
+    ExpectArray<double>("A: *5 {\na: 0.1,1e-320,+2\n,0x10, 3.5x} ", {0.1, 0, 2, 16, 3.5});
+    ExpectArray<float>("A: *2 {\na: 0.1,1e-38\n}", {0.1f, 0});
+    ExpectArray<unsigned char>("A: *2 {\na: 255,-1\n}", {255, 255});
+    ExpectArray<signed char>("A: *2 {\na: 255,99999999999\n}", {-1, -1});
+    ExpectArray<bool>("A: *3 {\na: 0,7,1\n}", {false, true, true});
+    ExpectArray<uint64_t>("A: *2 {\na: 18446744073709551615,1\n}", {UINT64_MAX, 1});
+    // Not as it is written, but read all the same.
+    ExpectArray<int>("A: *3 {\n; numbers\n\"a b\": 1,\"2\" 3\n}", {1, 2, 3});
+
+    ExpectArray<int>("A: *0 {\na: \n} ", {});
+    ExpectArray<int>("A: *x", {});
+    ExpectArray<int>("A: \"x\"", {});
+    ExpectArray<int>("A: *4 {\na: 1,2,3\n}", {}, true);
+    ExpectArray<int>("A: *2 {\na: 1,2,3\n}", {}, true);
+    ExpectArray<int>("A: *2 {\na: 1\nb: 2\n}", {}, true);
+    ExpectArray<int>("A: *2 {\na: 1\na: 2\n}", {}, true);
+    ExpectArray<int>("A: *2", {}, true);
+    ExpectArray<int>("A: *-2 {\na: 1,2\n}", {}, true);
+    ExpectArray<int>("A: *1000000000 {\na: 1,2\n}", {}, true);
+
+    // One that is too large to be held with its level.
+    std::vector<int> numbers(1'000'000);
+    std::iota(numbers.begin(), numbers.end(), 100000);
+    std::string text = "A: *1000000 {\na: ";
+    for (const int number : numbers) text += std::to_string(number) + (number % 100 ? "," : ",\n");
+    ExpectArray(text + "} \n", numbers);
+}

@@ -1,0 +1,262 @@
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "tests/fileio/records.h"
+#include "zemfilesdk/fileio/field_list.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// A section with one record, opened.
+class OneRecord {
+public:
+    explicit OneRecord(const std::function<void(Records&)>& values, bool bigEndian = false)
+        : mFile(Make(values, bigEndian)), mList(mFile, 0, mFile.Size(), true, bigEndian)
+    {
+        EXPECT_TRUE(mList.Parse());
+    }
+    KZemFieldInstance* operator->() { return mList.GetField(0)->GetInstance(0); }
+
+private:
+    static std::string Make(const std::function<void(Records&)>& values, bool bigEndian)
+    {
+        Records records(bigEndian);
+        return records.Record("A", [&] { values(records); }).Null().mBytes;
+    }
+
+    TextFile mFile;
+    KZemFieldList mList;
+};
+
+template <typename T>
+std::vector<T> Take(const KZemFieldArray<T>& array)
+{
+    EXPECT_TRUE(array.mData);
+    return {array.mData, array.mData + array.mCount};
+}
+
+}  // namespace
+
+TEST(FieldValue, IntegersAreReadInTheirOwnWidthWithTheirSign)
+{
+    for (const bool swap : {false, true}) {
+        OneRecord record(
+            [](Records& r) {
+                r.Value<int8_t>('Z', -5).Value<int16_t>('Y', -300).Value<int32_t>('I', -70000);
+                r.Value<int64_t>('L', 0x1122334455667788).Value<char>('C', 'x');
+            },
+            swap);
+        const struct {
+            int index;
+            int64_t value;
+        } cases[] = {{0, -5}, {1, -300}, {2, -70000}, {3, 0x1122334455667788}, {4, 'x'}, {5, 0}, {-1, 0}};
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.index);
+            EXPECT_EQ(record->GetValueByte(c.index, swap), static_cast<signed char>(c.value));
+            EXPECT_EQ(record->GetValueUByte(c.index, swap), static_cast<unsigned char>(c.value));
+            EXPECT_EQ(record->GetValueShort(c.index, swap), short(c.value));
+            EXPECT_EQ(record->GetValueUShort(c.index, swap), static_cast<unsigned short>(c.value));
+            EXPECT_EQ(record->GetValueI(c.index, swap), int(c.value));
+            EXPECT_EQ(record->GetValueUI(c.index, swap), unsigned(c.value));
+            EXPECT_EQ(record->GetValueLL(c.index, swap), c.value);
+            EXPECT_EQ(record->GetValueULL(c.index, swap), uint64_t(c.value));
+        }
+        EXPECT_EQ(record->GetValueCH(4, swap), 'x');
+        EXPECT_EQ(record->GetValueCH(0, swap), 0);
+    }
+}
+
+TEST(FieldValue, OtherValuesReadAsTheirBytesWithZerosBehindTheList)
+{
+    OneRecord record([](Records& r) { r.Value('D', 1.0).Value('F', 0.5f); });
+    EXPECT_EQ(record->GetValueLL(0, false), 0x3FF0000000000000);
+    EXPECT_EQ(record->GetValueI(1, false), 0x3F000000);
+    EXPECT_EQ(record->GetValueLL(1, false), 0x3F000000);
+}
+
+TEST(FieldValue, FloatingPointNumbersOfEitherWidth)
+{
+    const double tiny = std::numeric_limits<double>::min();
+    const double infinite = std::numeric_limits<double>::infinity();
+    const struct {
+        std::function<void(Records&)> value;
+        double asDouble;
+        float asFloat;
+    } cases[] = {
+        {[](Records& r) { r.Value('F', 0.5f); }, 0.5, 0.5f},
+        {[](Records& r) { r.Value('D', 0.1); }, 0.1, 0.1f},
+        {[](Records& r) { r.Value('I', 5); }, 0, 0},
+        {[&](Records& r) { r.Value('D', -infinite); }, -infinite, -HUGE_VALF},
+        // Less than full precision isn't kept.
+        {[&](Records& r) { r.Value('D', tiny); }, 0, 0},
+        {[&](Records& r) { r.Value('D', 2 * tiny); }, 2 * tiny, 0},
+        {[](Records& r) { r.Value('F', std::numeric_limits<float>::min()); },
+         double(std::numeric_limits<float>::min()), 0},
+    };
+    for (const bool swap : {false, true}) {
+        for (const auto& c : cases) {
+            OneRecord record(c.value, swap);
+            EXPECT_EQ(record->GetValueD(0, swap), c.asDouble);
+            EXPECT_EQ(record->GetValueF(0, swap), c.asFloat);
+        }
+    }
+    OneRecord record([](Records& r) { r.Value('D', -0.0).Value('D', std::nan("")); });
+    EXPECT_TRUE(std::signbit(record->GetValueD(0, false)));
+    EXPECT_TRUE(std::isnan(record->GetValueD(1, false)));
+}
+
+TEST(FieldValue, TextsGiveTheClassOfAnObjectBeforeItsName)
+{
+    const struct {
+        std::string stored;
+        const char* text;
+    } cases[] = {
+        {"plain", "plain"},
+        {"", ""},
+        {{"Cube\0\1Model", 11}, "Model::Cube"},
+        {{"B::C\0\1A", 7}, "A::B::C"},
+        {{"\0\1A", 3}, "A::"},
+        {{"A\0\1", 3}, "::A"},
+        {{"A\0\1B\0C", 6}, "B::A"},
+        {{"A\0B", 3}, "A"},
+        {{"A\0", 2}, "A"},
+    };
+    for (const auto& c : cases) {
+        OneRecord record([&](Records& r) { r.Text(c.stored).Raw(c.stored); });
+        EXPECT_STREQ(record->GetValueC(0, false), c.text);
+        EXPECT_STREQ(record->GetValueC(1, false), "");
+    }
+}
+
+TEST(FieldValue, RawValuesLieInsideTheirList)
+{
+    for (const uint32_t length : {0u, 3u, 4u, 0xFFFFFFFFu}) {
+        OneRecord record([&](Records& r) { r.Bytes("R" + r.Number(length) + "abc"); });
+        int size = -1;
+        const auto* data = static_cast<const char*>(record->GetValueR(0, false, &size));
+        EXPECT_EQ(size, length == 3 ? 3 : 0);
+        EXPECT_EQ(data ? std::string(data, size_t(size)) : "", length == 3 ? "abc" : "");
+    }
+    OneRecord record([](Records& r) { r.Text("text").Value('I', 1); });
+    int size = 0;
+    EXPECT_TRUE(record->GetValueR(0, false, &size));
+    EXPECT_EQ(size, 4);
+    EXPECT_FALSE(record->GetValueR(1, false, &size));
+    EXPECT_EQ(size, 0);
+}
+
+TEST(FieldValue, ResultsOfDifferentRecordsLiveSideBySide)
+{
+    Records records;
+    const std::string large(100'000, 'x');
+    for (int i = 0; i < 3; ++i) {
+        records.Record("A", [&] { records.Text("text" + std::to_string(i)).Text(large + char('0' + i)); });
+    }
+    TextFile file(records.Null().mBytes);
+    KZemFieldList list(file, 0, file.Size(), true, false);
+    ASSERT_TRUE(list.Parse());
+    for (const int value : {0, 1, 0}) {
+        std::vector<const char*> texts;
+        for (int i = 0; i < 3; ++i) {
+            texts.push_back(list.GetField(0)->GetInstance(i)->GetValueC(value, false));
+        }
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(texts[size_t(i)], (value ? large : "text") + char('0' + i));
+    }
+}
+
+template <typename T>
+class ArrayValue : public testing::Test {
+};
+
+template <typename T, char CODE>
+struct Array {
+    using Type = T;
+    static constexpr char kCode = CODE;
+};
+using ArrayTypes =
+    testing::Types<Array<signed char, 'c'>, Array<unsigned char, 'c'>, Array<short, 'h'>,
+                   Array<unsigned short, 'h'>, Array<int, 'i'>, Array<unsigned int, 'i'>, Array<float, 'f'>,
+                   Array<double, 'd'>, Array<int64_t, 'l'>, Array<uint64_t, 'l'>>;
+TYPED_TEST_SUITE(ArrayValue, ArrayTypes);
+
+TYPED_TEST(ArrayValue, ReadsBackInEveryForm)
+{
+    using T = typename TypeParam::Type;
+    std::vector<T> numbers(1000);
+    std::iota(numbers.begin(), numbers.end(), T(1));
+    for (const bool swap : {false, true}) {
+        for (const bool compressed : {false, true}) {
+            // Shifted byte by byte, so that the numbers are aligned once in a while.
+            for (size_t shift = 1; shift <= 8; ++shift) {
+                OneRecord record(
+                    [&](Records& r) {
+                        r.Text(std::string(shift, ' ')).Array(TypeParam::kCode, numbers, compressed);
+                    },
+                    swap);
+                bool damaged = true;
+                EXPECT_EQ(Take(record->GetValueArray<T>(1, swap, &damaged)), numbers);
+                EXPECT_FALSE(damaged);
+            }
+        }
+    }
+}
+
+TEST(ArrayValues, BoolsAreZeroOrOne)
+{
+    for (const bool compressed : {false, true}) {
+        const std::string stored("\0\1\7\xFF", 4);
+        OneRecord record([&](Records& r) {
+            r.Array('b', 4, compressed, compressed ? Records::Compress(stored) : stored);
+        });
+        const KZemFieldArray<bool> array = record->GetValueArray<bool>(0, false);
+        ASSERT_EQ(array.mCount, 4);
+        EXPECT_EQ(std::string(reinterpret_cast<const char*>(array.mData), 4), std::string("\0\1\1\1", 4));
+    }
+}
+
+TEST(ArrayValues, DamageIsToldFromAnEmptyArray)
+{
+    const std::string twoNumbers(8, '\1');
+    const std::string stream = Records::Compress(twoNumbers);
+    const std::string zeros = Records::Compress(std::string(10'000'000, '\0'));
+    const struct {
+        const char* what;
+        std::function<void(Records&)> value;
+        bool damaged;
+    } cases[] = {
+        {"no numbers", [](Records& r) { r.Array('i', 0, 0, ""); }, false},
+        {"another type", [&](Records& r) { r.Array('d', 1, 0, twoNumbers); }, false},
+        {"no array", [](Records& r) { r.Value('I', 1); }, false},
+        {"no value", [](Records&) {}, false},
+        {"fewer bytes than numbers", [&](Records& r) { r.Array('i', 3, 0, twoNumbers); }, true},
+        {"more bytes than numbers", [&](Records& r) { r.Array('i', 1, 0, twoNumbers); }, true},
+        {"an unknown encoding", [&](Records& r) { r.Array('i', 2, 2, twoNumbers); }, true},
+        {"no stream", [&](Records& r) { r.Array('i', 2, 1, twoNumbers); }, true},
+        {"an empty stream", [](Records& r) { r.Array('i', 2, 1, ""); }, true},
+        {"a stream with too few numbers", [&](Records& r) { r.Array('i', 3, 1, stream); }, true},
+        {"a stream with too many", [&](Records& r) { r.Array('i', 1, 1, stream); }, true},
+        {"a stream with bytes behind it", [&](Records& r) { r.Array('i', 2, 1, stream + "x"); }, true},
+        {"a stream cut off", [&](Records& r) { r.Array('i', 2, 1, stream.substr(0, stream.size() - 1)); },
+         true},
+        {"more than a stream can hold", [&](Records& r) { r.Array('i', 1u << 30, 1, stream); }, true},
+        {"more numbers than allowed", [&](Records& r) { r.Array('i', (1u << 30) + 2, 0, twoNumbers); }, true},
+        {"a list that ends in the head", [](Records& r) { r.Bytes("i\2"); }, true},
+        {"a list that ends in the numbers",
+         [&](Records& r) {
+             r.Array('i', 2, 0, twoNumbers);
+             r.mBytes.resize(r.mBytes.size() - 1);
+         },
+         true},
+    };
+    for (const auto& c : cases) {
+        OneRecord record(c.value);
+        bool damaged = !c.damaged;
+        EXPECT_THAT(Take(record->GetValueArray<int>(0, false, &damaged)), testing::IsEmpty()) << c.what;
+        EXPECT_EQ(damaged, c.damaged) << c.what;
+    }
+    // Nothing grows by more than a thousand times, and this does by nearly as much.
+    OneRecord record([&](Records& r) { r.Array('i', 2'500'000, 1, zeros); });
+    EXPECT_EQ(record->GetValueArray<int>(0, false).mCount, 2'500'000);
+}

@@ -1,0 +1,243 @@
+#include "tests/fileio/records.h"
+#include "zemfilesdk/fileio/engine_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// An engine that has opened a section with those records.
+class RecordSource {
+public:
+    explicit RecordSource(const std::string& content, bool binary = true, bool bigEndian = false,
+                          int version = 7000)
+        : mContent(content), mState(KZemEnginePrivate::Of(mFile))
+    {
+        mState.ProjectReset();
+        mState.mFile->Open(mContent.data(), mContent.size(), false);
+        mState.mBinary = binary;
+        mState.mSwap = bigEndian;
+        mState.mSectionPositions = {0};
+        mState.mSectionVersions = {uint32_t(version)};
+        mState.mCurrentSection = 0;
+        mState.mSectionList =
+            std::make_unique<KZemFieldList>(mState.mFile, 0, int64_t(content.size()), binary, bigEndian);
+        mState.mReadList = mState.mSectionList.get();
+        EXPECT_TRUE(mState.ParseFieldList(*mState.mSectionList));
+    }
+    KZem* operator->() { return &mFile; }
+
+private:
+    std::string mContent;
+    KZem mFile;
+    KZemEnginePrivate& mState;
+};
+
+/// The same records in binary and ASCII form.
+class RecordReader : public testing::TestWithParam<bool> {
+protected:
+    static std::unique_ptr<RecordSource> Open()
+    {
+        if (!GetParam()) {
+            return std::make_unique<RecordSource>("Count: 1,2,3\n"
+                                                  "Connect: \"a\" {\n Inner: \"in a\"\n}\n"
+                                                  "Connect: \"b\" {\n Inner: \"in b\"\n}\n"
+                                                  "Connect: \"c\" {\n Inner: \"in c\"\n}\n"
+                                                  "Point: 0.5,1.5,2.5,3.5\n"
+                                                  "Empty: \n"
+                                                  "Large: 18446744073709551615\n",
+                                                  false);
+        }
+        Records r;
+        r.Record("Count", [&] { r.Value('I', 1).Value('I', 2).Value('I', 3); });
+        for (const std::string name : {"a", "b", "c"}) {
+            r.Record(
+                "Connect", [&] { r.Text(name); }, [&] { r.Record("Inner", [&] { r.Text("in " + name); }); });
+        }
+        r.Record("Point", [&] { r.Value('D', 0.5).Value('D', 1.5).Value('D', 2.5).Value('D', 3.5); });
+        r.Record("Empty").Record("Large", [&] { r.Value('L', UINT64_MAX); });
+        return std::make_unique<RecordSource>(r.Null().mBytes);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Form, RecordReader, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Binary" : "Ascii"; });
+
+}  // namespace
+
+TEST_P(RecordReader, NamedReadsTakeOneRecordAfterTheOther)
+{
+    const auto file = Open();
+    EXPECT_EQ((*file)->FieldGetInstanceCount("connect"), 3);
+    for (const char* expected : {"a", "b", "c", "none", "none"}) {
+        EXPECT_STREQ((*file)->FieldReadC("Connect", "none"), expected);
+    }
+    (*file)->FieldReadResetPosition();
+    EXPECT_STREQ((*file)->FieldReadS("Connect", "none"), "a");
+    EXPECT_EQ((*file)->FieldReadULL("Large", 0), UINT64_MAX);
+    EXPECT_EQ((*file)->FieldReadI("Empty", 5), 0);
+}
+
+TEST_P(RecordReader, ValuesAreReadAtTheCursorOfTheOpenRecord)
+{
+    const auto file = Open();
+    for (int round = 0; round < 2; ++round) {
+        // Without an end in between, the same record opens again.
+        ASSERT_TRUE((*file)->FieldReadBegin("Count"));
+        EXPECT_EQ((*file)->FieldReadGetCount(), 3);
+        EXPECT_EQ((*file)->FieldReadI(), 1);
+        EXPECT_EQ((*file)->FieldReadGetRemain(), 2);
+        EXPECT_TRUE((*file)->FieldReadB());
+        EXPECT_EQ((*file)->FieldReadULL(), 3u);
+        EXPECT_EQ((*file)->FieldReadI(), 0);
+    }
+    // An absent name keeps the open record, a used-up one takes its place.
+    ASSERT_TRUE((*file)->FieldReadBegin("Count"));
+    EXPECT_FALSE((*file)->FieldReadBegin("Absent"));
+    EXPECT_EQ((*file)->FieldReadI("Absent", 100), 100);
+    EXPECT_EQ((*file)->FieldReadShort(), 1);
+    (*file)->FieldReadEnd();
+    EXPECT_FALSE((*file)->FieldReadBegin("Count"));
+    EXPECT_EQ((*file)->FieldReadGetCount(), 0);
+}
+
+TEST_P(RecordReader, RecordsOpenByNumber)
+{
+    const auto file = Open();
+    const struct {
+        int instance;
+        const char* text;
+    } cases[] = {{2, "c"}, {0, "a"}, {3, nullptr}, {-1, nullptr}};
+    for (const auto& c : cases) {
+        ASSERT_EQ((*file)->FieldReadBegin("Connect", c.instance), c.text != nullptr);
+        if (!c.text) continue;
+        EXPECT_STREQ((*file)->FieldReadC(), c.text);
+        ASSERT_TRUE((*file)->FieldReadBegin(0, c.instance));
+        EXPECT_STREQ((*file)->FieldReadC(), c.text);
+    }
+    EXPECT_FALSE((*file)->FieldReadBegin("Absent", 0));
+    EXPECT_FALSE((*file)->FieldReadBegin((*file)->FieldGetCount(), 0));
+}
+
+TEST_P(RecordReader, BlocksAreEnteredAndLeft)
+{
+    const auto file = Open();
+    for (const std::string name : {"a", "b", "c"}) {
+        ASSERT_TRUE((*file)->FieldReadBegin("Connect"));
+        EXPECT_TRUE((*file)->FieldReadIsBlock());
+        ASSERT_TRUE((*file)->FieldReadBlockBegin());
+        EXPECT_EQ((*file)->FieldGetCount(), 1);
+        EXPECT_EQ((*file)->FieldReadC("Inner", ""), "in " + name);
+        (*file)->FieldReadBlockEnd();
+        EXPECT_EQ((*file)->FieldReadC(), name);
+        (*file)->FieldReadEnd();
+    }
+    ASSERT_TRUE((*file)->FieldReadBegin("Count"));
+    EXPECT_FALSE((*file)->FieldReadBlockBegin());
+    // At the top of the section there is nothing to leave.
+    (*file)->FieldReadBlockEnd();
+    EXPECT_EQ((*file)->FieldGetCount(), 5);
+    EXPECT_EQ((*file)->GetLastErrorID(), KZem::eNoError);
+}
+
+TEST_P(RecordReader, SeveralNumbersFillTheArrayOrLeaveIt)
+{
+    const auto file = Open();
+    double values[4] = {9, 9, 9, 9};
+    (*file)->FieldRead3D("Absent", values);
+    EXPECT_THAT(values, testing::ElementsAre(9, 9, 9, 9));
+    const double defaults[] = {1, 2, 3};
+    (*file)->FieldRead3D("Absent", values, defaults);
+    EXPECT_THAT(values, testing::ElementsAre(1, 2, 3, 9));
+    ASSERT_TRUE((*file)->FieldReadBegin("Point"));
+    (*file)->FieldRead3D(values);
+    EXPECT_THAT(values, testing::ElementsAre(0.5, 1.5, 2.5, 9));
+    EXPECT_EQ((*file)->FieldReadF(), 3.5f);
+    float floats[5] = {};
+    (*file)->FieldReadFn("Point", floats, nullptr, 5);
+    EXPECT_THAT(floats, testing::ElementsAre(0.5f, 1.5f, 2.5f, 3.5f, 0));
+}
+
+TEST(RecordReading, TimesAreTicksOrSeconds)
+{
+    KTime second;
+    second.SetSecondDouble(1.5);
+    Records r;
+    r.Record("Span", [&] { r.Value('D', 1.5).Value('L', int64_t(12345)); }).Null();
+    const struct {
+        const char* what;
+        std::string content;
+        bool binary;
+        int version;
+        KTime start;
+        KTime stop;
+    } cases[] = {
+        {"binary", r.mBytes, true, 2000, second, KTime(12345)},
+        {"ticks", "Span: 77,12345\n", false, 2001, KTime(77), KTime(12345)},
+        {"seconds", "Span: 1.5,1.5\n", false, 2000, second, second},
+    };
+    for (const auto& c : cases) {
+        RecordSource file(c.content, c.binary, false, c.version);
+        KTimeSpan span = file->FieldReadTS("Span");
+        EXPECT_EQ(span.GetStart(), c.start) << c.what;
+        EXPECT_EQ(span.GetStop(), c.stop) << c.what;
+        EXPECT_EQ(file->FieldReadT("Absent"), KTime(0));
+    }
+}
+
+TEST(RecordReading, ArraysOfAnotherTypeStayAndDamagedOnesAreReported)
+{
+    for (const bool swap : {false, true}) {
+        Records r(swap);
+        r.Record("Numbers", [&] { r.Array('f', std::vector<float>{1, 2}).Value('I', 5); });
+        r.Record("Damaged", [&] { r.Array('f', 3, 0, "1234").Value('I', 5); });
+        RecordSource file(r.Null().mBytes, true, swap);
+        int count = -1;
+        EXPECT_TRUE(file->FieldReadArrayD(count));
+        EXPECT_EQ(count, 0);
+
+        ASSERT_TRUE(file->FieldReadBegin("Numbers"));
+        EXPECT_TRUE(file->FieldReadArrayD(count));
+        EXPECT_EQ(count, 0);
+        EXPECT_EQ(file->FieldReadArrayF(count)[1], 2);
+        EXPECT_EQ(count, 2);
+        EXPECT_EQ(file->FieldReadI(), 5);
+        EXPECT_EQ(file->GetLastErrorID(), KZem::eNoError);
+
+        ASSERT_TRUE(file->FieldReadBegin("Damaged"));
+        EXPECT_TRUE(file->FieldReadArray(count, static_cast<const float*>(nullptr)));
+        EXPECT_EQ(count, 0);
+        EXPECT_EQ(file->GetLastErrorID(), KZem::eFileCorrupted);
+        EXPECT_THAT(file->GetLastErrorString(), testing::HasSubstr("Damaged"));
+        EXPECT_EQ(file->FieldReadI(), 5);
+    }
+}
+
+TEST(RecordReading, ADamagedBlockIsLeftAgain)
+{
+    Records r;
+    r.Record("Good", [&] { r.Value('I', 1); });
+    r.Record(
+         "Bad", [&] { r.Value('I', 2); }, [&] { r.Record("Inner", [&] { r.Bytes("?"); }); })
+        .Null();
+    RecordSource file(r.mBytes);
+    ASSERT_TRUE(file->FieldReadBegin("Bad"));
+    EXPECT_FALSE(file->FieldReadBlockBegin());
+    EXPECT_EQ(file->GetLastErrorID(), KZem::eFileCorrupted);
+    EXPECT_EQ(file->FieldReadI("Good", 0), 1);
+}
+
+TEST(RecordReading, WithoutASectionEverythingIsMissing)
+{
+    KZem file;
+    int count = 5;
+    EXPECT_EQ(file.FieldGetCount(), 0);
+    EXPECT_STREQ(file.FieldGetName(0), "");
+    EXPECT_FALSE(file.FieldReadBegin("A"));
+    EXPECT_FALSE(file.FieldReadBlockBegin());
+    file.FieldReadEnd();
+    file.FieldReadBlockEnd();
+    file.FieldReadResetPosition();
+    EXPECT_STREQ(file.FieldReadC(), "");
+    EXPECT_EQ(file.FieldReadT(), KTime(0));
+    EXPECT_FALSE(file.FieldReadR(&count));
+    EXPECT_EQ(count, 0);
+}
