@@ -1,0 +1,192 @@
+#include "tests/fileio/hostile.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "tests/fileio/records.h"
+#include "tests/fileio/scene_bytes.h"
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/fileio/field_list.h"
+
+using namespace zemsdk_vq_infra;
+
+#ifdef __SANITIZE_ADDRESS__
+/// A damaged file must not make the library ask for memory without end.
+extern "C" __attribute__((visibility("default"), used)) const char* __asan_default_options()
+{
+    return "hard_rss_limit_mb=6000:max_allocation_size_mb=1000:allocator_may_return_null=1";
+}
+#endif
+
+namespace {
+
+size_t gLargestRequest = 0;
+
+/// Remembers the largest block that the library asks for.
+class MemoryWatch {
+public:
+    MemoryWatch()
+    {
+        gLargestRequest = 0;
+        SetMallocHandler([](size_t size) {
+            gLargestRequest = std::max(gLargestRequest, size);
+            return std::malloc(size);
+        });
+        SetReallocHandler([](void* block, size_t size) {
+            gLargestRequest = std::max(gLargestRequest, size);
+            return std::realloc(block, size);
+        });
+    }
+    ~MemoryWatch()
+    {
+        SetMallocHandler(std::malloc);
+        SetReallocHandler(std::realloc);
+    }
+    size_t GetLargestRequest() const { return gLargestRequest; }
+};
+
+/// A little of everything, so that each of its bytes can be damaged in turn.
+std::string MakeScene(ESceneForm form, bool extension)
+{
+    KZemFileHeaderInfo info;
+    info.mFileVersion = 7000;
+    return WriteScene(
+        [=](KZem& file) {
+            file.CompressArrays(true);
+            file.WritePassword("password");
+            file.FieldWriteBegin("Values");
+            file.FieldWriteI(-5);
+            file.FieldWriteShort(6);
+            file.FieldWriteByte(7);
+            file.FieldWriteLL(8);
+            file.FieldWriteCH('x');
+            file.FieldWriteF(0.5f);
+            file.FieldWriteD(0.25);
+            file.FieldWriteC("Model::Cube");
+            file.FieldWriteR("raw", 3);
+            file.FieldWriteEnd();
+            file.FieldWriteObjectBegin("Model", "Model::Cube", "Mesh");
+            const std::vector<double> numbers(200, 0.5);
+            for (const int count : {3, 200}) {
+                file.FieldWriteBegin("Array");
+                file.FieldWriteArrayD(count, numbers.data());
+                file.FieldWriteEnd();
+            }
+            file.FieldWriteObjectEnd();
+            if (!extension) return;
+            EXPECT_TRUE(file.ProjectCloseSection());
+            EXPECT_TRUE(file.ProjectCreateExtensionSection());
+            file.FieldWriteI("Last", 1);
+        },
+        form, &info);
+}
+
+/// Memory that a small file may take: its arrays inflate.
+constexpr size_t kFewBytes = 4 * 1024 * 1024;
+
+}  // namespace
+
+TEST(HostileFiles, WrongNumbersDoNoHarm)
+{
+    for (const ESceneForm form : {eBinaryScene, eEncryptedScene}) {
+        const std::string scene = MakeScene(form, form == eBinaryScene);
+        ASSERT_EQ(ReadAll(scene).GetError(), KZem::eNoError);
+        const MemoryWatch watch;
+        ForEachWrongNumber(scene, [](const std::string& damaged) {
+            const ReadAll read(damaged);
+            EXPECT_TRUE(read.IsOpened() || read.GetError() != KZem::eNoError);
+        });
+        EXPECT_LT(watch.GetLargestRequest(), kFewBytes);
+    }
+}
+
+TEST(HostileFiles, WrongCharactersDoNoHarm)
+{
+    const MemoryWatch watch;
+    ForEachWrongCharacter(MakeScene(eAsciiScene, false), [](const std::string& damaged) {
+        const ReadAll read(damaged);
+        EXPECT_TRUE(read.IsOpened() || read.GetError() != KZem::eNoError);
+    });
+    EXPECT_LT(watch.GetLargestRequest(), kFewBytes);
+}
+
+TEST(HostileFiles, ABinaryFileThatIsCutReadsAsWholeOrFails)
+{
+    for (const ESceneForm form : {eBinaryScene, eEncryptedScene}) {
+        const std::string scene = MakeScene(form, false);
+        const uint64_t whole = ReadAll(scene).GetDigest();
+        for (size_t length = 0; length < scene.size(); ++length) {
+            const ReadAll read(scene.substr(0, length));
+            EXPECT_TRUE(read.GetError() != KZem::eNoError || read.GetDigest() == whole) << length;
+        }
+    }
+}
+
+TEST(HostileFiles, AnAsciiFileThatIsCutInsideABlockFails)
+{
+    const std::string scene = MakeScene(eAsciiScene, false);
+    const size_t block = scene.find("Model: ");
+    for (size_t length = 0; length < scene.size(); ++length) {
+        const ReadAll read(scene.substr(0, length));
+        if (length > scene.find('{', block) && length < scene.rfind('}')) {
+            EXPECT_EQ(read.GetError(), KZem::eFileCorrupted) << length;
+        }
+    }
+}
+
+TEST(HostileFiles, WrongNumbersInALargeSectionDoNoHarm)
+{
+    // Large values stay in the file here, so their heads and what follows them are damaged too.
+    Records r;
+    std::set<size_t> places;
+    const auto mark = [&] {
+        for (size_t i = 0; i < 30; ++i) places.insert(r.mBytes.size() + i);
+    };
+    std::vector<double> numbers(5000);
+    for (size_t i = 0; i < numbers.size(); ++i) numbers[i] = std::sqrt(double(i));
+    r.Record("A", [&] {
+        mark();
+        r.Value('I', 1).Text(std::string(20000, 't'));
+        mark();
+        r.Array('d', numbers);
+        mark();
+        r.Array('d', numbers, true);
+        mark();
+        r.Raw(std::string(20000, 'r'));
+    });
+    mark();
+    r.Record("B", {}, [&] { r.Record("C", [&] { r.Value('I', 2); }); });
+    mark();
+    r.Record("Padding", [&] { r.Raw(std::string(5'000'000, 'p')); }).Null();
+    places.insert({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
+
+    std::string bytes = r.mBytes;
+    const auto readAll = [&bytes] {
+        KChainedFile file;
+        file.Open(bytes.data(), bytes.size(), false);
+        KZemFieldList list(&file, 0, int64_t(bytes.size()), true, false);
+        const bool parsed = list.Parse();
+        int size = 0;
+        for (int i = 0; i < list.GetFieldCount(); ++i) {
+            KZemFieldInstance& record = *list.GetField(i)->GetInstance(0);
+            for (int value = 0; value < record.GetValueCount() && record.GetValueType(0) == 'I'; ++value) {
+                EXPECT_LE(std::strlen(record.GetValueC(value, false)), 20000u);
+                record.GetValueR(value, false, &size);
+                record.GetValueLL(value, false);
+                record.GetValueArray<double>(value, false);
+            }
+            KZemFieldList* block = list.CreateChildFieldList(record);
+            if (block) block->Parse();
+        }
+        return parsed;
+    };
+    EXPECT_TRUE(readAll());
+    for (const size_t place : places) {
+        for (const uint32_t number : {0u, 1u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu, uint32_t(place)}) {
+            bytes.replace(place, 4, r.Number(number));
+            readAll();
+            bytes.replace(place, 4, r.mBytes, place, 4);
+        }
+    }
+}
