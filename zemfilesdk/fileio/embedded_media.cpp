@@ -249,8 +249,8 @@ KString KZem::GetContainerTemplateDirectory(const char* templateId, bool create)
     std::string name = std::string("templates.") + (templateId ? templateId : "");
     name.erase(name.rfind('.'));
     std::replace(name.begin(), name.end(), '.', '/');
-    KString path, relative;
-    if (!KZemMakeSafePath(media, name.c_str(), path, &relative)) return KString();
+    KString path;
+    if (!KZemMakeSafePath(media, name.c_str(), path)) return KString();
     KEnsureDirectoryExistance(path + "/");
     return path;
 }
