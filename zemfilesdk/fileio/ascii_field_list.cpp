@@ -136,7 +136,7 @@ public:
                 }
             } else if (IsBlank(*next)) {
                 // A name may hold blanks.
-                if (started && LooksAtColon(next)) next = mLookedTo;
+                if (started && PeakFieldName(next)) next = mLookedTo;
                 break;
             } else {
                 started = true;
@@ -150,7 +150,7 @@ public:
 
 private:
     /// Whether a ':' comes before anything that ends a name.
-    bool LooksAtColon(char* from)
+    bool PeakFieldName(char* from)
     {
         // The text up to there was looked at from an earlier blank.
         if (from >= mLookedTo) {
@@ -224,7 +224,7 @@ int64_t ReadLines(KZemFieldListPrivate& list, LevelText& text, Condition isEnoug
 
 }  // namespace
 
-void KZemFieldListPrivate::ParseAscii()
+void KZemFieldListPrivate::AsciiParse()
 {
     LevelText level(mText, mEnd);
     mParsedEnd = ReadLines(*this, level, [] { return false; });
@@ -283,7 +283,7 @@ void KZemFieldListPrivate::ParseAscii()
     mDamaged |= tokenizer.EndsInQuotes();
 }
 
-bool KZemFieldListPrivate::EnterFirstAsciiBlock(const char* name)
+bool KZemFieldListPrivate::AsciiSetPositionToFirstBlock(const char* name)
 {
     LevelText level(mText, mEnd);
     ReadLines(*this, level, [&] { return !level.GetBlocks().empty() && !level.IsInBlock(); });

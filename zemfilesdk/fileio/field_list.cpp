@@ -113,7 +113,11 @@ KZemFieldInstance& KZemFieldListPrivate::AddRecord(std::string_view name)
         name != std::string_view(mFields[mLastField].mName, mFields[mLastField].mNameLength)) {
         mLastField = AddField(name);
     }
-    KZemField& field = mFields[mLastField];
+    return AddInstance(mFields[mLastField]);
+}
+
+KZemFieldInstance& KZemFieldListPrivate::AddInstance(KZemField& field)
+{
     KZemField::Block* block = field.mLastBlock;
     if (!block || field.mInstanceCount - block->mFirst == block->mCapacity) {
         const uint32_t capacity = field.mInstanceCount + 1;
@@ -206,7 +210,7 @@ uint32_t KZemStoredValue::GetHeadSize(char code)
     }
 }
 
-bool KZemFieldListPrivate::ParseBinary()
+bool KZemFieldListPrivate::BinaryParse()
 {
     int64_t position = mStart;
     while (mEnd - position >= kZemRecordHeadSize) {
@@ -227,7 +231,7 @@ bool KZemFieldListPrivate::ParseBinary()
 
         KZemFieldInstance& record = AddRecord({head + kZemRecordHeadSize, nameLength});
         const auto listSize = uint32_t(std::min<int64_t>(size, end - values));
-        if (count && !TakeValues(record, values, count, listSize)) return false;
+        if (count && !SetBufferValues(record, values, count, listSize)) return false;
         if (values + listSize < end) {
             record.mExtensionPosition = values + listSize;
             record.mBlockEnd = end;
@@ -239,11 +243,11 @@ bool KZemFieldListPrivate::ParseBinary()
     return !mSection;
 }
 
-bool KZemFieldListPrivate::TakeValues(KZemFieldInstance& record, int64_t position, uint32_t count,
-                                      uint32_t size)
+bool KZemFieldListPrivate::SetBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count,
+                                           uint32_t size)
 {
     if (count > size / 2) return false;
-    if (!mBytes && size > kLargestHeldValue) return TakeLongValues(record, position, count, size);
+    if (!mBytes && size > kLargestHeldValue) return SetLongBufferValues(record, position, count, size);
     const char* values = GetBytes(position, size);
     if (!values) return false;
 
@@ -268,8 +272,8 @@ bool KZemFieldListPrivate::TakeValues(KZemFieldInstance& record, int64_t positio
 }
 
 /// Copies the values one by one, but leaves large ones in the file.
-bool KZemFieldListPrivate::TakeLongValues(KZemFieldInstance& record, int64_t position, uint32_t count,
-                                          uint32_t size)
+bool KZemFieldListPrivate::SetLongBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count,
+                                               uint32_t size)
 {
     std::vector<char> list;
     uint64_t offset = 0;
@@ -306,7 +310,7 @@ bool KZemFieldListPrivate::TakeLongValues(KZemFieldInstance& record, int64_t pos
     return true;
 }
 
-bool KZemFieldListPrivate::EnterFirstBinaryBlock(const char* name, int64_t& next)
+bool KZemFieldListPrivate::BinarySetPositionToFirstBlock(const char* name, int64_t& next)
 {
     const char* head = GetBytes(mStart, kZemRecordHeadSize);
     if (!head) return false;
@@ -343,9 +347,9 @@ bool KZemFieldList::Parse()
     try {
         list.Hold();
         if (list.mBinary) {
-            parsed = list.ParseBinary();
+            parsed = list.BinaryParse();
         } else {
-            list.ParseAscii();
+            list.AsciiParse();
         }
     } catch (const std::bad_alloc&) {
         parsed = false;
@@ -364,7 +368,8 @@ bool KZemFieldList::SetPositionToFirstBlock(const char* name, int64_t& next)
     KZemFieldListPrivate& list = *mPrivate;
     if (!list.FindEnd()) return false;
     try {
-        if (!(list.mBinary ? list.EnterFirstBinaryBlock(name, next) : list.EnterFirstAsciiBlock(name))) {
+        if (!(list.mBinary ? list.BinarySetPositionToFirstBlock(name, next)
+                           : list.AsciiSetPositionToFirstBlock(name))) {
             return false;
         }
     } catch (const std::bad_alloc&) {

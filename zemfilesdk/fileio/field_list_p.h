@@ -77,6 +77,7 @@ struct KZemFieldListPrivate {
     }
     KZemFieldInstance& AddRecord(std::string_view name);
     uint32_t AddField(std::string_view name);
+    KZemFieldInstance& AddInstance(KZemField& field);
     void RehashFields(size_t slots);
     void SortFields();
     uint32_t GetUInt32(const char* bytes) const
@@ -86,14 +87,14 @@ struct KZemFieldListPrivate {
         return mSwap ? __builtin_bswap32(value) : value;
     }
 
-    bool ParseBinary();
-    bool TakeValues(KZemFieldInstance& record, int64_t position, uint32_t count, uint32_t size);
-    bool TakeLongValues(KZemFieldInstance& record, int64_t position, uint32_t count, uint32_t size);
-    bool EnterFirstBinaryBlock(const char* name, int64_t& next);
+    bool BinaryParse();
+    bool SetBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count, uint32_t size);
+    bool SetLongBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count, uint32_t size);
+    bool BinarySetPositionToFirstBlock(const char* name, int64_t& next);
 
     // ascii_field_list.cpp
-    void ParseAscii();
-    bool EnterFirstAsciiBlock(const char* name);
+    void AsciiParse();
+    bool AsciiSetPositionToFirstBlock(const char* name);
 
     // field_value.cpp
     char* AllocateLargeScratch(uint64_t size);

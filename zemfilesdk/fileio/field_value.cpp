@@ -556,7 +556,7 @@ bool KZemFieldInstance::ReadTextArray(int index, KZemFieldArray<T>& array)
         block.mSection = false;
         block.Start(mExtensionPosition, mBlockEnd);
         block.mBytes = text;
-        block.ParseAscii();
+        block.AsciiParse();
         if (block.mFields.size() != 1 || block.mFields[0].GetInstanceCount() != 1) return false;
         const KZemFieldInstance& values = *block.mFields[0].GetInstance(0);
         read = values.GetValueCount();
