@@ -198,6 +198,32 @@ void KFCurve::KeyClear()
     CallbackAddEvent(KFCURVE_EVENT_KEYS_REMOVED, count);
 }
 
+void KFCurve::RemoveKeys(int first, int last)
+{
+    // Blocks without a key that stays are given back; what is left of the gap is closed key by key.
+    int removed = last - first + 1;
+    const int firstBlock = (first + kKeysPerBlock - 1) / kKeysPerBlock;
+    const int freed = (last + 1) / kKeysPerBlock - firstBlock;
+    if (freed > 0) {
+        KFCurveKey** const gap = mKeyBlocks + firstBlock;
+        KFCurveKey** const end = mKeyBlocks + mLastBlock + 1;
+        for (int i = 0; i < freed; ++i) WatchFree(gap[i], kBlockSize);
+        std::fill(std::copy(gap + freed, end, gap), end, nullptr);
+        mLastBlock -= freed;
+        mKeyCount -= freed * kKeysPerBlock;
+        removed -= freed * kKeysPerBlock;
+    }
+    for (int to = first, from = first + removed; removed > 0 && from < mKeyCount;) {
+        const int run = std::min(
+            {kKeysPerBlock - to % kKeysPerBlock, kKeysPerBlock - from % kKeysPerBlock, mKeyCount - from});
+        const KFCurveKey* const keys = InternalKeyGetPtr(from);
+        std::copy(keys, keys + run, InternalKeyGetPtr(to));
+        to += run;
+        from += run;
+    }
+    mKeyCount -= removed;
+}
+
 bool KFCurve::CheckCurve() const
 {
     if (!mKeyBlocks) return mLastBlock == -1 && mKeyCount == 0;

@@ -428,6 +428,10 @@ private:
     void InitBuffers(int count);
     bool CheckCurve() const;
 
+    // Takes the keys from `first` to `last` out of the storage, and what they say about the next key with
+    // them. Sends no event.
+    void RemoveKeys(int first, int last);
+
     // The key behind an index that counts the repetitions, and the region: 0 to 4 from before to behind.
     int MapIndexAll(int indexAll, int& region) const;
 

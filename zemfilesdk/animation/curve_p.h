@@ -50,6 +50,10 @@ inline float KFCurveGetSlope(const KFCurve& curve, int index)
 ZEMSDK_API float KFCurveGetTCBLeftDerivative(const KFCurve& curve, int index, float tension, float continuity,
                                              float bias);
 
+/// Gives a key back what was on its left before its neighbours changed. The right side stays, which
+/// `KeySetLeftDerivativeInfo` changes on an unbroken user key. Does nothing when the key has no left side.
+void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info);
+
 /// The Bezier parameter, 0 to 1, at which a weighted segment reaches a fraction of its time.
 ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWeight);
 

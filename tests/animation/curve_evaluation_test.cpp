@@ -1,0 +1,286 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "tests/animation/curve_helpers.h"
+#include "zemfilesdk/animation/curve_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// Keys at these seconds whose values are ten times as much.
+void Fill(KFCurve& curve, std::initializer_list<double> seconds,
+          uint32_t interpolation = KFCURVE_INTERP_LINEAR, uint32_t mode = 0)
+{
+    curve.ResizeKeyBuffer(int(seconds.size()));
+    int index = 0;
+    for (const double s : seconds)
+        curve.KeySet(index++, Seconds(s), float(10 * s), interpolation, mode, 10.0f, 10.0f);
+}
+
+/// Looks for a time one key at a time.
+double Walk(const KFCurve& curve, KTime time, int& hint)
+{
+    const int count = curve.KeyGetCount();
+    int i = std::min(std::max(hint, 0), count - 1);
+    const auto fraction = [&](int k) {
+        const KTime from = curve.KeyGetTime(k);
+        return (time - from).GetSecondDouble() / (curve.KeyGetTime(k + 1) - from).GetSecondDouble();
+    };
+    if (time <= curve.KeyGetTime(i)) {
+        while (i >= 0 && time < curve.KeyGetTime(i)) --i;
+        hint = std::max(i, 0);
+        return i < 0 ? -0.5 : time == curve.KeyGetTime(i) ? i : i + fraction(i);
+    }
+    while (i + 1 < count && curve.KeyGetTime(i + 1) < time) ++i;
+    hint = i + 1;
+    return i + 1 == count ? count - 0.5 : i + fraction(i);
+}
+
+}  // namespace
+
+TEST(CurveEvaluation, ATimeIsFoundFromAnyHint)
+{
+    CurveMaker maker(1);
+    for (const int count : {1, 2, 3, 26, 700}) {
+        KFCurve curve;
+        for (int i = 0; i < count; ++i) maker.AddKey(curve, KFCURVE_INTERP_LINEAR, 0);
+        const double end = curve.KeyGetTime(count - 1).GetSecondDouble();
+        for (int i = 0; i < 2000; ++i) {
+            const KTime time = i % 3 == 0 ? curve.KeyGetTime(int(maker.Get(0, count)))
+                                          : Seconds(maker.Get(-0.1 * end - 1, 1.1 * end + 1));
+            const int start = int(maker.Get(-2, count + 2));
+            int hint = start, expectedHint = start;
+            EXPECT_NEAR(curve.KeyFind(time, &hint), Walk(curve, time, expectedHint), 1e-9);
+            EXPECT_EQ(hint, expectedHint) << count << ' ' << start << ' ' << time.Get();
+        }
+    }
+    EXPECT_EQ(KFCurve().KeyFind(Seconds(1)), -1.0);
+}
+
+TEST(CurveEvaluation, OneTickPastAKeyIsNotThatKey)
+{
+    KFCurve curve;
+    constexpr int count = 5000;
+    for (int i = 0; i < count; ++i) curve.KeyAppendFast(KTime(i), 0.0f);
+    curve.KeyAppendFast(Seconds(100000), 0.0f);
+
+    const KTime time(count);
+    EXPECT_EQ(curve.KeyFind(time), count - 1);
+    const KFCurvePlace place = curve.KeyFindPlace(time);
+    EXPECT_FALSE(place.IsOnKey());
+    EXPECT_EQ(place.GetFirstKeyFrom(), count);
+    EXPECT_EQ(place.GetLastKeyBefore(), count - 1);
+    EXPECT_EQ(curve.KeyAdd(time), count);
+    EXPECT_EQ(curve.KeyInsert(time + KTime(1)), count + 1);
+    EXPECT_EQ(curve.KeyGetCount(), count + 3);
+}
+
+TEST(CurveEvaluation, StraightSegments)
+{
+    KFCurve curve;
+    EXPECT_EQ(curve.Evaluate(Seconds(3)), 0.0f);
+    curve.SetValue(4.0f);
+    EXPECT_EQ(curve.Evaluate(Seconds(3)), 4.0f);
+
+    Fill(curve, {0, 1, 3});
+    EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 5.0f);
+    EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(0.5)), 10.0f);
+    curve.KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
+    EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 0.0f);
+    EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(0.5)), 0.0f);
+    curve.KeySetConstantMode(0, KFCURVE_CONST_NEXT);
+    EXPECT_EQ(curve.Evaluate(Seconds(0.5)), 10.0f);
+
+    EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(1)), 0.0f);
+    EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(1)), 10.0f);
+    EXPECT_EQ(curve.EvaluateRightDerivative(Seconds(-1)), 0.0f);
+    EXPECT_EQ(curve.EvaluateLeftDerivative(Seconds(4)), 0.0f);
+}
+
+TEST(CurveEvaluation, AnIndexBeyondTheKeysHoldsTheirEnds)
+{
+    KFCurve curve;
+    Fill(curve, {1, 2, 3});
+    const struct {
+        double index;
+        float value;
+    } cases[] = {{-0.5, 10}, {1.25, 22.5}, {2, 30},
+                 {2.5, 30},  {1e300, 30},  {std::numeric_limits<double>::quiet_NaN(), 10}};
+    for (const auto& c : cases) EXPECT_EQ(curve.EvaluateIndex(c.index), c.value) << c.index;
+}
+
+TEST(CurveEvaluation, CubicSegmentsFollowHermitesFormula)
+{
+    CurveMaker maker(2);
+    KFCurve curve;
+    for (int i = 0; i < 200; ++i) maker.AddKey(curve, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK);
+    for (int i = 0; i < 199; ++i) {
+        const double v0 = curve.KeyGetValue(i), v1 = curve.KeyGetValue(i + 1);
+        const double dt = (curve.KeyGetTime(i + 1) - curve.KeyGetTime(i)).GetSecondDouble();
+        const double m0 = curve.KeyGetDataFloat(i, eRightDerivative) * dt;
+        const double m1 = curve.KeyGetDataFloat(i, eNextLeftDerivative) * dt;
+        for (double t = 0.05; t < 1.0; t += 0.1) {
+            const KTime time = curve.KeyGetTime(i) + Seconds(t * dt);
+            const double value = (2 * t * t * t - 3 * t * t + 1) * v0 + (t * t * t - 2 * t * t + t) * m0 +
+                                 (3 * t * t - 2 * t * t * t) * v1 + (t * t * t - t * t) * m1;
+            const double slope =
+                ((6 * t * t - 6 * t) * (v0 - v1) + (3 * t * t - 4 * t + 1) * m0 + (3 * t * t - 2 * t) * m1) /
+                dt;
+            EXPECT_NEAR(curve.Evaluate(time), value, 1e-5);
+            EXPECT_NEAR(curve.EvaluateLeftDerivative(time), slope, 1e-4);
+            EXPECT_NEAR(curve.EvaluateRightDerivative(time), slope, 1e-4);
+        }
+    }
+}
+
+// The time of a weighted segment runs along a Bezier curve of its own, solved here by halving.
+TEST(CurveEvaluation, WeightedSegmentsFollowTheirTimeCurve)
+{
+    CurveMaker maker(3);
+    const auto bezier = [](double a, double b, double c, double d, double u) {
+        const double w = 1 - u;
+        return w * w * w * a + 3 * w * w * u * b + 3 * w * u * u * c + u * u * u * d;
+    };
+    for (int i = 0; i < 3000; ++i) {
+        KFCurve curve;
+        maker.AddKey(curve, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK, true);
+        maker.AddKey(curve, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK);
+        curve.KeySetDataDouble(0, eRightWeight, maker.Get(0, 0.99));
+        curve.KeySetDataDouble(0, eNextLeftWeight, maker.Get(0, 0.99));
+        const double right = curve.KeyGetRightTangeantWeight(0), left = curve.KeyGetLeftTangeantWeight(1);
+        const double dt = curve.KeyGetTime(1).GetSecondDouble();
+        const double v0 = curve.KeyGetValue(0), v1 = curve.KeyGetValue(1);
+        const double p1 = v0 + curve.KeyGetRightDerivative(0) * dt * right;
+        const double p2 = v1 - curve.KeyGetLeftDerivative(1) * dt * left;
+
+        const double t = maker.Get(0.001, 0.999);
+        const auto solve = [&](double fraction) {
+            double low = 0, high = 1;
+            for (int n = 0; n < 60; ++n) {
+                const double middle = (low + high) / 2;
+                (bezier(0, right, 1 - left, 1, middle) < fraction ? low : high) = middle;
+            }
+            return bezier(v0, p1, p2, v1, low);
+        };
+        // Where the curve is steep, a time that is off by its last digit counts.
+        const double tolerance = 2e-5 + std::abs(solve(t + 3e-7) - solve(t - 3e-7));
+        EXPECT_NEAR(curve.Evaluate(Seconds(t * dt)), solve(t), tolerance) << right << ' ' << left << ' ' << t;
+
+        const double h = 1e-4;
+        const double slope = (solve(t + h) - solve(t - h)) / (2 * h * dt);
+        const double change = std::abs((solve(t + 2 * h) - 2 * solve(t) + solve(t - 2 * h)) / (h * dt));
+        EXPECT_NEAR(curve.EvaluateLeftDerivative(Seconds(t * dt)), slope,
+                    0.01 + 0.01 * std::abs(slope) + change)
+            << right << ' ' << left << ' ' << t;
+    }
+}
+
+TEST(CurveEvaluation, TheParameterIsFoundWhereTimeAlmostStandsStill)
+{
+    for (const float weight : {0.0001f, 0.5f, 0.9f, 0.99f}) {
+        for (const float fraction : {1e-6f, 0.2f, 0.49999f, 0.5f, 0.50001f, 0.999999f}) {
+            const double u = KFCurveFindParameter(fraction, weight, weight), w = 1 - u;
+            EXPECT_NEAR(3 * w * w * u * weight + 3 * w * u * u * (1 - weight) + u * u * u, fraction, 2e-6)
+                << weight;
+        }
+    }
+}
+
+TEST(CurveEvaluation, KeysRepeatBeyondTheirEnds)
+{
+    const uint32_t repetition = KFCURVE_EXTRAP_REPETITION, mirror = KFCURVE_EXTRAP_MIRROR;
+    const struct {
+        uint32_t mode, count;
+        double time, sameAs;
+    } cases[] = {
+        {repetition, 5, 13, 3},
+        {repetition, 5, 20, 0},
+        {repetition, 5, 59, 9},
+        {repetition, 5, 60, 10},
+        {repetition, 5, 900, 10},
+        {repetition, 5, -3, 7},
+        {repetition, 5, -10, 10},
+        {repetition, 5, -50, 0},
+        {repetition, 0, 13, 10},
+        {repetition, 0, -3, 0},
+        {mirror, 5, 13, 7},
+        {mirror, 5, 23, 3},
+        {mirror, 5, -3, 3},
+        {mirror, 5, -13, 7},
+        {mirror, 5, 70, 10},
+        {mirror, 5, -70, 0},
+        {KFCURVE_EXTRAP_CONSTANT, 5, 13, 10},
+        {KFCURVE_EXTRAP_CONSTANT, 5, -3, 0},
+        {0, 5, 13, 10},
+        {0, 5, -3, 0},
+        {77, 5, 13, 10},
+    };
+    KFCurve curve;
+    Fill(curve, {0, 4, 10});
+    for (const auto& c : cases) {
+        curve.SetPreExtrapolation(c.mode);
+        curve.SetPostExtrapolation(c.mode);
+        curve.SetPreExtrapolationCount(c.count);
+        curve.SetPostExtrapolationCount(c.count);
+        EXPECT_NEAR(curve.Evaluate(Seconds(c.time)), 10 * c.sameAs, 1e-4) << c.mode << ' ' << c.time;
+    }
+
+    int hint = 7;
+    EXPECT_EQ(curve.KeyFindAll(Seconds(13), &hint), 2.0);
+    EXPECT_EQ(hint, 2);
+    EXPECT_EQ(curve.KeyFindAll(Seconds(-13), &hint), 0.0);
+    EXPECT_EQ(hint, 0);
+}
+
+TEST(CurveEvaluation, SlopesAreKeptForACountedLength)
+{
+    const struct {
+        uint32_t count;
+        double time, value;
+    } cases[] = {
+        {KFCURVE_EXTRAP_ENDLESS, -1, -10},
+        {KFCURVE_EXTRAP_ENDLESS, 1000, 10000},
+        {0, -1, 0},
+        {0, 3, 20},
+        {2, -3, -30},
+        {2, -9, -40},
+        {2, 5, 50},
+        {2, 9, 60},
+    };
+    KFCurve curve;
+    Fill(curve, {0, 2}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+    curve.SetPreExtrapolation(KFCURVE_EXTRAP_KEEP_SLOPE);
+    curve.SetPostExtrapolation(KFCURVE_EXTRAP_KEEP_SLOPE);
+    for (const auto& c : cases) {
+        curve.SetPreExtrapolationCount(c.count);
+        curve.SetPostExtrapolationCount(c.count);
+        EXPECT_NEAR(curve.Evaluate(Seconds(c.time)), c.value, 1e-3) << c.count << ' ' << c.time;
+    }
+}
+
+TEST(CurveEvaluation, KeysMayLieAtInfiniteTimes)
+{
+    KFCurve curve;
+    const KTime times[] = {KFCURVE_MINUS_INFINITE_TIME, KTime(0), KFCURVE_INFINITE_TIME};
+    for (const KTime time : times) curve.KeyAppendFast(time, time > KTime(0) ? 8.0f : 0.0f);
+    for (const uint32_t interpolation : {KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CUBIC}) {
+        curve.KeySetInterpolation(1, interpolation);
+        EXPECT_NEAR(curve.Evaluate(KTime(KTime::kInfiniteTicks / 2)), interpolation == 4 ? 4.0 : 3.5, 1e-5);
+        EXPECT_EQ(curve.Evaluate(KTime(-1)), 0.0f);
+        EXPECT_EQ(curve.Evaluate(KFCURVE_INFINITE_TIME), 8.0f);
+    }
+
+    curve.KeyRemove(0);
+    for (const uint32_t mode :
+         {KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR, KFCURVE_EXTRAP_KEEP_SLOPE}) {
+        curve.SetPreExtrapolation(mode);
+        curve.SetPreExtrapolationCount(KFCURVE_EXTRAP_ENDLESS);
+        EXPECT_TRUE(std::isfinite(curve.Evaluate(KFCURVE_MINUS_INFINITE_TIME))) << mode;
+        EXPECT_TRUE(std::isfinite(curve.Evaluate(KTime(-5)))) << mode;
+    }
+}

@@ -1,0 +1,269 @@
+#include <algorithm>
+
+#include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/animation/curve_settings.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr float kFlatAuto = 100.0f;
+
+// What the caller of `KFCurve::CandidateKey` wants.
+struct Request {
+    KTime time;
+    float value;
+    uint32_t interpolation;
+    uint32_t tangentMode;
+    int continuity = KFCURVE_CANDIDATE_DEFAULT;
+
+    bool IsFlat() const
+    {
+        return continuity == KFCURVE_CANDIDATE_FLAT || continuity == KFCURVE_CANDIDATE_CORNER;
+    }
+    bool IsTCB() const
+    {
+        return interpolation == KFCURVE_INTERP_CUBIC &&
+               (tangentMode & KFCURVE_TAN_MODE_MASK) == KFCURVE_TAN_TCB;
+    }
+    float GetTension() const { return continuity == KFCURVE_CANDIDATE_FLAT ? 1.0f : 0.0f; }
+    float GetTCBContinuity() const { return continuity == KFCURVE_CANDIDATE_CORNER ? -1.0f : 0.0f; }
+};
+
+KFCurveTangeantInfo MakeSide(float derivative, float autoValue = 0.0f)
+{
+    KFCurveTangeantInfo side;
+    side.mDerivative = derivative;
+    side.mAuto = autoValue;
+    return side;
+}
+
+void Flatten(KFCurveTangeantInfo& side)
+{
+    side.mDerivative = 0.0f;
+    side.mAuto = kFlatAuto;
+}
+
+// The tangent mode and numbers that let a key be flat; its sides are set apart.
+void MakeFlat(KFCurve& curve, int index, const Request& request)
+{
+    if (curve.KeyGetInterpolation(index) != KFCURVE_INTERP_CUBIC) return;
+    const uint32_t mode = curve.KeyGetTangeantMode(index, true);
+    if (mode & KFCURVE_TAN_TCB) {
+        curve.KeySetDataFloat(index, eTcbTension, request.GetTension());
+        curve.KeySetDataFloat(index, eTcbContinuity, request.GetTCBContinuity());
+        curve.KeySetDataFloat(index, eTcbBias, 0.0f);
+    } else if (mode & KFCURVE_TAN_AUTO) {
+        curve.KeySetTangeantMode(index, mode | KFCURVE_TAN_BREAK);
+    }
+}
+
+// The key at a time, or near enough in parts of the distance between two keys; -1 when there is none.
+int FindKey(const KFCurve& curve, const KFCurvePlace& place, double tolerance)
+{
+    if (place.IsOnKey()) return place.mKey;
+    if (tolerance <= 0.0 || place.mKey < 0 || place.mKey == curve.KeyGetCount() - 1) return -1;
+    const bool isNextNearer = place.mFraction > 0.5;
+    const double distance = isNextNearer ? 1.0 - place.mFraction : place.mFraction;
+    return distance > tolerance ? -1 : isNextNearer ? place.mKey + 1 : place.mKey;
+}
+
+void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOverride)
+{
+    const bool hasNext = index + 1 < curve.KeyGetCount();
+    KFCurveTangeantInfo left = curve.KeyGetLeftDerivativeInfo(index);
+    KFCurveTangeantInfo right = curve.KeyGetRightDerivativeInfo(index);
+    const KFCurveTangeantInfo nextLeft =
+        hasNext ? curve.KeyGetLeftDerivativeInfo(index + 1) : KFCurveTangeantInfo();
+
+    if (!tangentOverride) {
+        curve.KeySetValue(index, request.value);
+        curve.KeySetTime(index, request.time);
+    } else if (request.IsTCB()) {
+        curve.KeySetTCB(index, request.time, request.value);
+    } else {
+        curve.KeySet(index, request.time, request.value, request.interpolation, request.tangentMode);
+    }
+    if (request.IsFlat()) {
+        Flatten(left);
+        Flatten(right);
+        MakeFlat(curve, index, request);
+    }
+    curve.KeySetLeftDerivativeInfo(index, left);
+    curve.KeySetRightDerivativeInfo(index, right);
+    if (tangentOverride) KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
+}
+
+// A key that was the first or the last one becomes an inner one: its new side continues the old one.
+void SmoothFormerEnd(KFCurve& curve, int index, const KFCurveTangeantInfo& oldSide, bool wasFirst)
+{
+    const uint32_t mode = curve.KeyGetTangeantMode(index);
+    const float autoValue = wasFirst ? curve.KeyGetRightAuto(index) : curve.KeyGetLeftAuto(index);
+    const bool isOwnSlope = (mode & KFCURVE_TAN_USER) || ((mode & KFCURVE_TAN_AUTO) && autoValue != 0.0f);
+    const bool isBrokenAuto = (mode & KFCURVE_TAN_AUTO_BREAK) == KFCURVE_TAN_AUTO_BREAK;
+    const bool goesTogether = isOwnSlope && !(mode & KFCURVE_TAN_BREAK);
+    if (wasFirst) {
+        curve.KeySetLeftDerivativeInfo(index, oldSide, isOwnSlope);
+        if (isBrokenAuto) curve.KeySetLeftAuto(index, kFlatAuto);
+        if (goesTogether) curve.KeySetRightDerivativeInfo(index, oldSide, true);
+    } else {
+        curve.KeySetRightDerivativeInfo(index, oldSide, isOwnSlope);
+        if (isBrokenAuto) curve.KeySetRightAuto(index, kFlatAuto);
+        if (goesTogether) curve.KeySetLeftDerivativeInfo(index, oldSide, true);
+    }
+}
+
+// Divides the weights of a segment between the two that a new key makes of it.
+void SplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
+                  KFCurveTangeantInfo& right, KFCurveTangeantInfo& end)
+{
+    // De Casteljau's points of the curve along which the time of the segment runs.
+    const double at = KFCurveFindParameter(float(fraction), start.mWeight, end.mWeight);
+    const double first = start.mWeight, second = 1.0 - end.mWeight;
+    const double q0 = at * first;
+    const double q1 = first + at * (second - first);
+    const double q2 = second + at * (1.0 - second);
+    const double r0 = q0 + at * (q1 - q0);
+    const double r1 = q1 + at * (q2 - q1);
+    const double middle = r0 + at * (r1 - r0);
+
+    start.mWeight = float(q0 / fraction);
+    left.mWeight = float((middle - r0) / fraction);
+    right.mWeight = float((r1 - middle) / (1.0 - fraction));
+    end.mWeight = float((1.0 - q2) / (1.0 - fraction));
+    for (KFCurveTangeantInfo* side : {&start, &left, &right, &end}) side->mWeighted = true;
+}
+
+// Gives a key these slopes, whatever its kind keeps instead of them.
+void SetSlopes(KFCurve& curve, int index, float left, float right)
+{
+    if (curve.KeyGetInterpolation(index) == KFCURVE_INTERP_CUBIC &&
+        curve.KeyGetTangeantMode(index) == KFCURVE_TAN_TCB) {
+        double tension = curve.KeyGetDataFloat(index, eTcbTension), continuity, bias;
+        KFCURVE_ComputeTCBFromBezierForKey(tension, continuity, bias, left, right, &curve, index);
+        curve.KeySetDataFloat(index, eTcbTension, float(tension));
+        curve.KeySetDataFloat(index, eTcbContinuity, float(continuity));
+        curve.KeySetDataFloat(index, eTcbBias, float(bias));
+        return;
+    }
+    // The left slope of an unbroken key takes the right one along.
+    curve.KeySetLeftDerivative(index, left);
+    curve.KeySetRightDerivative(index, right);
+}
+
+void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, int* last)
+{
+    const int previous = place.GetLastKeyBefore(), next = place.GetFirstKeyFrom();
+    const bool hasPrevious = previous >= 0, hasNext = next < curve.KeyGetCount();
+
+    // The sides around the new key: of its neighbours, and its own. Beyond the end keys their other side
+    // goes on.
+    KFCurveTangeantInfo previousLeft, previousRight, nextLeft, nextRight;
+    if (hasPrevious) {
+        previousLeft = curve.KeyGetLeftDerivativeInfo(previous);
+        previousRight = hasNext ? curve.KeyGetRightDerivativeInfo(previous) : previousLeft;
+    }
+    if (hasNext) {
+        nextRight = curve.KeyGetRightDerivativeInfo(next);
+        nextLeft = hasPrevious ? curve.KeyGetLeftDerivativeInfo(next) : nextRight;
+    }
+    KFCurveTangeantInfo left = MakeSide(curve.EvaluateLeftDerivative(request.time));
+    if (request.IsFlat()) Flatten(left);
+    KFCurveTangeantInfo right = left;
+
+    KFCurveKey key;
+    if (request.IsTCB()) {
+        key.SetTCB(request.time, request.value);
+    } else {
+        key.Set(request.time, request.value, request.interpolation, request.tangentMode);
+    }
+    const int index = curve.KeyAdd(request.time, key, last);
+    if (request.IsFlat()) MakeFlat(curve, index, request);
+
+    if (request.continuity != KFCURVE_CANDIDATE_INSERT) {
+        curve.KeySetLeftDerivativeInfo(index, left);
+        curve.KeySetRightDerivativeInfo(index, right);
+        KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
+        if (hasNext && !hasPrevious) SmoothFormerEnd(curve, index + 1, nextLeft, true);
+        if (hasPrevious && !hasNext) SmoothFormerEnd(curve, index - 1, previousRight, false);
+        return;
+    }
+
+    if (hasPrevious && hasNext && (previousRight.mWeighted || nextLeft.mWeighted) &&
+        curve.KeyGet(previous).IsCubic() && key.IsCubic() && !key.IsTCB()) {
+        SplitWeights(place.mFraction, previousRight, left, right, nextLeft);
+        curve.KeySetRightDerivativeInfo(previous, previousRight, true);
+    }
+    curve.KeySetLeftDerivativeInfo(index, left, true);
+    curve.KeySetRightDerivativeInfo(index, right, true);
+    KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
+    if (hasPrevious && curve.KeyGetInterpolation(previous) == KFCURVE_INTERP_CONSTANT &&
+        request.interpolation == KFCURVE_INTERP_CONSTANT)
+        curve.KeySetConstantMode(index, curve.KeyGetConstantMode(previous));
+
+    // Automatic and TCB keys describe their slopes by their neighbours, which are others now.
+    if (hasPrevious) SetSlopes(curve, previous, previousLeft.mDerivative, previousRight.mDerivative);
+    SetSlopes(curve, index, left.mDerivative, right.mDerivative);
+    if (hasNext) SetSlopes(curve, index + 1, nextLeft.mDerivative, nextRight.mDerivative);
+}
+
+bool MakeKey(KFCurve& curve, const Request& request, bool tangentOverride, double tolerance, int* last)
+{
+    const KFCurveModification modification(curve);
+    const KFCurvePlace place = curve.KeyFindPlace(request.time);
+    const int index = FindKey(curve, place, tolerance);
+    if (index < 0) {
+        AddKey(curve, place, request, last);
+        return true;
+    }
+    if (request.continuity == KFCURVE_CANDIDATE_INSERT) return false;
+    ChangeKey(curve, index, request, tangentOverride);
+    if (last) *last = index;
+    return true;
+}
+
+}  // namespace
+
+bool KFCurve::CandidateClear()
+{
+    CandidateReset();
+    mCandidateValue = 0.0f;
+    return true;
+}
+
+bool KFCurve::CandidateSet(KTime time, double value)
+{
+    CandidateStore(time, value, true);
+    KFCurve_CountChange();
+    return true;
+}
+
+double KFCurve::CandidateEvaluate(KTime time, int* hint)
+{
+    if (!IsCandidateSet() || time != mCandidateTime) CandidateStore(time, Evaluate(time, hint), false);
+    return mCandidateValue;
+}
+
+bool KFCurve::CandidateKey(int* last, uint32_t interpolation, uint32_t tangentMode, int continuity,
+                           bool tangentOverride, KTime time, double tolerance)
+{
+    if (time == KFCURVE_INFINITE_TIME) time = mCandidateTime;
+    if (time == KFCURVE_INFINITE_TIME) return false;
+    return MakeKey(*this, {time, mCandidateValue, interpolation, tangentMode, continuity}, tangentOverride,
+                   tolerance, last);
+}
+
+int KFCurve::KeyInsert(KTime time, int* hint)
+{
+    const KFCurvePlace place = KeyFindPlace(time, hint);
+    if (mKeyCount == 0) return KeyAdd(time, hint);
+    if (place.IsOnKey()) return place.mKey;
+
+    const int index = place.GetFirstKeyFrom();
+    const int model = std::max(std::min(index, mKeyCount - 1) - 1, 0);
+    const float value = float(CandidateEvaluate(time, hint));
+    MakeKey(*this, {time, value, KeyGetInterpolation(model), KeyGetTangeantMode(model)}, true, 0.0, hint);
+    return index;
+}
+
+}  // namespace zemsdk_vq_infra
