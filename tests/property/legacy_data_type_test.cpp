@@ -1,10 +1,15 @@
 #include "zemfilesdk/property/legacy_data_type.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/application.h"
+#include "zemfilesdk/base/config_file.h"
 #include "zemfilesdk/base/time.h"
 
 using namespace zemsdk_vq_infra;
@@ -83,6 +88,53 @@ TEST(LegacyDataType, VectorsAreReadFromBraces)
         EXPECT_EQ(KDataTypeColor::DataType->Set(c.text, values.data()), c.read) << c.text;
         EXPECT_EQ(values, c.values) << c.text;
     }
+}
+
+TEST(LegacyDataType, MatrixTextComesBack)
+{
+    double written[16], read[16];
+    for (int i = 0; i < 16; i++) written[i] = i % 2 ? 1e30 : -2.0 * i;
+    char text[1024];
+    ASSERT_TRUE(KDataTypeMatrix::DataType->Get(text, sizeof text, written));
+    ASSERT_TRUE(KDataTypeMatrix::DataType->Set(text, read));
+    EXPECT_TRUE(KDataTypeMatrix::DataType->IsEqual(written, read, 0.0));
+}
+
+TEST(LegacyDataType, TextIsCutToTheRoomThereIs)
+{
+    const double values[] = {1, 2, 3};
+    char text[8] = "#######";
+    EXPECT_TRUE(KDataTypeVector::DataType->Get(text, 3, values));
+    EXPECT_EQ(std::string(text, 8), std::string("{1\0####\0", 8));
+    EXPECT_FALSE(KDataTypeVector::DataType->Get(text, 0, values));
+}
+
+// The setting is read once in a process, so each case has its own.
+TEST(LegacyDataTypeDeathTest, TheUserSetsTheDecimals)
+{
+    const struct {
+        const char* setting;
+        const char* text;
+    } cases[] = {
+        {nullptr, "{1.00,2.00,3.25}"},
+        {"1", "{1.0,2.0,3.2}"},
+        {"-4", "{1,2,3}"},
+        {"4000", "{1.00000000000000000,2.00000000000000000,3.25000000000000000}"},
+    };
+    for (const auto& c : cases) {
+        const TemporaryFolder folder;
+        KLib_SetConfigDirectory(folder.Path().c_str());
+        if (c.setting) KConfigFile("@Application.txt", false).Set("NumericField", "Decimal", c.setting);
+        const auto printVector = [] {
+            const double values[] = {1, 2, 3.25};
+            char text[128];
+            KDataTypeVector::DataType->Get(text, sizeof text, values);
+            std::fputs(text, stderr);
+            std::_Exit(0);
+        };
+        EXPECT_EXIT(printVector(), testing::ExitedWithCode(0), testing::StrEq(c.text)) << c.text;
+    }
+    KLib_SetConfigDirectory(nullptr);
 }
 
 TEST(LegacyDataType, ATimeIsTicksNotADouble)

@@ -240,7 +240,7 @@ bool KDataType::Set(const char* text, void* value) const
 int KDataType::GetDecimals()
 {
     static const int decimals = [] {
-        constexpr int64_t kMost = 1074;  // No double has more.
+        constexpr int64_t kMost = 17;  // Further digits tell no two doubles apart.
         KConfigFile settings("@Application.txt", false);
         const int64_t wanted = ParseInt64(settings.Get("NumericField", "Decimal", "2"));
         return int(std::clamp<int64_t>(wanted, 0, kMost));
