@@ -2,7 +2,11 @@
 //
 // Making named objects in a container, and destroying them with it: "ratio" compares with half as many and is
 // at most 2.3.
-#include <chrono>
+#include <malloc.h>
+
+#include <algorithm>
+#include <ctime>
+#include <limits>
 #include <string>
 
 #include <benchmark/benchmark.h>
@@ -14,6 +18,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+/// In seconds of the processor, which other programs of the machine don't lengthen.
 struct Times {
     double mMake;
     double mDestroy;
@@ -21,32 +26,34 @@ struct Times {
 
 Times Run(int count)
 {
-    using Clock = std::chrono::steady_clock;
     KZemSdkManager* manager = KZemSdkManager::Create();
     const kZemClassId nodeClass = manager->FindClass("KZemNode");
     auto* document =
         static_cast<KZemObject*>(manager->CreateClass(manager->FindClass("KZemDocument"), "document"));
-    const auto start = Clock::now();
+    const std::clock_t start = std::clock();
     for (int i = 0; i < count; ++i) {
         manager->CreateClass(document, nodeClass, ("node " + std::to_string(i)).c_str());
     }
-    const auto made = Clock::now();
+    const std::clock_t made = std::clock();
     document->Destroy();
     manager->Destroy();
-    const auto end = Clock::now();
-    return {std::chrono::duration<double>(made - start).count(),
-            std::chrono::duration<double>(end - made).count()};
+    const std::clock_t end = std::clock();
+    return {double(made - start) / CLOCKS_PER_SEC, double(end - made) / CLOCKS_PER_SEC};
 }
 
 void MeasureGrowth(benchmark::State& state, double Times::*part)
 {
     const int count = static_cast<int>(state.range(0));
-    double half = 0;
-    double whole = 0;
+    // Memory fresh from the system costs more than used one: keep it, and let both use it.
+    mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
+    Run(count);
+    // The best of each: what else the machine does only ever adds.
+    double half = std::numeric_limits<double>::infinity();
+    double whole = half;
     for (auto _ : state) {
-        half += Run(count / 2).*part;
+        half = std::min(half, Run(count / 2).*part);
         const double time = Run(count).*part;
-        whole += time;
+        whole = std::min(whole, time);
         state.SetIterationTime(time);
     }
     state.counters["ratio"] = whole / half;
@@ -56,12 +63,12 @@ void MeasureGrowth(benchmark::State& state, double Times::*part)
 
 BENCHMARK_CAPTURE(MeasureGrowth, make, &Times::mMake)
     ->Arg(200000)
-    ->Iterations(5)
+    ->Iterations(10)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(MeasureGrowth, destroy, &Times::mDestroy)
     ->Arg(200000)
-    ->Iterations(5)
+    ->Iterations(10)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
