@@ -28,6 +28,13 @@ public:
     int GetOrder() const { return mOrder; }
     void SetOrder(int order) { mOrder = order; }
 
+    /// The axes (0 = X) that the first, second and third angle turn about.
+    const int* GetAxes() const
+    {
+        const bool isEuler = mOrder >= 0 && mOrder < eKgeSphericXYZ;
+        return KmEulerAxis[isEuler ? mOrder : eKgeXYZ];
+    }
+
     /// Angles to matrix, and back.
     void V2M(KgeRMatrix& matrix, const KgeRVector& angles) const
     {
@@ -46,8 +53,7 @@ public:
             out = angles;
             return false;
         }
-        const bool isEuler = mOrder >= 0 && mOrder < eKgeSphericXYZ;
-        return KgeEulerSelectNearest(out, angles, reference, KmEulerAxis[isEuler ? mOrder : eKgeXYZ]);
+        return KgeEulerSelectNearest(out, angles, reference, GetAxes());
     }
 
 private:
@@ -130,12 +136,20 @@ public:
     void LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm) const;
 
     /// From a matrix, or from XYZ angles whatever the order; angles of 0 take the rotation away.
-    void SetPreRM(const KgeRMatrix& matrix);
-    void SetPreRM(const KgeRVector& angles);
+    void SetPreRM(const KgeRMatrix& matrix)
+    {
+        mPreRM = matrix;
+        mFlags |= eHasPreRM;
+    }
+    void SetPreRM(const KgeRVector& angles) { SetRotation(mPreRM, angles, eHasPreRM); }
     void GetPreRM(KgeRMatrix& matrix) const { matrix = mPreRM; }
     bool HasPreRM() const { return (mFlags & eHasPreRM) != 0; }
-    void SetPostRM(const KgeRMatrix& matrix);
-    void SetPostRM(const KgeRVector& angles);
+    void SetPostRM(const KgeRMatrix& matrix)
+    {
+        mPostRM = matrix;
+        mFlags |= eHasPostRM;
+    }
+    void SetPostRM(const KgeRVector& angles) { SetRotation(mPostRM, angles, eHasPostRM); }
     void GetPostRM(KgeRMatrix& matrix) const { matrix = mPostRM; }
     bool HasPostRM() const { return (mFlags & eHasPostRM) != 0; }
 
@@ -144,9 +158,9 @@ public:
     void SetAxisLen(double length) { mAxisLen = length; }
 
     /// The axes that the first, second and third angle turn about: rows of the post-rotation.
-    const KgeTVector& GetIAxis() const;
-    const KgeTVector& GetJAxis() const;
-    const KgeTVector& GetKAxis() const;
+    const KgeTVector& GetIAxis() const { return GetAxis(0); }
+    const KgeTVector& GetJAxis() const { return GetAxis(1); }
+    const KgeTVector& GetKAxis() const { return GetAxis(2); }
 
     KQDRotationOrder& GetRotationOrder() { return mRotationOrder; }
     const KQDRotationOrder& GetRotationOrder() const { return mRotationOrder; }
@@ -155,6 +169,18 @@ public:
 
 private:
     enum EFlag : uint32_t { eHasPreRM = 0x1, eHasPostRM = 0x2 };
+
+    void SetRotation(KgeRMatrix& member, const KgeRVector& angles, EFlag flag)
+    {
+        const bool has = angles.x != 0.0 || angles.y != 0.0 || angles.z != 0.0;
+        KgeEulerXYZToMatrix(member, angles.x, angles.y, angles.z);
+        mFlags = has ? mFlags | flag : mFlags & ~uint32_t(flag);
+    }
+
+    const KgeTVector& GetAxis(int turn) const
+    {
+        return reinterpret_cast<const KgeTVector&>(mPostRM.m[mRotationOrder.GetAxes()[turn]]);
+    }
 
     uint32_t mFlags = 0;
     KgeRMatrix mPreRM;
@@ -276,9 +302,9 @@ private:
         return IsRotationActive() && (!mRotationSpaceForLimitOnly || forLimits);
     }
 
-    // The scaling that types 1 and 2 take over, seen from the node's own axes; what LSM2GSM and its three
-    // relatives share.
-    void GetInheritedScaling(KgeSMatrix& inherited, const KgeSMatrix& parentGsm, const KgeRMatrix& lrm,
+    // The scaling that the node takes over, seen from its own axes: what LSM2GSM and its three relatives
+    // share. False for an unknown type.
+    bool GetInheritedScaling(KgeSMatrix& inherited, const KgeSMatrix& parentGsm, const KgeRMatrix& lrm,
                              const KgeSVector& parentLs) const;
 
     uint32_t mFlags = 0;

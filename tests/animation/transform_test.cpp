@@ -1,0 +1,321 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "tests/math/reference.h"
+#include "zemfilesdk/animation/transform.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr int kOrders[] = {0, 2, 4, 6, 8, 10};
+
+Eigen::Matrix3d GetTurns(const KQDRotationOrder& order, const KgeRVector& angles)
+{
+    Eigen::Matrix3d turns = Eigen::Matrix3d::Identity();
+    for (int i = 0; i < 3; ++i) turns = Turn(angles[order.GetAxes()[i]], order.GetAxes()[i]) * turns;
+    return turns;
+}
+
+Eigen::Affine3d Move(const KgeTVector& by)
+{
+    return Eigen::Affine3d(Eigen::Translation3d(by[0], by[1], by[2]));
+}
+
+KgeSMatrix Diagonal(const KgeSVector& scale)
+{
+    return {scale.x, scale.y, scale.z};
+}
+
+KgeTVector Get(void (KQDTransform::*getter)(KgeTVector&) const, const KQDTransform& transform)
+{
+    KgeTVector value;
+    (transform.*getter)(value);
+    return value;
+}
+
+bool IsFinite(const double* m)
+{
+    return std::all_of(m, m + 16, [](double value) { return std::isfinite(value); });
+}
+
+/// A node below its parent, evaluated as scenes do.
+struct Node {
+    Node(KQDTransform& transform, const Node* parent, const KgeRVector& angles, const KgeSVector& scale)
+        : mScale(scale)
+    {
+        transform.DoF2LRM(mLRM, angles);
+        mLSM = Diagonal(scale);
+        mGRM = mLRM;
+        mGSM = mLSM;
+        if (parent) {
+            KgeRotationMult(mGRM, parent->mGRM, mLRM);
+            transform.LSM2GSM(mGSM, parent->mGSM, mLSM, mLRM, parent->mScale);
+        }
+        transform.GTRSM2GX(mGX, {}, mGRM, mGSM);
+    }
+
+    Eigen::Matrix3d GetLocal() const { return Block(mLRM) * Block(mLSM); }
+
+    KgeSVector mScale;
+    KgeRMatrix mLRM, mGRM;
+    KgeSMatrix mLSM, mGSM;
+    KgeAMatrix mGX;
+};
+
+}  // namespace
+
+TEST(Transform, LimitsKeepWhatIsOn)
+{
+    KQDLimit limit;
+    limit.SetMin(-1, 5, -1);
+    limit.SetMax(1, 2, 1);
+    const auto apply = [&](const KgeTVector& in) {
+        KgeTVector out;
+        limit.Apply(out, in);
+        return std::vector<double>(&out[0], &out[0] + 3);
+    };
+    limit.SetActive(true);
+    EXPECT_THAT(apply({-9, 9, 9}), testing::ElementsAre(-9, 9, 9));
+    limit.SetXMinEnable(true);
+    limit.SetYMinEnable(true);
+    limit.SetYMaxEnable(true);
+    limit.SetZMaxEnable(true);
+    limit.SetActive(false);
+    EXPECT_THAT(apply({-9, 3, 9}), testing::ElementsAre(-1, 2, 1));
+    EXPECT_THAT(apply({9, 3, -9}), testing::ElementsAre(9, 2, -9));
+    EXPECT_FALSE(limit.GetXCenterEnable());
+    EXPECT_TRUE(limit.GetYCenterEnable());
+}
+
+TEST(Transform, TheLocalTransformIsTheProductOfItsParts)
+{
+    Values values;
+    for (int i = 0; i < 3000; ++i) {
+        KQDTransform transform;
+        const auto maybe = [&](const KgeTVector& value) { return i % 3 ? value : KgeTVector(); };
+        transform.SetROffset(maybe(values.Point()));
+        transform.SetRPivot(values.Below(2) ? values.Point() : KgeTVector());
+        transform.SetSOffset(maybe(values.Point()));
+        transform.SetSPivot(values.Below(2) ? values.Point() : KgeTVector());
+        const KgeRVector pre = values.Below(3) ? values.Angles() : KgeRVector();
+        const KgeRVector post = values.Below(3) ? values.Angles() : KgeRVector();
+        transform.SetPreRM(pre);
+        transform.SetPostRM(post);
+        transform.GetRotationLimit().SetActive(true);
+        KQDRotationOrder& order = transform.GetRotationSpace().GetRotationOrder();
+        order.SetOrder(kOrders[values.Below(6)]);
+
+        const KgeTVector move = values.Point();
+        const KgeRVector angles = values.Angles();
+        const KgeSVector scale = values.Scale();
+        const KgeSMatrix lsm = Diagonal(scale);
+        KgeRMatrix lrm;
+        KgeTVector lt;
+        KgeAMatrix gx;
+        transform.DoF2LRM(lrm, angles);
+        transform.DoF2LT(lt, move, lrm, lsm);
+        transform.GTRSM2GX(gx, lt, lrm, lsm);
+
+        const Eigen::Affine3d rPivot = Move(Get(&KQDTransform::GetRPivot, transform));
+        const Eigen::Affine3d sPivot = Move(Get(&KQDTransform::GetSPivot, transform));
+        const Eigen::Affine3d turn(XYZ(pre) * GetTurns(order, angles) * XYZ(post).transpose());
+        const Eigen::Affine3d expected = Move(move) * Move(Get(&KQDTransform::GetROffset, transform)) *
+                                         rPivot * turn * rPivot.inverse() *
+                                         Move(Get(&KQDTransform::GetSOffset, transform)) * sPivot *
+                                         Eigen::Scaling(scale.x, scale.y, scale.z) * sPivot.inverse();
+        EXPECT_CLOSE(Mapped(gx), expected.matrix(), 1e-9 * expected.matrix().cwiseAbs().maxCoeff());
+
+        KgeTVector moveAgain;
+        transform.LT2DoF(moveAgain, lt, lrm, lsm);
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(moveAgain[c], move[c], 1e-9 * (1 + std::abs(lt[c])));
+        KgeRVector anglesAgain;
+        KgeRMatrix lrmAgain;
+        transform.LRM2DoF(anglesAgain, lrm);
+        transform.DoF2LRM(lrmAgain, anglesAgain);
+        // Near the lock of XYZ angles a tenth of a degree is given away.
+        EXPECT_CLOSE(Block(lrmAgain), Block(lrm), order.GetOrder() == eKgeXYZ ? 2e-3 : 1e-7);
+    }
+}
+
+TEST(Transform, TheRotationSpaceCountsWhileItIsActive)
+{
+    KQDTransform transform;
+    transform.SetPreRM({10, 20, 30});
+    transform.SetPostRM({40, 50, 60});
+    transform.GetRotationSpace().GetRotationOrder().SetOrder(10);
+    const KgeRVector angles(15, -25, 35);
+    const Eigen::Matrix3d plain = XYZ(angles);
+    const Eigen::Matrix3d full = XYZ(KgeRVector(10, 20, 30)) * Turn(15, 0) * Turn(-25, 1) * Turn(35, 2) *
+                                 XYZ(KgeRVector(40, 50, 60)).transpose();
+
+    const struct {
+        bool active, forLimitOnly, forLimits;
+        const Eigen::Matrix3d& expected;
+    } cases[] = {{false, false, true, plain},
+                 {true, false, false, full},
+                 {true, true, false, plain},
+                 {true, true, true, full}};
+    for (const auto& c : cases) {
+        transform.GetRotationLimit().SetActive(c.active);
+        transform.SetRotationSpaceForLimitOnly(c.forLimitOnly);
+        KgeRMatrix lrm;
+        KgeRVector back;
+        transform.DoF2LRM(lrm, angles, c.forLimits);
+        transform.LRM2DoF(back, lrm, c.forLimits);
+        EXPECT_CLOSE(Block(lrm), c.expected, 1e-12);
+        EXPECT_NEAR(back.x, 15, 1e-9);
+        EXPECT_NEAR(back.y, -25, 1e-9);
+        EXPECT_NEAR(back.z, 35, 1e-9);
+    }
+
+    KgeRMatrix post;
+    transform.GetPostRM(post);
+    EXPECT_EQ(&transform.GetRotationSpace().GetIAxis()[0] - &transform.GetRotationSpace().GetKAxis()[0], 8);
+    EXPECT_EQ(transform.GetRotationSpace().GetIAxis(), KgeTVector(post.m[2]));
+
+    transform.SetPreRM({0, 0, 0});
+    EXPECT_FALSE(transform.HasPreRM());
+}
+
+TEST(Transform, ScalingIsInheritedByType)
+{
+    Values values;
+    for (int i = 0; i < 3000; ++i) {
+        KQDTransform perAxis, asParent, asGrandparent;
+        asParent.SetInheritType(eQDInheritParent);
+        asGrandparent.SetInheritType(eQDInheritGrandparent);
+        const auto scale = [&] { return KgeSVector(values.Number(0.2, 5), values.Number(-5, -0.2), 1); };
+        const Node grandparent(asParent, nullptr, values.Angles(), scale());
+        const Node parent(asParent, &grandparent, values.Angles(), scale());
+        const KgeRVector angles = values.Angles();
+        const KgeSVector own = scale();
+        const Node first(perAxis, &parent, angles, own);
+        const Node second(asParent, &parent, angles, own);
+        const Node third(asGrandparent, &parent, angles, own);
+
+        const Eigen::Vector3d factors =
+            Block(parent.mGSM).diagonal().cwiseProduct(Block(first.mLSM).diagonal());
+        EXPECT_CLOSE(Block(first.mGX), (Block(first.mGRM) * factors.asDiagonal()).eval(), 1e-9);
+        EXPECT_CLOSE(Block(second.mGX), (Block(parent.mGX) * second.GetLocal()).eval(), 1e-9);
+        EXPECT_CLOSE(Block(third.mGX),
+                     (Block(grandparent.mGX) * Block(parent.mLRM) * third.GetLocal()).eval(), 1e-9);
+
+        const struct {
+            const KQDTransform& transform;
+            const Node& node;
+        } cases[] = {{perAxis, first}, {asParent, second}, {asGrandparent, third}};
+        for (const auto& c : cases) {
+            KgeSMatrix lsm;
+            c.transform.GSM2LSM(lsm, parent.mGSM, c.node.mGSM, c.node.mLRM, parent.mScale);
+            EXPECT_CLOSE(Block(lsm), Block(c.node.mLSM), 1e-9);
+
+            KgeSVector gs, ls;
+            c.transform.LS2GS(gs, parent.mGSM, own, c.node.mLRM, parent.mScale);
+            c.transform.GS2LS(ls, parent.mGSM, gs, c.node.mLRM, parent.mScale);
+            for (int axis = 0; axis < 3; ++axis) {
+                EXPECT_NEAR(gs[axis], c.node.mGSM.m[axis][axis], 1e-9);
+                EXPECT_NEAR(ls[axis], own[axis], 1e-9);
+            }
+
+            KgeSMatrix gsm;
+            KgeAMatrix inverse;
+            c.transform.GX2GSM(gsm, c.node.mGX, c.node.mGRM);
+            EXPECT_CLOSE(Block(gsm), Block(c.node.mGSM), 1e-9);
+            c.transform.GX2GXInv(inverse, c.node.mGX);
+            EXPECT_CLOSE(Block(inverse) * Block(c.node.mGX), Eigen::Matrix3d::Identity(), 1e-7);
+        }
+    }
+}
+
+TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
+{
+    Values values;
+    for (int i = 0; i < 3000; ++i) {
+        const auto scale = [&] {
+            KgeSVector some(values.Number(0.2, 5), values.Number(0.2, 5), values.Number(0.2, 5));
+            some[values.Below(3)] = 0;
+            if (values.Below(3) == 0) some = KgeSVector(0.0);
+            return some;
+        };
+        for (const kQDInheritType type : {eQDInheritPerAxis, eQDInheritParent, eQDInheritGrandparent}) {
+            KQDTransform transform;
+            transform.SetInheritType(type);
+            const Node parent(transform, nullptr, values.Angles(), scale());
+            const KgeSVector own(2, 3, 4);
+            const Node node(transform, &parent, i % 2 ? values.Angles() : KgeRVector(0, 0, 90), own);
+            ASSERT_TRUE(IsFinite(node.mGX));
+
+            KgeAMatrix inverse;
+            transform.GX2GXInv(inverse, node.mGX);
+            EXPECT_TRUE(IsFinite(inverse));
+
+            // Whatever vanished comes back as 1, the rest as it was.
+            KgeSMatrix lsm;
+            KgeSVector ls, gs;
+            transform.GSM2LSM(lsm, parent.mGSM, node.mGSM, node.mLRM, parent.mScale);
+            transform.LS2GS(gs, parent.mGSM, own, node.mLRM, parent.mScale);
+            transform.GS2LS(ls, parent.mGSM, gs, node.mLRM, parent.mScale);
+            for (int axis = 0; axis < 3; ++axis) {
+                const double expected = KgeLength(node.mGSM.m[axis]) > 0 ? own[axis] : 1;
+                EXPECT_NEAR(lsm.m[axis][axis], expected, 1e-6);
+                EXPECT_NEAR(ls[axis], gs[axis] != 0 ? own[axis] : 1, 1e-6);
+            }
+            // The parent's own scaling isn't taken over.
+            if (type == eQDInheritGrandparent) {
+                EXPECT_CLOSE(Block(node.mGSM), Block(node.mLSM), 1e-12);
+            }
+        }
+    }
+}
+
+TEST(Transform, AMirrorComesApartAndTogether)
+{
+    const KQDTransform transform;
+    Values values;
+    for (int i = 0; i < 200; ++i) {
+        const KgeAMatrix gx = values.Transform();
+        KgeTVector gt;
+        KgeRMatrix grm;
+        KgeSMatrix gsm;
+        KgeAMatrix again;
+        transform.GX2GTRSM(gt, grm, gsm, gx);
+        transform.GTRSM2GX(again, gt, grm, gsm);
+        ExpectRotation(Block(grm));
+        EXPECT_CLOSE(Mapped(again), Mapped(gx), 1e-9 * Mapped(gx).cwiseAbs().maxCoeff());
+    }
+}
+
+TEST(Transform, AnUnknownInheritTypeChangesNothing)
+{
+    KQDTransform transform;
+    transform.SetInheritType(kQDInheritType(3));
+    KgeSMatrix scaling(7);
+    KgeSVector factors(7);
+    KgeAMatrix matrix{KgeTVector(7, 7, 7)};
+    const KgeRMatrix rotation(KgeRVector(10, 20, 30));
+    const KgeSMatrix other(2);
+    transform.LSM2GSM(scaling, other, other, rotation, KgeSVector(2));
+    transform.GSM2LSM(scaling, other, other, rotation, KgeSVector(2));
+    transform.LS2GS(factors, other, KgeSVector(2), rotation, KgeSVector(2));
+    transform.GS2LS(factors, other, KgeSVector(2), rotation, KgeSVector(2));
+    transform.GTRSM2GX(matrix, {}, rotation, other);
+    transform.GX2GXInv(matrix, KgeAMatrix());
+    EXPECT_EQ(scaling.m[1][1], 7);
+    EXPECT_EQ(factors.y, 7);
+    EXPECT_EQ(Mapped(matrix), Mapped(KgeAMatrix(KgeTVector(7, 7, 7))));
+}
+
+TEST(Transform, BlendedAnglesTakeTheShorterWay)
+{
+    KQDTransform transform;
+    KgeRVector out;
+    transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
+    EXPECT_NEAR(std::abs(out.z), 180, 1e-9);
+    transform.GetRotationLimit().SetActive(true);
+    transform.BlendR(out, {0, 0, 170}, {0, 0, -170}, 0.5, 0.5);
+    EXPECT_EQ(out.z, 0);
+}
