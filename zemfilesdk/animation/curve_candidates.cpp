@@ -127,11 +127,15 @@ void SplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantIn
     const double r1 = q1 + at * (q2 - q1);
     const double middle = r0 + at * (r1 - r0);
 
-    start.mWeight = float(q0 / fraction);
-    left.mWeight = float((middle - r0) / fraction);
-    right.mWeight = float((r1 - middle) / (1.0 - fraction));
-    end.mWeight = float((1.0 - q2) / (1.0 - fraction));
-    for (KFCurveTangeantInfo* side : {&start, &left, &right, &end}) side->mWeighted = true;
+    const auto setWeight = [](KFCurveTangeantInfo& side, double weight) {
+        // Keys cut weights off to whole steps of 1/9999; half a step more makes that a rounding.
+        side.mWeight = float(weight + 0.5 / 9999.0);
+        side.mWeighted = true;
+    };
+    setWeight(start, q0 / fraction);
+    setWeight(left, (middle - r0) / fraction);
+    setWeight(right, (r1 - middle) / (1.0 - fraction));
+    setWeight(end, (1.0 - q2) / (1.0 - fraction));
 }
 
 // Gives a key these slopes, whatever its kind keeps instead of them.

@@ -1,0 +1,237 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "tests/animation/curve_helpers.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// Values at 200 times from one second before the keys to one behind them.
+std::vector<float> Sample(const KFCurve& curve)
+{
+    const double start = curve.KeyGetTime(0).GetSecondDouble() - 1;
+    const double stop = curve.KeyGetTime(curve.KeyGetCount() - 1).GetSecondDouble() + 1;
+    std::vector<float> samples;
+    for (int i = 0; i < 200; ++i)
+        samples.push_back(curve.Evaluate(Seconds(start + (stop - start) * i / 199)));
+    return samples;
+}
+
+float GetGreatestDifference(const std::vector<float>& a, const std::vector<float>& b)
+{
+    float difference = 0;
+    for (size_t i = 0; i < a.size(); ++i) difference = std::max(difference, std::abs(a[i] - b[i]));
+    return difference;
+}
+
+void AddRandomKey(CurveMaker& maker, KFCurve& curve, bool weighted)
+{
+    const uint32_t interpolation =
+        maker.GetOneOf({KFCURVE_INTERP_CUBIC, KFCURVE_INTERP_CUBIC, KFCURVE_INTERP_CUBIC,
+                        KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CONSTANT});
+    const uint32_t mode =
+        interpolation == KFCURVE_INTERP_CUBIC
+            ? maker.GetOneOf({KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP,
+                              KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK})
+            : maker.GetOneOf({KFCURVE_CONST_HOLD, KFCURVE_CONST_NEXT});
+    maker.AddKey(curve, interpolation, interpolation == KFCURVE_INTERP_LINEAR ? 0 : mode,
+                 weighted && maker.Get(0, 1) < 0.7);
+}
+
+}  // namespace
+
+TEST(CurveCandidates, AnInsertedKeyLeavesTheCurveAsItWas)
+{
+    CurveMaker maker(1);
+    for (int i = 0; i < 4000; ++i) {
+        const bool weighted = i % 2 == 0;
+        KFCurve curve;
+        for (int k = 0; k < 6; ++k) AddRandomKey(maker, curve, weighted);
+        const std::vector<float> before = Sample(curve);
+
+        const int segment = int(maker.Get(0, 5));
+        const uint32_t interpolation = curve.KeyGetInterpolation(segment) == KFCURVE_INTERP_CONSTANT
+                                           ? KFCURVE_INTERP_CONSTANT
+                                           : KFCURVE_INTERP_CUBIC;
+        const uint32_t mode = interpolation == KFCURVE_INTERP_CONSTANT
+                                  ? maker.GetOneOf({KFCURVE_CONST_HOLD, KFCURVE_CONST_NEXT})
+                                  : maker.GetOneOf({KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK,
+                                                    KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK});
+        const KTime start = curve.KeyGetTime(segment);
+        const KTime time = start + Seconds((curve.KeyGetTime(segment + 1) - start).GetSecondDouble() *
+                                           maker.Get(0.02, 0.98));
+        curve.CandidateEvaluate(time);
+        int last = 0;
+        ASSERT_TRUE(curve.CandidateKey(&last, interpolation, mode, KFCURVE_CANDIDATE_INSERT));
+        EXPECT_EQ(last, segment + 1);
+        // Weights are kept in steps of 1/9999.
+        EXPECT_LT(GetGreatestDifference(Sample(curve), before), weighted ? 0.01 : 2e-4)
+            << i << " segment " << segment << " mode " << std::hex << mode;
+    }
+}
+
+TEST(CurveCandidates, AUserKeyWithTheSlopeOfTheCurveLeavesItAsItWas)
+{
+    CurveMaker maker(2);
+    for (int i = 0; i < 500; ++i) {
+        KFCurve curve;
+        for (int k = 0; k < 4; ++k)
+            maker.AddKey(curve, KFCURVE_INTERP_CUBIC,
+                         maker.GetOneOf({KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}));
+        const std::vector<float> before = Sample(curve);
+        const KTime time = Seconds(maker.Get(0.01, 0.99) * curve.KeyGetTime(3).GetSecondDouble());
+        if (i % 2 == 0) {
+            EXPECT_EQ(curve.KeyGetTime(curve.KeyInsert(time)), time);
+        } else {
+            curve.CandidateEvaluate(time);
+            EXPECT_TRUE(curve.CandidateKey());
+        }
+        EXPECT_EQ(curve.KeyGetCount(), 5);
+        EXPECT_LT(GetGreatestDifference(Sample(curve), before), 2e-4) << i;
+    }
+}
+
+TEST(CurveCandidates, OnlyASetValueIsShownAgain)
+{
+    KFCurve curve;
+    curve.KeyAppendFast(Seconds(0), 1.0f);
+    EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), 1.0);
+    EXPECT_TRUE(curve.IsCandidate());
+    EXPECT_FALSE(curve.IsCandidateSet());
+    curve.KeySetValue(0, 2.0f);
+    EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), 2.0);
+
+    curve.CandidateSet(Seconds(3), 0.1);
+    EXPECT_EQ(curve.CandidateEvaluate(Seconds(3)), double(0.1f));
+    EXPECT_EQ(curve.KeyInsert(Seconds(3)), 1);
+    EXPECT_EQ(curve.KeyGetValue(1), 0.1f);
+    EXPECT_FALSE(curve.IsCandidate());
+
+    curve.CandidateSet(Seconds(4), 5);
+    curve.CandidateClear();
+    EXPECT_FALSE(curve.CandidateKey());
+    EXPECT_EQ(curve.CandidateGet(), 0.0);
+    EXPECT_EQ(curve.KeyGetCount(), 2);
+}
+
+TEST(CurveCandidates, AKeyNearEnoughIsMovedInstead)
+{
+    const struct {
+        double time, tolerance;
+        int count, index;
+    } cases[] = {
+        {2.05, 0.1, 4, 2}, {1.95, 0.1, 4, 2}, {2.2, 0.1, 5, 3}, {2.5, 0.7, 4, 2},
+        {2.9, 0.7, 4, 3},  {3.1, 0.4, 5, 4},  {-1, 0.4, 5, 0},  {2, 0, 4, 2},
+    };
+    for (const auto& c : cases) {
+        KFCurve curve;
+        for (int i = 0; i < 4; ++i) curve.KeyAppendFast(Seconds(i), float(i));
+        curve.CandidateSet(Seconds(c.time), 9.0);
+        int last = -1;
+        EXPECT_TRUE(curve.CandidateKey(&last, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO,
+                                       KFCURVE_CANDIDATE_DEFAULT, false, KFCURVE_INFINITE_TIME, c.tolerance));
+        EXPECT_EQ(curve.KeyGetCount(), c.count) << c.time;
+        EXPECT_EQ(last, c.index) << c.time;
+        EXPECT_EQ(curve.KeyGetTime(last), Seconds(c.time));
+        EXPECT_EQ(curve.KeyGetValue(last), 9.0f);
+    }
+}
+
+// A key that is set again keeps its slopes, and the next key keeps its own.
+TEST(CurveCandidates, ChangingAKeyLeavesTheSlopesAroundIt)
+{
+    for (const uint32_t mode : {KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}) {
+        CurveMaker maker(3);
+        KFCurve curve;
+        for (int i = 0; i < 4; ++i) maker.AddKey(curve, KFCURVE_INTERP_CUBIC, mode, true);
+        for (int i = 1; i < 3; ++i) curve.KeySetLeftDerivative(i, float(i));
+        std::vector<float> before, after;
+        const auto getSlopes = [&](std::vector<float>& slopes) {
+            for (int i = 0; i < 4; ++i) {
+                slopes.push_back(curve.KeyGetLeftDerivative(i));
+                slopes.push_back(curve.KeyGetRightDerivative(i));
+                slopes.push_back(curve.KeyGetLeftTangeantWeight(i));
+            }
+        };
+        getSlopes(before);
+        curve.CandidateSet(curve.KeyGetTime(1), 3.0);
+        EXPECT_TRUE(curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, mode));
+        EXPECT_EQ(curve.KeyGetValue(1), 3.0f);
+        getSlopes(after);
+        for (size_t i = 0; i < before.size(); ++i) EXPECT_NEAR(after[i], before[i], 2e-4) << i;
+
+        curve.CandidateSet(curve.KeyGetTime(1), 4.0);
+        EXPECT_FALSE(curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, mode, KFCURVE_CANDIDATE_INSERT));
+        EXPECT_EQ(curve.KeyGetValue(1), 3.0f);
+    }
+}
+
+TEST(CurveCandidates, FlatKeysAndCorners)
+{
+    const struct {
+        uint32_t mode;
+        int continuity;
+        float left, right;
+    } cases[] = {
+        {KFCURVE_TAN_USER, KFCURVE_CANDIDATE_FLAT, 0, 0},
+        {KFCURVE_TAN_USER, KFCURVE_CANDIDATE_CORNER, 0, 0},
+        {KFCURVE_TAN_TCB, KFCURVE_CANDIDATE_FLAT, 0, 0},
+        {KFCURVE_TAN_TCB, KFCURVE_CANDIDATE_CORNER, 10, -5},
+        {KFCURVE_TAN_TCB, KFCURVE_CANDIDATE_DEFAULT, 2.5, 2.5},
+        {KFCURVE_TAN_AUTO, KFCURVE_CANDIDATE_CORNER, 10, -5},
+        {KFCURVE_TAN_AUTO, KFCURVE_CANDIDATE_DEFAULT, 2.5, 2.5},
+    };
+    for (const auto& c : cases) {
+        for (const bool isNew : {true, false}) {
+            KFCurve curve;
+            for (int i = 0; i < 3; ++i) {
+                if (i != 1 || !isNew) curve.KeyAppendFast(Seconds(i), i == 2 ? 5.0f : 0.0f);
+            }
+            curve.CandidateSet(Seconds(1), 10.0);
+            int index = 0;
+            curve.CandidateKey(&index, KFCURVE_INTERP_CUBIC, c.mode, c.continuity);
+            EXPECT_EQ(index, 1);
+            EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), c.left) << c.mode << ' ' << c.continuity;
+            EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(1), c.right) << c.mode << ' ' << c.continuity;
+        }
+    }
+}
+
+TEST(CurveCandidates, AnEndKeyTurnsSmoothWhenItBecomesAnInnerOne)
+{
+    for (const bool isBefore : {true, false}) {
+        for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER}) {
+            for (const float data : {0.0f, 40.0f}) {
+                KFCurve curve;
+                curve.ResizeKeyBuffer(3);
+                for (int i = 0; i < 3; ++i)
+                    curve.KeySet(i, Seconds(i), float(i * i), KFCURVE_INTERP_CUBIC, mode, data, data);
+                curve.CandidateSet(Seconds(isBefore ? -1 : 3), 7.0);
+                int index = 0;
+                curve.CandidateKey(&index, KFCURVE_INTERP_CUBIC, mode);
+                const int end = isBefore ? 1 : 2;
+                EXPECT_EQ(index, isBefore ? 0 : 3);
+                EXPECT_NEAR(curve.KeyGetLeftDerivative(end), curve.KeyGetRightDerivative(end), 1e-4)
+                    << isBefore << ' ' << mode << ' ' << data;
+            }
+        }
+    }
+}
+
+TEST(CurveCandidates, TheFirstKeyOfACurve)
+{
+    KFCurve curve;
+    curve.SetValue(6.0f);
+    curve.CandidateSet(Seconds(2), 3.0);
+    EXPECT_TRUE(curve.CandidateKey());
+    EXPECT_EQ(curve.KeyGetCount(), 1);
+    EXPECT_EQ(curve.KeyGetTime(0), Seconds(2));
+    EXPECT_EQ(curve.Evaluate(Seconds(0)), 3.0f);
+    EXPECT_FALSE(curve.IsCandidate());
+    curve.KeyClear();
+    EXPECT_EQ(curve.KeyInsert(Seconds(5)), 0);
+    EXPECT_EQ(curve.KeyGetValue(0), 6.0f);
+}

@@ -1,0 +1,333 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "tests/animation/curve_helpers.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+/// User keys at these seconds whose value is the second too, with one slope on both sides.
+void Fill(KFCurve& curve, std::initializer_list<double> seconds, float slope = 0.0f)
+{
+    for (const double s : seconds) {
+        const int index = curve.KeyAppendFast(Seconds(s), float(s));
+        curve.KeySetTangeantMode(index, KFCURVE_TAN_USER);
+        curve.KeySetDataFloat(index, eRightDerivative, slope);
+        curve.KeySetDataFloat(index, eNextLeftDerivative, slope);
+    }
+}
+
+std::vector<float> GetValues(const KFCurve& curve)
+{
+    std::vector<float> values;
+    for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
+    return values;
+}
+
+}  // namespace
+
+TEST(CurveEditing, KeysStayInOrderThroughRandomEdits)
+{
+    CurveMaker maker(1);
+    const uint32_t memory = KFCurve::GetRecordingMemory();
+    KFCurve curve;
+    std::map<int64_t, float> expected;
+    const auto keyAt = [&](double part) {
+        return std::next(expected.begin(), int64_t(part * double(expected.size())));
+    };
+    for (int i = 0; i < 3000; ++i) {
+        const KTime time(int64_t(maker.Get(0, 5000)));
+        const float value = float(i);
+        const double choice = maker.Get(0, 100);
+        if (choice < 90 || expected.empty()) {
+            KFCurveKey key;
+            key.Set(KTime(), value, KFCURVE_INTERP_LINEAR, 0);
+            const int index = curve.KeyAdd(time, key);
+            expected[time.Get()] = value;
+            ASSERT_EQ(index, std::distance(expected.begin(), expected.find(time.Get())));
+        } else if (choice < 98.5) {
+            const auto removed = keyAt(maker.Get(0, 1));
+            EXPECT_TRUE(curve.KeyRemove(int(std::distance(expected.begin(), removed))));
+            expected.erase(removed);
+        } else {
+            const int64_t stop = time.Get() + int64_t(maker.Get(0, 800));
+            EXPECT_TRUE(curve.Delete(time, KTime(stop)));
+            expected.erase(expected.upper_bound(time.Get()), expected.lower_bound(stop));
+        }
+        ASSERT_EQ(curve.KeyGetCount(), int(expected.size()));
+    }
+    int index = 0;
+    for (const auto& [ticks, value] : expected) {
+        EXPECT_EQ(curve.KeyGetTime(index), KTime(ticks));
+        EXPECT_EQ(curve.KeyGetValue(index++), value);
+    }
+    curve.KeyClear();
+    EXPECT_EQ(KFCurve::GetRecordingMemory(), memory);
+}
+
+TEST(CurveEditing, KeysOutOfOrderAreRefused)
+{
+    KFCurve curve;
+    Fill(curve, {1, 2, 3});
+    KFCurveKey key = curve.KeyGet(1);
+    for (const double time : {1.0, 3.0, 0.5, 4.0}) {
+        key.SetTime(Seconds(time));
+        EXPECT_FALSE(curve.KeySet(1, key)) << time;
+    }
+    EXPECT_EQ(curve.KeyGetTime(1), Seconds(2));
+    key.SetTime(Seconds(2.9));
+    EXPECT_TRUE(curve.KeySet(1, key));
+    EXPECT_FALSE(curve.KeyRemove(3));
+    EXPECT_FALSE(curve.KeyRemove(-1));
+}
+
+TEST(CurveEditing, TheLastKeyLeavesItsValue)
+{
+    KFCurve curve;
+    EXPECT_FALSE(curve.Delete(0, 0));
+    Fill(curve, {4, 5, 6});
+    curve.Delete(1, 2);
+    EXPECT_TRUE(curve.KeyRemove(0));
+    EXPECT_EQ(curve.Evaluate(Seconds(9)), 4.0f);
+    Fill(curve, {7, 8});
+    curve.Delete(KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME);
+    EXPECT_EQ(curve.KeyGetCount(), 0);
+    EXPECT_EQ(curve.Evaluate(Seconds(9)), 7.0f);
+}
+
+TEST(CurveEditing, SpansAreDeletedWithoutTheirEnds)
+{
+    const struct {
+        double start, stop;
+        std::vector<float> left;
+    } cases[] = {
+        {1, 3, {0, 1, 3}},        {0.5, 3.5, {0}},   {-1, 0, {0, 1, 2, 3}},
+        {1.2, 1.8, {0, 1, 2, 3}}, {2, 9, {0, 1, 2}},
+    };
+    for (const auto& c : cases) {
+        KFCurve curve;
+        Fill(curve, {0, 1, 2, 3});
+        EXPECT_TRUE(curve.Delete(Seconds(c.start), Seconds(c.stop)));
+        EXPECT_EQ(GetValues(curve), c.left) << c.start << ' ' << c.stop;
+    }
+}
+
+// What a key says about the next one goes with it, so the next key's own slope must be moved.
+TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
+{
+    const auto expectSlopes = [](const KFCurve& curve, std::initializer_list<float> slopes) {
+        int index = 0;
+        for (const float slope : slopes) {
+            if (index > 0) {
+                EXPECT_EQ(curve.KeyGetLeftDerivative(index), slope) << index;
+            }
+            if (index + 1 < curve.KeyGetCount()) {
+                EXPECT_EQ(curve.KeyGetRightDerivative(index), slope) << index;
+            }
+            ++index;
+        }
+        EXPECT_EQ(index, curve.KeyGetCount());
+    };
+    const auto fill = [](KFCurve& curve) {
+        Fill(curve, {0, 1, 2, 3, 4, 5});
+        for (int i = 0; i < 6; ++i) {
+            curve.KeySetDataFloat(i, eRightDerivative, float(i));
+            curve.KeySetLeftDerivative(i, float(i));
+        }
+    };
+    KFCurve removed;
+    fill(removed);
+    removed.KeyRemove(2);
+    expectSlopes(removed, {0, 1, 3, 4, 5});
+    removed.Delete(1, 2);
+    expectSlopes(removed, {0, 4, 5});
+
+    const struct {
+        int index;
+        double time;
+        int newIndex;
+        std::initializer_list<float> slopes;
+    } moves[] = {
+        {2, 2.5, 2, {0, 1, 2, 3, 4, 5}},      {2, 4.5, 4, {0, 1, 3, 4, 2, 5}},
+        {4, 0.5, 1, {0, 4, 1, 2, 3, 5}},      {1, 9, 5, {0, 2, 3, 4, 5, 1}},
+        {3, 2.000001, 3, {0, 1, 2, 3, 4, 5}},
+    };
+    for (const auto& c : moves) {
+        KFCurve moved;
+        fill(moved);
+        EXPECT_EQ(moved.KeyMove(c.index, Seconds(c.time)), c.newIndex);
+        EXPECT_EQ(moved.KeyGetTime(c.newIndex), Seconds(c.time));
+        expectSlopes(moved, c.slopes);
+    }
+}
+
+TEST(CurveEditing, AMovedKeyStepsAsideForOneThatIsThere)
+{
+    KFCurve curve;
+    Fill(curve, {0, 1, 5});
+    EXPECT_EQ(curve.KeyMove(0, Seconds(5)), 2);
+    EXPECT_EQ(curve.KeyGetTime(2), Seconds(5) + KTime(461861));
+    EXPECT_THAT(GetValues(curve), ElementsAre(1, 5, 0));
+
+    curve.KeyAppendFast(KFCURVE_INFINITE_TIME, 9);
+    EXPECT_EQ(curve.KeyMove(0, KFCURVE_INFINITE_TIME), 2);
+    EXPECT_THAT(GetValues(curve), ElementsAre(5, 0, 1, 9));
+}
+
+TEST(CurveEditing, SelectedKeysMoveTogether)
+{
+    const struct {
+        double delta;
+        std::vector<float> values;
+    } cases[] = {{0.5, {0, 11, 12, 3, 4}}, {2.5, {0, 3, 11, 4, 12}}, {-1.5, {11, 0, 12, 3, 4}}};
+    for (const auto& c : cases) {
+        KFCurve curve;
+        Fill(curve, {0, 1, 2, 3, 4});
+        curve.KeySetSelected(1, true);
+        curve.KeySetSelected(2, true);
+        curve.KeyMoveOf(true, Seconds(c.delta), 10);
+        EXPECT_EQ(GetValues(curve), c.values) << c.delta;
+        EXPECT_EQ(curve.KeyGetSelectionCount(), 2);
+        for (int i = 1; i < 5; ++i) EXPECT_GT(curve.KeyGetTime(i), curve.KeyGetTime(i - 1));
+    }
+
+    KFCurve curve;
+    Fill(curve, {0, 1, 2});
+    curve.KeyMoveOf(false, Seconds(3), 1);
+    EXPECT_EQ(curve.KeyGetTime(0), Seconds(3));
+    curve.KeySelectAll();
+    curve.KeySetSelected(0, false);
+    curve.KeyMoveValueTo(true, 7);
+    EXPECT_THAT(GetValues(curve), ElementsAre(1, 7, 7));
+    curve.KeyUnselectAll();
+    EXPECT_EQ(curve.KeyGetSelectionCount(), 0);
+}
+
+TEST(CurveEditing, ScalingReachesTheDefaultValueToo)
+{
+    KFCurve curve;
+    Fill(curve, {1, 2}, 3);
+    curve.SetValue(5);
+    curve.KeyScaleValue(false, 2);
+    EXPECT_EQ(curve.GetValue(), 10);
+    EXPECT_THAT(GetValues(curve), ElementsAre(2, 4));
+    EXPECT_EQ(curve.KeyGetRightDerivative(0), 3);
+    curve.KeySetSelected(1, true);
+    curve.KeyScaleValueAndTangeant(true, 2);
+    EXPECT_THAT(GetValues(curve), ElementsAre(2, 8));
+    EXPECT_EQ(curve.KeyGetRightDerivative(0), 3);
+    EXPECT_EQ(curve.GetValue(), 10);
+}
+
+TEST(CurveEditing, OneCurveIsInsertedIntoAnother)
+{
+    KFCurve source;
+    Fill(source, {10, 11, 12}, 2);
+    const struct {
+        double time;
+        std::vector<float> values;
+        int firstIndex;
+    } cases[] = {
+        {0.5, {0, 10, 1, 11, 2, 12}, 1},
+        {1, {0, 10, 11, 12}, 1},
+        {5, {0, 1, 2, 10, 11, 12}, 3},
+        {-9, {10, 11, 12, 0, 1, 2}, 0},
+    };
+    for (const auto& c : cases) {
+        KFCurve curve;
+        Fill(curve, {0, 1, 2}, 5);
+        curve.Insert(&source, Seconds(c.time), 7.0f);
+        EXPECT_EQ(GetValues(curve), c.values) << c.time;
+        EXPECT_EQ(curve.KeyGetTime(c.firstIndex), Seconds(c.time));
+        for (int i = 1; i < curve.KeyGetCount(); ++i) {
+            const float slope = curve.KeyGetValue(i) < 10 ? 5 : i == c.firstIndex ? 7 : 2;
+            EXPECT_EQ(curve.KeyGetLeftDerivative(i), slope) << c.time << ' ' << i;
+        }
+    }
+
+    KFCurve curve;
+    curve.Insert(&source, Seconds(0), 0.0f);
+    curve.Insert(&curve, Seconds(0.5), 0.0f);
+    EXPECT_THAT(GetValues(curve), ElementsAre(10, 10, 11, 11, 12, 12));
+}
+
+TEST(CurveEditing, CopiesAreWholeOrASpan)
+{
+    KFCurve source;
+    for (int i = 0; i < 60; ++i) source.KeyAppendFast(Seconds(i), float(i));
+    source.SetValue(3);
+    source.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
+    source.SetPostExtrapolationCount(4);
+    const struct {
+        KTime start, stop;
+        int count;
+        float first;
+    } cases[] = {
+        {KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME, 60, 0},
+        {Seconds(10), Seconds(20), 11, 10},
+        {Seconds(10.5), KFCURVE_INFINITE_TIME, 49, 11},
+        {Seconds(10.1), Seconds(10.9), 0, 0},
+    };
+    for (const auto& c : cases) {
+        const std::unique_ptr<KFCurve> copy(source.Copy(c.start, c.stop));
+        ASSERT_EQ(copy->KeyGetCount(), c.count);
+        if (c.count > 0) {
+            EXPECT_EQ(copy->KeyGetValue(0), c.first);
+        }
+        EXPECT_EQ(copy->GetValue(), 3);
+        EXPECT_EQ(copy->GetPostExtrapolationCount(), 4u);
+    }
+
+    KFCurve curve;
+    Fill(curve, {1, 2});
+    curve.CopyFrom(source, false);
+    EXPECT_EQ(curve.KeyGetCount(), 0);
+    EXPECT_EQ(curve.Evaluate(Seconds(1)), 3);
+}
+
+TEST(CurveEditing, TheKeysAsAWhole)
+{
+    KFCurve curve;
+    KTime average, minimum, maximum;
+    curve.KeyGetPeriods(average, minimum, maximum);
+    EXPECT_EQ(average, KFCURVE_INFINITE_TIME);
+    EXPECT_EQ(maximum, KTime(0));
+
+    Fill(curve, {0, 1, 4});
+    curve.KeyGetPeriods(average, minimum, maximum);
+    EXPECT_EQ(average, Seconds(2));
+    EXPECT_EQ(minimum, Seconds(1));
+    EXPECT_EQ(maximum, Seconds(3));
+    curve.SetPreExtrapolationCount(2);
+    curve.SetPostExtrapolationCount(1);
+    EXPECT_EQ(curve.KeyGetCountAll(), 9);
+    KArrayTemplate<int> found;
+    curve.ExtractKeysIndex(found, -5, 99, 1, 4);
+    ASSERT_EQ(found.GetCount(), 2);
+    EXPECT_EQ(found[1], 2);
+}
+
+TEST(CurveEditing, SampledKeysAreRecognised)
+{
+    KFCurve curve;
+    const KTime frame(KTime::kSecondTicks / 30);
+    EXPECT_EQ(curve.GuessWasData(), 1);
+    for (int i = 0; i < 10; ++i) curve.KeyAppendFast(KTime(5) + frame * i, 1);
+    KTime start, period;
+    EXPECT_EQ(curve.GuessWasData(&start, &period), 2);
+    EXPECT_EQ(start, KTime(5));
+    EXPECT_EQ(period, frame);
+    EXPECT_TRUE(curve.NormalsSeemsToComeFromAPlot());
+    curve.KeyIncTime(9, KTime(1));
+    EXPECT_EQ(curve.GuessWasData(), 2);
+    curve.KeyIncTime(9, KTime(1));
+    EXPECT_EQ(curve.GuessWasData(), 1);
+    curve.KeySetInterpolation(4, KFCURVE_INTERP_LINEAR);
+    EXPECT_EQ(curve.GuessWasData(), 0);
+}

@@ -1,0 +1,231 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/animation/curve_helpers.h"
+#include "zemfilesdk/animation/curve_settings.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// Keys at one second, two seconds and so on.
+void Fill(KFCurve& curve, std::initializer_list<float> values, uint32_t interpolation, uint32_t mode = 0,
+          float data0 = 0.0f, float data1 = 0.0f)
+{
+    curve.ResizeKeyBuffer(int(values.size()));
+    int index = 0;
+    for (const float value : values) {
+        curve.KeySet(index, Seconds(index + 1), value, interpolation, mode, data0, data1);
+        ++index;
+    }
+}
+
+}  // namespace
+
+TEST(CurveTangents, EveryKindOfKeyHasItsSlopes)
+{
+    const uint32_t constant = KFCURVE_INTERP_CONSTANT, linear = KFCURVE_INTERP_LINEAR;
+    const uint32_t cubic = KFCURVE_INTERP_CUBIC;
+    const struct {
+        uint32_t before, beforeMode, key, keyMode;
+        float left, right;
+    } cases[] = {
+        // Every key holds 100 for its right side and 50 for the left one of the next; slopes are 10 and 30.
+        {constant, 0, cubic, KFCURVE_TAN_AUTO, 0, 30},
+        {linear, 0, linear, 0, 10, 30},
+        {cubic, KFCURVE_TAN_AUTO, cubic, KFCURVE_TAN_AUTO, 15, 30},
+        {cubic, KFCURVE_TAN_USER, cubic, KFCURVE_TAN_AUTO_BREAK, 15, 30},
+        {cubic, KFCURVE_TAN_AUTO, cubic, KFCURVE_TAN_USER, 50, 100},
+        {cubic, KFCURVE_TAN_AUTO, cubic, KFCURVE_TAN_USER_BREAK, 50, 100},
+        {cubic, KFCURVE_TAN_AUTO_BREAK, linear, 0, 15, 30},
+        {cubic, KFCURVE_TAN_USER, linear, 0, 50, 30},
+        {cubic, KFCURVE_TAN_AUTO, constant, 0, 15, 0},
+        {cubic, KFCURVE_TAN_USER, constant, 0, 50, 0},
+        // A TCB key keeps nothing for the next one.
+        {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_AUTO, 30, 30},
+        {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_AUTO_BREAK, 10, 30},
+        {cubic, KFCURVE_TAN_TCB, cubic, KFCURVE_TAN_USER, 100, 100},
+        {cubic, KFCURVE_TAN_TCB, linear, 0, 30, 30},
+        {cubic, KFCURVE_TAN_TCB, constant, 0, 0, 0},
+    };
+    for (const auto& c : cases) {
+        KFCurve curve;
+        Fill(curve, {0, 10, 40}, KFCURVE_INTERP_LINEAR);
+        curve.KeySet(0, Seconds(1), 0, c.before, c.beforeMode, 100, 50);
+        curve.KeySet(1, Seconds(2), 10, c.key, c.keyMode, 100, 50);
+        EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), c.left)
+            << c.before << ' ' << c.beforeMode << ' ' << c.key << ' ' << c.keyMode;
+        EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(1), c.right)
+            << c.before << ' ' << c.beforeMode << ' ' << c.key << ' ' << c.keyMode;
+        EXPECT_EQ(curve.KeyGetLeftDerivative(0), curve.KeyGetRightDerivative(0));
+        EXPECT_EQ(curve.KeyGetRightDerivative(2), curve.KeyGetLeftDerivative(2));
+    }
+}
+
+// At evenly spaced keys Kochanek's and Bartels' tangents, divided by the distance of the keys, are slopes.
+TEST(CurveTangents, TCBKeysHaveTheTangentsOfKochanekAndBartels)
+{
+    CurveMaker maker(1);
+    for (int i = 0; i < 200; ++i) {
+        KFCurve curve;
+        const double before = maker.Get(-9, 9), value = maker.Get(-9, 9), after = maker.Get(-9, 9);
+        const double t = maker.Get(-1, 1), c = maker.Get(-1, 1), b = maker.Get(-1, 1);
+        Fill(curve, {float(before), float(value), float(after)}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
+        curve.KeySetTCB(1, Seconds(2), float(value), float(t), float(c), float(b));
+        const double incoming = (1 - t) * (1 - c) * (1 + b) / 2 * (value - before) +
+                                (1 - t) * (1 + c) * (1 - b) / 2 * (after - value);
+        const double outgoing = (1 - t) * (1 + c) * (1 + b) / 2 * (value - before) +
+                                (1 - t) * (1 - c) * (1 - b) / 2 * (after - value);
+        EXPECT_NEAR(curve.KeyGetLeftDerivative(1), incoming, 2e-5);
+        EXPECT_NEAR(curve.KeyGetRightDerivative(1), outgoing, 2e-5);
+    }
+}
+
+TEST(CurveTangents, OldTCBKeysHaveOneSlopeExceptTheLast)
+{
+    KFCurve curve;
+    Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
+    curve.KeySetTCB(1, Seconds(2), 10, 0, 0.5f, 0);
+    curve.KeySetTCB(2, Seconds(3), 40, 0, 0.5f, 0);
+    EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 25);
+    KFCURVE_SetTCB4051EvalMode(true);
+    EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 15);
+    EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(2), 15);
+    EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(2), 15);
+    KFCURVE_SetTCB4051EvalMode(false);
+}
+
+TEST(CurveTangents, AClampFlattensKeysBesideTheSameValue)
+{
+    const uint32_t clamped = KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP;
+    const struct {
+        float before, after;
+        uint32_t mode;
+        bool isLeftFlat, isRightFlat;
+    } cases[] = {
+        {5.00005f, 9, clamped, true, true},
+        {5, 9, clamped | KFCURVE_TAN_BREAK, true, false},
+        {5.001f, 9, clamped, false, false},
+        {0, 5, clamped, true, true},
+        {0, 5, clamped | KFCURVE_TAN_BREAK, false, true},
+        {5, 9, KFCURVE_TAN_AUTO, false, false},
+    };
+    for (const auto& c : cases) {
+        KFCurve curve;
+        Fill(curve, {c.before, 5, c.after}, KFCURVE_INTERP_CUBIC, c.mode);
+        EXPECT_EQ(curve.KeyGetLeftDerivative(1) == 0.0f, c.isLeftFlat) << c.before << ' ' << c.mode;
+        EXPECT_EQ(curve.KeyGetRightDerivative(1) == 0.0f, c.isRightFlat) << c.before << ' ' << c.mode;
+        EXPECT_EQ(curve.KeyGetRightAuto(1), 0.0f);
+        EXPECT_EQ(curve.KeyGetRightAuto(1, true) != 0.0f, c.isRightFlat);
+        EXPECT_EQ(curve.KeyGetLeftAuto(1, true) != 0.0f, c.isLeftFlat);
+    }
+}
+
+TEST(CurveTangents, SlopesComeBackAsTheyWereSet)
+{
+    for (const uint32_t mode :
+         {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK}) {
+        KFCurve curve;
+        Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, mode);
+        curve.KeySetRightDerivative(1, -7);
+        curve.KeySetLeftDerivative(1, 3);
+        EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 3, 1e-4) << mode;
+        // An unbroken user key goes along with its left slope.
+        EXPECT_NEAR(curve.KeyGetRightDerivative(1), mode == KFCURVE_TAN_USER ? 3 : -7, 1e-4) << mode;
+        curve.KeySetRightDerivative(1, 8);
+        EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 3, 1e-4) << mode;
+
+        curve.KeySetLeftBezierTangeant(1, 4);
+        curve.KeySetRightBezierTangeant(1, 12);
+        EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 18, 1e-4) << mode;
+        EXPECT_NEAR(curve.KeyGetLeftBezierTangeant(1), 4, 1e-4) << mode;
+        EXPECT_NEAR(curve.KeyGetRightBezierTangeant(1), 12, 1e-4) << mode;
+
+        curve.KeySetLeftAuto(1, 50);
+        curve.KeySetRightAuto(1, -50);
+        EXPECT_NEAR(curve.KeyGetRightDerivative(1), 15, 1e-4) << mode;
+        EXPECT_NEAR(curve.KeyGetRightAuto(1), -50, 1e-3) << mode;
+        EXPECT_NEAR(curve.KeyGetLeftAuto(1), 50, 1e-3) << mode;
+    }
+}
+
+TEST(CurveTangents, BothSlopesAreMultipliedOnce)
+{
+    KFCurve curve;
+    Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 4, 4);
+    curve.KeyMultDerivative(1, 3);
+    EXPECT_EQ(curve.KeyGetLeftDerivative(1), 12);
+    EXPECT_EQ(curve.KeyGetRightDerivative(1), 12);
+    curve.KeySetTCB(0, Seconds(1), 0);
+    curve.KeyMultDerivative(1, 3);
+    EXPECT_EQ(curve.KeyGetRightDerivative(1), 36);
+
+    curve.SetValue(5);
+    curve.KeyScaleTangeant(false, 0.5f);
+    EXPECT_EQ(curve.KeyGetRightDerivative(1), 18);
+    EXPECT_EQ(curve.GetValue(), 2.5f);
+}
+
+TEST(CurveTangents, WeightsAndVelocitiesBelongToASide)
+{
+    KFCurve curve;
+    Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+    EXPECT_EQ(curve.KeyGetLeftTangeantWeight(0), KFCURVE_DEFAULT_WEIGHT);
+    curve.KeySetLeftTangeantWeight(1, 0.5f);
+    EXPECT_EQ(curve.KeyGetTangeantWeightMode(0), KFCURVE_WEIGHT_NEXT_LEFT);
+    EXPECT_FLOAT_EQ(curve.KeyGetLeftTangeantWeight(1), 4999 / 9999.0f);
+    EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(0));
+    curve.KeySetRightTangeantWeight(1, 0.25f);
+    curve.KeySetRightTangeantVelocity(1, -2);
+    const KFCurveTangeantInfo info = curve.KeyGetRightDerivativeInfo(1);
+    EXPECT_TRUE(info.mWeighted);
+    EXPECT_NEAR(info.mWeight, 0.25, 1e-4);
+    EXPECT_TRUE(info.mHasVelocity);
+    EXPECT_NEAR(info.mVelocity, -2, 1e-4);
+    curve.KeySetRightTangeantWeightedMode(1, false);
+    EXPECT_EQ(curve.KeyGetRightTangeantWeight(1), KFCURVE_DEFAULT_WEIGHT);
+
+    // Sides that nobody has, and the bias of a TCB key in place of weights.
+    curve.KeySetRightTangeantWeight(2, 0.5f);
+    EXPECT_FALSE(curve.KeyIsRightTangeantWeighted(2));
+    curve.KeySetTCB(0, Seconds(1), 0, 0, 0, 0.75f);
+    curve.KeySetLeftTangeantWeight(1, 0.5f);
+    curve.KeySetRightTangeantWeight(0, 0.5f, true);
+    curve.KeySetLeftTangeantWeightedMode(1, true);
+    EXPECT_EQ(curve.KeyGetDataFloat(0, eTcbBias), 0.75f);
+    EXPECT_EQ(curve.KeyGetTangeantWeightMode(0), 0u);
+}
+
+TEST(CurveTangents, KeysOfAnotherKindKeepTheirSlopes)
+{
+    CurveMaker maker(2);
+    const uint32_t modes[] = {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, KFCURVE_TAN_USER,
+                              KFCURVE_TAN_USER_BREAK};
+    for (const bool selectedOnly : {false, true}) {
+        for (const uint32_t from : modes) {
+            for (const uint32_t to : modes) {
+                KFCurve curve, old;
+                for (int i = 0; i < 6; ++i) maker.AddKey(curve, KFCURVE_INTERP_CUBIC, from);
+                curve.KeySetSelected(1, true);
+                curve.KeySetSelected(4, true);
+                old.CopyFrom(curve);
+                curve.KeyTangeantSetMode(selectedOnly, to);
+                for (int i = 0; i < 6; ++i) {
+                    EXPECT_EQ(curve.KeyGetTangeantMode(i), !selectedOnly || i == 1 || i == 4 ? to : from);
+                    EXPECT_NEAR(curve.KeyGetLeftDerivative(i), old.KeyGetLeftDerivative(i), 1e-3)
+                        << from << ' ' << to << ' ' << i;
+                    EXPECT_NEAR(curve.KeyGetRightDerivative(i), old.KeyGetRightDerivative(i), 1e-3)
+                        << from << ' ' << to << ' ' << i;
+                }
+            }
+        }
+    }
+
+    KFCurve curve;
+    Fill(curve, {0, 10, 40}, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_USER);
+    curve.KeyTangeantSetInterpolation(false, KFCURVE_INTERP_CUBIC);
+    EXPECT_EQ(curve.KeyGetInterpolation(2), KFCURVE_INTERP_CUBIC);
+    EXPECT_NEAR(curve.Evaluate(Seconds(1.25)), 2.5, 1e-5);
+    EXPECT_NEAR(curve.Evaluate(Seconds(2.75)), 32.5, 1e-5);
+}
