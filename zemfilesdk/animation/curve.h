@@ -30,8 +30,8 @@ inline constexpr uint32_t KFCURVE_EXTRAP_ENDLESS = 0xFFFFFFFF;
 /// How `KFCurve::CandidateKey` joins the new key to its neighbours.
 enum EKFCurveContinuity : int32_t {
     KFCURVE_CANDIDATE_DEFAULT = 0,        ///< The key takes the slope that the curve has there.
-    KFCURVE_CANDIDATE_FLAT = 0x100000,    ///< Both sides are flat.
-    KFCURVE_CANDIDATE_CORNER = 0x200000,  ///< The same; TCB keys become a corner instead.
+    KFCURVE_CANDIDATE_FLAT = 0x100000,    ///< Flat; automatic tangents point to the neighbours.
+    KFCURVE_CANDIDATE_CORNER = 0x200000,  ///< The same, but TCB tangents point there too.
     KFCURVE_CANDIDATE_INSERT = 0x400000   ///< The curve keeps its shape.
 };
 

@@ -7,7 +7,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr float kFlatAuto = 100.0f;
+// The auto value of a side that points to its neighbour.
+constexpr float kCornerAuto = 100.0f;
 
 // What the caller of `KFCurve::CandidateKey` wants.
 struct Request {
@@ -30,21 +31,14 @@ struct Request {
     float GetTCBContinuity() const { return continuity == KFCURVE_CANDIDATE_CORNER ? -1.0f : 0.0f; }
 };
 
-KFCurveTangeantInfo MakeSide(float derivative, float autoValue = 0.0f)
-{
-    KFCurveTangeantInfo side;
-    side.mDerivative = derivative;
-    side.mAuto = autoValue;
-    return side;
-}
-
 void Flatten(KFCurveTangeantInfo& side)
 {
     side.mDerivative = 0.0f;
-    side.mAuto = kFlatAuto;
+    side.mAuto = kCornerAuto;
 }
 
-// The tangent mode and numbers that let a key be flat; its sides are set apart.
+// Gives a key the tangent mode or the TCB numbers of a flat key or a corner. What else its sides need comes
+// after that.
 void MakeFlat(KFCurve& curve, int index, const Request& request)
 {
     if (curve.KeyGetInterpolation(index) != KFCURVE_INTERP_CUBIC) return;
@@ -104,11 +98,11 @@ void SmoothFormerEnd(KFCurve& curve, int index, const KFCurveTangeantInfo& oldSi
     const bool goesTogether = isOwnSlope && !(mode & KFCURVE_TAN_BREAK);
     if (wasFirst) {
         curve.KeySetLeftDerivativeInfo(index, oldSide, isOwnSlope);
-        if (isBrokenAuto) curve.KeySetLeftAuto(index, kFlatAuto);
+        if (isBrokenAuto) curve.KeySetLeftAuto(index, kCornerAuto);
         if (goesTogether) curve.KeySetRightDerivativeInfo(index, oldSide, true);
     } else {
         curve.KeySetRightDerivativeInfo(index, oldSide, isOwnSlope);
-        if (isBrokenAuto) curve.KeySetRightAuto(index, kFlatAuto);
+        if (isBrokenAuto) curve.KeySetRightAuto(index, kCornerAuto);
         if (goesTogether) curve.KeySetLeftDerivativeInfo(index, oldSide, true);
     }
 }
@@ -171,7 +165,8 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
         nextRight = curve.KeyGetRightDerivativeInfo(next);
         nextLeft = hasPrevious ? curve.KeyGetLeftDerivativeInfo(next) : nextRight;
     }
-    KFCurveTangeantInfo left = MakeSide(curve.EvaluateLeftDerivative(request.time));
+    KFCurveTangeantInfo left;
+    left.mDerivative = curve.EvaluateLeftDerivative(request.time);
     if (request.IsFlat()) Flatten(left);
     KFCurveTangeantInfo right = left;
 

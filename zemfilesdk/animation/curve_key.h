@@ -28,8 +28,7 @@ enum EKFCurveKeyFlag : uint32_t {
     KFCURVE_CONST_NEXT = 0x100,
 
     // The tangents of a cubic key: automatic, TCB or the user's own. A break lets both sides differ; the
-    // clamp
-    // flattens automatic tangents beside a key of the same value.
+    // clamp flattens automatic tangents beside a key of the same value.
     KFCURVE_TAN_AUTO = 0x100,
     KFCURVE_TAN_TCB = 0x200,
     KFCURVE_TAN_USER = 0x400,
