@@ -62,6 +62,7 @@
 #include "zemfilesdk/core/map.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_filter.h"
+#include "zemfilesdk/core/object_metadata.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/core/plug.h"

@@ -15,8 +15,8 @@ std::string Members(const KZemObject* container)
 
 class ObjectDocument : public ObjectFixture {
 protected:
-    Document* document = Document::Create(manager, "D");
-    Document* other = Document::Create(manager, "O");
+    KZemDocument* document = KZemDocument::Create(manager, "D");
+    KZemDocument* other = KZemDocument::Create(manager, "O");
     Node* a = Node::Create(manager, "a");
 };
 
@@ -37,8 +37,8 @@ TEST_F(ObjectDocument, IsJoinedWithAllSources)
     document->ConnectSrcObject(a);
     EXPECT_EQ(Members(document), "abcde");
     for (KZemObject* object : {static_cast<KZemObject*>(a), static_cast<KZemObject*>(c)}) {
-        EXPECT_EQ(object->GetDocument(), AsDocument(document));
-        EXPECT_EQ(object->GetRootDocument(), AsDocument(document));
+        EXPECT_EQ(object->GetDocument(), document);
+        EXPECT_EQ(object->GetRootDocument(), document);
     }
 
     last->SetDocument(nullptr);
@@ -51,8 +51,8 @@ TEST_F(ObjectDocument, IsJoinedWithAllSources)
 TEST_F(ObjectDocument, ListsAnObjectOnceAfterAMove)
 {
     Node* b = Node::Create(a, "b");
-    for (Document* target : {document, other, document, document}) {
-        a->SetDocument(AsDocument(target));
+    for (KZemDocument* target : {document, other, document, document}) {
+        a->SetDocument(target);
         EXPECT_EQ(Members(target), "ab");
         EXPECT_EQ(b->GetDstObjectCount(), 2);
     }
@@ -67,9 +67,9 @@ TEST_F(ObjectDocument, StaysWithItsInnerDocument)
     other->ConnectSrcObject(a);
     document->ConnectSrcObject(other);
     EXPECT_EQ(Members(document), "O");
-    EXPECT_EQ(a->GetDocument(), AsDocument(other));
-    EXPECT_EQ(a->GetRootDocument(), AsDocument(document));
-    EXPECT_EQ(document->GetRootDocument(), AsDocument(document));
+    EXPECT_EQ(a->GetDocument(), other);
+    EXPECT_EQ(a->GetRootDocument(), document);
+    EXPECT_EQ(document->GetRootDocument(), document);
 }
 
 TEST_F(ObjectDocument, CircleEndsTheWayToTheRoot)
@@ -77,7 +77,7 @@ TEST_F(ObjectDocument, CircleEndsTheWayToTheRoot)
     other->ConnectSrcObject(a);
     document->ConnectSrcObject(other);
     other->ConnectSrcObject(document);
-    EXPECT_EQ(a->GetRootDocument(), AsDocument(document));
+    EXPECT_EQ(a->GetRootDocument(), document);
 }
 
 TEST_F(ObjectDocument, IsFoundBehindManyDestinations)
@@ -85,7 +85,7 @@ TEST_F(ObjectDocument, IsFoundBehindManyDestinations)
     for (int i = 0; i < 40; ++i) Node::Create(manager, "user")->ConnectSrcObject(a);
     EXPECT_EQ(a->GetDocument(), nullptr);
     document->ConnectSrcObject(a);
-    EXPECT_EQ(a->GetDocument(), AsDocument(document));
+    EXPECT_EQ(a->GetDocument(), document);
     a->SetDocument(nullptr);
     EXPECT_EQ(a->GetDocument(), nullptr);
 }

@@ -147,16 +147,16 @@ TEST_F(Object, IsDestroyedOnceInACircle)
 TEST_F(Object, MayBeNestedAsDeepAsFilesLike)
 {
     constexpr int kLevels = 100000;
-    Document* document = Document::Create(manager, "document");
-    Document* other = Document::Create(manager, "other");
+    KZemDocument* document = KZemDocument::Create(manager, "document");
+    KZemDocument* other = KZemDocument::Create(manager, "other");
     Node* top = Node::Create(manager, "top");
     Node* bottom = top;
     for (int i = 0; i < kLevels; ++i) bottom = Node::Create(bottom, "node");
 
     document->ConnectSrcObject(top);
-    EXPECT_EQ(bottom->GetDocument(), AsDocument(document));
+    EXPECT_EQ(bottom->GetDocument(), document);
     EXPECT_EQ(document->GetSrcObjectCount(), kLevels + 1);
-    top->SetDocument(AsDocument(other));
+    top->SetDocument(other);
     EXPECT_EQ(document->GetSrcObjectCount(), 0);
     EXPECT_EQ(other->GetSrcObjectCount(), kLevels + 1);
 

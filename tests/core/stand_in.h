@@ -76,28 +76,19 @@ protected:
 
 using Node = StandIn<zemsdk_vq_infra::KZemFindClassRow("KZemNode")>;
 using Attribute = StandIn<zemsdk_vq_infra::KZemFindClassRow("KZemNodeAttribute")>;
-using Document = StandIn<zemsdk_vq_infra::KZemFindClassRow("KZemDocument")>;
 
-/// A manager whose nodes, attributes and documents are stand-ins. Each must be gone after it.
+/// A manager whose nodes and attributes are stand-ins. Each must be gone after it.
 class ObjectFixture : public testing::Test {
 protected:
     ObjectFixture()
     {
         Node::Use();
         Attribute::Use();
-        Document::Use();
-        zemsdk_vq_infra::KZemDocument::ClassId = Document::ClassId;
     }
     ~ObjectFixture() override
     {
         manager->Destroy();
-        zemsdk_vq_infra::KZemDocument::ClassId = zemsdk_vq_infra::kZemClassId();
-        EXPECT_EQ(Node::living + Attribute::living + Document::living, 0);
-    }
-
-    static zemsdk_vq_infra::KZemDocument* AsDocument(Document* document)
-    {
-        return reinterpret_cast<zemsdk_vq_infra::KZemDocument*>(document);
+        EXPECT_EQ(Node::living + Attribute::living, 0);
     }
 
     zemsdk_vq_infra::KZemSdkManager* manager = zemsdk_vq_infra::KZemSdkManager::Create();

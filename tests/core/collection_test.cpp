@@ -1,0 +1,69 @@
+#include "zemfilesdk/core/collection.h"
+
+#include "zemfilesdk/core/object_metadata.h"
+
+#include "tests/core/stand_in.h"
+
+using namespace zemsdk_vq_infra;
+
+using Collection = ObjectFixture;
+
+TEST_F(Collection, HoldsObjectsThatOthersHoldToo)
+{
+    KZemCollection* collection = KZemCollection::Create(manager, "first");
+    KZemCollection* other = KZemCollection::Create(manager, "second");
+    Node* node = Node::Create(manager, "node");
+    Attribute* attribute = Attribute::Create(manager, "attribute");
+    for (KZemObject* member : {static_cast<KZemObject*>(node), static_cast<KZemObject*>(attribute)}) {
+        EXPECT_TRUE(collection->AddMember(member));
+    }
+    EXPECT_TRUE(other->AddMember(attribute));
+
+    KZemQuery* nodes = KZemQueryClassId::Create(Node::ClassId);
+    EXPECT_EQ(collection->GetMemberCount(), 2);
+    EXPECT_EQ(collection->GetMemberCount(KZemCriteria(nodes)), 1);
+    EXPECT_EQ(collection->GetMember(KZemCriteria(nodes)), node);
+    EXPECT_EQ(collection->GetMember(KZemCriteria(nodes), 1), nullptr);
+    nodes->Unref();
+
+    // Selected through one, an object is selected in all.
+    collection->SetSelectedAll(true);
+    EXPECT_TRUE(other->GetSelected(attribute));
+    EXPECT_TRUE(node->GetSelected());
+    EXPECT_FALSE(collection->GetSelected(nullptr));
+    collection->SetSelected(nullptr, true);
+
+    EXPECT_TRUE(collection->RemoveMember(attribute));
+    EXPECT_FALSE(collection->IsMember(attribute));
+    EXPECT_TRUE(other->IsMember(attribute));
+
+    auto* clone = KZemCheckedCast<KZemCollection>(collection->Clone(other, KZemObject::eDeepClone));
+    ASSERT_NE(clone, nullptr);
+    EXPECT_STREQ(clone->GetName(), "first");
+    EXPECT_EQ(clone->GetMemberCount(), 0);
+    EXPECT_TRUE(other->IsMember(clone));
+
+    other->Destroy();
+    EXPECT_EQ(Attribute::living, 1);
+}
+
+TEST_F(Collection, MetaDataGoWithTheirClones)
+{
+    KZemObjectMetaData* original = KZemObjectMetaData::Create(manager, "notes");
+    original->SetInitialName("first notes");
+    original->SetName("notes");
+    KZemTypedProperty<int> stars = KZemProperty::Create(original, "Stars", DTInteger);
+    stars.Set(4);
+    KZemObjectMetaData* reference = original->TypedClone(nullptr, KZemObject::eReferenceClone);
+    KZemObjectMetaData* copy = original->TypedClone(nullptr, KZemObject::eDeepClone);
+    stars.Set(5);
+
+    EXPECT_EQ(KZemGet<int>(reference->FindProperty("Stars")), 5);
+    EXPECT_EQ(KZemGet<int>(copy->FindProperty("Stars")), 4);
+    for (KZemObjectMetaData* clone : {reference, copy}) {
+        EXPECT_STREQ(clone->GetName(), "notes");
+        EXPECT_STREQ(clone->GetInitialName(), "first notes");
+        EXPECT_EQ(clone->GetTypeName(), "ObjectMetaData");
+    }
+    EXPECT_EQ(original->TypedClone(nullptr, KZemObject::eNoClone), nullptr);
+}

@@ -1,0 +1,95 @@
+#include "zemfilesdk/core/document_info.h"
+
+#include "zemfilesdk/core/document.h"
+
+#include "tests/core/stand_in.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// What the information says, in one text.
+std::string Describe(const KZemDocumentInfo& info)
+{
+    std::string text = (info.mTitle + "," + info.mComment).Buffer();
+    for (KZemProperty property = info.GetFirstProperty(); property.IsValid();
+         property = info.GetNextProperty(property)) {
+        KString value;
+        property.Get(&value, eZemString);
+        if (!value.IsEmpty()) text += (";" + property.GetHierarchicalName() + "=" + value).Buffer();
+    }
+    return text;
+}
+
+class DocumentInfo : public ObjectFixture {
+protected:
+    DocumentInfo()
+    {
+        info->mTitle = "title";
+        info->mComment = "comment";
+        for (KZemProperty* url : {&info->mDocumentUrl, &info->mSrcDocumentUrl, &info->mDocumentEmbeddedUrl}) {
+            const zemURI value("/home/scene.zem");
+            url->Set(&value, eZemURI);
+        }
+        const KString name("Maker");
+        info->mOriginalApplicationName.Set(&name, eZemString);
+        info->mLastSavedApplicationName.Set(&name, eZemString);
+        const zemDateTime date(31, 12, 2009, 23, 59, 58, 0);
+        info->mLastSavedDateTimeGmt.Set(&date, eZemDateTime);
+    }
+
+    // The first of the class, so that a value that slips into the defaults shows in others.
+    KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "info");
+};
+
+}  // namespace
+
+TEST_F(DocumentInfo, IsClearedButForThePlaces)
+{
+    const char* const places = ";DocumentUrl=/home/scene.zem;SrcDocumentUrl=/home/scene.zem";
+    info->SetSceneThumbnail(reinterpret_cast<KZemThumbnail*>(this));
+    EXPECT_EQ(Describe(*info), std::string("title,comment") + places +
+                                   ";Original|ApplicationName=Maker;LastSaved|ApplicationName=Maker"
+                                   ";LastSaved|DateTime_GMT=31/12/2009 23:59:58.000"
+                                   ";DocumentEmbeddedUrl=/home/scene.zem");
+    info->Clear();
+    EXPECT_EQ(Describe(*info), std::string(",") + places);
+    EXPECT_EQ(info->GetSceneThumbnail(), nullptr);
+    EXPECT_TRUE(info->mDocumentEmbeddedUrl.GetFlag(ZemPropertyFlags::eFlagNotSaved));
+    EXPECT_EQ(Describe(*KZemDocumentInfo::Create(manager, "other")), ",");
+}
+
+TEST_F(DocumentInfo, IsCopiedWhole)
+{
+    info->SetSceneThumbnail(reinterpret_cast<KZemThumbnail*>(this));
+    const std::string description = Describe(*info);
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        KZemDocumentInfo* clone = info->TypedClone(nullptr, type);
+        EXPECT_EQ(Describe(*clone), description);
+        EXPECT_EQ(clone->GetSceneThumbnail(), info->GetSceneThumbnail());
+        clone->Clear();
+    }
+    EXPECT_EQ(Describe(*info), description);
+}
+
+TEST_F(DocumentInfo, BelongsToOneDocument)
+{
+    KZemDocument* document = KZemDocument::Create(manager, "document");
+    KZemDocument* other = KZemDocument::Create(manager, "other");
+    EXPECT_EQ(Describe(*document->GetDocumentInfo()), ",");
+    document->SetDocumentInfo(info);
+    document->SetDocumentInfo(info);
+    EXPECT_EQ(document->GetDocumentInfo(), info);
+
+    other->SetDocumentInfo(info);
+    EXPECT_EQ(document->GetDocumentInfo(), nullptr);
+    document->Destroy();
+    EXPECT_EQ(other->GetDocumentInfo()->mTitle, "title");
+
+    // Whoever destroys it, the document forgets it.
+    info->Destroy();
+    EXPECT_EQ(other->GetDocumentInfo(), nullptr);
+    other->SetDocumentInfo(KZemDocumentInfo::Create(manager, "new"));
+    other->Clear();
+    EXPECT_EQ(other->GetDocumentInfo(), nullptr);
+}

@@ -1,0 +1,115 @@
+#include "zemfilesdk/core/document.h"
+
+#include "tests/core/stand_in.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+template <class T>
+std::string Names(const KArrayTemplate<T*>& objects)
+{
+    std::string names;
+    for (int i = 0; i < objects.GetCount(); ++i) names += std::string(i ? " " : "") + objects[i]->GetName();
+    return names;
+}
+
+class DocumentReferences : public ObjectFixture {
+protected:
+    static Node* AddReference(KZemObject* container, Node* original, const char* name)
+    {
+        KZemObject* clone = original->Clone(container, KZemObject::eReferenceClone);
+        clone->SetName(name);
+        return static_cast<Node*>(clone);
+    }
+
+    // The names are in the order of the levels: "Top" holds "Mid", which holds "Leaf".
+    KZemDocument* top = KZemDocument::Create(manager, "Top");
+    KZemDocument* mid = KZemDocument::Create(top, "Mid");
+    KZemDocument* leaf = KZemDocument::Create(mid, "Leaf");
+    KZemDocument* source = KZemDocument::Create(manager, "Source");
+    KArrayTemplate<KZemDocument*> documents;
+    KArrayTemplate<KZemObject*> objects;
+};
+
+}  // namespace
+
+TEST_F(DocumentReferences, PathsLeadDownFromTheRoot)
+{
+    EXPECT_EQ(top->GetPathToRootDocument(), "Top");
+    leaf->SetNameSpace("space");
+    leaf->SetName("space:Leaf");
+    EXPECT_EQ(leaf->GetPathToRootDocument(), "Top::Mid::Leaf");
+    leaf->SetName("Leaf");
+
+    documents.Add(source);
+    leaf->GetDocumentPathToRootDocument(documents, false);
+    EXPECT_EQ(Names(documents), "Top Mid Leaf Source");
+    mid->GetDocumentPathToRootDocument(documents);
+    EXPECT_EQ(Names(documents), "Top Mid");
+}
+
+TEST_F(DocumentReferences, AreFoundThroughSubDocumentsOnce)
+{
+    Node* a = Node::Create(source, "a");
+    Node* b = Node::Create(source, "b");
+    AddReference(top, a, "a1");
+    AddReference(leaf, a, "a2");
+    AddReference(leaf, b, "b1");
+    AddReference(manager->GetSrcObject((KZemDocument*)nullptr), b, "b of another document");
+
+    EXPECT_EQ(top->GetReferencedDocuments(documents), 1);
+    EXPECT_EQ(Names(documents), "Source");
+    EXPECT_EQ(top->GetReferencedObjects(source, objects), 2);
+    EXPECT_EQ(Names(objects), "a b");
+    EXPECT_EQ(top->GetReferencedObjects(leaf, objects), 0);
+    EXPECT_EQ(mid->GetReferencingDocuments(documents), 0);
+
+    EXPECT_EQ(source->GetReferencingDocuments(documents), 3);
+    EXPECT_EQ(Names(documents), "Top Leaf Zem Libraries");
+    EXPECT_EQ(source->GetReferencingObjects(top, objects), 3);
+    EXPECT_EQ(Names(objects), "a2 b1 a1");
+
+    objects.Add(a);
+    EXPECT_EQ(top->GetReferencedObjects(nullptr, objects), 0);
+    EXPECT_EQ(objects.GetCount(), 0);
+}
+
+TEST_F(DocumentReferences, MayConcernADocumentAsAWhole)
+{
+    KZemDocument* outside = source->TypedClone(top, KZemObject::eReferenceClone);
+    source->TypedClone(source, KZemObject::eReferenceClone);
+    outside->SetName("clone");
+    source->GetReferencingDocuments(documents);
+    EXPECT_EQ(Names(documents), "Top");
+    source->GetReferencingObjects(top, objects);
+    EXPECT_EQ(Names(objects), "clone");
+}
+
+TEST_F(DocumentReferences, EndInACircle)
+{
+    AddReference(leaf, Node::Create(source, "a"), "a1");
+    leaf->AddMember(top);
+    for (const KZemDocument* document : {top, mid, leaf}) {
+        EXPECT_EQ(document->GetReferencedObjects(source, objects), 1);
+        EXPECT_EQ(document->GetReferencedDocuments(documents), 1);
+        EXPECT_EQ(document->GetReferencingDocuments(documents), 0);
+        EXPECT_EQ(source->GetReferencingObjects(document, objects), 1);
+        document->GetDocumentPathToRootDocument(documents);
+        EXPECT_EQ(documents.GetCount(), 3);
+        EXPECT_EQ(documents.GetLast(), document);
+    }
+}
+
+TEST_F(DocumentReferences, MayLieAsDeepAsFilesLike)
+{
+    constexpr int kLevels = 20000;
+    KZemDocument* bottom = leaf;
+    for (int i = 0; i < kLevels; ++i) bottom = KZemDocument::Create(bottom, "d");
+    AddReference(bottom, Node::Create(source, "a"), "a1");
+    EXPECT_EQ(top->GetReferencedObjects(source, objects), 1);
+    EXPECT_EQ(bottom->GetPathToRootDocument().GetLen(), strlen("Top::Mid::Leaf") + kLevels * strlen("::d"));
+    EXPECT_EQ(bottom->GetRootDocument(), top);
+    top->Destroy();
+    EXPECT_EQ(Node::living, 1);
+}

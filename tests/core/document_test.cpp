@@ -1,0 +1,144 @@
+#include "zemfilesdk/core/document.h"
+
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
+
+#include "tests/core/stand_in.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Document : public ObjectFixture {
+protected:
+    int CountObjects() const { return KZemSdkManagerPrivate::Of(*manager).mLists[0].GetCount(); }
+
+    KZemDocument* document = KZemDocument::Create(manager, "document");
+    KZemDocument* other = KZemDocument::Create(manager, "other");
+};
+
+}  // namespace
+
+TEST_F(Document, ListsAMemberOnce)
+{
+    Node* node = Node::Create(document, "node");
+    EXPECT_FALSE(document->AddMember(node));
+    EXPECT_FALSE(node->ConnectDstObject(document));
+    EXPECT_EQ(document->GetMemberCount(), 1);
+
+    document->AddRootMember(node);
+    document->AddRootMember(node);
+    EXPECT_EQ(document->GetMemberCount(), 1);
+    EXPECT_EQ(document->GetRootMemberCount(), 1);
+    EXPECT_EQ(document->GetRootMember(), node);
+
+    // It takes all that it was here along to its next document.
+    other->AddMember(node);
+    EXPECT_EQ(document->GetMemberCount() + document->GetRootMemberCount(), 0);
+    EXPECT_TRUE(other->IsMember(node));
+    EXPECT_FALSE(other->IsRootMember(node));
+
+    other->AddRootMember(node);
+    other->RootRootRemoveMember(node);
+    EXPECT_EQ(other->GetMemberCount() + other->GetRootMemberCount(), 0);
+}
+
+TEST_F(Document, SubDocumentKeepsItsPlaceAndMembers)
+{
+    Node* inner = Node::Create(other, "inner");
+    document->ConnectSrcObject(other, eZemConnectionFirst1);
+    Node::Create(document, "later");
+    other->SetDocument(document);
+    EXPECT_EQ(document->GetMember(0), other);
+    KZemQuery* query = KZemQueryConnectionType::Create(eZemConnectionFirst1);
+    EXPECT_EQ(document->GetMemberCount(KZemCriteria(query)), 1);
+    query->Unref();
+    EXPECT_EQ(inner->GetDocument(), other);
+
+    KZemDocument* third = KZemDocument::Create(manager, "third");
+    other->SetDocument(third);
+    EXPECT_EQ(document->GetMemberCount(), 1);
+    EXPECT_EQ(third->GetMember(), other);
+    other->SetDocument(nullptr);
+    EXPECT_TRUE(other->IsARootDocument());
+}
+
+// Scenes share attributes, hold cycles and nest documents; each object goes once. The fixture looks for those
+// that stay, the sanitizers for those that went before.
+TEST_F(Document, TakesEverythingInItAlongOnce)
+{
+    const int before = CountObjects();
+    KZemDocument* scene = KZemDocument::Create(manager, "scene");
+    KZemDocument* inner = KZemDocument::Create(scene, "inner");
+    scene->AddRootMember(inner);
+    Attribute* shared = Attribute::Create(manager, "shared");
+    Node* previous = nullptr;
+    for (KZemDocument* owner : {scene, inner, scene, inner}) {
+        Node* node = Node::Create(owner, "node");
+        owner->AddRootMember(node);
+        node->ConnectSrcObject(shared);
+        if (previous) {
+            node->ConnectSrcObject(previous);
+            previous->ConnectSrcObject(node);
+        }
+        previous = node;
+    }
+    KZemProperty reference = KZemProperty::Create(previous, "Reference", DTReferenceObject);
+    reference.ConnectSrcObject(scene);
+    // A file may say so.
+    inner->ConnectSrcObject(scene);
+
+    scene->Destroy();
+    EXPECT_EQ(Node::living + Attribute::living, 0);
+    EXPECT_EQ(CountObjects(), before);
+}
+
+TEST_F(Document, ClonesReadThroughOrStartAnew)
+{
+    KZemPeripheral* peripheral = reinterpret_cast<KZemPeripheral*>(this);
+    document->SetPeripheral(peripheral);
+    EXPECT_TRUE(document->SetCurrentTake("Walk"));
+    document->GetDocumentInfo()->mTitle = "title";
+    Node::Create(document, "node");
+    KZemTypedProperty<int> number = KZemProperty::Create(document, "Number", DTInteger);
+    number.Set(1);
+
+    KZemDocument* reference = document->TypedClone(other, KZemObject::eReferenceClone);
+    number.Set(2);
+    EXPECT_EQ(KZemGet<int>(reference->FindProperty("Number")), 2);
+    EXPECT_EQ(reference->GetDocumentInfo()->mTitle, "title");
+
+    KZemDocument* copy = document->TypedClone(other, KZemObject::eDeepClone);
+    EXPECT_STREQ(copy->GetCurrentTakeName(), "Walk");
+    EXPECT_EQ(copy->GetDocumentInfo()->mTitle, "");
+
+    for (KZemDocument* clone : {reference, copy}) {
+        EXPECT_STREQ(clone->GetName(), "document");
+        EXPECT_EQ(clone->GetPeripheral(), peripheral);
+        EXPECT_EQ(clone->GetMemberCount(), 0);
+        EXPECT_TRUE(other->IsMember(clone));
+    }
+    EXPECT_EQ(document->Clone(other, KZemObject::eNoClone), nullptr);
+}
+
+TEST_F(Document, ReportsContentThatHasNowhereToGo)
+{
+    EXPECT_EQ(document->UnloadContent(), 0);
+    EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eNoError);
+    Node::Create(document, "node");
+    EXPECT_EQ(document->UnloadContent(), 0);
+    EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eMissingPeripheral);
+}
+
+TEST_F(Document, LibrariesOfTheManagerAreDocuments)
+{
+    auto* root = reinterpret_cast<KZemObject*>(manager->GetRootLibrary());
+    KZemDocument* library = KZemCheckedCast<KZemDocument>(root);
+    ASSERT_NE(library, nullptr);
+    EXPECT_EQ(library->GetMemberCount(), 2);
+    EXPECT_EQ(library->GetRuntimeClassId(), manager->FindClass("KZemLibrary"));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(library->GetMember(i)->GetDocument(), library);
+        EXPECT_NE(KZemCheckedCast<KZemDocument>(library->GetMember(i))->GetDocumentInfo(), nullptr);
+    }
+}

@@ -1,0 +1,12 @@
+// zemfilesdk/core/document_info_p.h
+#pragma once
+
+#include "zemfilesdk/core/document_info.h"
+
+namespace zemsdk_vq_infra {
+
+/// Notes through which pointer a document holds its information. The pointer becomes null when the
+/// information is destroyed, by whomever, or when another pointer takes it over.
+void KZemHoldDocumentInfo(KZemDocumentInfo* info, KZemDocumentInfo** holder);
+
+}  // namespace zemsdk_vq_infra

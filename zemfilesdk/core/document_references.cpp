@@ -1,0 +1,141 @@
+// How documents lie within each other, and what they borrow from each other.
+
+#include <algorithm>
+#include <unordered_set>
+#include <vector>
+
+#include "zemfilesdk/core/document.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// Fills an array with each entry once, in the order in which they come.
+template <class T>
+class KUniqueEntries {
+public:
+    explicit KUniqueEntries(KArrayTemplate<T*>& array) : mArray(array) { mArray.Clear(); }
+
+    void Add(T* entry)
+    {
+        if (entry && mSeen.insert(entry).second) mArray.Add(entry);
+    }
+    int GetCount() const { return mArray.GetCount(); }
+
+private:
+    KArrayTemplate<T*>& mArray;
+    std::unordered_set<T*> mSeen;
+};
+
+/// Calls `visit` with every member of a document and of the documents within it. Documents may be nested as
+/// deep as a file likes, and in a circle.
+template <class Visit>
+void ForMembersWithin(const KZemDocument& top, Visit visit)
+{
+    struct KLevel {
+        const KZemDocument* mDocument;
+        int mNext;
+    };
+    std::vector<KLevel> levels = {{&top, 0}};
+    std::unordered_set<const KZemDocument*> seen = {&top};
+    while (!levels.empty()) {
+        KLevel& level = levels.back();
+        KZemObject* member = level.mDocument->GetMember(level.mNext++);
+        if (!member) {
+            levels.pop_back();
+            continue;
+        }
+        visit(member);
+        const KZemDocument* inner = KZemCheckedCast<KZemDocument>(member);
+        if (inner && seen.insert(inner).second) levels.push_back({inner, 0});
+    }
+}
+
+/// The documents around a document, the outermost first, and itself. A circle ends before the first that
+/// comes again.
+std::vector<KZemDocument*> GetPath(const KZemDocument* document)
+{
+    std::vector<KZemDocument*> path;
+    std::unordered_set<const KZemDocument*> seen;
+    for (; document && seen.insert(document).second; document = document->GetDocument()) {
+        path.push_back(const_cast<KZemDocument*>(document));
+    }
+    std::reverse(path.begin(), path.end());
+    return path;
+}
+
+}  // namespace
+
+bool KZemDocument::IsARootDocument() const
+{
+    return !GetDocument();
+}
+
+KString KZemDocument::GetPathToRootDocument() const
+{
+    KString names;
+    for (const KZemDocument* document : GetPath(this)) {
+        names += document->GetNameOnly();
+        if (document != this) names += "::";
+    }
+    return names;
+}
+
+void KZemDocument::GetDocumentPathToRootDocument(KArrayTemplate<KZemDocument*>& path, bool clear) const
+{
+    const KArrayTemplate<KZemDocument*> rest = clear ? KArrayTemplate<KZemDocument*>() : path;
+    path.Clear();
+    for (KZemDocument* document : GetPath(this)) path.Add(document);
+    path.AddArray(rest);
+}
+
+int KZemDocument::GetReferencedDocuments(KArrayTemplate<KZemDocument*>& documents) const
+{
+    KUniqueEntries<KZemDocument> found(documents);
+    ForMembersWithin(*this,
+                     [&](const KZemObject* member) { found.Add(member->GetReferenceTo()->GetDocument()); });
+    found.Add(GetReferenceTo()->GetDocument());
+    return found.GetCount();
+}
+
+int KZemDocument::GetReferencingDocuments(KArrayTemplate<KZemDocument*>& documents) const
+{
+    KUniqueEntries<KZemDocument> found(documents);
+    ForMembersWithin(*this, [&](const KZemObject* member) {
+        for (int i = 0; i < member->GetReferencedByCount(); ++i) {
+            found.Add(member->GetReferencedBy(i)->GetDocument());
+        }
+    });
+    for (int i = 0; i < GetReferencedByCount(); ++i) {
+        KZemDocument* document = GetReferencedBy(i)->GetDocument();
+        if (document != this) found.Add(document);
+    }
+    return found.GetCount();
+}
+
+int KZemDocument::GetReferencedObjects(const KZemDocument* target, KArrayTemplate<KZemObject*>& objects) const
+{
+    KUniqueEntries<KZemObject> found(objects);
+    if (!target) return 0;
+    const auto add = [&](const KZemObject* object) {
+        KZemObject* original = object->GetReferenceTo();
+        if (original->GetDocument() == target) found.Add(original);
+    };
+    ForMembersWithin(*this, add);
+    add(this);
+    return found.GetCount();
+}
+
+int KZemDocument::GetReferencingObjects(const KZemDocument* source,
+                                        KArrayTemplate<KZemObject*>& objects) const
+{
+    KUniqueEntries<KZemObject> found(objects);
+    if (!source) return 0;
+    ForMembersWithin(*source, [&](KZemObject* member) {
+        const KZemObject* original = member->GetReferenceTo();
+        if (original && (original == this || original->GetDocument() == this)) found.Add(member);
+    });
+    return found.GetCount();
+}
+
+}  // namespace zemsdk_vq_infra
