@@ -29,7 +29,7 @@ struct KZemObjectPrivate {
     bool mSelected = false;
     /// Set while the object is torn down, so that walks that come back to it leave it alone.
     bool mDestroying = false;
-    int16_t mContentLockCount = 0;
+    int32_t mContentLockCount = 0;
     /// The place among the objects whose destruction was put off, or -1.
     int32_t mPutOffIndex = -1;
 };
