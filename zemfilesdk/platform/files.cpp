@@ -10,6 +10,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <stdio_ext.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -274,6 +275,12 @@ bool ResizeFile(FILE* file, uint64_t size)
 {
     if (size > static_cast<uint64_t>(INT64_MAX)) return Fail(EFBIG);
     return std::fflush(file) == 0 && ftruncate(fileno(file), static_cast<off_t>(size)) == 0;
+}
+
+void DropUnwritten(FILE* file)
+{
+    __fpurge(file);
+    std::clearerr(file);
 }
 
 bool GetStatus(const std::string& name, FileStatus& status)

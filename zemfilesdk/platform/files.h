@@ -31,6 +31,9 @@ ZEMSDK_API int64_t TellFile(FILE* file);
 /// Flushes the stream, then cuts or extends the file.
 ZEMSDK_API bool ResizeFile(FILE* file, uint64_t size);
 
+/// Forgets what was written and the disk didn't take, which would fail every later operation again.
+ZEMSDK_API void DropUnwritten(FILE* file);
+
 struct FileStatus {
     bool isFolder = false;
     bool isReadOnly = false;  ///< The owner's permission to write is missing.
