@@ -1,0 +1,225 @@
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include "tests/core/registered_object.h"
+#include "tests/fileio/disk_limit.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/core/peripheral.h"
+#include "zemfilesdk/core/temp_file_peripheral.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// An object whose content is a text.
+class Bulk : public KZemObject {
+public:
+    static Bulk* Create(KZemSdkManager& manager, KZemPeripheral* peripheral, const std::string& content)
+    {
+        Bulk* bulk = new Bulk(manager, "");
+        bulk->Construct(nullptr);
+        bulk->peripheral = peripheral;
+        bulk->content = content;
+        manager.RegisterObject(bulk);
+        return bulk;
+    }
+
+    KZemPeripheral* GetPeripheral() override { return peripheral; }
+    void ContentClear() override { content.clear(); }
+    bool ContentWriteTo(KZemStream& stream) const override
+    {
+        const int size = int(content.size());
+        return stream.Write(&size, sizeof size) == sizeof size && stream.Write(content.data(), size) == size;
+    }
+    bool ContentReadFrom(const KZemStream& stream) override
+    {
+        int size = 0;
+        if (stream.Read(&size, sizeof size) != sizeof size) return false;
+        content.resize(size_t(size));
+        return stream.Read(content.data(), size) == size;
+    }
+
+    KZemPeripheral* peripheral = nullptr;
+    std::string content;
+
+private:
+    using KZemObject::KZemObject;
+};
+
+/// Makes a folder the one for temporary files.
+class TemporaryFilesIn {
+public:
+    explicit TemporaryFilesIn(const std::string& folder)
+    {
+        if (const char* old = getenv("TMPDIR")) mOld = old;
+        setenv("TMPDIR", folder.c_str(), 1);
+    }
+    ~TemporaryFilesIn()
+    {
+        if (mOld.empty()) {
+            unsetenv("TMPDIR");
+        } else {
+            setenv("TMPDIR", mOld.c_str(), 1);
+        }
+    }
+
+private:
+    std::string mOld;
+};
+
+/// Every byte, in an order of its own for each seed.
+std::string Bytes(size_t size, unsigned seed)
+{
+    std::string bytes(size, '\0');
+    for (char& byte : bytes) byte = char((seed = seed * 1664525 + 1013904223) >> 24);
+    return bytes;
+}
+
+class ObjectContent : public ManagerFixture {
+protected:
+    Bulk* MakeBulk(const std::string& content) { return Bulk::Create(*manager, &file, content); }
+
+    TempFilePeripheral file;
+};
+
+}  // namespace
+
+TEST_F(ObjectContent, ComesBackToItsObjectByteForByte)
+{
+    std::vector<Bulk*> objects;
+    for (unsigned i = 0; i < 40; ++i) objects.push_back(MakeBulk(""));
+    for (unsigned round = 1; round < 4; ++round) {
+        for (unsigned i = 0; i < objects.size(); i += round) {
+            objects[i]->content = Bytes(i * i * 97 / round, i + round);
+            ASSERT_EQ(objects[i]->ContentUnload(), 1);
+            EXPECT_EQ(objects[i]->content, "");
+        }
+        for (size_t i = objects.size(); i-- > 0;) {
+            if (i % round) continue;
+            ASSERT_EQ(objects[i]->ContentLoad(), 1);
+            EXPECT_EQ(objects[i]->content, Bytes(i * i * 97 / round, unsigned(i) + round));
+        }
+    }
+}
+
+TEST_F(ObjectContent, IsNotGivenToALaterObjectAtTheSameAddress)
+{
+    for (int i = 0; i < 20; ++i) {
+        Bulk* bulk = MakeBulk("secret");
+        bulk->SetObjectFlags(KZemObject::eObjectContentLoaded, false);
+        EXPECT_EQ(bulk->ContentLoad(), 0);
+        EXPECT_FALSE(bulk->ContentIsLoaded());
+        bulk->SetObjectFlags(KZemObject::eObjectContentLoaded, true);
+        EXPECT_EQ(bulk->ContentUnload(), 1);
+        bulk->Destroy();
+    }
+}
+
+TEST_F(ObjectContent, StaysWhileSomebodyHoldsIt)
+{
+    Bulk* bulk = MakeBulk("x");
+    EXPECT_EQ(bulk->ContentUnload(), 1);
+    EXPECT_EQ(bulk->ContentUnload(), 2);
+    EXPECT_FALSE(bulk->ContentIsLocked());
+    bulk->ContentDecrementLockCount();
+    EXPECT_EQ(bulk->ContentLoad(), 1);
+    EXPECT_EQ(bulk->ContentLoad(), 2);
+    EXPECT_EQ(bulk->ContentUnload(), 0);
+    EXPECT_EQ(bulk->content, "x");
+    EXPECT_TRUE(bulk->ContentIsLocked());
+    EXPECT_EQ(bulk->ContentUnload(), 1);
+    EXPECT_EQ(bulk->content, "");
+}
+
+TEST_F(ObjectContent, StaysInMemoryWhenTheDiskIsFull)
+{
+    const std::string much = Bytes(300000, 1);
+    Bulk* stored = MakeBulk("stored");
+    Bulk* big = MakeBulk(much);
+    // What fails at the last byte shows only when the stream is flushed.
+    Bulk* small = MakeBulk(Bytes(3000, 2));
+    ASSERT_EQ(stored->ContentUnload(), 1);
+    ASSERT_EQ(small->ContentUnload(), 1);
+    ASSERT_EQ(small->ContentLoad(), 1);
+    {
+        const DiskLimit limit(4096);
+        for (Bulk* bulk : {big, small}) {
+            EXPECT_EQ(bulk->ContentUnload(), 0);
+            EXPECT_TRUE(bulk->ContentIsLoaded());
+            EXPECT_FALSE(file.ReloadContent(bulk));
+        }
+        EXPECT_EQ(stored->ContentLoad(), 1);
+        EXPECT_EQ(stored->content, "stored");
+    }
+    EXPECT_EQ(big->content, much);
+    EXPECT_EQ(big->ContentUnload(), 1);
+    EXPECT_EQ(big->ContentLoad(), 1);
+    EXPECT_EQ(big->content, much);
+}
+
+TEST_F(ObjectContent, StaysInMemoryWithoutAPeripheral)
+{
+    Bulk* bulk = Bulk::Create(*manager, nullptr, "x");
+    EXPECT_EQ(bulk->ContentLoad(), 0);
+    EXPECT_EQ(bulk->ContentUnload(), 0);
+    EXPECT_TRUE(bulk->ContentIsLocked());
+}
+
+TEST_F(ObjectContent, IsGoneWithTheNullPeripheral)
+{
+    Bulk* bulk = Bulk::Create(*manager, NULL_PERIPHERAL, "x");
+    EXPECT_EQ(bulk->ContentUnload(), 1);
+    EXPECT_EQ(bulk->content, "");
+    EXPECT_EQ(bulk->ContentLoad(), 0);
+    EXPECT_FALSE(bulk->ContentIsLoaded());
+}
+
+TEST_F(ObjectContent, LiesInAFileOfTheUserAloneThatGoesWithIt)
+{
+    const TemporaryFolder folder;
+    const TemporaryFilesIn place(folder.Path());
+    const auto files = [&] {
+        std::vector<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.Path())) {
+            names.push_back(entry.path().filename().string());
+        }
+        return names;
+    };
+    {
+        TempFilePeripheral own;
+        EXPECT_TRUE(files().empty());
+        Bulk* bulk = Bulk::Create(*manager, &own, "one");
+        ASSERT_EQ(bulk->ContentUnload(), 1);
+        ASSERT_EQ(bulk->ContentLoad(), 1);
+        bulk->content = "two";
+        ASSERT_EQ(bulk->ContentUnload(), 1);
+
+        const std::vector<std::string> first = files();
+        ASSERT_EQ(first.size(), 1u);
+        EXPECT_EQ(first[0].compare(0, 4, "tolp"), 0);
+        struct stat status {};
+        ASSERT_EQ(stat((folder / first[0]).c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, 0600u);
+        EXPECT_EQ(folder.Read(first[0]), std::string("\xFE\3\0\0\0one\xFF\3\0\0\0two", 16));
+
+        EXPECT_TRUE(own.ResetStorage());
+        EXPECT_EQ(bulk->ContentLoad(), 0);
+        EXPECT_FALSE(folder.Has(first[0]));
+        EXPECT_EQ(files().size(), 1u);
+    }
+    EXPECT_TRUE(files().empty());
+
+    KZemTempFileStream stream;
+    EXPECT_EQ(stream.GetState(), KZemStream::eClosed);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(stream.Open(nullptr));
+        EXPECT_EQ(stream.GetState(), KZemStream::eOpen);
+        EXPECT_TRUE(stream.Close());
+        EXPECT_EQ(stream.Write("x", 1), 0);
+        EXPECT_EQ(files().size(), 1u);
+    }
+    EXPECT_TRUE(stream.Discard());
+    EXPECT_EQ(stream.GetState(), KZemStream::eDiscarded);
+    EXPECT_TRUE(files().empty());
+}

@@ -1,0 +1,66 @@
+#include "zemfilesdk/core/peripheral.h"
+
+#include "zemfilesdk/core/temp_file_peripheral.h"
+
+namespace zemsdk_vq_infra {
+
+// A stream that is none: nothing goes in or comes out.
+
+KZemStream::~KZemStream() = default;
+
+KZemStream::EStreamState KZemStream::GetState()
+{
+    return eClosed;
+}
+
+bool KZemStream::Open(void*)
+{
+    return false;
+}
+
+bool KZemStream::Close()
+{
+    return false;
+}
+
+bool KZemStream::Discard()
+{
+    return false;
+}
+
+int KZemStream::Write(const void*, int)
+{
+    return 0;
+}
+
+int KZemStream::Read(void*, int) const
+{
+    return 0;
+}
+
+KZemPeripheral::~KZemPeripheral() = default;
+
+void KZemPeripheral::BeginContentChange() {}
+
+void KZemPeripheral::EndContentChange() {}
+
+namespace {
+
+class NullPeripheral : public KZemPeripheral {
+public:
+    bool ResetStorage() override { return true; }
+    bool OffloadContent(KZemObject*) override { return true; }
+    bool ReloadContent(KZemObject*) override { return false; }
+    bool CanOffloadContent(KZemObject* object) override { return object != nullptr; }
+    bool CanReloadContent(KZemObject*) override { return false; }
+};
+
+NullPeripheral sNullPeripheral;
+TempFilePeripheral sTempFilePeripheral;
+
+}  // namespace
+
+KZemPeripheral* NULL_PERIPHERAL = &sNullPeripheral;
+KZemPeripheral* TMPFILE_PERIPHERAL = &sTempFilePeripheral;
+
+}  // namespace zemsdk_vq_infra
