@@ -1,0 +1,97 @@
+#include "zemfilesdk/base/diagnostics.h"
+
+#include <cerrno>
+#include <thread>
+
+#include "zemfilesdk/platform/notice.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+std::string sNotice;
+
+void KeepNotice(const char* caption, const char* text)
+{
+    sNotice = std::string(caption) + "|" + text;
+}
+
+int Record(int link, const char* text = "", bool copy = true)
+{
+    return KTimerTrace(7, KTime(1), KTime(2), link, 1.0f, 2.0f, 3.0f, text, copy);
+}
+
+}  // namespace
+
+TEST(TimerTrace, LinksAnEventToTheOneThatClosesIt)
+{
+    KTimerTrace_Release();
+    EXPECT_EQ(Record(-1), -1);
+    KTimerTrace_Start();
+    const std::string text(60, 'x');
+    EXPECT_EQ(Record(-1, text.c_str(), false), 0);
+    EXPECT_EQ(Record(0, text.c_str()), 1);
+    EXPECT_EQ(Record(2), 2);
+    EXPECT_EQ(Record(1'000'000'000), 3);
+    EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "%s %d", "frame", 12), 4);
+    KTimerTrace_Stop();
+    EXPECT_EQ(KTimerPrintf(8, KTime(3), KTime(4), -5, 0, 0, 0, "lost"), 4);
+    EXPECT_EQ(KTimerTrace_GetEventCount(), 5);
+
+    const int links[] = {1, -2, -1, -1, -5};
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(KTimerTrace_GetEvent(i)->mLink, links[i]) << i;
+    EXPECT_EQ(KTimerTrace_GetEvent(0)->mText, text.c_str());
+    EXPECT_EQ(KTimerTrace_GetEvent(1)->mText, std::string(51, 'x'));
+    EXPECT_STREQ(KTimerTrace_GetEvent(4)->mText, "frame 12");
+    EXPECT_EQ(KTimerTrace_GetEvent(5), nullptr);
+}
+
+TEST(TimerTrace, GoesOffWhenItIsFull)
+{
+    constexpr int kRoom = 163840;
+    KTimerTrace_Start();
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([] {
+            for (int j = 0; j < kRoom / 4; ++j) Record(-1);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
+    EXPECT_EQ(Record(0), kRoom);
+    EXPECT_EQ(Record(0), -1);
+    EXPECT_EQ(KTimerTrace_GetEventCount(), kRoom);
+    EXPECT_EQ(KTimerTrace_GetEvent(0)->mLink, -1);
+}
+
+TEST(TimerTrace, HasAHundredIds)
+{
+    const std::string longName(60, 'n');
+    const int first = KTimerTrace_GetId(longName.c_str());
+    EXPECT_EQ(KTimerTrace_GetId(longName.c_str()), first);
+    EXPECT_EQ(KTimerTrace_GetIdName(first), std::string(51, 'n'));
+    for (int i = 0; i < 150; ++i) {
+        const std::string name = "id " + std::to_string(i);
+        EXPECT_EQ(KTimerTrace_GetId(name.c_str()), std::min(first + 1 + i, 99));
+    }
+    EXPECT_EQ(KTimerTrace_GetId("id 0"), first + 1);
+    EXPECT_EQ(KTimerTrace_GetIdCount(), 100);
+}
+
+TEST(Diagnostics, TracesGoToStandardOutput)
+{
+    testing::internal::CaptureStdout();
+    KTraceFnc("%.1f %s", 2.5, std::string(3000, 'x').c_str());
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "2.5 " + std::string(2043, 'x'));
+}
+
+TEST(Diagnostics, TheLastErrorIsShownWithItsContext)
+{
+    platform::ReplaceNotice(KeepNotice);
+    errno = ENOENT;
+    ShowLastError("open");
+    EXPECT_EQ(sNotice.compare(0, 21, "GetLastError (open)|N"), 0) << sNotice;
+    ShowLastError(std::string(300, 'x').c_str());
+    EXPECT_EQ(sNotice.find('|'), 255u);
+    platform::ReplaceNotice(nullptr);
+}

@@ -1,0 +1,122 @@
+#include "zemfilesdk/base/registry.h"
+
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra;
+using platform::RegistryRoot;
+
+namespace {
+
+class Registry : public testing::Test {
+protected:
+    Registry()
+    {
+        platform::SetRegistryFile(RegistryRoot::kCurrentUser, mFolder / "user/registry");
+        platform::SetRegistryFile(RegistryRoot::kLocalMachine, mFolder / "machine/registry");
+    }
+    ~Registry() override
+    {
+        platform::SetRegistryFile(RegistryRoot::kCurrentUser, "");
+        platform::SetRegistryFile(RegistryRoot::kLocalMachine, "");
+    }
+
+    TemporaryFolder mFolder;
+    KRegistry mRegistry;
+    KString mText;
+};
+
+}  // namespace
+
+TEST_F(Registry, ValuesComeBackFromTheirSection)
+{
+    EXPECT_FALSE(mRegistry.Connect("Software\\Shop", "Tool", false, false, false));
+    ASSERT_TRUE(mRegistry.Connect("Software\\Shop", "Tool", false, true, false));
+    EXPECT_TRUE(mRegistry.WriteInt("Window", "Width", -800));
+    EXPECT_TRUE(mRegistry.WriteFloat("Window", "Scale", 1.5f));
+    EXPECT_TRUE(mRegistry.WriteString("Window\\Pane", "Title", "caf\xE9 \xC3\xA9"));
+    EXPECT_FALSE(mRegistry.WriteString("Window", "None", nullptr));
+    EXPECT_FALSE(mRegistry.WriteInt("Window", nullptr, 1));
+    EXPECT_TRUE(mRegistry.Close());
+
+    ASSERT_TRUE(mRegistry.Connect("software\\shop\\tool", "", false, false, false));
+    EXPECT_EQ(mRegistry.ReadInt("Window", "Width", 7), -800);
+    EXPECT_EQ(mRegistry.ReadInt("Window", "Height", 7), 7);
+    EXPECT_EQ(mRegistry.ReadInt("Door", "Width", 7), 7);
+    EXPECT_EQ(mRegistry.ReadFloat("Window", "Scale", 0), 1.5f);
+    EXPECT_EQ(mRegistry.ReadInt("Window", "Scale", 0), 0x3FC00000) << "a float is kept as its bits";
+    EXPECT_STREQ(mRegistry.ReadString("Window\\Pane", "Title", "", mText), "caf\xE9 \xC3\xA9");
+    EXPECT_STREQ(mRegistry.ReadString("Window", "Title", "none", mText), "none");
+
+    KStringList names;
+    EXPECT_FALSE(mRegistry.ReadValueNames(names));
+    EXPECT_TRUE(mRegistry.ReadKeyNames(names));
+    ASSERT_EQ(names.GetCount(), 1);
+    EXPECT_STREQ(names.GetStringAt(0), "Window");
+    EXPECT_TRUE(mRegistry.ReadValueNames(names)) << "the list holds something already";
+}
+
+TEST_F(Registry, LongTextsNeedABuffer)
+{
+    ASSERT_TRUE(mRegistry.Connect("Key", "", false, true, false));
+    const struct {
+        size_t length;
+        bool isShort;
+    } cases[] = {{2047, true}, {2048, false}, {3000, false}};
+    for (const auto& c : cases) {
+        const std::string text(c.length, 'x');
+        ASSERT_TRUE(mRegistry.WriteString("S", "v", text.c_str()));
+        EXPECT_EQ(mRegistry.ReadString("S", "v", "default", mText), c.isShort ? text.c_str() : "default");
+        std::vector<char> buffer(c.length + 1, 'y');
+        EXPECT_EQ(mRegistry.ReadLargeString("S", "v", "", buffer.data(), int(c.length + 1), mText),
+                  text.c_str());
+        EXPECT_STREQ(mRegistry.ReadLargeString("S", "v", "default", buffer.data(), int(c.length), mText),
+                     "default");
+        EXPECT_EQ(buffer[0], '\0');
+    }
+}
+
+TEST_F(Registry, AConnectionKeepsTheReasonOfAFailure)
+{
+    KRegistryConnection connection;
+    uint32_t value = 0;
+    EXPECT_FALSE(connection.OpenKey("Key", platform::kRegistryRead));
+    EXPECT_EQ(connection.GetLastError(), platform::kRegistryInvalidHandle);
+    EXPECT_FALSE(connection.Connect(RegistryRoot::kCurrentUser, "elsewhere", false));
+    EXPECT_EQ(connection.GetLastError(), platform::kRegistryInvalidHandle);
+    ASSERT_TRUE(connection.Connect(RegistryRoot::kCurrentUser, nullptr, false));
+    EXPECT_STREQ(connection.GetRootName(), "HKEY_CURRENT_USER");
+    EXPECT_FALSE(connection.OpenKey("Key", platform::kRegistryRead));
+    EXPECT_EQ(connection.GetLastError(), platform::kRegistryNotFound);
+
+    uint32_t disposition = 0;
+    ASSERT_TRUE(connection.CreateKey("Key", "Kind", 0, 0, nullptr, &disposition));
+    EXPECT_EQ(disposition, 1u);
+    EXPECT_TRUE(connection.WriteValue("v", platform::kRegistryBinary, "abcdef", 6));
+    ASSERT_TRUE(connection.OpenKey("Key", platform::kRegistryRead));
+    EXPECT_EQ(connection.GetKeyInfo().className, "Kind");
+    EXPECT_EQ(connection.GetKeyInfo().valueCount, 1u);
+    EXPECT_FALSE(connection.WriteDword("v", 1));
+    EXPECT_EQ(connection.GetLastError(), platform::kRegistryAccessDenied);
+    EXPECT_FALSE(connection.ReadDword("v", &value));
+    EXPECT_EQ(connection.GetLastError(), platform::kRegistryMoreData);
+
+    char data[6] = {};
+    uint32_t type = 0, size = 4;
+    EXPECT_FALSE(connection.ReadValue("v", &type, data, &size));
+    EXPECT_EQ(size, 6u);
+    EXPECT_TRUE(connection.ReadValue("v", &type, data, &size));
+    EXPECT_EQ(std::string(data, size), "abcdef");
+    EXPECT_EQ(type, platform::kRegistryBinary);
+
+    EXPECT_TRUE(connection.Close());
+    EXPECT_FALSE(connection.ReadDword("v", &value));
+}
+
+TEST_F(Registry, TheMachinesTreeIsOneOfItsOwn)
+{
+    EXPECT_FALSE(mRegistry.Connect("Key", "", true, true, false)) << "its folder doesn't exist";
+    std::filesystem::create_directory(mFolder / "machine");
+    ASSERT_TRUE(mRegistry.Connect("Key", "", true, true, false));
+    EXPECT_TRUE(mRegistry.WriteInt("S", "v", 1));
+    EXPECT_FALSE(mRegistry.Connect("Key", "", false, false, false));
+}

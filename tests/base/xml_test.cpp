@@ -1,0 +1,181 @@
+#include "zemfilesdk/base/xml.h"
+
+#include <csignal>
+#include <cstdlib>
+
+#include <libxml/parser.h>
+#include <libxml/tree.h>
+#include <sys/resource.h>
+
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// The document that a text holds, freed with the test.
+class Parsed {
+public:
+    explicit Parsed(const char* text) : mRoot(XmlHelper::getBufferRootNode(text, 0, nullptr)) {}
+    ~Parsed() { XmlHelper::freeXmlDoc(mRoot); }
+    operator xmlNode*() const { return mRoot; }
+
+private:
+    xmlNode* mRoot;
+};
+
+bool NoteName(xmlNode* node, void* names)
+{
+    *static_cast<std::string*>(names) += std::string(reinterpret_cast<const char*>(node->name)) + " ";
+    return !XmlHelper::isTag(node, "closed");
+}
+
+}  // namespace
+
+TEST(XmlWriter, SavesADocumentThatParsersRead)
+{
+    const TemporaryFolder folder;
+    EasyXmlWriter writer;
+    EXPECT_TRUE(writer.StartElement("a"));
+    EXPECT_TRUE(writer.AddAttr("xml:lang", "x"));
+    EXPECT_TRUE(writer.AddAttr("xml:lang", "<\"1\" & \xC3\xA9\n>"));
+    EXPECT_TRUE(writer.WriteElement("b", "1 < 2 & &lt; \xC3\xA9 \xF0\x9F\x98\x80"));
+    // Twice, since the first one must not change how the next is read.
+    EXPECT_TRUE(writer.WriteElement("latin", "\xE9t\xE9"));
+    EXPECT_TRUE(writer.WriteElement("latin", "\xE9t\xE9"));
+    EXPECT_TRUE(writer.StartElement("c"));
+    EXPECT_TRUE(writer.WriteContent("<text>"));
+    EXPECT_TRUE(writer.EndElement());
+    EXPECT_TRUE(writer.EndElement());
+    EXPECT_TRUE(writer.WriteElement("late", nullptr));
+    ASSERT_TRUE(writer.Save((folder.Path() + "\\%41 x.xml").c_str()));
+    EXPECT_EQ(folder.Read("%41 x.xml"), "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n"
+                                        "<a xml:lang=\"&lt;&quot;1&quot; &amp; \xC3\xA9&#10;&gt;\">\n"
+                                        "  <b>1 &lt; 2 &amp; &amp;lt; \xC3\xA9 \xF0\x9F\x98\x80</b>\n"
+                                        "  <latin>\xC3\xA9t\xC3\xA9</latin>\n"
+                                        "  <latin>\xC3\xA9t\xC3\xA9</latin>\n"
+                                        "  <c>&lt;text&gt;</c>\n"
+                                        "  <late/>\n"
+                                        "</a>\n");
+    xmlNode* root = XmlHelper::getFileRootNode((folder.Path() + "\\%41 x.xml").c_str(), 0, nullptr);
+    EXPECT_STREQ(XmlHelper::getStringProp(root, "lang", ""), "<\"1\" & \xC3\xA9\n>");
+    XmlHelper::freeXmlDoc(root);
+}
+
+TEST(XmlWriter, StopsAtTheFirstFailure)
+{
+    const TemporaryFolder folder;
+    using Step = bool (*)(EasyXmlWriter&);
+    const struct {
+        const char* name;
+        Step step;
+    } cases[] = {
+        {"too many ends", [](EasyXmlWriter& w) { return w.EndElement() && w.EndElement(); }},
+        {"element name", [](EasyXmlWriter& w) { return w.StartElement("a b"); }},
+        {"no name", [](EasyXmlWriter& w) { return w.WriteElement(nullptr, "x"); }},
+        {"attribute name", [](EasyXmlWriter& w) { return w.AddAttr("<", "x"); }},
+        {"no UTF-8", [](EasyXmlWriter& w) { return w.AddAttr("x", "caf\xE9"); }},
+        {"control character", [](EasyXmlWriter& w) { return w.WriteContent("a\x01"); }},
+        {"surrogate", [](EasyXmlWriter& w) { return w.WriteContent("\xED\xA0\x80"); }},
+        {"overlong", [](EasyXmlWriter& w) { return w.WriteContent("\xC1\x81"); }},
+        {"cut", [](EasyXmlWriter& w) { return w.WriteContent("\xE2\x82"); }},
+        {"no character", [](EasyXmlWriter& w) { return w.AddAttr("x", "\xEF\xBF\xBF"); }},
+    };
+    for (const auto& c : cases) {
+        EasyXmlWriter writer;
+        EXPECT_TRUE(writer.StartElement("root"));
+        EXPECT_FALSE(c.step(writer)) << c.name;
+        EXPECT_FALSE(writer.IsGood()) << c.name;
+        EXPECT_FALSE(writer.WriteElement("x", "")) << c.name;
+        EXPECT_FALSE(writer.Save((folder / "x.xml").c_str())) << c.name;
+    }
+    EXPECT_FALSE(EasyXmlWriter().Save((folder / "x.xml").c_str())) << "there is no root";
+    EXPECT_FALSE(folder.Has("x.xml"));
+}
+
+TEST(XmlWriter, AFullDiskLeavesTheOldFile)
+{
+    const TemporaryFolder folder;
+    const std::string name = folder.Write("x.xml", "<old/>");
+    const auto saveOnAFullDisk = [&] {
+        std::signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{4096, 4096};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        EasyXmlWriter writer;
+        std::_Exit(
+            writer.WriteElement("a", std::string(10000, 'x').c_str()) && !writer.Save(name.c_str()) ? 0 : 1);
+    };
+    EXPECT_EXIT(saveOnAFullDisk(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(folder.Read("x.xml"), "<old/>");
+}
+
+TEST(XmlHelper, TellsWhichFileItCannotRead)
+{
+    const TemporaryFolder folder;
+    for (const std::string& name : {folder / "missing.xml", folder.Write("bad.xml", "<a><b></a>")}) {
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(XmlHelper::getFileRootNode(name.c_str(), XML_PARSE_NOERROR, nullptr), nullptr);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), "Error: Cannot read file " + name + "\n");
+    }
+    EXPECT_EQ(XmlHelper::getBufferRootNode("<a", XML_PARSE_NOERROR, nullptr), nullptr);
+}
+
+TEST(XmlHelper, FindsElementsOneLevelDown)
+{
+    const Parsed root("<Root><!--Item-->Item<item n='1'><deep/></item><ITEM n='2'/></Root>");
+    xmlNode* item = XmlHelper::findFirstNode(root, "Item");
+    EXPECT_STREQ(XmlHelper::getStringProp(item, "n", nullptr), "1");
+    EXPECT_EQ(XmlHelper::findFirstNode(root, "ROOT"), root);
+    EXPECT_EQ(XmlHelper::findFirstChild(root, "root"), nullptr);
+    EXPECT_EQ(XmlHelper::findFirstNode(root, "deep"), nullptr);
+    EXPECT_EQ(XmlHelper::findFirstNode(nullptr, "deep"), nullptr);
+    const Parsed properties("<properties><p/></properties>");
+    EXPECT_TRUE(XmlHelper::isAssetProp(XmlHelper::findFirstChild(properties, "p")));
+    EXPECT_FALSE(XmlHelper::isAssetProp(item));
+    EXPECT_FALSE(XmlHelper::isAssetProp(properties));
+}
+
+TEST(XmlHelper, AttributesHaveTypes)
+{
+    const struct {
+        const char* text;
+        bool boolean;  // From true.
+        int integer;   // From 7.
+        double number;
+    } cases[] = {
+        {"Yes", true, 7, 0},         {"OFF", false, 7, 0},
+        {"maybe", true, 7, 0},       {"12abc", true, 12, 12},
+        {" -2.5e1x", true, -2, -25}, {"99999999999", true, 2147483647, 99999999999.0},
+        {"1e", true, 1, 0},          {"", true, 7, 0},
+    };
+    const Parsed root("<a/>");
+    for (const auto& c : cases) {
+        ASSERT_TRUE(XmlHelper::setStringProp(root, "x", c.text));
+        EXPECT_EQ(XmlHelper::getBoolProp(root, "x", true), c.boolean) << c.text;
+        EXPECT_EQ(XmlHelper::getIntProp(root, "x", 7), c.integer) << c.text;
+        EXPECT_EQ(XmlHelper::getDoubleProp(root, "x", 7), c.number) << c.text;
+    }
+    XmlHelper::setStringProp(root, "x", "2.5 m");
+    EXPECT_EQ(XmlHelper::getFloatProp(root, "x", 7), 2.5f);
+    EXPECT_TRUE(XmlHelper::hasProp(root, "x"));
+    EXPECT_FALSE(XmlHelper::hasProp(root, "X"));
+    EXPECT_EQ(XmlHelper::getFloatProp(root, "X", 7), 7.0f);
+    EXPECT_EQ(XmlHelper::getDoubleProp(root, "X", 7), 7.0);
+    EXPECT_STREQ(XmlHelper::getStringProp(root, "X", nullptr), "");
+}
+
+TEST(XmlHelper, ReadsInDocumentOrder)
+{
+    std::string names;
+    const Parsed root("<a><b><c/></b><closed><d/></closed>x<e/></a>");
+    XmlHelper::recurseRead(root, NoteName, &names);
+    EXPECT_EQ(names, "a b c closed text e ");
+}
+
+TEST(XmlHelper, EntitiesThatNameEachOtherEndTheReading)
+{
+    std::string names;
+    const Parsed root("<!DOCTYPE r [<!ENTITY a '<x>x</x>'><!ENTITY b '<y>&a;</y>'>]><r>&b;<z/></r>");
+    XmlHelper::recurseRead(root, NoteName, &names);
+    EXPECT_EQ(names, "r b z ");
+}
