@@ -105,12 +105,13 @@ bool KZemDocument::ConnecNotify(const KZemConnectEvent& event)
 {
     if (event.GetDst() == GetRootProperty()) {
         const KZemProperty& member = event.GetSrc();
-        const bool isConnected = member.IsConnectedDstObject(this);
         // A member is listed once.
-        if (event.GetType() == eZemConnectRequest && isConnected) return false;
+        if (event.GetType() == eZemConnectRequest && member.IsConnectedDstObject(this)) return false;
         // Whoever leaves is no root member any more either.
-        if (event.GetType() == eZemDisconnectAfter && !isConnected)
+        if (event.GetType() == eZemDisconnectAfter && !member.IsConnectedDstObject(this) &&
+            mSourceObject.IsConnectedSrcProperty(member)) {
             mSourceObject.DisconnectSrcProperty(member);
+        }
     }
     return KZemCollection::ConnecNotify(event);
 }
