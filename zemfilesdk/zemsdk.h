@@ -55,6 +55,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/class_id.h"
 #include "zemfilesdk/core/class_id_info.h"
+#include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/collection.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"

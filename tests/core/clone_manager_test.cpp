@@ -1,0 +1,229 @@
+#include "zemfilesdk/core/clone_manager.h"
+
+#include "tests/core/stand_in.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr int kOriginals = KZemCloneManager::eConnectToOriginals;
+constexpr int kClones = KZemCloneManager::eConnectToClones;
+
+/// Clones get a tick, so that a text tells them from what they were cloned from.
+std::string Mark(const KZemObject* object, const KZemCloneManager::CloneSet& set)
+{
+    for (const auto* record = set.Minimum(); record; record = record->Successor()) {
+        if (record->GetValue().mClone == object) return std::string(object->GetName()) + "'";
+    }
+    return object->GetName();
+}
+
+class CloneManager : public ObjectFixture {
+protected:
+    using Element = KZemCloneManager::CloneSetElement;
+
+    KZemObject* Clone(KZemCloneManager::CloneSet& set, KZemObject* object)
+    {
+        return set.Find(object)->GetValue().mClone;
+    }
+
+    std::string Sources(const KZemProperty& property, const KZemCloneManager::CloneSet& set)
+    {
+        std::string names;
+        for (int i = 0; i < property.GetSrcObjectCount(); ++i) names += Mark(property.GetSrcObject(i), set);
+        return names;
+    }
+
+    KZemProperty AddProperty(KZemObject* object, const char* name)
+    {
+        return KZemProperty::Create(object, name, DTDouble);
+    }
+
+    Node* a = Node::Create(manager, "a");
+    Node* b = Node::Create(manager, "b");
+    Node* c = Node::Create(manager, "c");
+};
+
+}  // namespace
+
+TEST_F(CloneManager, PolicyChoosesTheSources)
+{
+    // b and c feed a, both the object and one of its properties; b is in the group, c is not.
+    KZemProperty child = KZemProperty::Create(AddProperty(a, "Group"), "Reference", DTReferenceObject);
+    for (KZemObject* source : {b, c}) {
+        a->ConnectSrcObject(source);
+        child.ConnectSrcObject(source);
+    }
+    const struct {
+        int policy;
+        const char* sources;
+    } cases[] = {{0, ""}, {kOriginals, "bc"}, {kClones, "b'"}, {kOriginals | kClones, "b'c"}};
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        for (const auto& [policy, sources] : cases) {
+            KZemCloneManager::CloneSet set;
+            set.Insert(a, Element(policy, 0, type));
+            set.Insert(b, Element(0, 0, type));
+            EXPECT_TRUE(KZemCloneManager().Clone(set, nullptr));
+            const KZemObject* clone = Clone(set, a);
+            EXPECT_EQ(Sources(clone->GetRootProperty(), set), sources) << policy;
+            EXPECT_EQ(Sources(clone->FindPropertyHierarchical("Group|Reference"), set), sources) << policy;
+            EXPECT_EQ(clone->IsAReferenceTo(), type == KZemObject::eReferenceClone);
+        }
+    }
+    EXPECT_EQ(a->GetSrcObjectCount(), 2);
+}
+
+TEST_F(CloneManager, PropertyOfAClonedOwnerIsReplacedByThatOfItsClone)
+{
+    AddProperty(a, "In").ConnectSrcProperty(AddProperty(b, "Out"));
+    a->FindProperty("In").ConnectSrcProperty(AddProperty(c, "Out"));
+    a->FindProperty("In").ConnectSrcProperty(AddProperty(a, "Own"));
+    const auto check = [&](const KZemObject* aClone, const KZemObject* bClone) {
+        const KZemProperty in = aClone->FindProperty("In");
+        ASSERT_EQ(in.GetSrcPropertyCount(), 3);
+        EXPECT_EQ(in.GetSrcProperty(0), bClone->FindProperty("Out"));
+        EXPECT_EQ(in.GetSrcProperty(1), c->FindProperty("Out"));
+        EXPECT_EQ(in.GetSrcProperty(2), aClone->FindProperty("Own"));
+    };
+
+    KZemCloneManager::CloneSet set;
+    set.Insert(a, Element(kOriginals | kClones, 0, KZemObject::eDeepClone));
+    set.Insert(b, Element(kOriginals | kClones, 0, KZemObject::eDeepClone));
+    EXPECT_TRUE(KZemCloneManager().Clone(set, nullptr));
+    check(Clone(set, a), Clone(set, b));
+
+    a->ConnectSrcObject(b);
+    const KZemObject* clone =
+        KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
+    check(clone, clone->GetSrcObject());
+}
+
+TEST_F(CloneManager, CloneFeedsWhatItsOriginalFeeds)
+{
+    KZemDocument* document = KZemDocument::Create(manager, "D");
+    document->ConnectSrcObject(a);
+    a->ConnectSrcObject(b);
+    KZemProperty in = AddProperty(c, "In");
+    in.ConnectSrcProperty(AddProperty(b, "Out"));
+
+    KZemCloneManager::CloneSet set;
+    set.Insert(a, Element(kClones, kOriginals, KZemObject::eDeepClone));
+    set.Insert(b, Element(kClones, kOriginals, KZemObject::eDeepClone));
+    // The document is the container too.
+    EXPECT_TRUE(KZemCloneManager().Clone(set, document));
+    EXPECT_EQ(document->GetSrcObjectCount(), 4);
+    EXPECT_EQ(in.GetSrcPropertyCount(), 2);
+    // a belongs to the group: its clone got that of b, and a itself keeps what it had.
+    EXPECT_EQ(Sources(a->GetRootProperty(), set), "b");
+    EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
+
+    KCloneZemObject(a, document, kClones, kOriginals, KZemObject::eDeepClone, KZemCriteria(), 2);
+    EXPECT_EQ(document->GetSrcObjectCount(), 6);
+    EXPECT_EQ(in.GetSrcPropertyCount(), 3);
+    EXPECT_EQ(a->GetSrcObjectCount(), 1);
+}
+
+TEST_F(CloneManager, FailureLeavesOutOneCloneAlone)
+{
+    // Plain objects can't be cloned.
+    KZemObject* plain = KZemObject::Create(manager, "p");
+    a->ConnectSrcObject(plain);
+    a->ConnectSrcObject(b);
+    KZemCloneManager::CloneSet set;
+    for (KZemObject* object : {static_cast<KZemObject*>(a), static_cast<KZemObject*>(b), plain}) {
+        set.Insert(object, Element(kClones, 0, KZemObject::eDeepClone));
+    }
+    EXPECT_FALSE(KZemCloneManager().Clone(set, nullptr));
+    EXPECT_EQ(Clone(set, plain), nullptr);
+    EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "b'");
+
+    const auto clone = [&](KZemObject* object, int depth) {
+        return KCloneZemObject(object, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), depth);
+    };
+    EXPECT_EQ(clone(plain, 2), nullptr);
+    EXPECT_EQ(clone(nullptr, 2), nullptr);
+    EXPECT_EQ(clone(a, 0), nullptr);
+    EXPECT_EQ(clone(a, 256), nullptr);
+    EXPECT_EQ(clone(a, 2)->GetSrcObjectCount(), 1);
+}
+
+TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
+{
+    // a <- b <- c <- d, and a short way from a to c. Everything leads back to a.
+    Attribute* d = Attribute::Create(manager, "d");
+    a->ConnectSrcObject(b);
+    b->ConnectSrcObject(c);
+    AddProperty(a, "In").ConnectSrcProperty(AddProperty(c, "Out"));
+    c->ConnectSrcObject(d);
+    d->ConnectSrcObject(a);
+
+    KZemQuery* query = KZemQueryClassId::Create(Node::ClassId);
+    const KZemCriteria nodes(query);
+    query->Unref();
+    const struct {
+        KZemCriteria criteria;
+        int depth;
+        std::set<KZemObject*> dependents;
+    } cases[] = {
+        {KZemCriteria(), -1, {}},          {KZemCriteria(), 0, {}},
+        {KZemCriteria(), 1, {b, c}},       {KZemCriteria(), 2, {b, c, d}},
+        {KZemCriteria(), 3, {a, b, c, d}}, {KZemCriteria(), 255, {a, b, c, d}},
+        {KZemCriteria(), 256, {}},         {nodes, 255, {b, c}},
+    };
+    for (const auto& [criteria, depth, dependents] : cases) {
+        KSet2<KZemObject*> found;
+        EXPECT_EQ(KZemDependenciesHelper::AddDependents(found, a, criteria, depth), int(dependents.size()));
+        for (KZemObject* dependent : dependents) EXPECT_TRUE(found.Find(dependent)) << depth;
+    }
+
+    KZemCloneManager::CloneSet set;
+    set.Insert(b, Element(0, 0, KZemObject::eReferenceClone));
+    KZemCloneManager().AddDependents(set, a, Element(kClones, 0, KZemObject::eDeepClone), nodes, 255);
+    EXPECT_EQ(set.GetSize(), 2);
+    EXPECT_EQ(set.Find(b)->GetValue().mSourcePolicy, 0);
+    EXPECT_EQ(set.Find(c)->GetValue().mSourcePolicy, kClones);
+}
+
+TEST_F(CloneManager, ObjectIsClonedOnceHoweverOftenItIsReached)
+{
+    // A circle, with a shared object in it and more than the depth allows behind it.
+    a->ConnectSrcObject(b);
+    a->ConnectSrcObject(c);
+    KZemProperty::Create(a, "Reference", DTReferenceObject).ConnectSrcObject(c);
+    b->ConnectSrcObject(c);
+    c->ConnectSrcObject(a);
+    c->ConnectSrcObject(Node::Create(manager, "far"));
+    const int before = Node::living;
+
+    const KZemObject* clone =
+        KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 2);
+    EXPECT_EQ(Node::living, before + 3);
+    const KZemObject* shared = clone->GetSrcObject(1);
+    EXPECT_NE(shared, c);
+    EXPECT_EQ(clone->FindProperty("Reference").GetSrcObject(), shared);
+    EXPECT_EQ(clone->GetSrcObject(0)->GetSrcObject(), shared);
+    EXPECT_EQ(shared->GetSrcObjectCount(), 1);
+    EXPECT_EQ(shared->GetSrcObject(), clone);
+
+    const KZemObject* both =
+        KCloneZemObject(b, nullptr, kOriginals | kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
+    EXPECT_EQ(both->GetSrcObjectCount(), 2);
+    EXPECT_TRUE(both->IsConnectedSrcObject(c));
+}
+
+TEST_F(CloneManager, DocumentIsClonedWithItsMembers)
+{
+    KZemDocument* document = KZemDocument::Create(manager, "D");
+    document->AddRootMember(a);
+    document->AddMember(c);
+    a->ConnectSrcObject(b);
+    const auto* clone = static_cast<const KZemDocument*>(
+        KCloneZemObject(document, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 255));
+    EXPECT_EQ(document->GetMemberCount(), 3);
+    ASSERT_EQ(clone->GetMemberCount(), 3);
+    ASSERT_EQ(clone->GetRootMemberCount(), 1);
+    const KZemObject* root = clone->GetRootMember();
+    EXPECT_STREQ(root->GetName(), "a");
+    EXPECT_EQ(root->GetDocument(), clone);
+    EXPECT_EQ(root->GetSrcObject()->GetDocument(), clone);
+}
