@@ -56,7 +56,7 @@ struct KZemObjectBinding {
 
     static T* Create(KZemSdkManager* manager, const char* name)
     {
-        return manager ? static_cast<T*>(manager->CreateClass(T::ClassId, name)) : nullptr;
+        return manager ? Keep(manager->CreateClass(T::ClassId, name)) : nullptr;
     }
 
     static T* Create(KZemObject* container, const char* name)
@@ -68,14 +68,20 @@ struct KZemObjectBinding {
 
     static T* CreateForClone(KZemSdkManager* manager, const char* name, const T* from)
     {
-        return manager ? static_cast<T*>(manager->CreateClassFrom(T::ClassId, name, from)) : nullptr;
+        return manager ? Keep(manager->CreateClassFrom(T::ClassId, name, from)) : nullptr;
     }
 
     static T* TypedClone(const T* original, KZemObject* container, KZemObject::ECloneType type)
     {
-        KZemObject* clone = original->Clone(container, type);
-        if (!clone || clone->Is(T::ClassId)) return static_cast<T*>(clone);
-        clone->Destroy();
+        return Keep(original->Clone(container, type));
+    }
+
+    /// The object when it is of this class; any other is destroyed. For a class without a create function the
+    /// registry makes objects of the nearest ancestor.
+    static T* Keep(KZemPlug* object)
+    {
+        if (!object || object->Is(T::ClassId)) return static_cast<T*>(object);
+        object->Destroy();
         return nullptr;
     }
 
