@@ -3,6 +3,10 @@
 
 /// The one header that a host needs. `scripts/format` keeps the list complete.
 
+#include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/animation/anim_curve_node.h"
+#include "zemfilesdk/animation/anim_layer.h"
+#include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/animation/curve_key.h"
@@ -106,4 +110,5 @@
 #include "zemfilesdk/property/value_copy.h"
 #include "zemfilesdk/property/value_types.h"
 #include "zemfilesdk/scene/system_unit.h"
+#include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"

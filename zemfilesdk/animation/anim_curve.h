@@ -1,0 +1,253 @@
+// zemfilesdk/animation/anim_curve.h
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/base/time.h"
+#include "zemfilesdk/core/object.h"
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra {
+
+class KZem;
+class KZemAnimCurve;
+class KZemAnimCurveKFCurve;
+
+/// One key on its way to or from an animation curve. Each kind of curve has its own kind of key.
+class ZEMSDK_API KZemAnimCurveKey {
+public:
+    KZemAnimCurveKey() = default;
+    KZemAnimCurveKey(const KZemAnimCurveKey&) = default;
+    KZemAnimCurveKey& operator=(const KZemAnimCurveKey&) = default;
+    virtual ~KZemAnimCurveKey();
+
+    virtual KTime GetTime() const;
+    virtual void SetTime(const KTime& time);
+
+private:
+    KTime mTime;
+};
+
+/// One animated number as an object, whatever holds its keys. Curves have no clones.
+///
+/// Null is what `Create` gives here, unless the host has set `SdkManagerCreate` before its first manager:
+/// `KZemAnimCurveKFCurve` is the kind of curve that the library makes.
+class ZEMSDK_API KZemAnimCurve : public KZemObject {
+    KZEM_DECLARE_OBJECT_BASE(KZemAnimCurve);
+
+public:
+    enum EExtrapolationType : uint32_t {
+        eExtrapolationConstant = KFCURVE_EXTRAP_CONSTANT,
+        eExtrapolationRepetition = KFCURVE_EXTRAP_REPETITION,
+        eExtrapolationMirror = KFCURVE_EXTRAP_MIRROR,
+        eExtrapolationKeepSlope = KFCURVE_EXTRAP_KEEP_SLOPE,
+    };
+
+    /// Copies the names.
+    KZemAnimCurve& operator=(const KZemAnimCurve& other);
+
+    // Kept for the host. `Evaluate` doesn't look at them.
+
+    EExtrapolationType GetPreExtrapolation() const { return mPreExtrapolation; }
+    void SetPreExtrapolation(EExtrapolationType type) { mPreExtrapolation = type; }
+    uint32_t GetPreExtrapolationCount() const { return mPreExtrapolationCount; }
+    void SetPreExtrapolationCount(uint32_t count) { mPreExtrapolationCount = count; }
+    EExtrapolationType GetPostExtrapolation() const { return mPostExtrapolation; }
+    void SetPostExtrapolation(EExtrapolationType type) { mPostExtrapolation = type; }
+    uint32_t GetPostExtrapolationCount() const { return mPostExtrapolationCount; }
+    void SetPostExtrapolationCount(uint32_t count) { mPostExtrapolationCount = count; }
+
+    virtual void KeyClear() = 0;
+    virtual int KeyGetCount() const = 0;
+    /// The index of the key, or -1 for a key of another kind of curve. `last` is the hint that `KFCurve`
+    /// explains.
+    virtual int KeyAdd(KTime time, const KZemAnimCurveKey& key, int* last = nullptr) = 0;
+    /// Replaces a key. False for one of another kind, or when its time isn't between those of its neighbours.
+    virtual bool KeySet(int index, const KZemAnimCurveKey& key) = 0;
+    /// Infinite where there is no key.
+    virtual KTime KeyGetTime(int index) const;
+    /// The keys must stay in order.
+    virtual void KeySetTime(int index, KTime time);
+    virtual float Evaluate(KTime time, int* last = nullptr) const = 0;
+    virtual float EvaluateIndex(double index) const = 0;
+    /// The times of the first and the last key; false when there are fewer than two.
+    virtual bool GetTimeInterval(KTime& start, KTime& stop) const;
+
+    /// Write the keys into the current block of a native file, and read them from there.
+    virtual bool Store(KZem* file) = 0;
+    virtual bool Retrieve(KZem* file) = 0;
+
+private:
+    EExtrapolationType mPreExtrapolation;
+    uint32_t mPreExtrapolationCount;
+    EExtrapolationType mPostExtrapolation;
+    uint32_t mPostExtrapolationCount;
+};
+
+/// A key of a function curve.
+class ZEMSDK_API KZemAnimCurveKFCurveKey : public KZemAnimCurveKey {
+public:
+    /// Gives the key below the time too.
+    void SetTime(const KTime& time) override;
+
+    /// Value, interpolation and tangents.
+    KFCurveKey mKey;
+};
+
+/// An animation curve that is a function curve. What it adds to its base does what the operations of
+/// `KFCurve` with these names do; where there is no such key, nothing happens and the answer is 0.
+class ZEMSDK_API KZemAnimCurveKFCurve : public KZemAnimCurve {
+    KZEM_DECLARE_OBJECT(KZemAnimCurveKFCurve);
+
+public:
+    KZemAnimCurveKFCurve& operator=(const KZemAnimCurveKFCurve&) = delete;
+
+    void KeyClear() override;
+    int KeyGetCount() const override;
+    int KeyAdd(KTime time, const KZemAnimCurveKey& key, int* last = nullptr) override;
+    bool KeySet(int index, const KZemAnimCurveKey& key) override;
+    KTime KeyGetTime(int index) const override;
+    void KeySetTime(int index, KTime time) override;
+    float Evaluate(KTime time, int* last = nullptr) const override;
+    float EvaluateIndex(double index) const override;
+    /// Fewer than two keys leave both times as they are.
+    bool GetTimeInterval(KTime& start, KTime& stop) const override;
+    bool Store(KZem* file) override;
+    bool Retrieve(KZem* file) override;
+
+    float EvaluateLeftDerivative(KTime time, int* last = nullptr) const;
+    float EvaluateRightDerivative(KTime time, int* last = nullptr) const;
+
+    KZemAnimCurveKFCurveKey KeyGet(int index) const;
+    int KeyAdd(KTime time, const KZemAnimCurveKFCurveKey& key, int* last = nullptr);
+    int KeyInsert(KTime time, int* last = nullptr);
+    bool KeyScaleValue(float factor);
+    bool KeyScaleValueAndTangeant(float factor);
+
+    // Whole keys. The index behind the last key appends one.
+
+    bool KeySet(int index, const KZemAnimCurveKFCurveKey& key);
+    void KeySet(int index, KTime time, float value, uint32_t interpolation, uint32_t tangentMode,
+                float data0 = 0.0f, float data1 = 0.0f, uint32_t weightedMode = 0,
+                float weight0 = KFCURVE_DEFAULT_WEIGHT, float weight1 = KFCURVE_DEFAULT_WEIGHT,
+                float velocity0 = 0.0f, float velocity1 = 0.0f);
+    void KeySetTCB(int index, KTime time, float value, float tension = 0.0f, float continuity = 0.0f,
+                   float bias = 0.0f);
+
+    // Values and kinds.
+
+    float KeyGetValue(int index) const { return HasKey(index) ? mCurve->KeyGetValue(index) : 0.0f; }
+    void KeySetValue(int index, float value)
+    {
+        if (HasKey(index)) mCurve->KeySetValue(index, value);
+    }
+    void KeyIncValue(int index, float delta)
+    {
+        if (HasKey(index)) mCurve->KeyIncValue(index, delta);
+    }
+    void KeyMultValue(int index, float factor)
+    {
+        if (HasKey(index)) mCurve->KeyMultValue(index, factor);
+    }
+    /// Cubic where there is no key.
+    uint32_t KeyGetInterpolation(int index) const
+    {
+        return HasKey(index) ? mCurve->KeyGetInterpolation(index) : KFCURVE_INTERP_CUBIC;
+    }
+    void KeySetInterpolation(int index, uint32_t interpolation)
+    {
+        if (HasKey(index)) mCurve->KeySetInterpolation(index, interpolation);
+    }
+    uint32_t KeyGetConstantMode(int index) const
+    {
+        return HasKey(index) ? mCurve->KeyGetConstantMode(index) : 0;
+    }
+    void KeySetConstantMode(int index, uint32_t mode)
+    {
+        if (HasKey(index)) mCurve->KeySetConstantMode(index, mode);
+    }
+    /// Automatic where there is no key.
+    uint32_t KeyGetTangeantMode(int index, bool withOverrides = false) const
+    {
+        return HasKey(index) ? mCurve->KeyGetTangeantMode(index, withOverrides) : KFCURVE_TAN_AUTO;
+    }
+    void KeySetTangeantMode(int index, uint32_t mode)
+    {
+        if (HasKey(index)) mCurve->KeySetTangeantMode(index, mode);
+    }
+    bool KeyGetBreak(int index) const { return HasKey(index) && mCurve->KeyGetBreak(index); }
+    void KeySetBreak(int index, bool on)
+    {
+        if (HasKey(index)) mCurve->KeySetBreak(index, on);
+    }
+
+    // Tangents.
+
+    float KeyGetLeftDerivative(int index) const
+    {
+        return HasKey(index) ? mCurve->KeyGetLeftDerivative(index) : 0.0f;
+    }
+    float KeyGetRightDerivative(int index) const
+    {
+        return HasKey(index) ? mCurve->KeyGetRightDerivative(index) : 0.0f;
+    }
+    void KeySetLeftDerivative(int index, float derivative)
+    {
+        if (HasKey(index)) mCurve->KeySetLeftDerivative(index, derivative);
+    }
+    void KeySetRightDerivative(int index, float derivative)
+    {
+        if (HasKey(index)) mCurve->KeySetRightDerivative(index, derivative);
+    }
+    float KeyGetLeftAuto(int index, bool applyClamp = false) const
+    {
+        return HasKey(index) ? mCurve->KeyGetLeftAuto(index, applyClamp) : 0.0f;
+    }
+    float KeyGetRightAuto(int index, bool applyClamp = false) const
+    {
+        return HasKey(index) ? mCurve->KeyGetRightAuto(index, applyClamp) : 0.0f;
+    }
+    float KeyGetLeftTangeantWeight(int index) const
+    {
+        return HasKey(index) ? mCurve->KeyGetLeftTangeantWeight(index) : 0.0f;
+    }
+    float KeyGetRightTangeantWeight(int index) const
+    {
+        return HasKey(index) ? mCurve->KeyGetRightTangeantWeight(index) : 0.0f;
+    }
+    void KeySetLeftTangeantWeight(int index, float weight, bool adjustTangent = false)
+    {
+        if (HasKey(index)) mCurve->KeySetLeftTangeantWeight(index, weight, adjustTangent);
+    }
+    void KeySetRightTangeantWeight(int index, float weight, bool adjustTangent = false)
+    {
+        if (HasKey(index)) mCurve->KeySetRightTangeantWeight(index, weight, adjustTangent);
+    }
+    bool KeyIsLeftTangeantWeighted(int index) const
+    {
+        return HasKey(index) && mCurve->KeyIsLeftTangeantWeighted(index);
+    }
+    bool KeyIsRightTangeantWeighted(int index) const
+    {
+        return HasKey(index) && mCurve->KeyIsRightTangeantWeighted(index);
+    }
+    void KeyMultTangeant(int index, float factor)
+    {
+        if (HasKey(index)) mCurve->KeyMultTangeant(index, factor);
+    }
+
+protected:
+    void Construct(const KZemObject* from) override;
+    void Destruct(bool recursive, bool dependents) override;
+
+private:
+    bool HasKey(int index) const { return mCurve && index >= 0 && index < mCurve->KeyGetCount(); }
+    // Whether a key may be written there; room for it is made.
+    bool MakeRoom(int index);
+
+    std::unique_ptr<KFCurve> mCurve;
+};
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,141 @@
+#include "zemfilesdk/animation/anim_curve_node.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <vector>
+
+#include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/core/class_binding.h"
+
+namespace zemsdk_vq_infra {
+
+KZEM_BIND_OBJECT(KZemAnimCurveNode);
+
+namespace {
+
+constexpr const char* kChannelNames[][2] = {
+    {"Lcl Translation", "T"},
+    {"Lcl Rotation", "R"},
+    {"Lcl Scaling", "S"},
+};
+
+/// The channels of a value, each named by one letter.
+const char* GetChannels(EZemType type)
+{
+    switch (type) {
+        case eZemVector3:
+            return "XYZ";
+        case eZemVector4:
+            return "XYZW";
+        case eZemMatrix:
+            return "0123456789ABCDEF";
+        default:
+            return "";
+    }
+}
+
+/// Visits a node and all channels below it, a node before its channels, until `visit` answers true; returns
+/// the node where it did. Files may connect nodes in a circle and nest them as deep as they like.
+template <class Visit>
+KZemAnimCurveNode* FindChannel(KZemAnimCurveNode* start, Visit visit)
+{
+    std::set<KZemAnimCurveNode*> seen;
+    std::vector<KZemAnimCurveNode*> next = {start};
+    while (!next.empty()) {
+        KZemAnimCurveNode* node = next.back();
+        next.pop_back();
+        if (!node || !seen.insert(node).second) continue;
+        if (visit(*node)) return node;
+        for (int i = node->GetSrcObjectCount(KZemAnimCurveNode::ClassId) - 1; i >= 0; --i) {
+            next.push_back(
+                KZemCheckedCast<KZemAnimCurveNode>(node->GetSrcObject(KZemAnimCurveNode::ClassId, i)));
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+KZemAnimCurveNode::KZemAnimCurveNode(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
+
+KZemAnimCurveNode::~KZemAnimCurveNode() = default;
+
+KZemAnimCurveNode* KZemAnimCurveNode::CreateTypedCurveNode(KZemProperty& property, KZemScene* scene)
+{
+    if (!scene || !property.IsValid()) return nullptr;
+    // The class of scenes stands above this one. Like every object class it is a `KZemObject` and no more.
+    KZemSdkManager* manager = reinterpret_cast<KZemObject*>(scene)->GetZemSdkManager();
+    KZemAnimCurveNode* node = Create(manager, GetChannelName(property).Buffer());
+    if (!node) return nullptr;
+    for (const char* channel = GetChannels(property.GetPropertyDataType().GetType()); *channel; ++channel) {
+        Create(node, KString(*channel, 1).Buffer());
+    }
+    return node;
+}
+
+KString KZemAnimCurveNode::GetChannelName(const KZemProperty& property)
+{
+    const KString name = property.GetName();
+    for (const auto& [propertyName, channelName] : kChannelNames) {
+        if (name == propertyName) return channelName;
+    }
+    return name;
+}
+
+bool KZemAnimCurveNode::IsCompound() const
+{
+    return GetSrcObjectCount(ClassId) > 0 && GetSrcObjectCount(KZemAnimCurve::ClassId) == 0;
+}
+
+KZemAnimCurveNode* KZemAnimCurveNode::Find(const char* name)
+{
+    if (!name || !*name) return nullptr;
+    const bool beginsWithOwnName = std::strncmp(name, GetName(), std::strlen(GetName())) == 0;
+    return beginsWithOwnName ? this : Find(this, name);
+}
+
+KZemAnimCurveNode* KZemAnimCurveNode::Find(KZemAnimCurveNode* start, const KString& name)
+{
+    return FindChannel(start, [&](const KZemAnimCurveNode& node) { return name == node.GetName(); });
+}
+
+KZemAnimCurve* KZemAnimCurveNode::CreateCurve(const kZemClassId& curveClass, const char* channel)
+{
+    KZemAnimCurveNode* node = Find(channel);
+    if (!node) return nullptr;
+    auto* curve = KZemCheckedCast<KZemAnimCurve>(GetZemSdkManager()->CreateClass(curveClass, ""));
+    if (curve) node->ConnectSrcObject(curve);
+    return curve;
+}
+
+KZemAnimCurve* KZemAnimCurveNode::GetCurve(const char* channel, int index)
+{
+    const KZemAnimCurveNode* node = Find(channel);
+    return GetCurve(node ? node : this, index);
+}
+
+KZemAnimCurve* KZemAnimCurveNode::GetCurve(const KZemAnimCurveNode* node, int index) const
+{
+    return KZemCheckedCast<KZemAnimCurve>(node->GetSrcObject(KZemAnimCurve::ClassId, index));
+}
+
+bool KZemAnimCurveNode::GetAnimationInterval(KTime& start, KTime& stop)
+{
+    bool isAnimated = false;
+    FindChannel(this, [&](const KZemAnimCurveNode& node) {
+        const int count = node.GetSrcObjectCount(KZemAnimCurve::ClassId);
+        for (int i = 0; i < count; ++i) {
+            const KZemAnimCurve* curve = GetCurve(&node, i);
+            KTime first, last;
+            if (!curve || !curve->GetTimeInterval(first, last)) continue;
+            start = isAnimated ? std::min(start, first) : first;
+            stop = isAnimated ? std::max(stop, last) : last;
+            isAnimated = true;
+        }
+        return false;
+    });
+    return isAnimated;
+}
+
+}  // namespace zemsdk_vq_infra
