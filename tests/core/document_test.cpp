@@ -1,6 +1,7 @@
 #include "zemfilesdk/core/document.h"
 
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 
 #include "tests/core/stand_in.h"
@@ -8,6 +9,18 @@
 using namespace zemsdk_vq_infra;
 
 namespace {
+
+/// Takes the content of every object but one.
+class Peripheral : public KZemPeripheral {
+public:
+    bool ResetStorage() override { return true; }
+    bool OffloadContent(KZemObject* object) override { return object != refused; }
+    bool ReloadContent(KZemObject*) override { return true; }
+    bool CanOffloadContent(KZemObject*) override { return true; }
+    bool CanReloadContent(KZemObject*) override { return true; }
+
+    const KZemObject* refused = nullptr;
+};
 
 class Document : public ObjectFixture {
 protected:
@@ -121,13 +134,25 @@ TEST_F(Document, ClonesReadThroughOrStartAnew)
     EXPECT_EQ(document->Clone(other, KZemObject::eNoClone), nullptr);
 }
 
-TEST_F(Document, ReportsContentThatHasNowhereToGo)
+TEST_F(Document, CountsTheMembersWhoseContentMoves)
 {
     EXPECT_EQ(document->UnloadContent(), 0);
     EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eNoError);
-    Node::Create(document, "node");
+    Node* moved = Node::Create(document, "moved");
+    Node* refused = Node::Create(document, "refused");
     EXPECT_EQ(document->UnloadContent(), 0);
     EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eMissingPeripheral);
+
+    Peripheral peripheral;
+    peripheral.refused = refused;
+    document->SetPeripheral(&peripheral);
+    EXPECT_EQ(document->UnloadContent(), 1);
+    EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eOffloadError);
+    EXPECT_FALSE(moved->ContentIsLoaded());
+    EXPECT_TRUE(refused->ContentIsLoaded());
+    document->GetError().ClearLastError();
+    EXPECT_EQ(document->LoadContent(), 1);
+    EXPECT_EQ(document->GetLastErrorID(), KZemDocument::eNoError);
 }
 
 TEST_F(Document, LibrariesOfTheManagerAreDocuments)
