@@ -74,6 +74,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/core/temp_file_peripheral.h"
+#include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/fileio/array_codec.h"
 #include "zemfilesdk/fileio/engine.h"
