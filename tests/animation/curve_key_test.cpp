@@ -25,6 +25,16 @@ TEST(CurveKey, WeightsAndVelocitiesAreKeptInSteps)
     }
 }
 
+TEST(CurveKey, AWeightThatWasReadGoesBackAsItWas)
+{
+    KFCurveKey key;
+    for (int stored = 1; stored <= 9899; ++stored) {
+        const double weight = stored / 9999.0f;
+        key.SetDataDouble(eRightWeight, weight);
+        ASSERT_EQ(key.GetDataDouble(eRightWeight), weight);
+    }
+}
+
 TEST(CurveKey, OnlyAKeyThatBecomesCubicLosesItsWeights)
 {
     KFCurveKey key;
