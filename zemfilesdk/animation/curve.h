@@ -432,6 +432,9 @@ private:
     // them. Sends no event.
     void RemoveKeys(int first, int last);
 
+    // Appends keys from the open record of a file. False when some had to be dropped.
+    bool RetrieveKeys(KZem& file, int version, int count);
+
     // The key behind an index that counts the repetitions, and the region: 0 to 4 from before to behind.
     int MapIndexAll(int indexAll, int& region) const;
 

@@ -1,0 +1,314 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/animation/curve_helpers.h"
+#include "tests/animation/stored_records.h"
+#include "zemfilesdk/animation/curve_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr char kDamage[] = "Corrupted animation data found and ignored.";
+constexpr int64_t kSecond = KTime::kSecondTicks;
+
+std::string Store(KFCurve& curve, bool binary, bool legacy = false, bool withColor = false)
+{
+    return StoreRecords(binary, [&](KZem& file) { curve.ZemStore(&file, false, withColor, legacy); });
+}
+
+std::string Retrieve(KFCurve& curve, const std::string& bytes, bool withColor = false)
+{
+    return ReadRecords(bytes, [&](KZem& file) { EXPECT_TRUE(curve.ZemRetrieve(&file, false, withColor)); });
+}
+
+/// Reads keys from values as `WriteValues` takes them, with times in ticks.
+std::string ReadKeys(KFCurve& curve, bool binary, int version, int count, const std::string& values)
+{
+    if (!binary) {
+        return Retrieve(curve,
+                        MakeAsciiFile("Default: 7.0\nKeyVer: " + std::to_string(version) +
+                                      "\nKeyCount: " + std::to_string(count) + "\nKey: " + values + "\n"));
+    }
+    return Retrieve(curve, StoreRecords(true, [&](KZem& file) {
+                        file.FieldWriteD("Default", 7.0);
+                        file.FieldWriteI("KeyVer", version);
+                        file.FieldWriteI("KeyCount", count);
+                        file.FieldWriteBegin("Key");
+                        WriteValues(file, values);
+                        file.FieldWriteEnd();
+                    }));
+}
+
+/// The values of the "Key" record of an ASCII file.
+std::string GetKeyValues(const std::string& ascii)
+{
+    const size_t start = ascii.find("Key: ") + 5;
+    return ascii.substr(start, ascii.find('\n', start) - start);
+}
+
+std::string At(double seconds)
+{
+    return std::to_string(int64_t(seconds * double(kSecond)));
+}
+
+void ExpectSameSamples(const KFCurve& actual, const KFCurve& expected, const std::string& trace)
+{
+    SCOPED_TRACE(trace);
+    ASSERT_EQ(actual.KeyGetCount(), expected.KeyGetCount());
+    const double end = expected.KeyGetTime(expected.KeyGetCount() - 1).GetSecondDouble();
+    for (int i = -5; i <= 205; ++i) {
+        const KTime time = Seconds(end * i / 200);
+        ASSERT_EQ(actual.Evaluate(time), expected.Evaluate(time))
+            << "at " << time.GetSecondDouble() << " of " << end;
+    }
+}
+
+struct Kind {
+    uint32_t interpolation, tangentMode;
+};
+constexpr Kind kKinds[] = {{KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD},
+                           {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT},
+                           {KFCURVE_INTERP_LINEAR, 0},
+                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO},
+                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO_BREAK},
+                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP},
+                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO_BREAK | KFCURVE_TAN_CLAMP},
+                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB},
+                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER},
+                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK}};
+
+/// Keys of all kinds, some with the value of the one before, which the clamp looks at, and some automatic
+/// ones without auto values.
+void FillWithAllKinds(KFCurve& curve, CurveMaker& maker, int count)
+{
+    for (int i = 0; i < count; ++i) {
+        const Kind kind = kKinds[size_t(maker.Get(0, std::size(kKinds)))];
+        if (kind.tangentMode == KFCURVE_TAN_TCB) {
+            maker.AddKey(curve, KFCURVE_INTERP_LINEAR, 0);
+            curve.KeySetTCB(i, curve.KeyGetTime(i), curve.KeyGetValue(i), float(maker.Get(-1, 1)),
+                            float(maker.Get(-1, 1)), float(maker.Get(-1, 1)));
+        } else {
+            maker.AddKey(curve, kind.interpolation, kind.tangentMode, maker.Get(0, 1) < 0.3);
+            if (kind.interpolation == KFCURVE_INTERP_CONSTANT) curve.KeySetConstantMode(i, kind.tangentMode);
+        }
+        if (i > 0 && maker.Get(0, 1) < 0.3) curve.KeySetValue(i, curve.KeyGetValue(i - 1));
+        if (curve.KeyGet(i).HasAutoTangeants() && maker.Get(0, 1) < 0.5) {
+            curve.KeySetDataFloat(i, eRightDerivative, 0.0f);
+            curve.KeySetDataFloat(i, eNextLeftDerivative, 0.0f);
+            if (maker.Get(0, 1) < 0.5) curve.KeySetTangeantWeightMode(i, 0);
+        }
+    }
+}
+
+class CurveStorage : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(Form, CurveStorage, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Binary" : "Ascii"; });
+
+}  // namespace
+
+TEST_P(CurveStorage, KeysOfAllKindsSampleTheSameWhenTheyAreReadBack)
+{
+    CurveMaker maker(11);
+    for (int i = 0; i < 1500; ++i) {
+        KFCurve curve;
+        FillWithAllKinds(curve, maker, 1 + i % 7);
+        for (const bool legacy : {false, true}) {
+            KFCurve again;
+            const std::string bytes = Store(curve, GetParam(), legacy);
+            EXPECT_EQ(Retrieve(again, bytes), "");
+            ExpectSameSamples(again, curve, GetKeyValues(Store(curve, false, legacy)));
+            if (HasFatalFailure()) return;
+        }
+    }
+}
+
+TEST_P(CurveStorage, EverythingElseOfACurveComesBack)
+{
+    KFCurve curve;
+    const float color[] = {0.25f, 0.5f, 0.75f};
+    curve.SetValue(2.5f);
+    curve.SetColor(color);
+
+    KFCurve again;
+    again.KeyAppendFast(KTime(0), 1.0f);
+    again.SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
+    EXPECT_EQ(Retrieve(again, Store(curve, GetParam(), false, true), true), "");
+    EXPECT_EQ(again.KeyGetCount(), 0);
+    EXPECT_EQ(again.GetValue(), 2.5f);
+    EXPECT_THAT(std::vector<float>(again.GetColor(), again.GetColor() + 3), testing::ElementsAreArray(color));
+    EXPECT_EQ(again.GetPostExtrapolation(), uint32_t(KFCURVE_EXTRAP_CONSTANT));
+
+    curve.KeyAppendFast(KFCURVE_MINUS_INFINITE_TIME, 1.0f);
+    curve.KeyAppendFast(KFCURVE_INFINITE_TIME, 2.0f);
+    for (const uint32_t mode : {KFCURVE_EXTRAP_CONSTANT, KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR,
+                                KFCURVE_EXTRAP_KEEP_SLOPE}) {
+        curve.SetPreExtrapolation(mode);
+        curve.SetPreExtrapolationCount(3);
+        curve.SetPostExtrapolation(mode);
+        curve.SetPostExtrapolationCount(KFCURVE_EXTRAP_ENDLESS);
+        EXPECT_EQ(Retrieve(again, Store(curve, GetParam())), "");
+        EXPECT_EQ(again.KeyGetTime(0), KFCURVE_MINUS_INFINITE_TIME);
+        EXPECT_EQ(again.KeyGetTime(1), KFCURVE_INFINITE_TIME);
+        EXPECT_EQ(again.GetPreExtrapolation(), mode);
+        EXPECT_EQ(again.GetPreExtrapolationCount(), 3u);
+        EXPECT_EQ(again.GetPostExtrapolation(), mode);
+        EXPECT_EQ(again.GetPostExtrapolationCount(), KFCURVE_EXTRAP_ENDLESS);
+    }
+}
+
+TEST(CurveStorageForm, KeysAreWrittenAsOtherProgramsKnowThem)
+{
+    const auto weigh = [](KFCurve& curve, uint32_t mode) {
+        curve.KeySetTangeantWeightMode(0, mode);
+        curve.KeySetDataDouble(0, eRightWeight, 0.5);
+    };
+    const struct {
+        uint32_t interpolation, mode;
+        float right, nextLeft;
+        uint32_t weights;
+        const char *current, *legacy;
+    } cases[] = {
+        {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT, 0, 0, 0, "C,n", "C,n"},
+        {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD, 0, 0, 0, "C,s", "C,s"},
+        {KFCURVE_INTERP_LINEAR, 0, 0, 0, 0, "L", "L"},
+        {0, 0, 0, 0, 0, "L", "L"},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 0, 0, 0, "U,a,n", "U,a"},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP, 0, 0, 0, "U,a,c", "U,s,10,0,n"},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO_BREAK, 0, 0, 0, "U,q,0,0,n,n", "U,a"},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 0, 0, KFCURVE_WEIGHT_RIGHT, "U,p,0,0,r,0.499949991703033,n",
+         "U,s,10,0,r,0.499949991703033"},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 4, 5, 0, "U,s,4,5,n", "U,s,4,10,n"},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK, 4, 5, KFCURVE_WEIGHT_RIGHT,
+         "U,b,4,5,r,0.499949991703033", "U,b,4,10,r,0.499949991703033"},
+    };
+    for (const auto& c : cases) {
+        KFCurve curve;
+        curve.ResizeKeyBuffer(2);
+        curve.KeySet(0, KTime(0), 1.5f, c.interpolation, c.mode, c.right, c.nextLeft);
+        if (c.weights) weigh(curve, c.weights);
+        curve.KeyAppendFast(Seconds(1), 11.5f);
+        if (c.interpolation == KFCURVE_INTERP_CONSTANT) curve.KeySetConstantMode(0, c.mode);
+        for (const bool legacy : {false, true}) {
+            const std::string ascii = Store(curve, false, legacy);
+            const std::string expected =
+                std::string("0,1.5,") + (legacy ? c.legacy : c.current) + "," + At(1) + ",11.5,U,";
+            EXPECT_THAT(GetKeyValues(ascii), testing::StartsWith(expected)) << legacy;
+            EXPECT_THAT(ascii, testing::HasSubstr(legacy ? "KeyVer: 4004" : "KeyVer: 4005"));
+        }
+    }
+}
+
+TEST_P(CurveStorage, DamagedKeysCostNoOthers)
+{
+    const std::string at[] = {At(0), At(1), At(2), At(3), At(4)};
+    const struct {
+        std::string values;
+        int count;
+        std::vector<float> expected;
+        bool binaryOnly;
+    } cases[] = {
+        {at[0] + ",1.0,L," + at[1] + ",2.0,L," + at[2] + ",3.0,L", 3, {1, 2, 3}, false},
+        // A time that is too early, too late, twice the same, or missing.
+        {at[1] + ",1.0,L," + at[2] + ",2.0,L," + at[0] + ",3.0,L," + at[3] + ",4.0,L", 4, {1, 2, 4}, false},
+        {at[0] + ",1.0,L," + at[4] + ",2.0,L," + at[1] + ",3.0,L," + at[2] + ",4.0,L", 4, {1, 3, 4}, false},
+        {at[0] + ",1.0,L," + at[1] + ",2.0,L," + at[1] + ",3.0,L," + at[3] + ",4.0,L", 4, {1, 2, 4}, false},
+        {at[0] + ",1.0,L,2.0,L," + at[2] + ",3.0,L", 3, {1, 3}, true},
+        {"-9223372036854775808,1.0,L," + at[1] + ",2.0,L", 2, {2}, false},
+        // An unknown kind of key, or of tangent; a value that is none.
+        {at[0] + ",1.0,x," + at[1] + ",2.0,L," + at[2] + ",3.0,L", 3, {2, 3}, false},
+        {at[0] + ",1.0,L," + at[1] + ",2.0,U,x," + at[2] + ",3.0,L", 3, {1, 3}, false},
+        {at[0] + ",1.0,L," + at[1] + ",x,L," + at[2] + ",3.0,L", 3, {1, 3}, true},
+        // Counts that claim more than there is.
+        {at[0] + ",1.0,L," + at[1] + ",2.0,L", 2000000000, {1, 2}, false},
+        {at[0] + ",1.0,L," + at[1] + ",2.0,L", -1, {}, false},
+        {"", 1, {}, false},
+    };
+    for (const auto& c : cases) {
+        if (c.binaryOnly && !GetParam()) continue;
+        KFCurve curve;
+        const std::string error = ReadKeys(curve, GetParam(), 4005, c.count, c.values);
+        EXPECT_EQ(error, int(c.expected.size()) == c.count ? "" : kDamage) << c.values;
+        std::vector<float> values;
+        for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
+        EXPECT_EQ(values, c.expected) << c.values;
+        EXPECT_EQ(curve.GetValue(), 7.0f);
+    }
+}
+
+TEST_P(CurveStorage, TheKeyBehindADamagedOneKeepsItsLeftSide)
+{
+    KFCurve curve;
+    ReadKeys(curve, GetParam(), 4005, 3,
+             At(1) + ",1.0,U,s,2.0,3.0,n," + At(0) + ",5.0,U,s,4.0,6.0,l,0.25," + At(2) +
+                 ",1.0,U,b,7.0,8.0,n");
+    ASSERT_EQ(curve.KeyGetCount(), 2);
+    EXPECT_EQ(curve.KeyGetRightDerivative(0), 2.0f);
+    EXPECT_EQ(curve.KeyGetLeftDerivative(1), 6.0f);
+    EXPECT_NEAR(curve.KeyGetLeftTangeantWeight(1), 0.25, 1e-4);
+}
+
+TEST_P(CurveStorage, KeysOfOldVersions)
+{
+    const std::string first = At(0) + ",0.0,", second = At(2) + ",6.0,", third = At(4) + ",8.0,";
+    constexpr uint32_t autoMode = KFCURVE_TAN_AUTO, user = KFCURVE_TAN_USER, broken = KFCURVE_TAN_USER_BREAK;
+    const struct {
+        int version;
+        std::string values;
+        // Of the middle key.
+        uint32_t mode;
+        float left, right;
+    } cases[] = {
+        // Constant modes, weights and clamps came later.
+        {4003, first + "C," + second + "C," + third + "L", KFCURVE_CONST_HOLD, 0, 0},
+        {4001, first + "U,s,1.0,2.0," + second + "U,b,3.0,4.0," + third + "L", broken, 2, 3},
+        {4004, first + "U,s,1.0,2.0,n," + second + "U,d,0.0,n," + third + "L", autoMode, 2.02f, 2},
+        // An automatic key went on from a line, and was flat behind a user's key.
+        {4003, first + "L," + second + "U,a," + third + "L", autoMode, 3, 3},
+        {4003, first + "U,s,1.0,2.0,n," + second + "U,a," + third + "L", autoMode, 2, 2},
+        {4000, first + "U,a,0.0," + second + "U,a,50.0," + third + "L", autoMode, 2, 2},
+        // Control values: at a third of the way, 2 above 0, 1 below 6, and 1 above 6.
+        {0, first + "B,b,0.0,2.0," + second + "B,b,5.0,7.0," + third + "L", broken, 1.5f, 1.5f},
+        {0, first + "H,b,0.0,2.0," + second + "H,b,5.0,7.0," + third + "L", broken, 5, 7},
+        {0, first + "I,s,2.0," + second + "O,s,5.0," + third + "L", user, 5, 5},
+        {0, first + "T,0.0,0.0,0.0," + second + "T,0.0,0.0,0.0," + third + "L", KFCURVE_TAN_TCB, 2, 2},
+        // Behind a TCB key, a line turns into slopes that keep it straight.
+        {0, first + "T,0.0,0.0,0.0," + second + "L," + third + "L", broken, 2, 1},
+        // Automatic keys become the user's beside such.
+        {3000, first + "U,s,1.0,2.5," + second + "U,a," + third + "L", user, 0, 0},
+        {3000, first + "U,a," + second + "U,a," + third + "U,a", autoMode, 2, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.version) + ": " + c.values);
+        KFCurve curve;
+        EXPECT_EQ(ReadKeys(curve, GetParam(), c.version, 3, c.values), "");
+        ASSERT_EQ(curve.KeyGetCount(), 3);
+        EXPECT_EQ(curve.KeyGetTangeantMode(1), c.mode);
+        EXPECT_NEAR(curve.KeyGetLeftDerivative(1), c.left, 1e-5);
+        EXPECT_NEAR(curve.KeyGetRightDerivative(1), c.right, 1e-5);
+        EXPECT_EQ(curve.KeyGetValue(2), 8.0f);
+    }
+}
+
+TEST_P(CurveStorage, RandomValuesDoNoHarm)
+{
+    CurveMaker maker(5);
+    const std::string letters = "CALUZBHIORTabdpqstnrlcx";
+    const auto getLetter = [&] {
+        return std::string(1, letters[size_t(maker.Get(0, double(letters.size())))]);
+    };
+    const int versions[] = {0, 3999, 4000, 4001, 4002, 4003, 4004, 4005};
+    for (int i = 0; i < 8000; ++i) {
+        std::string values;
+        for (int key = 0; key < 10; ++key) {
+            values += At(maker.Get(0, 1) < 0.1 ? maker.Get(-1e8, 1e8) : key) + ",1.5," + getLetter() + ',';
+            for (int more = int(maker.Get(0, 7)); more > 0; --more)
+                values += (maker.Get(0, 1) < 0.5 ? getLetter() : std::to_string(maker.Get(-9, 9))) + ',';
+        }
+        KFCurve curve;
+        ReadKeys(curve, GetParam(), versions[i % 8], int(maker.Get(-2, 20)), values);
+        for (int k = 1; k < curve.KeyGetCount(); ++k) ASSERT_LT(curve.KeyGetTime(k - 1), curve.KeyGetTime(k));
+        for (double at = -1; at < 11; at += 0.25) curve.Evaluate(Seconds(at));
+        Store(curve, GetParam(), i % 2 == 0);
+    }
+}
