@@ -83,6 +83,7 @@
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/base64.h"
 #include "zemfilesdk/io/file_header_info.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/math/color.h"
 #include "zemfilesdk/math/componentwise.h"

@@ -1,7 +1,6 @@
 #include <cstdlib>
 
 #include "zemfilesdk/base/memory.h"
-#include "zemfilesdk/core/start_up_step.h"
 
 #include "tests/core/registered_object.h"
 
@@ -49,29 +48,6 @@ TEST_F(SdkManager, TheFirstOfTwoMayGoFirst)
     EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), manager);
 }
 
-// All managers share the IO settings, an object of the one that came first.
-TEST(SharedSettings, OutliveTheManagerThatMadeThem)
-{
-    static RegisteredObject* settings;
-    settings = nullptr;
-    RegisteredObject::deleted.clear();
-    const KZemStartUpStep step(
-        KZemStartUpStep::eIOSettings,
-        [](KZemSdkManager& manager) -> void* {
-            if (!settings) settings = RegisteredObject::Create(manager, "KZemIOSettings", "IOSRoot");
-            return settings;
-        },
-        [](KZemSdkManager&, void*) { settings->Destroy(); });
-
-    KZemSdkManager* first = KZemSdkManager::Create();
-    KZemSdkManager* second = KZemSdkManager::Create();
-    first->Destroy();
-    EXPECT_TRUE(RegisteredObject::deleted.empty());
-    EXPECT_EQ(settings->GetZemSdkManager(), second);
-    second->Destroy();
-    EXPECT_THAT(RegisteredObject::deleted, testing::ElementsAre("IOSRoot"));
-}
-
 // The sanitizer build looks for what they leave behind.
 TEST(SdkManagers, ComeAndGoAThousandTimes)
 {
@@ -84,6 +60,16 @@ TEST(SdkManagers, ComeAndGoAThousandTimes)
         manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr, "Rock");
         manager->Destroy();
     }
+}
+
+TEST_F(SdkManager, AnswersWithoutPluginsAndTranslations)
+{
+    EXPECT_FALSE(manager->SetLocale("deu"));
+    EXPECT_STREQ(manager->Localize("id", "text"), "text");
+    EXPECT_STREQ(manager->Localize("id"), "id");
+    EXPECT_FALSE(manager->LoadPlugin("no library"));
+    EXPECT_EQ(manager->GetPlugins().GetCount(), 0);
+    EXPECT_EQ(manager->FindPlugin("name", "1"), nullptr);
 }
 
 TEST(SdkManagerNames, APrefixTakesThePlaceOfTheOldOne)

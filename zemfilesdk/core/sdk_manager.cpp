@@ -91,6 +91,13 @@ KZemSdkManager::KZemSdkManager() : mPrivate(new KZemSdkManagerPrivate)
     }
     KTime_GetGlobalTimeModeObject();
     mPrivate->StartService(*this, KZemStartUpStep::eIOSettings);
+    if (void* settings = mPrivate->mServices[KZemStartUpStep::eIOSettings]) {
+        KZemIOSettings& made = *static_cast<KZemIOSettings*>(settings);
+        FillCommonIOSettings(made, true);
+        FillCommonIOSettings(made, false);
+        FillIOSettingsForReadersRegistered(made);
+        FillIOSettingsForWritersRegistered(made);
+    }
 
     const auto createLibrary = [this](KZemObject* container, const char* name) {
         return static_cast<KZemObject*>(CreateClass(container, KZemGetRowClassId(kLibraryRow), name));
@@ -221,6 +228,16 @@ quillmar::platform::assets::ILibraryRequest* KZemSdkManager::GetQMARAssetLibrary
 void KZemSdkManager::SetQMARAssetLibraryRequest(quillmar::platform::assets::ILibraryRequest* request)
 {
     gAssetLibraryRequest = request;
+}
+
+void KZemSdkManager::AddLocalization(KZemLocalizationManager* localization)
+{
+    mPrivate->mLocalizations.Add(localization);
+}
+
+void KZemSdkManager::RemoveLocalization(KZemLocalizationManager* localization)
+{
+    mPrivate->mLocalizations.RemoveIt(localization);
 }
 
 // Data types.

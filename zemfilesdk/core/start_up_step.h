@@ -28,8 +28,9 @@ public:
         ePlugins,
 
         /// The settings that all managers share, an object of the class KZemIOSettings. `start` is called for
-        /// each manager and makes them when there are none; `stop` destroys them with the last manager. When
-        /// the one that made them goes before, another takes them over.
+        /// each manager; when there are none it makes and returns them, and the manager fills them. `stop`
+        /// destroys them with the last manager. When the one that made them goes before, another takes them
+        /// over.
         eIOSettings,
         eStepCount,
     };

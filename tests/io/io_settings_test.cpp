@@ -1,0 +1,249 @@
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/io_settings.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr auto kHidden = ZemPropertyFlags::eFlagUIH;
+
+/// A tree of its own: the group "Tea" with the option "Sort" (Green, Black, White; White is selected), and
+/// below that the number "Minutes" from 1 to 9.
+class IOSettings : public testing::Test {
+protected:
+    IOSettings()
+    {
+        const int selected = 2;
+        const double minutes = 3.5, least = 1, most = 9;
+        tea = settings->AddPropertyGroup("Tea", DTString, "All teas");
+        sort = settings->AddProperty(tea, "Sort", DTEnum, "", &selected, eZemEnum);
+        for (const char* item : {"Green", "Black", "White"}) sort.AddEnumValue(item);
+        settings->SetEnumProp("Tea|Sort", selected);
+        settings->AddPropertyMinMax(sort, "Minutes", DTDouble, "Time", &minutes, &least, &most, eZemDouble);
+    }
+    ~IOSettings() override { manager->Destroy(); }
+
+    std::vector<std::string> GetItems() const
+    {
+        std::vector<std::string> items;
+        for (int i = 0; i < sort.GetEnumCount(); ++i) items.push_back(sort.GetEnumValue(i));
+        return items;
+    }
+
+    KZemSdkManager* manager = KZemSdkManager::Create();
+    KZemIOSettings* settings = KZemIOSettings::Create(manager, "mine");
+    KZemProperty tea;
+    KZemProperty sort;
+};
+
+}  // namespace
+
+TEST_F(IOSettings, FindsOptionsByPath)
+{
+    const struct {
+        const char* path;
+        const char* name;
+    } cases[] = {
+        {"IOSRoot", "mine"},    {"Tea", "Tea"},    {"IOSRoot|Tea|Sort", "Sort"},
+        {"Tea|Sort", "Sort"},   {"tea", "none"},   {"IOSRoot|", "none"},
+        {"IOSRootTea", "none"}, {"Tea|", "none"},  {"Sort", "none"},
+        {"", "none"},           {nullptr, "none"},
+    };
+    for (const auto& c : cases) {
+        const KZemProperty found = settings->GetProperty(c.path);
+        const KString name = found.IsValid() ? found.GetName() : "none";
+        EXPECT_STREQ(name, c.name) << c.path;
+    }
+    EXPECT_TRUE(settings->GetProperty(tea, "Sort|Minutes").IsValid());
+    EXPECT_FALSE(settings->GetProperty(tea, "IOSRoot").IsValid());
+    EXPECT_FALSE(settings->GetProperty(settings->GetProperty("tea"), "KZemIOSettings").IsValid());
+}
+
+TEST_F(IOSettings, AnOptionThatDoesNotExistGivesTheDefault)
+{
+    settings->SetBoolProp("Coffee", false);
+    settings->SetEnumProp("Coffee", "Black");
+    EXPECT_FALSE(settings->SetFlag("Coffee", kHidden, true));
+    EXPECT_FALSE(settings->GetProperty("Coffee").IsValid());
+    EXPECT_TRUE(settings->GetBoolProp("Coffee", true));
+    EXPECT_EQ(settings->GetIntProp("Coffee", 7), 7);
+    EXPECT_EQ(settings->GetDoubleProp("Coffee", 0.5), 0.5);
+    EXPECT_EQ(settings->GetEnumProp("Coffee", 3), 3);
+    EXPECT_STREQ(settings->GetEnumProp("Coffee", "Milk"), "Milk");
+    EXPECT_STREQ(settings->GetStringProp("Coffee", "none"), "none");
+    EXPECT_EQ(settings->GetKTimeProp("Coffee", KTime(9)), KTime(9));
+    EXPECT_EQ(settings->GetEnumIndex("Coffee", "Black"), -1);
+}
+
+TEST_F(IOSettings, KeepsValuesOfEveryKind)
+{
+    const KZemProperty root = settings->GetRootProperty();
+    settings->AddProperty(root, "Bool", DTBool, "", nullptr, eZemNone);
+    settings->AddProperty(root, "Whole", DTInteger, "", nullptr, eZemNone);
+    settings->AddProperty(root, "Text", DTString, "", nullptr, eZemNone);
+    settings->AddProperty(root, "Time", DTTime, "", nullptr, eZemNone);
+    settings->SetBoolProp("Bool", true);
+    settings->SetIntProp("Whole", -4);
+    settings->SetStringProp("Text", "long");
+    settings->SetStringProp("Text", "short");
+    settings->SetKTimeProp("Time", KTime(123));
+    EXPECT_TRUE(settings->GetBoolProp("Bool", false));
+    EXPECT_EQ(settings->GetIntProp("Whole", 0), -4);
+    EXPECT_STREQ(settings->GetStringProp("Text", ""), "short");
+    EXPECT_EQ(settings->GetKTimeProp("Time", KTime(0)), KTime(123));
+    EXPECT_EQ(settings->GetDoubleProp("Tea|Sort|Minutes", 0), 3.5);
+    // Values that can't be read as what is asked for.
+    EXPECT_EQ(settings->GetKTimeProp("Text", KTime(9)), KTime(0));
+    EXPECT_EQ(settings->GetIntProp("Time", 5), 5);
+}
+
+TEST_F(IOSettings, AddingAnOptionAgainRenewsItsValueFlagsAndLabels)
+{
+    settings->GetPropInfo(sort)->mLabels.SetStringAt(eLanguageGerman, "Sorte");
+    const int selected = 1;
+    const KZemProperty again =
+        settings->AddProperty(tea, "Sort", DTString, "Other", &selected, eZemInteger, false, false, false);
+    EXPECT_EQ(again, sort);
+    EXPECT_TRUE(sort.GetPropertyDataType() == DTEnum);
+    EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", ""), "Black");
+    for (const auto flag : {kHidden, ZemPropertyFlags::eFlagNotSaved, ZemPropertyFlags::eFlagUID}) {
+        EXPECT_TRUE(sort.GetFlag(flag));
+    }
+    const KStringList& labels = settings->GetPropInfo(sort)->mLabels;
+    EXPECT_EQ(labels.GetCount(), eLanguageCount);
+    EXPECT_STREQ(labels.GetStringAt(eLanguageEnglish), "Sort");
+    EXPECT_STREQ(labels.GetStringAt(eLanguageGerman), "");
+
+    EXPECT_FALSE(settings->AddProperty(KZemProperty(), "x", DTBool, "", nullptr, eZemNone).IsValid());
+}
+
+TEST_F(IOSettings, SelectsItemsByText)
+{
+    settings->SetEnumProp("Tea|Sort", "black");
+    EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), 1);
+    settings->SetEnumProp("Tea|Sort", "Red");
+    EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", ""), "Black");
+    EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "black"), -1);
+    EXPECT_EQ(settings->GetEnumIndex("Tea|Sort", "White"), 2);
+    EXPECT_TRUE(settings->IsEnumExist(sort, "gREEN"));
+
+    for (const int none : {-1, 3}) {
+        settings->SetEnumProp("Tea|Sort", none);
+        EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), none);
+        EXPECT_STREQ(settings->GetEnumProp("Tea|Sort", "no tea"), "no tea");
+    }
+}
+
+TEST_F(IOSettings, RemovesItems)
+{
+    settings->RemoveEnumPropValue("Tea|Sort", "black");
+    EXPECT_THAT(GetItems(), testing::ElementsAre("Green", "White"));
+    EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 0), 2);
+    settings->RemoveEnumPropValue("Tea|Sort", "Green");
+    EXPECT_THAT(GetItems(), testing::ElementsAre("White"));
+    EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 7), 0);
+
+    settings->SetEnumProp("Tea|Sort", 2);
+    settings->EmptyEnumProp("Tea|Sort");
+    EXPECT_TRUE(GetItems().empty());
+    EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 7), 0);
+}
+
+TEST_F(IOSettings, ShowsLabelsInTheCurrentLanguage)
+{
+    settings->mCurrentLanguage = eLanguageJapanese;
+    EXPECT_STREQ(settings->GetLanguageLabel(tea), "All teas");
+    EXPECT_STREQ(settings->GetLanguageLabel(settings->GetRootProperty()), "mine");
+    settings->SetLanguageLabel(tea, "Teas");
+    EXPECT_STREQ(settings->GetLanguageLabel(tea), "Teas");
+    EXPECT_STREQ(tea.GetLabel(), "Teas");
+    settings->GetPropInfo(tea)->mLabels.SetStringAt(eLanguageJapanese, "\xE8\x8C\xB6");
+    EXPECT_STREQ(settings->GetLanguageLabel(tea), "\xE8\x8C\xB6");
+}
+
+TEST_F(IOSettings, HidesAGroupAloneOrWithAllBelowIt)
+{
+    const KZemProperty minutes = settings->GetProperty("Tea|Sort|Minutes");
+    settings->SetPropVisible(tea, false, false);
+    EXPECT_TRUE(tea.GetFlag(kHidden));
+    EXPECT_FALSE(sort.GetFlag(kHidden));
+    settings->SetPropVisible(tea, true, false);
+    EXPECT_TRUE(sort.GetFlag(kHidden));
+    EXPECT_TRUE(minutes.GetFlag(kHidden));
+    settings->SetPropVisible(sort, true, true);
+    EXPECT_TRUE(tea.GetFlag(kHidden));
+    EXPECT_FALSE(minutes.GetFlag(kHidden));
+}
+
+TEST_F(IOSettings, ClonesOutliveTheirOriginal)
+{
+    settings->GetPropInfo(sort)->mLabels.SetStringAt(eLanguageGerman, "Sorte");
+    settings->SetFlag("Tea|Sort", ZemPropertyFlags::eFlagNotSaved, true);
+    settings->mCurrentLanguage = eLanguageGerman;
+    KZemIOSettings* copy = settings->TypedClone(nullptr, KZemObject::eDeepClone);
+    KZemIOSettings* view = settings->TypedClone(nullptr, KZemObject::eReferenceClone);
+    EXPECT_EQ(settings->Clone(nullptr, KZemObject::eNoClone), nullptr);
+
+    settings->SetEnumProp("Tea|Sort", "Green");
+    EXPECT_STREQ(copy->GetEnumProp("Tea|Sort", ""), "White");
+    EXPECT_STREQ(view->GetEnumProp("Tea|Sort", ""), "Green");
+    const bool sugar = true;
+    view->AddProperty(view->GetProperty("Tea"), "Sugar", DTBool, "", &sugar, eZemBool);
+    EXPECT_FALSE(settings->GetProperty("Tea|Sugar").IsValid());
+
+    settings->Destroy();
+    EXPECT_STREQ(copy->GetLanguageLabel(copy->GetProperty("Tea|Sort")), "Sorte");
+    EXPECT_TRUE(copy->GetProperty("Tea|Sort").GetFlag(ZemPropertyFlags::eFlagNotSaved));
+    EXPECT_EQ(copy->GetProperty("Tea|Sort|Minutes").GetMaxLimit(), 9);
+    EXPECT_STREQ(view->GetEnumProp("Tea|Sort", ""), "Green");
+    EXPECT_STREQ(view->GetLanguageLabel(view->GetProperty("Tea")), "All teas");
+    EXPECT_TRUE(view->GetBoolProp("Tea|Sugar", false));
+}
+
+TEST_F(IOSettings, HoldTheDefaultsOfAllFormats)
+{
+    const KZemIOSettings& shared = KZemIOSettings::IOSettingsRef();
+    EXPECT_STREQ(shared.GetName(), "IOSRoot");
+    EXPECT_TRUE(shared.GetBoolProp("Import|IncludeGrp|Animation", false));
+    EXPECT_EQ(shared.GetIntProp("Export|IncludeGrp|Animation|BakeComplexAnimation|BakeFrameEnd", 0), 200);
+    EXPECT_STREQ(shared.GetEnumProp("Import|AdvOptGrp|UnitsGrp|UnitsSelector", ""), "Millimeters");
+    const KZemProperty precision = shared.GetProperty(
+        "Export|IncludeGrp|Animation|CurveFilter|CurveFilterApplyCstKeyRed|CurveFilterCstKeyRedRPrec");
+    EXPECT_EQ(precision.GetMaxLimit(), 1);
+    EXPECT_TRUE(shared.GetProperty("Import|AdvOptGrp|AxisConvGrp").GetFlag(kHidden));
+    EXPECT_FALSE(shared.GetProperty("Export|AdvOptGrp|AxisConvGrp").GetFlag(kHidden));
+}
+
+TEST_F(IOSettings, MotionOptionsNeedTheGroupOfTheFormats)
+{
+    manager->Fill_Motion_Base_WriterIOSettings(*settings);
+    EXPECT_FALSE(settings->GetProperty("Export").IsValid());
+
+    KZemIOSettings& shared = KZemIOSettings::IOSettingsRef();
+    const KTime::ETimeMode mode = KTime::GetGlobalTimeMode();
+    KTime::SetGlobalTimeMode(KTime::eRate25);
+    manager->Fill_Motion_Base_WriterIOSettings(shared);
+    KTime::SetGlobalTimeMode(mode);
+    const char* rate = "Export|AdvOptGrp|FileFormat|Motion_Base|SOPT_MOTION_FRAME_RATE";
+    EXPECT_EQ(shared.GetDoubleProp(rate, 0), 25);
+}
+
+// All managers share one tree, an object of the one that came first.
+TEST(SharedIOSettings, GoWithTheLastManager)
+{
+    const char* camera = "Import|IncludeGrp|Camera";
+    KZemSdkManager* first = KZemSdkManager::Create();
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    settings.SetBoolProp(camera, false);
+    KZemSdkManager* second = KZemSdkManager::Create();
+    first->Destroy();
+    ASSERT_EQ(&KZemIOSettings::IOSettingsRef(), &settings);
+    EXPECT_EQ(settings.GetZemSdkManager(), second);
+    EXPECT_FALSE(settings.GetBoolProp(camera, true));
+    second->Destroy();
+    EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
+
+    KZemSdkManager* next = KZemSdkManager::Create();
+    EXPECT_TRUE(KZemIOSettings::IOSettingsRef().GetBoolProp(camera, false));
+    next->Destroy();
+}
