@@ -44,6 +44,8 @@ TEST_F(Document, ListsAMemberOnce)
     EXPECT_EQ(document->GetMemberCount(), 1);
     EXPECT_EQ(document->GetRootMemberCount(), 1);
     EXPECT_EQ(document->GetRootMember(), node);
+    document->AddRootMember(document);
+    EXPECT_EQ(document->GetRootMemberCount(), 1);
 
     // It takes all that it was here along to its next document.
     other->AddMember(node);

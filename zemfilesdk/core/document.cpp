@@ -121,12 +121,14 @@ bool KZemDocument::ConnecNotify(const KZemConnectEvent& event)
 void KZemDocument::AddRootMember(KZemObject* object)
 {
     ConnectSrcObject(object);
-    if (!IsRootMember(object)) mSourceObject.ConnectSrcObject(object);
+    if (IsMember(object) && !IsRootMember(object)) mSourceObject.ConnectSrcObject(object);
 }
 
 void KZemDocument::RootRootRemoveMember(KZemObject* object)
 {
     DisconnectSrcObject(object);
+    // A file may have connected it there alone.
+    if (IsRootMember(object)) mSourceObject.DisconnectSrcObject(object);
 }
 
 int KZemDocument::GetRootMemberCount() const
