@@ -144,7 +144,7 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
         {"C:\\old\\scene.zem", "D:\\library\\wood.png", "/elsewhere/wood.png"},
         {"/old/scene.zem", "/old/tex/stone.png", "-"},
         {"/old/scene.zem", "/old/tex/", "/new/tex"},
-        {"/old/scene.zem", "/old/media/", "-"},
+        {"/old/scene.zem", "/old/plans/", "-"},
     };
     for (const auto& [oldDocument, url, found] : cases) {
         Set(info.mDocumentUrl, oldDocument);
