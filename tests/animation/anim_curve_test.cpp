@@ -1,0 +1,91 @@
+#include "zemfilesdk/animation/anim_curve.h"
+
+#include "tests/animation/animated_scene.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class AnimCurve : public AnimatedScene {
+protected:
+    KZemAnimCurveKFCurve* curve = KZemAnimCurveKFCurve::Create(scene, "curve");
+};
+
+}  // namespace
+
+TEST_F(AnimCurve, KeysComeAndGoByValue)
+{
+    KZemAnimCurveKFCurveKey key;
+    key.mKey.Set(KTime(), 4.0f, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+    KZemAnimCurve* any = curve;
+    int last = 0;
+    EXPECT_EQ(any->KeyAdd(Seconds(1), key, &last), 0);
+    key.mKey.SetValue(8.0f);
+    EXPECT_EQ(any->KeyAdd(Seconds(3), key, &last), 1);
+    EXPECT_EQ(any->Evaluate(Seconds(2), &last), 6.0f);
+    EXPECT_EQ(any->EvaluateIndex(0.25), 5.0f);
+
+    KZemAnimCurveKFCurveKey first = curve->KeyGet(0);
+    EXPECT_EQ(first.GetTime(), Seconds(1));
+    EXPECT_EQ(first.mKey.GetValue(), 4.0f);
+    first.SetTime(Seconds(2));
+    EXPECT_TRUE(any->KeySet(0, first));
+    EXPECT_EQ(any->KeyGetTime(0), Seconds(2));
+    first.SetTime(Seconds(4));
+    EXPECT_FALSE(any->KeySet(0, first));
+
+    const KZemAnimCurveKey foreign;
+    EXPECT_EQ(any->KeyAdd(Seconds(5), foreign), -1);
+    EXPECT_FALSE(any->KeySet(0, foreign));
+    EXPECT_EQ(any->KeyGetCount(), 2);
+
+    any->KeySetTime(0, Seconds(1));
+    KTime start, stop;
+    EXPECT_TRUE(any->GetTimeInterval(start, stop));
+    EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(1), Seconds(3)));
+    any->KeyClear();
+    EXPECT_EQ(any->KeyGetCount(), 0);
+    EXPECT_FALSE(any->GetTimeInterval(start, stop));
+    EXPECT_EQ(start, Seconds(1));
+}
+
+TEST_F(AnimCurve, ForwardsToTheKeysThatThereAre)
+{
+    // Past the first block of keys, each made where the last one ends.
+    for (int i = 0; i < 30; ++i) {
+        curve->KeySet(i, Seconds(i), float(i), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK, 1.0f, 2.0f);
+    }
+    curve->KeySetTCB(30, Seconds(30), 30.0f);
+    ASSERT_EQ(curve->KeyGetCount(), 31);
+    EXPECT_EQ(curve->KeyGetValue(29), 29.0f);
+    EXPECT_EQ(curve->KeyGetRightDerivative(3), 1.0f);
+    EXPECT_EQ(curve->KeyGetLeftDerivative(4), 2.0f);
+    EXPECT_EQ(curve->KeyGetTangeantMode(30), uint32_t(KFCURVE_TAN_TCB));
+    EXPECT_TRUE(curve->KeyGetBreak(3));
+    curve->KeySetLeftTangeantWeight(4, 0.5f);
+    EXPECT_TRUE(curve->KeyIsLeftTangeantWeighted(4));
+    EXPECT_FALSE(curve->KeyIsRightTangeantWeighted(4));
+    EXPECT_TRUE(curve->KeyScaleValue(2.0f));
+    EXPECT_EQ(curve->KeyGetValue(29), 58.0f);
+
+    for (int index : {-1, 31, 1000}) {
+        EXPECT_EQ(curve->KeyGetValue(index), 0.0f);
+        EXPECT_EQ(curve->KeyGetTime(index), KFCURVE_INFINITE_TIME);
+        EXPECT_EQ(curve->KeyGetInterpolation(index), uint32_t(KFCURVE_INTERP_CUBIC));
+        EXPECT_EQ(curve->KeyGetTangeantMode(index), uint32_t(KFCURVE_TAN_AUTO));
+        EXPECT_EQ(curve->KeyGet(index).GetTime(), KTime());
+        curve->KeySetValue(index, 1.0f);
+        curve->KeySetTime(index, Seconds(1));
+    }
+    EXPECT_FALSE(curve->KeySet(32, curve->KeyGet(0)));
+    EXPECT_EQ(curve->KeyGetCount(), 31);
+}
+
+TEST_F(AnimCurve, HasNoObjectsOfTheAbstractClass)
+{
+    const int count = CountObjects();
+    EXPECT_EQ(KZemAnimCurve::Create(manager, "curve"), nullptr);
+    EXPECT_EQ(KZemAnimCurve::Create(scene, "curve"), nullptr);
+    EXPECT_EQ(CountObjects(), count);
+    EXPECT_TRUE(curve->Is(KZemAnimCurve::ClassId));
+}

@@ -1,0 +1,140 @@
+#include "zemfilesdk/animation/anim_layer.h"
+
+#include "tests/animation/animated_scene.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using AnimLayer = AnimatedScene;
+
+/// A node that lets nothing animate it.
+class StubbornNode : public Node {
+public:
+    static StubbornNode* Create(KZemSdkManager& manager)
+    {
+        StubbornNode* node = new StubbornNode(manager, "stubborn");
+        node->Construct(nullptr);
+        manager.RegisterObject(node);
+        return node;
+    }
+
+private:
+    using Node::Node;
+    bool ConnecNotify(const KZemConnectEvent& event) override
+    {
+        return event.GetType() != eZemConnectRequest && Node::ConnecNotify(event);
+    }
+};
+
+void ExpectDefaults(const KZemAnimLayer& layer)
+{
+    EXPECT_EQ(layer.mLabel.Get(), "Layer");
+    EXPECT_EQ(layer.mWeight.Get(), 1.0);
+    EXPECT_FALSE(layer.mMute.Get() || layer.mSolo.Get() || layer.mLock.Get());
+    EXPECT_EQ(layer.mColor.Get()[2], 0.8);
+    for (const auto& mode :
+         {layer.mBlendMode, layer.mRotationAccumulationMode, layer.mScaleAccumulationMode}) {
+        EXPECT_EQ(mode.Get(), 0);
+    }
+}
+
+}  // namespace
+
+TEST_F(AnimLayer, HasDefaultsAndGoesBackToThem)
+{
+    ExpectDefaults(*layer);
+    EXPECT_STREQ(layer->mColor.GetPropertyDataType().GetName(), "Color");
+    EXPECT_STREQ(layer->mBlendMode.GetPropertyDataType().GetName(), "Enum");
+
+    layer->mLabel.Set("Face");
+    layer->mWeight.Set(0.5);
+    layer->mSolo.Set(true);
+    layer->mColor.Set({1.0, 0.0, 0.0});
+    layer->mScaleAccumulationMode.Set(1);
+    EXPECT_EQ(layer->mWeight.Get(), 0.5);
+    ExpectDefaults(*upper);
+
+    *upper = *layer;
+    layer->Reset();
+    ExpectDefaults(*layer);
+    EXPECT_EQ(upper->mLabel.Get(), "Face");
+    EXPECT_EQ(upper->mColor.Get()[0], 1.0);
+}
+
+TEST_F(AnimLayer, AnimatesAProperty)
+{
+    KZemProperty property = MakeProperty("Lcl Rotation", DTLocalRotation);
+    EXPECT_FALSE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
+    KZemAnimCurveNode* first = layer->CreateCurveNode(&property);
+    KZemAnimCurveNode* second = layer->CreateCurveNode(&property);
+    ASSERT_TRUE(first && second);
+    EXPECT_NE(first, second);
+    for (KZemAnimCurveNode* curveNode : {first, second}) {
+        EXPECT_TRUE(layer->IsMember(curveNode));
+        EXPECT_FALSE(upper->IsMember(curveNode));
+        EXPECT_TRUE(property.IsConnectedSrcObject(curveNode));
+        EXPECT_EQ(curveNode->GetDocument(), scene);
+        EXPECT_EQ(curveNode->GetSrcObject()->GetDocument(), scene);
+    }
+    EXPECT_TRUE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
+}
+
+TEST_F(AnimLayer, LeavesAloneWhatItCannotAnimate)
+{
+    KZemProperty property = MakeProperty("Color", DTColor3);
+    KZemProperty fixed = MakeProperty("Fixed", DTDouble);
+    fixed.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, false);
+    KZemProperty refused = KZemProperty::Create(StubbornNode::Create(*manager), "Color", DTColor3);
+    refused.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    KZemProperty none;
+    KZemAnimStack* elsewhere = KZemAnimStack::Create(manager, "outside any scene");
+    KZemAnimLayer* outside = KZemAnimLayer::Create(elsewhere, "layer");
+
+    const int count = CountObjects();
+    EXPECT_EQ(layer->CreateCurveNode(nullptr), nullptr);
+    EXPECT_EQ(layer->CreateCurveNode(&none), nullptr);
+    EXPECT_EQ(layer->CreateCurveNode(&fixed), nullptr);
+    EXPECT_EQ(layer->CreateCurveNode(&refused), nullptr);
+    EXPECT_EQ(outside->CreateCurveNode(&property), nullptr);
+    for (const KZemProperty& untouched : {property, fixed, refused}) {
+        EXPECT_FALSE(untouched.GetFlag(ZemPropertyFlags::eFlagAnimated)) << untouched.GetName().Buffer();
+    }
+    EXPECT_EQ(CountObjects(), count);
+}
+
+TEST_F(AnimLayer, AnimationHasNoClones)
+{
+    KZemProperty property = MakeProperty("Color", DTColor3);
+    KZemAnimCurveNode* curveNode = layer->CreateCurveNode(&property);
+    KZemAnimCurve* curve = curveNode->CreateCurve(KZemAnimCurveKFCurve::ClassId, "X");
+    const int count = CountObjects();
+    for (KZemObject::ECloneType type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        EXPECT_EQ(stack->TypedClone(scene, type), nullptr);
+        EXPECT_EQ(layer->TypedClone(scene, type), nullptr);
+        EXPECT_EQ(curveNode->TypedClone(scene, type), nullptr);
+        EXPECT_EQ(curve->TypedClone(scene, type), nullptr);
+    }
+    EXPECT_EQ(CountObjects(), count);
+}
+
+// Curve nodes hang on layers, properties, other nodes and the scene at once.
+TEST_F(AnimLayer, EverythingGoesOnceWithTheScene)
+{
+    const uint32_t memory = KFCurve::GetRecordingMemory();
+    KZemProperty position = MakeProperty("Lcl Translation", DTLocalTranslation);
+    KZemProperty weight = MakeProperty("Weight", DTDouble);
+    for (KZemAnimLayer* each : {layer, upper}) {
+        for (const char* channel : {"X", "Y", "Z"}) {
+            AddKeys(position.GetCurve<KZemAnimCurveKFCurve>(each, channel, true), {0, 1});
+        }
+        AddKeys(weight.GetCurve<KZemAnimCurveKFCurve>(each, true), {0, 1});
+    }
+    EXPECT_GT(KFCurve::GetRecordingMemory(), memory);
+    // One goes before the others.
+    upper->Destroy();
+    weight.GetCurveNode(layer)->Destroy();
+    scene->Destroy();
+    EXPECT_EQ(CountObjects(), emptyCount);
+    EXPECT_EQ(KFCurve::GetRecordingMemory(), memory);
+}

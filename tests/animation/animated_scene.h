@@ -1,0 +1,67 @@
+// tests/animation/animated_scene.h
+#pragma once
+
+#include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/animation/anim_curve_node.h"
+#include "zemfilesdk/animation/anim_layer.h"
+#include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
+
+#include "tests/core/stand_in.h"
+
+/// As much of a scene as layers ask for.
+class SceneStandIn : public zemsdk_vq_infra::KZemDocument {
+public:
+    static SceneStandIn* Create(zemsdk_vq_infra::KZemSdkManager& manager)
+    {
+        SceneStandIn* scene = new SceneStandIn(manager, "scene");
+        scene->Construct(nullptr);
+        manager.RegisterObject(scene);
+        return scene;
+    }
+    zemsdk_vq_infra::kZemClassId GetClassId() const override
+    {
+        return zemsdk_vq_infra::KZemGetRowClassId(zemsdk_vq_infra::KZemFindClassRow("KZemScene"));
+    }
+
+private:
+    using KZemDocument::KZemDocument;
+    ~SceneStandIn() override = default;
+};
+
+/// A node in a scene with one animation of two layers.
+class AnimatedScene : public ObjectFixture {
+protected:
+    int CountObjects() const
+    {
+        using Private = zemsdk_vq_infra::KZemSdkManagerPrivate;
+        return Private::Of(*manager).mLists[Private::eAllObjects].GetCount();
+    }
+
+    zemsdk_vq_infra::KZemProperty MakeProperty(const char* name, const zemsdk_vq_infra::KZemDataType& type)
+    {
+        auto property = zemsdk_vq_infra::KZemProperty::Create(node, name, type);
+        property.ModifyFlag(zemsdk_vq_infra::ZemPropertyFlags::eFlagAnimatable, true);
+        return property;
+    }
+
+    static zemsdk_vq_infra::KTime Seconds(int seconds)
+    {
+        zemsdk_vq_infra::KTime time;
+        time.SetSecondDouble(seconds);
+        return time;
+    }
+
+    static void AddKeys(zemsdk_vq_infra::KZemAnimCurve* curve, std::initializer_list<int> seconds)
+    {
+        zemsdk_vq_infra::KZemAnimCurveKFCurveKey key;
+        for (int second : seconds) curve->KeyAdd(Seconds(second), key);
+    }
+
+    const int emptyCount = CountObjects();
+    SceneStandIn* scene = SceneStandIn::Create(*manager);
+    zemsdk_vq_infra::KZemAnimStack* stack = zemsdk_vq_infra::KZemAnimStack::Create(scene, "Walk");
+    zemsdk_vq_infra::KZemAnimLayer* layer = zemsdk_vq_infra::KZemAnimLayer::Create(stack, "Base");
+    zemsdk_vq_infra::KZemAnimLayer* upper = zemsdk_vq_infra::KZemAnimLayer::Create(stack, "Upper");
+    Node* node = Node::Create(scene, "node");
+};

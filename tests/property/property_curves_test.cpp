@@ -1,0 +1,74 @@
+#include "tests/animation/animated_scene.h"
+
+using namespace zemsdk_vq_infra;
+
+using PropertyCurves = AnimatedScene;
+
+TEST_F(PropertyCurves, CurveNodesAreFoundByLayer)
+{
+    KZemProperty property = MakeProperty("Color", DTColor3);
+    EXPECT_EQ(property.GetCurveNode(layer), nullptr);
+    KZemAnimCurveNode* above = property.CreateCurveNode(upper);
+    KZemAnimCurveNode* first = property.GetCurveNode(layer, true);
+    ASSERT_TRUE(above && first);
+    EXPECT_EQ(property.GetCurveNode(layer, true), first);
+    EXPECT_EQ(property.GetCurveNode(upper), above);
+    EXPECT_EQ(property.GetCurveNode(layer, false, 1), nullptr);
+    KZemAnimCurveNode* second = property.GetCurveNode(layer, true, 1);
+    EXPECT_NE(second, first);
+    EXPECT_EQ(property.GetCurveNode(layer, false, 1), second);
+    EXPECT_EQ(property.GetSrcObjectCount(), 3);
+}
+
+TEST_F(PropertyCurves, CurvesAreMadeOnceForEachChannelAndLayer)
+{
+    KZemProperty position = MakeProperty("Lcl Translation", DTLocalTranslation);
+    KZemProperty weight = MakeProperty("Weight", DTDouble);
+    const struct {
+        KZemProperty& property;
+        const char* channel;
+    } cases[] = {
+        {position, "X"}, {position, "Z"}, {weight, nullptr}, {weight, "Weight"}, {position, nullptr}};
+    std::map<KZemAnimCurve*, int> curves;
+    for (KZemAnimLayer* each : {layer, upper}) {
+        for (const auto& c : cases) {
+            auto* curve = c.property.GetCurve<KZemAnimCurveKFCurve>(each, c.channel, true);
+            ASSERT_NE(curve, nullptr);
+            EXPECT_EQ(c.property.GetCurve<KZemAnimCurve>(each, c.channel), curve);
+            ++curves[curve];
+        }
+    }
+    // Without a channel the curve of the property itself is meant, which its name means too.
+    EXPECT_EQ(curves.size(), 8u);
+    EXPECT_EQ(position.GetSrcObjectCount(), 2);
+    EXPECT_EQ(weight.GetSrcObjectCount(), 2);
+    EXPECT_EQ(position.GetCurve<KZemAnimCurveKFCurve>(layer, "Y"), nullptr);
+}
+
+TEST_F(PropertyCurves, NeedALayerAndAnAnimatableProperty)
+{
+    KZemProperty property = MakeProperty("Weight", DTDouble);
+    KZemProperty fixed = MakeProperty("Fixed", DTDouble);
+    fixed.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, false);
+    KZemProperty none;
+    const struct {
+        KZemProperty& property;
+        KZemAnimLayer* layer;
+    } cases[] = {{property, nullptr}, {fixed, layer}, {none, layer}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.property.CreateCurveNode(c.layer), nullptr);
+        EXPECT_EQ(c.property.GetCurveNode(c.layer, true), nullptr);
+        EXPECT_EQ(c.property.GetCurve<KZemAnimCurveKFCurve>(c.layer, true), nullptr);
+    }
+}
+
+TEST_F(PropertyCurves, ObjectsWithoutTakesHaveNoCurvesInTakes)
+{
+    KZemProperty none;
+    for (KZemProperty property : {KZemProperty::Create(scene, "Weight", DTDouble), none}) {
+        EXPECT_EQ(property.GetKFCurveNode(true), nullptr);
+        EXPECT_EQ(property.CreateKFCurveNode("Take 001"), nullptr);
+        EXPECT_EQ(property.GetKFCurve(), nullptr);
+        EXPECT_EQ(property.GetKFCurve("X", "Take 001"), nullptr);
+    }
+}
