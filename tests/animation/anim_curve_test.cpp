@@ -1,6 +1,7 @@
 #include "zemfilesdk/animation/anim_curve.h"
 
 #include "tests/animation/animated_scene.h"
+#include "tests/animation/stored_records.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -79,6 +80,18 @@ TEST_F(AnimCurve, ForwardsToTheKeysThatThereAre)
     }
     EXPECT_FALSE(curve->KeySet(32, curve->KeyGet(0)));
     EXPECT_EQ(curve->KeyGetCount(), 31);
+}
+
+TEST_F(AnimCurve, ComesBackFromAFile)
+{
+    KZemAnimCurve* any = curve;
+    curve->KeySet(0, Seconds(1), 4.0f, KFCURVE_INTERP_LINEAR, 0);
+    curve->KeySet(1, Seconds(3), 8.0f, KFCURVE_INTERP_LINEAR, 0);
+    const std::string bytes = StoreRecords(true, [&](KZem& file) { EXPECT_TRUE(any->Store(&file)); });
+    KZemAnimCurve* again = KZemAnimCurveKFCurve::Create(scene, "again");
+    EXPECT_EQ(ReadRecords(bytes, [&](KZem& file) { EXPECT_TRUE(again->Retrieve(&file)); }), "");
+    EXPECT_EQ(again->KeyGetCount(), 2);
+    EXPECT_EQ(again->Evaluate(Seconds(2)), 6.0f);
 }
 
 TEST_F(AnimCurve, HasNoObjectsOfTheAbstractClass)
