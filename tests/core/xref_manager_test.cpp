@@ -130,6 +130,8 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
     xrefs.AddXRefProject("elsewhere", (folder / "elsewhere").c_str());
     folder.Write("new/tex/wood.png");
     folder.Write("new/beside.png");
+    folder.Write("new/scene.zmf/sand.png");
+    folder.Write("media/stone.png");
     Set(info.mSrcDocumentUrl, folder / "new/scene.zem");
     const struct {
         const char* oldDocument;
@@ -140,11 +142,14 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
         {"/old/scenes/scene.zem", "/old/scenes/tex/../tex/wood.png", "/new/tex/wood.png"},
         {"C:\\old\\scene.zem", "C:\\old\\tex\\wood.png", "/new/tex/wood.png"},
         {"\\\\server\\old\\scene.zem", "\\\\server\\old\\tex\\wood.png", "/new/tex/wood.png"},
+        {"/old/scenes/scene.zem", "/old/media/stone.png", "/media/stone.png"},
+        {"/old/other.zem", "/old/other.zmf/sand.png", "/new/scene.zmf/sand.png"},
         {"C:\\old\\scene.zem", "D:\\library\\beside.png", "/new/beside.png"},
         {"C:\\old\\scene.zem", "D:\\library\\wood.png", "/elsewhere/wood.png"},
         {"/old/scene.zem", "/old/tex/stone.png", "-"},
         {"/old/scene.zem", "/old/tex/", "/new/tex"},
-        {"/old/scene.zem", "/old/plans/", "-"},
+        // Not the /tmp of the machine.
+        {"/old/scene.zem", "/old/tmp/", "-"},
     };
     for (const auto& [oldDocument, url, found] : cases) {
         Set(info.mDocumentUrl, oldDocument);

@@ -56,32 +56,40 @@ KString GetMediaFolder(const KString& file)
     return file.IsEmpty() ? file : MakeFolder(ChangeFileExtension(file, kMediaExtension));
 }
 
+struct KFolder {
+    KString mPath;
+    bool mIsMedia;
+};
+
 /// In the order in which they are searched. Those of a document that was never saved are empty and stand for
 /// the current folder.
-std::vector<KString> GetFolders(const KZemDocument* document)
+std::vector<KFolder> GetFolders(const KZemDocument* document)
 {
-    std::vector<KString> folders;
+    std::vector<KFolder> folders;
     const KZemDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
     if (!info) return folders;
     const KString embedded = MakeFolder(KZemGet<KString>(info->mDocumentEmbeddedUrl));
-    if (!embedded.IsEmpty()) folders.push_back(embedded);
+    if (!embedded.IsEmpty()) folders.push_back({embedded, true});
     for (const KZemProperty& url : {info->mDocumentUrl, info->mSrcDocumentUrl}) {
         const KString file = GetFilePath(url);
-        folders.push_back(file.IsEmpty() ? file : MakeFolder(ExtractDirectory(file)));
-        folders.push_back(GetMediaFolder(file));
+        folders.push_back({file.IsEmpty() ? file : MakeFolder(ExtractDirectory(file)), false});
+        folders.push_back({GetMediaFolder(file), true});
     }
     return folders;
 }
 
-bool FindInFolders(const std::vector<KString>& folders, const KString& url, KString& result)
+bool FindInFolder(const KFolder& folder, const KString& url, KString& result)
 {
-    if (url.IsEmpty()) return false;
-    for (const KString& folder : folders) {
-        const KString candidate = MakeFullPathNoClean(folder, url);
-        if (UrlExist(candidate)) {
-            result = KFullPath(candidate);
-            return true;
-        }
+    const KString candidate = MakeFullPathNoClean(folder.mPath, url);
+    const bool isFound = !url.IsEmpty() && UrlExist(candidate);
+    if (isFound) result = KFullPath(candidate);
+    return isFound;
+}
+
+bool FindInFolders(const std::vector<KFolder>& folders, const KString& url, KString& result)
+{
+    for (const KFolder& folder : folders) {
+        if (FindInFolder(folder, url, result)) return true;
     }
     return false;
 }
@@ -246,22 +254,24 @@ bool KZemXRefManager::GetResolvedUrl(const char* url, const KZemDocument* docume
     const KString path = url;
     result = "";
     if (path.IsEmpty()) return false;
-    const std::vector<KString> folders = GetFolders(document);
+    const std::vector<KFolder> folders = GetFolders(document);
     if (GetIsRelativePath(path)) return FindInFolders(folders, path, result) || GetResolvedUrl(path, result);
     if (UrlExist(path)) {
         result = path;
         return true;
     }
 
-    // The folder of the document may have moved with all that it holds: the file then lies where it lay, as
-    // seen from the document.
+    // The document may have moved with all that lay around it: what it names then lies where it lay, as seen
+    // from the document or from its media folder.
     std::vector<KString> ways;
-    for (const KString& folder : folders) {
-        const KString way = folder.IsEmpty() ? folder : GetRelativePath(folder, KCleanPath(path));
-        if (!way.IsEmpty() && GetIsRelativePath(way)) ways.push_back(way);
-    }
-    for (const KString& way : ways) {
-        if (FindInFolders(folders, way, result)) return true;
+    for (const KFolder& old : folders) {
+        if (old.mPath.IsEmpty()) continue;
+        const KString way = GetRelativePath(old.mPath, KCleanPath(path));
+        if (!GetIsRelativePath(way)) continue;
+        ways.push_back(way);
+        for (const KFolder& folder : folders) {
+            if (folder.mIsMedia == old.mIsMedia && FindInFolder(folder, way, result)) return true;
+        }
     }
     for (const KString& way : ways) {
         if (GetResolvedUrl(way, result)) return true;
@@ -283,8 +293,8 @@ bool KZemXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extens
     if (!GetIsRelativePath(prefix)) {
         return FindMatch(ExtractDirectory(prefix), ExtractFileName(prefix), extension, result);
     }
-    for (const KString& folder : GetFolders(document)) {
-        if (FindMatch(folder, prefix, extension, result)) return true;
+    for (const KFolder& folder : GetFolders(document)) {
+        if (FindMatch(folder.mPath, prefix, extension, result)) return true;
     }
     for (const auto& project : mProjects) {
         if (FindMatch(project->mUrl, prefix, extension, result)) return true;
