@@ -132,23 +132,6 @@ void SplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantIn
     setWeight(end, (1.0 - q2) / (1.0 - fraction));
 }
 
-// Gives a key these slopes, whatever its kind keeps instead of them.
-void SetSlopes(KFCurve& curve, int index, float left, float right)
-{
-    if (curve.KeyGetInterpolation(index) == KFCURVE_INTERP_CUBIC &&
-        curve.KeyGetTangeantMode(index) == KFCURVE_TAN_TCB) {
-        double tension = curve.KeyGetDataFloat(index, eTcbTension), continuity, bias;
-        KFCURVE_ComputeTCBFromBezierForKey(tension, continuity, bias, left, right, &curve, index);
-        curve.KeySetDataFloat(index, eTcbTension, float(tension));
-        curve.KeySetDataFloat(index, eTcbContinuity, float(continuity));
-        curve.KeySetDataFloat(index, eTcbBias, float(bias));
-        return;
-    }
-    // The left slope of an unbroken key takes the right one along.
-    curve.KeySetLeftDerivative(index, left);
-    curve.KeySetRightDerivative(index, right);
-}
-
 void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, int* last)
 {
     const int previous = place.GetLastKeyBefore(), next = place.GetFirstKeyFrom();
@@ -201,9 +184,9 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
         curve.KeySetConstantMode(index, curve.KeyGetConstantMode(previous));
 
     // Automatic and TCB keys describe their slopes by their neighbours, which are others now.
-    if (hasPrevious) SetSlopes(curve, previous, previousLeft.mDerivative, previousRight.mDerivative);
-    SetSlopes(curve, index, left.mDerivative, right.mDerivative);
-    if (hasNext) SetSlopes(curve, index + 1, nextLeft.mDerivative, nextRight.mDerivative);
+    if (hasPrevious) KFCurveSetSlopes(curve, previous, previousLeft.mDerivative, previousRight.mDerivative);
+    KFCurveSetSlopes(curve, index, left.mDerivative, right.mDerivative);
+    if (hasNext) KFCurveSetSlopes(curve, index + 1, nextLeft.mDerivative, nextRight.mDerivative);
 }
 
 bool MakeKey(KFCurve& curve, const Request& request, bool tangentOverride, double tolerance, int* last)
@@ -222,6 +205,22 @@ bool MakeKey(KFCurve& curve, const Request& request, bool tangentOverride, doubl
 }
 
 }  // namespace
+
+void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right)
+{
+    if (curve.KeyGetInterpolation(index) == KFCURVE_INTERP_CUBIC &&
+        curve.KeyGetTangeantMode(index) == KFCURVE_TAN_TCB) {
+        double tension = curve.KeyGetDataFloat(index, eTcbTension), continuity, bias;
+        KFCURVE_ComputeTCBFromBezierForKey(tension, continuity, bias, left, right, &curve, index);
+        curve.KeySetDataFloat(index, eTcbTension, float(tension));
+        curve.KeySetDataFloat(index, eTcbContinuity, float(continuity));
+        curve.KeySetDataFloat(index, eTcbBias, float(bias));
+        return;
+    }
+    // The left slope of an unbroken key takes the right one along.
+    curve.KeySetLeftDerivative(index, left);
+    curve.KeySetRightDerivative(index, right);
+}
 
 bool KFCurve::CandidateClear()
 {

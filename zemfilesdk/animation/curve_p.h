@@ -54,6 +54,9 @@ ZEMSDK_API float KFCurveGetTCBLeftDerivative(const KFCurve& curve, int index, fl
 /// `KeySetLeftDerivativeInfo` changes on an unbroken user key. Does nothing when the key has no left side.
 void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info);
 
+/// Gives a key these slopes, whatever its kind keeps instead of them.
+void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right);
+
 /// The Bezier parameter, 0 to 1, at which a weighted segment reaches a fraction of its time.
 ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWeight);
 
