@@ -27,20 +27,6 @@ float GetGreatestDifference(const std::vector<float>& a, const std::vector<float
     return difference;
 }
 
-void AddRandomKey(CurveMaker& maker, KFCurve& curve, bool weighted)
-{
-    const uint32_t interpolation =
-        maker.GetOneOf({KFCURVE_INTERP_CUBIC, KFCURVE_INTERP_CUBIC, KFCURVE_INTERP_CUBIC,
-                        KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CONSTANT});
-    const uint32_t mode =
-        interpolation == KFCURVE_INTERP_CUBIC
-            ? maker.GetOneOf({KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP,
-                              KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK})
-            : maker.GetOneOf({KFCURVE_CONST_HOLD, KFCURVE_CONST_NEXT});
-    maker.AddKey(curve, interpolation, interpolation == KFCURVE_INTERP_LINEAR ? 0 : mode,
-                 weighted && maker.Get(0, 1) < 0.7);
-}
-
 }  // namespace
 
 TEST(CurveCandidates, AnInsertedKeyLeavesTheCurveAsItWas)
@@ -49,7 +35,7 @@ TEST(CurveCandidates, AnInsertedKeyLeavesTheCurveAsItWas)
     for (int i = 0; i < 4000; ++i) {
         const bool weighted = i % 2 == 0;
         KFCurve curve;
-        for (int k = 0; k < 6; ++k) AddRandomKey(maker, curve, weighted);
+        for (int k = 0; k < 6; ++k) maker.AddAnyKey(curve, weighted);
         const std::vector<float> before = Sample(curve);
 
         const int segment = int(maker.Get(0, 5));

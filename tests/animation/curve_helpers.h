@@ -38,6 +38,22 @@ public:
                      float(Get(0.05, 0.5)));
     }
 
+    /// Appends a key of any kind but TCB.
+    void AddAnyKey(zemsdk_vq_infra::KFCurve& curve, bool weighted = false)
+    {
+        using namespace zemsdk_vq_infra;
+        const uint32_t interpolation =
+            GetOneOf({KFCURVE_INTERP_CUBIC, KFCURVE_INTERP_CUBIC, KFCURVE_INTERP_CUBIC, KFCURVE_INTERP_LINEAR,
+                      KFCURVE_INTERP_CONSTANT});
+        const uint32_t mode =
+            interpolation == KFCURVE_INTERP_CUBIC
+                ? GetOneOf({KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP,
+                            KFCURVE_TAN_USER, KFCURVE_TAN_USER_BREAK})
+                : GetOneOf({KFCURVE_CONST_HOLD, KFCURVE_CONST_NEXT});
+        AddKey(curve, interpolation, interpolation == KFCURVE_INTERP_LINEAR ? 0 : mode,
+               weighted && Get(0, 1) < 0.7);
+    }
+
 private:
     std::mt19937 mRandom;
 };

@@ -1,0 +1,184 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/animation/curve_node_helpers.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+/// A user key at each second from `start` on, with the slope given on both sides.
+void Fill(KFCurve& curve, const std::vector<float>& values, double start = 0, float slope = 0)
+{
+    curve.ResizeKeyBuffer(int(values.size()));
+    for (int i = 0; i < int(values.size()); ++i)
+        curve.KeySet(i, Seconds(start + i), values[size_t(i)], KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, slope,
+                     slope);
+}
+
+std::vector<float> GetValues(const KFCurve& curve)
+{
+    std::vector<float> values;
+    for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
+    return values;
+}
+
+std::vector<double> GetTimes(const KFCurve& curve)
+{
+    std::vector<double> times;
+    for (int i = 0; i < curve.KeyGetCount(); ++i) times.push_back(curve.KeyGetTime(i).GetSecondDouble());
+    return times;
+}
+
+}  // namespace
+
+TEST(CurveReplace, CopiesAWholeCurve)
+{
+    CurveMaker maker(1);
+    for (int i = 0; i < 100; ++i) {
+        KFCurve source, curve;
+        for (int k = 0; k < 6; ++k) maker.AddAnyKey(source);
+        curve.Replace(&source);
+        ASSERT_EQ(curve.KeyGetCount(), 6);
+        const double stop = source.KeyGetTime(5).GetSecondDouble();
+        for (double time = -1; time < stop + 1; time += 0.05)
+            EXPECT_NEAR(curve.Evaluate(Seconds(time)), source.Evaluate(Seconds(time)), 1e-4);
+    }
+}
+
+TEST(CurveReplace, PutsASpanInPlaceOfWhatWasThere)
+{
+    const KTime open = KFCURVE_INFINITE_TIME;
+    const struct {
+        KTime start, stop;
+        double offset;
+        std::vector<float> values;
+    } cases[] = {
+        {Seconds(11), Seconds(12), -10, {0, -1, -2, 3, 4}},
+        {Seconds(11), Seconds(12), -9.5, {0, 1, -1, -2, 3, 4}},
+        {Seconds(10.5), Seconds(12.5), -10, {0, -1, -2, 3, 4}},
+        {Seconds(12), open, -10, {0, 1, -2, -3, 4}},
+        {KFCURVE_MINUS_INFINITE_TIME, Seconds(10), -10, {0, 1, 2, 3, 4}},
+        {Seconds(11.1), Seconds(11.9), -10, {0, 1, 2, 3, 4}},
+        {Seconds(11.1), Seconds(11.9), -9.5, {0, 1, 3, 4}},
+        {Seconds(20), Seconds(30), -10, {0, 1, 2, 3, 4}},
+    };
+    for (const auto& c : cases) {
+        KFCurve source, curve;
+        Fill(source, {0, -1, -2, -3}, 10);
+        Fill(curve, {0, 1, 2, 3, 4});
+        curve.Replace(&source, c.start, c.stop, false, true, Seconds(c.offset));
+        EXPECT_EQ(GetValues(curve), c.values) << c.start.GetSecondDouble() << " " << c.offset;
+    }
+}
+
+TEST(CurveReplace, KeepsTheSlopesAroundTheSpan)
+{
+    KFCurve source, curve;
+    Fill(source, {0, 5, 0, 7}, 0, 2);
+    Fill(curve, {0, 1, 2, 3, 4}, 0, 9);
+    const float left = curve.EvaluateLeftDerivative(Seconds(1)),
+                right = curve.EvaluateRightDerivative(Seconds(2));
+    curve.Replace(&source, Seconds(1), Seconds(2), true);
+    EXPECT_EQ(GetValues(curve), (std::vector<float>{0, 5, 0, 3, 4}));
+    EXPECT_EQ(curve.KeyGetLeftDerivative(1), left);
+    EXPECT_EQ(curve.KeyGetRightDerivative(2), right);
+    EXPECT_EQ(curve.KeyGetLeftDerivative(3), 9);
+
+    // Nothing in the span: nothing changes but the keys that go.
+    curve.Replace(&source, Seconds(2.6), Seconds(2.9), true, true, Seconds(0.2));
+    EXPECT_EQ(curve.KeyGetLeftDerivative(3), 9);
+    EXPECT_EQ(curve.KeyGetRightDerivative(3), 9);
+    EXPECT_EQ(curve.KeyGetRightDerivative(0), 9);
+}
+
+TEST(CurveReplace, AtTheEndOfTimeNothingWrapsAround)
+{
+    KFCurve source, curve;
+    Fill(source, {1, 2});
+    source.KeySetTime(1, KFCURVE_INFINITE_TIME - KTime(5));
+    curve.Replace(&source, KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME, false, true, Seconds(1));
+    ASSERT_EQ(curve.KeyGetCount(), 2);
+    EXPECT_EQ(curve.KeyGetTime(1), KFCURVE_INFINITE_TIME);
+    curve.ReplaceForQuaternion(&source, KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME, 1, 1, false, true,
+                               Seconds(2));
+    EXPECT_EQ(curve.KeyGetTime(curve.KeyGetCount() - 1), KFCURVE_INFINITE_TIME);
+}
+
+TEST(CurveReplace, ASourceWithoutKeysHoldsItsValueAndLeavesTheRest)
+{
+    CurveMaker maker(2);
+    KFCurve source;
+    source.SetValue(42);
+    for (int i = 0; i < 1000; ++i) {
+        KFCurve curve;
+        for (int k = 0; k < 6; ++k) maker.AddAnyKey(curve, i % 2 == 0);
+        const KFCurve old(curve);
+        const double end = curve.KeyGetTime(5).GetSecondDouble();
+        const double start = maker.Get(-2, end + 1), stop = start + maker.Get(0.01, 3);
+        curve.Replace(&source, Seconds(start), Seconds(stop));
+        for (double time = -3; time < end + 5; time += 0.037) {
+            const float value = curve.Evaluate(Seconds(time));
+            if (time >= start && time <= stop) {
+                EXPECT_EQ(value, 42);
+            } else {
+                // Weights are kept in steps of 1/9999.
+                ASSERT_NEAR(value, old.Evaluate(Seconds(time)), i % 2 == 0 ? 0.01 : 3e-4)
+                    << i << " " << start << " " << stop << " " << time;
+            }
+        }
+    }
+}
+
+TEST(CurveReplace, ASourceWithoutKeysMayOnlyClear)
+{
+    KFCurve source, curve;
+    Fill(curve, {0, 1, 2, 3, 4});
+    curve.Replace(&source, Seconds(1), Seconds(3), false, false);
+    EXPECT_THAT(GetTimes(curve), ElementsAre(0, 4));
+
+    source.SetValue(7);
+    curve.Replace(&source);
+    ASSERT_EQ(curve.KeyGetCount(), 1);
+    EXPECT_EQ(curve.KeyGetTime(0), KFCURVE_MINUS_INFINITE_TIME);
+    EXPECT_EQ(curve.Evaluate(Seconds(3)), 7);
+
+    Fill(curve, {0, 1, 2, 3, 4});
+    curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(3), 1, 1);
+    EXPECT_THAT(GetTimes(curve), ElementsAre(0, 1, 4));
+}
+
+TEST(CurveReplace, AnglesAreMovedOrMirrored)
+{
+    KFCurve source, curve;
+    Fill(source, {30, 40}, 1, 3);
+    Fill(curve, {0, 0, 0, 10, 20}, 0, 5);
+    curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 180, 360, true, true, true);
+    EXPECT_EQ(GetValues(curve), (std::vector<float>{0, 150, 140, 350, 340}));
+    // Slopes turn with the values, on either side of each key.
+    EXPECT_EQ(curve.KeyGetLeftDerivative(2), -3);
+    EXPECT_EQ(curve.KeyGetRightDerivative(2), -5);
+    EXPECT_EQ(curve.KeyGetLeftDerivative(3), -5);
+    EXPECT_EQ(curve.KeyGetRightDerivative(3), -5);
+    EXPECT_EQ(curve.KeyGetLeftDerivative(1), 5);
+
+    curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 360, 0, false, false, true);
+    EXPECT_EQ(GetValues(curve), (std::vector<float>{0, 390, 400, 350, 340}));
+}
+
+TEST(CurveReplace, QuaternionsAreScaledAcrossTheSpan)
+{
+    for (const bool open : {false, true}) {
+        KFCurve source, curve;
+        Fill(source, {1, 1, 1});
+        const KTime start = open ? KFCURVE_MINUS_INFINITE_TIME : Seconds(0);
+        const KTime stop = open ? KFCURVE_INFINITE_TIME : Seconds(2);
+        curve.ReplaceForQuaternion(&source, start, stop, 1, -1);
+        EXPECT_THAT(GetValues(curve), ElementsAre(1, 0, -1));
+        curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(1), 2, 5);
+        EXPECT_THAT(GetValues(curve), ElementsAre(1, 2, -1));
+    }
+}

@@ -1,0 +1,252 @@
+#include <algorithm>
+#include <cmath>
+
+#include "zemfilesdk/animation/curve_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+bool HasSlopes(const KFCurve& curve, int index)
+{
+    return (curve.KeyGetTangeantMode(index) & (KFCURVE_TAN_USER | KFCURVE_TAN_AUTO)) != 0;
+}
+
+/// The keys of a curve between two times, both included.
+struct KeyRange {
+    KeyRange(const KFCurve& curve, KTime start, KTime stop)
+        : mFirst(curve.KeyFindPlace(start).GetFirstKeyFrom()), mLast(curve.KeyFindPlace(stop).mKey)
+    {
+    }
+    bool IsEmpty() const { return mFirst > mLast; }
+
+    int mFirst;
+    int mLast;
+};
+
+void DeleteRange(KFCurve& curve, const KeyRange& keys)
+{
+    if (!keys.IsEmpty()) curve.Delete(keys.mFirst, keys.mLast);
+}
+
+/// What a curve is like beside a span whose keys are about to be replaced.
+struct Seams {
+    Seams(const KFCurve& curve, KTime start, KTime stop)
+        : mLeftSlope(curve.EvaluateLeftDerivative(start)), mRightSlope(curve.EvaluateRightDerivative(stop))
+    {
+        const int next = curve.KeyFindPlace(stop).GetFirstKeyAfter();
+        if (next < curve.KeyGetCount()) mNextLeft = curve.KeyGetLeftDerivativeInfo(next);
+    }
+
+    float mLeftSlope;
+    float mRightSlope;
+    KFCurveTangeantInfo mNextLeft;  // Of the key behind the span, kept by a key that goes.
+};
+
+/// A span of time of a curve with keys, and where those keys are going. Open ends are its first and last key.
+struct Span {
+    Span(const KFCurve& source, KTime start, KTime stop, KTime offset)
+        : mIsStartOpen(start <= KFCURVE_MINUS_INFINITE_TIME), mIsStopOpen(stop >= KFCURVE_INFINITE_TIME),
+          mStart(mIsStartOpen ? source.KeyGetTime(0) : start),
+          mStop(mIsStopOpen ? source.KeyGetTime(source.KeyGetCount() - 1) : stop),
+          mNewStart(KFCurveMoveTime(mStart, offset)), mNewStop(KFCurveMoveTime(mStop, offset)),
+          mKeys(source, mStart, mStop), mOffset(offset)
+    {
+    }
+
+    /// Copies the keys to where the others were before, each changed by `change(key)`. Returns the index of
+    /// the last one.
+    template <typename Change>
+    int Copy(const KFCurve& source, KFCurve& curve, const Seams& seams, Change&& change) const
+    {
+        int last = 0;
+        for (int i = mKeys.mFirst; i <= mKeys.mLast; ++i) {
+            KFCurveKey key = source.KeyGet(i);
+            change(key);
+            last = curve.KeyAdd(KFCurveMoveTime(key.GetTime(), mOffset), key, &last);
+            if (i == mKeys.mFirst) KFCurveRestoreLeftSide(curve, last, source.KeyGetLeftDerivativeInfo(i));
+        }
+        KFCurveRestoreLeftSide(curve, last + 1, seams.mNextLeft);
+        return last;
+    }
+
+    bool mIsStartOpen, mIsStopOpen;
+    KTime mStart, mStop;
+    KTime mNewStart, mNewStop;
+    KeyRange mKeys;
+    KTime mOffset;
+};
+
+// Whether what a key keeps for the left side of the next one is a slope, not an auto value.
+bool HasNextLeftSlope(const KFCurve& curve, int index)
+{
+    const KFCurveKey key = curve.KeyGet(index);
+    if (index + 1 < curve.KeyGetCount() && curve.KeyGetInterpolation(index + 1) == KFCURVE_INTERP_CUBIC)
+        return !key.IsTCB() && curve.KeyGet(index + 1).HasUserTangeants();
+    return key.HasUserTangeants();
+}
+
+/// How the values of an angle change so that it means the same rotation as before. Nearly no offset means no
+/// change.
+struct AngleChange {
+    bool IsNone() const { return std::abs(mOffset) <= 1e-7f; }
+    float Apply(float value) const { return mIsMirrored ? mOffset - value : value + mOffset; }
+
+    void Apply(KFCurve& curve, int first, int last) const
+    {
+        if (IsNone()) return;
+        for (int i = first; i <= last; ++i) {
+            curve.KeySetValue(i, Apply(curve.KeyGetValue(i)));
+            if (!mIsMirrored) continue;
+            if (curve.KeyGet(i).HasUserTangeants()) Flip(curve, i, eRightDerivative);
+            if (i > 0 && HasNextLeftSlope(curve, i - 1)) Flip(curve, i - 1, eNextLeftDerivative);
+        }
+    }
+
+    static void Flip(KFCurve& curve, int index, int data)
+    {
+        curve.KeySetDataFloat(index, data, -curve.KeyGetDataFloat(index, data));
+    }
+
+    float mOffset;
+    bool mIsMirrored;
+};
+
+// Adds a key that leaves the curve as it is on both sides.
+void Pin(KFCurve& curve, KTime time)
+{
+    const KFCurvePlace place = curve.KeyFindPlace(time);
+    if (place.IsOnKey()) return;
+    const float value = curve.Evaluate(time);
+    const int last = curve.KeyGetCount() - 1;
+    if (place.mKey >= 0 && place.mKey < last) {
+        const bool isConstant = curve.KeyGetInterpolation(place.mKey) == KFCURVE_INTERP_CONSTANT;
+        curve.CandidateSet(time, value);
+        curve.CandidateKey(nullptr, isConstant ? KFCURVE_INTERP_CONSTANT : KFCURVE_INTERP_CUBIC,
+                           KFCURVE_TAN_USER, KFCURVE_CANDIDATE_INSERT);
+        return;
+    }
+
+    // Beyond its keys a curve is a line, and the key at its end keeps its other side.
+    const bool isBehind = place.mKey >= 0;
+    const int end = isBehind ? last : 0;
+    const float slope = last < 0   ? 0
+                        : isBehind ? curve.KeyGetLeftDerivative(end)
+                                   : curve.KeyGetRightDerivative(end);
+    KFCurveKey key;
+    key.Set(time, value, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+    const int added = curve.KeyAdd(time, key);
+    if (last < 0) return;
+    const int neighbour = isBehind ? added - 1 : added + 1;
+    const float line = KFCurveGetSlope(curve, std::min(added, neighbour));
+    // A clamp would flatten it beside its equal.
+    curve.KeySetTangeantMode(neighbour, curve.KeyGetTangeantMode(neighbour));
+    KFCurveSetSlopes(curve, neighbour, isBehind ? slope : line, isBehind ? line : slope);
+    KFCurveSetSlopes(curve, added, line, line);
+}
+
+// Holds a value over a span, whose ends may be open, and leaves the rest of the curve as it is.
+void Hold(KFCurve& curve, KTime start, KTime stop, float value)
+{
+    if (start > KFCURVE_MINUS_INFINITE_TIME) Pin(curve, start - KTime(1));
+    if (stop < KFCURVE_INFINITE_TIME) Pin(curve, stop + KTime(1));
+    const Seams seams(curve, start, stop);
+    DeleteRange(curve, KeyRange(curve, start, stop));
+
+    KFCurveKey key;
+    key.Set(start, value, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+    int last = curve.KeyAdd(start, key);
+    if (stop < KFCURVE_INFINITE_TIME) last = curve.KeyAdd(stop, key);
+    KFCurveRestoreLeftSide(curve, last + 1, seams.mNextLeft);
+}
+
+}  // namespace
+
+void KFCurve::Replace(const KFCurve* source, KTime start, KTime stop, bool useExactGivenSpan,
+                      bool keyStartEndOnNoKey, KTime timeOffset)
+{
+    ReplaceForEulerXYZ(source, start, stop, 0.0f, 0.0f, false, false, useExactGivenSpan, keyStartEndOnNoKey,
+                       timeOffset);
+}
+
+void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop, float spanValueOffset,
+                                 float afterValueOffset, bool spanMirror, bool afterMirror,
+                                 bool useExactGivenSpan, bool keyStartEndOnNoKey, KTime timeOffset)
+{
+    if (source == this) {
+        const KFCurve copy(*this);
+        ReplaceForEulerXYZ(&copy, start, stop, spanValueOffset, afterValueOffset, spanMirror, afterMirror,
+                           useExactGivenSpan, keyStartEndOnNoKey, timeOffset);
+        return;
+    }
+
+    const KFCurveModification modification(*this);
+    if (source->KeyGetCount() == 0) {
+        if (keyStartEndOnNoKey) {
+            Hold(*this, start, stop, source->GetValue());
+        } else {
+            DeleteRange(*this, KeyRange(*this, start, stop));
+        }
+        return;
+    }
+
+    const Span span(*source, start, stop, timeOffset);
+    const Seams seams(*this, span.mNewStart, span.mNewStop);
+    const KeyRange old(*this, span.mNewStart, span.mNewStop);
+    DeleteRange(*this, old);
+    if (span.mKeys.IsEmpty()) return;
+    const int first = old.mFirst, last = span.Copy(*source, *this, seams, [](KFCurveKey&) {});
+    AngleChange{spanValueOffset, spanMirror}.Apply(*this, first, last);
+
+    // The slopes at both seams stay. An open end is a seam only when the span counts from its first to its
+    // last key.
+    const AngleChange behind{afterValueOffset, afterMirror};
+    if (!(useExactGivenSpan && span.mIsStartOpen) && HasSlopes(*this, first))
+        KeySetLeftDerivative(first, seams.mLeftSlope);
+    if (!(useExactGivenSpan && span.mIsStopOpen) && HasSlopes(*this, last)) {
+        const bool isFlipped = behind.mIsMirrored && !behind.IsNone();
+        KeySetRightDerivative(last, isFlipped ? -seams.mRightSlope : seams.mRightSlope);
+    }
+    behind.Apply(*this, last + 1, mKeyCount - 1);
+}
+
+void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime stop, float startScale,
+                                   float stopScale, bool useExactGivenSpan, bool keyStartEndOnNoKey,
+                                   KTime timeOffset)
+{
+    if (source == this) {
+        const KFCurve copy(*this);
+        ReplaceForQuaternion(&copy, start, stop, startScale, stopScale, useExactGivenSpan, keyStartEndOnNoKey,
+                             timeOffset);
+        return;
+    }
+
+    const KFCurveModification modification(*this);
+    // A key at the start stays unless a copied one takes its place.
+    if (source->KeyGetCount() == 0) {
+        DeleteRange(*this, KeyRange(*this, KFCurveMoveTime(start, KTime(1)), stop));
+        return;
+    }
+
+    const Span span(*source, start, stop, timeOffset);
+    const Seams seams(*this, span.mNewStart, span.mNewStop);
+    const KFCurvePlace place = KeyFindPlace(span.mNewStart);
+    DeleteRange(*this, KeyRange(*this, KFCurveMoveTime(span.mNewStart, KTime(1)), span.mNewStop));
+    if (span.mKeys.IsEmpty()) return;
+
+    // The factor goes from the first to the last copied key, or over the whole span.
+    const KTime from = useExactGivenSpan ? span.mStart : source->KeyGetTime(span.mKeys.mFirst);
+    const KTime to = useExactGivenSpan ? span.mStop : source->KeyGetTime(span.mKeys.mLast);
+    const double seconds = KFCurveGetSeconds(from, to);
+    const int last = span.Copy(*source, *this, seams, [&](KFCurveKey& key) {
+        const double at = seconds > 0 ? KFCurveGetSeconds(from, key.GetTime()) / seconds : 0;
+        key.MultValue(float((1 - at) * startScale + at * stopScale));
+    });
+
+    if (!(useExactGivenSpan && span.mIsStartOpen))
+        KeySetLeftDerivative(place.GetFirstKeyFrom(), seams.mLeftSlope);
+    if (!(useExactGivenSpan && span.mIsStopOpen) && HasSlopes(*this, last))
+        KeySetRightDerivative(last, seams.mRightSlope);
+}
+
+}  // namespace zemsdk_vq_infra
