@@ -5,6 +5,8 @@
 
 #include <vector>
 
+#include "tests/animation/curve_node_helpers.h"
+
 using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
 
@@ -112,4 +114,122 @@ TEST(CurveNode, ACallbackMayUnregisterItself)
     node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
     EXPECT_EQ(first.calls, 1);
     EXPECT_EQ(second.calls, 1);
+}
+
+TEST(CurveNode, TheDataTypeDecidesAboutChannelsAndLayers)
+{
+    std::vector<std::string> ofMatrix = {"X", "Y", "Z"};
+    ofMatrix.resize(16, " ");
+    const struct {
+        KDataType* dataType;
+        int layerType;
+        std::vector<std::string> channels;
+    } cases[] = {
+        {KDataTypeNumber::DataType, 1, {}},
+        {KDataTypeTime::DataType, 1, {}},
+        {KDataTypeLclRotation::DataType, 2, {"X", "Y", "Z"}},
+        {KDataTypeScalingUV::DataType, 3, {"X", "Y", "Z"}},
+        {KDataTypeColorAndAlpha::DataType, 1, {"X", "Y", "Z", " "}},
+        {KDataTypeMatrixRotation::DataType, 2, ofMatrix},
+        {nullptr, 1, {}},
+    };
+    for (const auto& c : cases) {
+        const NodePtr node(FCurveNodeCreateFromDataType(c.dataType, "name"));
+        EXPECT_EQ(node->GetLayerType(), c.layerType);
+        EXPECT_STREQ(node->GetTypeName(), c.dataType ? c.dataType->GetName() : "");
+        ASSERT_EQ(node->GetCount(), int(c.channels.size()));
+        for (int i = 0; i < node->GetCount(); ++i) EXPECT_EQ(node->Get(i)->GetName(), c.channels[size_t(i)]);
+    }
+}
+
+TEST(CurveNode, PathsLeadDownTheTree)
+{
+    KFCurveNode root("root", "", nullptr);
+    KFCurveNode* group = root.FindOrCreate("Group", false);
+    KFCurveNode* moved = FCurveNodeCreateFromDataType(KDataTypeLclTranslation::DataType, "moved");
+    group->Add(moved);
+    KFCurveNode* late = root.FindOrCreate("t");
+    const struct {
+        const char* path;
+        KFCurveNode* node;
+    } cases[] = {
+        {"group", group},     {"T", moved},         {"T/X", moved->Get(0)}, {"GROUP/moved/z", moved->Get(2)},
+        {"y", moved->Get(1)}, {"t", late},          {"T/X/Y", nullptr},     {"Grou", nullptr},
+        {"S", nullptr},       {"Group/t", nullptr}, {"", nullptr},
+    };
+    for (const auto& c : cases) EXPECT_EQ(root.FindRecursive(c.path), c.node) << c.path;
+    EXPECT_EQ(root.FindRecursive(KDataTypeLclTranslation::DataType), moved);
+    EXPECT_EQ(root.FindOrCreate("GROUP"), group);
+    EXPECT_NE(group->FCurveGet(), nullptr);
+}
+
+TEST(CurveNode, TransformCurvesAreFoundOrNone)
+{
+    KFCurveNode root("root", "", nullptr);
+    KFCurve *t[3], *r[3], *s[3];
+    for (KDataType* type :
+         {KDataTypeLclTranslation::DataType, KDataTypeLclRotation::DataType, KDataTypeLclScaling::DataType}) {
+        EXPECT_FALSE(root.GetTransformCurves(t, r, s));
+        root.Add(MakeNode(type).release());
+    }
+    ASSERT_TRUE(root.GetTransformCurves(t, r, s));
+    EXPECT_EQ(r[1], root.Get(1)->Get(1)->FCurveGet());
+    root.Get(2)->Get(2)->FCurveSet(nullptr);
+    EXPECT_FALSE(root.GetTransformCurves(t, r, s));
+}
+
+TEST(CurveNode, GivesItsOldCurveBackWhenAsked)
+{
+    Listener listener;
+    KFCurveNode node("node", "", nullptr);
+    node.CallbackRegister(Listener::Hear, &listener);
+    KFCurve* first = KFCurveCreate();
+    EXPECT_EQ(node.FCurveSet(first), nullptr);
+    EXPECT_EQ(node.FCurveSet(first, false), nullptr);
+    EXPECT_EQ(listener.events.size(), 1u);
+    EXPECT_EQ(node.FCurveSet(nullptr, false), first);
+    EXPECT_EQ(node.GetColor(), nullptr);
+    node.FCurveReplace(first);
+    EXPECT_EQ(node.FCurveSet(KFCurveCreate()), nullptr);
+}
+
+TEST(CurveNode, AttachedClonesShareTheirNames)
+{
+    const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
+    const NodePtr attached(node->Clone(true)), free(node->Clone());
+    node->Get(1)->SetTimeWarpName("warp");
+    EXPECT_STREQ(attached->Get(1)->GetTimeWarpName(), "warp");
+    EXPECT_STREQ(free->Get(1)->GetTimeWarpName(), "Y");
+    EXPECT_EQ(attached->TemplateGet(), node.get());
+    EXPECT_EQ(attached->Get(2)->FCurveGet()->GetValue(), 3);
+
+    free->TemplateSet(node.get());
+    EXPECT_STREQ(free->Get(1)->GetTimeWarpName(), "warp");
+    free->TemplateSet(nullptr);
+    EXPECT_STREQ(free->GetName(), node->GetName());
+}
+
+TEST(CurveNode, DataNodesAreFollowedToTheLast)
+{
+    const NodePtr a = MakeNode(KDataTypeVector::DataType), b = MakeNode(KDataTypeVector::DataType);
+    const NodePtr c = MakeNode(KDataTypeVector::DataType);
+    EXPECT_EQ(a->DataNodeGet(), a.get());
+    a->DataNodeSet(b.get());
+    b->DataNodeSet(c.get(), false);
+    EXPECT_EQ(a->DataNodeGet(), c.get());
+    EXPECT_EQ(a->Get(1)->DataNodeGet(), b->Get(1));
+    a->DataNodeSet(a.get());
+    EXPECT_EQ(a->DataNodeGet(), a.get());
+}
+
+TEST(CurveNode, VisibilityReachesAsFarAsAsked)
+{
+    const NodePtr node = MakeNode(KDataTypeVector::DataType);
+    node->CreateLayerAt(1);
+    node->SetVisibility(true, false, false, 1);
+    EXPECT_FALSE(node->GetVisibility());
+    EXPECT_TRUE(node->Get(1)->IsEditable());
+    EXPECT_FALSE(node->Get(0)->IsEditable());
+    node->SetVisibility(true, true, true);
+    EXPECT_TRUE(node->LayerGet()->Get(2)->GetVisibility());
 }

@@ -1,11 +1,60 @@
 #include "zemfilesdk/animation/curve_node.h"
 
 #include <algorithm>
+#include <iterator>
+#include <string_view>
 #include <utility>
 
 #include "zemfilesdk/animation/curve_node_p.h"
+#include "zemfilesdk/property/legacy_data_type.h"
 
 namespace zemsdk_vq_infra {
+
+// Creation.
+
+KFCurveNode* KFCurveNodeCreate(const char* name, const char* timeWarpName, const char* dataTypeName,
+                               int layerType, int layerId)
+{
+    return new KFCurveNode(name, timeWarpName, KDataTypeGet(dataTypeName), layerType, layerId);
+}
+
+KFCurveNode* KFCurveNodeCreate(const char* name, KDataType* dataType, int layerType, int layerId)
+{
+    const bool isTimeWarp = dataType == KDataTypeTimeWarp::DataType;
+    return new KFCurveNode(name, isTimeWarp ? "" : name, dataType, layerType, layerId);
+}
+
+KFCurveNode* KFCurveNodeCreate(KFCurveNode* templateNode)
+{
+    return new KFCurveNode(templateNode);
+}
+
+KFCurveNode* FCurveNodeCreateFromDataType(KDataType* dataType, const char* name)
+{
+    const struct {
+        KDataType* dataType;
+        int layerType;
+    } layerTypes[] = {
+        {KDataTypeRotation::DataType, KFCURVENODE_LAYER_EULER},
+        {KDataTypeLclRotation::DataType, KFCURVENODE_LAYER_EULER},
+        {KDataTypeMatrixRotation::DataType, KFCURVENODE_LAYER_EULER},
+        {KDataTypeScaling::DataType, KFCURVENODE_LAYER_MULTIPLY},
+        {KDataTypeLclScaling::DataType, KFCURVENODE_LAYER_MULTIPLY},
+        {KDataTypeMatrixScaling::DataType, KFCURVENODE_LAYER_MULTIPLY},
+        {KDataTypeScalingUV::DataType, KFCURVENODE_LAYER_MULTIPLY},
+    };
+    int layerType = KFCURVENODE_LAYER_ADD_GROUP;
+    for (const auto& row : layerTypes) {
+        if (row.dataType == dataType) layerType = row.layerType;
+    }
+    KFCurveNode* node = KFCurveNodeCreate(name, dataType, layerType);
+
+    static constexpr const char* kNames[] = {"X", "Y", "Z"};
+    const int count = dataType ? dataType->GetMemberCount() : 0;
+    for (int i = 0; count > 1 && i < count; ++i)
+        node->Add(KFCurveNodeCreate(i < int(std::size(kNames)) ? kNames[i] : " ", nullptr));
+    return node;
+}
 
 KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* dataType, int layerType,
                          int layerId)
@@ -14,15 +63,10 @@ KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* 
 }
 
 KFCurveNode::KFCurveNode(KFCurveNode* templateNode)
-    : mUseQuaternion(templateNode->mUseQuaternion), mCandidateIsSet(templateNode->mCandidateIsSet),
-      mTemplate(templateNode), mLayerType(templateNode->mLayerType),
-      mRotationOrder(templateNode->mRotationOrder),
-      mCandidateSpecificMethod(templateNode->mCandidateSpecificMethod),
-      mCandidateTotalMethod(templateNode->mCandidateTotalMethod),
-      mCandidateTotalTime(templateNode->mCandidateTotalTime)
+    : mUseQuaternion(templateNode->mUseQuaternion), mTemplate(templateNode),
+      mLayerType(templateNode->mLayerType), mRotationOrder(templateNode->mRotationOrder),
+      mCandidate(templateNode->mCandidate)
 {
-    std::copy(templateNode->mCandidateTotalValue, templateNode->mCandidateTotalValue + kCandidateSize,
-              mCandidateTotalValue);
     ShareNameInfo(templateNode->mNameInfo);
 }
 
@@ -152,6 +196,16 @@ int KFCurveNode::Find(const char* name) const
     return -1;
 }
 
+void KFCurveNode::Delete(KFCurveNode* node)
+{
+    if (!node) return;
+    if (!GetContainerType()) node->SetParent(nullptr);
+    const int index = Find(node);
+    if (index >= 0) mChildren.RemoveAt(index);
+    KFCurve_CountChange();
+    delete node;
+}
+
 void KFCurveNode::SetParent(KFCurveNode* parent)
 {
     mParent = parent;
@@ -162,24 +216,94 @@ KFCurveNode* KFCurveNode::GetParent() const
     return mParent;
 }
 
-int KFCurveNode::GetValueCount() const
+KFCurveNode* KFCurveNode::FindOrCreate(const char* name, bool findOrCreateCurve)
 {
-    int count = mCurve ? 1 : 0;
-    for (int i = 0, channels = GetCount(); i < channels; ++i) count += Get(i)->GetValueCount();
-    return count;
+    KFCurveNode* node = Get(Find(name));
+    if (!node) {
+        node = new KFCurveNode(name, name, nullptr);
+        Add(node);
+    }
+    if (findOrCreateCurve && !node->mCurve) node->FCurveSet(KFCurveCreate());
+    return node;
 }
 
-int KFCurveNode::GetEvaluatedLayerType() const
-{
-    const int channels = mLayerType == KFCURVENODE_LAYER_EULER        ? 3
-                         : mLayerType == KFCURVENODE_LAYER_QUATERNION ? 4
-                                                                      : 0;
-    if (channels == 0) return mLayerType;
-    if (GetCount() != channels) return KFCURVENODE_LAYER_ADD;
-    for (int i = 0; i < channels; ++i) {
-        if (Get(i)->GetValueCount() != 1) return KFCURVENODE_LAYER_ADD;
+// A part of a path, as the nodes below are compared with it.
+struct KPathPart {
+    explicit KPathPart(std::string_view text) : mText(text)
+    {
+        mShortNamed = text == "T"   ? KDataTypeLclTranslation::DataType
+                      : text == "R" ? KDataTypeLclRotation::DataType
+                      : text == "S" ? KDataTypeLclScaling::DataType
+                                    : nullptr;
     }
-    return mLayerType;
+
+    bool Matches(const KFCurveNode& node) const
+    {
+        if (mShortNamed && node.GetDataType() == mShortNamed) return true;
+        const std::string_view name = node.GetName();
+        return std::equal(name.begin(), name.end(), mText.begin(), mText.end(),
+                          [](char a, char b) { return KToLower(a) == KToLower(b); });
+    }
+
+    std::string_view mText;
+    const KDataType* mShortNamed;  // The type that the part stands for whatever its node is called.
+};
+
+template <typename Matches>
+static KFCurveNode* FindBelow(const KFCurveNode& node, const Matches& matches)
+{
+    for (int i = 0, count = node.GetCount(); i < count; ++i) {
+        KFCurveNode* child = node.Get(i);
+        if (matches(*child)) return child;
+        if (KFCurveNode* found = FindBelow(*child, matches)) return found;
+    }
+    return nullptr;
+}
+
+KFCurveNode* KFCurveNode::FindRecursive(const char* path) const
+{
+    const KFCurveNode* node = this;
+    KFCurveNode* found = nullptr;
+    for (std::string_view rest(path ? path : ""); !rest.empty();) {
+        const size_t length = std::min(rest.find('/'), rest.size());
+        const KPathPart part(rest.substr(0, length));
+        rest.remove_prefix(std::min(length + 1, rest.size()));
+        if (length == 0) continue;
+        found = FindBelow(*node, [&part](const KFCurveNode& child) { return part.Matches(child); });
+        if (!found) return nullptr;
+        node = found;
+    }
+    return found;
+}
+
+KFCurveNode* KFCurveNode::FindRecursive(const KDataType* dataType) const
+{
+    return FindBelow(*this, [dataType](const KFCurveNode& child) { return child.GetDataType() == dataType; });
+}
+
+bool KFCurveNode::GetTransformCurves(KFCurve** translation, KFCurve** rotation, KFCurve** scaling) const
+{
+    const struct {
+        const char* path;
+        const KDataType* dataType;
+        KFCurve** curves;
+    } parts[] = {
+        {"T", KDataTypeLclTranslation::DataType, translation},
+        {"R", KDataTypeLclRotation::DataType, rotation},
+        {"S", KDataTypeLclScaling::DataType, scaling},
+    };
+    for (const auto& part : parts) {
+        const KFCurveNode* node = FindRecursive(part.path);
+        if (!node) node = FindRecursive(part.dataType);
+        if (!node) return false;
+        int i = 0;
+        for (const char* axis : {"X", "Y", "Z"}) {
+            const KFCurveNode* channel = node->FindRecursive(axis);
+            if (!channel || !channel->mCurve) return false;
+            part.curves[i++] = channel->mCurve;
+        }
+    }
+    return true;
 }
 
 // What the node is.
@@ -202,6 +326,197 @@ void KFCurveNode::SetTimeWarpName(const char* name)
 KDataType* KFCurveNode::GetDataType() const
 {
     return mNameInfo->mDataType;
+}
+
+const char* KFCurveNode::GetTypeName() const
+{
+    return GetDataType() ? GetDataType()->GetName() : "";
+}
+
+void KFCurveNode::SetVisibility(bool visible, bool recursive, bool recurseLayers, int childIndex)
+{
+    if (recurseLayers && mNextLayer) mNextLayer->SetVisibility(visible, recursive, recurseLayers, childIndex);
+    if (childIndex == -1) {
+        SetFlag(eFlagVisible, visible ? int(eFlagVisible) : 0);
+        for (int i = 0, count = recursive ? GetCount() : 0; i < count; ++i)
+            Get(i)->SetVisibility(visible, recursive, recurseLayers);
+    } else if (KFCurveNode* child = Get(childIndex)) {
+        child->SetVisibility(visible, recursive, recurseLayers);
+    }
+    CallbackAddEvent(KFCURVENODE_EVENT_VISIBILITY);
+}
+
+void KFCurveNode::SetRotationOrder(int order)
+{
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) layer->mRotationOrder = order;
+    KFCurve_CountChange();
+}
+
+void KFCurveNode::SetUseQuaternion(bool on)
+{
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) layer->mUseQuaternion = on;
+    mObjectLayer->CandidateClear(0, true);
+    mObjectLayer->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
+}
+
+void KFCurveNode::UserLockAdd()
+{
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        ++layer->mUserLockCount;
+        for (int i = 0, count = layer->GetCount(); i < count; ++i) layer->Get(i)->UserLockAdd();
+    }
+}
+
+void KFCurveNode::UserLockRemove()
+{
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        --layer->mUserLockCount;
+        for (int i = 0, count = layer->GetCount(); i < count; ++i) layer->Get(i)->UserLockRemove();
+    }
+}
+
+// The curve.
+
+KFCurve* KFCurveNode::FCurveSet(KFCurve* curve, bool destroyOldCurve)
+{
+    if (curve == mCurve) return nullptr;
+    KFCurve* old = std::exchange(mCurve, curve);
+    if (old && destroyOldCurve) std::exchange(old, nullptr)->Destroy();
+    CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
+    return old;
+}
+
+void KFCurveNode::FCurveReplace(KFCurve* curve)
+{
+    FCurveSet(curve);
+}
+
+void KFCurveNode::CreateFCurve()
+{
+    const int count = GetCount();
+    for (int i = 0; i < count; ++i) Get(i)->CreateFCurve();
+    if (count == 0 && !mCurve) FCurveSet(KFCurveCreate());
+}
+
+bool KFCurveNode::FCurveCreated() const
+{
+    const int count = GetCount();
+    if (count == 0) return mCurve != nullptr;
+    for (int i = 0; i < count; ++i) {
+        if (!Get(i)->FCurveCreated()) return false;
+    }
+    return true;
+}
+
+float* KFCurveNode::GetColor() const
+{
+    return mCurve ? mCurve->GetColor() : nullptr;
+}
+
+void KFCurveNode::SetColor(const float* color)
+{
+    if (mCurve) mCurve->SetColor(color);
+}
+
+// Templates and data nodes.
+
+void KFCurveNode::TemplateSet(KFCurveNode* templateNode)
+{
+    if (templateNode == mTemplate) return;
+    mTemplate = templateNode;
+    // Without a template the names stay those that the node had.
+    if (!templateNode) return;
+    ShareNameInfo(templateNode->mNameInfo);
+    for (int i = 0, count = std::min(GetCount(), templateNode->GetCount()); i < count; ++i)
+        Get(i)->TemplateSet(templateNode->Get(i));
+}
+
+KFCurveNode* KFCurveNode::DataNodeGet()
+{
+    KFCurveNode* node = this;
+    while (node->mDataNode) node = node->mDataNode;
+    return node;
+}
+
+void KFCurveNode::DataNodeSet(KFCurveNode* node, bool recursive)
+{
+    mDataNode = node == this ? nullptr : node;
+    if (!recursive || !mDataNode) return;
+    for (int i = 0, count = std::min(GetCount(), node->GetCount()); i < count; ++i)
+        Get(i)->DataNodeSet(node->Get(i), true);
+}
+
+// Copies.
+
+KFCurveNode* KFCurveNode::Clone(bool keepAttached)
+{
+    return CloneTemplate(keepAttached, true);
+}
+
+KFCurveNode* KFCurveNode::CloneTemplate(bool keepAttached, bool cloneCurves, bool createCurves, int layerId)
+{
+    if (layerId == -1) layerId = mLayerId;
+    KFCurveNode* copy;
+    if (keepAttached) {
+        copy = new KFCurveNode(this);
+    } else {
+        copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, layerId);
+        copy->mUserLockCount = mUserLockCount;
+        copy->mUseQuaternion = mUseQuaternion;
+        copy->mRotationOrder = mRotationOrder;
+        if (GetVisibility()) copy->mFlags |= eFlagVisible;
+        if (layerId != 0) copy->mObjectLayer = mObjectLayer;
+    }
+    if (mCurve && (cloneCurves || createCurves))
+        copy->FCurveSet(cloneCurves ? new KFCurve(*mCurve) : KFCurveCreate());
+    for (int i = 0, count = GetCount(); i < count; ++i)
+        copy->Add(Get(i)->CloneTemplate(keepAttached, cloneCurves, createCurves, layerId));
+    return copy;
+}
+
+KFCurveNode* KFCurveNode::SingleLayerCopy(KTime start, KTime stop)
+{
+    auto* copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, mLayerId);
+    copy->mRotationOrder = mRotationOrder;
+    copy->mUseQuaternion = mUseQuaternion;
+    copy->mCandidate = mCandidate;
+    if (mCurve) copy->FCurveSet(mCurve->Copy(start, stop));
+    for (int i = 0, count = GetCount(); i < count; ++i) copy->Add(Get(i)->Copy(start, stop));
+    return copy;
+}
+
+KFCurveNode* KFCurveNode::Copy(KTime start, KTime stop)
+{
+    KFCurveNode* copy = SingleLayerCopy(start, stop);
+    if (mNextLayer) {
+        copy->LayerCreate(mNextLayer->mLayerId)->mFlags = mNextLayer->mFlags;
+        copy->LayerCopyFromRecursive(this);
+    }
+    return copy;
+}
+
+void KFCurveNode::SingleLayerCopyFrom(KFCurveNode* source, bool transferCurve)
+{
+    if (source == this) return;
+    mCandidate = source->mCandidate;
+    if (source->mCurve) {
+        if (transferCurve) {
+            FCurveSet(source->FCurveSet(nullptr, false));
+        } else if (mCurve) {
+            mCurve->CopyFrom(*source->mCurve);
+        } else {
+            FCurveSet(source->mCurve->Copy());
+        }
+    }
+    SetLayerType(source->mLayerType);
+    for (int i = 0, count = std::min(GetCount(), source->GetCount()); i < count; ++i)
+        Get(i)->CopyFrom(source->Get(i), transferCurve);
+}
+
+void KFCurveNode::CopyFrom(KFCurveNode* source, bool transferCurve)
+{
+    SingleLayerCopyFrom(source, transferCurve);
+    LayerCopyFromRecursive(source, transferCurve);
 }
 
 // Changes and those who want to know.
@@ -243,6 +558,23 @@ void KFCurveNode::CallbackAddEvent(int what)
     mCallbacks->mPendingEvent.Add(what);
     ++mNodeUpdateId;
     if (mCallbacks->mEnabled) CallbackDeliver(true);
+}
+
+int KFCurveNode::GetUpdateId() const
+{
+    // Sums wrap around.
+    uint32_t sum = 0;
+    VisitCurves(*this, nullptr, false,
+                [&sum](const KFCurve& curve) { sum += uint32_t(curve.GetUpdateId()); });
+    return int(sum);
+}
+
+int KFCurveNode::GetValuesUpdateId() const
+{
+    uint32_t sum = 0;
+    VisitCurves(*this, nullptr, true,
+                [&sum](const KFCurve& curve) { sum += uint32_t(curve.GetValuesUpdateId()); });
+    return int(sum);
 }
 
 void KFCurveNode::CallbackDeliver(bool lastFirst)

@@ -207,7 +207,7 @@ public:
     // Time warps.
 
     KFCurveNode* TimeWarpGet() const { return mTimeWarp; }
-    /// Holds a reference to the warp.
+    /// Holds a reference to the warp. One whose own evaluation would need this node is refused.
     void TimeWarpSet(KFCurveNode* timeWarp);
 
     // Values at a time.
@@ -293,7 +293,7 @@ public:
         eCandidateDerived = 3  ///< The layer's candidate has been worked out from the total.
     };
 
-    bool IsCandidate() const { return mCandidateTotalMethod == eCandidateTotal; }
+    bool IsCandidate() const { return mCandidate.mTotalMethod == eCandidateTotal; }
 
     /// Sets the total candidate of a base node. Channels without keys take the value for good.
     const double* CandidateSet(KTime time, const double* values, int layerId = 0, int unused = 0);
@@ -318,7 +318,8 @@ public:
     bool CandidateClear(int layerId = 0, bool clearSubLayers = false);
     void CandidateClearSubLayers();
 
-    /// What a layer must hold so that all layers together give the total.
+    /// What a layer must hold so that all layers together give the total. Both are channel by channel: a
+    /// quaternion node takes and gives four numbers here, where its other values are three angles.
     void ComputeCandidateForLayer(double* output, const double* total, KTime time, int layerId,
                                   int* hint = nullptr);
     /// These put the other layers together, on top of what is passed in.
@@ -337,13 +338,13 @@ public:
     void SetCandidateState(const KFCurveNodeCandidateState& state, bool destroyMissingLayers = false);
 
     /// The fields one by one. Setting one makes the candidate a set one, which evaluation shows.
-    int GetCandidateSpecificMethod() const { return mCandidateSpecificMethod; }
+    int GetCandidateSpecificMethod() const { return mCandidate.mSpecificMethod; }
     void SetCandidateSpecificMethod(int method);
-    int GetCandidateTotalMethod() const { return mCandidateTotalMethod; }
+    int GetCandidateTotalMethod() const { return mCandidate.mTotalMethod; }
     void SetCandidateTotalMethod(int method);
-    KTime GetCandidateTotalTime() const { return mCandidateTotalTime; }
+    KTime GetCandidateTotalTime() const { return mCandidate.mTime; }
     void SetCandidateTotalTime(KTime time);
-    double* GetCandidateTotalValue() { return mCandidateTotalValue; }
+    double* GetCandidateTotalValue() { return mCandidate.mValues; }
     void SetCandidateTotalValue(const double* values);
     int GetCandidateTotalValueSize() const { return kCandidateSize; }
 
@@ -400,6 +401,16 @@ private:
 
     static constexpr int kCandidateSize = 4;
 
+    /// What the whole node shows at one time: values that were set, or the last ones that it was evaluated
+    /// to.
+    struct Candidate {
+        int mSpecificMethod = eCandidateNone;
+        int mTotalMethod = eCandidateNone;
+        double mValues[kCandidateSize] = {};
+        KTime mTime = KFCURVE_INFINITE_TIME;
+        bool mIsSet = false;
+    };
+
     void SetFlag(EFlag flag, int value) { mFlags = (mFlags & ~uint32_t(flag)) | (uint32_t(value) & flag); }
 
     // Names are shared by templates and instances. Sharing gives the node's own record back first.
@@ -416,28 +427,58 @@ private:
     KFCurveNode* LayerMake(int layerId);
     // Links a layer between this one and the next, and tells the object layer.
     void LayerLink(KFCurveNode* layer);
+    // Takes the next layer out of the chain, which closes behind it, and tells the object layer.
+    KFCurveNode* LayerUnlink();
     // Puts the values of the next layer onto this node's own, as far as both have them.
     void LayerCombine(double* values, int valueCount, const double* layerValues, int layerValueCount) const;
 
     // Evaluation. The time that a warp leads to: the same one without a warp, or with one that has no value.
     KTime GetWarpedTime(KTime time, bool candidate);
+    // What GeneralEvaluate does once the time is warped.
+    double* EvaluateWarped(double* output, KTime time, int* hint, bool candidate);
+    // This layer alone, without time warps.
+    double* EvaluateLayer(double* output, KTime time, int* hint, bool candidate);
+    // The same of a layer of the chain, or of none. It may have more channels than this node, whose callers
+    // have room for its own values.
+    double* EvaluateFound(KFCurveNode* layer, double* output, KTime time, int* hint, bool candidate);
+    // The last values of this layer, such as the angles behind the node's own value; false when it has fewer.
+    bool EvaluateLast(double* output, int count, KTime time, int* hint);
+    // Turn a rotation by this layer, as if this were the next of the chain.
+    void RotateEuler(KgeRMatrix& rotation, KTime time, int* hint);
+    void RotateQuaternion(KgeQuaternion& rotation, KTime time, int* hint);
     // The three angles of a rotation node, through quaternions where the node asks for it.
     double* EvaluateRotation(double* output, KTime time, int* hint, bool candidate);
-    // The Bezier points around a time relative to the rotation at the key before, which comes with them.
-    bool GetBezierPoints(KTime time, bool applyClamp, KgeRMatrix& left, KgeQuaternion* points,
-                         double& fraction);
+
+    // A quaternion node shows the three angles of what its four channels hold.
+    bool ShowsAngles() const
+    {
+        return mLayerId == 0 && GetEvaluatedLayerType() == KFCURVENODE_LAYER_QUATERNION;
+    }
+    // How many values evaluating gives.
+    int GetShownCount() const;
+    double* ChannelsToValues(double* values, const double* channels) const;
+    const double* ValuesToChannels(double* channels, const double* values) const;
 
     // Candidates. Keeps evaluated or set values as the total candidate; more than four aren't kept.
     void CandidateStoreTotal(KTime time, const double* values, int count, bool isSet);
     // Whether evaluation shows the total candidate at that time.
     bool IsCandidateShown(KTime time) const;
+    // What the node shows at a time with its candidates, channel by channel.
+    void CandidateGetChannels(double* channels, KTime time);
+    // Gives channels without keys their part of a total for good.
+    void CandidateSetKeyless(KTime time, const double* total, int layerId);
+    // These act on this layer alone, at a time that is warped already.
+    const double* CandidateSetLayer(KTime time, const double* channels);
+    void CandidateClearLayer(bool clearSubLayers);
+    // Forgets what the node and its channels are to show, all layers together.
+    void CandidateDropTotal();
+    void CandidateFieldSet();
     void FromTotalCandidateToSpecificCandidate(int layerId);
 
     // Native files: gives the node the type that its name and kind ask for.
     void RepairLayerType(KZem* file);
 
     bool mUseQuaternion = false;
-    bool mCandidateIsSet = false;
     NameInfo* mNameInfo = nullptr;
     uint32_t mFlags = eFlagExpanded | eFlagMultiLayer;
     int mReferenceCount = 0;
@@ -453,10 +494,7 @@ private:
     int mLayerId = 0;
     int mNodeUpdateId = 0;
     int mRotationOrder = 0;
-    int mCandidateSpecificMethod = eCandidateNone;
-    int mCandidateTotalMethod = eCandidateNone;
-    double mCandidateTotalValue[kCandidateSize] = {};
-    KTime mCandidateTotalTime = KFCURVE_INFINITE_TIME;
+    Candidate mCandidate;
     std::unique_ptr<KFCurveNodeCallbacks> mCallbacks;
     int mUserLockCount = 0;
 };

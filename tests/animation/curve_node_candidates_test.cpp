@@ -1,0 +1,283 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/animation/curve_node_helpers.h"
+#include "zemfilesdk/animation/curve_node_candidate_state.h"
+#include "zemfilesdk/math/kernel_types.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+/// How a node is made that shows three values, and how two triples of it are compared.
+struct Kind {
+    const char* name;
+    KDataType* dataType;
+    int order;
+    bool isQuaternion;
+
+    bool IsRotation() const { return dataType == KDataTypeLclRotation::DataType; }
+
+    /// With random keys on the layers 0, 1 and 4, and a key of every channel of a layer at the same times.
+    NodePtr Make(CurveMaker& maker) const
+    {
+        NodePtr node = isQuaternion ? MakeQuaternionNode() : MakeNode(dataType);
+        node->SetRotationOrder(order);
+        for (const int id : {0, 1, 4}) {
+            KFCurveNode* layer = node->GetCorrectLayer(id, true);
+            for (int key = 0; key < 4; ++key) {
+                std::vector<double> values;
+                for (int i = 0; i < 4; ++i)
+                    values.push_back(isQuaternion   ? maker.Get(0.1, 1)
+                                     : IsRotation() ? maker.Get(-70, 70)
+                                                    : maker.Get(0.5, 3));
+                layer->KeyAdd(Seconds(key), values.data());
+            }
+        }
+        return node;
+    }
+
+    void ExpectSame(const std::vector<double>& a, const std::vector<double>& b,
+                    const std::string& where) const
+    {
+        ASSERT_EQ(a.size(), b.size());
+        if (IsRotation()) {
+            // Angles near the lock snap to it.
+            EXPECT_TRUE(ToRotation(a, order).isApprox(ToRotation(b, order), 3e-3)) << name << " " << where;
+            return;
+        }
+        for (size_t i = 0; i < a.size(); ++i) EXPECT_NEAR(a[i], b[i], 1e-4) << name << " " << where;
+    }
+};
+
+std::vector<Kind> GetKinds()
+{
+    std::vector<Kind> kinds = {{"translation", KDataTypeLclTranslation::DataType, 0, false},
+                               {"scaling", KDataTypeLclScaling::DataType, 0, false},
+                               {"quaternion", KDataTypeLclRotation::DataType, 0, true}};
+    for (const int order : kEulerOrders)
+        kinds.push_back({"rotation", KDataTypeLclRotation::DataType, order, false});
+    return kinds;
+}
+
+}  // namespace
+
+TEST(CurveNodeCandidates, AreShownAtTheirTimeUntilEvaluationMovesOn)
+{
+    CurveMaker maker(1);
+    for (const Kind& kind : GetKinds()) {
+        const NodePtr node = kind.Make(maker);
+        const std::vector<double> before = Evaluate(*node, 1.5), elsewhere = Evaluate(*node, 2);
+        const std::vector<double> wanted = {10, 20, 30};
+        node->CandidateSet(Seconds(1.5), wanted.data());
+        kind.ExpectSame(Evaluate(*node, 1.5), before, "without candidates");
+        EXPECT_EQ(Evaluate(*node, 1.5, true), wanted);
+        EXPECT_EQ(Collect([&](double* out) { return node->CandidateGet(out); }), wanted);
+        kind.ExpectSame(Evaluate(*node, 2, true), elsewhere, "elsewhere");
+        kind.ExpectSame(Evaluate(*node, 1.5, true), before, "later");
+    }
+}
+
+TEST(CurveNodeCandidates, EvaluatedValuesAreNeverShownAgain)
+{
+    CurveMaker maker(2);
+    for (const Kind& kind : GetKinds()) {
+        const NodePtr node = kind.Make(maker);
+        node->SetUseQuaternion(true);
+        Evaluate(*node, 1, true);
+        const double values[4] = {2, 2, 2, 1};
+        node->KeyAdd(Seconds(1), values);
+        node->LayerGet()->KeyAdd(Seconds(1), values);
+        kind.ExpectSame(Evaluate(*node, 1, true), Evaluate(*node, 1), "after an edit");
+    }
+}
+
+TEST(CurveNodeCandidates, AKeyOnAnyLayerMakesAllLayersTogetherShowIt)
+{
+    CurveMaker maker(3);
+    for (const Kind& kind : GetKinds()) {
+        for (const int layerId : {0, 1, 2, 4, 9}) {
+            for (const double time : {0.0, 1.3, 5.0}) {
+                const NodePtr node = kind.Make(maker);
+                const std::string where = "layer " + std::to_string(layerId) + " at " + std::to_string(time);
+                const int keyCount = node->KeyGetCount(true);
+                std::vector<double> wanted;
+                for (int i = 0; i < 3; ++i) wanted.push_back(maker.Get(10, 70));
+                node->CandidateSet(Seconds(time), wanted.data(), layerId);
+                EXPECT_TRUE(node->CandidateKey(nullptr, layerId));
+                EXPECT_FALSE(node->IsCandidate());
+                kind.ExpectSame(Evaluate(*node, time), wanted, where);
+                const bool hadKeys = time == 0 && layerId != 2 && layerId != 9;
+                EXPECT_EQ(node->KeyGetCount(true) - keyCount, hadKeys ? 0 : node->GetCount()) << where;
+            }
+        }
+    }
+}
+
+TEST(CurveNodeCandidates, WithoutOneTheLayerIsKeyedAsItIs)
+{
+    CurveMaker maker(4);
+    for (const Kind& kind : GetKinds()) {
+        for (const int layerId : {0, 1, 7}) {
+            const NodePtr node = kind.Make(maker);
+            const std::vector<double> before = Evaluate(*node, 1.5);
+            node->CandidateKey(nullptr, layerId, nullptr, false, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0,
+                               true, Seconds(1.5));
+            kind.ExpectSame(Evaluate(*node, 1.5), before, "layer " + std::to_string(layerId));
+            EXPECT_NE(node->LayerGet(layerId)->IsKey(Seconds(1.5)), KFCurveNode::eNoKey);
+        }
+    }
+}
+
+TEST(CurveNodeCandidates, OneLayerMayHaveItsOwn)
+{
+    CurveMaker maker(5);
+    const Kind kind = GetKinds()[0];
+    const NodePtr node = kind.Make(maker);
+    node->SetUseQuaternion(true);
+    const std::vector<double> total = {9, 9, 9}, own = {100, 200, 300};
+    node->CandidateSet(Seconds(1.5), total.data());
+    node->CandidateSetSpecificLayer(Seconds(1.5), own.data(), 1);
+    const std::vector<double> base = EvaluateLayer(*node, 1.5, 0), last = EvaluateLayer(*node, 1.5, 4);
+    const std::vector<double> shown = Evaluate(*node, 1.5, true);
+    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], base[i] + own[i] + last[i], 1e-4);
+
+    std::vector<double> values(4);
+    KTime time;
+    EXPECT_EQ(node->CandidateGetSpecificLayer(values.data(), time, 1), values.data());
+    EXPECT_EQ(time, Seconds(1.5));
+    EXPECT_THAT(values, ElementsAre(100, 200, 300, 0));
+
+    // The part of a total that a layer has to hold.
+    node->CandidateSet(Seconds(1.5), total.data());
+    node->CandidateGetSpecificLayer(values.data(), time, 4);
+    const std::vector<double> middle = EvaluateLayer(*node, 1.5, 1);
+    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(values[i], 9 - base[i] - middle[i], 1e-4);
+    EXPECT_EQ(Evaluate(*node, 1.5, true), total);
+    EXPECT_EQ(node->CandidateGetSpecificLayer(values.data(), time, 3), nullptr);
+    EXPECT_THAT(values, ElementsAre(0, 0, 0, 0));
+}
+
+TEST(CurveNodeCandidates, OfASingleAngleAreShownBetweenTheKeysOfQuaternions)
+{
+    CurveMaker maker(6);
+    const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+    for (const double time : {0.0, 2.0}) {
+        const double angles[] = {time * 10, 0, time * 20};
+        node->KeyAdd(Seconds(time), angles);
+    }
+    node->SetUseQuaternion(true);
+    node->Get(1)->FCurveGet()->CandidateSet(Seconds(1), 30);
+    for (int i = 0; i < 2; ++i) EXPECT_NEAR(Evaluate(*node, 1, true)[1], 30, 1e-4);
+}
+
+TEST(CurveNodeCandidates, ChannelsWithoutKeysTakeTheValueForGood)
+{
+    const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
+    const double key = 5;
+    node->Get(0)->KeyAdd(Seconds(0), &key);
+    const double wanted[] = {10, 20, 30};
+    node->CandidateSet(Seconds(1), wanted, 1);
+    EXPECT_TRUE(node->IsCandidate());
+    EXPECT_THAT(Evaluate(*node, 0), ElementsAre(5, 20, 30));
+    EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 18, 27));
+
+    const NodePtr single = MakeNode(KDataTypeNumber::DataType);
+    single->CandidateSet(Seconds(1), wanted);
+    EXPECT_THAT(Evaluate(*single, 0), ElementsAre(10));
+}
+
+TEST(CurveNodeCandidates, MasksAndNeutralValues)
+{
+    CurveMaker maker(7);
+    for (const Kind& kind : GetKinds()) {
+        const NodePtr node = kind.Make(maker);
+        const bool yOnly[] = {false, true, false, false};
+        const std::vector<double> neutral = Collect([&](double* out) { return node->GetZeroValues(out); });
+        int last = 0;
+        node->CandidateKey(&last, 1, yOnly, true, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0, true,
+                           Seconds(1.5));
+        const KFCurveNode* layer = node->LayerGet(1);
+        EXPECT_EQ(last, 2);
+        EXPECT_EQ(layer->KeyGetCount(), node->GetCount() * 4 + 1);
+        EXPECT_NEAR(layer->Get(1)->FCurveGet()->Evaluate(Seconds(1.5)), neutral[1], 1e-6);
+    }
+}
+
+TEST(CurveNodeCandidates, AreKeyedWhereATimeWarpShowsThem)
+{
+    CurveMaker maker(8);
+    for (const bool withTime : {false, true}) {
+        const NodePtr node = GetKinds()[0].Make(maker);
+        KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
+        for (const double time : {0.0, 10.0}) {
+            const double seconds = 1 + time / 2;
+            warp->FindOrCreate("value");
+            warp->KeyAdd(Seconds(time), &seconds);
+        }
+        warp->Get(0)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_LINEAR);
+        node->TimeWarpSet(warp);
+
+        const std::vector<double> wanted = {10, 20, 30};
+        node->CandidateSet(Seconds(3), wanted.data());
+        EXPECT_EQ(Evaluate(*node, 3, true), wanted);
+        node->CandidateKey(nullptr, 0, nullptr, false, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 0, true,
+                           withTime ? Seconds(3) : KFCURVE_INFINITE_TIME);
+        EXPECT_NE(node->IsKey(Seconds(2.5), nullptr, nullptr, 1e-4), KFCurveNode::eNoKey);
+        const std::vector<double> shown = Evaluate(*node, 3);
+        for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], wanted[i], 1e-3);
+    }
+}
+
+TEST(CurveNodeCandidates, OfManyChannelsAreKeptByTheChannels)
+{
+    const NodePtr node = MakeNode(KDataTypeMatrix::DataType);
+    std::vector<double> wanted(16);
+    for (int id : {0, 1}) {
+        for (int key = 0; key < 3; ++key) {
+            std::vector<double> values(16, key + id * 10.0);
+            node->GetCorrectLayer(id, true)->KeyAdd(Seconds(key), values.data());
+        }
+    }
+    for (size_t i = 0; i < 16; ++i) wanted[i] = double(i) * 3;
+    node->CandidateSet(Seconds(1.5), wanted.data());
+    EXPECT_EQ(Evaluate(*node, 1.5, true), wanted);
+    EXPECT_EQ(Evaluate(*node, 1.5, true), wanted);
+    node->CandidateKey(nullptr, 1);
+    EXPECT_EQ(Evaluate(*node, 1.5), wanted);
+}
+
+TEST(CurveNodeCandidates, SnapshotsPutThemBack)
+{
+    CurveMaker maker(9);
+    for (const Kind& kind : GetKinds()) {
+        const NodePtr node = kind.Make(maker);
+        const std::vector<double> wanted = {10, 20, 30}, other = {1, 2, 3};
+        node->CandidateSet(Seconds(1.5), wanted.data());
+        KFCurveNodeCandidateState state;
+        node->GetCandidateState(state);
+
+        node->CandidateSet(Seconds(1.5), other.data());
+        node->CreateLayerAt(2);
+        node->RemoveLayer(1);
+        const double value = node->LayerGet(4)->Get(0)->FCurveGet()->GetValue();
+        node->SetCandidateState(state, true);
+        EXPECT_EQ(Evaluate(*node, 1.5, true), wanted) << kind.name;
+        EXPECT_EQ(node->LayerGet(2), nullptr);
+        EXPECT_EQ(node->LayerGet(4)->Get(0)->FCurveGet()->GetValue(), value);
+    }
+}
+
+TEST(CurveNodeCandidates, ScalingByNothingLeavesALayerAsItIs)
+{
+    const NodePtr node = MakeNode(KDataTypeLclScaling::DataType, {0, 1, 2});
+    node->CreateLayerAt(1);
+    const std::vector<double> own = {5, 6, 7}, total = {3, 3, 3};
+    node->LayerGet()->SetValue(own.data());
+    std::vector<double> needed(3);
+    node->ComputeCandidateForLayer(needed.data(), total.data(), KTime(0), 1);
+    EXPECT_THAT(needed, ElementsAre(5, 3, 1.5));
+}

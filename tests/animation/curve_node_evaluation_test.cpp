@@ -1,0 +1,217 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
+#include <new>
+
+#include "tests/animation/curve_node_helpers.h"
+#include "zemfilesdk/math/kernel_types.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+int gAllocations = 0;
+
+/// A rotation whose keys are the same turns whatever its order.
+NodePtr MakeTurning(int order, uint32_t interpolation, uint32_t tangentMode, unsigned seed)
+{
+    NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+    node->SetRotationOrder(order);
+    node->SetUseQuaternion(true);
+    CurveMaker maker(seed);
+    double time = 0;
+    for (int key = 0; key < 6; ++key, time += maker.Get(0.5, 2)) {
+        double matrix[16], angles[3];
+        KgeSetIdentity(matrix);
+        KgeEulerXYZToMatrix(matrix, maker.Get(-170, 170), maker.Get(-80, 80), maker.Get(-170, 170));
+        KgeMatrixToAngles(angles, matrix, order);
+        const float first = float(maker.Get(-50, 50)), second = float(maker.Get(-50, 50));
+        for (int i = 0; i < 3; ++i) {
+            KFCurve& curve = *node->Get(i)->FCurveGet();
+            curve.ResizeKeyBuffer(key + 1);
+            if (tangentMode == KFCURVE_TAN_TCB) {
+                curve.KeySetTCB(key, Seconds(time), float(angles[i]), first / 100, second / 100);
+            } else {
+                curve.KeySet(key, Seconds(time), float(angles[i]), interpolation, tangentMode, first, second);
+            }
+        }
+    }
+    return node;
+}
+
+}  // namespace
+
+// Counts what the library allocates too.
+void* operator new(size_t size)
+{
+    ++gAllocations;
+    if (void* block = std::malloc(size)) return block;
+    throw std::bad_alloc();
+}
+
+void operator delete(void* block) noexcept
+{
+    std::free(block);
+}
+
+void operator delete(void* block, size_t) noexcept
+{
+    std::free(block);
+}
+
+TEST(CurveNodeEvaluation, GivesTheOwnValueThenThoseOfTheChannels)
+{
+    const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+    node->FCurveSet(KFCurveCreate());
+    node->FindOrCreate("Y")->FindOrCreate("below");
+    const std::vector<double> values = {1, 2, 3, 4, 5};
+    EXPECT_EQ(node->SetValue(values.data()), values.data() + 5);
+    EXPECT_EQ(Collect([&](double* out) { return node->GetValue(out); }), values);
+    EXPECT_EQ(Collect([&](double* out) { return node->Evaluate(out, KTime(0)); }), values);
+    EXPECT_EQ(Evaluate(*node, 0), values);
+    EXPECT_EQ(node->Get(1)->Get(0)->FCurveGet()->GetValue(), 4);
+}
+
+TEST(CurveNodeEvaluation, NeutralValuesGoByTheLayerType)
+{
+    const auto getNeutral = [](const KFCurveNode& node) {
+        return Collect([&](double* out) { return node.GetZeroValues(out); });
+    };
+    EXPECT_THAT(getNeutral(*MakeNode(KDataTypeLclScaling::DataType)), ElementsAre(1, 1, 1));
+    EXPECT_THAT(getNeutral(*MakeNode(KDataTypeLclRotation::DataType)), ElementsAre(0, 0, 0));
+    EXPECT_THAT(getNeutral(*MakeNode(KDataTypeNumber::DataType)), ElementsAre(0));
+    EXPECT_THAT(getNeutral(*MakeQuaternionNode()), ElementsAre(0, 0, 0, 1));
+}
+
+TEST(CurveNodeEvaluation, LinearRotationsTakeTheStraightWayInEveryOrder)
+{
+    for (const int order : kEulerOrders) {
+        for (unsigned seed = 0; seed < 20; ++seed) {
+            const NodePtr node = MakeTurning(order, KFCURVE_INTERP_LINEAR, 0, seed);
+            const KFCurve& x = *node->Get(0)->FCurveGet();
+            for (int key = 0; key + 1 < x.KeyGetCount(); ++key) {
+                const double start = x.KeyGetTime(key).GetSecondDouble();
+                const double length = x.KeyGetTime(key + 1).GetSecondDouble() - start;
+                const Eigen::Quaterniond from(ToRotation(Evaluate(*node, start), order));
+                Eigen::Quaterniond to(ToRotation(Evaluate(*node, start + length), order));
+                if (from.dot(to) < 0) to.coeffs() = -to.coeffs();
+                for (const double at : {0.1, 0.5, 0.8}) {
+                    Eigen::Quaterniond expected;
+                    expected.coeffs() = (1 - at) * from.coeffs() + at * to.coeffs();
+                    const Eigen::Matrix3d shown = ToRotation(Evaluate(*node, start + at * length), order);
+                    EXPECT_TRUE(shown.isApprox(expected.normalized().toRotationMatrix(), 2e-3))
+                        << order << " " << seed << " " << key;
+                }
+            }
+        }
+    }
+}
+
+// Automatic and TCB keys know rotations only, not angles.
+TEST(CurveNodeEvaluation, CubicRotationsAreTheSameInEveryOrder)
+{
+    for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_TCB}) {
+        for (unsigned seed = 0; seed < 20; ++seed) {
+            const NodePtr reference = MakeTurning(0, KFCURVE_INTERP_CUBIC, mode, seed);
+            const double stop = reference->GetLastKeyTime().GetSecondDouble();
+            for (const int order : kEulerOrders) {
+                const NodePtr node = MakeTurning(order, KFCURVE_INTERP_CUBIC, mode, seed);
+                for (int i = 0; i <= 50; ++i) {
+                    const double time = stop * i / 50;
+                    EXPECT_TRUE(ToRotation(Evaluate(*node, time), order)
+                                    .isApprox(ToRotation(Evaluate(*reference, time)), 3e-3))
+                        << order << " " << seed << " " << time;
+                }
+            }
+        }
+    }
+}
+
+TEST(CurveNodeEvaluation, UserTangentsOfRotationsAreAnglesInTheOrderOfTheNode)
+{
+    for (const int order : kEulerOrders) {
+        for (unsigned seed = 0; seed < 20; ++seed) {
+            const NodePtr node = MakeTurning(order, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, seed);
+            const KTime time = node->Get(0)->FCurveGet()->KeyGetTime(2) + Seconds(0.2);
+            KgeQuaternion points[4];
+            node->GetQuaternionInterpolationBezierPoints(time, points[0], points[1], points[2], points[3]);
+
+            double angles[4][3];
+            for (int i = 0; i < 3; ++i) {
+                const KFCurve& curve = *node->Get(i)->FCurveGet();
+                angles[0][i] = curve.KeyGetValue(2);
+                angles[1][i] = curve.KeyGetRightBezierTangeant(2);
+                angles[2][i] = curve.KeyGetLeftBezierTangeant(3);
+                angles[3][i] = curve.KeyGetValue(3);
+            }
+            for (int i = 0; i < 4; ++i) {
+                const Eigen::Quaterniond q(points[i].w, points[i].x, points[i].y, points[i].z);
+                EXPECT_TRUE(q.toRotationMatrix().isApprox(ToRotation(angles[i], order), 1e-6)) << order;
+            }
+        }
+    }
+}
+
+TEST(CurveNodeEvaluation, RotationsGoAngleByAngleUnlessToldOtherwise)
+{
+    const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+    for (const double seconds : {0.0, 1.0}) {
+        const std::vector<double> angles = {seconds * 360, 0, 0};
+        node->KeyAdd(Seconds(seconds), angles.data());
+    }
+    for (int i = 0; i < 3; ++i) node->Get(i)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_LINEAR);
+    EXPECT_THAT(Evaluate(*node, 0.5), ElementsAre(180, 0, 0));
+    node->SetUseQuaternion(true);
+    EXPECT_NEAR(Evaluate(*node, 0.5)[0], 0, 1e-6);
+    EXPECT_THAT(Evaluate(*node, 1), ElementsAre(360, 0, 0));
+    node->Get(0)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
+    node->Get(0)->FCurveGet()->KeySetConstantMode(0, KFCURVE_CONST_HOLD);
+    EXPECT_THAT(Evaluate(*node, 0.5), ElementsAre(0, 0, 0));
+}
+
+TEST(CurveNodeEvaluation, AllocatesNothing)
+{
+    const NodePtr rotation = MakeTurning(4, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1);
+    rotation->CreateLayerAt(1);
+    rotation->CreateLayerAt(2);
+    const NodePtr quaternion = MakeQuaternionNode();
+    quaternion->CreateLayerAt(1);
+    double values[4];
+    int hint = 0;
+    const int before = gAllocations;
+    for (int i = 0; i < 100; ++i) {
+        rotation->GeneralEvaluate(values, Seconds(i * 0.1), &hint, i % 2 == 0);
+        quaternion->GeneralEvaluate(values, Seconds(i * 0.1), &hint);
+    }
+    EXPECT_EQ(gAllocations, before);
+}
+
+TEST(CurveNodeEvaluation, NeverCountsAsAChange)
+{
+    const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
+    node->CreateLayerAt(1);
+    const uint64_t before = KFCurve_GetChangeCount();
+    for (const double time : {0.0, 0.3, 1.0}) {
+        for (const bool candidate : {false, true}) Evaluate(*node, time, candidate);
+    }
+    EXPECT_EQ(KFCurve_GetChangeCount(), before);
+
+    const std::vector<double> angles(3);
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"order", [&] { node->SetRotationOrder(2); }},
+        {"quaternion", [&] { node->SetUseQuaternion(false); }},
+        {"type", [&] { node->SetLayerType(KFCURVENODE_LAYER_ADD); }},
+        {"layer", [&] { node->RemoveLayer(1); }},
+        {"candidate", [&] { node->CandidateSet(KTime(0), angles.data()); }},
+        {"no candidate", [&] { node->CandidateClear(); }},
+        {"keys", [&] { node->KeyAppend(Seconds(100), angles.data()); }},
+    };
+    for (const auto& change : changes) {
+        const uint64_t count = KFCurve_GetChangeCount();
+        change.second();
+        EXPECT_GT(KFCurve_GetChangeCount(), count) << change.first;
+    }
+}

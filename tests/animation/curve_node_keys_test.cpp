@@ -1,0 +1,264 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <cmath>
+
+#include "tests/animation/curve_node_helpers.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+/// A translation with keys at 1 and 2 s on X, 1 and 3 s on Y, and 5 s on Z; values are seconds.
+NodePtr MakeKeyed()
+{
+    NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+    const std::vector<std::vector<double>> times = {{1, 2}, {1, 3}, {5}};
+    for (int i = 0; i < 3; ++i) {
+        for (const double time : times[size_t(i)]) node->Get(i)->KeyAdd(Seconds(time), &time);
+    }
+    return node;
+}
+
+/// A rotation of linear keys that may turn several times.
+NodePtr MakeSpinning(CurveMaker& maker, int order, int keyCount, double start)
+{
+    NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+    node->SetRotationOrder(order);
+    for (int i = 0; i < 3; ++i) {
+        KFCurve& curve = *node->Get(i)->FCurveGet();
+        curve.ResizeKeyBuffer(keyCount);
+        for (int key = 0; key < keyCount; ++key)
+            curve.KeySet(key, Seconds(start + key), float(maker.Get(-900, 900)), KFCURVE_INTERP_LINEAR, 0);
+    }
+    return node;
+}
+
+}  // namespace
+
+TEST(CurveNodeKeys, AreFoundOnTheChannelsOfTheMask)
+{
+    const NodePtr node = MakeKeyed();
+    const bool xy[] = {true, true, false, false};
+    const bool y[] = {false, true, false, false};
+    const struct {
+        double time;
+        const bool* mask;
+        double tolerance, minValue;
+        int result;
+    } cases[] = {
+        {1, nullptr, 0, 0, KFCurveNode::eSomeKeys}, {1, xy, 0, 0, KFCurveNode::eAllKeys},
+        {1, nullptr, 0, 1.5, KFCurveNode::eNoKey},  {2, y, 0, 0, KFCurveNode::eNoKey},
+        {0.5, xy, 0, 0, KFCurveNode::eNoKey},       {1.95, xy, 0.1, 0, KFCurveNode::eSomeKeys},
+        {2.95, y, 0.1, 2, KFCurveNode::eAllKeys},   {9, xy, 0.4, 0, KFCurveNode::eNoKey},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(node->IsKey(Seconds(c.time), nullptr, c.mask, c.tolerance, c.minValue), c.result) << c.time;
+    EXPECT_EQ(node->IsKey(Seconds(1) + KTime(1), nullptr, xy), KFCurveNode::eNoKey);
+}
+
+TEST(CurveNodeKeys, LeadFromOneToTheNext)
+{
+    const NodePtr node = MakeKeyed();
+    node->CreateLayerAt(1);
+    const double value = 0;
+    node->LayerGet()->Get(0)->KeyAdd(Seconds(4), &value);
+
+    const auto walk = [&](bool layers) {
+        std::vector<double> times;
+        KTime time = Seconds(0);
+        for (KTime next; (next = node->GetNextKeyTime(time, nullptr, layers)) != time; time = next)
+            times.push_back(next.GetSecondDouble());
+        return times;
+    };
+    EXPECT_THAT(walk(false), ElementsAre(1, 2, 3, 5));
+    EXPECT_THAT(walk(true), ElementsAre(1, 2, 3, 4, 5));
+    EXPECT_EQ(node->GetPrevKeyTime(Seconds(9)), Seconds(5));
+    EXPECT_EQ(node->GetPrevKeyTime(Seconds(5)), Seconds(3));
+    EXPECT_EQ(node->GetPrevKeyTime(Seconds(1)), Seconds(1));
+
+    EXPECT_EQ(node->GetFirstKeyTime(), Seconds(1));
+    EXPECT_EQ(node->GetLastKeyTime(), Seconds(5));
+    const bool xOnly[] = {true, false, false, false};
+    EXPECT_EQ(node->GetLastKeyTime(xOnly), Seconds(2));
+    EXPECT_EQ(node->GetLastKeyTime(xOnly, true), Seconds(4));
+
+    KTime start = Seconds(2), stop = Seconds(3);
+    EXPECT_TRUE(node->GetAnimationInterval(start, stop));
+    EXPECT_EQ(start, Seconds(1));
+    EXPECT_EQ(stop, Seconds(5));
+}
+
+TEST(CurveNodeKeys, AreCounted)
+{
+    const NodePtr node = MakeKeyed();
+    node->CreateLayerAt(1);
+    const double values[3] = {};
+    node->LayerGet()->KeyAdd(Seconds(4), values);
+    EXPECT_EQ(node->KeyGetCount(), 5);
+    EXPECT_EQ(node->KeyGetCount(true), 8);
+    EXPECT_EQ(node->KeyGetCountOnChild(0), 3);
+
+    int curves, total, smallest, largest;
+    node->KeyGetCount(curves, total, smallest, largest);
+    EXPECT_THAT((std::vector{curves, total, smallest, largest}), ElementsAre(3, 5, 1, 2));
+
+    KFCurveNode empty("empty", "", nullptr);
+    empty.KeyGetCount(curves, total, smallest, largest);
+    EXPECT_THAT((std::vector{curves, total, smallest, largest}), ElementsAre(0, 0, INT_MAX, INT_MIN));
+    KTime start, stop;
+    empty.GetTimeSpan(start, stop);
+    EXPECT_EQ(start, KFCURVE_INFINITE_TIME);
+    EXPECT_EQ(stop, KFCURVE_MINUS_INFINITE_TIME);
+    EXPECT_EQ(empty.GetNextKeyTime(Seconds(3)), Seconds(3));
+}
+
+TEST(CurveNodeKeys, AreDeleted)
+{
+    const NodePtr node = MakeKeyed();
+    EXPECT_FALSE(node->DeleteKey(Seconds(1) + KTime(1)));
+    EXPECT_TRUE(node->DeleteKey(Seconds(1)));
+    EXPECT_EQ(node->KeyGetCount(), 3);
+    node->Delete(Seconds(2), Seconds(5));
+    EXPECT_EQ(node->KeyGetCount(), 2);
+}
+
+TEST(CurveNodeKeys, ALockedNodeKeepsItsExtrapolation)
+{
+    const NodePtr node = MakeNode(KDataTypeNumber::DataType);
+    node->UserLockAdd();
+    EXPECT_FALSE(node->SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR));
+    EXPECT_EQ(node->FCurveGet()->GetPreExtrapolation(), uint32_t(KFCURVE_EXTRAP_CONSTANT));
+    EXPECT_TRUE(node->SetPreExtrapolation(KFCURVE_EXTRAP_MIRROR, false));
+    node->UserLockRemove();
+    EXPECT_TRUE(node->SetPostExtrapolationCount(3));
+    EXPECT_EQ(node->FCurveGet()->GetPostExtrapolationCount(), 3u);
+}
+
+TEST(CurveNodeKeys, AppendedRotationsGoOnWithoutAJump)
+{
+    for (const int order : kEulerOrders) {
+        CurveMaker maker(unsigned(order) + 1);
+        const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+        node->SetRotationOrder(order);
+        // A steady turn, whose angles start again every half turn or so.
+        for (int i = 0; i < 40; ++i) {
+            double matrix[16], angles[3];
+            KgeSetIdentity(matrix);
+            KgeEulerXYZToMatrix(matrix, i * 20, i * 7, 0);
+            KgeMatrixToAngles(angles, matrix, order);
+            EXPECT_EQ(node->KeyAppend(Seconds(i), angles, true), angles + 3);
+            EXPECT_TRUE(ToRotation(Evaluate(*node, i), order).isApprox(ToRotation(angles, order), 1e-4));
+            for (int c = 0; i > 0 && c < 3; ++c) {
+                const KFCurve& curve = *node->Get(c)->FCurveGet();
+                EXPECT_LT(std::abs(curve.KeyGetValue(i) - curve.KeyGetValue(i - 1)), 100)
+                    << order << " " << i;
+            }
+        }
+    }
+}
+
+TEST(CurveNodeKeys, OffsetsBringAnglesNextToAReferenceInEveryOrder)
+{
+    CurveMaker maker(3);
+    int others = 0;
+    for (const int order : kEulerOrders) {
+        const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+        node->SetRotationOrder(order);
+        const int middle = KmEulerAxis[order][1];
+        for (int i = 0; i < 200; ++i) {
+            double angles[3], reference[3], offset[3];
+            for (int c = 0; c < 3; ++c) {
+                angles[c] = maker.Get(-900, 900);
+                reference[c] = maker.Get(-900, 900);
+            }
+            const bool isOther = node->GetContinuousOffset(offset, angles, reference);
+            others += isOther;
+            double moved[3];
+            for (int c = 0; c < 3; ++c) {
+                moved[c] = isOther && c == middle ? offset[c] - angles[c] : offset[c] + angles[c];
+                EXPECT_LE(std::abs(moved[c] - reference[c]), 180 + 1e-6);
+            }
+            EXPECT_TRUE(ToRotation(moved, order).isApprox(ToRotation(angles, order), 1e-6)) << order;
+        }
+    }
+    EXPECT_GT(others, 100);
+}
+
+TEST(CurveNodeKeys, AReplacedSpanOfARotationTurnsAsItsSourceDidInEveryOrder)
+{
+    CurveMaker maker(4);
+    for (const int order : kEulerOrders) {
+        for (int i = 0; i < 50; ++i) {
+            const NodePtr node = MakeSpinning(maker, order, 10, 0);
+            const NodePtr old(node->Copy());
+            const NodePtr source = MakeSpinning(maker, order, 4, 20);
+            node->Replace(source.get(), Seconds(20), Seconds(23), true, true, Seconds(-17));  // To 3 to 6 s.
+
+            const auto isSame = [&](double time, KFCurveNode& other, double otherTime) {
+                return ToRotation(Evaluate(*node, time), order)
+                    .isApprox(ToRotation(Evaluate(other, otherTime), order), 1e-3);
+            };
+            for (double time = 0; time < 9; time += 0.23) {
+                if (time >= 3 && time <= 6) {
+                    EXPECT_TRUE(isSame(time, *source, time + 17)) << order << " " << time;
+                } else if (time <= 2 || time >= 7) {
+                    EXPECT_TRUE(isSame(time, *old, time)) << order << " " << time;
+                }
+            }
+            // At both seams the angles take the short way from what was there to the source.
+            const std::vector<double> before = Evaluate(*old, 3), after = Evaluate(*node, 3);
+            for (size_t c = 0; c < 3; ++c) EXPECT_LE(std::abs(before[c] - after[c]), 180 + 1e-3);
+        }
+    }
+}
+
+TEST(CurveNodeKeys, TangentsBreakWhereTheReferenceHasACorner)
+{
+    const NodePtr node = MakeNode(KDataTypeNumber::DataType), reference = MakeNode(KDataTypeNumber::DataType);
+    for (const double time : {0.0, 1.0, 2.0}) {
+        const double value = time == 1 ? 10 : 0;
+        node->KeyAdd(Seconds(time), &value);
+        reference->KeyAdd(Seconds(time), &value);
+        reference->FCurveGet()->KeySetInterpolation(int(time), KFCURVE_INTERP_LINEAR);
+    }
+    KFCurve& curve = *node->FCurveGet();
+    KFCURVE_BreakTangents(node.get(), reference.get(), KTime(0), 1);
+    KFCURVE_BreakTangents(node.get(), nullptr, Seconds(0.01), 1);
+    KFCURVE_BreakTangents(node.get(), MakeKeyed().get(), Seconds(0.01), 1);
+    EXPECT_EQ(curve.KeyGetTangeantMode(1), uint32_t(KFCURVE_TAN_AUTO));
+
+    KFCURVE_BreakTangents(node.get(), reference.get(), Seconds(0.01), 1);
+    EXPECT_EQ(curve.KeyGetTangeantMode(1), uint32_t(KFCURVE_TAN_USER_BREAK));
+    EXPECT_NEAR(curve.KeyGetLeftDerivative(1), 10, 0.01);
+    EXPECT_NEAR(curve.KeyGetRightDerivative(1), -10, 0.01);
+}
+
+TEST(CurveNodeKeys, InterpolationsAreCompared)
+{
+    const NodePtr node = MakeKeyed();
+    EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC));
+    EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CONSTANT));
+    node->CreateLayerAt(1);
+    const double values[3] = {};
+    node->LayerGet()->KeyAdd(Seconds(4), values);
+    node->LayerGet()->Get(2)->FCurveGet()->KeySetInterpolation(0, KFCURVE_INTERP_LINEAR);
+    EXPECT_TRUE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC));
+    EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(node.get(), KFCURVE_INTERP_CUBIC, true));
+    EXPECT_FALSE(KFCURVE_IsAllSameInterpolation(MakeNode(KDataTypeNumber::DataType).get(), 0xE));
+}
+
+TEST(CurveNodeKeys, EvenlySpacedAutomaticKeysLookSampled)
+{
+    const NodePtr node = MakeNode(KDataTypeNumber::DataType);
+    for (int i = 0; i < 5; ++i) {
+        const double value = i;
+        node->KeyAppend(Seconds(i * 0.1), &value);
+    }
+    EXPECT_TRUE(node->LookLikeSampledData(Seconds(0.2)));
+    EXPECT_FALSE(node->LookLikeSampledData(Seconds(0.05)));
+    node->FCurveGet()->KeyIncTime(2, Seconds(0.01));
+    EXPECT_FALSE(node->LookLikeSampledData(Seconds(0.2)));
+}

@@ -1,0 +1,479 @@
+#include <algorithm>
+
+#include "zemfilesdk/animation/curve_node_candidate_state.h"
+#include "zemfilesdk/animation/curve_node_p.h"
+#include "zemfilesdk/animation/transform.h"
+
+namespace zemsdk_vq_infra {
+
+// The total candidate.
+
+void KFCurveNode::CandidateStoreTotal(KTime time, const double* values, int count, bool isSet)
+{
+    mCandidate.mTotalMethod = eCandidateTotal;
+    mCandidate.mTime = time;
+    mCandidate.mIsSet = isSet;
+    if (count <= kCandidateSize) std::copy(values, values + count, mCandidate.mValues);
+}
+
+bool KFCurveNode::IsCandidateShown(KTime time) const
+{
+    return mCandidate.mIsSet && IsCandidate() && mCandidate.mTime == time && mLayerId == 0 &&
+           GetShownCount() <= kCandidateSize;
+}
+
+double* KFCurveNode::CandidateGet(double* output, int) const
+{
+    if (!IsCandidate()) return output;
+    const int count = GetShownCount();
+    if (count <= kCandidateSize) return std::copy_n(mCandidate.mValues, count, output);
+    if (mCurve) *output++ = mCurve->CandidateGet();
+    for (int i = 0, channels = GetCount(); i < channels; ++i) output = Get(i)->CandidateGet(output);
+    return output;
+}
+
+void KFCurveNode::CandidateGetTotalCandidate(double* output, KTime& time) const
+{
+    std::copy_n(mCandidate.mValues, kCandidateSize, output);
+    time = mCandidate.mTime;
+}
+
+void KFCurveNode::CandidateGetChannels(double* channels, KTime time)
+{
+    KFCurveNodeValues values(GetValueCount());
+    EvaluateWarped(values.Get(), time, nullptr, true);
+    ValuesToChannels(channels, values.Get());
+}
+
+const double* KFCurveNode::CandidateSet(KTime time, const double* values, int layerId, int)
+{
+    if (mLayerId != 0) return values;
+    time = GetWarpedTime(time, true);
+    KFCurveNodeValues channels(GetValueCount());
+    const double* const end = ValuesToChannels(channels.Get(), values);
+    CandidateSetKeyless(time, channels.Get(), GetCorrectLayerID(layerId));
+
+    const int count = int(end - values);
+    CandidateStoreTotal(time, values, count, true);
+    mCandidate.mSpecificMethod = eCandidateTotal;
+    if (count > kCandidateSize) {
+        // What the node can't keep is shown by its channels, onto which the other layers come.
+        if (mNextLayer) ComputeCandidateForLayer(channels.Get(), channels.Get(), time, 0);
+        if (mCurve) mCurve->CandidateSet(time, channels[0]);
+    }
+    const double* channel = channels.Get() + (mCurve ? 1 : 0);
+    for (int i = 0, children = GetCount(); i < children; ++i) channel = Get(i)->CandidateSet(time, channel);
+    KFCurve_CountChange();
+    return end;
+}
+
+void KFCurveNode::CandidateSetKeyless(KTime time, const double* total, int layerId)
+{
+    // A channel leaves its own value to the node above.
+    const bool isOwnKeyless = mCurve && !GetParent() && KeyGetCount(true) == 0;
+    const auto isKeyless = [this](int i) { return Get(i)->mCurve && KeyGetCountOnChild(i) == 0; };
+    const int children = GetCount();
+    bool isAnyKeyless = isOwnKeyless;
+    for (int i = 0; i < children && !isAnyKeyless; ++i) isAnyKeyless = isKeyless(i);
+    KFCurveNode* const layer = isAnyKeyless ? GetCorrectLayer(layerId, true) : nullptr;
+    if (!layer) return;
+
+    KFCurveNodeValues values(GetValueCount());
+    ComputeCandidateForLayer(values.Get(), total, time, layerId);
+    const auto set = [](const KFCurveNode* node, double value) {
+        KFCurve* curve = node ? node->mCurve : nullptr;
+        if (!curve) return;
+        curve->SetValue(float(value));
+        curve->CandidateClear();
+    };
+    if (isOwnKeyless) set(layer, values[0]);
+    for (int i = 0, at = mCurve ? 1 : 0; i < children; at += Get(i++)->GetValueCount()) {
+        if (isKeyless(i)) set(layer->Get(i), values[at]);
+    }
+}
+
+void KFCurveNode::CandidateDropTotal()
+{
+    mCandidate.mSpecificMethod = mCandidate.mTotalMethod = eCandidateNone;
+    for (int i = 0, count = GetCount(); i < count; ++i) Get(i)->CandidateDropTotal();
+}
+
+// The candidates of one layer.
+
+const double* KFCurveNode::CandidateSetSpecificLayer(KTime time, const double* values, int layerId)
+{
+    time = GetWarpedTime(time, true);
+    CandidateDropTotal();
+    KFCurveNode* layer = GetCorrectLayer(layerId, true);
+    if (!layer) return values;
+    // Layers may differ in their channels; the values are those of this node.
+    const int count = GetValueCount();
+    KFCurveNodeValues channels(std::max(count, layer->GetValueCount()));
+    std::copy_n(values, count, channels.Get());
+    layer->CandidateSetLayer(time, channels.Get());
+    return values + count;
+}
+
+const double* KFCurveNode::CandidateSetLayer(KTime time, const double* channels)
+{
+    if (mCurve) {
+        const double value = *channels++;
+        mCurve->CandidateSet(time, value);
+        if (mCurve->KeyGetCount() == 0) mCurve->SetValue(float(value));
+    }
+    for (int i = 0, count = GetCount(); i < count; ++i)
+        channels = Get(i)->CandidateSetLayer(Get(i)->GetWarpedTime(time, true), channels);
+    return channels;
+}
+
+double* KFCurveNode::CandidateGetWithTime(double* output, KTime& time) const
+{
+    VisitCurves(*this, nullptr, false, [&output, &time](const KFCurve& curve) {
+        *output++ = curve.CandidateGet();
+        time = curve.CandidateGetTime();
+    });
+    return output;
+}
+
+double* KFCurveNode::CandidateGetSpecificLayer(double* output, KTime& time, int layerId)
+{
+    layerId = GetCorrectLayerID(layerId);
+    KFCurveNode* layer = LayerGet(layerId);
+    if (layer) {
+        FromTotalCandidateToSpecificCandidate(layerId);
+        KFCurveNodeValues channels(layer->GetValueCount());
+        layer->CandidateGetWithTime(channels.Get(), time);
+        std::copy_n(channels.Get(), std::min(channels.GetCount(), GetValueCount()), output);
+        return output;
+    }
+    if (mCandidate.mSpecificMethod == eCandidateTotal && !mNextLayer) {
+        time = mCandidate.mTime;
+        CandidateGetChannels(output, time);
+        ComputeCandidateForLayer(output, output, time, layerId);
+        return output;
+    }
+    GetZeroValues(output);
+    return nullptr;
+}
+
+void KFCurveNode::FromTotalCandidateToSpecificCandidate(int layerId)
+{
+    KFCurveNode* layer = LayerGet(layerId);
+    if (!layer || mLayerId != 0 || !IsCandidate() || mCandidate.mSpecificMethod == eCandidateNone) return;
+    const KTime time = mCandidate.mTime;
+    KFCurveNodeValues channels(std::max(GetValueCount(), layer->GetValueCount()));
+    CandidateGetChannels(channels.Get(), time);
+    ComputeCandidateForLayer(channels.Get(), channels.Get(), time, layerId);
+    layer->CandidateSetLayer(time, channels.Get());
+    mCandidate.mSpecificMethod = eCandidateDerived;
+}
+
+bool KFCurveNode::CandidateClear(int layerId, bool clearSubLayers)
+{
+    if (KFCurveNode* layer = GetLayerNode(layerId)) layer->CandidateClearLayer(clearSubLayers);
+    return true;
+}
+
+void KFCurveNode::CandidateClearSubLayers()
+{
+    if (mNextLayer) mNextLayer->CandidateClearLayer(true);
+}
+
+void KFCurveNode::CandidateClearLayer(bool clearSubLayers)
+{
+    for (KFCurveNode* layer = this; layer; layer = clearSubLayers ? layer->mNextLayer : nullptr) {
+        Candidate& candidate = layer->mCandidate;
+        if (candidate.mIsSet && layer->IsCandidate()) KFCurve_CountChange();
+        candidate.mSpecificMethod = candidate.mTotalMethod = eCandidateNone;
+        candidate.mTime = KFCURVE_INFINITE_TIME;
+        candidate.mIsSet = false;
+        if (layer->mCurve) layer->mCurve->CandidateClear();
+        for (int i = 0, count = layer->GetCount(); i < count; ++i)
+            layer->Get(i)->CandidateClearLayer(clearSubLayers);
+    }
+}
+
+// Keying.
+
+bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool keyNeutralValues,
+                               uint32_t interpolation, uint32_t tangentMode, int continuity,
+                               bool tangentOverride, KTime time, double tolerance)
+{
+    layerId = GetCorrectLayerID(layerId);
+    const KTime keyTime = time != KFCURVE_INFINITE_TIME ? mObjectLayer->GetWarpedTime(time, true)
+                          : IsCandidate()               ? mCandidate.mTime
+                                                        : KFCURVE_INFINITE_TIME;
+    KFCurveNode* const layer = keyTime != KFCURVE_INFINITE_TIME ? GetCorrectLayer(layerId, true) : nullptr;
+    if (layer) {
+        const int count = std::max(GetValueCount(), layer->GetValueCount());
+        const bool hasTotal = mCandidate.mSpecificMethod != eCandidateNone;
+        KFCurveNodeValues channels(count);
+        if (keyNeutralValues) {
+            GetZeroValues(channels.Get());
+        } else if (hasTotal) {
+            CandidateGetChannels(channels.Get(), IsCandidate() ? mCandidate.mTime : keyTime);
+            ComputeCandidateForLayer(channels.Get(), channels.Get(), keyTime, layerId);
+        } else {
+            layer->EvaluateLayer(channels.Get(), keyTime, nullptr, true);
+        }
+
+        double current[3];
+        if (hasTotal && GetEvaluatedLayerType() == KFCURVENODE_LAYER_EULER &&
+            layer->EvaluateLast(current, 3, keyTime, nullptr)) {
+            double* const angles = channels.Get() + GetValueCount() - 3;
+            KgeRVector nearest;
+            KQDRotationOrder(mRotationOrder).V2VRef(nearest, KgeRVector(angles), KgeRVector(current));
+            std::copy_n(static_cast<const double*>(nearest), 3, angles);
+        }
+        layer->CandidateSetLayer(keyTime, channels.Get());
+        CandidateKeySpecificLayer(last, layerId, mask, interpolation, tangentMode, continuity,
+                                  tangentOverride, KFCURVE_INFINITE_TIME, tolerance);
+    }
+    mObjectLayer->CandidateClear(0, true);
+    return true;
+}
+
+bool KFCurveNode::CandidateKeySpecificLayer(int* last, int layerId, const bool* mask, uint32_t interpolation,
+                                            uint32_t tangentMode, int continuity, bool tangentOverride,
+                                            KTime time, double tolerance)
+{
+    if (const KFCurveNode* layer = LayerGet(layerId)) {
+        VisitCurves(*layer, mask, false, [&](KFCurve& curve) {
+            curve.CandidateKey(last, interpolation, tangentMode, continuity, tangentOverride, time,
+                               tolerance);
+        });
+    }
+    return true;
+}
+
+// The other layers.
+
+void KFCurveNode::EvaluateCurvesExceptLayerRecursiveAdd(double* values, KTime time, int layerId, int* hint)
+{
+    const int count = GetValueCount();
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        if (layer->mLayerId == layerId) continue;
+        KFCurveNodeValues added(layer->GetValueCount());
+        layer->EvaluateLayer(added.Get(), time, hint, false);
+        for (int i = 0; i < std::min(count, added.GetCount()); ++i) values[i] += added[i];
+    }
+}
+
+void KFCurveNode::EvaluateCurvesExceptLayerRecursiveMult(double* values, KTime time, int layerId, int* hint)
+{
+    const int count = GetValueCount();
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        if (layer->mLayerId == layerId) continue;
+        KFCurveNodeValues factors(layer->GetValueCount());
+        layer->EvaluateLayer(factors.Get(), time, hint, false);
+        for (int i = 0; i < std::min(count, factors.GetCount()); ++i) values[i] *= factors[i];
+    }
+}
+
+void KFCurveNode::EvaluateCurvesBeforeLayerRecursiveEulerXYZ(KgeRMatrix& rotation, KTime time, int layerId,
+                                                             int* hint)
+{
+    for (KFCurveNode* layer = this; layer && layer->mLayerId < layerId; layer = layer->mNextLayer)
+        layer->RotateEuler(rotation, time, hint);
+}
+
+void KFCurveNode::EvaluateCurvesAfterLayerRecursiveEulerXYZ(KgeRMatrix& rotation, KTime time, int layerId,
+                                                            int* hint)
+{
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        if (layer->mLayerId > layerId) layer->RotateEuler(rotation, time, hint);
+    }
+}
+
+void KFCurveNode::EvaluateCurvesBeforeLayerRecursiveQuat(KgeQuaternion& rotation, KTime time, int layerId,
+                                                         int* hint)
+{
+    for (KFCurveNode* layer = this; layer && layer->mLayerId < layerId; layer = layer->mNextLayer)
+        layer->RotateQuaternion(rotation, time, hint);
+}
+
+void KFCurveNode::EvaluateCurvesAfterLayerRecursiveQuat(KgeQuaternion& rotation, KTime time, int layerId,
+                                                        int* hint)
+{
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        if (layer->mLayerId > layerId) layer->RotateQuaternion(rotation, time, hint);
+    }
+}
+
+void KFCurveNode::RotateEuler(KgeRMatrix& rotation, KTime time, int* hint)
+{
+    double angles[3];
+    if (!EvaluateLast(angles, 3, time, hint)) return;
+    KgeRMatrix own;
+    KgeAnglesToMatrix(own, angles, mRotationOrder);
+    KgeRotationMult(rotation, rotation, own);
+}
+
+void KFCurveNode::RotateQuaternion(KgeQuaternion& rotation, KTime time, int* hint)
+{
+    double own[4];
+    if (EvaluateLast(own, 4, time, hint)) KgeQuaternionMult(rotation, rotation, own);
+}
+
+// Between two keys a quaternion is shorter than 1, so that its conjugate alone isn't its inverse.
+static KgeQuaternion GetInverse(const KgeQuaternion& q)
+{
+    const double n = KgeDot(q, q) + q.w * q.w;
+    return n > 0 ? KgeQuaternion(-q.x / n, -q.y / n, -q.z / n, q.w / n) : KgeQuaternion();
+}
+
+void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, KTime time, int layerId,
+                                           int* hint)
+{
+    const int count = GetValueCount();
+    KFCurveNodeValues others(count);
+    switch (GetEvaluatedLayerType()) {
+        case KFCURVENODE_LAYER_ADD:
+        case KFCURVENODE_LAYER_ADD_GROUP:
+            EvaluateCurvesExceptLayerRecursiveAdd(others.Get(), time, layerId, hint);
+            for (int i = 0; i < count; ++i) output[i] = total[i] - others[i];
+            break;
+        case KFCURVENODE_LAYER_MULTIPLY: {
+            GetZeroValues(others.Get());
+            EvaluateCurvesExceptLayerRecursiveMult(others.Get(), time, layerId, hint);
+            // Where the others make everything 0, the layer may as well keep what it has.
+            KFCurveNode* layer = LayerGet(layerId);
+            KFCurveNodeValues current(std::max(count, layer ? layer->GetValueCount() : 0));
+            GetZeroValues(current.Get());
+            if (layer) layer->EvaluateLayer(current.Get(), time, hint, false);
+            for (int i = 0; i < count; ++i) output[i] = others[i] != 0 ? total[i] / others[i] : current[i];
+            break;
+        }
+        case KFCURVENODE_LAYER_EULER: {
+            // The layers turn one after the other, the last one first.
+            KgeRMatrix rotation, before, after, undoAfter;
+            KgeAnglesToMatrix(rotation, total + count - 3, mRotationOrder);
+            EvaluateCurvesBeforeLayerRecursiveEulerXYZ(before, time, layerId, hint);
+            EvaluateCurvesAfterLayerRecursiveEulerXYZ(after, time, layerId, hint);
+            KgeRotationMultTranspose(undoAfter, after, undoAfter);
+            KgeRotationMultTranspose(rotation, before, rotation);
+            KgeRotationMult(rotation, rotation, undoAfter);
+            std::copy(total, total + count - 3, output);
+            KgeMatrixToAngles(output + count - 3, rotation, mRotationOrder);
+            break;
+        }
+        case KFCURVENODE_LAYER_QUATERNION: {
+            KgeQuaternion rotation(total + count - 4), before, after;
+            EvaluateCurvesBeforeLayerRecursiveQuat(before, time, layerId, hint);
+            EvaluateCurvesAfterLayerRecursiveQuat(after, time, layerId, hint);
+            KgeQuaternionMult(rotation, GetInverse(before), rotation);
+            KgeQuaternionMult(rotation, rotation, GetInverse(after));
+
+            // Of the two that mean the same, the one on the side of what the layer holds now.
+            double current[] = {0, 0, 0, 1};
+            if (KFCurveNode* layer = LayerGet(layerId)) layer->EvaluateLast(current, 4, time, hint);
+            const bool isOpposite = KgeDot(rotation, current) + rotation.w * current[3] < 0;
+            std::copy(total, total + count - 4, output);
+            for (int i = 0; i < 4; ++i) output[count - 4 + i] = isOpposite ? -rotation[i] : rotation[i];
+            break;
+        }
+        default:
+            std::copy(total, total + count, output);
+            break;
+    }
+}
+
+// The fields one by one.
+
+void KFCurveNode::SetCandidateSpecificMethod(int method)
+{
+    mCandidate.mSpecificMethod = method;
+    CandidateFieldSet();
+}
+
+void KFCurveNode::SetCandidateTotalMethod(int method)
+{
+    mCandidate.mTotalMethod = method;
+    CandidateFieldSet();
+}
+
+void KFCurveNode::SetCandidateTotalTime(KTime time)
+{
+    mCandidate.mTime = time;
+    CandidateFieldSet();
+}
+
+void KFCurveNode::SetCandidateTotalValue(const double* values)
+{
+    std::copy_n(values, kCandidateSize, mCandidate.mValues);
+    CandidateFieldSet();
+}
+
+void KFCurveNode::CandidateFieldSet()
+{
+    mCandidate.mIsSet = true;
+    KFCurve_CountChange();
+}
+
+// Snapshots.
+
+void KFCurveNode::GetCandidateState(KFCurveNodeCandidateState& state) const
+{
+    KFCurveNodeCandidateState* to = &state;
+    for (const KFCurveNode* layer = this; layer; layer = layer->mNextLayer, to = to->mLayer.get()) {
+        const Candidate& candidate = layer->mCandidate;
+        to->mSpecificMethod = candidate.mSpecificMethod;
+        to->mTotalMethod = candidate.mTotalMethod;
+        std::copy_n(candidate.mValues, kCandidateSize, to->mTotalValue);
+        to->mTotalTime = candidate.mTime;
+        to->mTotalIsSet = candidate.mIsSet;
+        if (const KFCurve* curve = layer->mCurve) {
+            to->mSpecificValue = curve->CandidateGet();
+            to->mCurveValue = curve->GetValue();
+            to->mSpecificTime = curve->CandidateGetTime();
+            to->mSpecificIsSet = curve->IsCandidateSet();
+        }
+        for (int i = 0; i < KFCurveNodeCandidateState::kChannelCount; ++i) {
+            to->mChannels[i].reset();
+            if (!layer->Get(i)) continue;
+            to->mChannels[i] = std::make_unique<KFCurveNodeCandidateState>();
+            layer->Get(i)->GetCandidateState(*to->mChannels[i]);
+        }
+        to->mLayerId = layer->mLayerId;
+        to->mLayer.reset(layer->mNextLayer ? new KFCurveNodeCandidateState : nullptr);
+    }
+}
+
+void KFCurveNode::SetCandidateState(const KFCurveNodeCandidateState& state, bool destroyMissingLayers)
+{
+    const auto hasLayer = [&state](int layerId) {
+        for (const KFCurveNodeCandidateState* from = &state; from; from = from->mLayer.get()) {
+            if (from->mLayerId == layerId) return true;
+        }
+        return false;
+    };
+    for (KFCurveNode* layer = this; destroyMissingLayers && mLayerId == 0 && layer->mNextLayer;) {
+        if (hasLayer(layer->mNextLayer->mLayerId)) {
+            layer = layer->mNextLayer;
+        } else {
+            KFCurveNode* removed = layer->LayerUnlink();
+            Release(removed);
+        }
+    }
+
+    for (const KFCurveNodeCandidateState* from = &state; from; from = from->mLayer.get()) {
+        KFCurveNode* layer = from == &state ? this : LayerGet(from->mLayerId);
+        if (!layer) continue;
+        Candidate& candidate = layer->mCandidate;
+        candidate.mSpecificMethod = from->mSpecificMethod;
+        candidate.mTotalMethod = from->mTotalMethod;
+        std::copy_n(from->mTotalValue, kCandidateSize, candidate.mValues);
+        candidate.mTime = from->mTotalTime;
+        candidate.mIsSet = from->mTotalIsSet;
+        if (KFCurve* curve = layer->mCurve) {
+            curve->CandidateStore(from->mSpecificTime, from->mSpecificValue, from->mSpecificIsSet);
+            curve->SetValue(float(from->mCurveValue));
+        }
+        for (int i = 0; i < KFCurveNodeCandidateState::kChannelCount; ++i) {
+            if (from->mChannels[i] && layer->Get(i)) layer->Get(i)->SetCandidateState(*from->mChannels[i]);
+        }
+    }
+    KFCurve_CountChange();
+}
+
+}  // namespace zemsdk_vq_infra

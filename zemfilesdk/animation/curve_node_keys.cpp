@@ -1,0 +1,409 @@
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+#include "zemfilesdk/animation/curve_node_p.h"
+#include "zemfilesdk/animation/transform.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+// Looking for the next or previous key starts this part of the distance between two keys away from the time.
+constexpr double kBesideKey = 0.000001;
+
+// The key at a time, or nearer to it than the tolerance in parts of the distance between two keys; -1 when
+// there is none.
+int FindKey(const KFCurve& curve, KTime time, int* hint, double tolerance)
+{
+    const KFCurvePlace place = curve.KeyFindPlace(time, hint);
+    if (tolerance == 0.0 || place.IsOnKey()) return place.IsOnKey() ? place.mKey : -1;
+    const double index = place.GetIndex(), nearest = std::round(index);
+    const bool isKey = nearest >= 0.0 && nearest < curve.KeyGetCount();
+    return isKey && std::abs(nearest - index) < tolerance ? int(nearest) : -1;
+}
+
+KTime GetFirstTime(const KFCurve& curve)
+{
+    return curve.KeyGetTime(0);
+}
+
+KTime GetLastTime(const KFCurve& curve)
+{
+    return curve.KeyGetTime(curve.KeyGetCount() - 1);
+}
+
+}  // namespace
+
+// Adding.
+
+const double* KFCurveNode::KeyAdd(KTime time, const double* input)
+{
+    VisitCurves(*this, nullptr, false, [&input, time](KFCurve& curve) {
+        KFCurveKey key;
+        key.Set(time, float(*input++), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
+        curve.KeyAdd(time, key);
+    });
+    return input;
+}
+
+const double* KFCurveNode::KeyAppend(KTime time, const double* input, bool continuousRotation)
+{
+    double angles[3];
+    const bool isRotation = continuousRotation && !mCurve && GetCount() == 3 && GetValueCount() == 3;
+    if (isRotation) GetContinuousRotation(angles, input, time);
+    const double* values = isRotation ? angles : input;
+    VisitCurves(*this, nullptr, false,
+                [&values, time](KFCurve& curve) { curve.KeyAppendFast(time, float(*values++)); });
+    return isRotation ? input + 3 : values;
+}
+
+// Counting.
+
+int KFCurveNode::KeyGetCount(bool includeLayers) const
+{
+    int count = 0;
+    for (const KFCurveNode* layer = this; layer; layer = includeLayers ? layer->mNextLayer : nullptr)
+        VisitCurves(*layer, nullptr, false, [&count](const KFCurve& curve) { count += curve.KeyGetCount(); });
+    return count;
+}
+
+void KFCurveNode::KeyGetCount(int& curveCount, int& totalCount, int& minCount, int& maxCount) const
+{
+    curveCount = totalCount = 0;
+    minCount = INT_MAX;
+    maxCount = INT_MIN;
+    VisitCurves(*this, nullptr, false, [&](const KFCurve& curve) {
+        const int count = curve.KeyGetCount();
+        ++curveCount;
+        totalCount += count;
+        minCount = std::min(minCount, count);
+        maxCount = std::max(maxCount, count);
+    });
+}
+
+int KFCurveNode::KeyGetCountOnChild(int childIndex) const
+{
+    int count = 0;
+    for (const KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        if (const KFCurveNode* child = layer->Get(childIndex)) count += child->KeyGetCount();
+    }
+    return count;
+}
+
+// Finding and removing.
+
+int KFCurveNode::IsKey(const KTime& time, int* hint, const bool* mask, double tolerance, double minValue,
+                       double maxValue) const
+{
+    int tested = 0, found = 0;
+    VisitCurves(*this, mask, false, [&](const KFCurve& curve) {
+        const int key = FindKey(curve, time, hint, tolerance);
+        ++tested;
+        if (key >= 0 && curve.KeyGetValue(key) >= minValue && curve.KeyGetValue(key) <= maxValue) ++found;
+    });
+    return found == tested ? eAllKeys : found > 0 ? eSomeKeys : eNoKey;
+}
+
+bool KFCurveNode::DeleteKey(const KTime& time, const bool* mask, double tolerance)
+{
+    bool removed = false;
+    VisitCurves(*this, mask, false, [&](KFCurve& curve) {
+        if (curve.KeyRemove(FindKey(curve, time, nullptr, tolerance))) removed = true;
+    });
+    if (removed) (GetParent() ? GetParent() : this)->mObjectLayer->CandidateClear(0, true);
+    return removed;
+}
+
+void KFCurveNode::Delete(KTime start, KTime stop)
+{
+    VisitCurves(*this, nullptr, false, [start, stop](KFCurve& curve) { curve.Delete(start, stop); });
+}
+
+void KFCurveNode::GetCurveWithFirstKey(KFCurve*& curve, const bool* mask, bool includeLayers) const
+{
+    VisitCurves(*this, mask, includeLayers, [&curve](KFCurve& other) {
+        if (other.KeyGetCount() == 0) return;
+        if (!curve || curve->KeyGetCount() == 0 || GetFirstTime(other) < GetFirstTime(*curve)) curve = &other;
+    });
+}
+
+void KFCurveNode::GetCurveWithLastKey(KFCurve*& curve, const bool* mask, bool includeLayers) const
+{
+    VisitCurves(*this, mask, includeLayers, [&curve](KFCurve& other) {
+        if (other.KeyGetCount() == 0) return;
+        if (!curve || curve->KeyGetCount() == 0 || GetLastTime(other) > GetLastTime(*curve)) curve = &other;
+    });
+}
+
+KTime KFCurveNode::GetFirstKeyTime(const bool* mask, bool includeLayers) const
+{
+    KFCurve* curve = nullptr;
+    GetCurveWithFirstKey(curve, mask, includeLayers);
+    return curve ? GetFirstTime(*curve) : KFCURVE_MINUS_INFINITE_TIME;
+}
+
+KTime KFCurveNode::GetLastKeyTime(const bool* mask, bool includeLayers) const
+{
+    KFCurve* curve = nullptr;
+    GetCurveWithLastKey(curve, mask, includeLayers);
+    return curve ? GetLastTime(*curve) : KFCURVE_INFINITE_TIME;
+}
+
+KTime KFCurveNode::GetNextKeyTime(KTime time, const bool* mask, bool includeLayers) const
+{
+    KTime next = time;
+    VisitCurves(*this, mask, includeLayers, [time, &next](const KFCurve& curve) {
+        const int key = int(std::ceil(curve.KeyFind(time) + kBesideKey));
+        if (key < 0 || key >= curve.KeyGetCount()) return;
+        const KTime keyTime = curve.KeyGetTime(key);
+        if (keyTime > time && (next == time || keyTime < next)) next = keyTime;
+    });
+    return next;
+}
+
+KTime KFCurveNode::GetPrevKeyTime(KTime time, const bool* mask) const
+{
+    KTime previous = time;
+    VisitCurves(*this, mask, false, [time, &previous](const KFCurve& curve) {
+        const int key = int(std::floor(curve.KeyFind(time) - kBesideKey));
+        if (key < 0) return;
+        const KTime keyTime = curve.KeyGetTime(key);
+        if (keyTime < time && (previous == time || keyTime > previous)) previous = keyTime;
+    });
+    return previous;
+}
+
+bool KFCurveNode::GetAnimationInterval(KTime& start, KTime& stop) const
+{
+    KFCurve *first = nullptr, *last = nullptr;
+    GetCurveWithFirstKey(first, nullptr, true);
+    GetCurveWithLastKey(last, nullptr, true);
+    if (!first || !last) return false;
+    start = std::min(start, GetFirstTime(*first));
+    stop = std::max(stop, GetLastTime(*last));
+    return true;
+}
+
+void KFCurveNode::GetTimeSpan(KTime& start, KTime& stop) const
+{
+    start = KFCURVE_INFINITE_TIME;
+    stop = KFCURVE_MINUS_INFINITE_TIME;
+    GetAnimationInterval(start, stop);
+}
+
+bool KFCurveNode::LookLikeSampledData(KTime thresholdPeriod) const
+{
+    bool isSampled = false;
+    VisitCurves(*this, nullptr, false, [&isSampled, thresholdPeriod](const KFCurve& curve) {
+        if (isSampled) return;
+        KTime average, minimum, maximum;
+        curve.KeyGetPeriods(average, minimum, maximum);
+        isSampled = average == minimum && average <= thresholdPeriod && curve.NormalsSeemsToComeFromAPlot();
+    });
+    return isSampled;
+}
+
+// Angles that go on without a jump.
+
+void KFCurveNode::GetContinuousRotation(double* output, const double* input, KTime time)
+{
+    if (mCurve || GetCount() != 3) {
+        std::copy(input, input + 3, output);
+        return;
+    }
+    KFCurveNodeValues previous(std::max(GetValueCount(), 3));
+    Evaluate(previous.Get(), GetPrevKeyTime(time));
+    KgeRVector angles;
+    KQDRotationOrder(mRotationOrder).V2VRef(angles, KgeRVector(input), KgeRVector(previous.Get()));
+    std::copy_n(static_cast<const double*>(angles), 3, output);
+}
+
+// The axis whose angle is mirrored in the other triple of the same rotation.
+static int GetMiddleAxis(int order)
+{
+    return KmEulerAxis[order >= 0 && order < eKgeSphericXYZ ? order : int(eKgeXYZ)][1];
+}
+
+bool KFCurveNode::GetContinuousOffset(double* offset, const double* angles, const double* reference) const
+{
+    // A little more than half, so that a rounded half turn stays where it is.
+    constexpr double kHalfTurn = 0.5000000000000002;
+    KgeRVector nearest;
+    const bool isOther =
+        KQDRotationOrder(mRotationOrder).V2VRef(nearest, KgeRVector(angles), KgeRVector(reference));
+    const int middle = GetMiddleAxis(mRotationOrder);
+    for (int i = 0; i < 3; ++i) {
+        const double angle = !isOther ? angles[i] : i == middle ? 180 - angles[i] : angles[i] + 180;
+        double turns;
+        const double rest = std::modf((reference[i] - angle) / 360, &turns);
+        if (std::abs(rest) > kHalfTurn) turns += rest > 0 ? 1 : -1;
+        offset[i] = 360 * turns + (isOther ? 180 : 0);
+    }
+    return isOther;
+}
+
+// Copies of a span of time.
+
+void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool useExactGivenSpan,
+                          bool keyStartEndOnNoKey, KTime timeOffset)
+{
+    if (mCurve && source->mCurve)
+        mCurve->Replace(source->mCurve, start, stop, useExactGivenSpan, keyStartEndOnNoKey, timeOffset);
+    if (GetCount() != source->GetCount()) return;
+
+    // The ends of the span; open ones are those of the source's keys.
+    const KTime sourceStart = start <= KFCURVE_MINUS_INFINITE_TIME ? source->GetFirstKeyTime() : start;
+    const KTime sourceStop = stop >= KFCURVE_INFINITE_TIME ? source->GetLastKeyTime() : stop;
+    const KTime ownStart = KFCurveMoveTime(sourceStart, timeOffset);
+    const KTime ownStop = KFCurveMoveTime(sourceStop, timeOffset);
+    const int own = mCurve ? 1 : 0, sourceOwn = source->mCurve ? 1 : 0;
+
+    switch (GetEvaluatedLayerType()) {
+        case KFCURVENODE_LAYER_QUATERNION: {
+            const auto getLength = [this, own](KTime time) {
+                double values[1 + 4];
+                Evaluate(values, time);
+                const double* q = values + own;
+                return std::sqrt(KgeDot(q, q) + q[3] * q[3]);
+            };
+            ReplaceForQuaternion(source, start, stop, getLength(ownStart), getLength(ownStop),
+                                 useExactGivenSpan, keyStartEndOnNoKey, timeOffset);
+            break;
+        }
+        case KFCURVENODE_LAYER_EULER: {
+            if (source->GetValueCount() != sourceOwn + 3) return;
+            double ownBefore[1 + 3], ownBehind[1 + 3], before[1 + 3], behind[1 + 3];
+            Evaluate(ownBefore, ownStart);
+            Evaluate(ownBehind, ownStop);
+            source->Evaluate(before, sourceStart);
+            source->Evaluate(behind, sourceStop);
+            double* const last = behind + sourceOwn;
+            const int middle = GetMiddleAxis(mRotationOrder);
+
+            // The copied angles go on from what stays before them, if anything does.
+            double spanOffset[3] = {}, behindOffset[3];
+            bool isSpanMirrored = false;
+            const bool isOpen = start <= KFCURVE_MINUS_INFINITE_TIME;
+            if (!isOpen && GetFirstKeyTime() > KFCURVE_MINUS_INFINITE_TIME && GetFirstKeyTime() < ownStart) {
+                isSpanMirrored = GetContinuousOffset(spanOffset, before + sourceOwn, ownBefore + own);
+                for (int i = 0; i < 3; ++i)
+                    last[i] = spanOffset[i] + (isSpanMirrored && i == middle ? -last[i] : last[i]);
+            }
+            // And what stays behind them goes on from the copied ones.
+            const bool isBehindMirrored = GetContinuousOffset(behindOffset, ownBehind + own, last);
+            for (int i = 0; i < 3; ++i) {
+                KFCurve *curve = Get(i)->mCurve, *sourceCurve = source->Get(i)->mCurve;
+                if (!curve || !sourceCurve) continue;
+                curve->ReplaceForEulerXYZ(sourceCurve, start, stop, float(spanOffset[i]),
+                                          float(behindOffset[i]), isSpanMirrored && i == middle,
+                                          isBehindMirrored && i == middle, useExactGivenSpan,
+                                          keyStartEndOnNoKey, timeOffset);
+            }
+            break;
+        }
+        default:
+            for (int i = 0, count = GetCount(); i < count; ++i)
+                Get(i)->Replace(source->Get(i), start, stop, useExactGivenSpan, keyStartEndOnNoKey,
+                                timeOffset);
+            break;
+    }
+}
+
+void KFCurveNode::ReplaceForQuaternion(KFCurveNode* source, KTime start, KTime stop, double startScale,
+                                       double stopScale, bool useExactGivenSpan, bool keyStartEndOnNoKey,
+                                       KTime timeOffset)
+{
+    for (int i = 0, count = std::min({GetCount(), source->GetCount(), 4}); i < count; ++i) {
+        KFCurve *curve = Get(i)->mCurve, *sourceCurve = source->Get(i)->mCurve;
+        if (!curve || !sourceCurve) continue;
+        curve->ReplaceForQuaternion(sourceCurve, start, stop, float(startScale), float(stopScale),
+                                    useExactGivenSpan, keyStartEndOnNoKey, timeOffset);
+    }
+}
+
+// What the curve does beyond its keys.
+
+// The curve of a node whose extrapolation may be changed.
+static KFCurve* GetOpenCurve(const KFCurveNode& node, bool respectUserLock)
+{
+    return respectUserLock && node.IsUserLocked() ? nullptr : node.FCurveGet();
+}
+
+bool KFCurveNode::SetPreExtrapolation(uint32_t mode, bool respectUserLock)
+{
+    KFCurve* curve = GetOpenCurve(*this, respectUserLock);
+    if (curve) curve->SetPreExtrapolation(mode);
+    return curve != nullptr;
+}
+
+bool KFCurveNode::SetPreExtrapolationCount(uint32_t count, bool respectUserLock)
+{
+    KFCurve* curve = GetOpenCurve(*this, respectUserLock);
+    if (curve) curve->SetPreExtrapolationCount(count);
+    return curve != nullptr;
+}
+
+bool KFCurveNode::SetPostExtrapolation(uint32_t mode, bool respectUserLock)
+{
+    KFCurve* curve = GetOpenCurve(*this, respectUserLock);
+    if (curve) curve->SetPostExtrapolation(mode);
+    return curve != nullptr;
+}
+
+bool KFCurveNode::SetPostExtrapolationCount(uint32_t count, bool respectUserLock)
+{
+    KFCurve* curve = GetOpenCurve(*this, respectUserLock);
+    if (curve) curve->SetPostExtrapolationCount(count);
+    return curve != nullptr;
+}
+
+// Trees of curves.
+
+static void BreakTangents(KFCurve& curve, const KFCurve& reference, KTime step, double tolerance)
+{
+    const double seconds = step.GetSecondDouble();
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        const KTime time = curve.KeyGetTime(i);
+        const double value = curve.KeyGetValue(i);
+        double left = 0, right = 0;
+        bool differs = false;
+        if (i > 0) {
+            left = (value - reference.Evaluate(KFCurveMoveTime(time, KTime(0) - step))) / seconds;
+            differs = std::abs(left - curve.KeyGetLeftDerivative(i)) > tolerance;
+        }
+        if (i < curve.KeyGetCount() - 1) {
+            right = (reference.Evaluate(KFCurveMoveTime(time, step)) - value) / seconds;
+            differs = differs || std::abs(right - curve.KeyGetRightDerivative(i)) > tolerance;
+        }
+        if (!differs) continue;
+        curve.KeySetTangeantMode(i, KFCURVE_TAN_USER_BREAK);
+        curve.KeySetLeftDerivative(i, float(left));
+        curve.KeySetRightDerivative(i, float(right));
+    }
+}
+
+void KFCURVE_BreakTangents(KFCurveNode* node, KFCurveNode* reference, KTime step, double tolerance)
+{
+    if (!node || !reference || step <= KTime(0) || node->GetCount() != reference->GetCount()) return;
+    if (KFCurve* curve = node->FCurveGet()) {
+        if (reference->FCurveGet()) BreakTangents(*curve, *reference->FCurveGet(), step, tolerance);
+        return;
+    }
+    for (int i = 0, count = node->GetCount(); i < count; ++i)
+        KFCURVE_BreakTangents(node->Get(i), reference->Get(i), step, tolerance);
+}
+
+bool KFCURVE_IsAllSameInterpolation(KFCurveNode* node, uint32_t interpolationMask, bool withLayers)
+{
+    bool hasKeys = false, hasOther = false;
+    VisitCurves(*node, nullptr, withLayers, [&](const KFCurve& curve) {
+        const int count = curve.KeyGetCount();
+        hasKeys = hasKeys || count > 0;
+        for (int i = 0; i < count && !hasOther; ++i)
+            hasOther = (curve.KeyGetInterpolation(i) & interpolationMask) == 0;
+    });
+    return hasKeys && !hasOther;
+}
+
+}  // namespace zemsdk_vq_infra
