@@ -75,6 +75,20 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(listener.events, 5);
 }
 
+TEST(CurveNodeLayers, OneMayTakeThePlaceOfThoseBeforeIt)
+{
+    for (const bool deleteOld : {true, false}) {
+        const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+        for (const int id : {1, 2, 3, 4}) node->CreateLayerAt(id);
+        KFCurveNode* first = node->LayerGet();
+        node->LayerSet(node->LayerGet(3), deleteOld);
+        EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 3, 4));
+        if (deleteOld) continue;
+        EXPECT_THAT(GetLayerIds(*first), ElementsAre(1, 2));
+        first->Destroy();
+    }
+}
+
 TEST(CurveNodeLayers, ANodeThatIsntMultiLayerHasOnlyItself)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);

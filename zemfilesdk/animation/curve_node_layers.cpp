@@ -78,6 +78,10 @@ void KFCurveNode::LayerSet(KFCurveNode* layer, bool deleteOld)
 {
     if (layer == mNextLayer) return;
     KFCurveNode* old = std::exchange(mNextLayer, layer);
+    // A layer from further down the old chain has left it, and doesn't end with it.
+    for (KFCurveNode* before = old; before && layer; before = before->mNextLayer) {
+        if (before->mNextLayer == layer) before->mNextLayer = nullptr;
+    }
     if (deleteOld) Release(old);
     mObjectLayer->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
 }
