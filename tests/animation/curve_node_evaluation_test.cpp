@@ -13,8 +13,6 @@ using testing::ElementsAre;
 
 namespace {
 
-int gAllocations = 0;
-
 /// A rotation whose keys are the same turns whatever its order.
 NodePtr MakeTurning(int order, uint32_t interpolation, uint32_t tangentMode, unsigned seed)
 {
@@ -43,24 +41,6 @@ NodePtr MakeTurning(int order, uint32_t interpolation, uint32_t tangentMode, uns
 }
 
 }  // namespace
-
-// Counts what the library allocates too.
-void* operator new(size_t size)
-{
-    ++gAllocations;
-    if (void* block = std::malloc(size)) return block;
-    throw std::bad_alloc();
-}
-
-void operator delete(void* block) noexcept
-{
-    std::free(block);
-}
-
-void operator delete(void* block, size_t) noexcept
-{
-    std::free(block);
-}
 
 TEST(CurveNodeEvaluation, GivesTheOwnValueThenThoseOfTheChannels)
 {
@@ -172,6 +152,29 @@ TEST(CurveNodeEvaluation, RotationsGoAngleByAngleUnlessToldOtherwise)
     EXPECT_THAT(Evaluate(*node, 0.5), ElementsAre(0, 0, 0));
 }
 
+// The address sanitizer has operators of its own.
+#ifndef __SANITIZE_ADDRESS__
+
+static int gAllocations = 0;
+
+// Counts what the library allocates too.
+void* operator new(size_t size)
+{
+    ++gAllocations;
+    if (void* block = std::malloc(size)) return block;
+    throw std::bad_alloc();
+}
+
+void operator delete(void* block) noexcept
+{
+    std::free(block);
+}
+
+void operator delete(void* block, size_t) noexcept
+{
+    std::free(block);
+}
+
 TEST(CurveNodeEvaluation, AllocatesNothing)
 {
     const NodePtr rotation = MakeTurning(4, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1);
@@ -188,6 +191,8 @@ TEST(CurveNodeEvaluation, AllocatesNothing)
     }
     EXPECT_EQ(gAllocations, before);
 }
+
+#endif
 
 TEST(CurveNodeEvaluation, NeverCountsAsAChange)
 {
