@@ -64,39 +64,23 @@ void ExpectSameSamples(const KFCurve& actual, const KFCurve& expected, const std
     }
 }
 
-struct Kind {
-    uint32_t interpolation, tangentMode;
-};
-constexpr Kind kKinds[] = {{KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD},
-                           {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT},
-                           {KFCURVE_INTERP_LINEAR, 0},
-                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO},
-                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO_BREAK},
-                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP},
-                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO_BREAK | KFCURVE_TAN_CLAMP},
-                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB},
-                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER},
-                           {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK}};
-
 /// Keys of all kinds, some with the value of the one before, which the clamp looks at, and some automatic
 /// ones without auto values.
 void FillWithAllKinds(KFCurve& curve, CurveMaker& maker, int count)
 {
+    const auto isOneIn = [&](double times) { return maker.Get(0, times) < 1; };
     for (int i = 0; i < count; ++i) {
-        const Kind kind = kKinds[size_t(maker.Get(0, std::size(kKinds)))];
-        if (kind.tangentMode == KFCURVE_TAN_TCB) {
-            maker.AddKey(curve, KFCURVE_INTERP_LINEAR, 0);
+        maker.AddAnyKey(curve, isOneIn(2));
+        if (isOneIn(3) && i > 0) curve.KeySetValue(i, curve.KeyGetValue(i - 1));
+        if (isOneIn(6)) {
             curve.KeySetTCB(i, curve.KeyGetTime(i), curve.KeyGetValue(i), float(maker.Get(-1, 1)),
                             float(maker.Get(-1, 1)), float(maker.Get(-1, 1)));
-        } else {
-            maker.AddKey(curve, kind.interpolation, kind.tangentMode, maker.Get(0, 1) < 0.3);
-            if (kind.interpolation == KFCURVE_INTERP_CONSTANT) curve.KeySetConstantMode(i, kind.tangentMode);
         }
-        if (i > 0 && maker.Get(0, 1) < 0.3) curve.KeySetValue(i, curve.KeyGetValue(i - 1));
-        if (curve.KeyGet(i).HasAutoTangeants() && maker.Get(0, 1) < 0.5) {
+        if (!curve.KeyGet(i).HasAutoTangeants()) continue;
+        if (isOneIn(3)) curve.KeySetTangeantMode(i, curve.KeyGetTangeantMode(i) | KFCURVE_TAN_CLAMP);
+        if (isOneIn(2)) {
             curve.KeySetDataFloat(i, eRightDerivative, 0.0f);
             curve.KeySetDataFloat(i, eNextLeftDerivative, 0.0f);
-            if (maker.Get(0, 1) < 0.5) curve.KeySetTangeantWeightMode(i, 0);
         }
     }
 }

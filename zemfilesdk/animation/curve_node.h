@@ -386,8 +386,8 @@ public:
 private:
     friend KFCurveNode* KFCurveNodeCreate(KZem* file, KFCurveNode* parent, bool onlyDefaults,
                                           bool createMissingChannels, bool withColor);
-    friend KFCurveNode* KFCurveNodeLayerCreate(KZem* file, KFCurveNode* base, bool onlyDefaults);
 
+    class ChannelReader;
     struct NameInfo;
 
     enum EFlag : uint32_t {
@@ -475,7 +475,10 @@ private:
     void CandidateFieldSet();
     void FromTotalCandidateToSpecificCandidate(int layerId);
 
-    // Native files: gives the node the type that its name and kind ask for.
+    // Native files: what the open block tells besides curve and channels.
+    void RetrieveLayerType(KZem* file);
+    void RetrieveLayersAndTimeWarp(KZem* file, bool onlyDefaults);
+    // Gives the node the type that its name and kind ask for.
     void RepairLayerType(KZem* file);
 
     bool mUseQuaternion = false;

@@ -15,7 +15,7 @@ namespace {
 enum EKeyVersion : int {
     eKeysWithSides = 4000,  ///< Below, a key shaped the whole segment behind it.
     eKeysWithWeights = 4002,
-    eKeysWithConstantMode = 4004,
+    eKeysWithConstantMode = 4004,  ///< Below, an automatic key also went by the kind of the one before.
     eKeysWithClamp = 4005,
 
     eLegacyKeys = 4004,
