@@ -43,7 +43,8 @@ KZemEventBase::~KZemEventBase() = default;
 int KZemEventBase::GetStaticTypeId(const char* name)
 {
     kzemmp::KZemMutexHelper lock(smMutex);
-    static std::map<KString, int> ids;
+    // Never destroyed: a host may end its last manager after the statics of functions are gone.
+    static std::map<KString, int>& ids = *new std::map<KString, int>;
     constexpr int firstId = 2;
     return ids.emplace(name, firstId + int(ids.size())).first->second;
 }
