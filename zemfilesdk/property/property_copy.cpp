@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/property/value_copy.h"
 
@@ -130,6 +131,11 @@ KZemProperty KZemProperty::Create(const KZemProperty& parent, KZemProperty& from
         made.CopyValue(from);
     }
     return made;
+}
+
+KZemProperty KZemProperty::Create(KZemObject* object, KZemProperty& from, bool checkForDuplicate)
+{
+    return Create(object ? object->GetRootProperty() : KZemProperty(), from, checkForDuplicate);
 }
 
 }  // namespace zemsdk_vq_infra
