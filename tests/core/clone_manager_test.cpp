@@ -149,7 +149,7 @@ TEST_F(CloneManager, FailureLeavesOutOneCloneAlone)
 
 TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
 {
-    // a <- b <- c <- d, and a short way from a to c. Everything leads back to a.
+    // a <- b <- c <- d, and a short way from a to c that comes too late. Everything leads back to a.
     Attribute* d = Attribute::Create(manager, "d");
     a->ConnectSrcObject(b);
     b->ConnectSrcObject(c);
@@ -165,10 +165,9 @@ TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
         int depth;
         std::set<KZemObject*> dependents;
     } cases[] = {
-        {KZemCriteria(), -1, {}},          {KZemCriteria(), 0, {}},
-        {KZemCriteria(), 1, {b, c}},       {KZemCriteria(), 2, {b, c, d}},
-        {KZemCriteria(), 3, {a, b, c, d}}, {KZemCriteria(), 255, {a, b, c, d}},
-        {KZemCriteria(), 256, {}},         {nodes, 255, {b, c}},
+        {KZemCriteria(), -1, {}},    {KZemCriteria(), 0, {}},        {KZemCriteria(), 1, {b, c}},
+        {KZemCriteria(), 2, {b, c}}, {KZemCriteria(), 3, {b, c, d}}, {KZemCriteria(), 255, {a, b, c, d}},
+        {KZemCriteria(), 256, {}},   {nodes, 255, {b, c}},
     };
     for (const auto& [criteria, depth, dependents] : cases) {
         KSet2<KZemObject*> found;

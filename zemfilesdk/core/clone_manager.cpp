@@ -60,29 +60,25 @@ KZemProperty FindTwin(const KZemProperty& original, const KZemObject& clone)
     return parent.IsValid() ? parent.Find(original.GetName()) : parent;
 }
 
-/// Calls `add` with what the object depends on, level by level: whatever lies within the depth is reached,
-/// whichever way leads there first. `add` answers whether to go on from there.
+/// Calls `add` with what the object depends on, each before what it depends on itself. `add` answers whether
+/// to go on from there.
 template <class Add>
-void WalkSources(const KZemObject* object, const KZemCriteria& criteria, bool withOwners, int depth, Add add)
+void WalkSources(const KZemObject& object, const KZemCriteria& criteria, bool withOwners, int depth,
+                 const Add& add)
 {
-    std::vector<const KZemObject*> level = {object};
-    for (; depth > 0 && !level.empty(); --depth) {
-        std::vector<const KZemObject*> next;
-        for (const KZemObject* user : level) {
-            for (const KZemProperty& property : GetConnectedProperties(*user)) {
-                for (KZemObject* source : GetSrcObjects(property, criteria)) {
-                    if (add(source)) next.push_back(source);
-                }
-                if (!withOwners) continue;
-                for (const KZemProperty& source : GetSrcProperties(property)) {
-                    KZemObject* owner = source.GetZemObject();
-                    const bool isSelected = owner && (!criteria.GetQuery() ||
-                                                      criteria.GetQuery()->IsValid(owner->GetRootProperty()));
-                    if (isSelected && add(owner)) next.push_back(owner);
-                }
-            }
+    if (depth < 1) return;
+    const auto visit = [&](KZemObject* source) {
+        if (add(source)) WalkSources(*source, criteria, withOwners, depth - 1, add);
+    };
+    for (const KZemProperty& property : GetConnectedProperties(object)) {
+        for (KZemObject* source : GetSrcObjects(property, criteria)) visit(source);
+        if (!withOwners) continue;
+        for (const KZemProperty& source : GetSrcProperties(property)) {
+            KZemObject* owner = source.GetZemObject();
+            const bool isSelected =
+                owner && (!criteria.GetQuery() || criteria.GetQuery()->IsValid(owner->GetRootProperty()));
+            if (isSelected) visit(owner);
         }
-        level.swap(next);
     }
 }
 
@@ -129,7 +125,7 @@ int KZemDependenciesHelper::AddDependents(KSet2<KZemObject*>& dependents, const 
 {
     if (!object || depth > kGreatestDepth) return 0;
     const int before = dependents.GetSize();
-    WalkSources(object, criteria, true, depth,
+    WalkSources(*object, criteria, true, depth,
                 [&](KZemObject* source) { return dependents.Insert(source).mSecond; });
     return dependents.GetSize() - before;
 }
@@ -217,7 +213,7 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
     std::vector<KZemObject*> originals = {object};
     std::unordered_map<const KZemObject*, KZemObject*> clones = {{object, nullptr}};
     if (toClones) {
-        WalkSources(object, criteria, false, depth - 1, [&](KZemObject* source) {
+        WalkSources(*object, criteria, false, depth - 1, [&](KZemObject* source) {
             const bool isNew = clones.emplace(source, nullptr).second;
             if (isNew) originals.push_back(source);
             return isNew;
