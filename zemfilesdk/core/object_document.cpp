@@ -71,17 +71,18 @@ struct KJoin {
     int mCount;
 };
 
+std::vector<KJoin> sJoins;
+
 /// Leads the sources of an object and of its properties into a document, and through `SetDocument` theirs.
 /// The calls that this makes go on in the loop of the outermost one: files may nest objects as deep as they
 /// like.
 void TakeSourcesAlong(const KZemObject& object, KZemDocument* document)
 {
-    static std::vector<KJoin> joins;
-    const bool isOutermost = joins.empty();
+    const bool isOutermost = sJoins.empty();
     const KZemPropertyHandle root = object.GetPropertyHandle();
-    joins.push_back({document, root, 0, root.GetSrcCount(nullptr)});
-    while (isOutermost && !joins.empty()) {
-        KJoin& join = joins.back();
+    sJoins.push_back({document, root, 0, root.GetSrcCount(nullptr)});
+    while (isOutermost && !sJoins.empty()) {
+        KJoin& join = sJoins.back();
         if (join.mNext < join.mCount) {
             KZemDocument* target = join.mDocument;
             KZemObject* source = KZemGetObject(join.mProperty.GetSrc(nullptr, join.mNext++));
@@ -94,7 +95,7 @@ void TakeSourcesAlong(const KZemObject& object, KZemDocument* document)
         join.mNext = 0;
         join.mCount = join.mProperty.GetSrcCount(nullptr);
         if (!join.mProperty.Valid()) {
-            joins.pop_back();
+            sJoins.pop_back();
         }
     }
 }
