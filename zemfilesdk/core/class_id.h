@@ -45,7 +45,7 @@ public:
     /// An object made by the create function of this class, or of the nearest ancestor that has one; null
     /// when there is none. The object is not registered with the manager: `KZemSdkManager::CreateClass` does
     /// that.
-    KZemPlug* Create(KZemSdkManager& manager, const char* name, const KZemPlug* from);
+    KZemPlug* Create(KZemSdkManager& manager, const char* name, const KZemPlug* from = nullptr);
 
     bool Override(KZemClassCreateFunction create);
 

@@ -49,7 +49,8 @@ KZemObject::~KZemObject()
 
 void KZemObject::Construct(const KZemObject* from)
 {
-    kZemClassId classId = GetClassId();
+    kZemClassId& classId = mPrivate->mClassId;
+    classId = GetClassId();
     classId.ClassInstanceIncRef();
 
     bool isFirst = false;
@@ -130,11 +131,10 @@ void KZemObject::Destruct(bool recursive, bool dependents)
     mPrivate->mUserDataCount = 0;
 
     mRootProperty.mHandle.Destroy();
-    if (GetClassId().ClassInstanceDecRef() == 0) {
-        KZemProperty defaults = GetClassRootProperty();
-        defaults.mHandle.Destroy();
-        KZemProperty none;
-        SetClassRootProperty(none);
+    KZemPropertyHandle* defaults = mPrivate->mClassId.GetRootClassDefaultPropertyHandle();
+    if (defaults && mPrivate->mClassId.ClassInstanceDecRef() == 0) {
+        defaults->Destroy();
+        *defaults = KZemPropertyHandle();
     }
     delete mPrivate;
     mPrivate = nullptr;

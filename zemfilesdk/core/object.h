@@ -25,8 +25,9 @@ class KZemTakeNodeContainer;
 struct KZemObjectPrivate;
 struct KZemSdkManagerPrivate;
 
-/// Declares what ties an object class to the registry; it stands first in the class, and `KZEM_BIND_OBJECT`
-/// of `core/class_binding.h` in the class's source defines it all but the constructor and the destructor.
+/// Declares what ties an object class to the registry; it stands first in the class. `KZEM_BIND_OBJECT` of
+/// `core/class_binding.h` defines it all but the constructor and the destructor in the class's source, and
+/// `KZEM_DEFINE_OBJECT` does so for a class of a host.
 ///
 /// - `Create` makes an object through the registry; with a container it is also connected as a source of the
 ///   container's root property, and a null container gives null.
@@ -37,10 +38,11 @@ struct KZemSdkManagerPrivate;
     KZEM_DECLARE_OBJECT_MEMBERS(Class);                                                                      \
                                                                                                              \
 public:                                                                                                      \
-    static Class* SdkManagerCreate(KZemSdkManager* manager, const char* name, const KZemObject* from);       \
+    static Class* SdkManagerCreate(::zemsdk_vq_infra::KZemSdkManager* manager, const char* name,             \
+                                   const ::zemsdk_vq_infra::KZemObject* from);                               \
                                                                                                              \
 private:                                                                                                     \
-    friend struct KZemObjectBinding<Class>
+    friend struct ::zemsdk_vq_infra::KZemObjectBinding<Class>
 
 /// The same for a class that leaves the building of its objects to its ancestor, or to a function that the
 /// host sets before it creates the first manager.
@@ -48,22 +50,24 @@ private:                                                                        
     KZEM_DECLARE_OBJECT_MEMBERS(Class);                                                                      \
                                                                                                              \
 public:                                                                                                      \
-    static KZemClassCreateFunction SdkManagerCreate;                                                         \
+    static ::zemsdk_vq_infra::KZemClassCreateFunction SdkManagerCreate;                                      \
                                                                                                              \
 private:                                                                                                     \
-    friend struct KZemObjectBinding<Class>
+    friend struct ::zemsdk_vq_infra::KZemObjectBinding<Class>
 
 #define KZEM_DECLARE_OBJECT_MEMBERS(Class)                                                                   \
 public:                                                                                                      \
-    static kZemClassId ClassId;                                                                              \
-    kZemClassId GetClassId() const override;                                                                 \
-    static Class* Create(KZemSdkManager* manager, const char* name);                                         \
-    static Class* Create(KZemObject* container, const char* name);                                           \
-    static Class* CreateForClone(KZemSdkManager* manager, const char* name, const Class* from);              \
-    Class* TypedClone(KZemObject* container, KZemObject::ECloneType type) const;                             \
+    static ::zemsdk_vq_infra::kZemClassId ClassId;                                                           \
+    ::zemsdk_vq_infra::kZemClassId GetClassId() const override;                                              \
+    static Class* Create(::zemsdk_vq_infra::KZemSdkManager* manager, const char* name);                      \
+    static Class* Create(::zemsdk_vq_infra::KZemObject* container, const char* name);                        \
+    static Class* CreateForClone(::zemsdk_vq_infra::KZemSdkManager* manager, const char* name,               \
+                                 const Class* from);                                                         \
+    Class* TypedClone(::zemsdk_vq_infra::KZemObject* container,                                              \
+                      ::zemsdk_vq_infra::KZemObject::ECloneType type) const;                                 \
                                                                                                              \
 protected:                                                                                                   \
-    Class(KZemSdkManager& manager, const char* name);                                                        \
+    Class(::zemsdk_vq_infra::KZemSdkManager& manager, const char* name);                                     \
     ~Class() override
 
 /// What `KZEM_BIND_OBJECT` works through (`core/class_binding.h`).

@@ -18,6 +18,9 @@ struct KZemObjectPrivate {
     KZemUserDataEntry* mUserData = nullptr;
     KZemSdkManager* mManager = nullptr;
     KZemImplementation* mDefaultImplementation = nullptr;
+    /// The class as it was when the object was constructed: a host may register its own anew with each
+    /// manager.
+    kZemClassId mClassId;
     kZemClassId mRuntimeClassId;
     KName mName;
     uint64_t mUniqueId = 0;
