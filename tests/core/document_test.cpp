@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
+#include "zemfilesdk/scene/take_info.h"
 
 #include "tests/core/stand_in.h"
 
@@ -134,6 +135,22 @@ TEST_F(Document, ClonesReadThroughOrStartAnew)
         EXPECT_TRUE(other->IsMember(clone));
     }
     EXPECT_EQ(document->Clone(other, KZemObject::eNoClone), nullptr);
+}
+
+TEST_F(Document, KnowsTheTakesOfItsAnimatedMembersAlone)
+{
+    Node::Create(document, "not animated");
+    EXPECT_TRUE(document->CreateTake("Walk"));
+    KArrayTemplate<KString*> names;
+    names.Add(new KString("old"));
+    document->FillTakeNameArray(names);
+    EXPECT_EQ(names.GetCount(), 0);
+
+    KZemTakeInfo info;
+    info.mName = "Walk";
+    EXPECT_FALSE(document->SetTakeInfo(info));
+    EXPECT_EQ(document->GetTakeInfo("Walk"), nullptr);
+    EXPECT_TRUE(document->RemoveTake("Walk"));
 }
 
 TEST_F(Document, CountsTheMembersWhoseContentMoves)

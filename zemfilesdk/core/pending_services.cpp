@@ -1,12 +1,12 @@
-// What a manager answers while nothing can be registered with it, since the classes of these services have no
-// source of their own yet. Each function goes when its class comes.
+// What a manager answers while the classes of its services are still to come: nothing can be registered with
+// it until then.
 
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 
 namespace zemsdk_vq_infra {
 
-// KZemLocalizationManager
+// WAITS FOR `KZemLocalizationManager`: asking the managers that the host added.
 
 bool KZemSdkManager::SetLocale(const char*)
 {
@@ -18,7 +18,7 @@ KString KZemSdkManager::Localize(const char* id, const char* defaultText) const
     return defaultText ? defaultText : id;
 }
 
-// KZemPlugin
+// WAITS FOR `KZemPlugin` and `KZemLoadingStrategy`: loading, listing, notifying and unloading plug-ins.
 
 bool KZemSdkManager::LoadPlugin(const char*)
 {
@@ -55,17 +55,19 @@ bool KZemSdkManager::EmitPluginsEvent(const kzemevents::KZemEventBase&)
     return true;
 }
 
-// KZemMessageEmitter
+// WAITS FOR `KZemMessageEmitter`: replacing it, and `KZemObject::EmitMessage`.
 
 bool KZemSdkManager::SetMessageEmitter(KZemMessageEmitter* emitter)
 {
     return emitter == mPrivate->mServices[KZemStartUpStep::eMessageEmitter];
 }
 
-// KZemIOPluginRegistry
+// WAITS FOR `KZemIOPluginRegistry`: the options of the registered formats.
 
 void KZemSdkManager::FillIOSettingsForReadersRegistered(KZemIOSettings&) {}
 
 void KZemSdkManager::FillIOSettingsForWritersRegistered(KZemIOSettings&) {}
+
+// WAITS FOR `KZemPose`, `KZemSkin` and `KZemCluster`: `CreateMissingBindPoses` and `GetBindPoseCount`.
 
 }  // namespace zemsdk_vq_infra

@@ -387,7 +387,7 @@ void KZemIOSettings::SetPropVisible(KZemProperty property, bool recursive, bool 
     }
 }
 
-// Files.
+// WAITS FOR the XML form of the settings: reading and writing it.
 
 bool KZemIOSettings::ReadXMLFile(const char*)
 {

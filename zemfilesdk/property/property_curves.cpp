@@ -69,10 +69,9 @@ KFCurve* KZemProperty::GetKFCurve(const char* channel, const char* takeName)
     return node ? node->FCurveGet() : nullptr;
 }
 
-// WAITS FOR `KZemTakeNode` and the body of `KZemTakeNodeContainer`. Only objects that are such containers are
-// animated in takes, and until that class comes there are none: null is the answer for every owner. To write
-// with it: the search of the owner's take nodes for a channel, the making of take node and channel, and the
-// current take of the owner's scene in place of a null name.
+// WAITS FOR `KZemTakeNode` and `KZemTakeNodeContainer`: the search of the owner's take nodes for a channel,
+// the making of take node and channel, and the current take of the owner's scene in place of a null name.
+// Only such containers are animated in takes, so until they come null is the answer for every owner.
 
 KFCurveNode* KZemProperty::GetKFCurveNode(bool, const char*)
 {

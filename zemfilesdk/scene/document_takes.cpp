@@ -1,28 +1,70 @@
 // The takes of a document: it asks its animated members, whose classes stand above it.
-//
-// What needs KZemTakeNode and KZemTakeInfo comes with them: CreateTake, RemoveTake, FillTakeNameArray,
-// FindTakeName, GetTakeInfo and SetTakeInfo, and what KZemDeleteTakeInfos deletes.
+
+#include <algorithm>
+#include <set>
+#include <string>
+#include <vector>
 
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Calls `change` with every animated member, also after one has failed, and tells whether all succeeded.
-template <class Change>
-bool ForAnimatedMembers(const KZemDocument& document, Change change)
+/// Calls `visit` with every animated member, also after one has failed, and tells whether all succeeded.
+template <class Visit>
+bool ForAnimatedMembers(const KZemDocument& document, Visit visit)
 {
     bool all = true;
     for (int i = 0; KZemObject* member = document.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
         KZemTakeNodeContainer* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        all = (!animated || change(*animated)) && all;
+        all = (!animated || visit(*animated)) && all;
     }
     return all;
 }
 
+/// The names of the takes that any animated member has, each once, in the order in which they come.
+std::vector<KString> GetTakeNames(const KZemDocument& document)
+{
+    std::vector<KString> names;
+    std::set<std::string> seen;
+    ForAnimatedMembers(document, [&](const KZemTakeNodeContainer& animated) {
+        for (int i = 0; i < animated.GetTakeNodeCount(); ++i) {
+            const KString name = animated.GetTakeNodeName(i);
+            if (seen.insert(name.Buffer()).second) names.push_back(name);
+        }
+        return true;
+    });
+    return names;
+}
+
 }  // namespace
+
+bool KZemDocument::CreateTake(const char* name)
+{
+    const bool all = ForAnimatedMembers(
+        *this, [name](KZemTakeNodeContainer& animated) { return animated.CreateTakeNode(name) != nullptr; });
+    if (!all) {
+        mError.SetLastError(
+            eTakeError, KString("At least one node, texture or material already has a take called ") + name);
+    }
+    return all;
+}
+
+bool KZemDocument::RemoveTake(const char* name)
+{
+    // The text may be that of a take which goes here.
+    const KString take(name);
+    const bool all = ForAnimatedMembers(
+        *this, [&take](KZemTakeNodeContainer& animated) { return animated.RemoveTakeNode(take.Buffer()); });
+    if (!all) {
+        mError.SetLastError(eTakeError,
+                            "Not all nodes, textures, materials and shaders have a take called " + take);
+    }
+    return all;
+}
 
 bool KZemDocument::SetCurrentTake(const char* name)
 {
@@ -39,8 +81,43 @@ const char* KZemDocument::GetCurrentTakeName() const
     return mCurrentTakeName.Buffer();
 }
 
+void KZemDocument::FillTakeNameArray(KArrayTemplate<KString*>& names) const
+{
+    for (int i = 0; i < names.GetCount(); ++i) delete names[i];
+    names.Clear();
+    for (const KString& name : GetTakeNames(*this)) names.Add(new KString(name));
+}
+
+bool KZemDocument::FindTakeName(const KString& name) const
+{
+    const std::vector<KString> names = GetTakeNames(*this);
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+// What is known of the takes.
+
+KZemTakeInfo* KZemDocument::GetTakeInfo(const KString& name) const
+{
+    for (int i = 0; i < mTakeInfos.GetCount(); ++i) {
+        if (mTakeInfos[i]->mName == name) return mTakeInfos[i];
+    }
+    return nullptr;
+}
+
+bool KZemDocument::SetTakeInfo(const KZemTakeInfo& info)
+{
+    if (!FindTakeName(info.mName)) return false;
+    if (KZemTakeInfo* known = GetTakeInfo(info.mName)) {
+        *known = info;
+    } else {
+        mTakeInfos.Add(new KZemTakeInfo(info));
+    }
+    return true;
+}
+
 void KZemDeleteTakeInfos(KArrayTemplate<KZemTakeInfo*>& infos)
 {
+    for (int i = infos.GetCount() - 1; i >= 0; --i) delete infos[i];
     infos.Clear();
 }
 
