@@ -1,11 +1,10 @@
 #include "zemfilesdk/base/zem_file.h"
 
 #include <cstdarg>
-#include <cstdio>
 #include <string>
 
 #include "zemfilesdk/base/file.h"
-#include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/file_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -120,19 +119,11 @@ bool KZemFile::EndOfFile() const
 
 void KZemFile::Format(const char* format, ...)
 {
-    const KCLocaleScope locale;
     va_list arguments;
     va_start(arguments, format);
-    va_list counted;
-    va_copy(counted, arguments);
-    const int size = std::vsnprintf(nullptr, 0, format, counted);
-    va_end(counted);
-    if (size > 0) {
-        std::string text(size_t(size) + 1, '\0');
-        std::vsnprintf(text.data(), text.size(), format, arguments);
-        mFile->Write(text.data(), uint64_t(size));
-    }
+    const std::string text = FormatText(format, arguments);
     va_end(arguments);
+    mFile->Write(text.data(), text.size());
 }
 
 int KZemFile::Truncate(uint64_t size)
