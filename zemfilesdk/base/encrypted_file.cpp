@@ -362,7 +362,9 @@ void KEncryptedFile::ClearError()
 
 bool KEncryptedFile::EndOfFile() const
 {
-    return mMetEnd && IsOpened();
+    if (!IsOpened()) return false;
+    // The layer below may stand at its end while the buffered block still holds data.
+    return mMetEnd || (KChainedFile::EndOfFile() && GetNearestBlockIndex(mPosition) > mLastBlock);
 }
 
 void KEncryptedFile::Format(const char* format, ...)
