@@ -1,5 +1,6 @@
 #include "zemfilesdk/platform/files.h"
 
+#include <climits>
 #include <csignal>
 
 #include <fcntl.h>
@@ -159,6 +160,15 @@ TEST(Files, ReplacingKeepsPermissionsAndLinks)
     EXPECT_EQ(status.st_mode & 0777, 0640u);
     EXPECT_EQ(folder.Read("real/settings"), "new");
     EXPECT_EQ(List(folder / "real", "*"), (Names{"./", "../", "settings"}));
+}
+
+TEST(Files, ReplacingWorksUnderTheLongestName)
+{
+    const TemporaryFolder folder;
+    const std::string name(NAME_MAX, 'n');
+    folder.Write(name, "old");
+    EXPECT_TRUE(ReplaceFile(folder / name, "new"));
+    EXPECT_EQ(folder.Read(name), "new");
 }
 
 TEST(Files, ReplacingOnAFullDiskLeavesTheOldFile)

@@ -101,13 +101,14 @@ std::string Resolved(const std::string& nativeName)
     return path != nullptr ? path.get() : "";
 }
 
+constexpr size_t kSuffixLength = 10;
+
 std::string UniqueSuffix()
 {
     static constexpr char kLetters[] = "0123456789abcdefghijklmnopqrstuvwxyz";
-    constexpr int kLength = 10;
     std::random_device device;
     std::string suffix;
-    for (int i = 0; i < kLength; ++i) suffix += kLetters[device() % (sizeof kLetters - 1)];
+    for (size_t i = 0; i < kSuffixLength; ++i) suffix += kLetters[device() % (sizeof kLetters - 1)];
     return suffix;
 }
 
@@ -505,6 +506,8 @@ bool ReplaceFile(const std::string& name, std::string_view content, const std::s
         }
     }
     if (beside.empty()) beside = target;
+    // The longest name that the system takes has to hold the suffix too.
+    beside.resize(std::min(beside.size(), beside.rfind('/') + 1 + NAME_MAX - 1 - kSuffixLength));
 
     std::string temporary;
     Descriptor file(MakeUniqueFile(beside + '.', exists ? 0600 : newMode, temporary));
