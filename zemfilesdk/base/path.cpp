@@ -110,6 +110,9 @@ std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCou
         }
     }
     if (kind != PathKind::Relative && climbs > 0) return {};
+    // What was a name in the current folder must not become a drive.
+    if (kind == PathKind::Relative && !kept.empty() && DriveSize(kept.front()) > 0)
+        kept.insert(kept.begin(), View(point, 1));
     for (size_t i = 0; i < kept.size(); ++i) {
         if (i > 0) result += separator;
         result += kept[i];
@@ -136,7 +139,7 @@ size_t FindExtension(std::string_view path)
 /// The path made absolute and normalised; a separator at its end stays.
 std::string FullPathKeepingEnd(std::string_view path)
 {
-    std::string full = KFullPath(std::string(path).c_str()).Buffer();
+    std::string full = MakeFullPath(platform::GetCurrentFolder().c_str(), std::string(path).c_str()).Buffer();
     if (!path.empty() && IsSeparator(path.back())) {
         const bool isSlash = GetKind(std::string_view(full)) == PathKind::Slash;
         if (!full.empty() && !IsSeparator(full.back())) full += isSlash ? '/' : '\\';
@@ -294,7 +297,9 @@ KString GetRelativePath(const char* from, const char* to)
     std::string relative;
     for (auto i = fromRest; i != fromFolders.end(); ++i) relative += "../";
     for (auto i = toRest; i != toFolders.end(); ++i) relative.append(*i) += '/';
-    return ToString(relative.append(fullTo, fullTo.find_last_of(kSeparators) + 1));
+    relative.append(fullTo, fullTo.find_last_of(kSeparators) + 1);
+    // A file may be called "7:30.png".
+    return ToString(GetKind(std::string_view(relative)) == PathKind::Drive ? "./" + relative : relative);
 }
 
 KString GetRelativeFilePath(const char* reference, const char* file)
