@@ -1,5 +1,6 @@
 #include "zemfilesdk/base/directory.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include <sys/stat.h>
@@ -39,6 +40,7 @@ TEST_F(Directory, ListsAFolderOrAPattern)
     mFolder.Write("b.tar.gz", "");
     mFolder.Write("A", "");
     fs::create_directory(In("c.d"));
+    fs::create_directory(In("c.d/*"));
     using Names = std::vector<std::string>;
     const struct {
         std::string path;
@@ -48,6 +50,7 @@ TEST_F(Directory, ListsAFolderOrAPattern)
         {In("missing/../b*"), {"b.tar.gz|gz"}},
         {In("*.*"), {".|/", "..|/", "A|", "b.tar.gz|gz", "c.d|d/"}},
         {In("x*"), {}},
+        {In("c.d/*"), {".|/", "..|/"}},
         {In("missing"), {}},
         {"C:/..", {}},
     };
@@ -61,7 +64,7 @@ TEST_F(Directory, ListsAFolderOrAPattern)
     EXPECT_TRUE(dir.Open("")) << "the current folder";
 
     EXPECT_FALSE(dir.IsEmpty(mFolder.Path().c_str()));
-    EXPECT_TRUE(dir.IsEmpty(In("c.d").c_str()));
+    EXPECT_TRUE(dir.IsEmpty(In("c.d/*").c_str()));
     EXPECT_TRUE(dir.IsEmpty(In("missing").c_str()));
     EXPECT_TRUE(dir.IsOpen());
 }
@@ -90,6 +93,15 @@ TEST_F(Directory, DeletingStaysInsideTheFolder)
     EXPECT_TRUE(fs::exists(In("d/sub/file")));
     EXPECT_FALSE(fs::exists(In("d/file")));
     EXPECT_TRUE(KDirectoryRemove(In("d").c_str(), true));
+    EXPECT_FALSE(fs::exists(In("d")));
+
+    fill();
+    EXPECT_FALSE(KDirectoryRemove(In("d/link/../out").c_str(), true)) << "is it d/out or out?";
+    EXPECT_FALSE(KDirectoryRemove(In("d/link/..").c_str(), true)) << "is it d or the folder around out?";
+    EXPECT_TRUE(fs::exists(In("d/file")));
+    std::string backslashes = In("d");
+    std::replace(backslashes.begin(), backslashes.end(), '/', '\\');
+    EXPECT_TRUE(KDirectoryRemove(backslashes.c_str(), true));
     EXPECT_FALSE(fs::exists(In("d")));
 
     EXPECT_TRUE(fs::exists(In("outside")));

@@ -23,12 +23,13 @@ std::string ToText(const char* text)
     return text ? text : "";
 }
 
-/// Normalises the path of a folder by its text, so that every function here means the same one; the current
-/// folder is empty. False when the path leads nowhere.
+/// Normalises the path of a folder by its text, so that every function here means the same one, and the one
+/// in which a file of that path is opened; the current folder is empty. False when the path leads nowhere.
 bool CleanFolder(const char* path, std::string& cleaned)
 {
-    cleaned = KCleanPath(path).Buffer();
-    return !cleaned.empty() || !path || GetIsRelativePath(path);
+    const std::string native = platform::NativePath(path);
+    cleaned = KCleanPath(native.c_str()).Buffer();
+    return !cleaned.empty() || GetIsRelativePath(native.c_str());
 }
 
 bool ListPath(const char* path, std::vector<platform::FolderEntry>& entries)
@@ -36,7 +37,8 @@ bool ListPath(const char* path, std::vector<platform::FolderEntry>& entries)
     std::string folder;
     if (!CleanFolder(path, folder)) return false;
     std::string pattern = "*.*";
-    if (folder.find('*') != std::string::npos) {
+    // Here a folder may really be called "a*b".
+    if (folder.find('*') != std::string::npos && !platform::IsFolder(folder)) {
         const size_t separator = folder.find_last_of("/\\");
         pattern = folder.substr(separator == std::string::npos ? 0 : separator + 1);
         folder.erase(separator == std::string::npos ? 0 : separator + 1);
@@ -222,7 +224,13 @@ bool KDirectoryIsReadOnly(const char* path)
 bool KDirectoryRemove(const char* path, bool recursive)
 {
     std::string folder;
-    return CleanFolder(path, folder) && platform::DeleteFolder(folder, recursive);
+    if (!CleanFolder(path, folder)) return false;
+    // Behind a link, ".." leads to one folder by the text and to another on disk. Neither is safe to delete.
+    if (platform::FileStatus status;
+        platform::GetStatus(ToText(path), status) && !platform::IsSameFile(ToText(path), folder)) {
+        return false;
+    }
+    return platform::DeleteFolder(folder, recursive);
 }
 
 bool KDirectoryRename(const char* oldName, const char* newName)
@@ -234,7 +242,7 @@ bool KEnsureDirectoryExistance(const char* path)
 {
     const std::string text = ToText(path);
     const bool isWhole = !text.empty() && (text.back() == '/' || text.back() == '\\');
-    const KString full = KFullPath(path);
+    const KString full = KFullPath(platform::NativePath(path).c_str());
     if (full[0] == '\\') {
         // What lies above the folder of the share can't be made.
         const KString share = full.Left(ExtractDrive(full).GetLen());
