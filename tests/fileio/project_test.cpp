@@ -266,6 +266,25 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
     EXPECT_EQ(ReadNumber(path), 0);
 }
 
+TEST(Project, HeadersAreWrittenIntoNewFilesOnly)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene.zem";
+    WriteNumber(path, 5);
+    const std::string before = folder.Read("scene.zem");
+    for (const auto step : {&KZem::ProjectWrite_BeginFileHeader, &KZem::ProjectWrite_EndFileHeader}) {
+        KZem file;
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+        EXPECT_FALSE((file.*step)());
+        file.ProjectClose();
+        EXPECT_EQ(folder.Read("scene.zem"), before);
+
+        file.GetError().ClearLastError();
+        ASSERT_TRUE(file.ProjectCreate((folder / "new").c_str(), nullptr, true, false));
+        EXPECT_FALSE((file.*step)());
+    }
+}
+
 TEST(Project, OtherFilesStayAsTheyAre)
 {
     const std::string own = WriteScene([](KZem&) {});

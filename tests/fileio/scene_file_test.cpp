@@ -49,6 +49,37 @@ TEST(SceneFile, HoldsEverythingInEveryForm)
     }
 }
 
+TEST(SceneFile, ARecordHoldsSeveralArraysAndAnyCharacter)
+{
+    KZemFileHeaderInfo info;
+    info.mFileVersion = 7000;
+    for (const ESceneForm form : {eBinaryScene, eAsciiScene}) {
+        std::string scene = WriteScene(
+            [](KZem& file) {
+                const int numbers[] = {1, 2, 3, 4};
+                file.FieldWriteBegin("Arrays");
+                file.FieldWriteArrayI(2, numbers);
+                file.FieldWriteI(5);
+                file.FieldWriteArrayI(2, numbers + 2);
+                file.FieldWriteEnd();
+                file.FieldWriteBegin("Characters");
+                for (int c = -128; c < 128; ++c) file.FieldWriteCH(char(c));
+                file.FieldWriteEnd();
+            },
+            form, &info);
+        KZem file;
+        file.Zem7Support(true);
+        ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+        ASSERT_TRUE(file.FieldReadBegin("Arrays"));
+        int count = 0;
+        EXPECT_EQ(file.FieldReadArrayI(count)[1], 2);
+        EXPECT_EQ(file.FieldReadI(), 5);
+        EXPECT_EQ(file.FieldReadArrayI(count)[1], 4);
+        ASSERT_TRUE(file.FieldReadBegin("Characters"));
+        for (int c = -128; c < 128; ++c) EXPECT_EQ(file.FieldReadCH(), char(c)) << "form " << form;
+    }
+}
+
 TEST(SceneFile, IsWhatTheLayoutSays)
 {
     const std::string records = R"(B: I 1

@@ -175,6 +175,8 @@ char* Unescape(const char* text, const char* end, char* out)
         char mCharacter;
     } kEscapes[] = {{"&quot;", '"'}, {"&lf;", '\n'}, {"&cr;", '\r'}};
 
+    // A value is a text: it ends at a zero byte.
+    if (const void* zero = std::memchr(text, 0, size_t(end - text))) end = static_cast<const char*>(zero);
     while (text < end) {
         const std::string_view rest(text, size_t(end - text));
         const size_t plain = std::min(rest.find('&'), rest.size());
@@ -249,12 +251,15 @@ void KZemFieldListPrivate::AsciiParse()
     Tokenizer tokenizer(next, level.GetSize());
     auto block = level.GetBlocks().begin();
     KZemFieldInstance* record = nullptr;
+    const char* arrayHead = nullptr;
     bool lineStart = true;
     while (true) {
         for (; next < end && IsBlank(*next); ++next) lineStart |= IsLineEnd(*next);
         const auto position = size_t(next - mText.Data());
         for (; block != level.GetBlocks().end() && block->mTextPosition < position; ++block) {
             if (!record) record = &AddRecord("");
+            if (arrayHead) mArrays.push_back({arrayHead, block->mStart, block->mEnd});
+            arrayHead = nullptr;
             record->mExtensionPosition = block->mStart;
             record->mBlockEnd = block->mEnd;
         }
@@ -265,6 +270,7 @@ void KZemFieldListPrivate::AsciiParse()
         next = token.mSeparator + (token.mSeparator < end);
         if (token.mIsName && (!isEmpty || lineStart)) {
             record = &AddRecord({token.mBegin, size_t(token.mEnd - token.mBegin)});
+            arrayHead = nullptr;
         } else if (!isEmpty) {
             if (!record) record = &AddRecord("");
             if (!record->mValues) record->mValues = values;
@@ -273,7 +279,9 @@ void KZemFieldListPrivate::AsciiParse()
                 break;
             }
             lineStart = IsLineEnd(*token.mSeparator);
+            const char* value = values;
             values = Unescape(token.mBegin, token.mEnd, values);
+            if (*value == '*') arrayHead = value;
             record->mValuesSize = uint32_t(values - record->mValues);
             ++record->mValueCount;
             continue;

@@ -24,7 +24,6 @@ constexpr int kCopyChunk = 512 * 1024;
 constexpr int kRawHeadSize = 5;
 
 constexpr char kMediaExtension[] = ".zmf";
-constexpr char kDataExtension[] = ".zmd";
 
 /// Neither a folder nor a pipe or a device, which might never end.
 bool IsFile(const char* path)
@@ -238,7 +237,7 @@ bool KZem::ProjectCreateEmbeddedFolder(const KZemXRefManager& manager, KString& 
 
 KString KZem::GetDataDirectory(bool create)
 {
-    return mPrivate->GetDirectory(create, kDataExtension);
+    return mPrivate->GetDirectory(create, kZemDataExtension);
 }
 
 KString KZem::GetContainerTemplateDirectory(const char* templateId, bool create)

@@ -125,7 +125,7 @@ bool KZemEnginePrivate::CheckVersion()
     if (mFileVersion / 1000 <= supportedMajor) return true;
 
     int major = 0, minor = 0, revision = 0;
-    mEngine.ProjectConvertVersionNumber(int(mFileVersion), major, minor, revision);
+    KZem::ProjectConvertVersionNumber(int(mFileVersion), major, minor, revision);
     Fail(KZem::eFileVersionNotSupportedYet, KString("ZEM file version ") + major + "." + minor + "." +
                                                 revision + " is not supported in this product");
     mSectionVersions.assign(1, mFileVersion);
@@ -308,7 +308,7 @@ int KZem::ProjectGetExtensionSectionCount() const
     return std::max(int(mPrivate->mSectionPositions.size()) - 1, 0);
 }
 
-void KZem::ProjectConvertVersionNumber(int version, int& major, int& minor, int& revision) const
+void KZem::ProjectConvertVersionNumber(int version, int& major, int& minor, int& revision)
 {
     major = version / 1000;
     minor = version % 1000 / 100;

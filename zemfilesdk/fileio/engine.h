@@ -27,7 +27,7 @@ struct KZemEnginePrivate;
 /// `FieldWriteEnd`, and read in the same order.
 ///
 /// Failures are kept in the error record. Once a writing operation has failed, every later one does nothing,
-/// so that callers ask at the end.
+/// so that callers ask at the end. The record outlives the project: clear it before the object is used again.
 class ZEMSDK_API KZem {
 public:
     enum EError {
@@ -160,7 +160,7 @@ public:
     int ProjectGetCurrentSectionVersion() const;
     int ProjectGetSectionVersion(int index) const;
     int ProjectGetExtensionSectionCount() const;
-    void ProjectConvertVersionNumber(int version, int& major, int& minor, int& revision) const;
+    static void ProjectConvertVersionNumber(int version, int& major, int& minor, int& revision);
 
     // Guards.
 

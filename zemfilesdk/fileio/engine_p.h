@@ -23,6 +23,13 @@ constexpr int kZemMaxRecordLevels = 200;
 /// Bytes of a binary record's head: three 32-bit numbers and the length of the name. A head of zeros ends a
 /// list.
 constexpr int kZemRecordHeadSize = 13;
+/// Sections from this version on hold times as ticks; older ones as seconds.
+constexpr int kZemFirstVersionWithTicks = 2001;
+/// Bytes of the stamp at the end of a section, and of the id that it belongs to.
+constexpr int kZemStampSize = 16;
+constexpr int kZemKeySize = 16;
+/// The folder of an older project is named after the file.
+constexpr char kZemDataExtension[] = ".zmd";
 
 /// The last record begun at one level of nesting: what its head still lacks.
 struct KZemRecordLevel {

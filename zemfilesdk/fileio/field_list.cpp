@@ -150,6 +150,7 @@ void KZemFieldListPrivate::Start(int64_t start, int64_t end)
     mSlots.clear();
     mLastField = 0;
     mCurrentField = 0;
+    mArrays.clear();
     ReleaseLargeScratch();
     mArena.Clear();
     if (mText.Capacity() > size_t(kLargestHeldLevel)) mText.Release();

@@ -42,8 +42,14 @@ struct KZemFieldListPrivate {
     const char* mBytes = nullptr;
     KZemFileWindow mWindow;
     KZemArena mArena;
-    /// The texts of an ASCII level.
+    /// The texts of an ASCII level, and where the numbers of its arrays lie, in the order of their heads.
     KZemBuffer mText;
+    struct ArrayPlace {
+        const char* mHead;
+        int64_t mStart;
+        int64_t mEnd;
+    };
+    std::vector<ArrayPlace> mArrays;
 
     std::vector<KZemField> mFields;
     /// A hash table from names to fields, counted from 1; 0 is a free slot.

@@ -524,8 +524,14 @@ bool KZemFieldInstance::ReadTextArray(int index, KZemFieldArray<T>& array)
     const int64_t count = ParseInt64(head + 1, 10, &end);
     if (end == head + 1 || count == 0) return true;
 
+    const auto& arrays = mList->mArrays;
+    const auto place =
+        std::lower_bound(arrays.begin(), arrays.end(), head,
+                         [](const auto& array, const char* text) { return array.mHead < text; });
+    if (place == arrays.end() || place->mHead != head) return false;
+
     // Every number takes a character and a separator.
-    const int64_t blockSize = mExtensionPosition ? mBlockEnd - mExtensionPosition : 0;
+    const int64_t blockSize = place->mEnd - place->mStart;
     if (count < 0 || count > (blockSize + 1) / 2 || count > kMostArrayItems ||
         uint64_t(count) * sizeof(T) > kMostArrayBytes) {
         return false;
@@ -536,10 +542,10 @@ bool KZemFieldInstance::ReadTextArray(int index, KZemFieldArray<T>& array)
     KZemBuffer buffer;
     const char* text = mList->mBytes;
     if (text) {
-        text += mExtensionPosition - mList->mStart;
+        text += place->mStart - mList->mStart;
     } else {
         buffer.Reserve(size_t(blockSize));
-        if (!ReadFromFile(mList->mFile, mExtensionPosition, buffer.Data(), uint64_t(blockSize))) return false;
+        if (!ReadFromFile(mList->mFile, place->mStart, buffer.Data(), uint64_t(blockSize))) return false;
         text = buffer.Data();
     }
 
@@ -554,7 +560,7 @@ bool KZemFieldInstance::ReadTextArray(int index, KZemFieldArray<T>& array)
     if (result == ArrayText::eUnusual) {
         KZemFieldListPrivate block(mList->mFile, false, false);
         block.mSection = false;
-        block.Start(mExtensionPosition, mBlockEnd);
+        block.Start(place->mStart, place->mEnd);
         block.mBytes = text;
         block.AsciiParse();
         if (block.mFields.size() != 1 || block.mFields[0].GetInstanceCount() != 1) return false;

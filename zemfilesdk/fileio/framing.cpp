@@ -20,7 +20,6 @@ constexpr uint32_t kOldHeaderVersion = 3000;
 
 // A section ends in a stamp, zeros up to the next multiple of 16, a block of numbers and the trailer.
 constexpr int kAlignment = 16;
-constexpr int kStampSize = 16;
 constexpr int kFooterBlockSize = 128;
 constexpr int kFooterSize = kFooterBlockSize + kAlignment;
 constexpr unsigned char kTrailer[kAlignment] = {0xAE, 0x65, 0x2A, 0xE9, 0x04, 0x1D, 0x46, 0x1D,
@@ -81,7 +80,7 @@ bool KZemEnginePrivate::BinaryWriteExtensionCode(int64_t sectionStart, uint32_t 
 void KZemEnginePrivate::BinaryWriteSectionFooter()
 {
     if (!CanWrite()) return;
-    char stamp[kStampSize];
+    char stamp[kZemStampSize];
     CreateSourceCheck(stamp);
     Write(stamp, sizeof(stamp));
     const auto section = size_t(mCurrentSection);
@@ -110,7 +109,7 @@ bool KZemEnginePrivate::BinaryReadExtensionCode(int64_t end, int64_t& previousSt
 int KZemEnginePrivate::BinaryReadSectionFooter(char* stamp)
 {
     const int64_t position = mFile->GetPosition();
-    const auto count = int(mFile->Read(stamp, kStampSize));
+    const auto count = int(mFile->Read(stamp, kZemStampSize));
     mFile->SetPosition(position);
     return count;
 }
@@ -118,7 +117,7 @@ int KZemEnginePrivate::BinaryReadSectionFooter(char* stamp)
 bool KZemEnginePrivate::BinaryHasOwnFooter()
 {
     const int64_t position = mFile->GetPosition();
-    const int64_t stampEnd = position + kStampSize;
+    const int64_t stampEnd = position + kZemStampSize;
     const int64_t trailerStart = stampEnd + kAlignment - stampEnd % kAlignment + kFooterBlockSize;
     char trailer[sizeof(kTrailer)];
     mFile->SetPosition(trailerStart);
@@ -157,7 +156,7 @@ bool KZemEnginePrivate::BinaryReadSectionPosition()
 void KZemEnginePrivate::ASCIIWriteHeader()
 {
     int major = 0, minor = 0, revision = 0;
-    mEngine.ProjectConvertVersionNumber(int(mFileVersion), major, minor, revision);
+    KZem::ProjectConvertVersionNumber(int(mFileVersion), major, minor, revision);
     mEngine.WriteComments(KString(" ZEM ") + major + "." + minor + "." + revision + " project file");
     mEngine.WriteComments(" Copyright (C) the authors of this scene.");
     mEngine.WriteComments(" All rights reserved.");

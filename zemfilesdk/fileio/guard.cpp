@@ -15,8 +15,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int kStampSize = 16;
-constexpr int kKeySize = 16;
 constexpr int kKeyBlockSize = 160;
 constexpr int kKeyOffset = 72;
 
@@ -35,7 +33,7 @@ void Scramble(const KString& time, uint32_t seed, char* bytes)
 {
     constexpr uint32_t kPrime = 16777619;
     uint32_t state = seed;
-    for (int i = 0; i < kStampSize; ++i) {
+    for (int i = 0; i < kZemStampSize; ++i) {
         for (size_t k = 0; k < time.GetLen(); ++k) {
             state = (state ^ static_cast<unsigned char>(time.Buffer()[k])) * kPrime;
         }
@@ -124,7 +122,7 @@ void KZemEnginePrivate::WriteEncryptionKey(char* key)
     char block[kKeyBlockSize];
     std::random_device random;
     for (char& byte : block) byte = char(random());
-    std::memcpy(key, block + kKeyOffset, kKeySize);
+    std::memcpy(key, block + kKeyOffset, kZemKeySize);
     Write(block, sizeof(block));
 }
 
@@ -132,33 +130,33 @@ bool KZemEnginePrivate::ReadEncryptionKey(char* key)
 {
     char block[kKeyBlockSize];
     if (mFile->Read(block, sizeof(block)) != sizeof(block)) return false;
-    std::memcpy(key, block + kKeyOffset, kKeySize);
+    std::memcpy(key, block + kKeyOffset, kZemKeySize);
     return true;
 }
 
 void KZemEnginePrivate::CreateFileId(char* fileId) const
 {
     const KString time = GetMangledCreationTime();
-    std::memcpy(fileId, time.Buffer(), kStampSize);
+    std::memcpy(fileId, time.Buffer(), kZemStampSize);
     Scramble(time, kFileIdSeed, fileId);
 }
 
 void KZemEnginePrivate::CreateSourceCheck(char* stamp) const
 {
     const KString time = GetMangledCreationTime();
-    std::memcpy(stamp, time.Buffer(), kStampSize);
+    std::memcpy(stamp, time.Buffer(), kZemStampSize);
     Scramble(time, kStampSeed, stamp);
 }
 
 bool KZemEnginePrivate::TestSourceCheck(const char* stamp, const char* fileId) const
 {
     const KString time = GetMangledCreationTime();
-    char first[kStampSize], second[kStampSize];
-    std::memcpy(first, stamp, kStampSize);
-    std::memcpy(second, fileId, kStampSize);
+    char first[kZemStampSize], second[kZemStampSize];
+    std::memcpy(first, stamp, kZemStampSize);
+    std::memcpy(second, fileId, kZemStampSize);
     Scramble(time, kStampSeed, first);
     Scramble(time, kFileIdSeed, second);
-    return std::memcmp(first, second, kStampSize) == 0;
+    return std::memcmp(first, second, kZemStampSize) == 0;
 }
 
 KString KZemEnginePrivate::GetCreationTime() const

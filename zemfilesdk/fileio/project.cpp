@@ -17,7 +17,6 @@ namespace {
 
 constexpr char kExtension[] = ".zem";
 constexpr char kTemporaryExtension[] = ".tmp";
-constexpr char kDataExtension[] = ".zmd";
 constexpr char kDataFileName[] = "Project";
 
 constexpr char kHeaderExtension[] = "ZEMHeaderExtension";
@@ -34,9 +33,6 @@ constexpr char kCreatorVersion[] = "0.0.Lanvo";
 
 constexpr uint32_t kDefaultVersion = 6100;
 constexpr uint32_t kEmbeddedVersion = 2000;
-constexpr int kFileIdSize = 16;
-constexpr int kStampSize = 16;
-constexpr int kKeySize = 16;
 constexpr int kCipherBlock = 16;
 
 constexpr struct {
@@ -119,7 +115,7 @@ bool KZem::ProjectOpen(const char* name, KZemReader* reader, bool checkCRC, bool
     KZemEnginePrivate& engine = *mPrivate;
     engine.ProjectBegin(reader, nullptr);
     engine.mProjectName = WithExtension(name);
-    engine.mProjectDirectory = engine.GetDirectory(false, kDataExtension);
+    engine.mProjectDirectory = engine.GetDirectory(false, kZemDataExtension);
     if (engine.mProjectDirectory.IsEmpty()) {
         engine.mProjectDirectory = GetFolder(engine.mProjectName);
         engine.mFileName = ExtractFileName(engine.mProjectName);
@@ -212,7 +208,7 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
     mFile->SetPosition(position);
 
     if (mEncrypted) {
-        char key[kKeySize];
+        char key[kZemKeySize];
         if (checkCRC && !mEngine.CheckCRC()) return false;
         if (!ReadEncryptionKey(key)) {
             Fail(KZem::eFileCorrupted);
@@ -365,7 +361,10 @@ bool KZem::ProjectWriteHeader(KZemFileHeaderInfo* info)
 bool KZem::ProjectWrite_BeginFileHeader()
 {
     KZemEnginePrivate& engine = *mPrivate;
-    if (!engine.mFile || !engine.mFile->IsOpened()) {
+    // A file that was opened, or has its header, would lose what it holds.
+    const bool isNew =
+        engine.mOpenMode == KZemEnginePrivate::eOpenCreated && engine.mSectionPositions.empty();
+    if (!engine.mFile || !engine.mFile->IsOpened() || !isNew) {
         engine.Fail(eFileNotCreated, KString("Unable to create file ") + engine.mOpenedPath);
         return false;
     }
@@ -441,8 +440,13 @@ bool KZem::ProjectWrite_EndExtendedHeader()
 bool KZem::ProjectWrite_EndFileHeader()
 {
     KZemEnginePrivate& engine = *mPrivate;
-    if (engine.mEncrypted && engine.CanWrite()) {
-        char key[kKeySize];
+    if (!engine.CanWrite()) return false;
+    if (!engine.mSectionPositions.empty()) {
+        engine.Fail(eInvalidData, "Write header error : Header already written");
+        return false;
+    }
+    if (engine.mEncrypted) {
+        char key[kZemKeySize];
         engine.BinaryWriteBlockEnd();
         engine.WriteEncryptionKey(key);
         if (!engine.mWindow.Detach()) engine.Fail(eOutOfDiskSpace);
@@ -463,9 +467,9 @@ bool KZem::ProjectWrite_EndFileHeader()
 void KZemEnginePrivate::ProjectWriteSectionHeader()
 {
     if (mBinary) {
-        char fileId[kFileIdSize];
+        char fileId[kZemStampSize];
         CreateFileId(fileId);
-        mEngine.FieldWriteR("FileId", fileId, kFileIdSize);
+        mEngine.FieldWriteR("FileId", fileId, kZemStampSize);
     }
     mEngine.FieldWriteC("CreationTime", GetCreationTime());
     mEngine.FieldWriteC("Creator", KString(kCreator) + " build ");
@@ -529,8 +533,8 @@ bool KZemEnginePrivate::BinaryReadSectionHeader()
         const bool isLast = size_t(mCurrentSection) + 1 == mSectionPositions.size();
         return !isLast || !hasOwnFooter;
     }
-    char stamp[kStampSize];
-    if (!hasTime || (!hasId && !hasSource) || BinaryReadSectionFooter(stamp) != kStampSize) return false;
+    char stamp[kZemStampSize];
+    if (!hasTime || (!hasId && !hasSource) || BinaryReadSectionFooter(stamp) != kZemStampSize) return false;
     // Other programs make their stamps in ways of their own.
     if (!hasOwnFooter) return true;
 
@@ -542,7 +546,7 @@ bool KZemEnginePrivate::BinaryReadSectionHeader()
         id = mEngine.FieldReadC("Source", "");
         size = int(std::strlen(id));
     }
-    return size >= kFileIdSize && TestSourceCheck(stamp, id);
+    return size >= kZemStampSize && TestSourceCheck(stamp, id);
 }
 
 bool KZem::ProjectCloseSection()
@@ -707,7 +711,7 @@ bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
     }
 
     // Opening by name prefers the older form of the project, where there is one.
-    const KString folder = ChangeFileExtension(target, kDataExtension);
+    const KString folder = ChangeFileExtension(target, kZemDataExtension);
     if (KDirectoryExist(folder) && !KDirectoryRemove(folder, true)) {
         return fail(KString("Failed at remove the older version of the file ") + folder +
                     ". File will remain on disk");

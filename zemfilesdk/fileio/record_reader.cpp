@@ -8,9 +8,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Sections from this version on store times as ticks; older ones as seconds.
-constexpr int kTickSectionVersion = 2001;
-
 /// The code of array values of T.
 template <typename T>
 constexpr char GetArrayCode()
@@ -289,7 +286,7 @@ const void* KZem::FieldReadR(int* size)
 KTime KZem::FieldReadT()
 {
     const bool ticks = mPrivate->mBinary ? FieldReadGetType() == 'L'
-                                         : ProjectGetCurrentSectionVersion() >= kTickSectionVersion;
+                                         : ProjectGetCurrentSectionVersion() >= kZemFirstVersionWithTicks;
     if (ticks) return KTime(FieldReadLL());
     KTime time;
     time.SetSecondDouble(FieldReadD());

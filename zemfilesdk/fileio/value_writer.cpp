@@ -7,9 +7,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// From this version on, sections hold times as ticks; before, as seconds.
-constexpr int kFirstVersionWithTicks = 2001;
-
 template <typename T>
 std::string ToText(T value)
 {
@@ -36,7 +33,9 @@ std::string ToText(float value)
 template <>
 std::string ToText(char value)
 {
-    return KZemEnginePrivate::Escape({&value, 1});
+    // Without quotes, these would end the value or begin something else.
+    if (!std::strchr("@:;, \t\v\f{}", value)) return KZemEnginePrivate::Escape({&value, 1});
+    return '"' + std::string(value != 0, value) + '"';
 }
 
 template <typename T>
@@ -98,7 +97,7 @@ void WriteString(KZemEnginePrivate& engine, const char* value)
 
 void WriteTime(KZem& file, const KTime& value)
 {
-    if (file.ProjectGetCurrentSectionVersion() >= kFirstVersionWithTicks) {
+    if (file.ProjectGetCurrentSectionVersion() >= kZemFirstVersionWithTicks) {
         file.FieldWriteLL(value.Get());
     } else {
         file.FieldWriteD(value.GetSecondDouble());
