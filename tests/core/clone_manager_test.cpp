@@ -210,6 +210,17 @@ TEST_F(CloneManager, ObjectIsClonedOnceHoweverOftenItIsReached)
     EXPECT_TRUE(both->IsConnectedSrcObject(c));
 }
 
+TEST_F(CloneManager, PropertyWhoseParentWasDestroyedHasNoTwin)
+{
+    KZemProperty group = KZemProperty::Create(a, "Group", DTCompound);
+    KZemProperty::Create(group, "Reference", DTReferenceObject).ConnectSrcObject(b);
+    group.Destroy();
+    const KZemObject* clone =
+        KCloneZemObject(a, nullptr, kOriginals, 0, KZemObject::eDeepClone, KZemCriteria(), 1);
+    ASSERT_NE(clone, nullptr);
+    EXPECT_EQ(b->GetRootProperty().GetDstPropertyCount(), 1);
+}
+
 TEST_F(CloneManager, DocumentIsClonedWithItsMembers)
 {
     KZemDocument* document = KZemDocument::Create(manager, "D");

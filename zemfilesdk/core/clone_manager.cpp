@@ -52,12 +52,18 @@ std::vector<KZemProperty> GetConnectedProperties(const KZemObject& object)
     return properties;
 }
 
-/// The property of the clone that has the same path. Invalid when the clone has none.
+/// The property of the clone that has the same path. Invalid when the clone has none, and for a property
+/// whose parent was destroyed.
 KZemProperty FindTwin(const KZemProperty& original, const KZemObject& clone)
 {
-    if (original.IsRoot()) return clone.GetRootProperty();
-    const KZemProperty parent = FindTwin(original.GetParent(), clone);
-    return parent.IsValid() ? parent.Find(original.GetName()) : parent;
+    std::vector<KString> path;
+    KZemProperty ancestor = original;
+    for (; ancestor.IsValid() && !ancestor.IsRoot(); ancestor = ancestor.GetParent()) {
+        path.push_back(ancestor.GetName());
+    }
+    KZemProperty twin = ancestor.IsValid() ? clone.GetRootProperty() : ancestor;
+    for (; twin.IsValid() && !path.empty(); path.pop_back()) twin = twin.Find(path.back());
+    return twin;
 }
 
 /// Calls `add` with what the object depends on, each before what it depends on itself. `add` answers whether
