@@ -68,6 +68,9 @@ void KZemSdkManager::FillIOSettingsForReadersRegistered(KZemIOSettings&) {}
 
 void KZemSdkManager::FillIOSettingsForWritersRegistered(KZemIOSettings&) {}
 
+// WAITS FOR `KZemLogMsg`, `KZemBindingOperator`, `KZemPreviewManager` and `KZemUserNotification`: their
+// records of `KZemStartUpStep`.
+
 // WAITS FOR `KZemPose`, `KZemSkin` and `KZemCluster`: `CreateMissingBindPoses` and `GetBindPoseCount`.
 
 }  // namespace zemsdk_vq_infra
