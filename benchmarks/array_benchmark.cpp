@@ -2,14 +2,14 @@
 
 #include <vector>
 
-#include "benchmarks/ratio.h"
+#include "benchmarks/compare.h"
 
 using namespace zemsdk_vq_infra;
 
 static void AddAgainstPushBack(benchmark::State& state)
 {
     const int count = static_cast<int>(state.range(0));
-    MeasureRatio(
+    Compare(
         state,
         [count] {
             KArrayTemplate<int> array;

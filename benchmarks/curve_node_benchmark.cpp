@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "benchmarks/ratio.h"
+#include "benchmarks/compare.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 
@@ -43,7 +43,7 @@ static void UnevenChannels(benchmark::State& state)
     const auto uneven = MakeNode({kFrames, 2, kFrames}), even = MakeNode({2, 2, 2});
     int unevenHint = 0, evenHint = 0;
     const bool hasHint = state.range(0) != 0;
-    MeasureRatio(
+    Compare(
         state, [&] { Play(*uneven, hasHint ? &unevenHint : nullptr); },
         [&] { Play(*even, hasHint ? &evenHint : nullptr); });
 }

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "benchmarks/ratio.h"
+#include "benchmarks/compare.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -34,7 +34,7 @@ static void GetAgainstSortedVector(benchmark::State& state)
     for (size_t& key : keys) {
         key = entries[random() % entries.size()].first;
     }
-    MeasureRatio(
+    Compare(
         state,
         [&] {
             size_t sum = 0;
@@ -54,7 +54,7 @@ BENCHMARK(GetAgainstSortedVector)->UseManualTime()->Arg(20)->Arg(1'000)->Arg(30'
 static void AddAndGetAgainstSortedVector(benchmark::State& state)
 {
     const size_t count = static_cast<size_t>(state.range(0));
-    MeasureRatio(
+    Compare(
         state,
         [count] {
             KSet set;

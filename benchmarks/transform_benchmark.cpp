@@ -2,7 +2,7 @@
 #include <random>
 #include <vector>
 
-#include "benchmarks/ratio.h"
+#include "benchmarks/compare.h"
 #include "zemfilesdk/math/affine_matrix.h"
 
 using namespace zemsdk_vq_infra;
@@ -35,7 +35,7 @@ static void Product(benchmark::State& state)
 {
     KTransforms in;
     KTransforms out;
-    MeasureRatio(
+    Compare(
         state,
         [&] {
             for (size_t i = 1; i < kCount; ++i) out.ours[i] = in.ours[i - 1] * in.ours[i];
@@ -54,7 +54,7 @@ static void Inverse(benchmark::State& state)
 {
     KTransforms in;
     KTransforms out;
-    MeasureRatio(
+    Compare(
         state,
         [&] {
             for (size_t i = 0; i < kCount; ++i) out.ours[i] = in.ours[i].Inverse();
@@ -73,7 +73,7 @@ static void EulerToMatrixAndBack(benchmark::State& state)
 {
     const std::vector<KZemVector4> angles = Angles();
     std::vector<KZemVector4> back(kCount);
-    MeasureRatio(
+    Compare(
         state,
         [&] {
             for (size_t i = 0; i < kCount; ++i) {
