@@ -182,13 +182,16 @@ TEST_F(DateTime, SetsTheClockToItsLocalTime)
 
 TEST(DateTimeZone, DaysAreEquallyLongWhenTheClockChanges)
 {
-    const TimeZone zone("CET-1CEST,M3.5.0,M10.5.0/3");
-    for (const int month : {3, 10}) {
-        KDateTime date(2005, month, 25, 10, 0, 0, 0, 6);
-        for (int day = 25; day <= 31; ++day, date.IncrDay()) {
-            EXPECT_EQ(date.GetDay(), day);
-            EXPECT_EQ(date.GetHour(), 10);
-            EXPECT_EQ(KDateTime(date.GetTime(), KDateTime::DATE_TIME, 6), date);
+    // In Dublin the winter time is the exception.
+    for (const char* name : {"CET-1CEST,M3.5.0,M10.5.0/3", "IST-1GMT0,M10.5.0,M3.5.0/1"}) {
+        const TimeZone zone(name);
+        for (const int month : {3, 10}) {
+            KDateTime date(2005, month, 25, 10, 0, 0, 0, 6);
+            for (int day = 25; day <= 31; ++day, date.IncrDay()) {
+                EXPECT_EQ(date.GetDay(), day) << name;
+                EXPECT_EQ(date.GetHour(), 10) << name;
+                EXPECT_EQ(KDateTime(date.GetTime(), KDateTime::DATE_TIME, 6), date) << name;
+            }
         }
     }
 }

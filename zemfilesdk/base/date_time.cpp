@@ -399,8 +399,12 @@ void KDateTime::AdjustTime()
 
 int64_t KDateTime::CalculateDateOnly(int year, int month, int day)
 {
+    // Midnight of standard time is the later of the two, in zones that call their winter time the exception
+    // (Dublin) as well.
     tm parts = Midnight(year, month, day);
-    return std::mktime(&parts);
+    tm exception = parts;
+    exception.tm_isdst = 1;
+    return std::max(std::mktime(&parts), std::mktime(&exception));
 }
 
 bool KDateTime::ValidateDate(int& year, int& month, int& day) const
@@ -468,6 +472,7 @@ int KDateTime::GetDayOfWeek() const
     int year, month, day;
     if (!GetDate(year, month, day)) return 0;
     tm parts = Midnight(year, month, day);
+    parts.tm_hour = 12;
     std::mktime(&parts);
     return parts.tm_wday + 1;
 }
