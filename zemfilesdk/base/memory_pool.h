@@ -39,8 +39,7 @@ class ZEMSDK_API KMemoryPool {
 public:
     /// `count` blocks are made at once. A resizable pool makes more when they are used up. Alignment 0 takes
     /// blocks as the hooks give them.
-    explicit KMemoryPool(size_t blockSize = 0, uint32_t count = 0, uint32_t alignment = 0,
-                         bool resizable = true);
+    KMemoryPool(size_t blockSize = 0, uint32_t count = 0, uint32_t alignment = 0, bool resizable = true);
     KMemoryPool(const KMemoryPool&) = delete;
     KMemoryPool& operator=(const KMemoryPool&) = delete;
     ~KMemoryPool();
@@ -72,8 +71,8 @@ public:
     /// Sizes are rounded up to multiples of 2 to the power `granuleExponent`; blocks that are then smaller
     /// than `maximumSize` are kept. Addresses are multiples of 2 to the power `alignmentExponent`, 8 at most.
     /// While the pool holds more than `limit` bytes (0: no limit), freed blocks go back to the hooks.
-    explicit KMemoryReusePool(size_t maximumSize = 131072, int granuleExponent = 2, int alignmentExponent = 0,
-                              size_t limit = 0);
+    KMemoryReusePool(size_t maximumSize = 131072, int granuleExponent = 2, int alignmentExponent = 0,
+                     size_t limit = 0);
     KMemoryReusePool(const KMemoryReusePool&) = delete;
     KMemoryReusePool& operator=(const KMemoryReusePool&) = delete;
     ~KMemoryReusePool();

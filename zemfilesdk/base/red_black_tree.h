@@ -98,6 +98,12 @@ public:
         mRecord = mRecord->Successor();
         return *this;
     }
+    RedBack_IteratorType operator++(int)
+    {
+        const RedBack_IteratorType before = *this;
+        ++*this;
+        return before;
+    }
 
     bool operator==(const RedBack_IteratorType& other) const { return mRecord == other.mRecord; }
     bool operator!=(const RedBack_IteratorType& other) const { return mRecord != other.mRecord; }

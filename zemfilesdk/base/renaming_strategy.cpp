@@ -22,7 +22,7 @@ bool KNumberRenamingStrategy::Rename(KName& name)
     return true;
 }
 
-KRenamingStrategy* KNumberRenamingStrategy::Clone() const
+KRenamingStrategy* KNumberRenamingStrategy::Clone()
 {
     return new KNumberRenamingStrategy;
 }

@@ -19,7 +19,7 @@ public:
     /// True when the current name was changed.
     virtual bool Rename(KName& name) = 0;
     /// A strategy of the same kind that has met no names yet. The caller deletes it.
-    virtual KRenamingStrategy* Clone() const = 0;
+    virtual KRenamingStrategy* Clone() = 0;
 };
 
 /// Appends a running number to repeated names: "a", "a", "a" become "a", "a1", "a2".
@@ -35,7 +35,7 @@ public:
 
     void Clear() override;
     bool Rename(KName& name) override;
-    KRenamingStrategy* Clone() const override;
+    KRenamingStrategy* Clone() override;
 
 private:
     // How often each name has come again.

@@ -14,7 +14,7 @@ namespace zemsdk_vq_infra {
 /// and throws `std::bad_alloc` when it can't.
 class ZEMSDK_API KSet {
 public:
-    explicit KSet(int itemsPerBlock = 20);
+    KSet(int itemsPerBlock = 20);
     KSet(const KSet& other);
     KSet& operator=(const KSet& other);
     ~KSet();
@@ -65,7 +65,7 @@ private:
 /// without regard to the case of ASCII letters unless told otherwise; the rest is as in `KSet`.
 class ZEMSDK_API KCharPtrSet {
 public:
-    explicit KCharPtrSet(int itemsPerBlock = 20);
+    KCharPtrSet(int itemsPerBlock = 20);
     KCharPtrSet(const KCharPtrSet&) = delete;
     KCharPtrSet& operator=(const KCharPtrSet&) = delete;
     ~KCharPtrSet();

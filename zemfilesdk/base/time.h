@@ -64,8 +64,6 @@ public:
     constexpr KTime operator+(const KTime& other) const { return Wrap(U(mTicks) + U(other.mTicks)); }
     constexpr KTime operator-(const KTime& other) const { return Wrap(U(mTicks) - U(other.mTicks)); }
     constexpr KTime operator*(const KTime& other) const { return Wrap(U(mTicks) * U(other.mTicks)); }
-    constexpr KTime operator*(int factor) const { return Wrap(U(mTicks) * U(factor)); }
-    constexpr KTime operator*(int64_t factor) const { return Wrap(U(mTicks) * U(factor)); }
     KTime& operator+=(const KTime& other) { return *this = *this + other; }
     KTime& operator-=(const KTime& other) { return *this = *this - other; }
 

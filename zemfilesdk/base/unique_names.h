@@ -26,7 +26,7 @@ ZEMSDK_API void PutEndDigitString(char* text, int position, int value);
 class ZEMSDK_API KUniqueNameObjectList {
 public:
     /// 2 to the power of `hashBits` buckets. The tables grow by `growthStep` entries.
-    explicit KUniqueNameObjectList(int hashBits = 8, int growthStep = 64);
+    KUniqueNameObjectList(int hashBits = 8, int growthStep = 64);
     KUniqueNameObjectList(const KUniqueNameObjectList&) = delete;
     KUniqueNameObjectList& operator=(const KUniqueNameObjectList&) = delete;
     ~KUniqueNameObjectList();
