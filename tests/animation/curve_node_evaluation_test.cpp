@@ -64,6 +64,8 @@ TEST(CurveNodeEvaluation, NeutralValuesGoByTheLayerType)
     EXPECT_THAT(getNeutral(*MakeNode(KDataTypeLclRotation::DataType)), ElementsAre(0, 0, 0));
     EXPECT_THAT(getNeutral(*MakeNode(KDataTypeNumber::DataType)), ElementsAre(0));
     EXPECT_THAT(getNeutral(*MakeQuaternionNode()), ElementsAre(0, 0, 0, 1));
+    const NodePtr withoutCurves(FCurveNodeCreateFromDataType(KDataTypeLclScaling::DataType, "S"));
+    EXPECT_THAT(getNeutral(*withoutCurves), ElementsAre(1, 1, 1));
 }
 
 TEST(CurveNodeEvaluation, LinearRotationsTakeTheStraightWayInEveryOrder)

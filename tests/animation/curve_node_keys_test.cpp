@@ -185,6 +185,14 @@ TEST(CurveNodeKeys, OffsetsBringAnglesNextToAReferenceInEveryOrder)
         }
     }
     EXPECT_GT(others, 100);
+
+    // Of spheric angles only the twist can take whole turns.
+    const NodePtr spheric = MakeNode(KDataTypeLclRotation::DataType);
+    spheric->SetRotationOrder(eKgeSphericXYZ);
+    const double angles[] = {10, 170, -170}, reference[] = {700, -170, 170};
+    double offset[3];
+    EXPECT_FALSE(spheric->GetContinuousOffset(offset, angles, reference));
+    EXPECT_THAT(offset, testing::ElementsAre(720, 0, 0));
 }
 
 TEST(CurveNodeKeys, AReplacedSpanOfARotationTurnsAsItsSourceDidInEveryOrder)

@@ -75,6 +75,19 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(listener.events, 5);
 }
 
+TEST(CurveNodeLayers, AreOnTheirOwnWhenTheFirstOneHasGone)
+{
+    NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+    node->CreateLayerAt(1);
+    KFCurveNode* channel = node->LayerGet()->Get(2);
+    node->Delete(2);
+    EXPECT_EQ(channel->ObjectLayerGet(), channel);
+    const NodePtr copy(node->LayerGet()->Clone());
+    EXPECT_EQ(copy->ObjectLayerGet(), node.get());
+    node.reset();
+    EXPECT_EQ(copy->ObjectLayerGet(), copy.get());
+}
+
 TEST(CurveNodeLayers, OneMayTakeThePlaceOfThoseBeforeIt)
 {
     for (const bool deleteOld : {true, false}) {

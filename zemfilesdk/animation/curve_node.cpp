@@ -76,6 +76,7 @@ KFCurveNode::~KFCurveNode()
     mCallbacks.reset();
     KFCurveNode::Clear();
     if (mParent) mParent->mChildren.RemoveIt(this);
+    if (mHandle) *mHandle = nullptr;
     ShareNameInfo(nullptr);
 }
 
@@ -116,7 +117,7 @@ void KFCurveNode::Clear()
         Release(mNextLayer);
         mNextLayer = next;
     }
-    mObjectLayer = this;
+    mObjectLayer.reset();
     Release(mTimeWarp);
     KFCurve_CountChange();
 }
@@ -355,8 +356,8 @@ void KFCurveNode::SetRotationOrder(int order)
 void KFCurveNode::SetUseQuaternion(bool on)
 {
     for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) layer->mUseQuaternion = on;
-    mObjectLayer->CandidateClear(0, true);
-    mObjectLayer->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
+    ObjectLayerGet()->CandidateClear(0, true);
+    ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
 }
 
 void KFCurveNode::UserLockAdd()
@@ -465,7 +466,7 @@ KFCurveNode* KFCurveNode::CloneTemplate(bool keepAttached, bool cloneCurves, boo
         copy->mUseQuaternion = mUseQuaternion;
         copy->mRotationOrder = mRotationOrder;
         if (GetVisibility()) copy->mFlags |= eFlagVisible;
-        if (layerId != 0) copy->mObjectLayer = mObjectLayer;
+        if (layerId != 0) copy->ObjectLayerSet(ObjectLayerGet());
     }
     if (mCurve && (cloneCurves || createCurves))
         copy->FCurveSet(cloneCurves ? new KFCurve(*mCurve) : KFCurveCreate());

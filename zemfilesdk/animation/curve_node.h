@@ -189,9 +189,13 @@ public:
     KFCurveNode* GetPreviousLayer(int layerId);
     /// Sets the next layer.
     void LayerSet(KFCurveNode* layer, bool deleteOld = true);
-    /// The first layer of the chain that this node is in, or of its channel.
-    KFCurveNode* ObjectLayerGet() const { return mObjectLayer; }
-    void ObjectLayerSet(KFCurveNode* objectLayer) { mObjectLayer = objectLayer; }
+    /// The first layer of the chain that this node is in, or of its channel: the node itself when there is
+    /// none, or none any more.
+    KFCurveNode* ObjectLayerGet() const
+    {
+        return mObjectLayer && *mObjectLayer ? *mObjectLayer : const_cast<KFCurveNode*>(this);
+    }
+    void ObjectLayerSet(KFCurveNode* objectLayer);
 
     /// Makes the next layer; null when the node isn't multi-layer.
     KFCurveNode* LayerCreate(int layerId, bool deleteOld = true);
@@ -224,7 +228,7 @@ public:
     /// The values of the curves without keys.
     double* GetValue(double* output) const;
     const double* SetValue(const double* input);
-    /// The values that change nothing in a layer of this type.
+    /// The values that change nothing in a layer of this type, one for each channel while none has a curve.
     double* GetZeroValues(double* output) const;
 
     /// The Bezier points of the rotation around a time, when it goes through quaternions.
@@ -454,6 +458,8 @@ private:
     {
         return mLayerId == 0 && GetEvaluatedLayerType() == KFCURVENODE_LAYER_QUATERNION;
     }
+    // The neutral values of the curves.
+    double* GetNeutralValues(double* output) const;
     // How many values evaluating gives.
     int GetShownCount() const;
     double* ChannelsToValues(double* values, const double* channels) const;
@@ -489,7 +495,8 @@ private:
     KFCurve* mCurve = nullptr;
     KFCurveNode* mTimeWarp = nullptr;
     KFCurveNode* mNextLayer = nullptr;
-    KFCurveNode* mObjectLayer = this;
+    std::shared_ptr<KFCurveNode*> mObjectLayer;  // Its handle; null for the node itself.
+    std::shared_ptr<KFCurveNode*> mHandle;       // Points to this node, and to nothing once it has gone.
     KFCurveNode* mTemplate = nullptr;
     KFCurveNode* mDataNode = nullptr;
     KFCurveNode* mParent = nullptr;

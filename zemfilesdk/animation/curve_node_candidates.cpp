@@ -200,7 +200,7 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
                                bool tangentOverride, KTime time, double tolerance)
 {
     layerId = GetCorrectLayerID(layerId);
-    const KTime keyTime = time != KFCURVE_INFINITE_TIME ? mObjectLayer->GetWarpedTime(time, true)
+    const KTime keyTime = time != KFCURVE_INFINITE_TIME ? ObjectLayerGet()->GetWarpedTime(time, true)
                           : IsCandidate()               ? mCandidate.mTime
                                                         : KFCURVE_INFINITE_TIME;
     KFCurveNode* const layer = keyTime != KFCURVE_INFINITE_TIME ? GetCorrectLayer(layerId, true) : nullptr;
@@ -209,7 +209,7 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
         const bool hasTotal = mCandidate.mSpecificMethod != eCandidateNone;
         KFCurveNodeValues channels(count);
         if (keyNeutralValues) {
-            GetZeroValues(channels.Get());
+            GetNeutralValues(channels.Get());
         } else if (hasTotal) {
             CandidateGetChannels(channels.Get(), IsCandidate() ? mCandidate.mTime : keyTime);
             ComputeCandidateForLayer(channels.Get(), channels.Get(), keyTime, layerId);
@@ -229,7 +229,7 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
         CandidateKeySpecificLayer(last, layerId, mask, interpolation, tangentMode, continuity,
                                   tangentOverride, KFCURVE_INFINITE_TIME, tolerance);
     }
-    mObjectLayer->CandidateClear(0, true);
+    ObjectLayerGet()->CandidateClear(0, true);
     return true;
 }
 
@@ -334,12 +334,12 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
             for (int i = 0; i < count; ++i) output[i] = total[i] - others[i];
             break;
         case KFCURVENODE_LAYER_MULTIPLY: {
-            GetZeroValues(others.Get());
+            GetNeutralValues(others.Get());
             EvaluateCurvesExceptLayerRecursiveMult(others.Get(), time, layerId, hint);
             // Where the others make everything 0, the layer may as well keep what it has.
             KFCurveNode* layer = LayerGet(layerId);
             KFCurveNodeValues current(std::max(count, layer ? layer->GetValueCount() : 0));
-            GetZeroValues(current.Get());
+            GetNeutralValues(current.Get());
             if (layer) layer->EvaluateLayer(current.Get(), time, hint, false);
             for (int i = 0; i < count; ++i) output[i] = others[i] != 0 ? total[i] / others[i] : current[i];
             break;

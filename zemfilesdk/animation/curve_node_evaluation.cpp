@@ -420,14 +420,25 @@ const double* KFCurveNode::SetValue(const double* input)
     return input;
 }
 
+static double* WriteNeutral(double* output, int count, int layerType)
+{
+    if (layerType < KFCURVENODE_LAYER_ADD || layerType > KFCURVENODE_LAYER_QUATERNION) return output;
+    double* const end = output + count;
+    std::fill(output, end, layerType == KFCURVENODE_LAYER_MULTIPLY ? 1.0 : 0.0);
+    if (layerType == KFCURVENODE_LAYER_QUATERNION) end[-1] = 1.0;
+    return end;
+}
+
+double* KFCurveNode::GetNeutralValues(double* output) const
+{
+    return WriteNeutral(output, GetValueCount(), GetEvaluatedLayerType());
+}
+
 double* KFCurveNode::GetZeroValues(double* output) const
 {
-    const int type = GetEvaluatedLayerType();
-    if (type < KFCURVENODE_LAYER_ADD || type > KFCURVENODE_LAYER_QUATERNION) return output;
-    double* const end = output + GetValueCount();
-    std::fill(output, end, type == KFCURVENODE_LAYER_MULTIPLY ? 1.0 : 0.0);
-    if (type == KFCURVENODE_LAYER_QUATERNION) end[-1] = 1.0;
-    return end;
+    if (GetValueCount() > 0) return GetNeutralValues(output);
+    const bool isOther = mLayerType == KFCURVENODE_LAYER_QUATERNION && GetCount() != 4;
+    return WriteNeutral(output, GetCount(), isOther ? int(KFCURVENODE_LAYER_ADD) : mLayerType);
 }
 
 int KFCurveNode::GetShownCount() const

@@ -111,7 +111,7 @@ bool KFCurveNode::DeleteKey(const KTime& time, const bool* mask, double toleranc
     VisitCurves(*this, mask, false, [&](KFCurve& curve) {
         if (curve.KeyRemove(FindKey(curve, time, nullptr, tolerance))) removed = true;
     });
-    if (removed) (GetParent() ? GetParent() : this)->mObjectLayer->CandidateClear(0, true);
+    if (removed) (GetParent() ? GetParent() : this)->ObjectLayerGet()->CandidateClear(0, true);
     return removed;
 }
 
@@ -234,6 +234,11 @@ bool KFCurveNode::GetContinuousOffset(double* offset, const double* angles, cons
         KQDRotationOrder(mRotationOrder).V2VRef(nearest, KgeRVector(angles), KgeRVector(reference));
     const int middle = GetMiddleAxis(mRotationOrder);
     for (int i = 0; i < 3; ++i) {
+        // A whole turn more of the swing is another rotation.
+        if (i > 0 && mRotationOrder == eKgeSphericXYZ) {
+            offset[i] = 0;
+            continue;
+        }
         const double angle = !isOther ? angles[i] : i == middle ? 180 - angles[i] : angles[i] + 180;
         double turns;
         const double rest = std::modf((reference[i] - angle) / 360, &turns);

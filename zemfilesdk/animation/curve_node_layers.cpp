@@ -24,7 +24,7 @@ void KFCurveNode::SetLayerType(int layerType, KFCurveNode* objectLayer)
         KFCurveNode* w = KFCurveNodeCreate("W", KDataTypeNumber::DataType, KFCURVENODE_LAYER_ADD, mLayerId);
         Add(w);
         w->FCurveSet(KFCurveCreate());
-        if (objectLayer) w->mObjectLayer = objectLayer;
+        w->ObjectLayerSet(objectLayer);
     } else if (layerType == KFCURVENODE_LAYER_EULER && mLayerType == KFCURVENODE_LAYER_QUATERNION &&
                GetCount() == 4) {
         Delete(3);
@@ -74,6 +74,16 @@ KFCurveNode* KFCurveNode::GetPreviousLayer(int layerId)
     return layer;
 }
 
+void KFCurveNode::ObjectLayerSet(KFCurveNode* objectLayer)
+{
+    if (!objectLayer || objectLayer == this) {
+        mObjectLayer.reset();
+        return;
+    }
+    if (!objectLayer->mHandle) objectLayer->mHandle = std::make_shared<KFCurveNode*>(objectLayer);
+    mObjectLayer = objectLayer->mHandle;
+}
+
 void KFCurveNode::LayerSet(KFCurveNode* layer, bool deleteOld)
 {
     if (layer == mNextLayer) return;
@@ -83,7 +93,7 @@ void KFCurveNode::LayerSet(KFCurveNode* layer, bool deleteOld)
         if (before->mNextLayer == layer) before->mNextLayer = nullptr;
     }
     if (deleteOld) Release(old);
-    mObjectLayer->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
+    ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
 }
 
 static void CopyColors(const KFCurveNode& from, KFCurveNode& to)
@@ -96,9 +106,9 @@ static void CopyColors(const KFCurveNode& from, KFCurveNode& to)
 KFCurveNode* KFCurveNode::LayerMake(int layerId)
 {
     KFCurveNode* layer = CloneTemplate(false, false, true, layerId);
-    layer->mObjectLayer = mObjectLayer;
+    layer->ObjectLayerSet(ObjectLayerGet());
     KFCurveNodeValues values(layer->GetValueCount());
-    layer->GetZeroValues(values.Get());
+    layer->GetNeutralValues(values.Get());
     layer->SetValue(values.Get());
     CopyColors(*this, *layer);
     return layer;
@@ -107,14 +117,14 @@ KFCurveNode* KFCurveNode::LayerMake(int layerId)
 void KFCurveNode::LayerLink(KFCurveNode* layer)
 {
     layer->mNextLayer = std::exchange(mNextLayer, layer);
-    mObjectLayer->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
+    ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
 }
 
 KFCurveNode* KFCurveNode::LayerUnlink()
 {
     KFCurveNode* layer = mNextLayer;
     mNextLayer = std::exchange(layer->mNextLayer, nullptr);
-    mObjectLayer->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
+    ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
     return layer;
 }
 

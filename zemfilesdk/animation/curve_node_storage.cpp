@@ -110,13 +110,13 @@ private:
     // Links the channel of a layer to its namesake in the first layer.
     void LinkToBase(KFCurveNode& channel) const
     {
-        const KFCurveNode* firstLayer = mParent->mObjectLayer;
+        const KFCurveNode* firstLayer = mParent->ObjectLayerGet();
         if (firstLayer == mParent) return;
         KFCurveNode* base = firstLayer->Get(mParent->Find(&channel));
         if (!base || KCompareNoCase(base->GetName(), channel.GetName()) != 0)
             base = firstLayer->Get(firstLayer->Find(channel.GetName()));
         if (!base) return;
-        channel.mObjectLayer = base;
+        channel.ObjectLayerSet(base);
         channel.ShareNameInfo(base->mNameInfo);
     }
 
@@ -207,7 +207,7 @@ void KFCurveNode::RetrieveLayerType(KZem* file)
     int layerId = file->FieldReadI("LayerID", 0);
     if (mParent && mParent->mLayerId > 0) {
         layerId = mParent->mLayerId;
-    } else if (mObjectLayer != this) {
+    } else if (ObjectLayerGet() != this) {
         layerId = std::max(layerId, mLayerId);
     }
     SetLayerID(layerId);
