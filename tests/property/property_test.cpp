@@ -107,6 +107,12 @@ TEST_F(Property, TypedFormFindsOrMakesAndReads)
     EXPECT_TRUE(text.Set("2.5"));
     EXPECT_EQ(text.Get(), "2.5");
     EXPECT_EQ(KZemGet<double>(text), 2.5);
+
+    enum Mode { eOff, eOn };
+    KZemTypedProperty<Mode> mode = Add("mode", DTEnum);
+    EXPECT_TRUE(mode.Set(eOn));
+    EXPECT_EQ(mode.Get(), eOn);
+    EXPECT_EQ(KZemGet<int>(mode), 1);
 }
 
 TEST_F(Property, GoesAloneOrWithWhatIsBelow)

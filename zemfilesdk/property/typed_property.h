@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/property/value_types.h"
@@ -9,8 +10,14 @@
 namespace zemsdk_vq_infra {
 
 /// The value type that holds a C++ type. A type without an entry doesn't compile.
-template <typename T>
+template <typename T, typename = void>
 struct KZemTypeOf;
+
+template <typename T>
+struct KZemTypeOf<T, std::enable_if_t<std::is_enum_v<T>>> {
+    static_assert(sizeof(T) == sizeof(int), "enumerations are held as an int");
+    static constexpr EZemType value = eZemEnum;
+};
 
 // clang-format off
 template <> struct KZemTypeOf<signed char> { static constexpr EZemType value = eZemByte; };
