@@ -325,6 +325,7 @@ TEST(ConnectionPoint, ReordersSources)
         {"ABCD", [](Letters& l) { return l.target.MoveSrcAt(&l.Of('E'), &l.Of('A')); }, false, "ABCD"},
         {"ABCD", [](Letters& l) { return l.target.SwapSrc(1, 3); }, true, "ADCB"},
         {"ABCD", [](Letters& l) { return l.target.SwapSrc(2, 1); }, true, "ACBD"},
+        {"ABCD", [](Letters& l) { return l.target.SwapSrc(1, 1); }, true, "ABCD"},
         {"ABCD", [](Letters& l) { return l.target.SwapSrc(-1, 2); }, false, "ABCD"},
         {"ABC", [](Letters& l) { return l.target.ReplaceSrcAt(1, &l.Of('E')); }, true, "AEC"},
         {"ABC", [](Letters& l) { return l.target.ReplaceSrcAt(2, &l.Of('E')); }, true, "ABE"},

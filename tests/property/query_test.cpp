@@ -41,6 +41,17 @@ private:
 int LetterQuery::living = 0;
 int LetterQuery::questions = 0;
 
+/// Passes properties that have a source. Leaves it at that: it doesn't compare itself with others.
+class FedQuery : public KZemQuery {
+public:
+    bool IsValid(const KZemProperty& property, kZemConnectionType) const override
+    {
+        ++LetterQuery::questions;
+        return IsValid(property);
+    }
+    bool IsValid(const KZemProperty& property) const override { return property.GetSrcPropertyCount() > 0; }
+};
+
 }  // namespace
 
 class Query : public TreeFixture {
@@ -159,6 +170,31 @@ TEST_F(Query, LivesAsLongAsAListOrAnotherQueryNeedsIt)
     EXPECT_TRUE(notA->IsValid(root));
     notA->Unref();
     EXPECT_EQ(LetterQuery::living, 0);
+}
+
+TEST_F(Query, OfAClassWithoutAComparisonHasOneListToo)
+{
+    KZemPropertyHandle target = handle.Add("target", DTDouble);
+    target.ConnectSrc(handle.Add("a", DTDouble), Type(5));
+    KZemQuery* fed = new FedQuery;
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(fed, eQueryNot)), "a");
+    }
+    EXPECT_EQ(LetterQuery::questions, 1);
+    fed->Unref();
+}
+
+TEST_F(Query, MayLookAtTheConnectionsOfWhatItJudges)
+{
+    KZemProperty source = Add("source");
+    KZemProperty target = Add("target");
+    source.ConnectDstProperty(Add("other"));
+    KZemQuery* fed = new FedQuery;
+    EXPECT_EQ(handle.Find("source", true).GetDstCount(fed->GetFilter()), 1);
+    // Now the query has the target build a list of its own, while the connection is being made.
+    EXPECT_TRUE(target.ConnectSrcProperty(source));
+    EXPECT_EQ(target.GetSrcPropertyCount(), 1);
+    fed->Unref();
 }
 
 TEST_F(Query, IsSharedByCriteria)

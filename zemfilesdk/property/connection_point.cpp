@@ -317,12 +317,21 @@ bool KZemConnectionPoint::InternalConnectBefore(KZemConnectionPoint* src, const 
         End& end = both[i];
         if (before[i]->point) end.index = end.side.Find(end.point, *before[i]);
         if (end.index < 0) end.index = end.side.Count(end.point);
-        for (KZemConnectionPoint* sub : end.point.mSubConnects) {
-            const bool takes =
-                end.side.RequestValidConnection(*sub, end.entry.point, kZemConnectionType(storedType));
-            end.subIndexes.push_back(
-                takes ? sub->FindIndexFromOwnerConnectIndex(end.side, end.point, end.index) : -1);
+    }
+    // A filter that looks around the other point may have new sub-connections made at either end, which are
+    // to be asked too.
+    for (int i = 0; i < endCount;) {
+        End& end = both[i];
+        if (end.subIndexes.size() == end.point.mSubConnects.size()) {
+            ++i;
+            continue;
         }
+        KZemConnectionPoint* sub = end.point.mSubConnects[end.subIndexes.size()];
+        const bool takes =
+            end.side.RequestValidConnection(*sub, end.entry.point, kZemConnectionType(storedType));
+        end.subIndexes.push_back(takes ? sub->FindIndexFromOwnerConnectIndex(end.side, end.point, end.index)
+                                       : -1);
+        i = 0;
     }
     for (int i = 0; i < endCount; ++i) both[i].NotifySubs(both[i].side.beforeConnect, false, type);
 
@@ -472,8 +481,7 @@ bool KZemConnectionPoint::SwapSrc(int a, int b)
     const int low = std::min(a, b);
     const int high = std::max(a, b);
     if (low < 0 || high >= GetSrcCount()) return false;
-    MoveSrcAt(high, low);
-    MoveSrcAt(low + 1, high);
+    if (MoveSrcAt(high, low)) MoveSrcAt(low + 1, high);
     return true;
 }
 

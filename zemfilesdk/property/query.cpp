@@ -41,6 +41,12 @@ const T* GetSame(const T* query, const KZemQuery* other)
     return other && other->GetUniqueId() == query->GetUniqueId() ? static_cast<const T*>(other) : nullptr;
 }
 
+/// Queries of a class that doesn't compare them are equal to themselves all the same.
+bool AskTheSame(KZemQuery* a, KZemQuery* b)
+{
+    return a == b || a->IsEqual(b);
+}
+
 }  // namespace
 
 // The filter.
@@ -296,7 +302,7 @@ bool KZemQueryOperator::IsValid(const KZemProperty& property) const
 bool KZemQueryOperator::IsEqual(KZemQuery* other) const
 {
     const auto* same = GetSame(this, other);
-    return same && same->mOperator == mOperator && mA->IsEqual(same->mA) && mB->IsEqual(same->mB);
+    return same && same->mOperator == mOperator && AskTheSame(mA, same->mA) && AskTheSame(mB, same->mB);
 }
 
 KZemUnaryQueryOperator::KZemUnaryQueryOperator(KZemQuery* a, eZemUnaryQueryOperator operation)
@@ -333,7 +339,7 @@ bool KZemUnaryQueryOperator::IsValid(const KZemProperty& property) const
 bool KZemUnaryQueryOperator::IsEqual(KZemQuery* other) const
 {
     const auto* same = GetSame(this, other);
-    return same && same->mOperator == mOperator && mA->IsEqual(same->mA);
+    return same && same->mOperator == mOperator && AskTheSame(mA, same->mA);
 }
 
 // Criteria.
