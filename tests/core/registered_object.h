@@ -10,10 +10,11 @@
 /// An object of any registered class, whether the library builds that class or not.
 class RegisteredObject : public zemsdk_vq_infra::KZemObject {
 public:
-    static RegisteredObject* Create(zemsdk_vq_infra::KZemSdkManager& manager, const char* className,
-                                    const char* name = "")
+    /// T may be a class that adds to this one and takes its constructor.
+    template <class T = RegisteredObject>
+    static T* Create(zemsdk_vq_infra::KZemSdkManager& manager, const char* className, const char* name = "")
     {
-        RegisteredObject* object = new RegisteredObject(manager, name, manager.FindClass(className));
+        T* object = new T(manager, name, manager.FindClass(className));
         object->Construct(nullptr);
         object->SetRuntimeClassId(object->mClassId);
         manager.RegisterObject(object);
@@ -25,7 +26,7 @@ public:
     /// The names of those that were deleted, since somebody last emptied the list.
     static inline std::vector<std::string> deleted;
 
-private:
+protected:
     RegisteredObject(zemsdk_vq_infra::KZemSdkManager& manager, const char* name,
                      const zemsdk_vq_infra::kZemClassId& classId)
         : KZemObject(manager, name), mClassId(classId), mFirstName(name)
@@ -33,6 +34,7 @@ private:
     }
     ~RegisteredObject() override { deleted.push_back(mFirstName); }
 
+private:
     zemsdk_vq_infra::kZemClassId mClassId;
     std::string mFirstName;
 };

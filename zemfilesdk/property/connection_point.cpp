@@ -374,6 +374,18 @@ bool KZemConnectionPoint::DisconnectDst(KZemConnectionPoint* dst)
     return DisconnectConnect(this, dst);
 }
 
+bool KZemConnectionPoint::DisconnectSrc(KZemConnectionPoint* src, KZemConnectionPointFilter* filter)
+{
+    KZemConnectionPoint* shown = SubConnectGetOrCreate(filter);
+    return shown->DisconnectSrcAt(shown->FindSrc(src));
+}
+
+bool KZemConnectionPoint::DisconnectDst(KZemConnectionPoint* dst, KZemConnectionPointFilter* filter)
+{
+    KZemConnectionPoint* shown = SubConnectGetOrCreate(filter);
+    return shown->DisconnectDstAt(shown->FindDst(dst));
+}
+
 bool KZemConnectionPoint::DisconnectSrcAt(int index)
 {
     const KZemConnection entry = KZemConnectionSide::kSrc.At(*this, index);

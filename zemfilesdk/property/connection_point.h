@@ -174,6 +174,9 @@ public:
     static bool DisconnectConnect(KZemConnectionPoint* src, KZemConnectionPoint* dst);
     bool DisconnectSrc(KZemConnectionPoint* src);
     bool DisconnectDst(KZemConnectionPoint* dst);
+    /// Of several connections to one point, these remove the last that the filter shows.
+    bool DisconnectSrc(KZemConnectionPoint* src, KZemConnectionPointFilter* filter);
+    bool DisconnectDst(KZemConnectionPoint* dst, KZemConnectionPointFilter* filter);
     bool DisconnectSrcAt(int index);
     bool DisconnectDstAt(int index);
 

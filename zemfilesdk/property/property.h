@@ -62,7 +62,8 @@ public:
     static KZemProperty Create(const KZemProperty& parent, KZemProperty& from, bool checkForDuplicate = true);
     static KZemProperty Create(KZemObject* object, KZemProperty& from, bool checkForDuplicate = true);
 
-    /// Disconnects and destroys this property alone; both flags are ignored.
+    /// Disconnects and destroys this property alone; both flags are ignored. The root property of an object
+    /// is disconnected and stays.
     void Destroy(bool recursive = false, bool dependents = false);
     void DestroyRecursively();
     void DestroyChildren();
@@ -254,7 +255,7 @@ private:
     friend class KZemObject;
 
     bool ConnectSrc(const KZemProperty& source, kZemConnectionType type);
-    bool DisconnectSrc(const KZemProperty& source);
+    bool DisconnectSrc(const KZemProperty& source, const KZemCriteria& criteria = KZemCriteria());
     bool DisconnectAllSrc();
     bool DisconnectAllSrc(const KZemCriteria& criteria);
     bool IsConnectedSrc(const KZemProperty& source) const;
@@ -265,7 +266,7 @@ private:
     KZemProperty FindSrc(const KZemCriteria& criteria, const char* name, int startIndex) const;
 
     bool ConnectDst(const KZemProperty& destination, kZemConnectionType type);
-    bool DisconnectDst(const KZemProperty& destination);
+    bool DisconnectDst(const KZemProperty& destination, const KZemCriteria& criteria = KZemCriteria());
     bool DisconnectAllDst();
     bool DisconnectAllDst(const KZemCriteria& criteria);
     bool IsConnectedDst(const KZemProperty& destination) const;

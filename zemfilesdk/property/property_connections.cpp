@@ -109,6 +109,10 @@ void KZemProperty::Destroy(bool, bool)
     DisconnectAllSrc();
     DisconnectAllDst();
     if (KZemObject* object = GetZemObject()) {
+        if (IsRoot()) {
+            // It goes with the object.
+            return;
+        }
         object->PropertyRemoved(this);
     }
     mHandle.Destroy();
@@ -140,10 +144,10 @@ bool KZemProperty::ConnectSrc(const KZemProperty& source, kZemConnectionType typ
                             [&] { return mHandle.ConnectSrc(source.mHandle, CompleteType(type)); });
 }
 
-bool KZemProperty::DisconnectSrc(const KZemProperty& source)
+bool KZemProperty::DisconnectSrc(const KZemProperty& source, const KZemCriteria& criteria)
 {
     return ChangeConnection(kDisconnect, eZemConnectDirectionSrc, source, *this, &KZemObject::ConnecNotify,
-                            [&] { return mHandle.DisconnectSrc(source.mHandle); });
+                            [&] { return mHandle.DisconnectSrc(source.mHandle, GetFilter(criteria)); });
 }
 
 bool KZemProperty::DisconnectAllSrc()
@@ -157,7 +161,7 @@ bool KZemProperty::DisconnectAllSrc(const KZemCriteria& criteria)
     for (int i = GetSrcCount(criteria) - 1; i >= 0; --i) {
         // The owners may disconnect more than they are asked about.
         const KZemProperty source = GetSrc(criteria, i);
-        all = (!source.IsValid() || DisconnectSrc(source)) && all;
+        all = (!source.IsValid() || DisconnectSrc(source, criteria)) && all;
     }
     return all;
 }
@@ -331,11 +335,11 @@ bool KZemProperty::ConnectDst(const KZemProperty& destination, kZemConnectionTyp
                             [&] { return mHandle.ConnectDst(destination.mHandle, CompleteType(type)); });
 }
 
-bool KZemProperty::DisconnectDst(const KZemProperty& destination)
+bool KZemProperty::DisconnectDst(const KZemProperty& destination, const KZemCriteria& criteria)
 {
     return ChangeConnection(kDisconnect, eZemConnectDirectionDst, *this, destination,
                             &KZemObject::ConnecNotify,
-                            [&] { return mHandle.DisconnectDst(destination.mHandle); });
+                            [&] { return mHandle.DisconnectDst(destination.mHandle, GetFilter(criteria)); });
 }
 
 bool KZemProperty::DisconnectAllDst()
@@ -349,7 +353,7 @@ bool KZemProperty::DisconnectAllDst(const KZemCriteria& criteria)
     for (int i = GetDstCount(criteria) - 1; i >= 0; --i) {
         // The owners may disconnect more than they are asked about.
         const KZemProperty destination = GetDst(criteria, i);
-        all = (!destination.IsValid() || DisconnectDst(destination)) && all;
+        all = (!destination.IsValid() || DisconnectDst(destination, criteria)) && all;
     }
     return all;
 }

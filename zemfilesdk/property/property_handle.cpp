@@ -360,14 +360,14 @@ bool KZemPropertyHandle::ConnectDst(const KZemPropertyHandle& dst, kZemConnectio
     return mPage ? mPage->ConnectDst(mId, dst.mPage, dst.mId, type) : false;
 }
 
-bool KZemPropertyHandle::DisconnectSrc(const KZemPropertyHandle& src)
+bool KZemPropertyHandle::DisconnectSrc(const KZemPropertyHandle& src, KZemConnectionPointFilter* filter)
 {
-    return mPage ? mPage->DisconnectSrc(mId, src.mPage, src.mId) : false;
+    return mPage ? mPage->DisconnectSrc(mId, src.mPage, src.mId, filter) : false;
 }
 
-bool KZemPropertyHandle::DisconnectDst(const KZemPropertyHandle& dst)
+bool KZemPropertyHandle::DisconnectDst(const KZemPropertyHandle& dst, KZemConnectionPointFilter* filter)
 {
-    return mPage ? mPage->DisconnectDst(mId, dst.mPage, dst.mId) : false;
+    return mPage ? mPage->DisconnectDst(mId, dst.mPage, dst.mId, filter) : false;
 }
 
 bool KZemPropertyHandle::IsConnectedSrc(const KZemPropertyHandle& src) const

@@ -139,8 +139,9 @@ public:
 
     bool ConnectSrc(const KZemPropertyHandle& src, kZemConnectionType type);
     bool ConnectDst(const KZemPropertyHandle& dst, kZemConnectionType type);
-    bool DisconnectSrc(const KZemPropertyHandle& src);
-    bool DisconnectDst(const KZemPropertyHandle& dst);
+    /// Of several connections to one property, these remove the last that the filter shows.
+    bool DisconnectSrc(const KZemPropertyHandle& src, KZemConnectionPointFilter* filter = nullptr);
+    bool DisconnectDst(const KZemPropertyHandle& dst, KZemConnectionPointFilter* filter = nullptr);
     bool IsConnectedSrc(const KZemPropertyHandle& src) const;
     bool IsConnectedDst(const KZemPropertyHandle& dst) const;
     int GetSrcCount(KZemConnectionPointFilter* filter) const;

@@ -281,14 +281,14 @@ bool KZemPropertyConnect::ConnectDst(KZemPropertyConnect* dst, kZemConnectionTyp
     return mConnectionPoint.ConnectDst(&dst->mConnectionPoint, type);
 }
 
-bool KZemPropertyConnect::DisconnectSrc(KZemPropertyConnect* src)
+bool KZemPropertyConnect::DisconnectSrc(KZemPropertyConnect* src, KZemConnectionPointFilter* filter)
 {
-    return mConnectionPoint.DisconnectSrc(&src->mConnectionPoint);
+    return mConnectionPoint.DisconnectSrc(&src->mConnectionPoint, filter);
 }
 
-bool KZemPropertyConnect::DisconnectDst(KZemPropertyConnect* dst)
+bool KZemPropertyConnect::DisconnectDst(KZemPropertyConnect* dst, KZemConnectionPointFilter* filter)
 {
-    return mConnectionPoint.DisconnectDst(&dst->mConnectionPoint);
+    return mConnectionPoint.DisconnectDst(&dst->mConnectionPoint, filter);
 }
 
 bool KZemPropertyConnect::IsConnectedSrc(KZemPropertyConnect* src)

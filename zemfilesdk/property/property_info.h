@@ -164,8 +164,9 @@ public:
 
     bool ConnectSrc(KZemPropertyConnect* src, kZemConnectionType type);
     bool ConnectDst(KZemPropertyConnect* dst, kZemConnectionType type);
-    bool DisconnectSrc(KZemPropertyConnect* src);
-    bool DisconnectDst(KZemPropertyConnect* dst);
+    /// Of several connections to one property, these remove the last that the filter shows.
+    bool DisconnectSrc(KZemPropertyConnect* src, KZemConnectionPointFilter* filter = nullptr);
+    bool DisconnectDst(KZemPropertyConnect* dst, KZemConnectionPointFilter* filter = nullptr);
     bool IsConnectedSrc(KZemPropertyConnect* src);
     bool IsConnectedDst(KZemPropertyConnect* dst);
 

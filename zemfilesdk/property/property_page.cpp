@@ -957,16 +957,20 @@ bool KZemPropertyPage::ConnectDst(int id, KZemPropertyPage* dstPage, int dstId, 
     return dstPage && dstPage->ConnectSrc(dstId, this, id, type);
 }
 
-bool KZemPropertyPage::DisconnectSrc(int id, KZemPropertyPage* srcPage, int srcId)
+bool KZemPropertyPage::DisconnectSrc(int id, KZemPropertyPage* srcPage, int srcId,
+                                     KZemConnectionPointFilter* filter)
 {
     KZemPropertyConnect* connect = GetConnect(id);
     KZemPropertyConnect* src = srcPage ? srcPage->GetConnect(srcId) : nullptr;
-    return connect && src && connect->DisconnectSrc(src);
+    return connect && src && connect->DisconnectSrc(src, filter);
 }
 
-bool KZemPropertyPage::DisconnectDst(int id, KZemPropertyPage* dstPage, int dstId)
+bool KZemPropertyPage::DisconnectDst(int id, KZemPropertyPage* dstPage, int dstId,
+                                     KZemConnectionPointFilter* filter)
 {
-    return dstPage && dstPage->DisconnectSrc(dstId, this, id);
+    KZemPropertyConnect* connect = GetConnect(id);
+    KZemPropertyConnect* dst = dstPage ? dstPage->GetConnect(dstId) : nullptr;
+    return connect && dst && connect->DisconnectDst(dst, filter);
 }
 
 bool KZemPropertyPage::IsConnectedSrc(int id, KZemPropertyPage* srcPage, int srcId) const

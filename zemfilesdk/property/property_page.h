@@ -126,8 +126,11 @@ public:
 
     bool ConnectSrc(int id, KZemPropertyPage* srcPage, int srcId, kZemConnectionType type);
     bool ConnectDst(int id, KZemPropertyPage* dstPage, int dstId, kZemConnectionType type);
-    bool DisconnectSrc(int id, KZemPropertyPage* srcPage, int srcId);
-    bool DisconnectDst(int id, KZemPropertyPage* dstPage, int dstId);
+    /// Of several connections to one property, these remove the last that the filter shows.
+    bool DisconnectSrc(int id, KZemPropertyPage* srcPage, int srcId,
+                       KZemConnectionPointFilter* filter = nullptr);
+    bool DisconnectDst(int id, KZemPropertyPage* dstPage, int dstId,
+                       KZemConnectionPointFilter* filter = nullptr);
     bool IsConnectedSrc(int id, KZemPropertyPage* srcPage, int srcId) const;
     bool IsConnectedDst(int id, KZemPropertyPage* dstPage, int dstId) const;
     int GetSrcCount(int id, KZemConnectionPointFilter* filter) const;

@@ -1,0 +1,302 @@
+// What an object and its properties tell each other.
+
+#include <functional>
+#include <utility>
+
+#include "tests/core/registered_object.h"
+#include "tests/core/stand_in.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// Writes down all that it is told, and refuses what the test says.
+class Witness : public RegisteredObject {
+public:
+    using RegisteredObject::RegisteredObject;
+
+    static inline std::string log;
+    static inline std::string refused;
+
+private:
+    bool Tell(const std::string& notice)
+    {
+        log += notice + " ";
+        return notice != refused;
+    }
+
+    /// "b:0S": b is asked for a connection that its destination has begun.
+    bool ConnecNotify(const KZemConnectEvent& event) override
+    {
+        KZemObject::ConnecNotify(event);
+        EXPECT_EQ(event.GetSrc().GetZemObject()->GetNameOnly(), "src");
+        EXPECT_EQ(event.GetDst().GetZemObject()->GetNameOnly().Left(3), "dst");
+        return Tell(GetName() + (":" + std::to_string(event.GetType())) +
+                    (event.GetDirection() == eZemConnectDirectionSrc ? "S" : "D"));
+    }
+    bool PropertyNotify(eZemPropertyNotify type, KZemProperty* property) override
+    {
+        KZemObject::PropertyNotify(type, property);
+        const char* const names[] = {"?=", "=", "?"};
+        return Tell(GetName() + std::string(".") + property->GetName().Buffer() + names[type]);
+    }
+    void PropertyAdded(KZemProperty* property) override
+    {
+        Tell(std::string("+") + property->GetName().Buffer());
+    }
+    void PropertyRemoved(KZemProperty* property) override
+    {
+        Tell(std::string("-") + property->GetName().Buffer());
+    }
+};
+
+}  // namespace
+
+class ObjectProperties : public ManagerFixture {
+protected:
+    ObjectProperties()
+    {
+        Witness::log.clear();
+        Witness::refused.clear();
+    }
+
+    Witness* MakeWitness(const char* name)
+    {
+        return RegisteredObject::Create<Witness>(*manager, "KZemNode", name);
+    }
+
+    /// What was written down since the last time.
+    std::string TakeLog() { return std::exchange(Witness::log, ""); }
+};
+
+TEST_F(ObjectProperties, BothOwnersAreToldOfAConnectionTheSourceFirst)
+{
+    Witness* src = MakeWitness("src");
+    Witness* dst = MakeWitness("dst");
+    KZemProperty from = KZemProperty::Create(src, "from", DTDouble);
+    KZemProperty to = KZemProperty::Create(dst, "to", DTDouble);
+    TakeLog();
+
+    const struct {
+        std::function<bool()> change;
+        const char* log;
+    } cases[] = {
+        {[&] { return dst->ConnectSrcObject(src); }, "src:0S dst:0S src:1S dst:1S src:2S dst:2S "},
+        {[&] { return src->DisconnectDstObject(dst); }, "src:3D dst:3D src:4D dst:4D src:5D dst:5D "},
+        {[&] { return from.ConnectDstProperty(to); }, "src:0D dst:0D src:1D dst:1D src:2D dst:2D "},
+        {[&] { return to.DisconnectSrcProperty(from); }, "src:3S dst:3S src:4S dst:4S src:5S dst:5S "},
+    };
+    for (const auto& c : cases) {
+        EXPECT_TRUE(c.change());
+        EXPECT_EQ(TakeLog(), c.log);
+    }
+    // Nothing is connected, which shows only when it is tried.
+    EXPECT_FALSE(dst->DisconnectSrcObject(src));
+    EXPECT_EQ(TakeLog(), "src:3S dst:3S src:4S dst:4S src:5S dst:5S ");
+}
+
+TEST_F(ObjectProperties, EitherOwnerMayRefuseAConnectionOrItsEnd)
+{
+    Witness* src = MakeWitness("src");
+    Witness* dst = MakeWitness("dst");
+    const struct {
+        const char* refused;
+        bool done;
+        const char* log;
+    } cases[] = {
+        {"src:0S", false, "src:0S "},
+        {"dst:0S", false, "src:0S dst:0S "},
+        {"src:1S", true, "src:0S dst:0S src:1S dst:1S src:2S dst:2S "},
+        {"src:3S", false, "src:3S "},
+        {"dst:3S", false, "src:3S dst:3S "},
+    };
+    for (const auto& c : cases) {
+        Witness::refused = c.refused;
+        const bool connected = dst->IsConnectedSrcObject(src);
+        EXPECT_EQ(connected ? dst->DisconnectSrcObject(src) : dst->ConnectSrcObject(src), c.done)
+            << c.refused;
+        EXPECT_EQ(TakeLog(), c.log);
+        EXPECT_EQ(dst->IsConnectedSrcObject(src), connected != c.done) << c.refused;
+    }
+}
+
+TEST_F(ObjectProperties, DisconnectingAllGoesOnAfterARefusal)
+{
+    Witness* src = MakeWitness("src");
+    for (const char* name : {"dst1", "dst2", "dst3"}) src->ConnectDstObject(MakeWitness(name));
+    TakeLog();
+    Witness::refused = "dst2:3D";
+    EXPECT_FALSE(src->DisconnectAllDstObject());
+    EXPECT_EQ(TakeLog(), "src:3D dst3:3D src:4D dst3:4D src:5D dst3:5D src:3D dst2:3D src:3D dst1:3D src:4D "
+                         "dst1:4D src:5D dst1:5D ");
+    EXPECT_EQ(src->GetDstObjectCount(), 1);
+    EXPECT_STREQ(src->GetDstObject()->GetName(), "dst2");
+}
+
+TEST_F(ObjectProperties, OnlyTheSelectedOneOfTwoConnectionsIsCut)
+{
+    KZemObject* dst = Make("KZemNode");
+    KZemObject* src = Make("KZemNode");
+    const auto ofType = [](kZemConnectionType type) {
+        KZemQuery* query = KZemQueryConnectionType::Create(type);
+        KZemCriteria criteria(query);
+        query->Unref();
+        return criteria;
+    };
+    for (const bool fromSrc : {true, false}) {
+        dst->ConnectSrcObject(src, eZemConnectionFirst1);
+        dst->ConnectSrcObject(src, eZemConnectionFirst2);
+        EXPECT_TRUE(fromSrc ? src->DisconnectAllDstObject(ofType(eZemConnectionFirst1))
+                            : dst->DisconnectAllSrcObject(ofType(eZemConnectionFirst1)));
+        EXPECT_EQ(dst->GetSrcObjectCount(ofType(eZemConnectionFirst1)), 0);
+        EXPECT_EQ(dst->GetSrcObjectCount(ofType(eZemConnectionFirst2)), 1);
+        dst->DisconnectAllSrcObject();
+    }
+}
+
+TEST_F(ObjectProperties, TheOwnerIsAskedForEveryReadAndWrite)
+{
+    Witness* owner = MakeWitness("a");
+    KZemTypedProperty<double> number = KZemProperty::Create(owner, "n", DTDouble);
+    EXPECT_EQ(TakeLog(), "+n ");
+    EXPECT_TRUE(number.Set(2));
+    EXPECT_EQ(number.Get(), 2);
+    EXPECT_EQ(TakeLog(), "a.n?= a.n= a.n? ");
+    // The attempt counts, not the success.
+    const zemBlob blob;
+    EXPECT_FALSE(number.KZemProperty::Set(&blob, eZemBlob));
+    EXPECT_EQ(TakeLog(), "a.n?= a.n= ");
+
+    Witness::refused = "a.n?=";
+    EXPECT_FALSE(number.Set(3));
+    EXPECT_EQ(TakeLog(), "a.n?= ");
+    EXPECT_EQ(number.Get(), 2);
+    Witness::refused = "a.n?";
+    double value = 7;
+    EXPECT_FALSE(number.KZemProperty::Get(&value, eZemDouble));
+    EXPECT_EQ(value, 7);
+    TakeLog();
+
+    number.Destroy();
+    EXPECT_EQ(TakeLog(), "-n ");
+}
+
+TEST_F(ObjectProperties, CopyingAndComparingAskBothOwners)
+{
+    KZemTypedProperty<double> from = KZemProperty::Create(MakeWitness("a"), "n", DTDouble);
+    KZemTypedProperty<double> to = KZemProperty::Create(MakeWitness("b"), "n", DTDouble);
+    from.Set(2);
+    TakeLog();
+    EXPECT_TRUE(to.CopyValue(from));
+    EXPECT_EQ(TakeLog(), "a.n? b.n?= b.n= ");
+    EXPECT_TRUE(to.CompareValue(from));
+    EXPECT_EQ(TakeLog().size(), std::string("a.n? b.n? ").size());
+
+    Witness::refused = "b.n?=";
+    from.Set(3);
+    EXPECT_FALSE(to.CopyValue(from));
+    EXPECT_EQ(to.Get(), 2);
+    // Who may not read gets nothing, and copies that.
+    Witness::refused = "a.n?";
+    EXPECT_FALSE(to.CompareValue(from));
+    EXPECT_TRUE(to.CopyValue(from));
+    EXPECT_EQ(to.Get(), 0);
+}
+
+TEST_F(ObjectProperties, TheRootGoesWithItsObjectAlone)
+{
+    Witness* owner = MakeWitness("a");
+    KZemProperty::Create(owner, "n", DTDouble);
+    TakeLog();
+    KZemProperty root = owner->GetRootProperty();
+    root.DestroyRecursively();
+    EXPECT_EQ(TakeLog(), "-n ");
+    EXPECT_FALSE(owner->GetFirstProperty().IsValid());
+    EXPECT_TRUE(KZemProperty::Create(owner, "n", DTDouble).IsValid());
+}
+
+TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
+{
+    KZemObject* owner = Make("KZemNode");
+    for (const char* className : {"KZemNodeAttribute", "KZemCamera", "KZemMesh", "KZemNode", "KZemMesh"}) {
+        owner->ConnectSrcObject(Make(className, className));
+    }
+    owner->ConnectSrcProperty(KZemProperty::Create(Make("KZemMesh"), "n", DTDouble));
+
+    const auto isA = [&](const char* className) {
+        KZemQuery* query = KZemQueryIsA::Create(manager->FindClass(className));
+        KZemCriteria criteria(query);
+        query->Unref();
+        return criteria;
+    };
+    const struct {
+        const char* className;
+        int derived;
+        int exact;
+    } cases[] = {{"KZemObject", 5, 0},        {"KZemTakeNodeContainer", 5, 0},
+                 {"KZemNodeAttribute", 4, 1}, {"KZemGeometry", 2, 0},
+                 {"KZemMesh", 2, 2},          {"KZemLight", 0, 0}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(owner->GetSrcObjectCount(manager->FindClass(c.className)), c.derived) << c.className;
+        EXPECT_EQ(owner->GetSrcObjectCount(isA(c.className)), c.exact) << c.className;
+    }
+    EXPECT_EQ(owner->GetSrcObjectCount(), 5);
+    EXPECT_EQ(owner->GetSrcPropertyCount(), 1);
+    EXPECT_EQ(owner->GetSrcObjectCount(manager->FindClass("KZemGeometry"), isA("KZemCamera")), 0);
+
+    const kZemClassId geometry = manager->FindClass("KZemGeometry");
+    EXPECT_EQ(owner->GetSrcObject(geometry, 1), owner->GetSrcObject(4));
+    EXPECT_EQ(owner->GetSrcObject(geometry, 2), nullptr);
+    EXPECT_EQ(owner->FindSrcObject("KZemMesh", 3), owner->GetSrcObject(4));
+    EXPECT_EQ(owner->FindSrcObject(geometry, "KZemCamera"), nullptr);
+    EXPECT_TRUE(owner->DisconnectAllSrcObject(geometry));
+    EXPECT_EQ(owner->GetSrcObjectCount(), 3);
+
+    // A class that is given later shows once the lists are forgotten.
+    owner->GetSrcObject(0)->SetRuntimeClassId(manager->FindClass("KZemMesh"));
+    EXPECT_EQ(owner->GetSrcObjectCount(geometry), 0);
+    owner->GetRootProperty().ClearConnectCache();
+    EXPECT_EQ(owner->GetSrcObjectCount(geometry), 1);
+}
+
+using ClonedProperties = ObjectFixture;
+
+TEST_F(ClonedProperties, HaveTheDefaultWhileNoOriginalHasAnotherValue)
+{
+    Node* original = Node::Create(manager, "original");
+    auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
+    auto* second = static_cast<Node*>(clone->Clone(nullptr, KZemObject::eReferenceClone));
+    const auto haveDefaults = [&] {
+        std::string answers;
+        for (Node* node : {original, clone, second}) {
+            answers += KZemProperty::HasDefaultValue(node->mNumber) ? "y" : "n";
+        }
+        return answers;
+    };
+    EXPECT_EQ(haveDefaults(), "yyy");
+    clone->SetNumber(2);
+    EXPECT_EQ(haveDefaults(), "ynn");
+    original->SetNumber(3);
+    EXPECT_EQ(haveDefaults(), "nnn");
+    clone->mNumber.SetValueInheritType(eInheritTypeInherit);
+    EXPECT_EQ(second->GetNumber(), 3);
+    EXPECT_EQ(haveDefaults(), "nnn");
+    original->SetNumber(1.5);
+    EXPECT_EQ(haveDefaults(), "yyy");
+}
+
+TEST_F(ClonedProperties, AreFoundOrMadeWithTheirValue)
+{
+    using Number = KZemTypedProperty<double>;
+    Node* node = Node::Create(manager, "node");
+    Number number;
+    const auto findOrCreate = [&](double value, bool force) {
+        Number::FindOrCreate(number, node, "n", &value, force, ZemPropertyFlags::eFlagAnimatable);
+        return number.Get();
+    };
+    EXPECT_EQ(findOrCreate(2, false), 2);
+    EXPECT_TRUE(number.GetFlag(ZemPropertyFlags::eFlagAnimatable));
+    EXPECT_EQ(number.GetPropertyDataType(), DTDouble);
+    EXPECT_EQ(findOrCreate(3, false), 2);
+    EXPECT_EQ(findOrCreate(3, true), 3);
+}
