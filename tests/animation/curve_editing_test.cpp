@@ -209,6 +209,24 @@ TEST(CurveEditing, SelectedKeysMoveTogether)
     EXPECT_EQ(curve.KeyGetSelectionCount(), 0);
 }
 
+TEST(CurveEditing, KeysStayApartAtTheEndOfTime)
+{
+    for (const KTime delta : {KFCURVE_INFINITE_TIME, KFCURVE_MINUS_INFINITE_TIME}) {
+        KFCurve curve;
+        Fill(curve, {-1, 0, 1});
+        curve.KeyMoveOf(false, delta, 0);
+        EXPECT_LT(curve.KeyGetTime(0), curve.KeyGetTime(1));
+        EXPECT_LT(curve.KeyGetTime(1), curve.KeyGetTime(2));
+    }
+
+    KFCurve source, curve;
+    Fill(source, {0, 1, 2});
+    Fill(curve, {5});
+    curve.Insert(&source, KFCURVE_INFINITE_TIME - Seconds(1), 0.0f);
+    EXPECT_THAT(GetValues(curve), ElementsAre(5, 0, 2));
+    EXPECT_EQ(curve.KeyGetTime(2), KFCURVE_INFINITE_TIME);
+}
+
 TEST(CurveEditing, ScalingReachesTheDefaultValueToo)
 {
     KFCurve curve;

@@ -14,6 +14,7 @@ TEST(CurveKey, WeightsAndVelocitiesAreKeptInSteps)
         {eRightWeight, 0.0, 1},
         {eNextLeftWeight, 1.0, 9899},
         {eRightWeight, 0.5, 4999},
+        {eRightWeight, 0.001, 9},
         {eRightVelocity, -2.0, -19998},
         {eNextLeftVelocity, 100.0, 32767},
         {eNextLeftVelocity, -100.0, -32768},

@@ -165,6 +165,12 @@ TEST(CurveReplace, AnglesAreMovedOrMirrored)
     EXPECT_EQ(curve.KeyGetRightDerivative(3), -5);
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), 5);
 
+    KFCurve alone;
+    alone.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(1), 180, 0, true);
+    EXPECT_EQ(alone.KeyGetValue(0), 150);
+    EXPECT_EQ(alone.KeyGetDataFloat(0, eRightDerivative), -3);
+    EXPECT_EQ(alone.KeyGetDataFloat(0, eNextLeftDerivative), -3);
+
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 360, 0, false, false, true);
     EXPECT_EQ(GetValues(curve), (std::vector<float>{0, 390, 400, 350, 340}));
 }

@@ -132,14 +132,15 @@ void KFCurve::Insert(const KFCurve* source, KTime time, KFCurveTangeantInfo left
     }
 
     const KFCurveModification modification(*this);
-    const KTime offset = KFCurveMoveTime(time, KTime(0) - source->KeyGetTime(0));
     const int oldCount = mKeyCount;
     const bool isAppended = oldCount == 0 || time > KeyGetTime(oldCount - 1);
     ResizeKeyBuffer(oldCount + count);
     for (int i = 0; i < count; ++i) {
-        const KTime keyTime = KFCurveMoveTime(source->KeyGetTime(i), offset);
+        const KTime keyTime =
+            KFCurveMoveTime(time, GetDistance(source->KeyGetTime(0), source->KeyGetTime(i)));
         if (isAppended) {
-            KeyAppend(keyTime, source, i);
+            // At the end of time, several keys may come to one.
+            KeyAdd(keyTime, source, i, &mLastKeyIndex);
             continue;
         }
         // The tangents between the new key and its neighbours are kept by the keys before them.
@@ -147,7 +148,11 @@ void KFCurve::Insert(const KFCurve* source, KTime time, KFCurveTangeantInfo left
             GetLeftSide(*this, KeyFindPlace(keyTime, &mLastKeyIndex).GetFirstKeyAfter());
         const int index = KeyAdd(keyTime, source, i, &mLastKeyIndex);
         KFCurveRestoreLeftSide(*this, index + 1, nextLeft);
-        KeySetLeftDerivativeInfo(index, i > 0 ? source->KeyGetLeftDerivativeInfo(i) : leftTangent);
+        if (i > 0) {
+            KFCurveRestoreLeftSide(*this, index, source->KeyGetLeftDerivativeInfo(i));
+        } else {
+            KeySetLeftDerivativeInfo(index, leftTangent);
+        }
     }
     if (isAppended) KeySetLeftDerivativeInfo(oldCount, leftTangent);
     CandidateClear();
@@ -246,12 +251,16 @@ bool KFCurve::KeyMoveOf(bool selectedOnly, KTime delta, float valueDelta)
         const int index = isLater ? mKeyCount - 1 - n : n;
         if (selectedOnly && !KeyGetSelected(index)) continue;
         KeyIncValue(index, valueDelta);
-        const KTime time = KFCurveMoveTime(KeyGetTime(index), delta);
+        KTime time = KFCurveMoveTime(KeyGetTime(index), delta);
         if (selectedOnly) {
             KeyMove(index, time);
-        } else {
-            KeySetTime(index, time);
+            continue;
         }
+        // Where time ends, keys stay apart.
+        if (n > 0)
+            time = isLater ? std::min(time, KeyGetTime(index + 1) - KTime(1))
+                           : std::max(time, KeyGetTime(index - 1) + KTime(1));
+        KeySetTime(index, time);
     }
     return true;
 }

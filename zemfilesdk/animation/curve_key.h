@@ -1,7 +1,7 @@
 // zemfilesdk/animation/curve_key.h
 #pragma once
 
-#include <cmath>
+#include <cfloat>
 #include <cstddef>
 #include <cstdint>
 
@@ -289,9 +289,9 @@ private:
     static float FromStored(int16_t stored) { return stored / 9999.0f; }
     static int16_t ToStored(float value, int16_t lowest, int16_t highest)
     {
-        // What was read from here goes back in as the same number, however it was rounded.
-        const double exact = value * 9999.0;
-        const double scaled = exact + std::copysign(0.002, exact);
+        // Whole steps only, but what was read from here goes back in as the same number, however it was
+        // rounded.
+        const double scaled = value * 9999.0 * (1.0 + FLT_EPSILON);
         return scaled >= highest ? highest : scaled > lowest ? int16_t(scaled) : lowest;
     }
 

@@ -101,6 +101,9 @@ struct AngleChange {
             if (curve.KeyGet(i).HasUserTangeants()) Flip(curve, i, eRightDerivative);
             if (i > 0 && HasNextLeftSlope(curve, i - 1)) Flip(curve, i - 1, eNextLeftDerivative);
         }
+        // What the last key of all keeps for one to come turns along.
+        if (mIsMirrored && last == curve.KeyGetCount() - 1 && curve.KeyGet(last).HasUserTangeants())
+            Flip(curve, last, eNextLeftDerivative);
     }
 
     static void Flip(KFCurve& curve, int index, int data)
