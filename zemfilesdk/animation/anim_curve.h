@@ -70,6 +70,7 @@ public:
     virtual KTime KeyGetTime(int index) const;
     /// The keys must stay in order.
     virtual void KeySetTime(int index, KTime time);
+    using KZemObject::Evaluate;
     virtual float Evaluate(KTime time, int* last = nullptr) const = 0;
     virtual float EvaluateIndex(double index) const = 0;
     /// The times of the first and the last key; false when there are fewer than two.
@@ -110,6 +111,7 @@ public:
     bool KeySet(int index, const KZemAnimCurveKey& key) override;
     KTime KeyGetTime(int index) const override;
     void KeySetTime(int index, KTime time) override;
+    using KZemAnimCurve::Evaluate;
     float Evaluate(KTime time, int* last = nullptr) const override;
     float EvaluateIndex(double index) const override;
     /// Fewer than two keys leave both times as they are.
