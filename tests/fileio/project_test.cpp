@@ -266,6 +266,14 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
     EXPECT_EQ(ReadNumber(path), 0);
 }
 
+TEST(Project, AFileThatEndsInItsHeaderDoesntOpen)
+{
+    std::string scene = WriteScene([](KZem&) {}).substr(0, 200);
+    KZem file;
+    EXPECT_FALSE(file.ProjectOpen(scene.data(), scene.size(), nullptr, false, false));
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eFileCorrupted);
+}
+
 TEST(Project, HeadersAreWrittenIntoNewFilesOnly)
 {
     const TemporaryFolder folder;

@@ -319,9 +319,11 @@ bool KZemFieldListPrivate::BinarySetPositionToFirstBlock(const char* name, int64
     const uint32_t size = GetUInt32(head + 8);
     const auto nameLength = static_cast<unsigned char>(head[12]);
     const int64_t block = mStart + kZemRecordHeadSize + nameLength + size;
-    if (block >= end || end > mEnd) return false;
+    if (block >= end) return false;
     head = GetBytes(mStart, kZemRecordHeadSize + nameLength);
     if (!head || std::string_view(head + kZemRecordHeadSize, nameLength) != name) return false;
+    mDamaged = end > mEnd;
+    if (mDamaged) return false;
 
     const char* following = GetBytes(end, kZemRecordHeadSize);
     const bool ended = following && GetUInt32(following) == 0;

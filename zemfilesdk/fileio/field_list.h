@@ -140,7 +140,7 @@ public:
     bool IsDamaged() const;
     /// Moves the list into the block of its first record when that has the name, before parsing. `next` is
     /// where the file goes on behind the record, and behind a null record that follows it; an ASCII list
-    /// leaves it alone.
+    /// leaves it alone. A binary block that ends behind the file is not entered: the list is damaged.
     bool SetPositionToFirstBlock(const char* name, int64_t& next);
     /// Where the parsed records end, behind the null record of a binary list.
     int64_t GetEndPosition() const;

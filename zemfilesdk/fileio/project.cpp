@@ -230,7 +230,10 @@ bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHea
 {
     const int64_t start = position;
     KZemFieldList list(mFile, start, GetFileEnd(), mBinary, mSwap);
-    if (!list.SetPositionToFirstBlock(kHeaderExtension, position)) return true;
+    if (!list.SetPositionToFirstBlock(kHeaderExtension, position)) {
+        if (list.IsDamaged()) Fail(KZem::eFileCorrupted);
+        return !list.IsDamaged();
+    }
     if (!ParseFieldList(list)) return false;
 
     bool result = true;
