@@ -127,6 +127,7 @@ public:
                  double frameRate);
 
     /// The start of the frame that this time lies in, at the global mode; rounded, that of the nearest frame.
+    /// A time before 0 goes to the next frame towards 0 in both cases.
     KTime GetFramedTime(bool round) const;
 
     /// Writes the time as text and returns the text, which needs room for 27 bytes. `info` says how much of
