@@ -92,6 +92,18 @@ TEST(CurveNodeEvaluation, LinearRotationsTakeTheStraightWayInEveryOrder)
     }
 }
 
+TEST(CurveNodeEvaluation, ALinearKeyBehindACubicOneBringsNoTangentsOfItsOwn)
+{
+    const auto evaluate = [](uint32_t tangentMode) {
+        const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
+        KFCurve& x = *node->Get(0)->FCurveGet();
+        x.KeySetInterpolation(1, KFCURVE_INTERP_LINEAR);
+        x.KeySetTangeantMode(1, tangentMode);
+        return Evaluate(*node, x.KeyGetTime(1).GetSecondDouble() / 2);
+    };
+    EXPECT_EQ(evaluate(KFCURVE_TAN_AUTO), evaluate(0));
+}
+
 // Automatic and TCB keys know rotations only, not angles.
 TEST(CurveNodeEvaluation, CubicRotationsAreTheSameInEveryOrder)
 {

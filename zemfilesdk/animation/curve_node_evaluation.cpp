@@ -169,7 +169,9 @@ private:
                                   const KgeQuaternion& out) const
     {
         const int key = mKeys[side];
-        const uint32_t mode = X().KeyGetTangeantMode(key);
+        // Other keys than cubic ones may keep a mode that means nothing, and that files don't store.
+        const bool isCubic = X().KeyGetInterpolation(key) == KFCURVE_INTERP_CUBIC;
+        const uint32_t mode = isCubic ? X().KeyGetTangeantMode(key) : 0;
         KgeQuaternion rate;
         if (mode == KFCURVE_TAN_TCB) {
             const double t = X().KeyGetDataFloat(key, eTcbTension);
