@@ -28,7 +28,7 @@ constexpr unsigned char kPasswordShifts[] = {0x71, 0x08, 0x93, 0xC1, 0xD9, 0x03,
 constexpr uint32_t kFileIdSeed = 0xE89127A6;
 constexpr uint32_t kStampSeed = 0x968910A3;
 
-/// Covers 16 bytes with others that follow from the time and the seed; a second time uncovers them.
+/// Covers 16 bytes with others that follow from the time and the constant; a second time uncovers them.
 void Scramble(const KString& time, uint32_t seed, char* bytes)
 {
     constexpr uint32_t kPrime = 16777619;
