@@ -9,6 +9,7 @@
 #include <string>
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/engine.h"
 
 /// A scene file in memory with what `write` puts into its main section.
@@ -47,7 +48,7 @@ inline void WriteValues(zemsdk_vq_infra::KZem& file, const std::string& values)
     std::istringstream stream(values);
     for (std::string value; std::getline(stream, value, ',');) {
         if (value.find('.') != value.npos) {
-            file.FieldWriteD(std::strtod(value.c_str(), nullptr));
+            file.FieldWriteD(zemsdk_vq_infra::ParseDouble(value.c_str()));
         } else if (value.find_first_not_of("-0123456789") == value.npos) {
             file.FieldWriteLL(std::strtoll(value.c_str(), nullptr, 10));
         } else {

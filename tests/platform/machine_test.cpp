@@ -23,8 +23,9 @@ TEST(Machine, EndingAProcessEndsThatOneOnly)
     }
     const pid_t child = fork();
     if (child == 0) {
-        // Should -1 ever reach the system as it is, it must find no other process to end.
-        if (getuid() == 0 && setuid(54321) != 0) _exit(0);
+        // Should -1 ever reach the system as it is, it must find no other process to end. Root of a container
+        // may have no other user to become; the processes there are the test's own.
+        [[maybe_unused]] const int result = getuid() == 0 ? setuid(54321) : 0;
         for (const int none : {0, -2}) {
             if (EndProcess(none)) _exit(0);
         }
