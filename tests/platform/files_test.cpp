@@ -119,6 +119,9 @@ TEST(Files, DeletingReachesDeeperThanAnyPath)
 
 TEST(Files, TheRootIsRefusedHoweverItIsWritten)
 {
+    if (getuid() == 0 && !SucceedsInChild([] { return setuid(65534) == 0; })) {
+        GTEST_SKIP() << "There is no user without rights to try it as.";
+    }
     const TemporaryFolder folder;
     ASSERT_EQ(symlink("/", (folder / "root").c_str()), 0);
     const std::string names[] = {
