@@ -36,6 +36,8 @@ TEST(CurveCandidates, AnInsertedKeyLeavesTheCurveAsItWas)
         const bool weighted = i % 2 == 0;
         KFCurve curve;
         for (int k = 0; k < 6; ++k) maker.AddAnyKey(curve, weighted);
+        // Clamps act beside a key of the same value.
+        if (i % 3 == 0) curve.KeySetValue(3, curve.KeyGetValue(2));
         const std::vector<float> before = Sample(curve);
 
         const int segment = int(maker.Get(0, 5));
@@ -186,6 +188,44 @@ TEST(CurveCandidates, FlatKeysAndCorners)
     }
 }
 
+TEST(CurveCandidates, AFlatKeyTakesTheModeThatWasAskedForWithoutTheOverrideToo)
+{
+    const struct {
+        uint32_t from, asked, mode;
+        float left, right;
+    } cases[] = {
+        {KFCURVE_TAN_AUTO, KFCURVE_TAN_USER, KFCURVE_TAN_USER, 0, 0},
+        {KFCURVE_TAN_TCB, KFCURVE_TAN_USER | KFCURVE_TAN_CLAMP, KFCURVE_TAN_USER, 0, 0},
+        {KFCURVE_TAN_USER, KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK, 10, -10},
+        {KFCURVE_TAN_USER, KFCURVE_TAN_TCB, KFCURVE_TAN_TCB, 0, 0},
+    };
+    for (const auto& c : cases) {
+        KFCurve curve;
+        for (int i = 0; i < 3; ++i) curve.KeyAppendFast(Seconds(i), 0.0f);
+        curve.KeySetTangeantMode(1, c.from);
+        curve.CandidateSet(Seconds(1), 10.0);
+        curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, c.asked, KFCURVE_CANDIDATE_FLAT, false);
+        EXPECT_EQ(curve.KeyGetTangeantMode(1, true), c.mode) << c.from;
+        EXPECT_EQ(curve.KeyGetLeftDerivative(1), c.left) << c.from;
+        EXPECT_EQ(curve.KeyGetRightDerivative(1), c.right) << c.from;
+    }
+}
+
+TEST(CurveCandidates, AnUnbrokenKeyBehindALineTakesItsSlopeUnlessTheKeyIsInserted)
+{
+    for (const int code : {KFCURVE_CANDIDATE_DEFAULT, KFCURVE_CANDIDATE_INSERT}) {
+        KFCurve curve;
+        curve.ResizeKeyBuffer(3);
+        curve.KeySet(0, Seconds(0), 0, KFCURVE_INTERP_LINEAR, 0);
+        curve.KeySet(1, Seconds(2), 6, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, -8, 0);
+        curve.KeySet(2, Seconds(4), 0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+        curve.CandidateEvaluate(Seconds(1));
+        curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, code);
+        EXPECT_EQ(curve.KeyGetLeftDerivative(2), 3);
+        EXPECT_EQ(curve.KeyGetRightDerivative(2), code == KFCURVE_CANDIDATE_INSERT ? -8 : 3);
+    }
+}
+
 TEST(CurveCandidates, AnEndKeyTurnsSmoothWhenItBecomesAnInnerOne)
 {
     for (const bool isBefore : {true, false}) {
@@ -212,7 +252,8 @@ TEST(CurveCandidates, TheFirstKeyOfACurve)
     KFCurve curve;
     curve.SetValue(6.0f);
     curve.CandidateSet(Seconds(2), 3.0);
-    EXPECT_TRUE(curve.CandidateKey());
+    EXPECT_TRUE(curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO));
+    EXPECT_EQ(curve.GetUpdateId(), 1) << "the key is added, and nothing else happens";
     EXPECT_EQ(curve.KeyGetCount(), 1);
     EXPECT_EQ(curve.KeyGetTime(0), Seconds(2));
     EXPECT_EQ(curve.Evaluate(Seconds(0)), 3.0f);

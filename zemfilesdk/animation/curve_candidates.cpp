@@ -37,19 +37,40 @@ void Flatten(KFCurveTangeantInfo& side)
     side.mAuto = kCornerAuto;
 }
 
-// Gives a key the tangent mode or the TCB numbers of a flat key or a corner. What else its sides need comes
-// after that.
+// Gives a cubic key the tangent mode or the TCB numbers of a flat key or a corner, also when it would keep
+// its kind otherwise. What else its sides need comes after that.
 void MakeFlat(KFCurve& curve, int index, const Request& request)
 {
-    if (curve.KeyGetInterpolation(index) != KFCURVE_INTERP_CUBIC) return;
-    const uint32_t mode = curve.KeyGetTangeantMode(index, true);
-    if (mode & KFCURVE_TAN_TCB) {
-        curve.KeySetDataFloat(index, eTcbTension, request.GetTension());
-        curve.KeySetDataFloat(index, eTcbContinuity, request.GetTCBContinuity());
-        curve.KeySetDataFloat(index, eTcbBias, 0.0f);
-    } else if (mode & KFCURVE_TAN_AUTO) {
-        curve.KeySetTangeantMode(index, mode | KFCURVE_TAN_BREAK);
+    if (request.interpolation != KFCURVE_INTERP_CUBIC || !curve.KeyGet(index).IsCubic()) return;
+    switch (request.tangentMode & KFCURVE_TAN_MODE_MASK) {
+        case KFCURVE_TAN_AUTO:
+            curve.KeySetTangeantMode(index, request.tangentMode | KFCURVE_TAN_BREAK);
+            break;
+        case KFCURVE_TAN_USER:
+            curve.KeySetTangeantMode(index, KFCURVE_TAN_USER);
+            break;
+        case KFCURVE_TAN_TCB:
+            curve.KeySetTangeantMode(index, KFCURVE_TAN_TCB);
+            curve.KeySetDataFloat(index, eTcbTension, request.GetTension());
+            curve.KeySetDataFloat(index, eTcbContinuity, request.GetTCBContinuity());
+            curve.KeySetDataFloat(index, eTcbBias, 0.0f);
+            break;
     }
+}
+
+KFCurveKey GetNewKey(const Request& request)
+{
+    KFCurveKey key;
+    if (request.IsTCB()) {
+        key.SetTCB(request.time, request.value, request.GetTension(), request.GetTCBContinuity());
+        return key;
+    }
+    key.Set(request.time, request.value, request.interpolation, request.tangentMode);
+    if (request.IsFlat() && key.IsCubic() && key.GetTangeantMode() == KFCURVE_TAN_AUTO) {
+        key.SetBreak(true);
+        key.SetDataFloat(eRightDerivative, kCornerAuto);
+    }
+    return key;
 }
 
 // The key at a time, or near enough in parts of the distance between two keys; -1 when there is none.
@@ -69,6 +90,7 @@ void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOv
     KFCurveTangeantInfo right = curve.KeyGetRightDerivativeInfo(index);
     const KFCurveTangeantInfo nextLeft =
         hasNext ? curve.KeyGetLeftDerivativeInfo(index + 1) : KFCurveTangeantInfo();
+    const bool wasTCB = curve.KeyGet(index).IsTCB();
 
     if (!tangentOverride) {
         curve.KeySetValue(index, request.value);
@@ -85,7 +107,9 @@ void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOv
     }
     curve.KeySetLeftDerivativeInfo(index, left);
     curve.KeySetRightDerivativeInfo(index, right);
-    if (tangentOverride) KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
+    // A key that was written anew has lost what it held for the next one, and a TCB key held nothing.
+    if (tangentOverride || wasTCB != curve.KeyGet(index).IsTCB())
+        KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
 }
 
 // A key that was the first or the last one becomes an inner one: its new side continues the old one.
@@ -153,32 +177,31 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
     if (request.IsFlat()) Flatten(left);
     KFCurveTangeantInfo right = left;
 
-    KFCurveKey key;
-    if (request.IsTCB()) {
-        key.SetTCB(request.time, request.value);
-    } else {
-        key.Set(request.time, request.value, request.interpolation, request.tangentMode);
-    }
+    const KFCurveKey key = GetNewKey(request);
     const int index = curve.KeyAdd(request.time, key, last);
-    if (request.IsFlat()) MakeFlat(curve, index, request);
+    if (!hasPrevious && !hasNext) return;
 
-    if (request.continuity != KFCURVE_CANDIDATE_INSERT) {
-        curve.KeySetLeftDerivativeInfo(index, left);
-        curve.KeySetRightDerivativeInfo(index, right);
+    if (request.IsFlat()) MakeFlat(curve, index, request);
+    curve.KeySetLeftDerivativeInfo(index, left);
+    curve.KeySetRightDerivativeInfo(index, right);
+    if (hasPrevious && curve.KeyGet(previous).IsCubic()) {
         KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
-        if (hasNext && !hasPrevious) SmoothFormerEnd(curve, index + 1, nextLeft, true);
-        if (hasPrevious && !hasNext) SmoothFormerEnd(curve, index - 1, previousRight, false);
-        return;
+    } else {
+        // An unbroken user key behind a line or a step goes on with that slope from now on.
+        curve.KeySetLeftDerivativeInfo(index + 1, nextLeft);
     }
+    if (!hasPrevious) SmoothFormerEnd(curve, index + 1, nextLeft, true);
+    if (!hasNext) SmoothFormerEnd(curve, index - 1, previousRight, false);
+    if (request.continuity != KFCURVE_CANDIDATE_INSERT) return;
 
     if (hasPrevious && hasNext && (previousRight.mWeighted || nextLeft.mWeighted) &&
         curve.KeyGet(previous).IsCubic() && key.IsCubic() && !key.IsTCB()) {
         SplitWeights(place.mFraction, previousRight, left, right, nextLeft);
         curve.KeySetRightDerivativeInfo(previous, previousRight, true);
+        curve.KeySetLeftDerivativeInfo(index, left, true);
+        curve.KeySetRightDerivativeInfo(index, right, true);
+        curve.KeySetLeftDerivativeInfo(index + 1, nextLeft);
     }
-    curve.KeySetLeftDerivativeInfo(index, left, true);
-    curve.KeySetRightDerivativeInfo(index, right, true);
-    KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
     if (hasPrevious && curve.KeyGetInterpolation(previous) == KFCURVE_INTERP_CONSTANT &&
         request.interpolation == KFCURVE_INTERP_CONSTANT)
         curve.KeySetConstantMode(index, curve.KeyGetConstantMode(previous));
@@ -220,6 +243,12 @@ void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right)
     // The left slope of an unbroken key takes the right one along.
     curve.KeySetLeftDerivative(index, left);
     curve.KeySetRightDerivative(index, right);
+
+    // With other neighbours a clamp may flatten a side that it left alone before; it has to go then.
+    if (!(curve.KeyGetTangeantMode(index, true) & KFCURVE_TAN_CLAMP)) return;
+    if ((left != 0.0f && curve.KeyGetLeftDerivative(index) == 0.0f) ||
+        (right != 0.0f && curve.KeyGetRightDerivative(index) == 0.0f))
+        curve.KeySetTangeantMode(index, curve.KeyGetTangeantMode(index));
 }
 
 bool KFCurve::CandidateClear()
