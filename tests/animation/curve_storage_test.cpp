@@ -76,6 +76,8 @@ void FillWithAllKinds(KFCurve& curve, CurveMaker& maker, int count)
             curve.KeySetTCB(i, curve.KeyGetTime(i), curve.KeyGetValue(i), float(maker.Get(-1, 1)),
                             float(maker.Get(-1, 1)), float(maker.Get(-1, 1)));
         }
+        // A key without a kind of tangents, unless it was a constant one that shows the next value.
+        if (isOneIn(6)) curve.KeySetInterpolation(i, KFCURVE_INTERP_CUBIC);
         if (!curve.KeyGet(i).HasAutoTangeants()) continue;
         if (isOneIn(3)) curve.KeySetTangeantMode(i, curve.KeyGetTangeantMode(i) | KFCURVE_TAN_CLAMP);
         if (isOneIn(2)) {
@@ -272,6 +274,23 @@ TEST_P(CurveStorage, KeysOfOldVersions)
         EXPECT_NEAR(curve.KeyGetRightDerivative(1), c.right, 1e-5);
         EXPECT_EQ(curve.KeyGetValue(2), 8.0f);
     }
+}
+
+// What these keys come to is all that tells how such files look.
+TEST_P(CurveStorage, TheOldestAutomaticKeysChangeNoOtherKeyAsTheyBecomeTheUsers)
+{
+    KFCurve curve;
+    ReadKeys(curve, GetParam(), 0, 3, At(0) + ",0.0,C," + At(2) + ",6.0,U,a," + At(4) + ",8.0,U,a");
+    EXPECT_EQ(curve.KeyGetTangeantMode(1), KFCURVE_TAN_USER);
+    EXPECT_EQ(curve.KeyGetDataFloat(1, eRightDerivative), 0.0f);
+    EXPECT_EQ(curve.KeyGetDataFloat(1, eNextLeftDerivative), 1.0f);
+
+    ReadKeys(curve, GetParam(), 0, 4,
+             At(0) + ",0.0,U,a," + At(2) + ",6.0,U,a," + At(4) + ",8.0,L," + At(6) + ",2.0,L");
+    EXPECT_EQ(curve.KeyGetDataFloat(0, eNextLeftDerivative), 0.0f);
+    EXPECT_EQ(curve.KeyGetTangeantMode(1), KFCURVE_TAN_USER);
+    EXPECT_EQ(curve.KeyGetRightDerivative(1), 2.0f);
+    EXPECT_EQ(curve.KeyGetLeftDerivative(2), -3.0f);
 }
 
 TEST_P(CurveStorage, RandomValuesDoNoHarm)
