@@ -118,8 +118,14 @@ TEST(CurveReplace, ASourceWithoutKeysHoldsItsValueAndLeavesTheRest)
         for (int k = 0; k < 6; ++k) maker.AddAnyKey(curve, i % 2 == 0);
         const KFCurve old(curve);
         const double end = curve.KeyGetTime(5).GetSecondDouble();
-        const double start = maker.Get(-2, end + 1), stop = start + maker.Get(0.01, 3);
-        curve.Replace(&source, Seconds(start), Seconds(stop));
+        KTime from = Seconds(maker.Get(-2, end + 1)), to = from + Seconds(maker.Get(0.01, 3));
+        if (i % 5 == 0) {
+            // Right beside keys that stay.
+            from = curve.KeyGetTime(1) + KTime(1);
+            to = curve.KeyGetTime(4) - KTime(1);
+        }
+        const double start = from.GetSecondDouble(), stop = to.GetSecondDouble();
+        curve.Replace(&source, from, to);
         for (double time = -3; time < end + 5; time += 0.037) {
             const float value = curve.Evaluate(Seconds(time));
             if (time >= start && time <= stop) {
@@ -130,6 +136,18 @@ TEST(CurveReplace, ASourceWithoutKeysHoldsItsValueAndLeavesTheRest)
                     << i << " " << start << " " << stop << " " << time;
             }
         }
+    }
+}
+
+TEST(CurveReplace, AHeldValueIsFlatOnAllSides)
+{
+    KFCurve source, curve;
+    Fill(curve, {0, 1, 2, 3, 4}, 0, 9);
+    curve.Replace(&source, Seconds(1.5), Seconds(2.5));
+    ASSERT_EQ(curve.KeyGetCount(), 8);
+    for (const int index : {3, 4}) {
+        EXPECT_EQ(curve.KeyGetLeftDerivative(index), 0) << index;
+        EXPECT_EQ(curve.KeyGetRightDerivative(index), 0) << index;
     }
 }
 
@@ -160,10 +178,11 @@ TEST(CurveReplace, AnglesAreMovedOrMirrored)
     EXPECT_EQ(GetValues(curve), (std::vector<float>{0, 150, 140, 350, 340}));
     // Slopes turn with the values, on either side of each key.
     EXPECT_EQ(curve.KeyGetLeftDerivative(2), -3);
-    EXPECT_EQ(curve.KeyGetRightDerivative(2), -5);
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), -5);
     EXPECT_EQ(curve.KeyGetRightDerivative(3), -5);
+    // Those at the seams are the old ones.
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), 5);
+    EXPECT_EQ(curve.KeyGetRightDerivative(2), 5);
 
     KFCurve alone;
     alone.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(1), 180, 0, true);
@@ -186,5 +205,32 @@ TEST(CurveReplace, QuaternionsAreScaledAcrossTheSpan)
         EXPECT_THAT(GetValues(curve), ElementsAre(1, 0, -1));
         curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(1), 2, 5);
         EXPECT_THAT(GetValues(curve), ElementsAre(1, 2, -1));
+    }
+}
+
+TEST(CurveReplace, AQuaternionSpanReachesToTheNextKeyUnlessItIsExact)
+{
+    const struct {
+        KTime start, stop;
+        bool exact;
+        std::vector<float> values;
+    } cases[] = {
+        {Seconds(0), Seconds(1.25), false, {2, 0, 8, -2, 9}},
+        {Seconds(0) + KTime(1), Seconds(2), false, {2, 0, -2, 9}},
+        {Seconds(0), Seconds(0.25), true, {2, 7, 8, 9}},
+        {Seconds(0.25), Seconds(0.75), false, {8, 9}},
+    };
+    for (const auto& c : cases) {
+        int heard = 0;
+        KFCurve source, curve;
+        Fill(source, {2, 2, 2, 2});
+        Fill(curve, {7, 8, 9}, 0.5, 4);
+        curve.CallbackRegister(
+            [](KFCurve*, KFCurveEvent* event, void* types) { *static_cast<int*>(types) |= event->GetType(); },
+            &heard);
+        curve.ReplaceForQuaternion(&source, c.start, c.stop, 1, -1, c.exact);
+        EXPECT_EQ(GetValues(curve), c.values) << c.stop.GetSecondDouble();
+        EXPECT_EQ(curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1), 4);
+        EXPECT_EQ((heard & KFCURVE_EVENT_VALUE) != 0, c.values.size() > 2);
     }
 }

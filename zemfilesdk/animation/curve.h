@@ -262,7 +262,8 @@ public:
                             bool useExactGivenSpan = false, bool keyStartEndOnNoKey = true,
                             KTime timeOffset = KTime(0));
     /// The same for one number of a quaternion: copied values are scaled, by the first factor at the start
-    /// and the second at the stop.
+    /// and the second at the stop. Without `useExactGivenSpan` a stop between two keys takes the later one
+    /// along.
     void ReplaceForQuaternion(const KFCurve* source, KTime start, KTime stop, float startScale,
                               float stopScale, bool useExactGivenSpan = false, bool keyStartEndOnNoKey = true,
                               KTime timeOffset = KTime(0));

@@ -29,18 +29,24 @@ void DeleteRange(KFCurve& curve, const KeyRange& keys)
     if (!keys.IsEmpty()) curve.Delete(keys.mFirst, keys.mLast);
 }
 
+// The left side of the first key behind a time. The key before holds it, and is about to change or to go.
+KFCurveTangeantInfo GetNextLeft(const KFCurve& curve, KTime time)
+{
+    const int next = curve.KeyFindPlace(time).GetFirstKeyAfter();
+    return next < curve.KeyGetCount() ? curve.KeyGetLeftDerivativeInfo(next) : KFCurveTangeantInfo();
+}
+
 /// What a curve is like beside a span whose keys are about to be replaced.
 struct Seams {
     Seams(const KFCurve& curve, KTime start, KTime stop)
-        : mLeftSlope(curve.EvaluateLeftDerivative(start)), mRightSlope(curve.EvaluateRightDerivative(stop))
+        : mLeftSlope(curve.EvaluateLeftDerivative(start)), mRightSlope(curve.EvaluateRightDerivative(stop)),
+          mNextLeft(GetNextLeft(curve, stop))
     {
-        const int next = curve.KeyFindPlace(stop).GetFirstKeyAfter();
-        if (next < curve.KeyGetCount()) mNextLeft = curve.KeyGetLeftDerivativeInfo(next);
     }
 
     float mLeftSlope;
     float mRightSlope;
-    KFCurveTangeantInfo mNextLeft;  // Of the key behind the span, kept by a key that goes.
+    KFCurveTangeantInfo mNextLeft;
 };
 
 /// A span of time of a curve with keys, and where those keys are going. Open ends are its first and last key.
@@ -54,20 +60,23 @@ struct Span {
     {
     }
 
-    /// Copies the keys to where the others were before, each changed by `change(key)`. Returns the index of
-    /// the last one.
-    template <typename Change>
-    int Copy(const KFCurve& source, KFCurve& curve, const Seams& seams, Change&& change) const
+    /// Copies a run of keys with their sides, and gives the key behind them its left side back. Returns the
+    /// index of the last one.
+    int Copy(const KFCurve& source, int first, int last, KFCurve& curve,
+             const KFCurveTangeantInfo& nextLeft) const
     {
-        int last = 0;
-        for (int i = mKeys.mFirst; i <= mKeys.mLast; ++i) {
-            KFCurveKey key = source.KeyGet(i);
-            change(key);
-            last = curve.KeyAdd(KFCurveMoveTime(key.GetTime(), mOffset), key, &last);
-            if (i == mKeys.mFirst) KFCurveRestoreLeftSide(curve, last, source.KeyGetLeftDerivativeInfo(i));
+        int added = 0;
+        for (int i = first; i <= last; ++i) {
+            added = curve.KeyAdd(GetNewTime(source, i), &source, i, &added);
+            if (i == first) KFCurveRestoreLeftSide(curve, added, source.KeyGetLeftDerivativeInfo(i));
         }
-        KFCurveRestoreLeftSide(curve, last + 1, seams.mNextLeft);
-        return last;
+        KFCurveRestoreLeftSide(curve, added + 1, nextLeft);
+        return added;
+    }
+
+    KTime GetNewTime(const KFCurve& source, int index) const
+    {
+        return KFCurveMoveTime(source.KeyGetTime(index), mOffset);
     }
 
     bool mIsStartOpen, mIsStopOpen;
@@ -115,12 +124,20 @@ struct AngleChange {
     bool mIsMirrored;
 };
 
-// Adds a key that leaves the curve as it is on both sides.
-void Pin(KFCurve& curve, KTime time)
+// Sees to a key, before a span or behind it, that keeps the curve as it is on the side away from the span.
+void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
 {
     const KFCurvePlace place = curve.KeyFindPlace(time);
-    if (place.IsOnKey()) return;
     const float value = curve.Evaluate(time);
+    if (place.IsOnKey()) {
+        // Slopes that go by the neighbours would follow the new one, and so may the left slope of a line or a
+        // step.
+        const KFCurveKey key = curve.KeyGet(place.mKey);
+        if (key.HasUserTangeants() || (!key.IsCubic() && !isBeforeSpan)) return;
+        curve.CandidateSet(time, value);
+        curve.CandidateKey(nullptr, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+        return;
+    }
     const int last = curve.KeyGetCount() - 1;
     if (place.mKey >= 0 && place.mKey < last) {
         const bool isConstant = curve.KeyGetInterpolation(place.mKey) == KFCURVE_INTERP_CONSTANT;
@@ -151,16 +168,17 @@ void Pin(KFCurve& curve, KTime time)
 // Holds a value over a span, whose ends may be open, and leaves the rest of the curve as it is.
 void Hold(KFCurve& curve, KTime start, KTime stop, float value)
 {
-    if (start > KFCURVE_MINUS_INFINITE_TIME) Pin(curve, start - KTime(1));
-    if (stop < KFCURVE_INFINITE_TIME) Pin(curve, stop + KTime(1));
-    const Seams seams(curve, start, stop);
+    if (start > KFCURVE_MINUS_INFINITE_TIME) Pin(curve, start - KTime(1), true);
+    if (stop < KFCURVE_INFINITE_TIME) Pin(curve, stop + KTime(1), false);
+    const KFCurveTangeantInfo nextLeft = GetNextLeft(curve, stop);
     DeleteRange(curve, KeyRange(curve, start, stop));
 
     KFCurveKey key;
     key.Set(start, value, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     int last = curve.KeyAdd(start, key);
+    curve.KeySetLeftDerivative(last, 0.0f);
     if (stop < KFCURVE_INFINITE_TIME) last = curve.KeyAdd(stop, key);
-    KFCurveRestoreLeftSide(curve, last + 1, seams.mNextLeft);
+    KFCurveRestoreLeftSide(curve, last + 1, nextLeft);
 }
 
 }  // namespace
@@ -186,7 +204,7 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
     const KFCurveModification modification(*this);
     if (source->KeyGetCount() == 0) {
         if (keyStartEndOnNoKey) {
-            Hold(*this, start, stop, source->GetValue());
+            Hold(*this, std::max(start, KFCURVE_MINUS_INFINITE_TIME), stop, source->GetValue());
         } else {
             DeleteRange(*this, KeyRange(*this, start, stop));
         }
@@ -198,19 +216,17 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
     const KeyRange old(*this, span.mNewStart, span.mNewStop);
     DeleteRange(*this, old);
     if (span.mKeys.IsEmpty()) return;
-    const int first = old.mFirst, last = span.Copy(*source, *this, seams, [](KFCurveKey&) {});
+    const int first = old.mFirst;
+    const int last = span.Copy(*source, span.mKeys.mFirst, span.mKeys.mLast, *this, seams.mNextLeft);
     AngleChange{spanValueOffset, spanMirror}.Apply(*this, first, last);
 
     // The slopes at both seams stay. An open end is a seam only when the span counts from its first to its
     // last key.
-    const AngleChange behind{afterValueOffset, afterMirror};
     if (!(useExactGivenSpan && span.mIsStartOpen) && HasSlopes(*this, first))
         KeySetLeftDerivative(first, seams.mLeftSlope);
-    if (!(useExactGivenSpan && span.mIsStopOpen) && HasSlopes(*this, last)) {
-        const bool isFlipped = behind.mIsMirrored && !behind.IsNone();
-        KeySetRightDerivative(last, isFlipped ? -seams.mRightSlope : seams.mRightSlope);
-    }
-    behind.Apply(*this, last + 1, mKeyCount - 1);
+    if (!(useExactGivenSpan && span.mIsStopOpen) && HasSlopes(*this, last))
+        KeySetRightDerivative(last, seams.mRightSlope);
+    AngleChange{afterValueOffset, afterMirror}.Apply(*this, last + 1, mKeyCount - 1);
 }
 
 void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime stop, float startScale,
@@ -233,21 +249,36 @@ void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime sto
 
     const Span span(*source, start, stop, timeOffset);
     const Seams seams(*this, span.mNewStart, span.mNewStop);
-    const KFCurvePlace place = KeyFindPlace(span.mNewStart);
     DeleteRange(*this, KeyRange(*this, KFCurveMoveTime(span.mNewStart, KTime(1)), span.mNewStop));
     if (span.mKeys.IsEmpty()) return;
 
-    // The factor goes from the first to the last copied key, or over the whole span.
-    const KTime from = useExactGivenSpan ? span.mStart : source->KeyGetTime(span.mKeys.mFirst);
-    const KTime to = useExactGivenSpan ? span.mStop : source->KeyGetTime(span.mKeys.mLast);
+    // A span that isn't exact reaches from the first key at most a tick before its start to the first key at
+    // or behind its stop.
+    KeyRange keys = span.mKeys;
+    int last = span.Copy(*source, keys.mFirst, keys.mLast, *this, seams.mNextLeft);
+    const auto copyOne = [&](int index) {
+        return span.Copy(*source, index, index, *this, GetNextLeft(*this, span.GetNewTime(*source, index)));
+    };
+    if (!useExactGivenSpan) {
+        if (keys.mFirst > 0 && source->KeyGetTime(keys.mFirst - 1) + KTime(1) == span.mStart) {
+            copyOne(--keys.mFirst);
+            last = KeyFindPlace(span.GetNewTime(*source, keys.mLast)).mKey;
+        }
+        if (keys.mLast + 1 < source->KeyGetCount() && source->KeyGetTime(keys.mLast) < span.mStop)
+            last = copyOne(++keys.mLast);
+    }
+
+    const KTime from = useExactGivenSpan ? span.mStart : source->KeyGetTime(keys.mFirst);
+    const KTime to = useExactGivenSpan ? span.mStop : source->KeyGetTime(keys.mLast);
     const double seconds = KFCurveGetSeconds(from, to);
-    const int last = span.Copy(*source, *this, seams, [&](KFCurveKey& key) {
-        const double at = seconds > 0 ? KFCurveGetSeconds(from, key.GetTime()) / seconds : 0;
-        key.MultValue(float((1 - at) * startScale + at * stopScale));
-    });
+    for (int i = keys.mFirst; i <= keys.mLast; ++i) {
+        const double at = seconds > 0 ? KFCurveGetSeconds(from, source->KeyGetTime(i)) / seconds : 0;
+        KeySetValue(KeyFindPlace(span.GetNewTime(*source, i)).mKey,
+                    source->KeyGetValue(i) * float((1 - at) * startScale + at * stopScale));
+    }
 
     if (!(useExactGivenSpan && span.mIsStartOpen))
-        KeySetLeftDerivative(place.GetFirstKeyFrom(), seams.mLeftSlope);
+        KeySetLeftDerivative(KeyFindPlace(span.mNewStart).GetFirstKeyFrom(), seams.mLeftSlope);
     if (!(useExactGivenSpan && span.mIsStopOpen) && HasSlopes(*this, last))
         KeySetRightDerivative(last, seams.mRightSlope);
 }
