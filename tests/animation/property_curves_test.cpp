@@ -27,8 +27,7 @@ TEST_F(PropertyCurves, CurvesAreMadeOnceForEachChannelAndLayer)
     const struct {
         KZemProperty& property;
         const char* channel;
-    } cases[] = {
-        {position, "X"}, {position, "Z"}, {weight, nullptr}, {weight, "Weight"}, {position, nullptr}};
+    } cases[] = {{position, "X"}, {position, "Z"}, {weight, nullptr}, {weight, "Weight"}};
     std::map<KZemAnimCurve*, int> curves;
     for (KZemAnimLayer* each : {layer, upper}) {
         for (const auto& c : cases) {
@@ -39,10 +38,13 @@ TEST_F(PropertyCurves, CurvesAreMadeOnceForEachChannelAndLayer)
         }
     }
     // Without a channel the curve of the property itself is meant, which its name means too.
-    EXPECT_EQ(curves.size(), 8u);
+    EXPECT_EQ(curves.size(), 6u);
     EXPECT_EQ(position.GetSrcObjectCount(), 2);
     EXPECT_EQ(weight.GetSrcObjectCount(), 2);
     EXPECT_EQ(position.GetCurve<KZemAnimCurveKFCurve>(layer, "Y"), nullptr);
+    // The node of a translation isn't named after it, and stays compound.
+    EXPECT_EQ(position.GetCurve<KZemAnimCurveKFCurve>(layer, true), nullptr);
+    EXPECT_TRUE(position.GetCurveNode(layer)->IsCompound());
 }
 
 TEST_F(PropertyCurves, NeedALayerAndAnAnimatableProperty)

@@ -272,6 +272,17 @@ TEST(Transform, AnAxisScaledToNothingCountsAsUnscaledOnTheWayBack)
     }
 }
 
+TEST(Transform, WhatIsTurnedInAThinParentHasItsInverse)
+{
+    KQDTransform transform;
+    transform.SetInheritType(eQDInheritParent);
+    const Node parent(transform, nullptr, {}, {1e-6, 1e-6, 1});
+    const Node node(transform, &parent, {10, 20, 30}, {1, 1, 1});
+    KgeAMatrix inverse;
+    transform.GX2GXInv(inverse, node.mGX);
+    EXPECT_CLOSE(Block(inverse) * Block(node.mGX), Eigen::Matrix3d::Identity(), 1e-3);
+}
+
 TEST(Transform, AMirrorComesApartAndTogether)
 {
     const KQDTransform transform;

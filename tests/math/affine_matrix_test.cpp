@@ -63,13 +63,10 @@ TEST(AffineMatrix, ComesApartIntoWhatItWasBuiltFrom)
                      1e-9);
         // Built again from its own parts it is the same; a Y angle next to a quarter turn has snapped.
         m.SetTRS(m.GetT(), m.GetR(), m.GetS());
-        const bool mixed = s.x * s.y < 0 || s.y * s.z < 0;
         const double tolerance = 0.0015 * Mapped(whole).topLeftCorner<3, 3>().norm();
-        if (!mixed) {
-            EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
-            m.SetQ(whole.GetQ());
-            EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
-        }
+        EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
+        m.SetQ(whole.GetQ());
+        EXPECT_CLOSE(Mapped(m), Mapped(whole), tolerance);
         m.SetT({7, 8, 9});
         EXPECT_EQ(m.GetT(), KZemVector4(7, 8, 9));
         EXPECT_CLOSE(Column(m.GetS()), Column(whole.GetS()), 1e-9 * tolerance + 1e-9);

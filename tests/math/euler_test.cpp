@@ -146,6 +146,7 @@ TEST(Euler, UnknownOrdersCountAsXYZ)
         EXPECT_CLOSE(Block(m), XYZ(angles), 1e-12);
         EXPECT_EQ(back, angles);
     }
+    static_assert(std::is_same_v<std::underlying_type_t<ERotationOrder>, int>, "or -1 is no value of it");
     for (const int order : {-1, 7}) EXPECT_EQ(KgeGetOrder(static_cast<ERotationOrder>(order)), 0);
 }
 

@@ -234,7 +234,8 @@ TEST(Geometry, AnglesOfATriangle)
 {
     const struct {
         double a, b, c, angle;
-    } cases[] = {{5, 3, 4, 90}, {1, 1, 1, 60}, {5, 1, 1, 180}, {0, 1, 1, 0}, {1, 1, 0, 180}, {0, 0, 0, 180}};
+    } cases[] = {{5, 3, 4, 90},  {1, 1, 1, 60},  {5, 1, 1, 180}, {0, 1, 1, 0},
+                 {1, 1, 0, 180}, {0, 0, 0, 180}, {-1, 0, 1, 180}};
     for (const auto& c : cases)
         EXPECT_NEAR(TriangleBaseAngle(c.a, c.b, c.c), c.angle * EIGEN_PI / 180, 1e-12);
 }
@@ -281,7 +282,11 @@ TEST(Geometry, BoxesFitInsideOrCover)
         {200, 100, true, true, false, false, {0, 0, 100, 100}},
         {20, 10, true, false, true, true, {40, 45, 20, 10}},
         {20, 10, false, false, true, true, {0, 0, 20, 10}},
-        {0, 10, true, true, true, false, {50, 45, 0, 10}},
+        {0, 10, true, true, true, false, {50, 0, 0, 100}},
+        {0, 10, true, true, true, true, {50, 0, 0, 100}},
+        {10, 0, true, true, true, false, {0, 50, 100, 0}},
+        {10, 0, true, true, true, true, {0, 50, 100, 0}},
+        {0, 0, true, true, true, false, {50, 50, 0, 0}},
     };
     for (const auto& c : cases) {
         std::vector<double> box(4);

@@ -144,6 +144,13 @@ TEST(Kernels, QuaternionsAreThoseOfTheRotation)
     EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, 0, 0))), Eigen::Matrix3d::Identity().eval(), 0);
 }
 
+TEST(Kernels, QuaternionsOfAnyLengthAreTheSameRotation)
+{
+    for (const double size : {5e-324, 1e-160, 1e160, 1e308}) {
+        EXPECT_CLOSE(Block(KgeRMatrix(KgeQuaternion(0, 0, size, size))), Turn(90, 2), 1e-15) << size;
+    }
+}
+
 TEST(Kernels, HalfTurnsHaveOneSign)
 {
     const struct {
@@ -183,6 +190,9 @@ TEST(Kernels, TheShortestTurnBringsOneDirectionOntoTheOther)
         GetQuaternionFromPositionToPosition(q, origin, movedFrom, movedTo);
         EXPECT_CLOSE(Eigen::Map<const Eigen::Quaterniond>(q).normalized().coeffs(), expected.coeffs(), 1e-7);
     }
+    KgeQuaternion opposite;
+    GetQuaternionFromPositionToPosition(opposite, KgeTVector(3, 4, 0), KgeTVector(-6, -8, 0));
+    EXPECT_EQ(Eigen::Map<const Eigen::Vector4d>(opposite).norm(), 0);
 }
 
 TEST(Kernels, MissingAxesAreCompletedToARotation)

@@ -45,7 +45,7 @@ TEST(Quaternion, ReversedAxesAndNoRotationDecompose)
     } cases[] = {
         {{0, 1, 0, 0}, {0, EIGEN_PI, 0}}, {{0, 0.5, -0.5, 0}, {EIGEN_PI / 2, EIGEN_PI, 0}},
         {{1, 0, 0, 0}, {EIGEN_PI, 0, 0}}, {{3, 0, 0, 3}, {EIGEN_PI / 2, 0, 0}},
-        {{0, 0, 0, 0}, {0, 0, 0}},
+        {{0, 0, 0, 0}, {0, 0, 0}},        {{1e-300, 0, 0, 1e-300}, {EIGEN_PI / 2, 0, 0}},
     };
     for (const auto& c : cases) EXPECT_EQ(c.q.DecomposeSphericalXYZ(), c.angles) << c.q.x << ' ' << c.q.y;
 }

@@ -131,6 +131,8 @@ TEST(KernelTypes, MirrorsShowInTheScaleVectorOnly)
     const KgeAMatrix mirror(KgeTVector(), KgeRVector(10, 20, 30), KgeSVector(-2, 3, 4));
     EXPECT_EQ(KgeSVector(mirror), KgeSVector(-2, -3, -4));
     EXPECT_EQ(KgeSVector(KgeSMatrix(mirror.m)), KgeSVector(2, 3, 4));
+    // The signs of the zeros beside the diagonal decide which way the half turn goes.
+    EXPECT_EQ(KgeRVector(KgeAMatrix(KgeSVector(1, -1, 1))).x, -180);
 }
 
 TEST(KernelTypes, AnglesEqualTheirOtherTriple)

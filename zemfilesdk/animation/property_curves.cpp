@@ -49,7 +49,7 @@ KZemAnimCurve* KZemProperty::GetCurve(const kZemClassId& curveClass, KZemAnimLay
                                       const char* channel, bool create)
 {
     if (!CanBeAnimated(*this, layer)) return nullptr;
-    const KString name = channel ? KString(channel) : KZemAnimCurveNode::GetChannelName(*this);
+    const KString name = channel ? KString(channel) : GetName();
     KZemAnimCurveNode* node = FindCurveNode(
         *this, *layer, [&](KZemAnimCurveNode* candidate) { return candidate->Find(name.Buffer()); });
     if (!node && create) node = layer->CreateCurveNode(this);

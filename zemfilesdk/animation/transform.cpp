@@ -9,6 +9,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+// The share of a value that a few products of matrices may leave where 0 belongs.
+constexpr double kRounding = 1e-14;
+
 // The factor that leads from one scale to another; 1 where nothing leads from 0 to it.
 double GetFactor(double scaled, double scale)
 {
@@ -25,7 +28,7 @@ void RemoveRounding(KgeSMatrix& scaling)
     }
     for (int r = 0; r < 3; ++r) {
         for (int c = 0; c < 3; ++c) {
-            if (std::abs(scaling.m[r][c]) < 1e-14 * largest) scaling.m[r][c] = 0.0;
+            if (std::abs(scaling.m[r][c]) < kRounding * largest) scaling.m[r][c] = 0.0;
         }
     }
 }
@@ -241,8 +244,8 @@ void KQDTransform::GX2GXInv(KgeAMatrix& inverse, const KgeAMatrix& gx) const
             break;
         case eQDInheritParent:
         case eQDInheritGrandparent:
-            // What is flat has no inverse; this one takes a vanishing row as 0.
-            if (!KgeAffineInverse(inverse, gx)) KgeOrthoAffineInverse(inverse, gx);
+            // Only what is flat but for rounding has no inverse; the second takes a vanishing row as 0.
+            if (!KgeAffineInverse(inverse, gx, kRounding)) KgeOrthoAffineInverse(inverse, gx);
             break;
     }
 }

@@ -11,8 +11,8 @@
 /// a matrix is read or written.
 namespace zemsdk_vq_infra {
 
-/// The order in which a node's angles turn it.
-enum ERotationOrder {
+/// The order in which a node's angles turn it. Files may hold any other number, which counts as XYZ.
+enum ERotationOrder : int {
     eEulerXYZ,
     eEulerXZY,
     eEulerYZX,

@@ -169,7 +169,7 @@ void ConstraintQuaternion(KgeQuaternion& q, double maximum)
     const double c = std::cos(maximum * 0.5 * kKgeRadians);
     const double square = KgeDot(q, q);
     if (c * c > q.w * q.w / (square + q.w * q.w)) {
-        const double factor = std::sqrt((1 - c * c) / square);
+        const double factor = std::sqrt(1 - c * c) / std::sqrt(square);
         q = KgeQuaternion(q.x * factor, q.y * factor, q.z * factor, q.w > 0 ? c : -c);
     }
 }
@@ -243,7 +243,7 @@ bool IntersectRayWithWrapSphere(KgVector& hit, const KgVector& centre, double ra
 
 double TriangleBaseAngle(double a, double b, double c)
 {
-    if (!(a < b + c)) {
+    if (!(std::fabs(a) < b + c)) {
         return kHalfTurn;
     }
     return std::acos(std::clamp((b * b + c * c - a * a) / (2 * c) / b, -1.0, 1.0));
@@ -304,10 +304,12 @@ void KFitBoxInBox(double sourceWidth, double sourceHeight, double x, double y, d
     if (resize && !keepRatio) {
         w = width;
         h = height;
-    } else if (resize && sourceWidth != 0 && sourceHeight != 0) {
+    } else if (resize && (sourceWidth != 0 || sourceHeight != 0)) {
         const double ratio = width / height;
         const double sourceRatio = sourceWidth / sourceHeight;
-        const bool byWidth = cover ? ratio > sourceRatio : sourceRatio > ratio;
+        const bool widthIsDue = cover ? ratio > sourceRatio : sourceRatio > ratio;
+        // No factor brings a side of 0 to any size: the other one decides.
+        const bool byWidth = sourceHeight == 0 || (widthIsDue && sourceWidth != 0);
         const double factor = byWidth ? width / sourceWidth : height / sourceHeight;
         w = factor * sourceWidth;
         h = factor * sourceHeight;

@@ -186,7 +186,10 @@ public:
     KgeAMatrix(const KgeAMatrix& other) { *this = other; }
     KgeAMatrix(const kDouble44& values) { *this = values; }
     KgeAMatrix(const KgeTVector& translation) { SetT(translation); }
-    KgeAMatrix(const KgeSVector& scale) { ScaleRows(scale); }
+    KgeAMatrix(const KgeSVector& scale)
+    {
+        for (int i = 0; i < 3; ++i) m[i][i] = scale[i];
+    }
     KgeAMatrix(const KgeRVector& angles) { SetR(angles, eKgeXYZ); }
     KgeAMatrix(const KgeRVector& angles, int order) { SetR(angles, order); }
     KgeAMatrix(const KgeTVector& translation, const KgeQuaternion& q) : KgeAMatrix(translation)

@@ -1,6 +1,7 @@
 // zemfilesdk/math/kernels.h
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -130,9 +131,11 @@ inline void KgeAffineMultOrthoInverse(double* out, const double* a, const double
     for (int c = 0; c < 3; ++c) out[12 + c] = x * inverse[c] + y * inverse[4 + c] + z * inverse[8 + c];
 }
 
-/// The inverse of any block. False, with nothing written, when it is singular: flat beyond one part in 10^10
-/// of what its rows could span.
-inline bool KgeBlockInverse(double* out, const double* m)
+/// A block counts as singular when it spans no more than this share of what its rows could.
+constexpr double kKgeSingular = 1e-10;
+
+/// The inverse of any block. False, with nothing written, when it is singular.
+inline bool KgeBlockInverse(double* out, const double* m, double singular = kKgeSingular)
 {
     const double c00 = m[5] * m[10] - m[6] * m[9];
     const double c01 = m[2] * m[9] - m[1] * m[10];
@@ -140,7 +143,7 @@ inline bool KgeBlockInverse(double* out, const double* m)
     const double determinant = m[0] * c00 + m[4] * c01 + m[8] * c02;
     const double span = KgeLength(m) * KgeLength(m + 4) * KgeLength(m + 8);
     const double f = 1 / determinant;
-    if (!(std::fabs(determinant) > 1e-10 * span) || !std::isfinite(f)) {
+    if (!(std::fabs(determinant) > singular * span) || !std::isfinite(f)) {
         return false;
     }
     const double c10 = m[6] * m[8] - m[4] * m[10];
@@ -156,10 +159,10 @@ inline bool KgeBlockInverse(double* out, const double* m)
 }
 
 /// The same for block and translation; column 3 isn't written.
-inline bool KgeAffineInverse(double* out, const double* m)
+inline bool KgeAffineInverse(double* out, const double* m, double singular = kKgeSingular)
 {
     const double x = m[12], y = m[13], z = m[14];
-    if (!KgeBlockInverse(out, m)) {
+    if (!KgeBlockInverse(out, m, singular)) {
         return false;
     }
     for (int c = 0; c < 3; ++c) out[12 + c] = -(x * out[c] + y * out[4 + c] + z * out[8 + c]);
@@ -221,9 +224,22 @@ inline void KgeMatrixSetScaleAndTranslation(double* m, const double* scale, cons
     }
 }
 
+/// The same rotation with 1 as the size of its largest component, so that squares neither vanish nor
+/// overflow. 0 stays 0.
+inline void KgeQuaternionRescale(double* out, const double* q)
+{
+    const double largest = std::max({std::fabs(q[0]), std::fabs(q[1]), std::fabs(q[2]), std::fabs(q[3])});
+    for (int c = 0; c < 4; ++c) out[c] = largest > 0 ? q[c] / largest : q[c];
+}
+
 /// The block of a quaternion of any length; 0 gives the identity.
 inline void KgeQuaternionToMatrix(double* m, const double* q)
 {
+    double rescaled[4];
+    if (const double square = KgeDot(q, q) + q[3] * q[3]; square < 1e-200 || square > 1e200) {
+        KgeQuaternionRescale(rescaled, q);
+        q = rescaled;
+    }
     const double x = q[0], y = q[1], z = q[2], w = q[3];
     const double n = x * x + y * y + z * z + w * w;
     const double s = n != 0 ? 2 / n : 0;

@@ -69,7 +69,7 @@ void KZemMatrix::GetElements(KZemVector4& translation, KZemQuaternion& rotation,
     // Each row loses what lies along those before it, which is the shear. What rounding leaves of a row that
     // lies among them wholly is nothing: the object is flat.
     constexpr double kFlat = 1e-14;
-    double n[16];
+    double n[16] = {};
     double along[3][3] = {};
     bool flat = false;
     for (int r = 0; r < 3; ++r) {

@@ -15,7 +15,8 @@ KZemVector4 KZemQuaternion::DecomposeSphericalXYZ() const
     if (x == 0 && y == 0 && z == 0 && w == 0) {
         return {};  // The kernels take it as no rotation.
     }
-    KZemQuaternion n(*this);
+    KZemQuaternion n;
+    KgeQuaternionRescale(n, *this);
     n.Normalize();
 
     // What is left of w and x when the swing is taken out: 0 when the X axis is reversed.
