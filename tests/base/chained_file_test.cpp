@@ -138,6 +138,19 @@ TEST(ChainedFile, PassesOperationsDownToAnyKindOfFile)
     ZemSdkFree(block);
 }
 
+TEST(ChainedFile, OpensAgainByItsOwnName)
+{
+    const TemporaryFile temporary("x");
+    KChainedFile file;
+    ASSERT_TRUE(file.Open(temporary.Name(), "wb"));
+    file.Write("old", 3);
+    ASSERT_TRUE(file.Open(file.GetFullFileName().Buffer(), kFileWrite, false));
+    file.Write("y", 1);
+    ASSERT_TRUE(file.Open(file.GetFullFileName().Buffer(), "rb"));
+    EXPECT_STREQ(file.GetFullFileName(), temporary.Name());
+    EXPECT_EQ(temporary.Content(), "y");
+}
+
 TEST(CrcFile, AppendsAChecksumThatTellsEveryChangedBit)
 {
     TemporaryFile temporary;

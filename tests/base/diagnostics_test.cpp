@@ -74,7 +74,7 @@ TEST(TimerTrace, HasAHundredIds)
         const std::string name = "id " + std::to_string(i);
         EXPECT_EQ(KTimerTrace_GetId(name.c_str()), std::min(first + 1 + i, 99));
     }
-    EXPECT_EQ(KTimerTrace_GetId("id 0"), first + 1);
+    EXPECT_EQ(KTimerTrace_GetId("id 0"), 99) << "a full table isn't searched";
     EXPECT_EQ(KTimerTrace_GetIdCount(), 100);
 }
 

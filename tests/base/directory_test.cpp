@@ -108,6 +108,20 @@ TEST_F(Directory, DeletingStaysInsideTheFolder)
     EXPECT_TRUE(fs::exists(In("out/inner/kept")));
 }
 
+TEST_F(Directory, TheEmptyPathDeletesNothing)
+{
+    mFolder.Write("here/file", "x");
+    const auto deleteFromInside = [this] {
+        if (!KSetCurrentDirectory(In("here").c_str())) std::_Exit(2);
+        for (const char* path : {"", static_cast<const char*>(nullptr), ".", "x/.."}) {
+            if (KDirectoryRemove(path, false) || KDir().Delete(path)) std::_Exit(1);
+        }
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(deleteFromInside(), testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(mFolder.Has("here/file"));
+}
+
 TEST_F(Directory, MakesFolders)
 {
     KDir dir;
@@ -177,6 +191,8 @@ TEST_F(Directory, SizesAsText)
         EXPECT_EQ(GetFileSizeString(In("f").c_str(), true), std::to_string(c.size).c_str());
     }
     EXPECT_EQ(GetFileSize(In("missing").c_str()), 0);
+    EXPECT_EQ(GetFileSize(mFolder.Path().c_str()), 0) << "a folder is no file";
+    EXPECT_EQ(GetFileSize(In("missing/../f").c_str()), 2684354560);
 }
 
 TEST_F(Directory, DatesOfFiles)
@@ -202,6 +218,9 @@ TEST_F(Directory, DatesOfFiles)
         EXPECT_STREQ(GetFileLastDateString(file.c_str()), c.text);
     }
     EXPECT_STREQ(GetFileLastDateString(In("missing").c_str()), "");
+    EXPECT_TRUE(SetFileLastDate(In("missing/../f").c_str(), 86400));
+    EXPECT_EQ(GetFileLastDate(file.c_str()), 86400);
+    EXPECT_FALSE(SetFileLastDate("", 86400));
 }
 
 TEST_F(Directory, CopiesOnlyCountWhenAllArrived)

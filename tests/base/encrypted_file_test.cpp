@@ -187,3 +187,41 @@ TEST(EncryptedFile, AFailedWriteIsReportedUntilItIsCleared)
         EXPECT_EQ(file.GetError(), 0);
     }
 }
+
+TEST(EncryptedFile, AHeaderThatWasLostStaysAnError)
+{
+    KChainedFile bottom;
+    if (!bottom.Open("/dev/full", "r+b")) GTEST_SKIP() << "no full device here";
+    bottom.Write("head", 4);
+    KEncryptedFile file(kKey, 4, &bottom, KChainedFile::eWrite, false);
+    file.SetPosition(4);
+    EXPECT_NE(file.GetError(), 0);
+    EXPECT_FALSE(file.Close());
+}
+
+TEST(EncryptedFile, ABlockThatFindsNoRoomNeverLandsElsewhere)
+{
+    const std::string head(32, 'h');
+    std::string block = head;
+    KEncryptedFile file(kKey, 32, nullptr, KChainedFile::eClosed, true);
+    ASSERT_TRUE(file.Open(block.data(), block.size(), false));
+    file.Write("lost", 4);
+    EXPECT_EQ(file.Truncate(32), -1);
+    EXPECT_FALSE(file.Close());
+    EXPECT_EQ(block, head);
+}
+
+TEST(EncryptedFile, SeeksBeyondEveryPositionChangeNothing)
+{
+    std::string block(32, 'x');
+    KEncryptedFile file(kKey, 0, nullptr, KChainedFile::eClosed, true);
+    ASSERT_TRUE(file.Open(block.data(), block.size(), false));
+    file.SetPosition(5);
+    for (const kSeekPos origin : {kSeekCurrent, kSeekEnd}) {
+        EXPECT_EQ(ReadAll(file, 1).size(), 1u);
+        const int64_t position = file.GetPosition();
+        file.Seek(origin, INT64_MAX);
+        EXPECT_EQ(file.GetPosition(), position);
+    }
+    EXPECT_EQ(ReadAll(file, 99).size(), 25u);
+}

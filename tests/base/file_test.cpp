@@ -80,6 +80,21 @@ TEST(File, LinesStayWholeWhereverTheStreamRefillsItsBuffer)
     }
 }
 
+TEST(File, LettersThatDoNotSayBinaryOpenAText)
+{
+    const TemporaryFile temporary("a\r\n");
+    const struct {
+        const char* letters;
+        const char* line;
+    } cases[] = {{"r", "a\n"}, {"r+", "a\n"}, {"rt", "a\n"}, {"r+b", "a\r\n"}};
+    for (const auto& c : cases) {
+        KFile file;
+        char line[8];
+        ASSERT_TRUE(file.Open(temporary.Name(), c.letters));
+        EXPECT_STREQ(file.ReadString(line, sizeof(line)), c.line) << c.letters;
+    }
+}
+
 TEST(File, ModeFollowsTheLetters)
 {
     const TemporaryFile temporary;

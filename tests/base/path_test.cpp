@@ -78,6 +78,9 @@ TEST(Path, CleansByItsKind)
     EXPECT_EQ(std::u16string(wide), u"c:\\\u00e9\\x");
     KCleanPathW(wide, u"//a/b");
     EXPECT_EQ(std::u16string(wide), u"a\\b");
+    wchar_t native[16] = L"/a/./b//c/..";
+    KCleanPathW(native, native);
+    EXPECT_STREQ(native, L"/a/b");
 }
 
 TEST(Path, SlashPathsAreCleanedAsTheSystemDoes)
@@ -130,6 +133,7 @@ TEST(Path, RelativePathsBetweenFiles)
         {"C:\\a\\f1", "/a/f2", "/a/f2", "/a/f2"},
         {"x/f1", "f2", "../f2", "..\\f2"},
         {here + "/f1", "x/f2", "x/f2", "x\\f2"},
+        {"", here + "/x/f2", "x/f2", "x\\f2"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Text(GetRelativePath(c.from.c_str(), c.to.c_str())), c.path) << c.from << " to " << c.to;

@@ -84,6 +84,7 @@ TEST_F(Registry, AConnectionKeepsTheReasonOfAFailure)
     EXPECT_FALSE(connection.Connect(RegistryRoot::kCurrentUser, "elsewhere", false));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryInvalidHandle);
     ASSERT_TRUE(connection.Connect(RegistryRoot::kCurrentUser, nullptr, false));
+    EXPECT_EQ(connection.GetLastError(), platform::kRegistrySuccess);
     EXPECT_STREQ(connection.GetRootName(), "HKEY_CURRENT_USER");
     EXPECT_FALSE(connection.OpenKey("Key", platform::kRegistryRead));
     EXPECT_EQ(connection.GetLastError(), platform::kRegistryNotFound);

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <future>
-#include <thread>
 
 #include "zemfilesdk/base/processor.h"
 
@@ -77,9 +76,8 @@ TEST_F(SchedulerTest, TasksRunAsOftenAsTheyShould)
             runs += TakeAll().size();
         }
         EXPECT_EQ(runs, c.runs) << c.occurrences << " in " << c.seconds;
-        std::thread remover([&] { mScheduler.remove(&task); });
-        while ((task.flags & KMpTask::kScheduled) != 0) Tick(10'000'000);
-        remover.join();
+        auto removal = std::async(std::launch::async, [&] { mScheduler.remove(&task); });
+        while (removal.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Tick(10'000'000);
         TakeAll();
     }
 }
@@ -138,7 +136,7 @@ TEST_F(SchedulerTest, RemovalReachesTasksThatAreNotDue)
     Tick(1'000'000);
     for (int i = 0; i < kTasks; ++i) {
         EXPECT_EQ(tasks[i].occurrenceCount, i % 2 == 0 ? 1 : 0) << i;
-        EXPECT_EQ((tasks[i].flags & KMpTask::kScheduled) != 0, i % 2 == 0) << i;
+        EXPECT_EQ(tasks[i].flags, 0u) << i;
     }
 }
 
@@ -153,4 +151,32 @@ TEST_F(SchedulerTest, AWorkerMayAddItsTaskAgain)
         Tick(i);
         EXPECT_EQ(TakeAll(), Tasks{&task});
     }
+}
+
+TEST_F(SchedulerTest, ATaskOutlivesItsScheduler)
+{
+    mExecutor.workerCount = 1;
+    KMpTask task;
+    task.executor = &mExecutor;
+    KMpScheduler().add(&task);
+    mScheduler.add(&task);
+    Tick(0);
+    ASSERT_EQ(TakeAll(), Tasks{&task});
+
+    KMpScheduler other;
+    other.add(&task);
+    mScheduler.remove(&task);  // Not one of its own: returns at once.
+}
+
+TEST_F(SchedulerTest, ATaskThatIsMarkedToGoNeverRunsAgain)
+{
+    mExecutor.workerCount = 1;
+    KMpTask task;
+    task.executor = &mExecutor;
+    mScheduler.add(&task, 0, 1, 1, 0);
+    task.flags |= KMpTask::kRemovalRequested;
+    Tick(0);
+    Tick(1'000'000);
+    EXPECT_EQ(TakeAll(), Tasks{});
+    EXPECT_EQ(task.flags, 0u);
 }

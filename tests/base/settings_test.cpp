@@ -77,6 +77,19 @@ TEST(Application, KeepsWhatTheHostSays)
     EXPECT_FALSE(KLib_GetApplicationLock());
 }
 
+TEST(Application, AnswersWhileTheProgramEnds)
+{
+    // A process of its own, in which the host's handler is older than the first use.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto askAtExit = [] {
+        std::atexit(
+            [] { std::_Exit(KString("/saved/at/the/very/end") == KLib_GetConfigDirectory() ? 0 : 1); });
+        KLib_SetConfigDirectory("/saved/at/the/very/end");
+        std::exit(2);
+    };
+    EXPECT_EXIT(askAtExit(), testing::ExitedWithCode(0), "");
+}
+
 TEST(Computer, FillsBuffersOfAnySize)
 {
     char text[256] = "xxxxx";

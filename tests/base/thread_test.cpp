@@ -1,5 +1,6 @@
 #include "zemfilesdk/base/thread.h"
 
+#include <cstdlib>
 #include <future>
 #include <memory>
 #include <thread>
@@ -73,4 +74,32 @@ TEST(ThreadObject, PrioritiesOutsideTheScaleChangeNothing)
     KMpPriority priority = kMpNormal;
     EXPECT_TRUE(thread.getPriority(priority));
     EXPECT_EQ(priority, kMpLowest);
+}
+
+TEST(ThreadObject, IsAttachedBeforeItsThreadBegins)
+{
+    for (int i = 0; i < 200; ++i) {
+        int state = -1;
+        KMpThread thread([](void* out) { *static_cast<int*>(out) = kMpSelf()->state(); }, &state, false);
+        ASSERT_TRUE(thread.join());
+        ASSERT_EQ(state, KMpThread::kRunning);
+    }
+}
+
+TEST(ThreadObject, OneThatNobodyMadeOutlivesItsThread)
+{
+    KMpThread* object = nullptr;
+    std::thread([&] { object = kMpSelf(); }).join();
+    EXPECT_TRUE(object->join());
+    EXPECT_EQ(object->state(), KMpThread::kReturned);
+}
+
+TEST(ThreadObject, IsFoundWhileTheProgramEnds)
+{
+    const auto askAtExit = [] {
+        delete new KMpThread();
+        std::atexit([] { std::_Exit(kMpSelf()->state() == KMpThread::kRunning ? 0 : 1); });
+        std::exit(2);
+    };
+    EXPECT_EXIT(askAtExit(), testing::ExitedWithCode(0), "");
 }

@@ -2,10 +2,14 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <future>
 
 #include <libxml/parser.h>
 #include <libxml/tree.h>
+#include <netinet/in.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include "tests/temporary_folder.h"
 
@@ -78,6 +82,9 @@ TEST(XmlWriter, StopsAtTheFirstFailure)
         {"control character", [](EasyXmlWriter& w) { return w.WriteContent("a\x01"); }},
         {"surrogate", [](EasyXmlWriter& w) { return w.WriteContent("\xED\xA0\x80"); }},
         {"overlong", [](EasyXmlWriter& w) { return w.WriteContent("\xC1\x81"); }},
+        {"no first byte", [](EasyXmlWriter& w) { return w.WriteContent("\x82\x80"); }},
+        {"element name no UTF-8", [](EasyXmlWriter& w) { return w.StartElement("caf\xE9"); }},
+        {"attribute name no UTF-8", [](EasyXmlWriter& w) { return w.AddAttr("caf\xE9", "x"); }},
         {"cut", [](EasyXmlWriter& w) { return w.WriteContent("\xE2\x82"); }},
         {"no character", [](EasyXmlWriter& w) { return w.AddAttr("x", "\xEF\xBF\xBF"); }},
     };
@@ -118,6 +125,37 @@ TEST(XmlHelper, TellsWhichFileItCannotRead)
         EXPECT_EQ(testing::internal::GetCapturedStdout(), "Error: Cannot read file " + name + "\n");
     }
     EXPECT_EQ(XmlHelper::getBufferRootNode("<a", XML_PARSE_NOERROR, nullptr), nullptr);
+}
+
+TEST(XmlHelper, NeverAsksTheNetwork)
+{
+    const int server = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    if (bind(server, reinterpret_cast<sockaddr*>(&address), size) != 0 || listen(server, 8) != 0) {
+        close(server);
+        GTEST_SKIP() << "no local address here";
+    }
+    getsockname(server, reinterpret_cast<sockaddr*>(&address), &size);
+    auto requests = std::async(std::launch::async, [server] {
+        int count = 0;
+        for (int client = 0; (client = accept(server, nullptr, nullptr)) >= 0; close(client)) ++count;
+        return count;
+    });
+
+    const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/x";
+    const std::string text = "<!DOCTYPE r SYSTEM '" + url + "' [<!ENTITY e SYSTEM '" + url + "'>]><r>&e;</r>";
+    constexpr int kOptions = XML_PARSE_NOENT | XML_PARSE_DTDLOAD | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+    for (xmlParserCtxt* context : {static_cast<xmlParserCtxt*>(nullptr), xmlNewParserCtxt()}) {
+        EXPECT_EQ(XmlHelper::getFileRootNode(url.c_str(), kOptions, context), nullptr);
+        XmlHelper::freeXmlDoc(XmlHelper::getBufferRootNode(text.c_str(), kOptions, context));
+        xmlFreeParserCtxt(context);
+    }
+    shutdown(server, SHUT_RDWR);
+    EXPECT_EQ(requests.get(), 0);
+    close(server);
 }
 
 TEST(XmlHelper, FindsElementsOneLevelDown)

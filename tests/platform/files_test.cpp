@@ -117,6 +117,25 @@ TEST(Files, DeletingReachesDeeperThanAnyPath)
     EXPECT_TRUE(DeleteFolder(folder / "deep", true));
 }
 
+TEST(Files, DeletingNeedsNoMoreRightsThanTheSystemAsksFor)
+{
+    const TemporaryFolder folder;
+    chmod(folder.Path().c_str(), 0777);
+    EXPECT_TRUE(SucceedsInChild([&] {
+        // Root has every right; where it can't become another user there is nothing to see.
+        if (getuid() == 0 && setuid(65534) != 0) return true;
+        for (const char* name : {"box", "box/doomed", "box/doomed/a", "box/doomed/b"}) {
+            if (!MakeFolder(folder / name)) return true;
+        }
+        chmod((folder / "box/doomed/a").c_str(), 0400);
+        chmod((folder / "box/doomed/b").c_str(), 0400);
+        chmod((folder / "box").c_str(), 0300);
+        const bool isDeleted = DeleteFolder(folder / "box/doomed", true);
+        chmod((folder / "box").c_str(), 0700);
+        return isDeleted;
+    }));
+}
+
 TEST(Files, TheRootIsRefusedHoweverItIsWritten)
 {
     if (getuid() == 0 && !SucceedsInChild([] { return setuid(65534) == 0; })) {

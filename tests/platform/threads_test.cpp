@@ -5,6 +5,11 @@
 #include <future>
 #include <thread>
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "zemfilesdk/platform/machine.h"
+
 using namespace zemsdk_vq_infra::platform;
 
 TEST(Threads, ASuspendedThreadWaitsAtItsGate)
@@ -73,6 +78,33 @@ TEST(Threads, ThePriorityBelongsToOneThread)
     EXPECT_EQ(after, before);
     release.set_value();
     thread->Wait();
+}
+
+TEST(Threads, AForkedProcessChangesOnlyItsOwnThread)
+{
+    int before = 99;
+    ASSERT_TRUE(Thread::Current()->GetPriority(before));
+    const auto other = Thread::Start([] {}, true);
+    const pid_t child = fork();
+    if (child == 0) _exit(Thread::Current()->SetPriority(-3) && !other->SetPriority(-3) ? 0 : 1);
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    for (const auto& thread : {Thread::Current(), other}) {
+        int after = 99;
+        EXPECT_TRUE(thread->GetPriority(after));
+        EXPECT_EQ(after, before);
+    }
+    other->End(0);
+}
+
+TEST(Threads, TheMaskOfTheProcessIsNotThatOfTheThreadThatAsks)
+{
+    const uint64_t mask = GetProcessMask();
+    std::thread([mask] {
+        EXPECT_TRUE(Thread::Current()->SetAffinity(mask & ~(mask - 1)));
+        EXPECT_EQ(GetProcessMask(), mask);
+    }).join();
 }
 
 TEST(Threads, AThreadHasOneRecordThatEndsWithIt)

@@ -20,10 +20,11 @@ struct Application {
     bool isMerging = false;
 };
 
-/// Made on first use, since initialisers of the host may already set something.
+/// Made on first use and never destroyed: initialisers of the host may already set something, and its
+/// destructors may still save their settings.
 Application& GetApplication()
 {
-    static Application application;
+    static Application& application = *new Application;
     return application;
 }
 

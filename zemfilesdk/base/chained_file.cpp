@@ -60,16 +60,18 @@ bool KChainedFile::Open(KFile* file)
 
 bool KChainedFile::Open(const char* name, const char* mode)
 {
+    const KString ownName(name);  // It may be that of the file which now goes.
     if (!mNext) AttachFile(new KFile, true);
-    const bool opened = mNext ? mNext->Open(name, mode) : mFile->Open(name, mode);
+    const bool opened = mNext ? mNext->Open(ownName, mode) : mFile->Open(ownName, mode);
     mMode = !opened ? eClosed : std::strchr(mode, 'r') ? eRead : eWrite;
     return opened;
 }
 
 bool KChainedFile::Open(const char* name, kFileMode mode, bool text)
 {
+    const KString ownName(name);
     if (!mNext) AttachFile(new KFile, true);
-    const bool opened = mNext ? mNext->Open(name, mode, text) : mFile->Open(name, mode, text);
+    const bool opened = mNext ? mNext->Open(ownName, mode, text) : mFile->Open(ownName, mode, text);
     mMode = !opened ? eClosed : mode == kFileRead ? eRead : eWrite;
     return opened;
 }

@@ -312,10 +312,10 @@ bool KConfigFile::VirtualFileDump(const KCharPtrSet* file) const
         const char* name = nullptr;
         const KCharPtrSet* entries = GetSection(file->GetFromIndex(i, &name));
         if (i > 0) content += '\n';
-        content = content + '[' + name + "]\n";
+        content.append("[").append(name).append("]\n");
         for (int j = 0; j < entries->GetCount(); ++j) {
             const char* value = GetText(entries->GetFromIndex(j, &name));
-            content = content + name + " = " + value + '\n';
+            content.append(name).append(" = ").append(value).append("\n");
         }
     }
     return Write(content);

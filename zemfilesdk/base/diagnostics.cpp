@@ -118,12 +118,12 @@ KDebugTimeEvent* KTimerTrace_GetEvent(int index)
 
 int KTimerTrace_GetId(const char* name, bool)
 {
+    if (sIdCount == kMaxIds) return kMaxIds - 1;
     Name wanted;
     CopyText(wanted, name);
     for (int i = 0; i < sIdCount; ++i) {
         if (std::strcmp(sIdNames[i], wanted) == 0) return i;
     }
-    if (sIdCount == kMaxIds) return kMaxIds - 1;
     CopyText(sIdNames[sIdCount], wanted);
     return sIdCount++;
 }

@@ -53,8 +53,8 @@ ZEMSDK_API int KTimerTrace_GetEventCount();
 /// Null outside the recorded events.
 ZEMSDK_API KDebugTimeEvent* KTimerTrace_GetEvent(int index);
 
-/// The number that stands for a name, of which 51 characters count. There are 100: further names share the
-/// last one.
+/// The number that stands for a name, of which 51 characters count. There are 100: once all are given out,
+/// every name gets the last one.
 ZEMSDK_API int KTimerTrace_GetId(const char* name, bool unused = false);
 ZEMSDK_API int KTimerTrace_GetIdCount();
 /// Null outside the ids.

@@ -32,6 +32,14 @@ bool CleanFolder(const char* path, std::string& cleaned)
     return !cleaned.empty() || GetIsRelativePath(native.c_str());
 }
 
+/// The path as it is when something is there, else normalised by its text: "missing/../f" is "f".
+std::string FindEntry(const char* path)
+{
+    std::string name = ToText(path);
+    if (platform::FileStatus status; !platform::GetStatus(name, status)) CleanFolder(path, name);
+    return name;
+}
+
 bool ListPath(const char* path, std::vector<platform::FolderEntry>& entries)
 {
     std::string folder;
@@ -143,7 +151,7 @@ bool IsPathHidden(const char* path)
 int64_t GetFileSize(const char* path)
 {
     platform::FileStatus status;
-    return platform::GetStatus(ToText(path), status) ? int64_t(status.size) : 0;
+    return platform::GetStatus(FindEntry(path), status) && !status.isFolder ? int64_t(status.size) : 0;
 }
 
 KString GetFileSizeString(const char* path, bool bytesOnly)
@@ -183,7 +191,7 @@ KString GetFileLastDateString(const char* path)
 
 bool SetFileLastDate(const char* path, int64_t time)
 {
-    return platform::SetFileTime(ToText(path), time);
+    return platform::SetFileTime(FindEntry(path), time);
 }
 
 bool KCopyFile(const char* destination, const char* source)

@@ -55,7 +55,7 @@ ZEMSDK_API bool FileExist(const char* path);
 ZEMSDK_API bool FileIsReadOnly(const char* path);
 ZEMSDK_API bool IsPathHidden(const char* path);
 
-/// 0 for a file that can't be examined.
+/// 0 for a folder, and for a file that can't be examined.
 ZEMSDK_API int64_t GetFileSize(const char* path);
 
 /// "512 bytes", "2 KB", "3.0 MB", or the plain number of bytes.

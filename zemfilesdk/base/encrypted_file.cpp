@@ -79,9 +79,10 @@ bool KEncryptedFile::Open(const char* name, kFileMode mode, bool text)
     }
 
     // A stream that only appends couldn't go back to a block. The first open makes a missing file.
-    if (!KChainedFile::Open(name, "ab")) return false;
+    const KString ownName(name);
+    if (!KChainedFile::Open(ownName, "ab")) return false;
     KChainedFile::Close();
-    if (!Start(KChainedFile::Open(name, text ? "r+t" : "r+b"))) return false;
+    if (!Start(KChainedFile::Open(ownName, text ? "r+t" : "r+b"))) return false;
     mMode = eWrite;
     SetPosition(GetBlockBoundary(mLastBlock + 1));
     return true;
@@ -309,14 +310,16 @@ uint64_t KEncryptedFile::Write(const void* data, uint64_t count)
 void KEncryptedFile::Seek(kSeekPos origin, int64_t offset)
 {
     if (!IsOpened()) return;
+    int64_t start = 0;
     if (origin == kSeekCurrent) {
-        offset += mPosition;
+        start = mPosition;
     } else if (origin == kSeekEnd) {
         FlushPending();
         KChainedFile::Seek(kSeekEnd, 0);
-        offset += KChainedFile::GetPosition();
+        start = KChainedFile::GetPosition();
     }
-    SetPosition(offset);
+    int64_t target = 0;
+    SetPosition(__builtin_add_overflow(start, offset, &target) ? mPosition : target);
 }
 
 int64_t KEncryptedFile::GetPosition() const
@@ -329,8 +332,8 @@ void KEncryptedFile::SetPosition(int64_t offset)
 {
     if (!IsOpened()) return;
     // Moving is when the stream below stores what it has buffered, so errors of writes are looked for on both
-    // sides.
-    const bool written = mLastDirection == eWriting;
+    // sides. They may be of a header that was written before this layer came.
+    const bool written = mMode == eWrite || mLastDirection == eWriting;
     mWriteFailed |= written && KChainedFile::GetError();
     KChainedFile::ClearError();
     KChainedFile::SetPosition(offset);
@@ -380,6 +383,7 @@ int KEncryptedFile::Truncate(uint64_t size)
 {
     FlushPending();
     mBufferedBlock = mLastTransferred = -1;
+    mModified = false;
     const int result = KChainedFile::Truncate(size);
     mLastBlock = FindLastBlockIndex();
     return result;

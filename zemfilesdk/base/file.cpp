@@ -137,7 +137,7 @@ bool KFile::Open(const char* name, const char* mode)
 {
     KFile::Close();
     mPrivate->mOpened = WideCharFileOpen(&mPrivate->mStream, name, mode);
-    mPrivate->mText = mode && std::strchr(mode, 't');
+    mPrivate->mText = mode && !std::strchr(mode, 'b');
     mFullFileName = name;
     mFileMode = ModeOfLetters(mode ? mode : "");
     return mPrivate->mOpened;

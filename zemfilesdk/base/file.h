@@ -27,8 +27,8 @@ public:
     KFile(const KFile&) = delete;
     KFile& operator=(const KFile&) = delete;
 
-    /// Opens by the letters of `fopen`. Closes what was open before. The name is kept, also when the open
-    /// fails.
+    /// Opens by the letters of `fopen`, as text unless they hold a 'b'. Closes what was open before. The name
+    /// is kept, also when the open fails.
     virtual bool Open(const char* name, const char* mode);
     virtual bool Open(const char* name, kFileMode mode, bool text);
     /// False when something written could not be stored. The name stays.

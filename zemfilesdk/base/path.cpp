@@ -120,6 +120,13 @@ std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCou
     return result;
 }
 
+template <class Char>
+void CleanWide(Char* out, const Char* in)
+{
+    const std::basic_string<Char> cleaned = Clean(std::basic_string_view<Char>(in), false);
+    std::copy_n(cleaned.c_str(), cleaned.size() + 1, out);
+}
+
 /// The separator that ends the directory of a path, or kNone.
 size_t FindDirectoryEnd(std::string_view path)
 {
@@ -136,11 +143,12 @@ size_t FindExtension(std::string_view path)
     return point != kNone && (separator == kNone || separator < point) ? point : kNone;
 }
 
-/// The path made absolute and normalised; a separator at its end stays.
+/// The path made absolute and normalised; a separator at its end stays. The empty path is the current folder,
+/// and gets one.
 std::string FullPathKeepingEnd(std::string_view path)
 {
     std::string full = MakeFullPath(platform::GetCurrentFolder().c_str(), std::string(path).c_str()).Buffer();
-    if (!path.empty() && IsSeparator(path.back())) {
+    if (path.empty() || IsSeparator(path.back())) {
         const bool isSlash = GetKind(std::string_view(full)) == PathKind::Slash;
         if (!full.empty() && !IsSeparator(full.back())) full += isSlash ? '/' : '\\';
     }
@@ -156,8 +164,12 @@ KString KCleanPath(const char* path)
 
 void KCleanPathW(char16_t* out, const char16_t* in)
 {
-    const std::u16string cleaned = Clean(std::u16string_view(in ? in : u""), false);
-    std::copy_n(cleaned.c_str(), cleaned.size() + 1, out);
+    CleanWide(out, in ? in : u"");
+}
+
+void KCleanPathW(wchar_t* out, const wchar_t* in)
+{
+    CleanWide(out, in ? in : L"");
 }
 
 KString ExtractDirectory(const char* path)
@@ -240,6 +252,11 @@ KString ExtractParentDirectory(const char* path, int level)
 bool GetIsRelativePath(const char* path)
 {
     return path && GetKind(View(path)) == PathKind::Relative;
+}
+
+bool GetIsRelativePathFunc(const char* path)
+{
+    return GetIsRelativePath(path);
 }
 
 KString KFullPath(const char* path)
@@ -380,8 +397,3 @@ bool KPathUtilities::ConvertFromWindowsToPOSIX(const char*, KString&)
 }
 
 }  // namespace zemsdk_vq_infra
-
-bool GetIsRelativePathFunc(const char* path)
-{
-    return zemsdk_vq_infra::GetIsRelativePath(path);
-}

@@ -17,9 +17,10 @@ namespace zemsdk_vq_infra {
 /// that climbs above its root gives the empty text.
 ZEMSDK_API KString KCleanPath(const char* path);
 
-/// The same for UTF-16, except that two slashes make no absolute path. `out` may be `in`; it needs room for
-/// one character more than the text.
+/// The same for wide texts, except that two slashes make no absolute path. `out` may be `in`; it needs room
+/// for one character more than the text.
 ZEMSDK_API void KCleanPathW(char16_t* out, const char16_t* in);
+ZEMSDK_API void KCleanPathW(wchar_t* out, const wchar_t* in);
 
 /// What stands before the last '/' or, without any, before the last '\'; the whole path without either. A
 /// '/'-path is cut at the later separator of either kind, and "/x" gives "/".
@@ -44,6 +45,9 @@ ZEMSDK_API KString ExtractParentDirectory(const char* path, int level = -1);
 /// False for null. A path that begins with a single '\' is relative.
 ZEMSDK_API bool GetIsRelativePath(const char* path);
 
+/// GetIsRelativePath for callers in C.
+extern "C" ZEMSDK_API bool GetIsRelativePathFunc(const char* path);
+
 /// The path made absolute against the current folder, and normalised.
 ZEMSDK_API KString KFullPath(const char* path);
 
@@ -56,8 +60,8 @@ ZEMSDK_API KString MakeFullPath(const char* directory, const char* name);
 ZEMSDK_API KString& KAppendPathSeparator(KString& path);
 
 /// The way from the folder of the file `from` to the file `to`, with '/'. The last component of `from` counts
-/// as a file unless a separator follows it. Without a way, because the two start at different roots, it is
-/// the absolute `to`.
+/// as a file unless a separator follows it; an empty one is the current folder. Without a way, because the
+/// two start at different roots, it is the absolute `to`.
 ZEMSDK_API KString GetRelativePath(const char* from, const char* to);
 
 /// The same, normalised: with '\'.
@@ -90,6 +94,3 @@ public:
 };
 
 }  // namespace zemsdk_vq_infra
-
-/// GetIsRelativePath for callers in C.
-extern "C" ZEMSDK_API bool GetIsRelativePathFunc(const char* path);

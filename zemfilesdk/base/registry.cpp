@@ -51,7 +51,7 @@ bool KRegistryConnection::Connect(RegistryRoot root, const char* computer, bool 
     mIsConnected = true;
     mComputer = GetHostName().c_str();
     mRootName = NameOfRoot(root);
-    return true;
+    return Finish(kRegistrySuccess);
 }
 
 bool KRegistryConnection::OpenKey(const char* path, uint32_t access)

@@ -15,6 +15,11 @@ bool IsRepeated(const KMpTask& task)
     return task.periodOccurrences > 0 && task.periodMicroseconds > 0;
 }
 
+bool IsAskedToGo(const KMpTask& task)
+{
+    return (task.flags & KMpTask::kRemovalRequested) != 0;
+}
+
 /// The time of the next run: whole periods exactly, and a share of the last one.
 uint64_t GetNextDueTime(const KMpTask& task)
 {
@@ -59,7 +64,7 @@ KMpTask* KMpTaskQueue::Take()
 void KMpScheduler::add(KMpTask* task)
 {
     const std::lock_guard<std::mutex> lock(mMutex);
-    if ((task->flags.fetch_or(KMpTask::kScheduled) & KMpTask::kScheduled) != 0) return;
+    if (!mScheduled.insert(task).second) return;
     task->dueTime = kMpGetMicroseconds();
     insert(task);
 }
@@ -68,7 +73,7 @@ void KMpScheduler::add(KMpTask* task, uint64_t start, int64_t occurrences, int64
 {
     constexpr int64_t kMicrosecondsPerSecond = 1'000'000;
     const std::lock_guard<std::mutex> lock(mMutex);
-    if ((task->flags.fetch_or(KMpTask::kScheduled) & KMpTask::kScheduled) != 0) return;
+    if (!mScheduled.insert(task).second) return;
     int64_t microseconds = 0;
     if (__builtin_mul_overflow(seconds, kMicrosecondsPerSecond, &microseconds)) microseconds = 0;
     const bool isRepeated = occurrences > 0 && microseconds > 0;
@@ -87,10 +92,10 @@ void KMpScheduler::add(KMpTask* task, uint64_t start, int64_t occurrences, int64
 void KMpScheduler::remove(KMpTask* task)
 {
     std::unique_lock<std::mutex> lock(mMutex);
-    if ((task->flags & KMpTask::kScheduled) == 0) return;
+    if (mScheduled.count(task) == 0) return;
     task->flags |= KMpTask::kRemovalRequested;
     ++mRequests;
-    mRemoved.wait(lock, [task] { return (task->flags & KMpTask::kRemovalRequested) == 0; });
+    mRemoved.wait(lock, [task] { return !IsAskedToGo(*task); });
     --mRequests;
 }
 
@@ -140,32 +145,40 @@ KMpTask* KMpScheduler::remove()
 /// Takes out every task that was asked to go, wherever it is in the heap.
 void KMpScheduler::RemoveRequested()
 {
-    constexpr uint64_t kBoth = KMpTask::kScheduled | KMpTask::kRemovalRequested;
     std::vector<KMpTask**> places{&mHeap};
     while (!places.empty()) {
         KMpTask** place = places.back();
         places.pop_back();
-        while (*place != nullptr && ((*place)->flags & KMpTask::kRemovalRequested) != 0) {
+        while (*place != nullptr && IsAskedToGo(**place)) {
             KMpTask* task = *place;
             *place = merge(task->right, task->left);
             task->left = task->right = nullptr;
-            task->flags &= ~kBoth;
+            LetGo(task);
         }
         if (*place == nullptr) continue;
         places.push_back(&(*place)->left);
         places.push_back(&(*place)->right);
     }
+}
+
+void KMpScheduler::LetGo(KMpTask* task)
+{
+    mScheduled.erase(task);
+    task->flags &= ~uint64_t{KMpTask::kRemovalRequested};
     mRemoved.notify_all();
 }
 
 void KMpScheduler::Run(uint64_t now)
 {
-    while (mHeap != nullptr && mHeap->dueTime <= now) {
+    while (mHeap != nullptr && (mHeap->dueTime <= now || IsAskedToGo(*mHeap))) {
         KMpTask* task = remove();
+        if (IsAskedToGo(*task)) {
+            LetGo(task);
+            continue;
+        }
         const bool isLast = task->remainingRuns == 1 || !IsRepeated(*task);
         if (isLast) {
-            // First, since the worker may add the task again.
-            task->flags &= ~uint64_t{KMpTask::kScheduled};
+            mScheduled.erase(task);
         } else {
             if (task->remainingRuns > 0) --task->remainingRuns;
             ++task->occurrenceCount;

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
+#include <unordered_set>
 
 #include "zemfilesdk/export.h"
 
@@ -19,7 +20,6 @@ struct KMpTask {
     enum Flag : uint64_t {
         kQueued = 1,      ///< Waits in the executor's queue. Whoever takes it from there clears the bit.
         kHandedOver = 2,  ///< Waits or runs. The executor clears the bit when the run is over.
-        kScheduled = 4,
         kRemovalRequested = 8,
     };
 
@@ -91,12 +91,15 @@ private:
     void insert(KMpTask* task);
     KMpTask* remove();
     void RemoveRequested();
+    void LetGo(KMpTask* task);
     void Run(uint64_t now);
 
     std::mutex mMutex;
     std::condition_variable mRemoved;
     KMpTask* mHeap = nullptr;  ///< A skew heap, the task that is due first on top.
     int64_t mRequests = 0;     ///< How many `remove` calls wait.
+    /// What the heap holds. No mark in the task could say it, since a task may outlive its scheduler.
+    std::unordered_set<const KMpTask*> mScheduled;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -1,24 +1,13 @@
 #include "zemfilesdk/base/thread.h"
 
-#include <atomic>
+#include <mutex>
+#include <vector>
 
 #include "zemfilesdk/base/processor.h"
 #include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/platform/threads.h"
 
 namespace zemsdk_vq_infra {
-
-/// Where a thread finds its object. The object knows the place and empties it when it goes, from whichever
-/// thread that happens.
-struct KMpThread::Slot {
-    std::atomic<KMpThread*> object{nullptr};
-
-    static std::shared_ptr<Slot>& OfThisThread()
-    {
-        thread_local std::shared_ptr<Slot> slot = std::make_shared<Slot>();
-        return slot;
-    }
-};
 
 KMpThread::KMpThread(Routine routine, void* argument, KMpPriority priority, uint64_t mask, bool suspended)
     : KMpThread(routine, argument, true)
@@ -29,85 +18,90 @@ KMpThread::KMpThread(Routine routine, void* argument, KMpPriority priority, uint
     if (!suspended) resume();
 }
 
-KMpThread::KMpThread(Routine routine, void* argument, bool suspended)
-    : mRoutine(routine), mSlot(std::make_shared<Slot>())
+KMpThread::KMpThread(Routine routine, void* argument, bool suspended) : mHasStarted(true)
 {
-    mSlot->object = this;
-    // The thread may outlive this object, so it takes along what it needs.
+    // The routine may ask for this object at once, so it waits until that is complete.
     mThread = platform::Thread::Start(
-        [routine, argument, slot = mSlot] {
-            Slot::OfThisThread() = slot;
+        [routine, argument] {
             if (routine != nullptr) routine(argument);
         },
-        suspended);
+        true);
+    if (mThread == nullptr) return;
+    mThread->object = this;
+    mIsAttached = true;
+    if (!suspended) resume();
 }
 
-KMpThread::KMpThread() : mThread(platform::Thread::Current()), mSlot(Slot::OfThisThread())
+KMpThread::KMpThread() : mThread(platform::Thread::Current()), mIsAttached(true)
 {
-    mSlot->object = this;
+    mThread->object = this;
 }
 
 KMpThread::~KMpThread()
 {
     kill();
-    KMpThread* self = this;
-    mSlot->object.compare_exchange_strong(self, nullptr);
+    void* self = this;
+    if (mThread != nullptr) mThread->object.compare_exchange_strong(self, nullptr);
 }
 
 bool KMpThread::affinity(uint64_t mask)
 {
-    if (mThread == nullptr) return false;
+    if (!mIsAttached) return false;
     if (mask == 0) mask = kMpInfo.affinityMask != 0 ? kMpInfo.affinityMask : platform::GetProcessMask();
     return mThread->SetAffinity(mask);
 }
 
 bool KMpThread::prioritize(KMpPriority priority)
 {
-    return mThread != nullptr && mThread->SetPriority(priority);
+    return mIsAttached && mThread->SetPriority(priority);
 }
 
 bool KMpThread::getPriority(KMpPriority& priority)
 {
     int value = priority;
-    if (mThread == nullptr || !mThread->GetPriority(value)) return false;
+    if (!mIsAttached || !mThread->GetPriority(value)) return false;
     priority = static_cast<KMpPriority>(value);
     return true;
 }
 
 bool KMpThread::join()
 {
-    return mThread != nullptr && mThread->Wait();
+    return mIsAttached && mThread->Wait();
 }
 
 bool KMpThread::suspend()
 {
-    return mThread != nullptr && mThread->Suspend();
+    return mIsAttached && mThread->Suspend();
 }
 
 bool KMpThread::resume()
 {
-    return mThread != nullptr && mThread->Resume();
+    return mIsAttached && mThread->Resume();
 }
 
 int KMpThread::state()
 {
-    if (mThread == nullptr) return kNotAttached;
+    if (!mIsAttached) return kNotAttached;
     return mThread->IsRunning() ? kRunning : kReturned;
 }
 
 bool KMpThread::kill()
 {
     constexpr int kMillisecondsToEnd = 10;
-    if (mThread == nullptr) return false;
-    const bool hasEnded = mRoutine == nullptr || mThread->End(kMillisecondsToEnd);
-    mThread = nullptr;
+    if (!mIsAttached) return false;
+    const bool hasEnded = !mHasStarted || mThread->End(kMillisecondsToEnd);
+    mIsAttached = false;
     return hasEnded;
 }
 
 KMpThread* kMpSelf()
 {
-    KMpThread* object = KMpThread::Slot::OfThisThread()->object;
-    return object != nullptr ? object : new KMpThread();
+    if (void* object = platform::Thread::Current()->object) return static_cast<KMpThread*>(object);
+    // Others may hold the object beyond its thread. The list tells leak checkers that it is kept on purpose.
+    static std::mutex mutex;
+    static auto& kept = *new std::vector<KMpThread*>;
+    const std::lock_guard<std::mutex> lock(mutex);
+    return kept.emplace_back(new KMpThread());
 }
 
 bool kMpKillProcess(int process)

@@ -1,6 +1,7 @@
 // zemfilesdk/base/thread.h
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -71,12 +72,9 @@ public:
     bool kill();
 
 private:
-    struct Slot;
-    friend ZEMSDK_API KMpThread* kMpSelf();
-
-    std::shared_ptr<platform::Thread> mThread;
-    Routine mRoutine = nullptr;
-    std::shared_ptr<Slot> mSlot;
+    std::shared_ptr<platform::Thread> mThread;  ///< Stays after `kill`, since it still points here.
+    std::atomic<bool> mIsAttached{false};
+    bool mHasStarted = false;  ///< This object made the thread.
 };
 
 /// The object that stands for the calling thread. A thread without one gets one that is never deleted.

@@ -45,7 +45,8 @@ bool IsXmlText(const xmlChar* text)
         int length = 4;  // Bytes that are no continuation, the NUL too, end the reading earlier.
         const int code = xmlGetUTF8Char(text, &length);
         const int shortest = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
-        if (code < 0 || length != shortest || !IS_CHAR(code)) return false;
+        const bool isContinuation = (*text & 0xC0) == 0x80;  // libxml2 would take it for a first byte.
+        if (code < 0 || length != shortest || isContinuation || !IS_CHAR(code)) return false;
         text += length;
     }
     return true;
@@ -53,7 +54,7 @@ bool IsXmlText(const xmlChar* text)
 
 bool IsXmlName(const char* name)
 {
-    return name && xmlValidateName(ToXml(name), 0) == 0;
+    return name && IsXmlText(ToXml(name)) && xmlValidateName(ToXml(name), 0) == 0;
 }
 
 Text GetAttribute(xmlNode* node, const char* name)
@@ -174,6 +175,8 @@ xmlNode* XmlHelper::getFileRootNode(const char* fileName, int options, xmlParser
 {
     const std::string name = platform::NativePath(fileName);
     options |= XML_PARSE_NONET;
+    // With a context, libxml2 opens the file first and takes the options afterwards.
+    if (context) xmlCtxtUseOptions(context, options);
     xmlNode* root = GetRoot(context ? xmlCtxtReadFile(context, name.c_str(), nullptr, options)
                                     : xmlReadFile(name.c_str(), nullptr, options));
     if (!root) Error("Cannot read file %s", fileName ? fileName : "", "");

@@ -65,11 +65,11 @@ KString KZemMakeFullPath(const char* directory, const char* name)
     return MakeFullPath(directory, name);
 }
 
-}  // namespace zemsdk_vq_infra
-
 const char* KZemGetRelativeFilePathFunc(const char* reference, const char* file)
 {
-    static thread_local zemsdk_vq_infra::KString result;
-    result = zemsdk_vq_infra::GetRelativeFilePath(reference, file);
+    static thread_local KString result;
+    result = GetRelativeFilePath(reference, file);
     return result.Buffer();
 }
+
+}  // namespace zemsdk_vq_infra

@@ -202,12 +202,13 @@ void EmptyFolder(int folder, bool recursive)
             inner.name = std::move(level.folders.back());
             level.folders.pop_back();
             const int opened = openat(current.Get(), inner.name.c_str(), kOpenFolder);
-            if (opened < 0) {
+            // From a folder that can't be entered there would be no way back up.
+            if (opened < 0 || !EnterLevel(opened, inner)) {
+                if (opened >= 0) close(opened);
                 unlinkat(current.Get(), inner.name.c_str(), AT_REMOVEDIR);
                 continue;
             }
             current.Reset(opened);
-            EnterLevel(opened, inner);
             levels.push_back(std::move(inner));
             continue;
         }
@@ -405,7 +406,7 @@ bool DeleteFolder(const std::string& name, bool recursive)
         Split(path, folder, entry);
     }
 
-    const Descriptor parent(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const Descriptor parent(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     struct stat status {};
     if (!parent.IsOpen() || fstatat(parent.Get(), entry.c_str(), &status, 0) != 0) return false;
     if (!S_ISDIR(status.st_mode)) return Fail(ENOTDIR);

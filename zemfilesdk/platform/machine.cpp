@@ -74,7 +74,7 @@ uint64_t GetProcessMask()
 {
     cpu_set_t processors;
     CPU_ZERO(&processors);
-    if (sched_getaffinity(0, sizeof processors, &processors) != 0) return 0;
+    if (sched_getaffinity(getpid(), sizeof processors, &processors) != 0) return 0;
     uint64_t mask = 0;
     for (int i = 0; i < 64; ++i) {
         if (CPU_ISSET(i, &processors)) mask |= uint64_t{1} << i;

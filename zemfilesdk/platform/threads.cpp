@@ -7,6 +7,7 @@
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <utility>
 
 #include <sched.h>
 #include <sys/resource.h>
@@ -30,6 +31,7 @@ struct Thread::State {
     bool isGateOpen = false;
     bool isCancelled = false;
     pid_t id = 0;
+    pid_t process = getpid();
 
     void SetPhase(Phase next)
     {
@@ -38,19 +40,35 @@ struct Thread::State {
         changed.notify_all();
     }
 
-    /// The record of the calling thread. Its destruction is what ends the record, so that whoever waits finds
-    /// the thread-local objects gone that were made after it.
-    struct Holder {
-        std::shared_ptr<Thread> thread;
-        ~Holder()
-        {
-            if (thread != nullptr) thread->mState->SetPhase(kEnded);
-        }
-    };
-    static thread_local Holder tCurrent;
+    bool IsCaller() const { return tCurrent != nullptr && (*tCurrent)->mState.get() == this; }
+
+    /// False when the thread is gone. A forked process has only the thread that forked, under a new id.
+    bool FindId(pid_t& found) const
+    {
+        found = IsCaller() ? gettid() : id;
+        return phase != kEnded && (IsCaller() || process == getpid());
+    }
+
+    /// Makes it the record of the calling thread. The record ends when the thread-local objects are gone that
+    /// were made after this call.
+    static void Adopt(std::shared_ptr<Thread> thread)
+    {
+        struct Ender {
+            ~Ender()
+            {
+                const std::unique_ptr<std::shared_ptr<Thread>> record(std::exchange(tCurrent, nullptr));
+                (*record)->mState->SetPhase(kEnded);
+            }
+        };
+        tCurrent = new std::shared_ptr<Thread>(std::move(thread));
+        thread_local Ender ender;
+    }
+
+    /// A plain pointer, since destructors and exit handlers ask for it after the thread-local objects went.
+    static thread_local std::shared_ptr<Thread>* tCurrent;
 };
 
-thread_local Thread::State::Holder Thread::State::tCurrent;
+thread_local std::shared_ptr<Thread>* Thread::State::tCurrent = nullptr;
 
 Thread::Thread(std::unique_ptr<State> state) : mState(std::move(state)) {}
 
@@ -63,8 +81,8 @@ std::shared_ptr<Thread> Thread::Start(std::function<void()> routine, bool suspen
     state.isGateOpen = !suspended;
     try {
         std::thread([thread, routine = std::move(routine)]() mutable {
-            State::tCurrent.thread = std::move(thread);
-            State& own = *State::tCurrent.thread->mState;
+            State& own = *thread->mState;
+            State::Adopt(std::move(thread));
             {
                 std::unique_lock<std::mutex> lock(own.mutex);
                 own.id = gettid();
@@ -86,14 +104,14 @@ std::shared_ptr<Thread> Thread::Start(std::function<void()> routine, bool suspen
 
 std::shared_ptr<Thread> Thread::Current()
 {
-    std::shared_ptr<Thread>& current = State::tCurrent.thread;
-    if (current == nullptr) {
-        current = std::make_shared<Thread>(std::make_unique<State>());
-        current->mState->id = gettid();
-        current->mState->isGateOpen = true;
-        current->mState->phase = State::kRunning;
+    if (State::tCurrent == nullptr) {
+        auto state = std::make_unique<State>();
+        state->id = gettid();
+        state->isGateOpen = true;
+        state->phase = State::kRunning;
+        State::Adopt(std::make_shared<Thread>(std::move(state)));
     }
-    return current;
+    return *State::tCurrent;
 }
 
 bool Thread::IsRunning() const
@@ -118,7 +136,7 @@ bool Thread::Suspend()
 
 bool Thread::Wait()
 {
-    if (State::tCurrent.thread.get() == this) return false;
+    if (mState->IsCaller()) return false;
     std::unique_lock<std::mutex> lock(mState->mutex);
     mState->changed.wait(lock, [&] { return mState->phase == State::kEnded; });
     return true;
@@ -126,7 +144,7 @@ bool Thread::Wait()
 
 bool Thread::End(int milliseconds)
 {
-    if (State::tCurrent.thread.get() == this) return false;
+    if (mState->IsCaller()) return false;
     std::unique_lock<std::mutex> lock(mState->mutex);
     const auto hasEnded = [&] { return mState->phase == State::kEnded; };
     if (mState->phase == State::kAtGate && !mState->isGateOpen) {
@@ -144,16 +162,18 @@ bool Thread::SetPriority(int priority)
 {
     if (priority < kLowestPriority || priority > kHighestPriority) return false;
     const std::lock_guard<std::mutex> lock(mState->mutex);
-    return mState->phase != State::kEnded && setpriority(PRIO_PROCESS, static_cast<id_t>(mState->id),
-                                                         kNiceness[priority - kLowestPriority]) == 0;
+    pid_t id = 0;
+    return mState->FindId(id) &&
+           setpriority(PRIO_PROCESS, static_cast<id_t>(id), kNiceness[priority - kLowestPriority]) == 0;
 }
 
 bool Thread::GetPriority(int& priority) const
 {
     const std::lock_guard<std::mutex> lock(mState->mutex);
-    if (mState->phase == State::kEnded) return false;
+    pid_t id = 0;
+    if (!mState->FindId(id)) return false;
     errno = 0;
-    const int niceness = getpriority(PRIO_PROCESS, static_cast<id_t>(mState->id));
+    const int niceness = getpriority(PRIO_PROCESS, static_cast<id_t>(id));
     if (errno != 0) return false;
     for (size_t i = 0; i < std::size(kNiceness); ++i) {
         if (kNiceness[i] == niceness) priority = kLowestPriority + static_cast<int>(i);
@@ -169,8 +189,8 @@ bool Thread::SetAffinity(uint64_t mask)
         if ((mask >> i & 1) != 0) CPU_SET(i, &processors);
     }
     const std::lock_guard<std::mutex> lock(mState->mutex);
-    return mState->phase != State::kEnded &&
-           sched_setaffinity(mState->id, sizeof processors, &processors) == 0;
+    pid_t id = 0;
+    return mState->FindId(id) && sched_setaffinity(id, sizeof processors, &processors) == 0;
 }
 
 }  // namespace zemsdk_vq_infra::platform

@@ -1,6 +1,7 @@
 // zemfilesdk/platform/threads.h
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -47,6 +48,9 @@ public:
 
     /// The processors that the thread may run on, one bit for each of the first 64.
     bool SetAffinity(uint64_t mask);
+
+    /// Whatever stands for the thread on the floors above; null at first.
+    std::atomic<void*> object{nullptr};
 
     struct State;
     explicit Thread(std::unique_ptr<State> state);
