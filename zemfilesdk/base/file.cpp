@@ -28,9 +28,9 @@ private:
 /// by character. Stops before a CR that isn't followed by an LF there. True when the line has ended.
 bool TakeBuffered(FILE* stream, bool text, char*& out, size_t& room)
 {
-#ifdef __GLIBC__
-    const char* begin = stream->_IO_read_ptr;
-    size_t count = std::min<size_t>(stream->_IO_read_end - begin, room);
+    const std::string_view buffered = platform::PeekBuffered(stream);
+    const char* begin = buffered.data();
+    size_t count = std::min(buffered.size(), room);
     if (!count) return false;
     const char* lineFeed = static_cast<const char*>(std::memchr(begin, '\n', count));
     if (lineFeed) count = lineFeed - begin + 1;
@@ -41,14 +41,11 @@ bool TakeBuffered(FILE* stream, bool text, char*& out, size_t& room)
         lineFeed = nullptr;
     }
     std::memcpy(out, begin, count);
-    stream->_IO_read_ptr += count;
+    platform::SkipBuffered(stream, count);
     out += count;
     room -= count;
     if (endsInBoth && text) *(--out - 1) = '\n';
     return lineFeed != nullptr;
-#else
-    return false;
-#endif
 }
 
 /// Reads a line as `KFgets` describes it; as text, CR LF counts as the one character LF.

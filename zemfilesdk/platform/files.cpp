@@ -285,6 +285,22 @@ void DropUnwritten(FILE* file)
     std::clearerr(file);
 }
 
+std::string_view PeekBuffered([[maybe_unused]] FILE* file)
+{
+#ifdef __GLIBC__
+    return {file->_IO_read_ptr, size_t(file->_IO_read_end - file->_IO_read_ptr)};
+#else
+    return {};
+#endif
+}
+
+void SkipBuffered([[maybe_unused]] FILE* file, [[maybe_unused]] size_t count)
+{
+#ifdef __GLIBC__
+    file->_IO_read_ptr += count;
+#endif
+}
+
 bool GetStatus(const std::string& name, FileStatus& status)
 {
     struct stat found {};

@@ -34,6 +34,13 @@ ZEMSDK_API bool ResizeFile(FILE* file, uint64_t size);
 /// Forgets what was written and the disk didn't take, which would fail every later operation again.
 ZEMSDK_API void DropUnwritten(FILE* file);
 
+/// What the stream has read ahead; nothing where the runtime doesn't tell. The caller holds the stream's
+/// lock.
+std::string_view PeekBuffered(FILE* file);
+
+/// Counts the first bytes of what `PeekBuffered` showed as read.
+void SkipBuffered(FILE* file, size_t count);
+
 struct FileStatus {
     bool isFolder = false;
     bool isReadOnly = false;  ///< The owner's permission to write is missing.
