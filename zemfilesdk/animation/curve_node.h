@@ -203,7 +203,8 @@ public:
     void CreateLayerAt(int layerId);
     KFCurveNode* GetCorrectLayer(int layerId, bool create = false);
     KFCurveNode* InsertOrCopyLayer(int layerId, KFCurveNode* source);
-    /// Takes a layer out of the chain, and gives it back unless it is to be destroyed. The base layer stays.
+    /// Takes a layer out of the chain, and gives it back, with this node as its object layer, unless it is to
+    /// be destroyed. The base layer stays.
     KFCurveNode* RemoveLayer(int layerId, bool destroy = true);
     /// Makes the layers behind this node copies of those behind the source.
     void LayerCopyFromRecursive(KFCurveNode* source, bool transferCurve = false);
