@@ -229,7 +229,9 @@ public:
     /// The values of the curves without keys.
     double* GetValue(double* output) const;
     const double* SetValue(const double* input);
-    /// The values that change nothing in a layer of this type, one for each channel while none has a curve.
+    double* SetValue(double* input) { return input + (SetValue(AsConst(input)) - input); }
+    /// The values that change nothing in a layer of this type: one for each channel, whatever curves it has,
+    /// or one for the curve of a node without channels.
     double* GetZeroValues(double* output) const;
 
     /// The Bezier points of the rotation around a time, when it goes through quaternions.
@@ -239,7 +241,12 @@ public:
     // Keys of all channels.
 
     const double* KeyAdd(KTime time, const double* input);
+    double* KeyAdd(KTime time, double* input) { return input + (KeyAdd(time, AsConst(input)) - input); }
     const double* KeyAppend(KTime time, const double* input, bool continuousRotation = false);
+    double* KeyAppend(KTime time, double* input, bool continuousRotation = false)
+    {
+        return input + (KeyAppend(time, AsConst(input), continuousRotation) - input);
+    }
     int KeyGetCount(bool includeLayers = false) const;
     /// Without curves the smallest count is the largest int, and the largest the smallest.
     void KeyGetCount(int& curveCount, int& totalCount, int& minCount, int& maxCount) const;
@@ -302,8 +309,16 @@ public:
 
     /// Sets the total candidate of a base node. Channels without keys take the value for good.
     const double* CandidateSet(KTime time, const double* values, int layerId = 0, int unused = 0);
+    double* CandidateSet(KTime time, double* values, int layerId = 0, int unused = 0)
+    {
+        return values + (CandidateSet(time, AsConst(values), layerId, unused) - values);
+    }
     /// Sets the candidates of the curves of one layer, which is made if need be.
     const double* CandidateSetSpecificLayer(KTime time, const double* values, int layerId = 0);
+    double* CandidateSetSpecificLayer(KTime time, double* values, int layerId = 0)
+    {
+        return values + (CandidateSetSpecificLayer(time, AsConst(values), layerId) - values);
+    }
     double* CandidateGet(double* output, int unused = 0) const;
     void CandidateGetTotalCandidate(double* output, KTime& time) const;
     double* CandidateGetWithTime(double* output, KTime& time) const;
@@ -415,6 +430,8 @@ private:
         KTime mTime = KFCURVE_INFINITE_TIME;
         bool mIsSet = false;
     };
+
+    static const double* AsConst(const double* values) { return values; }
 
     void SetFlag(EFlag flag, int value) { mFlags = (mFlags & ~uint32_t(flag)) | (uint32_t(value) & flag); }
 

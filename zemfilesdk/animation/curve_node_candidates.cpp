@@ -152,7 +152,7 @@ double* KFCurveNode::CandidateGetSpecificLayer(double* output, KTime& time, int 
         ComputeCandidateForLayer(output, output, time, layerId);
         return output;
     }
-    GetZeroValues(output);
+    GetNeutralValues(output);
     return nullptr;
 }
 
