@@ -324,6 +324,8 @@ public:
     double* CandidateGetWithTime(double* output, KTime& time) const;
     /// Null when there is no such layer; the neutral values are written then.
     double* CandidateGetSpecificLayer(double* output, KTime& time, int layerId = 0);
+    /// Gives the curves of a layer, which is made if need be, their part of a total that was set, once.
+    void FromTotalCandidateToSpecificCandidate(int layerId);
 
     /// Keys the candidate on a layer, so that all layers together show it, or the neutral values. Drops the
     /// candidates.
@@ -497,7 +499,6 @@ private:
     // Forgets what the node and its channels are to show, all layers together.
     void CandidateDropTotal();
     void CandidateFieldSet();
-    void FromTotalCandidateToSpecificCandidate(int layerId);
 
     // Native files: what the open block tells besides curve and channels.
     void RetrieveLayerType(KZem* file);
