@@ -161,6 +161,74 @@ TEST(CurveNodeCandidates, OneLayerMayHaveItsOwn)
     EXPECT_THAT(values, ElementsAre(0, 0, 0, 0));
 }
 
+TEST(CurveNodeCandidates, ALayerGetsItsPartOfTheTotalOnlyWhenTold)
+{
+    const NodePtr node = MakeNode(KDataTypeNumber::DataType);
+    const double key = 2, total = 8;
+    node->KeyAdd(Seconds(0), &key);
+    node->CreateLayerAt(1);
+    node->CandidateSet(Seconds(1), &total);
+
+    double part = 0;
+    KTime time;
+    node->CandidateGetSpecificLayer(&part, time, 1);
+    EXPECT_EQ(part, 6);
+    EXPECT_EQ(time, Seconds(1));
+    EXPECT_EQ(node->GetCandidateSpecificMethod(), KFCurveNode::eCandidateTotal);
+    EXPECT_THAT(Evaluate(*node, 1), ElementsAre(2));
+
+    node->FromTotalCandidateToSpecificCandidate(3);
+    EXPECT_EQ(node->GetCandidateSpecificMethod(), KFCurveNode::eCandidateDerived);
+    ASSERT_NE(node->LayerGet(3), nullptr);
+    EXPECT_EQ(node->LayerGet(3)->FCurveGet()->CandidateGet(), 6);
+}
+
+TEST(CurveNodeCandidates, ANodeThatIsntMultiLayerKeysItself)
+{
+    const NodePtr node = MakeNode(KDataTypeNumber::DataType, {2});
+    node->SetMultiLayer(false);
+    const double total = 8;
+    double part = 0;
+    node->ComputeCandidateForLayer(&part, &total, Seconds(1), 5);
+    node->CandidateSetSpecificLayer(Seconds(1), &part, 5);
+    node->CandidateKeySpecificLayer(nullptr, 5, nullptr, KFCURVE_INTERP_LINEAR, 0, 0, true, Seconds(1), 0);
+    EXPECT_EQ(node->KeyGetCount(), 1);
+    EXPECT_THAT(Evaluate(*node, 1), ElementsAre(8));
+}
+
+TEST(CurveNodeCandidates, AMaskLeavesAWholeGroupOut)
+{
+    KFCurveNode object("object", "", nullptr);
+    for (int i = 0; i < 2; ++i) object.Add(MakeNode(KDataTypeVector::DataType).release());
+    const bool mask[] = {false, true, true, true};
+    object.CandidateKey(nullptr, 0, mask, false, KFCURVE_INTERP_LINEAR, 0, 0, true, Seconds(1));
+    EXPECT_EQ(object.Get(0)->KeyGetCount(), 0);
+    EXPECT_EQ(object.Get(1)->KeyGetCount(), 3);
+}
+
+TEST(CurveNodeCandidates, AnglesGoNextToThoseOfALayerThatWasThere)
+{
+    for (const bool hasLayer : {false, true}) {
+        const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+        const double zeros[3] = {}, wanted[] = {170, 80, 170};
+        node->KeyAdd(Seconds(0), zeros);
+        if (hasLayer) node->CreateLayerAt(1);
+        node->CandidateSet(Seconds(1), wanted);
+        node->CandidateKey(nullptr, 1);
+        EXPECT_NEAR(EvaluateLayer(*node, 1, 1)[1], hasLayer ? 100 : 80, 1e-3);
+    }
+}
+
+TEST(CurveNodeCandidates, TheQuaternionsOfOtherLayersAreUndoneByTheirConjugates)
+{
+    const NodePtr node = MakeQuaternionNode();
+    const double base[] = {0.5, 0, 0, 0.5}, total[] = {0, 0, 0, 1};
+    node->SetValue(base);
+    double part[4];
+    node->ComputeCandidateForLayer(part, total, KTime(0), 1);
+    EXPECT_THAT(part, ElementsAre(-0.5, 0, 0, 0.5));
+}
+
 TEST(CurveNodeCandidates, OfASingleAngleAreShownBetweenTheKeysOfQuaternions)
 {
     CurveMaker maker(6);

@@ -66,6 +66,27 @@ TEST(CurveNodeEvaluation, NeutralValuesGoByTheLayerType)
     EXPECT_THAT(getNeutral(*MakeQuaternionNode()), ElementsAre(0, 0, 0, 1));
     const NodePtr withoutCurves(FCurveNodeCreateFromDataType(KDataTypeLclScaling::DataType, "S"));
     EXPECT_THAT(getNeutral(*withoutCurves), ElementsAre(1, 1, 1));
+    withoutCurves->FindOrCreate("Y");
+    EXPECT_THAT(getNeutral(*withoutCurves), ElementsAre(1, 1, 1));
+
+    KFCurveNode object("object", "", nullptr);
+    object.Add(MakeNode(KDataTypeLclTranslation::DataType).release());
+    object.Add(MakeNode(KDataTypeMatrix::DataType).release());
+    EXPECT_THAT(getNeutral(object), ElementsAre(0, 0));
+}
+
+TEST(CurveNodeEvaluation, OnePointerWalksAnArrayThatIsReadAndWritten)
+{
+    const NodePtr node = MakeNode(KDataTypeNumber::DataType);
+    double values[] = {1, 2, 3, 4, 5, 0, 0};
+    double* at = node->SetValue(values);
+    at = node->KeyAdd(Seconds(0), at);
+    at = node->KeyAppend(Seconds(1), at);
+    at = node->CandidateSet(Seconds(2), at);
+    at = node->CandidateSetSpecificLayer(Seconds(2), at);
+    at = node->CandidateEvaluate(at, Seconds(2));
+    node->Evaluate(at, Seconds(2));
+    EXPECT_THAT(values, ElementsAre(1, 2, 3, 4, 5, 5, 3));
 }
 
 TEST(CurveNodeEvaluation, LinearRotationsTakeTheStraightWayInEveryOrder)
@@ -171,20 +192,20 @@ TEST(CurveNodeEvaluation, RotationsGoAngleByAngleUnlessToldOtherwise)
 
 static int gAllocations = 0;
 
-// Counts what the library allocates too.
-void* operator new(size_t size)
+// Counts what the library allocates too. Inlined, these would look like mismatched pairs to the compiler.
+[[gnu::noinline]] void* operator new(size_t size)
 {
     ++gAllocations;
     if (void* block = std::malloc(size)) return block;
     throw std::bad_alloc();
 }
 
-void operator delete(void* block) noexcept
+[[gnu::noinline]] void operator delete(void* block) noexcept
 {
     std::free(block);
 }
 
-void operator delete(void* block, size_t) noexcept
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept
 {
     std::free(block);
 }

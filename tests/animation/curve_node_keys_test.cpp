@@ -186,13 +186,13 @@ TEST(CurveNodeKeys, OffsetsBringAnglesNextToAReferenceInEveryOrder)
     }
     EXPECT_GT(others, 100);
 
-    // Of spheric angles only the twist can take whole turns.
+    // Spheric angles have no other triple.
     const NodePtr spheric = MakeNode(KDataTypeLclRotation::DataType);
     spheric->SetRotationOrder(eKgeSphericXYZ);
     const double angles[] = {10, 170, -170}, reference[] = {700, -170, 170};
     double offset[3];
     EXPECT_FALSE(spheric->GetContinuousOffset(offset, angles, reference));
-    EXPECT_THAT(offset, testing::ElementsAre(720, 0, 0));
+    EXPECT_THAT(offset, testing::ElementsAre(720, -360, 360));
 }
 
 TEST(CurveNodeKeys, AReplacedSpanOfARotationTurnsAsItsSourceDidInEveryOrder)
@@ -220,6 +220,30 @@ TEST(CurveNodeKeys, AReplacedSpanOfARotationTurnsAsItsSourceDidInEveryOrder)
             const std::vector<double> before = Evaluate(*old, 3), after = Evaluate(*node, 3);
             for (size_t c = 0; c < 3; ++c) EXPECT_LE(std::abs(before[c] - after[c]), 180 + 1e-3);
         }
+    }
+}
+
+TEST(CurveNodeKeys, OfReplacedSphericAnglesOnlyTheTwistTakesWholeTurns)
+{
+    const NodePtr node = MakeNode(KDataTypeLclRotation::DataType), source(node->Clone());
+    node->SetRotationOrder(eKgeSphericXYZ);
+    const double own[] = {700, -170, 170}, copied[] = {10, 170, -170};
+    for (const double time : {0.0, 3.0}) node->KeyAdd(Seconds(time), own);
+    for (const double time : {1.0, 2.0}) source->KeyAdd(Seconds(time), copied);
+    node->Replace(source.get(), Seconds(1), Seconds(2));
+    EXPECT_THAT(Evaluate(*node, 1), ElementsAre(730, 170, -170));
+    EXPECT_THAT(Evaluate(*node, 3), ElementsAre(700, -170, 170));
+}
+
+TEST(CurveNodeKeys, ReplacedQuaternionsTakeTheLengthThatTheNodeHasIfItHasOne)
+{
+    for (const double length : {2.0, 0.0}) {
+        const NodePtr node = MakeQuaternionNode(), source = MakeQuaternionNode();
+        const double own[] = {0, 0, 0, length}, copied[] = {0.5, 0.5, 0.5, 0.5};
+        node->SetValue(own);
+        for (const double time : {1.0, 2.0}) source->KeyAdd(Seconds(time), copied);
+        node->Replace(source.get());
+        EXPECT_THAT(EvaluateLayer(*node, 2, 0), testing::Each(length > 0 ? 1 : 0.5));
     }
 }
 

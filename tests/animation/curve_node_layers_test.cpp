@@ -69,7 +69,9 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(node->RemoveLayer(7), nullptr);
     const NodePtr removed(node->RemoveLayer(2, false));
     EXPECT_EQ(removed.get(), second);
-    EXPECT_EQ(removed->ObjectLayerGet(), removed.get());
+    EXPECT_EQ(removed->ObjectLayerGet(), node.get());
+    EXPECT_EQ(removed->Get(1)->ObjectLayerGet(), node->Get(1));
+    EXPECT_EQ(removed->LayerGet(), nullptr);
     EXPECT_EQ(node->RemoveLayer(3), nullptr);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1));
     EXPECT_EQ(listener.events, 5);

@@ -191,6 +191,35 @@ TEST(CurveNodeRecords, FindTheChannelThatTheyBelongTo)
     }
 }
 
+TEST(CurveNodeRecords, ANameThatComesAgainIsTheSameChannel)
+{
+    const NodePtr node = ReadText("Channel: \"X\" { Default: 1 }\nChannel: \" \" { Default: 2 }\n"
+                                  "Channel: \"x\" { Default: 3 }\nChannel: \" \" { Default: 4 }");
+    EXPECT_THAT(Evaluate(*node, 0), testing::ElementsAre(3, 2, 4));
+}
+
+TEST(CurveNodeRecords, WhereNameAndDataTypeDisagreeTheRotationComesLast)
+{
+    const struct {
+        const char* name;
+        KDataType* dataType;
+        const char* version;
+        int type;
+    } cases[] = {
+        {"Translation", KDataTypeLclRotation::DataType, "6.1.0", 1},
+        {"R", KDataTypeLclTranslation::DataType, "6.1.0", 1},
+        {"Translation Scaling", KDataTypeLclTranslation::DataType, "6.1.0", 3},
+        {"Translation Scaling", KDataTypeLclTranslation::DataType, "4.0.0", 0},
+    };
+    for (const auto& c : cases) {
+        std::string bytes = MakeAsciiFile("Channel: \"" + std::string(c.name) + "\" {\nLayerType: 2\n}\n");
+        bytes.replace(bytes.find("6.1.0"), 5, c.version);
+        const NodePtr node = MakeNode(c.dataType);
+        ReadRecords(bytes, [&](KZem& file) { node->ZemRetrieve(&file); });
+        EXPECT_EQ(node->GetLayerType(), c.type) << c.name << " " << c.version;
+    }
+}
+
 TEST(CurveNodeRecords, AnEmptyNameIsReportedAndRead)
 {
     const std::string error = ReadRecords(MakeAsciiFile("Channel: \"\" {\n Default: 4\n}\n"), [](KZem& file) {

@@ -77,6 +77,10 @@ TEST(CurveNode, AChannelThatGoesLeavesItsParent)
     node.Remove(0);
     EXPECT_EQ(y->GetParent(), nullptr);
     y->Destroy();
+
+    KFCurveNode other("other", "", nullptr);
+    other.Delete(node.FindOrCreate("Z"));
+    EXPECT_EQ(node.GetCount(), 0);
 }
 
 TEST(CurveNode, EventsHeldBackComeAsOne)
@@ -220,6 +224,7 @@ TEST(CurveNode, DataNodesAreFollowedToTheLast)
     EXPECT_EQ(a->Get(1)->DataNodeGet(), b->Get(1));
     a->DataNodeSet(a.get());
     EXPECT_EQ(a->DataNodeGet(), a.get());
+    EXPECT_EQ(a->Get(1)->DataNodeGet(), a->Get(1));
 }
 
 TEST(CurveNode, VisibilityReachesAsFarAsAsked)

@@ -200,7 +200,8 @@ int KFCurveNode::Find(const char* name) const
 void KFCurveNode::Delete(KFCurveNode* node)
 {
     if (!node) return;
-    if (!GetContainerType()) node->SetParent(nullptr);
+    // The channel of another node keeps its parent, which it has to leave.
+    if (!GetContainerType() && node->GetParent() == this) node->SetParent(nullptr);
     const int index = Find(node);
     if (index >= 0) mChildren.RemoveAt(index);
     KFCurve_CountChange();
@@ -442,7 +443,7 @@ KFCurveNode* KFCurveNode::DataNodeGet()
 void KFCurveNode::DataNodeSet(KFCurveNode* node, bool recursive)
 {
     mDataNode = node == this ? nullptr : node;
-    if (!recursive || !mDataNode) return;
+    if (!recursive || !node) return;
     for (int i = 0, count = std::min(GetCount(), node->GetCount()); i < count; ++i)
         Get(i)->DataNodeSet(node->Get(i), true);
 }

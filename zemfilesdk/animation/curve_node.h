@@ -203,7 +203,8 @@ public:
     void CreateLayerAt(int layerId);
     KFCurveNode* GetCorrectLayer(int layerId, bool create = false);
     KFCurveNode* InsertOrCopyLayer(int layerId, KFCurveNode* source);
-    /// Takes a layer out of the chain, and gives it back unless it is to be destroyed. The base layer stays.
+    /// Takes a layer out of the chain, and gives it back, with this node as its object layer, unless it is to
+    /// be destroyed. The base layer stays.
     KFCurveNode* RemoveLayer(int layerId, bool destroy = true);
     /// Makes the layers behind this node copies of those behind the source.
     void LayerCopyFromRecursive(KFCurveNode* source, bool transferCurve = false);
@@ -228,7 +229,9 @@ public:
     /// The values of the curves without keys.
     double* GetValue(double* output) const;
     const double* SetValue(const double* input);
-    /// The values that change nothing in a layer of this type, one for each channel while none has a curve.
+    double* SetValue(double* input) { return input + (SetValue(AsConst(input)) - input); }
+    /// The values that change nothing in a layer of this type: one for each channel, whatever curves it has,
+    /// or one for the curve of a node without channels.
     double* GetZeroValues(double* output) const;
 
     /// The Bezier points of the rotation around a time, when it goes through quaternions.
@@ -238,7 +241,12 @@ public:
     // Keys of all channels.
 
     const double* KeyAdd(KTime time, const double* input);
+    double* KeyAdd(KTime time, double* input) { return input + (KeyAdd(time, AsConst(input)) - input); }
     const double* KeyAppend(KTime time, const double* input, bool continuousRotation = false);
+    double* KeyAppend(KTime time, double* input, bool continuousRotation = false)
+    {
+        return input + (KeyAppend(time, AsConst(input), continuousRotation) - input);
+    }
     int KeyGetCount(bool includeLayers = false) const;
     /// Without curves the smallest count is the largest int, and the largest the smallest.
     void KeyGetCount(int& curveCount, int& totalCount, int& minCount, int& maxCount) const;
@@ -301,13 +309,23 @@ public:
 
     /// Sets the total candidate of a base node. Channels without keys take the value for good.
     const double* CandidateSet(KTime time, const double* values, int layerId = 0, int unused = 0);
+    double* CandidateSet(KTime time, double* values, int layerId = 0, int unused = 0)
+    {
+        return values + (CandidateSet(time, AsConst(values), layerId, unused) - values);
+    }
     /// Sets the candidates of the curves of one layer, which is made if need be.
     const double* CandidateSetSpecificLayer(KTime time, const double* values, int layerId = 0);
+    double* CandidateSetSpecificLayer(KTime time, double* values, int layerId = 0)
+    {
+        return values + (CandidateSetSpecificLayer(time, AsConst(values), layerId) - values);
+    }
     double* CandidateGet(double* output, int unused = 0) const;
     void CandidateGetTotalCandidate(double* output, KTime& time) const;
     double* CandidateGetWithTime(double* output, KTime& time) const;
     /// Null when there is no such layer; the neutral values are written then.
     double* CandidateGetSpecificLayer(double* output, KTime& time, int layerId = 0);
+    /// Gives the curves of a layer, which is made if need be, their part of a total that was set, once.
+    void FromTotalCandidateToSpecificCandidate(int layerId);
 
     /// Keys the candidate on a layer, so that all layers together show it, or the neutral values. Drops the
     /// candidates.
@@ -415,6 +433,8 @@ private:
         bool mIsSet = false;
     };
 
+    static const double* AsConst(const double* values) { return values; }
+
     void SetFlag(EFlag flag, int value) { mFlags = (mFlags & ~uint32_t(flag)) | (uint32_t(value) & flag); }
 
     // Names are shared by templates and instances. Sharing gives the node's own record back first.
@@ -479,7 +499,6 @@ private:
     // Forgets what the node and its channels are to show, all layers together.
     void CandidateDropTotal();
     void CandidateFieldSet();
-    void FromTotalCandidateToSpecificCandidate(int layerId);
 
     // Native files: what the open block tells besides curve and channels.
     void RetrieveLayerType(KZem* file);

@@ -139,27 +139,33 @@ double* KFCurveNode::CandidateGetSpecificLayer(double* output, KTime& time, int 
 {
     layerId = GetCorrectLayerID(layerId);
     KFCurveNode* layer = LayerGet(layerId);
-    if (layer) {
-        FromTotalCandidateToSpecificCandidate(layerId);
-        KFCurveNodeValues channels(layer->GetValueCount());
-        layer->CandidateGetWithTime(channels.Get(), time);
-        std::copy_n(channels.Get(), std::min(channels.GetCount(), GetValueCount()), output);
-        return output;
-    }
-    if (mCandidate.mSpecificMethod == eCandidateTotal && !mNextLayer) {
+    if (layer == this) FromTotalCandidateToSpecificCandidate(layerId);
+
+    // An upper layer is told its part of a total without getting it: curves without keys would keep that.
+    const int method = mCandidate.mSpecificMethod;
+    const bool isPartOfTotal = layer ? layer != this && IsCandidate() && method != eCandidateNone
+                                     : method == eCandidateTotal && !mNextLayer;
+    if (isPartOfTotal) {
         time = mCandidate.mTime;
         CandidateGetChannels(output, time);
         ComputeCandidateForLayer(output, output, time, layerId);
         return output;
     }
-    GetZeroValues(output);
+    if (layer) {
+        KFCurveNodeValues channels(layer->GetValueCount());
+        layer->CandidateGetWithTime(channels.Get(), time);
+        std::copy_n(channels.Get(), std::min(channels.GetCount(), GetValueCount()), output);
+        return output;
+    }
+    GetNeutralValues(output);
     return nullptr;
 }
 
 void KFCurveNode::FromTotalCandidateToSpecificCandidate(int layerId)
 {
-    KFCurveNode* layer = LayerGet(layerId);
-    if (!layer || mLayerId != 0 || !IsCandidate() || mCandidate.mSpecificMethod == eCandidateNone) return;
+    if (mLayerId != 0 || !IsCandidate() || mCandidate.mSpecificMethod != eCandidateTotal) return;
+    KFCurveNode* layer = GetCorrectLayer(layerId, true);
+    if (!layer) return;
     const KTime time = mCandidate.mTime;
     KFCurveNodeValues channels(std::max(GetValueCount(), layer->GetValueCount()));
     CandidateGetChannels(channels.Get(), time);
@@ -203,6 +209,7 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
     const KTime keyTime = time != KFCURVE_INFINITE_TIME ? ObjectLayerGet()->GetWarpedTime(time, true)
                           : IsCandidate()               ? mCandidate.mTime
                                                         : KFCURVE_INFINITE_TIME;
+    const bool hadLayer = LayerGet(layerId) != nullptr;
     KFCurveNode* const layer = keyTime != KFCURVE_INFINITE_TIME ? GetCorrectLayer(layerId, true) : nullptr;
     if (layer) {
         const int count = std::max(GetValueCount(), layer->GetValueCount());
@@ -218,7 +225,7 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
         }
 
         double current[3];
-        if (hasTotal && GetEvaluatedLayerType() == KFCURVENODE_LAYER_EULER &&
+        if (hasTotal && hadLayer && GetEvaluatedLayerType() == KFCURVENODE_LAYER_EULER &&
             layer->EvaluateLast(current, 3, keyTime, nullptr)) {
             double* const angles = channels.Get() + GetValueCount() - 3;
             KgeRVector nearest;
@@ -233,12 +240,22 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
     return true;
 }
 
+// A channel that the mask leaves out takes all below it along.
+template <typename Visitor>
+static void VisitChosenCurves(const KFCurveNode& node, const bool* mask, const Visitor& visit)
+{
+    if (node.FCurveGet() && (!mask || mask[0])) visit(*node.FCurveGet());
+    for (int i = 0, count = node.GetCount(); i < count; ++i) {
+        if (!mask || mask[i]) VisitChosenCurves(*node.Get(i), mask ? mask + i : nullptr, visit);
+    }
+}
+
 bool KFCurveNode::CandidateKeySpecificLayer(int* last, int layerId, const bool* mask, uint32_t interpolation,
                                             uint32_t tangentMode, int continuity, bool tangentOverride,
                                             KTime time, double tolerance)
 {
-    if (const KFCurveNode* layer = LayerGet(layerId)) {
-        VisitCurves(*layer, mask, false, [&](KFCurve& curve) {
+    if (const KFCurveNode* layer = GetLayerNode(layerId)) {
+        VisitChosenCurves(*layer, mask, [&](KFCurve& curve) {
             curve.CandidateKey(last, interpolation, tangentMode, continuity, tangentOverride, time,
                                tolerance);
         });
@@ -315,16 +332,16 @@ void KFCurveNode::RotateQuaternion(KgeQuaternion& rotation, KTime time, int* hin
     if (EvaluateLast(own, 4, time, hint)) KgeQuaternionMult(rotation, rotation, own);
 }
 
-// Between two keys a quaternion is shorter than 1, so that its conjugate alone isn't its inverse.
-static KgeQuaternion GetInverse(const KgeQuaternion& q)
+// The rotation back, whatever the length of the quaternion.
+static KgeQuaternion GetConjugate(const KgeQuaternion& q)
 {
-    const double n = KgeDot(q, q) + q.w * q.w;
-    return n > 0 ? KgeQuaternion(-q.x / n, -q.y / n, -q.z / n, q.w / n) : KgeQuaternion();
+    return KgeQuaternion(-q.x, -q.y, -q.z, q.w);
 }
 
 void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, KTime time, int layerId,
                                            int* hint)
 {
+    layerId = GetCorrectLayerID(layerId);
     const int count = GetValueCount();
     KFCurveNodeValues others(count);
     switch (GetEvaluatedLayerType()) {
@@ -361,8 +378,8 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
             KgeQuaternion rotation(total + count - 4), before, after;
             EvaluateCurvesBeforeLayerRecursiveQuat(before, time, layerId, hint);
             EvaluateCurvesAfterLayerRecursiveQuat(after, time, layerId, hint);
-            KgeQuaternionMult(rotation, GetInverse(before), rotation);
-            KgeQuaternionMult(rotation, rotation, GetInverse(after));
+            KgeQuaternionMult(rotation, GetConjugate(before), rotation);
+            KgeQuaternionMult(rotation, rotation, GetConjugate(after));
 
             // Of the two that mean the same, the one on the side of what the layer holds now.
             double current[] = {0, 0, 0, 1};

@@ -438,9 +438,9 @@ double* KFCurveNode::GetNeutralValues(double* output) const
 
 double* KFCurveNode::GetZeroValues(double* output) const
 {
-    if (GetValueCount() > 0) return GetNeutralValues(output);
-    const bool isOther = mLayerType == KFCURVENODE_LAYER_QUATERNION && GetCount() != 4;
-    return WriteNeutral(output, GetCount(), isOther ? int(KFCURVENODE_LAYER_ADD) : mLayerType);
+    const int count = GetCount() == 0 && mCurve ? 1 : GetCount();
+    const bool isOther = mLayerType == KFCURVENODE_LAYER_QUATERNION && count != 4;
+    return WriteNeutral(output, count, isOther ? int(KFCURVENODE_LAYER_ADD) : mLayerType);
 }
 
 int KFCurveNode::GetShownCount() const

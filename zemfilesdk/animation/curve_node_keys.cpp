@@ -234,11 +234,6 @@ bool KFCurveNode::GetContinuousOffset(double* offset, const double* angles, cons
         KQDRotationOrder(mRotationOrder).V2VRef(nearest, KgeRVector(angles), KgeRVector(reference));
     const int middle = GetMiddleAxis(mRotationOrder);
     for (int i = 0; i < 3; ++i) {
-        // A whole turn more of the swing is another rotation.
-        if (i > 0 && mRotationOrder == eKgeSphericXYZ) {
-            offset[i] = 0;
-            continue;
-        }
         const double angle = !isOther ? angles[i] : i == middle ? 180 - angles[i] : angles[i] + 180;
         double turns;
         const double rest = std::modf((reference[i] - angle) / 360, &turns);
@@ -270,7 +265,9 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
                 double values[1 + 4];
                 Evaluate(values, time);
                 const double* q = values + own;
-                return std::sqrt(KgeDot(q, q) + q[3] * q[3]);
+                const double length = std::sqrt(KgeDot(q, q) + q[3] * q[3]);
+                // New curves hold four zeros, which would leave nothing of what is copied.
+                return length > 0 ? length : 1.0;
             };
             ReplaceForQuaternion(source, start, stop, getLength(ownStart), getLength(ownStop),
                                  useExactGivenSpan, keyStartEndOnNoKey, timeOffset);
@@ -285,18 +282,24 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
             source->Evaluate(behind, sourceStop);
             double* const last = behind + sourceOwn;
             const int middle = GetMiddleAxis(mRotationOrder);
+            const auto getOffset = [this](double* offset, const double* angles, const double* reference) {
+                const bool isMirrored = GetContinuousOffset(offset, angles, reference);
+                // A whole turn more of the swing is another rotation.
+                if (mRotationOrder == eKgeSphericXYZ) offset[1] = offset[2] = 0;
+                return isMirrored;
+            };
 
             // The copied angles go on from what stays before them, if anything does.
             double spanOffset[3] = {}, behindOffset[3];
             bool isSpanMirrored = false;
             const bool isOpen = start <= KFCURVE_MINUS_INFINITE_TIME;
             if (!isOpen && GetFirstKeyTime() > KFCURVE_MINUS_INFINITE_TIME && GetFirstKeyTime() < ownStart) {
-                isSpanMirrored = GetContinuousOffset(spanOffset, before + sourceOwn, ownBefore + own);
+                isSpanMirrored = getOffset(spanOffset, before + sourceOwn, ownBefore + own);
                 for (int i = 0; i < 3; ++i)
                     last[i] = spanOffset[i] + (isSpanMirrored && i == middle ? -last[i] : last[i]);
             }
             // And what stays behind them goes on from the copied ones.
-            const bool isBehindMirrored = GetContinuousOffset(behindOffset, ownBehind + own, last);
+            const bool isBehindMirrored = getOffset(behindOffset, ownBehind + own, last);
             for (int i = 0; i < 3; ++i) {
                 KFCurve *curve = Get(i)->mCurve, *sourceCurve = source->Get(i)->mCurve;
                 if (!curve || !sourceCurve) continue;

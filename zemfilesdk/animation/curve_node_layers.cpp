@@ -157,13 +157,6 @@ KFCurveNode* KFCurveNode::InsertOrCopyLayer(int layerId, KFCurveNode* source)
     return layer;
 }
 
-// Makes a layer that is on its own now the first of its chain.
-static void LeaveObjectLayer(KFCurveNode& node)
-{
-    node.ObjectLayerSet(&node);
-    for (int i = 0, count = node.GetCount(); i < count; ++i) LeaveObjectLayer(*node.Get(i));
-}
-
 KFCurveNode* KFCurveNode::RemoveLayer(int layerId, bool destroy)
 {
     KFCurveNode* previous = GetPreviousLayer(layerId);
@@ -172,7 +165,7 @@ KFCurveNode* KFCurveNode::RemoveLayer(int layerId, bool destroy)
     if (destroy) {
         Release(layer);
     } else {
-        LeaveObjectLayer(*layer);
+        layer->ObjectLayerSet(this);
     }
     return layer;
 }

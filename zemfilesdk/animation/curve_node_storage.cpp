@@ -18,8 +18,9 @@ const struct {
     const char* mLongName;  // What other names of such a node contain; null for the rotation.
     int mLayerType;
 } kTransforms[] = {
-    {"T", KDataTypeLclTranslation::DataType, "Translation", KFCURVENODE_LAYER_ADD_GROUP},
+    // Of those that a node matches, the last one holds.
     {"R", KDataTypeLclRotation::DataType, nullptr, KFCURVENODE_LAYER_EULER},
+    {"T", KDataTypeLclTranslation::DataType, "Translation", KFCURVENODE_LAYER_ADD_GROUP},
     {"S", KDataTypeLclScaling::DataType, "Scaling", KFCURVENODE_LAYER_MULTIPLY},
 };
 
@@ -99,7 +100,8 @@ private:
                 const bool isRead = size_t(i) < mIsRead.size() && mIsRead[size_t(i)];
                 if (!isRead && KCompareNoCase(mParent->Get(i)->GetName(), name.Buffer()) == 0) return i;
             }
-            return -1;
+            // A blank is no name: one more record of it is one more channel.
+            return name == " " ? -1 : first;
         }
         const char* end = std::strchr(name.Buffer(), '(');
         if (!end) return -1;
@@ -229,6 +231,7 @@ void KFCurveNode::RetrieveLayersAndTimeWarp(KZem* file, bool onlyDefaults)
 void KFCurveNode::RepairLayerType(KZem* file)
 {
     const char* name = GetName();
+    bool hasLongName = false;
     for (const auto& transform : kTransforms) {
         const bool isShort = std::strcmp(name, transform.mName) == 0;
         const bool hasType = GetDataType() == transform.mDataType;
@@ -239,11 +242,10 @@ void KFCurveNode::RepairLayerType(KZem* file)
                 mLayerType = KFCURVENODE_LAYER_ADD;
             }
         }
-        if (hasType && !isShort && std::strstr(name, transform.mName) &&
-            file->ProjectGetCurrentSectionVersion() == kVersionWithPlainLayers) {
-            mLayerType = KFCURVENODE_LAYER_ADD;
-        }
+        if (hasType && !isShort && std::strstr(name, transform.mName)) hasLongName = true;
     }
+    if (hasLongName && file->ProjectGetCurrentSectionVersion() == kVersionWithPlainLayers)
+        mLayerType = KFCURVENODE_LAYER_ADD;
     KFCurve_CountChange();
 }
 
