@@ -64,6 +64,17 @@ TEST(CurveNode, OwnsItsChannelsUnlessItIsAContainer)
     EXPECT_THAT(listener.events, ElementsAre(std::pair(int(KFCURVENODE_EVENT_DESTROY), 1)));
 }
 
+TEST(CurveNode, ChannelForgetsAParentThatWentAsAContainer)
+{
+    KFCurveNode channel("X", "", nullptr);
+    {
+        KFCurveNode parent("parent", "", nullptr);
+        parent.Add(&channel);
+        parent.SetContainerType(8);
+    }
+    EXPECT_EQ(channel.GetParent(), nullptr);
+}
+
 TEST(CurveNode, AChannelThatGoesLeavesItsParent)
 {
     KFCurveNode node("node", "", nullptr);

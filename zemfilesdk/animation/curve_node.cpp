@@ -74,6 +74,10 @@ KFCurveNode::~KFCurveNode()
 {
     CallbackAddEvent(KFCURVENODE_EVENT_DESTROY);
     mCallbacks.reset();
+    // Channels that came before the node was made a container outlive it.
+    for (int i = 0; GetContainerType() && i < mChildren.GetCount(); ++i) {
+        if (mChildren[i]->mParent == this) mChildren[i]->mParent = nullptr;
+    }
     KFCurveNode::Clear();
     if (mParent) mParent->mChildren.RemoveIt(this);
     if (mHandle) *mHandle = nullptr;
