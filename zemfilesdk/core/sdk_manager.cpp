@@ -113,7 +113,7 @@ KZemSdkManager::KZemSdkManager() : mPrivate(new KZemSdkManagerPrivate)
 KZemSdkManager::~KZemSdkManager()
 {
     const bool isLast = gManagers.size() == 1;
-    mPrivate->StopService(*this, KZemStartUpStep::ePlugins);
+    UnloadPlugins();
     if (gDefaultManager == this) gDefaultManager = nullptr;
     if (isLast) {
         mPrivate->StopService(*this, KZemStartUpStep::eIOSettings);
