@@ -65,6 +65,7 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/evaluation_info.h"
 #include "zemfilesdk/core/map.h"
+#include "zemfilesdk/core/modules.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_filter.h"
 #include "zemfilesdk/core/object_metadata.h"

@@ -1,6 +1,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/class_table_p.h"
+#include "zemfilesdk/core/modules.h"
 #include "zemfilesdk/platform/notice.h"
 
 #include "tests/core/registered_object.h"
@@ -135,6 +136,15 @@ TEST_F(ClassRegistry, UnregisteringLeavesNothingThatKnowsTheClass)
     EXPECT_EQ(pebble.GetParent(), KZemObject::ClassId);
 
     other->Destroy();
+}
+
+TEST_F(ClassRegistry, AModuleRegistersOnlyTheClassesThatAreMissing)
+{
+    const kZemClassId image = manager->FindClass("KZemImage");
+    manager->UnregisterRuntimeZemClass("KZemRawImage");
+    EXPECT_TRUE(Module_ImageInit(manager));
+    EXPECT_EQ(KZemGetRowClassId(KZemFindClassRow("KZemImage")), image);
+    EXPECT_EQ(manager->FindClass("KZemRawImage").GetParent(), image);
 }
 
 TEST_F(ClassRegistry, StaticIdsAreValidWhileAManagerLives)

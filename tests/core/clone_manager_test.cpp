@@ -191,23 +191,43 @@ TEST_F(CloneManager, ObjectIsClonedOnceHoweverOftenItIsReached)
     KZemProperty::Create(a, "Reference", DTReferenceObject).ConnectSrcObject(c);
     b->ConnectSrcObject(c);
     c->ConnectSrcObject(a);
-    c->ConnectSrcObject(Node::Create(manager, "far"));
+    Node::Create(Node::Create(c, "far"), "too far");
     const int before = Node::living;
 
-    const KZemObject* clone =
+    // Those of the last level get no sources, though there are clones of some.
+    const KZemObject* shallow =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 2);
     EXPECT_EQ(Node::living, before + 3);
+    for (const int i : {0, 1}) EXPECT_EQ(shallow->GetSrcObject(i)->GetSrcObjectCount(), 0);
+
+    const KZemObject* clone =
+        KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 4);
+    EXPECT_EQ(Node::living, before + 7);
     const KZemObject* shared = clone->GetSrcObject(1);
     EXPECT_NE(shared, c);
     EXPECT_EQ(clone->FindProperty("Reference").GetSrcObject(), shared);
     EXPECT_EQ(clone->GetSrcObject(0)->GetSrcObject(), shared);
-    EXPECT_EQ(shared->GetSrcObjectCount(), 1);
+    EXPECT_EQ(shared->GetSrcObjectCount(), 2);
+    EXPECT_EQ(shared->GetSrcObject(1)->GetSrcObjectCount(), 0);
     EXPECT_EQ(shared->GetSrcObject(), clone);
 
     const KZemObject* both =
         KCloneZemObject(b, nullptr, kOriginals | kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
     EXPECT_EQ(both->GetSrcObjectCount(), 2);
     EXPECT_TRUE(both->IsConnectedSrcObject(c));
+}
+
+TEST_F(CloneManager, SourceThatComesTwiceKeepsBothPlaces)
+{
+    for (KZemObject* source : {b, b, c}) a->ConnectSrcObject(source);
+    KZemCloneManager::CloneSet set;
+    set.Insert(a, Element(kOriginals, 0, KZemObject::eDeepClone));
+    EXPECT_TRUE(KZemCloneManager().Clone(set, nullptr));
+    EXPECT_EQ(Sources(Clone(set, a)->GetRootProperty(), set), "bbc");
+
+    const KZemObject* clone =
+        KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eDeepClone, KZemCriteria(), 2);
+    EXPECT_EQ(Sources(clone->GetRootProperty(), set), "bbc");
 }
 
 TEST_F(CloneManager, PropertyWhoseParentWasDestroyedHasNoTwin)

@@ -82,8 +82,9 @@ TEST_F(DocumentReferences, MayConcernADocumentAsAWhole)
     outside->SetName("clone");
     source->GetReferencingDocuments(documents);
     EXPECT_EQ(Names(documents), "Top");
+    AddReference(top, Node::Create(source, "a"), "member");
     source->GetReferencingObjects(top, objects);
-    EXPECT_EQ(Names(objects), "clone");
+    EXPECT_EQ(Names(objects), "member clone");
 }
 
 TEST_F(DocumentReferences, EndInACircle)

@@ -79,6 +79,17 @@ TEST_F(Document, SubDocumentKeepsItsPlaceAndMembers)
     EXPECT_TRUE(other->IsARootDocument());
 }
 
+TEST_F(Document, SubDocumentStaysWhereItIsWhenAMemberRefersToIt)
+{
+    document->AddMember(other);
+    Node* node = Node::Create(manager, "node");
+    KZemProperty::Create(node, "Reference", DTReferenceObject).ConnectSrcObject(other);
+    other->AddMember(node);
+    EXPECT_EQ(other->GetDocument(), document);
+    node->ConnectSrcObject(other);
+    EXPECT_EQ(other->GetDocument(), document);
+}
+
 // Scenes share attributes, hold cycles and nest documents; each object goes once. The fixture looks for those
 // that stay, the sanitizers for those that went before.
 TEST_F(Document, TakesEverythingInItAlongOnce)

@@ -1,3 +1,4 @@
+#include "tests/core/registered_object.h"
 #include "tests/core/stand_in.h"
 
 using namespace zemsdk_vq_infra;
@@ -12,6 +13,22 @@ std::string Members(const KZemObject* container)
     }
     return names;
 }
+
+/// Stays in the document that it has, or outside of all.
+class Stubborn : public RegisteredObject {
+public:
+    using RegisteredObject::RegisteredObject;
+
+    bool isRefusing = false;
+
+protected:
+    bool ConnecNotify(const KZemConnectEvent& event) override
+    {
+        const bool isRequest =
+            event.GetType() == eZemConnectRequest || event.GetType() == eZemDisconnectRequest;
+        return !(isRefusing && isRequest) && RegisteredObject::ConnecNotify(event);
+    }
+};
 
 class ObjectDocument : public ObjectFixture {
 protected:
@@ -78,6 +95,21 @@ TEST_F(ObjectDocument, CircleEndsTheWayToTheRoot)
     document->ConnectSrcObject(other);
     other->ConnectSrcObject(document);
     EXPECT_EQ(a->GetRootDocument(), document);
+}
+
+TEST_F(ObjectDocument, IsNotForcedOnACircleThatRefusesIt)
+{
+    for (KZemDocument* home : {other, static_cast<KZemDocument*>(nullptr)}) {
+        Stubborn* first = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
+        Stubborn* second = RegisteredObject::Create<Stubborn>(*manager, "KZemObject");
+        first->ConnectSrcObject(second);
+        second->ConnectSrcObject(first);
+        first->SetDocument(home);
+        first->isRefusing = second->isRefusing = true;
+        first->SetDocument(document);
+        EXPECT_EQ(second->GetDocument(), home);
+        EXPECT_EQ(document->GetMemberCount(), 0);
+    }
 }
 
 TEST_F(ObjectDocument, IsFoundBehindManyDestinations)

@@ -60,8 +60,12 @@ TEST_F(ManagerObjects, LeaveForGoodWhenTheyAreDestroyed)
     manager->RegisterObject(node);
     manager->UnregisterObject(node);
     EXPECT_THAT(Names(kNode), ElementsAre("b", "a", "a"));
+    KZemSdkManager* other = KZemSdkManager::Create();
+    other->RegisterObject(node);
     node->Destroy();
     EXPECT_THAT(Names(kNode), ElementsAre("b"));
+    ASSERT_EQ(other->GetSrcObjectCount(kNode), 0);
+    other->Destroy();
 }
 
 TEST_F(ManagerObjects, TakeAlongWhatTheirClassesAllow)

@@ -1,10 +1,32 @@
 #include <cstdlib>
+#include <functional>
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/core/object_property_changed.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
 
 #include "tests/core/registered_object.h"
 
 using namespace zemsdk_vq_infra;
+
+namespace {
+
+struct Saved : kzemevents::KZemEvent<Saved> {
+    static const char* ZemEventName() { return "Saved"; }
+};
+
+/// Listens at its container as a plug-in does.
+struct Plugin : kzemevents::KZemListener {
+    Plugin(kzemevents::KZemEmitter& container, std::function<void()> action) : action(std::move(action))
+    {
+        BindHandler(container, &Plugin::OnSaved);
+    }
+    void OnSaved(const Saved&) { action(); }
+
+    std::function<void()> action;
+};
+
+}  // namespace
 
 class SdkManager : public ManagerFixture {
 protected:
@@ -70,6 +92,36 @@ TEST_F(SdkManager, AnswersWithoutPluginsAndTranslations)
     EXPECT_FALSE(manager->LoadPlugin("no library"));
     EXPECT_EQ(manager->GetPlugins().GetCount(), 0);
     EXPECT_EQ(manager->FindPlugin("name", "1"), nullptr);
+}
+
+TEST_F(SdkManager, TellsPluginsOfTheirEventsInTheOrderOfLoading)
+{
+    kzemevents::KZemEmitter first;
+    kzemevents::KZemEmitter second;
+    auto& loaded = KZemSdkManagerPrivate::Of(*manager).mPluginEmitters;
+    loaded = {&first, &second};
+    std::string told;
+    Plugin b(second, [&] { told += 'b'; });
+    Plugin a(first, [&] { told += 'a'; });
+    EXPECT_TRUE(manager->EmitPluginsEvent(KZemObjectPropertyChanged(KZemProperty())));
+    EXPECT_TRUE(manager->EmitPluginsEvent(Saved()));
+    EXPECT_EQ(told, "ab");
+
+    // One has them all unloaded.
+    a.action = [&] { loaded.clear(); };
+    manager->EmitPluginsEvent(Saved());
+    EXPECT_EQ(told, "ab");
+}
+
+TEST_F(SdkManager, KeepsDataTypesThatHaveANameAndAValueType)
+{
+    const int count = manager->GetZemDataTypeCount();
+    EXPECT_FALSE(manager->CreateZemDataType(nullptr, eZemDouble).Valid());
+    EXPECT_FALSE(manager->CreateZemDataType("Depth", eZemTypeCount).Valid());
+    const KZemDataType first = manager->CreateZemDataType("Depth", eZemDouble);
+    manager->CreateZemDataType("Depth", eZemInteger);
+    EXPECT_EQ(manager->GetZemDataTypeCount(), count + 2);
+    EXPECT_TRUE(manager->GetZemDataTypeFromName("Depth") == first);
 }
 
 TEST(SdkManagerNames, APrefixTakesThePlaceOfTheOldOne)

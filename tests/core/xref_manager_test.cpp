@@ -1,5 +1,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 
+#include <filesystem>
+
 #include <gtest/gtest.h>
 
 #include "tests/temporary_folder.h"
@@ -160,6 +162,18 @@ TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
     folder.Write("project/tex/stone.png");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("/old/tex/stone.png", document), "/project/tex/stone.png");
+    // It comes before the place of the document.
+    folder.Write("project/tex/wood.png");
+    EXPECT_EQ(Resolve("/old/tex/wood.png", document), "/project/tex/wood.png");
+}
+
+TEST_F(XRefManager, PathFromALinkedFolderLeadsToTheFileThatWasFound)
+{
+    folder.Write("real/scenes/scene.zem");
+    folder.Write("real/a.png");
+    std::filesystem::create_directory_symlink(folder / "real/scenes", folder / "link");
+    Set(info.mDocumentUrl, folder / "link/scene.zem");
+    EXPECT_EQ(Resolve("..\\a.png", document), "/link/../a.png");
 }
 
 TEST_F(XRefManager, PropertyHoldsSeveralPaths)

@@ -247,3 +247,15 @@ TEST(SharedIOSettings, GoWithTheLastManager)
     EXPECT_TRUE(KZemIOSettings::IOSettingsRef().GetBoolProp(camera, false));
     next->Destroy();
 }
+
+TEST(SharedIOSettings, OutliveTheirManagerAlsoWhenTheHostMadeThem)
+{
+    KZemSdkManager* first = KZemSdkManager::Create();
+    KZemSdkManager* second = KZemSdkManager::Create();
+    KZemIOSettings::IOSettingsRef().FreeIOSettings();
+    KZemIOSettings::AllocateIOSettings(second);
+    second->Destroy();
+    EXPECT_TRUE(KZemIOSettings::IsIOSettingsAllocated());
+    first->Destroy();
+    EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
+}

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/modules.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/platform/notice.h"
 
@@ -39,10 +40,11 @@ bool CheckBindings()
     return sound;
 }
 
-/// Registers the rows from the first to the last one.
+/// Registers the rows from the first to the last one, but for those that have their record.
 void RegisterRows(KZemSdkManager& manager, int first, int last)
 {
     for (int i = first; i <= last; ++i) {
+        if (gRowClassIds[i]) continue;
         const KZemClassRow& row = kZemClassTable[i];
         const KZemClassBinding* binding = FindBinding(row.mName, KZemClassBinding::GetFirst());
         kZemClassId& classId = gRowClassIds[i];
@@ -121,6 +123,7 @@ bool KZemSdkManager::ClassRelease()
     return true;
 }
 
+// WAITS FOR `KZemTakeNodeContainer`: `KZemShadingObject`, which derives from it and binds itself to this row.
 bool Module_3DInit(KZemSdkManager* manager)
 {
     RegisterRows(*manager, k3DRow, k3DRow);

@@ -221,14 +221,4 @@ void KZemUnbindClass(const kZemClassId& classId);
 /// by the first.
 void KZemAddTableFileClasses(KZemFileClassMap& map);
 
-// The classes of the modules, registered in their place of the table. The releases have nothing to do:
-// whoever releases the classes releases theirs too.
-
-bool Module_3DInit(KZemSdkManager* manager);
-bool Module_3DRelease(KZemSdkManager* manager);
-bool Module_ProcessorsInit(KZemSdkManager* manager);
-bool Module_ProcessorsRelease(KZemSdkManager* manager);
-bool Module_ImageInit(KZemSdkManager* manager);
-bool Module_ImageRelease(KZemSdkManager* manager);
-
 }  // namespace zemsdk_vq_infra

@@ -1,6 +1,7 @@
 #include "zemfilesdk/core/clone_manager.h"
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace zemsdk_vq_infra {
@@ -66,15 +67,15 @@ KZemProperty FindTwin(const KZemProperty& original, const KZemObject& clone)
     return twin;
 }
 
-/// Calls `add` with what the object depends on, each before what it depends on itself. `add` answers whether
-/// to go on from there.
+/// Calls `add` with what the object depends on, each before what it depends on itself, and with the depth
+/// that is left behind it. `add` answers whether to go on from there.
 template <class Add>
 void WalkSources(const KZemObject& object, const KZemCriteria& criteria, bool withOwners, int depth,
                  const Add& add)
 {
     if (depth < 1) return;
     const auto visit = [&](KZemObject* source) {
-        if (add(source)) WalkSources(*source, criteria, withOwners, depth - 1, add);
+        if (add(source, depth - 1)) WalkSources(*source, criteria, withOwners, depth - 1, add);
     };
     for (const KZemProperty& property : GetConnectedProperties(object)) {
         for (KZemObject* source : GetSrcObjects(property, criteria)) visit(source);
@@ -90,10 +91,22 @@ void WalkSources(const KZemObject& object, const KZemCriteria& criteria, bool wi
 
 // A connection that stands already, such as the one to the container, counts as made.
 
-bool ConnectSource(KZemProperty& clone, KZemObject* source)
-{
-    return clone.IsConnectedSrcObject(source) || clone.ConnectSrcObject(source);
-}
+/// Gives a property of a clone its source objects. One that the original has twice comes twice: those after
+/// it are known by their index.
+class KSourceObjects {
+public:
+    explicit KSourceObjects(const KZemProperty& clone) : mClone(clone) {}
+
+    bool Connect(KZemObject* source)
+    {
+        const bool isFirst = mSeen.insert(source).second;
+        return (isFirst && mClone.IsConnectedSrcObject(source)) || mClone.ConnectSrcObject(source);
+    }
+
+private:
+    KZemProperty mClone;
+    std::unordered_set<const KZemObject*> mSeen;
+};
 
 bool ConnectSource(KZemProperty& clone, const KZemProperty& source)
 {
@@ -132,7 +145,7 @@ int KZemDependenciesHelper::AddDependents(KSet2<KZemObject*>& dependents, const 
     if (!object || depth > kGreatestDepth) return 0;
     const int before = dependents.GetSize();
     WalkSources(*object, criteria, true, depth,
-                [&](KZemObject* source) { return dependents.Insert(source).mSecond; });
+                [&](KZemObject* source, int) { return dependents.Insert(source).mSecond; });
     return dependents.GetSize() - before;
 }
 
@@ -187,11 +200,12 @@ bool KZemCloneManager::ClonePropertyConnections(const KZemProperty& original, KZ
         return element.mSourcePolicy & eConnectToClones ? cloneSet.Find(object) : nullptr;
     };
     bool all = true;
+    KSourceObjects sources(clone);
     for (KZemObject* source : GetSrcObjects(original)) {
         if (const auto* member = findInGroup(source)) {
-            all = ConnectSource(clone, member->GetValue().mClone) && all;
+            all = sources.Connect(member->GetValue().mClone) && all;
         } else if (toOriginals) {
-            all = ConnectSource(clone, source) && all;
+            all = sources.Connect(source) && all;
         }
     }
     for (const KZemProperty& source : GetSrcProperties(original)) {
@@ -216,17 +230,22 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
     const bool toClones = sourcePolicy & KZemCloneManager::eConnectToClones;
 
     // What is to be cloned is known before the first clone joins the container.
-    std::vector<KZemObject*> originals = {object};
+    struct KOriginal {
+        KZemObject* mObject;
+        /// False where the depth is used up.
+        bool mGetsClones;
+    };
+    std::vector<KOriginal> originals = {{object, toClones && depth > 1}};
     std::unordered_map<const KZemObject*, KZemObject*> clones = {{object, nullptr}};
     if (toClones) {
-        WalkSources(*object, criteria, false, depth - 1, [&](KZemObject* source) {
+        WalkSources(*object, criteria, false, depth - 1, [&](KZemObject* source, int depthLeft) {
             const bool isNew = clones.emplace(source, nullptr).second;
-            if (isNew) originals.push_back(source);
+            if (isNew) originals.push_back({source, depthLeft > 0});
             return isNew;
         });
     }
-    for (KZemObject* original : originals) {
-        clones[original] = original->Clone(container, type);
+    for (const KOriginal& original : originals) {
+        clones[original.mObject] = original.mObject->Clone(container, type);
         if (!clones[object]) return nullptr;
     }
 
@@ -234,15 +253,16 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
         const auto found = clones.find(original);
         return found != clones.end() ? found->second : nullptr;
     };
-    for (const KZemObject* original : originals) {
+    for (const auto& [original, getsClones] : originals) {
         const KZemObject* clone = findClone(original);
         if (!clone) continue;
         for (const KZemProperty& property : GetConnectedProperties(*original)) {
             KZemProperty twin = FindTwin(property, *clone);
             if (!twin.IsValid()) continue;
+            KSourceObjects sources(twin);
             for (KZemObject* source : GetSrcObjects(property, criteria)) {
-                if (toClones) ConnectSource(twin, findClone(source));
-                if (toOriginals) ConnectSource(twin, source);
+                if (getsClones) sources.Connect(findClone(source));
+                if (toOriginals) sources.Connect(source);
             }
             if (toOriginals || toClones) {
                 for (const KZemProperty& source : GetSrcProperties(property)) {

@@ -94,9 +94,9 @@ void KZemDocument::Clear()
 
 void KZemDocument::SetDocument(KZemDocument* document)
 {
-    // Its members stay its own.
+    // Its members stay its own. One that refers to this document leads it to itself, which is no move.
     KZemDocument* current = GetDocument();
-    if (current == document) return;
+    if (current == document || document == this) return;
     if (current) DisconnectDstObject(current);
     if (document && !IsConnectedDstObject(document)) ConnectDstObject(document);
 }

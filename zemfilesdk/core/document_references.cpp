@@ -1,6 +1,7 @@
 // How documents lie within each other, and what they borrow from each other.
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -27,10 +28,10 @@ private:
     std::unordered_set<T*> mSeen;
 };
 
-/// Calls `visit` with every member of a document and of the documents within it. Documents may be nested as
-/// deep as a file likes, and in a circle.
-template <class Visit>
-void ForMembersWithin(const KZemDocument& top, Visit visit)
+/// Calls `visit` with every member of a document and of the documents within it, and `leave` with each of
+/// these documents after its members. Documents may be nested as deep as a file likes, and in a circle.
+template <class Visit, class Leave>
+void ForMembersWithin(const KZemDocument& top, Visit visit, Leave leave)
 {
     struct KLevel {
         const KZemDocument* mDocument;
@@ -42,6 +43,7 @@ void ForMembersWithin(const KZemDocument& top, Visit visit)
         KLevel& level = levels.back();
         KZemObject* member = level.mDocument->GetMember(level.mNext++);
         if (!member) {
+            leave(level.mDocument);
             levels.pop_back();
             continue;
         }
@@ -49,6 +51,12 @@ void ForMembersWithin(const KZemDocument& top, Visit visit)
         const KZemDocument* inner = KZemCheckedCast<KZemDocument>(member);
         if (inner && seen.insert(inner).second) levels.push_back({inner, 0});
     }
+}
+
+template <class Visit>
+void ForMembersWithin(const KZemDocument& top, Visit visit)
+{
+    ForMembersWithin(top, visit, [](const KZemDocument*) {});
 }
 
 /// The documents around a document, the outermost first, and itself. A circle ends before the first that
@@ -131,10 +139,18 @@ int KZemDocument::GetReferencingObjects(const KZemDocument* source,
 {
     KUniqueEntries<KZemObject> found(objects);
     if (!source) return 0;
-    ForMembersWithin(*source, [&](KZemObject* member) {
-        const KZemObject* original = member->GetReferenceTo();
-        if (original && (original == this || original->GetDocument() == this)) found.Add(member);
-    });
+    // What stands for this document as a whole comes after the members of the document that holds it.
+    std::unordered_map<const KZemDocument*, std::vector<KZemObject*>> ofWhole;
+    for (int i = 0; i < GetReferencedByCount(); ++i) {
+        ofWhole[GetReferencedBy(i)->GetDocument()].push_back(GetReferencedBy(i));
+    }
+    const auto visit = [&](KZemObject* member) {
+        if (member->GetReferenceTo()->GetDocument() == this) found.Add(member);
+    };
+    const auto leave = [&](const KZemDocument* holder) {
+        for (KZemObject* object : ofWhole[holder]) found.Add(object);
+    };
+    ForMembersWithin(*source, visit, leave);
     return found.GetCount();
 }
 

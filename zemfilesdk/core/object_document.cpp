@@ -144,13 +144,13 @@ void KZemObject::SetDocument(KZemDocument* document)
     if (current == document) {
         return;
     }
-    if (current) {
-        DisconnectDstObject(current);
+    const bool hasLeft = current && DisconnectDstObject(current);
+    if (!document) {
+        return;
     }
-    if (document) {
-        if (!IsConnectedDstObject(document)) {
-            ConnectDstObject(document);
-        }
+    const bool hasJoined = !IsConnectedDstObject(document) && ConnectDstObject(document);
+    // Sources in a circle that may neither leave nor join would be asked for ever.
+    if (hasLeft || hasJoined) {
         TakeSourcesAlong(*this, document);
     }
 }

@@ -11,6 +11,7 @@ namespace {
 
 constexpr int kImplementationRow = KZemFindClassRow("KZemImplementation");
 
+// WAITS FOR `KZemImplementationFilter`: it derives from `KZemObjectFilter` alone, or this cast is wrong.
 bool IsMatch(const KZemImplementationFilter* filter, const KZemObject* object)
 {
     return !filter || reinterpret_cast<const KZemObjectFilter*>(filter)->Match(object);

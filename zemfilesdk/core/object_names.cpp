@@ -14,7 +14,7 @@ bool IsSeparator(char c)
 {
     const bool isLetter = KToLower(c) >= 'a' && KToLower(c) <= 'z';
     const bool isDigit = c >= '0' && c <= '9';
-    return c > 0 && c < 0x7F && !isLetter && !isDigit;
+    return c != '\0' && static_cast<unsigned char>(c) < 0x80 && !isLetter && !isDigit;
 }
 
 }  // namespace

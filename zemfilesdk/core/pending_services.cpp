@@ -18,7 +18,9 @@ KString KZemSdkManager::Localize(const char* id, const char* defaultText) const
     return defaultText ? defaultText : id;
 }
 
-// WAITS FOR `KZemPlugin` and `KZemLoadingStrategy`: loading, listing, notifying and unloading plug-ins.
+// WAITS FOR `KZemPlugin` and `KZemLoadingStrategy`: loading, listing and unloading plug-ins. Each strategy
+// stands in `mPluginEmitters` while it is loaded. Objects of a plug-in's classes must go before its code
+// does.
 
 bool KZemSdkManager::LoadPlugin(const char*)
 {
@@ -40,29 +42,20 @@ KArrayTemplate<const KZemPlugin*> KZemSdkManager::GetPlugins() const
     return {};
 }
 
-int KZemSdkManager::GetPluginCount() const
-{
-    return 0;
-}
-
 const KZemPlugin* KZemSdkManager::FindPlugin(const char*, const char*) const
 {
     return nullptr;
 }
 
-bool KZemSdkManager::EmitPluginsEvent(const kzemevents::KZemEventBase&)
-{
-    return true;
-}
-
-// WAITS FOR `KZemMessageEmitter`: replacing it, and `KZemObject::EmitMessage`.
+// WAITS FOR `KZemMessageEmitter`: its record of `KZemStartUpStep`, without which `GetMessageEmitter` has none
+// to give; replacing it; and `KZemObject::EmitMessage`.
 
 bool KZemSdkManager::SetMessageEmitter(KZemMessageEmitter* emitter)
 {
     return emitter == mPrivate->mServices[KZemStartUpStep::eMessageEmitter];
 }
 
-// WAITS FOR `KZemIOPluginRegistry`: the options of the registered formats.
+// WAITS FOR `KZemIOPluginRegistry`: its record of `KZemStartUpStep`, and the options of the formats.
 
 void KZemSdkManager::FillIOSettingsForReadersRegistered(KZemIOSettings&) {}
 

@@ -46,15 +46,6 @@ void KZemPeripheral::EndContentChange() {}
 
 namespace {
 
-class NullPeripheral : public KZemPeripheral {
-public:
-    bool ResetStorage() override { return true; }
-    bool OffloadContent(KZemObject*) override { return true; }
-    bool ReloadContent(KZemObject*) override { return false; }
-    bool CanOffloadContent(KZemObject* object) override { return object != nullptr; }
-    bool CanReloadContent(KZemObject*) override { return false; }
-};
-
 NullPeripheral sNullPeripheral;
 TempFilePeripheral sTempFilePeripheral;
 

@@ -43,6 +43,16 @@ public:
 };
 
 /// Content given to it is gone.
+class ZEMSDK_API NullPeripheral : public KZemPeripheral {
+public:
+    bool ResetStorage() override { return true; }
+    bool OffloadContent(KZemObject*) override { return true; }
+    bool ReloadContent(KZemObject*) override { return false; }
+    bool CanOffloadContent(KZemObject* object) override { return object != nullptr; }
+    bool CanReloadContent(KZemObject*) override { return false; }
+};
+
+/// A `NullPeripheral` for all.
 extern ZEMSDK_API KZemPeripheral* NULL_PERIPHERAL;
 /// Keeps content in a temporary file.
 extern ZEMSDK_API KZemPeripheral* TMPFILE_PERIPHERAL;

@@ -24,7 +24,8 @@ kZemClassId KZemPlug::GetClassId() const
 
 void KZemPlug::Destroy(bool recursive, bool dependents)
 {
-    if (KZemSdkManager* manager = GetZemSdkManager()) {
+    // Any manager may have been told to list it.
+    for (KZemSdkManager* manager : KZemSdkManagerPrivate::GetManagers()) {
         KZemSdkManagerPrivate::Of(*manager).ForgetObject(this);
     }
     Destruct(recursive, dependents);

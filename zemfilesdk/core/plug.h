@@ -11,12 +11,18 @@ class KZemObject;
 class KZemSdkManager;
 
 /// The root of the object hierarchy: the operations through which the class registry and the manager talk to
-/// any object, and the emitter of its events. Plugs are made through the registry and deleted through
+/// any object, and the emitter of its events. Objects are made through the registry and deleted through
 /// `Destroy` only.
 class ZEMSDK_API KZemPlug : public kzemevents::KZemEmitter {
 public:
     /// Never registered, so it stays invalid.
     static kZemClassId ClassId;
+
+    KZemPlug() = default;
+    /// The copy has an emitter of its own, without listeners.
+    KZemPlug(const KZemPlug& other);
+    KZemPlug& operator=(const KZemPlug& other);
+    virtual ~KZemPlug();
 
     virtual kZemClassId GetClassId() const;
 
@@ -36,12 +42,7 @@ public:
     static KZemPlug* SdkManagerCreate(KZemSdkManager* manager, const char* name, const KZemObject* from);
 
 protected:
-    KZemPlug() = default;
     KZemPlug(KZemSdkManager& manager, const char* name);
-    /// The copy has an emitter of its own, without listeners.
-    KZemPlug(const KZemPlug& other);
-    KZemPlug& operator=(const KZemPlug& other);
-    virtual ~KZemPlug();
 
     /// Finishes construction, once, after the constructor. `from` is the object being cloned, or null; a
     /// class reads its own members from it only when it `Is` of the class.

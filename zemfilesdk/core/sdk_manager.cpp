@@ -3,7 +3,6 @@
 #include "zemfilesdk/core/sdk_manager.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "zemfilesdk/base/memory.h"
@@ -113,7 +112,7 @@ KZemSdkManager::KZemSdkManager() : mPrivate(new KZemSdkManagerPrivate)
 KZemSdkManager::~KZemSdkManager()
 {
     const bool isLast = gManagers.size() == 1;
-    mPrivate->StopService(*this, KZemStartUpStep::ePlugins);
+    UnloadPlugins();
     if (gDefaultManager == this) gDefaultManager = nullptr;
     if (isLast) {
         mPrivate->StopService(*this, KZemStartUpStep::eIOSettings);
@@ -139,6 +138,7 @@ KZemSdkManager::~KZemSdkManager()
 
     gManagers.erase(std::find(gManagers.begin(), gManagers.end(), this));
     if (isLast) {
+        // The XML parser stays as it is: the host shares it, and may be using it.
         KZemStringSymbol::FreeGlobalStringSymbolMap();
         KBaseLib_Terminate();
     }
@@ -240,11 +240,27 @@ void KZemSdkManager::RemoveLocalization(KZemLocalizationManager* localization)
     mPrivate->mLocalizations.RemoveIt(localization);
 }
 
+// Plug-ins.
+
+int KZemSdkManager::GetPluginCount() const
+{
+    return GetPlugins().GetCount();
+}
+
+bool KZemSdkManager::EmitPluginsEvent(const kzemevents::KZemEventBase& event)
+{
+    // By index: a handler may load plug-ins, or unload them all.
+    const auto& emitters = mPrivate->mPluginEmitters;
+    for (size_t i = 0; i < emitters.size(); ++i) emitters[i]->EmitEvent(event);
+    return true;
+}
+
 // Data types.
 
 KZemDataType KZemSdkManager::CreateZemDataType(const char* name, EZemType type)
 {
-    return KZemDataTypeTable::Create(name, type);
+    const bool isValid = name && type >= eZemNone && type < eZemTypeCount;
+    return isValid ? KZemDataTypeTable::Create(name, type) : KZemDataType();
 }
 
 const KZemDataType& KZemSdkManager::GetZemDataTypeFromName(const char* name) const
@@ -266,8 +282,7 @@ int KZemSdkManager::GetZemDataTypeCount() const
 
 KString KZemSdkManager::PrefixName(const char* prefix, const char* name)
 {
-    const char* old = name ? std::strstr(name, "::") : nullptr;
-    const KString bare = old ? old + 2 : name;
+    const KString bare = KZemObject::StripPrefix(name);
     return bare.IsEmpty() ? bare : KString(prefix) + bare;
 }
 

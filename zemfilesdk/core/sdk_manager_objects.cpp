@@ -33,7 +33,6 @@ constexpr KRowClass kWeightedMap("KZemGeometryWeightedMap");
 constexpr KRowClass kSkin("KZemSkin");
 constexpr KRowClass kCluster("KZemCluster");
 constexpr KRowClass kDocument("KZemDocument");
-constexpr KRowClass kIOSettings("KZemIOSettings");
 
 constexpr struct {
     Private::EList mList;
@@ -147,14 +146,13 @@ void KZemSdkManagerPrivate::DestroyObjects(const kZemClassId& classId)
 
 void KZemSdkManagerPrivate::HandOverSettings(KZemSdkManager& heir)
 {
-    const std::vector<KZemObject*> objects = mOwnObjects;
-    for (KZemObject* object : objects) {
-        if (!kIOSettings.Has(object)) continue;
-        ForgetObject(object);
-        object->mPrivate->mManager = &heir;
-        heir.RegisterObject(object);
-        Of(heir).mOwnObjects.push_back(object);
-    }
+    const KZemStartUpStep* step = KZemStartUpStep::Find(KZemStartUpStep::eIOSettings);
+    KZemObject* settings = step ? KZemAsObject(step->FindShared()) : nullptr;
+    if (!settings || &Of(*settings->GetZemSdkManager()) != this) return;
+    ForgetObject(settings);
+    settings->mPrivate->mManager = &heir;
+    heir.RegisterObject(settings);
+    Of(heir).mOwnObjects.push_back(settings);
 }
 
 bool KZemSdkManager::CanDestroyZemSrcObject(const KZemObject* object, const KZemObject* source,

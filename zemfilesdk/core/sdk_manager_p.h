@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/object_list_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/start_up_step.h"
+#include "zemfilesdk/property/events.h"
 
 namespace zemsdk_vq_infra {
 
@@ -56,6 +57,8 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     KString mLocale = "eng";
     KArrayTemplate<KZemLocalizationManager*> mLocalizations;
     KZemFileClassMap mFileClasses;
+    /// The containers at which plug-ins listen, in the order in which they were loaded.
+    std::vector<kzemevents::KZemEmitter*> mPluginEmitters;
 
     KZemObjectList mLists[eListCount];
     uint64_t mLastNumber = 0;

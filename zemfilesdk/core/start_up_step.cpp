@@ -5,8 +5,8 @@ namespace zemsdk_vq_infra {
 // Records link themselves while libraries load, so the head needs no initialiser that runs.
 static KZemStartUpStep* gFirstStep = nullptr;
 
-KZemStartUpStep::KZemStartUpStep(EStep step, StartFunction start, StopFunction stop)
-    : mStep(step), mStart(start), mStop(stop), mNext(gFirstStep)
+KZemStartUpStep::KZemStartUpStep(EStep step, StartFunction start, StopFunction stop, FindFunction find)
+    : mStep(step), mStart(start), mStop(stop), mFind(find), mNext(gFirstStep)
 {
     gFirstStep = this;
 }

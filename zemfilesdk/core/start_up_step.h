@@ -24,13 +24,11 @@ public:
         eMessageEmitter,
         /// The host makes it, so only `stop` is called.
         eUserNotification,
-        /// Only `stop` is called, before anything else of the manager goes.
-        ePlugins,
 
         /// The settings that all managers share, an object of the class KZemIOSettings. `start` is called for
         /// each manager; when there are none it makes and returns them, and the manager fills them. `stop`
-        /// destroys them with the last manager. When the one that made them goes before, another takes them
-        /// over.
+        /// destroys them with the last manager. When the one that owns them goes before, another takes over
+        /// what `find` returns.
         eIOSettings,
         eStepCount,
     };
@@ -38,9 +36,11 @@ public:
     /// Returns what the manager keeps for the step, or null.
     using StartFunction = void* (*)(KZemSdkManager& manager);
     using StopFunction = void (*)(KZemSdkManager& manager, void* service);
+    /// Returns the service that all managers share, or null.
+    using FindFunction = void* (*)();
 
     /// While two records serve a step, the later one counts.
-    KZemStartUpStep(EStep step, StartFunction start, StopFunction stop);
+    KZemStartUpStep(EStep step, StartFunction start, StopFunction stop, FindFunction find = nullptr);
     ~KZemStartUpStep();
     KZemStartUpStep(const KZemStartUpStep&) = delete;
     KZemStartUpStep& operator=(const KZemStartUpStep&) = delete;
@@ -53,11 +53,13 @@ public:
     {
         if (mStop) mStop(manager, service);
     }
+    void* FindShared() const { return mFind ? mFind() : nullptr; }
 
 private:
     EStep mStep;
     StartFunction mStart;
     StopFunction mStop;
+    FindFunction mFind;
     KZemStartUpStep* mNext;
 };
 

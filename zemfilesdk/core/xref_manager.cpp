@@ -6,6 +6,7 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra {
@@ -82,7 +83,8 @@ bool FindInFolder(const KFolder& folder, const KString& url, KString& result)
 {
     const KString candidate = MakeFullPathNoClean(folder.mPath, url);
     const bool isFound = !url.IsEmpty() && UrlExist(candidate);
-    if (isFound) result = KFullPath(candidate);
+    // Not cleaned: behind a link, ".." leads elsewhere than the text says.
+    if (isFound) result = platform::NativePath(candidate.Buffer()).c_str();
     return isFound;
 }
 
@@ -228,23 +230,25 @@ bool KZemXRefManager::IsRelativeUrl(const KZemProperty& property, int index)
 
 // Resolution.
 
+bool KZemXRefManager::FindInProjects(const KString& relativeUrl, KString& result) const
+{
+    for (const auto& project : mProjects) {
+        const KString candidate = MakeFullPathNoClean(project->mUrl, relativeUrl);
+        if (UrlExist(candidate)) {
+            result = KCleanPath(candidate);
+            return true;
+        }
+    }
+    return false;
+}
+
 bool KZemXRefManager::GetResolvedUrl(const char* url, KString& result) const
 {
     if (!url) return false;
     const KString path = url;
     result = KCleanPath(path);
     if (path.IsEmpty()) return false;
-    if (!GetIsRelativePath(path)) {
-        if (UrlExist(path)) return true;
-    } else {
-        for (const auto& project : mProjects) {
-            const KString candidate = MakeFullPathNoClean(project->mUrl, path);
-            if (UrlExist(candidate)) {
-                result = KCleanPath(candidate);
-                return true;
-            }
-        }
-    }
+    if (GetIsRelativePath(path) ? FindInProjects(path, result) : UrlExist(path)) return true;
     const KString name = ExtractFileName(path);
     return !name.IsEmpty() && name != path && GetResolvedUrl(name, result);
 }
@@ -263,18 +267,22 @@ bool KZemXRefManager::GetResolvedUrl(const char* url, const KZemDocument* docume
 
     // The document may have moved with all that lay around it: what it names then lies where it lay, as seen
     // from the document or from its media folder.
-    std::vector<KString> ways;
+    std::vector<KFolder> ways;
     for (const KFolder& old : folders) {
-        if (old.mPath.IsEmpty()) continue;
-        const KString way = GetRelativePath(old.mPath, KCleanPath(path));
-        if (!GetIsRelativePath(way)) continue;
-        ways.push_back(way);
-        for (const KFolder& folder : folders) {
-            if (folder.mIsMedia == old.mIsMedia && FindInFolder(folder, way, result)) return true;
-        }
+        const KString way = old.mPath.IsEmpty() ? old.mPath : GetRelativePath(old.mPath, KCleanPath(path));
+        if (!way.IsEmpty() && GetIsRelativePath(way)) ways.push_back({way, old.mIsMedia});
     }
-    for (const KString& way : ways) {
-        if (GetResolvedUrl(way, result)) return true;
+    // The host chose the projects, so they come first. A file name alone says least, and comes last.
+    for (const KFolder& way : ways) {
+        if (FindInProjects(way.mPath, result)) return true;
+    }
+    for (const KFolder& way : ways) {
+        for (const KFolder& folder : folders) {
+            if (folder.mIsMedia == way.mIsMedia && FindInFolder(folder, way.mPath, result)) {
+                result = KFullPath(result);
+                return true;
+            }
+        }
     }
     return GetResolvedUrl(path, result) || FindInFolders(folders, ExtractFileName(path), result);
 }

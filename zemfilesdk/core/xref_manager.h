@@ -78,6 +78,7 @@ private:
     };
 
     const KProject* FindProject(const char* name) const;
+    bool FindInProjects(const KString& relativeUrl, KString& result) const;
 
     std::vector<std::unique_ptr<KProject>> mProjects;
 };

@@ -41,7 +41,8 @@ const KZemStartUpStep sStep(
     },
     [](KZemSdkManager&, void*) {
         if (gSettings) gSettings->FreeIOSettings();
-    });
+    },
+    []() -> void* { return gSettings; });
 
 void SetLabels(PropInfo& info, const KZemProperty& property)
 {
