@@ -185,13 +185,15 @@ private:
     const KSlot* GetLocalSlot(int id) const;
     const KSlot* GetSlot(int id) const;
     const KSlot* GetNextSlot(int previousId) const;
+    int GetMinimumPropertyId(int id) const;
     KZemPropertyEntry* GetLocalEntry(int id) const;
     KZemPropertyEntry* GetPropertyEntry(int id) const;
     template <typename T>
     T* FindPropertyItem(int id, const KZemPropertyPage** holder = nullptr) const;
     KZemPropertyEntry* InsertEntry(int id, int parentId, KZemPropertyInfo* info, KZemPropertyValue* value);
-    KZemPropertyEntry* MakeEntryLocal(int id);
-    void RemoveEntry(int id);
+    KZemPropertyEntry* ChangePropertyEntryState(int id, KZemInheritType state);
+    template <typename T>
+    T* SetPropertyItemState(int id, KZemInheritType state);
     void RemoveEntryIfEmpty(int id);
     int AddEntry(int parentId, KZemPropertyInfo* info, KZemPropertyValue* value);
 
@@ -205,7 +207,6 @@ private:
     int FindDescendent(int id, int previousId) const;
 
     const KZemPropertyValue* FindInheritedValue(int id) const;
-    void DropValue(int id);
     void DropFlags(int id, ZemPropertyFlags::eZemPropertyFlags flags);
     KZemPropertyConnect* MakeConnect(int id);
     KZemPropertyConnect* GetConnect(int id) const;
