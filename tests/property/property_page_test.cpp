@@ -251,7 +251,22 @@ TEST_F(PropertyPage, FlagsAreInheritedOneByOne)
     EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagAnimated, id));
     mClass->ModifyFlags(id, Flags::eFlagAll, false, true);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated);
-    EXPECT_FALSE(mClass->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagAll, id));
+    for (const int type : {2, 3, -1}) {
+        EXPECT_FALSE(mObject->SetFlagsInheritType(KZemInheritType(type), Flags::eFlagAnimated, id)) << type;
+        EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated) << type;
+    }
+}
+
+TEST_F(PropertyPage, FlagInheritedFromNowhereIsClear)
+{
+    const int id = mObject->Add(0, "Own", eZemDouble);
+    mObject->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagP, true, true);
+    EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id));
+    EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagP, false, id), eInheritTypeInherit);
+    EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable);
+
+    EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagP, id));
+    EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id + 1));
 }
 
 TEST_F(PropertyPage, PushMovesAllButConnections)

@@ -892,15 +892,15 @@ KZemInheritType KZemPropertyPage::GetFlagsInheritType(ZemPropertyFlags::eZemProp
 bool KZemPropertyPage::SetFlagsInheritType(KZemInheritType type, ZemPropertyFlags::eZemPropertyFlags flags,
                                            int id)
 {
-    const bool inherited = mInstanceOf && mInstanceOf->GetPropertyEntry(id);
-    if (!inherited || type == eInheritTypeRemove) {
-        return false;
-    }
     if (type == eInheritTypeInherit) {
+        const bool known = GetPropertyEntry(id) != nullptr;
         if (GetLocalEntry(id)) {
             DropFlags(id, flags);
         }
-        return true;
+        return known;
+    }
+    if (type != eInheritTypeLocal || !mInstanceOf || !mInstanceOf->GetPropertyEntry(id)) {
+        return false;
     }
     const int32_t values = mInstanceOf->GetFlags(id) & flags;
     return SetPropertyItemState<KZemPropertyFlags>(id, eInheritTypeLocal)

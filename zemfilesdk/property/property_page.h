@@ -116,7 +116,8 @@ public:
     bool ModifyFlags(int id, ZemPropertyFlags::eZemPropertyFlags flags, bool value, bool checkReferences);
     KZemInheritType GetFlagsInheritType(ZemPropertyFlags::eZemPropertyFlags flags, bool checkReferences,
                                         int id) const;
-    /// Flags made local take the inherited values. False when there is nothing to inherit from.
+    /// Flags made local take the inherited values, and fail when there are none. Flags that are inherited
+    /// from nowhere are clear.
     bool SetFlagsInheritType(KZemInheritType type, ZemPropertyFlags::eZemPropertyFlags flags, int id);
 
     /// Moves what this page holds, connections aside, to the page that it is an instance of. Ids stay.
