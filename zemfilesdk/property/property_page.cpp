@@ -86,6 +86,15 @@ bool HoldsValue(const KZemPropertyValue& value, const void* src, EZemType type)
     return same;
 }
 
+/// Three numbers written over four leave the last one, which may be all that an override is for.
+bool KeepsADifference(const KZemPropertyValue& value, const KZemPropertyValue& inherited, EZemType type)
+{
+    const auto last = [](const KZemPropertyValue& vector) {
+        return (*static_cast<const zemVectorTemplate4<double>*>(vector.GetData()))[3];
+    };
+    return type == eZemVector3 && value.GetType() == eZemVector4 && last(value) != last(inherited);
+}
+
 }  // namespace
 
 KZemPropertyPage::KZemPropertyPage(KZemPropertyPage* instanceOf) : mInstanceOf(instanceOf)
@@ -781,7 +790,8 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
 
     if (checkValueEquality) {
         const KZemPropertyValue* inherited = FindInheritedValue(id);
-        if (inherited && HoldsValue(*inherited, src, type)) {
+        if (inherited && HoldsValue(*inherited, src, type) &&
+            !(local && KeepsADifference(*value, *inherited, type))) {
             SetPropertyItemState<KZemPropertyValue>(id, eInheritTypeInherit);
             return true;
         }
