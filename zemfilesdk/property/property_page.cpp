@@ -792,7 +792,9 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
         const KZemPropertyValue* inherited = FindInheritedValue(id);
         if (inherited && HoldsValue(*inherited, src, type) &&
             !(local && KeepsADifference(*value, *inherited, type))) {
-            SetPropertyItemState<KZemPropertyValue>(id, eInheritTypeInherit);
+            if (local) {
+                SetPropertyItemState<KZemPropertyValue>(id, eInheritTypeInherit);
+            }
             return true;
         }
     }
