@@ -191,12 +191,13 @@ void ExpectSameLists(Point* points, int count, Model& model, std::vector<std::un
 
 TEST(ConnectionPoint, ListsFollowEveryChange)
 {
-    // Few points for pairs that are connected many times, and one crowded point for long lists.
+    // Few points for pairs that are connected many times, crowded points for long lists, and both at once.
     const struct {
         int points, steps, targets, checkEvery, grow;
     } cases[] = {
         {6, 3000, 6, 1, 50},
         {1500, 6000, 2, 250, 75},
+        {40, 6000, 1, 250, 75},
     };
     for (const auto& c : cases) {
         std::vector<std::unique_ptr<Filter>> filters;
@@ -210,7 +211,8 @@ TEST(ConnectionPoint, ListsFollowEveryChange)
         Model model;
         std::mt19937 random(20240);
         const auto below = [&](int n) { return n > 0 ? int(random() % unsigned(n)) : 0; };
-        for (int step = 0; step < c.steps; ++step) {
+        // The lists grow, and then run empty again.
+        for (int step = 0; step < 2 * c.steps; ++step) {
             const int dst = below(c.targets);
             const int src = below(c.points);
             Point& target = points[dst];
@@ -218,7 +220,7 @@ TEST(ConnectionPoint, ListsFollowEveryChange)
             const int from = below(count + 1) - below(2);
             const int to = below(count + 1);
             const bool inRange = from >= 0 && from < count;
-            if (below(100) < c.grow) {
+            if (below(100) < (step < c.steps ? c.grow : 5)) {
                 const int type = below(3);
                 const int srcIndex = below(2) ? -1 : below(points[src].GetDstCount() + 1);
                 const int dstIndex = below(2) ? -1 : to;

@@ -136,6 +136,25 @@ TEST_F(PropertyCopy, OfACompoundCopiesTheConnectedMembers)
     EXPECT_EQ(KZemGet<int>(toB), 2);
 }
 
+TEST_F(PropertyCopy, OfCompoundsConnectedInACircleEnds)
+{
+    KZemProperty from = Add("from", DTCompound);
+    KZemProperty innerFrom = Add("innerFrom", DTCompound);
+    from.ConnectSrcProperty(innerFrom);
+    innerFrom.ConnectSrcProperty(from);
+    innerFrom.ConnectSrcProperty(Add("a", DTInteger, 1));
+
+    KZemProperty to = Add("to", DTCompound);
+    KZemProperty innerTo = Add("innerTo", DTCompound);
+    const KZemProperty toA = Add("toA", DTInteger);
+    to.ConnectDstProperty(innerTo);
+    innerTo.ConnectDstProperty(to);
+    innerTo.ConnectDstProperty(toA);
+
+    EXPECT_TRUE(to.CopyValue(from));
+    EXPECT_EQ(KZemGet<int>(toA), 1);
+}
+
 TEST_F(PropertyCopy, MakesAPropertyAfterAnother)
 {
     KZemProperty from = Add("mode", DTEnum, 1);

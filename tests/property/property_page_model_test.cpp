@@ -219,8 +219,9 @@ public:
                 model.Modify(id, flags, on);
                 break;
             case 7:
-                page.SetFlagsInheritType(eInheritTypeInherit, static_cast<EFlags>(flags), id);
-                if (model.instanceOf && model.instanceOf->Any(id)) model.DropFlags(id, flags);
+                ASSERT_EQ(page.SetFlagsInheritType(eInheritTypeInherit, static_cast<EFlags>(flags), id),
+                          model.Any(id) != nullptr);
+                model.DropFlags(id, flags);
                 break;
             case 8:
                 if (page.Remove(id)) {

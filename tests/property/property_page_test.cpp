@@ -215,6 +215,20 @@ TEST_F(PropertyPage, ConvertedValueReplacesTheOldOne)
     EXPECT_EQ(Read<zemVectorTemplate4<double>>(*mObject, color), zemVectorTemplate4<double>(1, 2, 3, 0.5));
 }
 
+TEST_F(PropertyPage, InheritedColorWrittenBackKeepsAnAlphaOfItsOwn)
+{
+    using Color = zemVectorTemplate4<double>;
+    const int id = mClass->Add(0, "Color", eZemVector4);
+    Write(*mClass, id, Color(1, 2, 3, 1));
+    for (const double alpha : {0.25, 1.0}) {
+        Write(*mObject, id, Color(7, 8, 9, alpha));
+        EXPECT_TRUE(Write(*mObject, id, zemVectorTemplate3<double>(1, 2, 3)));
+        EXPECT_EQ(Read<Color>(*mObject, id), Color(1, 2, 3, alpha));
+        EXPECT_EQ(mObject->GetValueInherit(id, false),
+                  alpha == 1.0 ? eInheritTypeInherit : eInheritTypeLocal);
+    }
+}
+
 TEST_F(PropertyPage, FailedConversionChangesNothing)
 {
     const int date = mClass->Add(0, "Date", eZemDateTime);
@@ -251,7 +265,22 @@ TEST_F(PropertyPage, FlagsAreInheritedOneByOne)
     EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagAnimated, id));
     mClass->ModifyFlags(id, Flags::eFlagAll, false, true);
     EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated);
-    EXPECT_FALSE(mClass->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagAll, id));
+    for (const int type : {2, 3, -1}) {
+        EXPECT_FALSE(mObject->SetFlagsInheritType(KZemInheritType(type), Flags::eFlagAnimated, id)) << type;
+        EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimated) << type;
+    }
+}
+
+TEST_F(PropertyPage, FlagInheritedFromNowhereIsClear)
+{
+    const int id = mObject->Add(0, "Own", eZemDouble);
+    mObject->ModifyFlags(id, Flags::eFlagAnimatable | Flags::eFlagP, true, true);
+    EXPECT_TRUE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id));
+    EXPECT_EQ(mObject->GetFlagsInheritType(Flags::eFlagP, false, id), eInheritTypeInherit);
+    EXPECT_EQ(mObject->GetFlags(id), Flags::eFlagAnimatable);
+
+    EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeLocal, Flags::eFlagP, id));
+    EXPECT_FALSE(mObject->SetFlagsInheritType(eInheritTypeInherit, Flags::eFlagP, id + 1));
 }
 
 TEST_F(PropertyPage, PushMovesAllButConnections)

@@ -141,6 +141,7 @@ TEST_F(Query, SelectAmongConnections)
     EXPECT_EQ(Passing(target, KZemQueryOperator::Create(a, eQueryOr, type)), "a1b1a2");
     EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eQueryNot)), "b rootb1");
     EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(1))), "");
+    EXPECT_EQ(Passing(target, KZemUnaryQueryOperator::Create(a, eZemUnaryQueryOperator(7))), "");
     // A root that stands for no object is neither an object nor a property.
     EXPECT_EQ(Passing(target, KZemQueryClassId::Create(kZemClassId())), "");
     EXPECT_EQ(Passing(target, KZemQueryIsA::Create(kZemClassId())), "");

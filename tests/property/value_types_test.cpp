@@ -167,8 +167,11 @@ TEST(DateTime, TextComesBack)
     zemDateTime read;
     EXPECT_FALSE(read.isValid());
     EXPECT_EQ(read.toString(), "");
-    EXPECT_TRUE(read.fromString("31/12/2009 23:59:59.999"));
-    EXPECT_EQ(read, last);
+    for (const char* text : {"31/12/2009 23:59:59.999", "31/12/2009\t23:59:59.999"}) {
+        read.Clear();
+        EXPECT_TRUE(read.fromString(text)) << text;
+        EXPECT_EQ(read, last) << text;
+    }
     EXPECT_EQ(zemDateTime(5, 3, 2009, 14, 7, 9, 42).toString(), "05/03/2009 14:07:09.042");
 }
 

@@ -28,96 +28,164 @@ struct KZemConnectionList::Long {
         int number;
     };
 
-    /// Where a point stands: how often, and the last piece that lists it.
+    /// Where a point stands: how often, and in which pieces.
     struct Place {
+        /// False when it stands in that piece already.
+        bool Enter(Piece* piece)
+        {
+            if (piece == last) return false;
+            if (!last || last->number < piece->number) {
+                if (last) earlier.push_back(last);
+                last = piece;
+                return true;
+            }
+            const auto place = Seek(piece);
+            if (place != earlier.end() && *place == piece) return false;
+            earlier.insert(place, piece);
+            return true;
+        }
+
+        /// Another piece must be left.
+        void Leave(const Piece* piece)
+        {
+            if (piece != last) {
+                earlier.erase(Seek(piece));
+            } else {
+                last = earlier.back();
+                earlier.pop_back();
+            }
+        }
+
+        std::vector<Piece*>::iterator Seek(const Piece* piece)
+        {
+            return std::lower_bound(earlier.begin(), earlier.end(), piece,
+                                    [](const Piece* a, const Piece* b) { return a->number < b->number; });
+        }
+
         Piece* last = nullptr;
+        /// In their order. Empty for a point that is listed once.
+        std::vector<Piece*> earlier;
         int count = 0;
     };
 
-    /// The index of the first entry of a piece. Starts behind a change are summed up when somebody asks.
-    int StartOf(int number) const
+    /// An entry as the piece that holds it and its index there.
+    struct Position {
+        Piece* piece;
+        int offset;
+    };
+
+    static bool Lists(const Piece& piece, const KZemConnectionPoint* point)
     {
-        for (; knownStarts <= number; ++knownStarts)
-            starts[knownStarts] =
-                knownStarts == 0 ? 0 : starts[knownStarts - 1] + int(pieces[knownStarts - 1]->entries.size());
-        return starts[number];
+        return FindBackwards(piece.entries,
+                             [=](const KZemConnection& entry) { return entry.point == point; }) >= 0;
     }
 
-    /// The piece that holds the entry at `index`; the last one for the count itself.
-    Piece& PieceAt(int index) const
+    /// The index of the first entry of a piece.
+    int StartOf(const Piece& piece) const
     {
-        while (knownStarts < int(pieces.size()) && (knownStarts == 0 || starts[knownStarts - 1] <= index))
-            StartOf(knownStarts);
-        const auto behind = std::upper_bound(starts.begin(), starts.begin() + knownStarts, index);
-        return *pieces[behind - starts.begin() - 1];
+        int start = 0;
+        for (int i = piece.number; i > 0; i &= i - 1) start += sums[i];
+        return start;
+    }
+
+    /// The count itself lies at the end of the last piece.
+    Position Locate(int index) const
+    {
+        const int count = int(pieces.size());
+        int number = 0;
+        for (int step = widestStep; step > 0; step /= 2) {
+            if (number + step < count && sums[number + step] <= index) {
+                number += step;
+                index -= sums[number];
+            }
+        }
+        return {pieces[number].get(), index};
+    }
+
+    void AddToSize(const Piece& piece, int change)
+    {
+        for (int i = piece.number + 1; i < int(sums.size()); i += i & -i) sums[i] += change;
+    }
+
+    /// After a piece came or went.
+    void Renumber()
+    {
+        const int count = int(pieces.size());
+        sums.assign(count + 1, 0);
+        for (int i = 1; i <= count; ++i) {
+            pieces[i - 1]->number = i - 1;
+            sums[i] += int(pieces[i - 1]->entries.size());
+            if (const int above = i + (i & -i); above <= count) sums[above] += sums[i];
+        }
+        for (widestStep = 1; 2 * widestStep < count;) widestStep *= 2;
     }
 
     Piece& AddPiece(int number)
     {
         auto piece = std::make_unique<Piece>();
         piece->entries.reserve(kPieceMaximum);
-        Piece& added = **pieces.insert(pieces.begin() + number, std::move(piece));
-        Renumber(number);
-        return added;
+        return **pieces.insert(pieces.begin() + number, std::move(piece));
     }
 
-    void Renumber(int from)
+    /// Moves the entries of a piece from `offset` on into a new one behind it.
+    Piece& Split(Piece& piece, int offset)
     {
-        for (int i = from; i < int(pieces.size()); ++i) pieces[i]->number = i;
-        starts.resize(pieces.size());
-        knownStarts = std::min(knownStarts, from);
+        Piece& next = AddPiece(piece.number + 1);
+        next.entries.assign(piece.entries.begin() + offset, piece.entries.end());
+        piece.entries.resize(offset);
+        Renumber();
+        for (const KZemConnection& moved : next.entries) {
+            Place& place = places[moved.point];
+            if (place.count == 1) {
+                place.last = &next;
+            } else if (place.Enter(&next) && !Lists(piece, moved.point)) {
+                place.Leave(&piece);
+            }
+        }
+        return next;
     }
 
     void Insert(int index, const KZemConnection& connection, int count)
     {
-        Piece* piece = pieces.empty() ? &AddPiece(0) : &PieceAt(index);
-        if (int(piece->entries.size()) == kPieceMaximum) {
-            Piece& next = AddPiece(piece->number + 1);
-            if (index < count) {
-                const auto half = piece->entries.begin() + kPieceMaximum / 2;
-                next.entries.assign(half, piece->entries.end());
-                piece->entries.erase(half, piece->entries.end());
-                for (const KZemConnection& moved : next.entries) {
-                    Place& place = places[moved.point];
-                    if (place.last == piece) place.last = &next;
-                }
-            }
-            if (index >= StartOf(next.number)) piece = &next;
+        if (pieces.empty()) {
+            AddPiece(0);
+            Renumber();
         }
-        piece->entries.insert(piece->entries.begin() + (index - StartOf(piece->number)), connection);
-        knownStarts = std::min(knownStarts, piece->number + 1);
+        auto [piece, offset] = Locate(index);
+        if (int(piece->entries.size()) == kPieceMaximum) {
+            // A list that grows at its end leaves full pieces behind.
+            const int kept = index < count ? kPieceMaximum / 2 : kPieceMaximum;
+            Piece& next = Split(*piece, kept);
+            if (offset >= kept) {
+                piece = &next;
+                offset -= kept;
+            }
+        }
+        piece->entries.insert(piece->entries.begin() + offset, connection);
+        AddToSize(*piece, 1);
 
         Place& place = places[connection.point];
         ++place.count;
-        if (!place.last || place.last->number < piece->number) place.last = piece;
+        place.Enter(piece);
     }
 
     void Remove(int index)
     {
-        Piece& piece = PieceAt(index);
-        const auto entry = piece.entries.begin() + (index - StartOf(piece.number));
-        const KZemConnectionPoint* point = entry->point;
-        piece.entries.erase(entry);
-        knownStarts = std::min(knownStarts, piece.number + 1);
+        const auto [piece, offset] = Locate(index);
+        const KZemConnectionPoint* point = piece->entries[offset].point;
+        piece->entries.erase(piece->entries.begin() + offset);
+        AddToSize(*piece, -1);
 
         const auto place = places.find(point);
         if (--place->second.count == 0)
             places.erase(place);
-        else if (place->second.last == &piece)
-            place->second.last = LastWith(point, piece.number);
+        else if (!Lists(*piece, point))
+            place->second.Leave(piece);
 
-        if (piece.entries.empty()) {
-            const int number = piece.number;
-            pieces.erase(pieces.begin() + number);
-            Renumber(number);
+        if (piece->entries.empty()) {
+            pieces.erase(pieces.begin() + piece->number);
+            Renumber();
         }
-    }
-
-    Piece* LastWith(const KZemConnectionPoint* point, int number) const
-    {
-        const auto isPoint = [point](const KZemConnection& entry) { return entry.point == point; };
-        while (FindBackwards(pieces[number]->entries, isPoint) < 0) --number;
-        return pieces[number].get();
     }
 
     template <typename Matches>
@@ -125,18 +193,21 @@ struct KZemConnectionList::Long {
     {
         const auto place = places.find(point);
         if (place == places.end()) return -1;
-        for (int number = place->second.last->number; number >= 0; --number) {
-            const int offset = FindBackwards(pieces[number]->entries, matches);
-            if (offset >= 0) return StartOf(number) + offset;
-            if (place->second.count == 1) break;
+        const std::vector<Piece*>& earlier = place->second.earlier;
+        const Piece* piece = place->second.last;
+        for (size_t left = earlier.size();; piece = earlier[--left]) {
+            const int offset = FindBackwards(piece->entries, matches);
+            if (offset >= 0) return StartOf(*piece) + offset;
+            if (left == 0) return -1;
         }
-        return -1;
     }
 
     std::vector<std::unique_ptr<Piece>> pieces;
     std::unordered_map<const KZemConnectionPoint*, Place> places;
-    mutable std::vector<int> starts;
-    mutable int knownStarts = 0;
+    /// The sizes of the pieces as a binary indexed tree: element i sums those from i without its lowest bit
+    /// up to i - 1. So a change anywhere, and the start of any piece, cost a few steps.
+    std::vector<int> sums;
+    int widestStep = 1;
 };
 
 KZemConnectionList::KZemConnectionList() = default;
@@ -145,8 +216,8 @@ KZemConnectionList::~KZemConnectionList() = default;
 const KZemConnection& KZemConnectionList::At(int index) const
 {
     if (!mLong) return mShort[index];
-    const Long::Piece& piece = mLong->PieceAt(index);
-    return piece.entries[index - mLong->StartOf(piece.number)];
+    const Long::Position position = mLong->Locate(index);
+    return position.piece->entries[position.offset];
 }
 
 void KZemConnectionList::Insert(int index, const KZemConnection& connection)

@@ -7,6 +7,17 @@
 
 namespace zemsdk_vq_infra {
 
+namespace {
+
+/// Most points never get one of their lists.
+KZemConnectionList& Made(std::unique_ptr<KZemConnectionList>& list)
+{
+    if (!list) list = std::make_unique<KZemConnectionList>();
+    return *list;
+}
+
+}  // namespace
+
 /// What differs between the two lists of a point, and what is done with one of them.
 struct KZemConnectionSide {
     using Action = KZemConnectionPoint::kConnectAction;
@@ -46,9 +57,7 @@ struct KZemConnectionSide {
 
     void Insert(KZemConnectionPoint& point, int index, const KZemConnection& connection) const
     {
-        auto& entries = point.*list;
-        if (!entries) entries = std::make_unique<KZemConnectionList>();
-        entries->Insert(index, connection);
+        this == &kSrc ? point.InsertSrcAt(index, connection) : point.InsertDstAt(index, connection);
     }
 
     void Append(KZemConnectionPoint& point, const KZemConnection& connection) const
@@ -56,7 +65,10 @@ struct KZemConnectionSide {
         Insert(point, Count(point), connection);
     }
 
-    void Remove(KZemConnectionPoint& point, int index) const { (point.*list)->Remove(index); }
+    void Remove(KZemConnectionPoint& point, int index) const
+    {
+        this == &kSrc ? point.RemoveSrcAt(index) : point.RemoveDstAt(index);
+    }
 
     bool Accepts(const KZemConnectionPoint& point) const { return (point.mFlags & uint32_t(direction)) != 0; }
 
@@ -245,6 +257,26 @@ KZemConnectionPoint* KZemConnectionPoint::GetReal(KZemConnectionPoint* point)
     return point;
 }
 
+void KZemConnectionPoint::InsertSrcAt(int index, const KZemConnection& connection)
+{
+    Made(mSrc).Insert(index, connection);
+}
+
+void KZemConnectionPoint::InsertDstAt(int index, const KZemConnection& connection)
+{
+    Made(mDst).Insert(index, connection);
+}
+
+void KZemConnectionPoint::RemoveSrcAt(int index)
+{
+    mSrc->Remove(index);
+}
+
+void KZemConnectionPoint::RemoveDstAt(int index)
+{
+    mDst->Remove(index);
+}
+
 // Connecting
 
 bool KZemConnectionPoint::ConnectSrc(KZemConnectionPoint* src, kZemConnectionType type)
@@ -343,8 +375,8 @@ bool KZemConnectionPoint::InternalConnectBefore(KZemConnectionPoint* src, const 
                 end.side.Insert(*end.point.mSubConnects[sub], end.subIndexes[sub], end.entry);
     }
     if (oneSided) {
-        if (!src->mOneSidedDst) src->mOneSidedDst = std::make_unique<KZemConnectionList>();
-        src->mOneSidedDst->Insert(src->mOneSidedDst->Count(), both[1].entry);
+        KZemConnectionList& unlisted = Made(src->mOneSidedDst);
+        unlisted.Insert(unlisted.Count(), both[1].entry);
     }
 
     for (int i = 0; i < endCount; ++i) both[i].Notify(both[i].side.connected, both[i].index, type);
@@ -513,8 +545,8 @@ bool KZemConnectionPoint::InternalMoveSrcBefore(int from, int before)
 
     const int to = before > from ? before - 1 : before;
     ConnectNotify(kBeforeMoveSrc, this, from, entry.point, kZemConnectionType(entry.type), nullptr);
-    side.Remove(*this, from);
-    side.Insert(*this, to, entry);
+    RemoveSrcAt(from);
+    InsertSrcAt(to, entry);
     ConnectNotify(kMovedSrc, this, to, entry.point, kZemConnectionType(entry.type), nullptr);
     return true;
 }

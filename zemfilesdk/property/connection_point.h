@@ -294,6 +294,13 @@ private:
     static void NotifyReplace(kConnectAction srcAction, KZemConnectionPoint* src, kConnectAction dstAction,
                               KZemConnectionPoint* dst, KZemConnectionPoint* newPoint);
 
+    // One entry of this point alone: the other end and the filtered lists are the caller's. The index is in
+    // range.
+    void InsertSrcAt(int index, const KZemConnection& connection);
+    void InsertDstAt(int index, const KZemConnection& connection);
+    void RemoveSrcAt(int index);
+    void RemoveDstAt(int index);
+
     bool ReplaceEntry(const KZemConnectionSide& side, const KZemConnection& old,
                       KZemConnectionPoint* newPoint, int newPointIndex);
     void DisconnectAll(const KZemConnectionSide& side);

@@ -1,5 +1,7 @@
 // How properties are connected, and how they go.
 
+#include <new>
+
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/property.h"
 
@@ -10,6 +12,9 @@ namespace {
 /// Takes over the creator's reference.
 KZemCriteria TakeQuery(KZemQuery* query)
 {
+    if (!query) {
+        throw std::bad_alloc();
+    }
     KZemCriteria criteria(query);
     query->Unref();
     return criteria;

@@ -1,7 +1,9 @@
 // Copying and comparing the values of properties, and making one property after another.
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/core/object.h"
@@ -53,6 +55,52 @@ double Widen(float value)
     return std::isfinite(value) ? ParseDouble(FormatGeneral(value, 6).c_str()) : value;
 }
 
+bool IsCompound(const KZemProperty& property)
+{
+    const KZemDataType type = property.GetPropertyDataType();
+    return type.GetType() == eZemNone && std::strcmp(type.GetName(), "Compound") == 0;
+}
+
+/// The members of a compound are connected to it, and may be compounds themselves. Connections can form
+/// circles: a pair that is being copied already is not entered again.
+bool CopyCompound(const KZemProperty& to, const KZemProperty& from)
+{
+    struct KPairOfCompounds {
+        KZemProperty mTo;
+        KZemProperty mFrom;
+        int mCount;
+        int mNext;
+    };
+    std::vector<KPairOfCompounds> open;
+    const auto enter = [&](const KZemProperty& target, const KZemProperty& source) {
+        const int count = target.GetDstPropertyCount();
+        if (target.GetPropertyDataType() != source.GetPropertyDataType() ||
+            count != source.GetSrcPropertyCount()) {
+            return false;
+        }
+        const auto isThis = [&](const KPairOfCompounds& pair) {
+            return pair.mTo == target && pair.mFrom == source;
+        };
+        if (std::none_of(open.begin(), open.end(), isThis)) {
+            open.push_back({target, source, count, 0});
+        }
+        return true;
+    };
+
+    bool copied = IsCompound(from) && enter(to, from);
+    while (!open.empty()) {
+        KPairOfCompounds& pair = open.back();
+        if (pair.mNext == pair.mCount) {
+            open.pop_back();
+            continue;
+        }
+        KZemProperty target = pair.mTo.GetDstProperty(pair.mNext);
+        const KZemProperty source = pair.mFrom.GetSrcProperty(pair.mNext++);
+        copied = (IsCompound(source) ? enter(target, source) : target.CopyValue(source)) && copied;
+    }
+    return copied;
+}
+
 }  // namespace
 
 bool KZemProperty::CopyValue(const KZemProperty& from)
@@ -65,16 +113,7 @@ bool KZemProperty::CopyValue(const KZemProperty& from)
     }
 
     if (type == eZemNone) {
-        // The members of a compound are connected to it.
-        const int count = GetDstPropertyCount();
-        if (std::strcmp(fromDataType.GetName(), "Compound") != 0 || count != from.GetSrcPropertyCount()) {
-            return false;
-        }
-        bool copied = true;
-        for (int i = 0; i < count; ++i) {
-            copied = GetDstProperty(i).CopyValue(from.GetSrcProperty(i)) && copied;
-        }
-        return copied;
+        return CopyCompound(*this, from);
     }
     if (!HasValue(type)) {
         return false;

@@ -86,6 +86,15 @@ bool HoldsValue(const KZemPropertyValue& value, const void* src, EZemType type)
     return same;
 }
 
+/// Three numbers written over four leave the last one, which may be all that an override is for.
+bool KeepsADifference(const KZemPropertyValue& value, const KZemPropertyValue& inherited, EZemType type)
+{
+    const auto last = [](const KZemPropertyValue& vector) {
+        return (*static_cast<const zemVectorTemplate4<double>*>(vector.GetData()))[3];
+    };
+    return type == eZemVector3 && value.GetType() == eZemVector4 && last(value) != last(inherited);
+}
+
 }  // namespace
 
 KZemPropertyPage::KZemPropertyPage(KZemPropertyPage* instanceOf) : mInstanceOf(instanceOf)
@@ -193,10 +202,9 @@ void KZemPropertyPage::RemoveInstance(const KZemPropertyPage& page)
 /// Gives an instance all that it reads from this page and from the pages further up, in records of its own.
 void KZemPropertyPage::GiveCopiesTo(KZemPropertyPage& instance) const
 {
-    for (const KSlot* slot = GetNextSlot(kNoId); slot; slot = GetNextSlot(slot->mId)) {
-        const int id = slot->mId;
+    for (int id = GetMinimumPropertyId(kNoId); id != kNoId; id = GetMinimumPropertyId(id)) {
         const ZemPropertyFlags::eZemPropertyFlags flags = instance.GetFlags(id);
-        KZemPropertyEntry* entry = instance.MakeEntryLocal(id);
+        KZemPropertyEntry* entry = instance.ChangePropertyEntryState(id, eInheritTypeLocal);
         if (!entry->Get<KZemPropertyInfo>()) {
             if (const KZemPropertyInfo* info = FindPropertyItem<KZemPropertyInfo>(id)) {
                 entry->Set(info->CloneWhole());
@@ -262,6 +270,13 @@ const KZemPropertyPage::KSlot* KZemPropertyPage::GetNextSlot(int previousId) con
     return next;
 }
 
+/// The lowest id above the given one that any page of the chain holds; -1 when there is none.
+int KZemPropertyPage::GetMinimumPropertyId(int id) const
+{
+    const KSlot* next = GetNextSlot(id);
+    return next ? next->mId : kNoId;
+}
+
 KZemPropertyEntry* KZemPropertyPage::GetLocalEntry(int id) const
 {
     const KSlot* slot = GetLocalSlot(id);
@@ -302,29 +317,52 @@ KZemPropertyEntry* KZemPropertyPage::InsertEntry(int id, int parentId, KZemPrope
     return entry;
 }
 
-/// The entry of this page, made when another page of the chain knows the property; else null.
-KZemPropertyEntry* KZemPropertyPage::MakeEntryLocal(int id)
-{
-    if (KZemPropertyEntry* entry = GetLocalEntry(id)) {
-        return entry;
-    }
-    const KSlot* inherited = GetSlot(id);
-    return inherited ? InsertEntry(id, inherited->mParentId, nullptr, nullptr) : nullptr;
-}
-
-void KZemPropertyPage::RemoveEntry(int id)
+/// Local: the entry of this page, made when another page of the chain knows the property; else null. Any
+/// other state removes the entry of this page and gives null.
+KZemPropertyEntry* KZemPropertyPage::ChangePropertyEntryState(int id, KZemInheritType state)
 {
     KZemPropertyEntry* entry = GetLocalEntry(id);
-    entry->Clear<KZemPropertyConnect>();
-    UnindexName(id);
-    mSlots.RemoveAt(GetSlotAtOrAbove(id));
-    entry->Destroy();
+    if (state == eInheritTypeLocal) {
+        const KSlot* inherited = entry ? nullptr : GetSlot(id);
+        return inherited ? InsertEntry(id, inherited->mParentId, nullptr, nullptr) : entry;
+    }
+    if (entry) {
+        entry->Clear<KZemPropertyConnect>();
+        UnindexName(id);
+        mSlots.RemoveAt(GetSlotAtOrAbove(id));
+        entry->Destroy();
+    }
+    return nullptr;
+}
+
+/// Local: the item of this page, cloned from the inherited one where needed; null when there is none. The
+/// other states drop the item of this page and give null, `eInheritTypeInherit` only when there is one to
+/// inherit.
+template <typename T>
+T* KZemPropertyPage::SetPropertyItemState(int id, KZemInheritType state)
+{
+    const KZemPropertyPage* holder = nullptr;
+    T* item = FindPropertyItem<T>(id, &holder);
+    if (state == eInheritTypeLocal) {
+        if (!item || holder == this) {
+            return item;
+        }
+        KZemPropertyEntry* entry = ChangePropertyEntryState(id, eInheritTypeLocal);
+        entry->Set(item->Clone(this));
+        return entry->Get<T>();
+    }
+    if (holder == this &&
+        (state == eInheritTypeRemove || (mInstanceOf && mInstanceOf->FindPropertyItem<T>(id)))) {
+        GetLocalEntry(id)->Clear<T>();
+        RemoveEntryIfEmpty(id);
+    }
+    return nullptr;
 }
 
 void KZemPropertyPage::RemoveEntryIfEmpty(int id)
 {
     if (GetLocalEntry(id)->IsEmpty()) {
-        RemoveEntry(id);
+        ChangePropertyEntryState(id, eInheritTypeRemove);
     }
 }
 
@@ -391,7 +429,7 @@ bool KZemPropertyPage::Remove(int id)
     if (id == kRootId || !GetLocalEntry(id)) {
         return false;
     }
-    RemoveEntry(id);
+    ChangePropertyEntryState(id, eInheritTypeRemove);
     return true;
 }
 
@@ -752,9 +790,10 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
 
     if (checkValueEquality) {
         const KZemPropertyValue* inherited = FindInheritedValue(id);
-        if (inherited && HoldsValue(*inherited, src, type)) {
+        if (inherited && HoldsValue(*inherited, src, type) &&
+            !(local && KeepsADifference(*value, *inherited, type))) {
             if (local) {
-                DropValue(id);
+                SetPropertyItemState<KZemPropertyValue>(id, eInheritTypeInherit);
             }
             return true;
         }
@@ -774,19 +813,13 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
         changed->Destroy();
         return false;
     }
-    MakeEntryLocal(id)->Set(changed);
+    ChangePropertyEntryState(id, eInheritTypeLocal)->Set(changed);
     return true;
 }
 
 const KZemPropertyValue* KZemPropertyPage::FindInheritedValue(int id) const
 {
     return mInstanceOf ? mInstanceOf->FindPropertyItem<KZemPropertyValue>(id) : nullptr;
-}
-
-void KZemPropertyPage::DropValue(int id)
-{
-    GetLocalEntry(id)->Clear<KZemPropertyValue>();
-    RemoveEntryIfEmpty(id);
 }
 
 KZemInheritType KZemPropertyPage::GetValueInherit(int id, bool checkInstanceOf) const
@@ -803,14 +836,11 @@ KZemInheritType KZemPropertyPage::GetValueInherit(int id, bool checkInstanceOf) 
 
 bool KZemPropertyPage::SetValueInherit(int id, KZemInheritType type)
 {
-    const KZemPropertyPage* holder = nullptr;
-    const KZemPropertyValue* value = FindPropertyItem<KZemPropertyValue>(id, &holder);
-    if (type == eInheritTypeLocal && value && holder != this) {
-        MakeEntryLocal(id)->Set(value->Clone(this));
-    } else if (type == eInheritTypeInherit && holder == this && FindInheritedValue(id)) {
-        DropValue(id);
+    if (type != eInheritTypeLocal && type != eInheritTypeInherit) {
+        return false;
     }
-    return type != eInheritTypeRemove && GetValueInherit(id, false) == type;
+    SetPropertyItemState<KZemPropertyValue>(id, type);
+    return GetValueInherit(id, false) == type;
 }
 
 // Flags. A word of a page has no value bit without its mask bit, or a flag that reads set could not be
@@ -840,8 +870,8 @@ bool KZemPropertyPage::ModifyFlags(int id, ZemPropertyFlags::eZemPropertyFlags f
         }
         return true;
     }
-    KZemPropertyEntry* entry = MakeEntryLocal(id);
-    return entry && entry->Get<KZemPropertyFlags>()->ModifyFlags(flags, value);
+    KZemPropertyFlags* word = SetPropertyItemState<KZemPropertyFlags>(id, eInheritTypeLocal);
+    return word && word->ModifyFlags(flags, value);
 }
 
 void KZemPropertyPage::DropFlags(int id, ZemPropertyFlags::eZemPropertyFlags flags)
@@ -874,19 +904,19 @@ KZemInheritType KZemPropertyPage::GetFlagsInheritType(ZemPropertyFlags::eZemProp
 bool KZemPropertyPage::SetFlagsInheritType(KZemInheritType type, ZemPropertyFlags::eZemPropertyFlags flags,
                                            int id)
 {
-    const bool inherited = mInstanceOf && mInstanceOf->GetPropertyEntry(id);
-    if (!inherited || type == eInheritTypeRemove) {
-        return false;
-    }
     if (type == eInheritTypeInherit) {
+        const bool known = GetPropertyEntry(id) != nullptr;
         if (GetLocalEntry(id)) {
             DropFlags(id, flags);
         }
-        return true;
+        return known;
+    }
+    if (type != eInheritTypeLocal || !mInstanceOf || !mInstanceOf->GetPropertyEntry(id)) {
+        return false;
     }
     const int32_t values = mInstanceOf->GetFlags(id) & flags;
-    return MakeEntryLocal(id)->Get<KZemPropertyFlags>()->SetFlags(
-        flags, static_cast<ZemPropertyFlags::eZemPropertyFlags>(values));
+    return SetPropertyItemState<KZemPropertyFlags>(id, eInheritTypeLocal)
+        ->SetFlags(flags, static_cast<ZemPropertyFlags::eZemPropertyFlags>(values));
 }
 
 // Pushing.
@@ -899,7 +929,7 @@ void KZemPropertyPage::PushPropertiesToParentInstance()
     }
     for (int i = 0; i < mSlots.GetCount(); ++i) {
         const KSlot slot = mSlots[i];
-        KZemPropertyEntry* entry = target->MakeEntryLocal(slot.mId);
+        KZemPropertyEntry* entry = target->ChangePropertyEntryState(slot.mId, eInheritTypeLocal);
         if (!entry) {
             entry = target->InsertEntry(slot.mId, slot.mParentId, nullptr, nullptr);
         }
@@ -936,7 +966,7 @@ KZemPropertyConnect* KZemPropertyPage::GetConnect(int id) const
 
 KZemPropertyConnect* KZemPropertyPage::MakeConnect(int id)
 {
-    KZemPropertyEntry* entry = MakeEntryLocal(id);
+    KZemPropertyEntry* entry = ChangePropertyEntryState(id, eInheritTypeLocal);
     if (!entry->Get<KZemPropertyConnect>()) {
         entry->Set(KZemPropertyConnect::Create(this, id));
     }

@@ -116,7 +116,8 @@ public:
     bool ModifyFlags(int id, ZemPropertyFlags::eZemPropertyFlags flags, bool value, bool checkReferences);
     KZemInheritType GetFlagsInheritType(ZemPropertyFlags::eZemPropertyFlags flags, bool checkReferences,
                                         int id) const;
-    /// Flags made local take the inherited values. False when there is nothing to inherit from.
+    /// Flags made local take the inherited values, and fail when there are none. Flags that are inherited
+    /// from nowhere are clear.
     bool SetFlagsInheritType(KZemInheritType type, ZemPropertyFlags::eZemPropertyFlags flags, int id);
 
     /// Moves what this page holds, connections aside, to the page that it is an instance of. Ids stay.
@@ -185,13 +186,15 @@ private:
     const KSlot* GetLocalSlot(int id) const;
     const KSlot* GetSlot(int id) const;
     const KSlot* GetNextSlot(int previousId) const;
+    int GetMinimumPropertyId(int id) const;
     KZemPropertyEntry* GetLocalEntry(int id) const;
     KZemPropertyEntry* GetPropertyEntry(int id) const;
     template <typename T>
     T* FindPropertyItem(int id, const KZemPropertyPage** holder = nullptr) const;
     KZemPropertyEntry* InsertEntry(int id, int parentId, KZemPropertyInfo* info, KZemPropertyValue* value);
-    KZemPropertyEntry* MakeEntryLocal(int id);
-    void RemoveEntry(int id);
+    KZemPropertyEntry* ChangePropertyEntryState(int id, KZemInheritType state);
+    template <typename T>
+    T* SetPropertyItemState(int id, KZemInheritType state);
     void RemoveEntryIfEmpty(int id);
     int AddEntry(int parentId, KZemPropertyInfo* info, KZemPropertyValue* value);
 
@@ -205,7 +208,6 @@ private:
     int FindDescendent(int id, int previousId) const;
 
     const KZemPropertyValue* FindInheritedValue(int id) const;
-    void DropValue(int id);
     void DropFlags(int id, ZemPropertyFlags::eZemPropertyFlags flags);
     KZemPropertyConnect* MakeConnect(int id);
     KZemPropertyConnect* GetConnect(int id) const;

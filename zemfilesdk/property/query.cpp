@@ -1,6 +1,7 @@
 // zemfilesdk/property/query.cpp
 #include "zemfilesdk/property/query.h"
 
+#include <new>
 #include <utility>
 
 #include "zemfilesdk/core/object.h"
@@ -135,7 +136,7 @@ KZemQueryClassId::~KZemQueryClassId() = default;
 
 KZemQueryClassId* KZemQueryClassId::Create(const kZemClassId& classId)
 {
-    return new KZemQueryClassId(classId);
+    return new (std::nothrow) KZemQueryClassId(classId);
 }
 
 int KZemQueryClassId::GetUniqueId() const
@@ -166,7 +167,7 @@ KZemQueryIsA::~KZemQueryIsA() = default;
 
 KZemQueryIsA* KZemQueryIsA::Create(const kZemClassId& classId)
 {
-    return new KZemQueryIsA(classId);
+    return new (std::nothrow) KZemQueryIsA(classId);
 }
 
 int KZemQueryIsA::GetUniqueId() const
@@ -199,7 +200,7 @@ KZemQueryProperty::~KZemQueryProperty() = default;
 
 KZemQueryProperty* KZemQueryProperty::Create()
 {
-    return new KZemQueryProperty;
+    return new (std::nothrow) KZemQueryProperty;
 }
 
 int KZemQueryProperty::GetUniqueId() const
@@ -237,7 +238,7 @@ KZemQueryConnectionType::~KZemQueryConnectionType() = default;
 
 KZemQueryConnectionType* KZemQueryConnectionType::Create(kZemConnectionType mask)
 {
-    return new KZemQueryConnectionType(mask);
+    return new (std::nothrow) KZemQueryConnectionType(mask);
 }
 
 int KZemQueryConnectionType::GetUniqueId() const
@@ -279,7 +280,7 @@ KZemQueryOperator::~KZemQueryOperator()
 
 KZemQueryOperator* KZemQueryOperator::Create(KZemQuery* a, eZemQueryOperator operation, KZemQuery* b)
 {
-    return new KZemQueryOperator(a, operation, b);
+    return new (std::nothrow) KZemQueryOperator(a, operation, b);
 }
 
 int KZemQueryOperator::GetUniqueId() const
@@ -318,7 +319,7 @@ KZemUnaryQueryOperator::~KZemUnaryQueryOperator()
 
 KZemUnaryQueryOperator* KZemUnaryQueryOperator::Create(KZemQuery* a, eZemUnaryQueryOperator operation)
 {
-    return new KZemUnaryQueryOperator(a, operation);
+    return new (std::nothrow) KZemUnaryQueryOperator(a, operation);
 }
 
 int KZemUnaryQueryOperator::GetUniqueId() const

@@ -11,6 +11,7 @@ class KZemProperty;
 
 /// A predicate over connected properties, counted by reference: the creator holds one reference, every
 /// operator built on the query and every connection list cached for it one more. A query never changes.
+/// Each `Create` gives null without memory.
 class ZEMSDK_API KZemQuery {
 public:
     /// The query as the connection points see it.
@@ -120,7 +121,8 @@ private:
     kZemConnectionType mMask;
 };
 
-enum eZemQueryOperator {
+/// Any other number counts as `eQueryOr`.
+enum eZemQueryOperator : int {
     eQueryAnd = 0,
     eQueryOr = 1,
 };
@@ -144,7 +146,7 @@ private:
     eZemQueryOperator mOperator;
 };
 
-enum eZemUnaryQueryOperator {
+enum eZemUnaryQueryOperator : int {
     eQueryNot = 0,
 };
 

@@ -293,13 +293,15 @@ KString zemDateTime::toString() const
 bool zemDateTime::fromString(const char* text)
 {
     if (!text) return false;
-    // The numbers are judged as they are read: 257 is no month, though it would be 1 in the field.
+    // The numbers are judged as they are read: 257 is no month, though it would be 1 in the field. White
+    // space may stand before each, and is all that ends the year.
     const struct {
         char follower;
         int low;
         int high;
     } kParts[] = {
-        {'/', 1, 31}, {'/', 1, 12}, {' ', 0, 65535}, {':', 0, 23}, {':', 0, 59}, {'.', 0, 59}, {'\0', 0, 999},
+        {'/', 1, 31}, {'/', 1, 12}, {'\0', 0, 65535}, {':', 0, 23},
+        {':', 0, 59}, {'.', 0, 59}, {'\0', 0, 999},
     };
     int numbers[std::size(kParts)];
     for (size_t i = 0; i < std::size(kParts); i++) {
