@@ -246,5 +246,26 @@ TEST(Array, ItemSizeMayBeChosenAtRunTime)
     EXPECT_EQ(std::string(static_cast<char*>(array.GetAt(0)), 12), "ghidefghijkl");
 }
 
+TEST(Array, TextsMayBeEndedByHandFirst)
+{
+    KArrayTemplate<KString> array = Make<KString>({"a", "b"});
+    array[0].~KString();
+    array[1].~KString();
+    array.Clear();
+    EXPECT_EQ(array.GetCount(), 0);
+}
+
+TEST(Array, AddedArraysAreWholeCopies)
+{
+    struct Handle {
+        virtual int Get() const { return mValue; }
+        int mValue = 7;
+    };
+    KArrayTemplate<Handle> array;
+    array.Add(Handle());
+    array.AddArray(array);
+    EXPECT_EQ(array[1].Get(), 7);
+}
+
 }  // namespace
 }  // namespace zemsdk_vq_infra

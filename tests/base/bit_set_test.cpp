@@ -148,7 +148,33 @@ TEST(BitSet, PrintsWholeUnits)
     int start = 30;
     int end = 40;
     Make({31, 33, 5000}).ForEachBit_PrintBit(&part, &start, &end, nullptr);
-    EXPECT_EQ(std::string(part.Buffer()), "0101" + std::string(30, '0'));
+    EXPECT_EQ(std::string(part.Buffer()), std::string(31, '0') + "101" + std::string(30, '0'));
+}
+
+TEST(BitSet, WalksPassOverSegmentsBeforeTheirStart)
+{
+    int bit = 5000;
+    int found = -1;
+    bool wanted = true;
+    EXPECT_FALSE(Make({1, 5000}).ForEachBit_FindNextSetBit(found, nullptr, &bit, &bit, &wanted));
+    EXPECT_EQ(found, 5000);
+}
+
+TEST(BitSet, HoldsManyScatteredAndManyDenseBits)
+{
+    const struct {
+        int count, step;
+    } cases[] = {{20000, 1000}, {5000, 32}};
+    for (const auto& c : cases) {
+        KBitSet set;
+        for (int i = 0; i < c.count; ++i) {
+            set.SetBit(i * c.step);
+        }
+        set.SetBit(-1);
+        EXPECT_EQ(set.GetBitCount(), c.count);
+        EXPECT_TRUE(set.GetBit((c.count - 1) * c.step));
+        EXPECT_FALSE(set.GetBit(c.count * c.step) || set.GetBit(500) || set.GetBit(-1));
+    }
 }
 
 }  // namespace

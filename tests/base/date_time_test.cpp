@@ -51,6 +51,8 @@ TEST_F(DateTime, WritesEachRateWithItsMark)
     for (const auto& c : cases) EXPECT_STREQ(date.GetTimeStringWithRateDesc(false, c.rate), c.text);
     EXPECT_STREQ(date.GetLastError(), "Unknown rate - KDateTime error: GetTimeString");
     EXPECT_STREQ(date.GetNormalTimeString(), "10:20:30");
+    EXPECT_STREQ(date.GetDateTimeString(15), "2005/01/31 99:99:99:99");
+    EXPECT_STREQ(date.GetLastError(), "Unknown rate - KDateTime error: GetTimeString");
 }
 
 TEST_F(DateTime, ReadsWhatItWrites)
@@ -135,6 +137,38 @@ TEST_F(DateTime, SpansHaveASignAndDays)
     EXPECT_EQ(KDateTime(-1.5, KDateTime::TIME_SPAN, 6).GetTime(), -1.5);
 }
 
+TEST_F(DateTime, DurationsMayBeLongerThanATimeHolds)
+{
+    const KDateTime first(1975, 1, 1, 10, 0, 0, 0, 6), last(2035, 1, 1, 12, 0, 0, 0, 6);
+    const KDateTime span = last - first;
+    KDateTime stepped = first;
+    stepped.IncrDay(3653);
+    const struct {
+        KDateTime result;
+        const char* text;
+    } cases[] = {
+        {span, "21915 02:00:00'00"},
+        {first - last, "-21915 02:00:00'00"},
+        {first + span, "2035/01/01 12:00:00'00"},
+        {last - span, "1975/01/01 10:00:00'00"},
+        {span / 30, "730 12:04:00'00"},
+        {span / 30 * 30, "21915 02:00:00'00"},
+        {stepped, "1985/01/01 10:00:00'00"},
+        {KDateTime(5000, 1, 2, 3, 4, 8), "5000 01:02:03;04"},
+        {KDateTime(-864000000.5, KDateTime::TIME_SPAN, 6), "-10000 00:00:00'15"},
+        {KDateTime(last.GetTime(), KDateTime::TIME_ONLY, 6), "12:00:00'00"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Text(c.result), c.text);
+    EXPECT_EQ(span.GetTime(), last.GetTime() - first.GetTime());
+    EXPECT_EQ(span.GetFrameCount(), int64_t(span.GetTime()) * 30);
+    EXPECT_TRUE(span / 30 < span / 2 && span / 2 < span && first - last < span / -30);
+    EXPECT_FALSE((span * 1000000).IsValid());
+
+    KDateTime ancient = first - span * 100;
+    ancient.IncrMonth();
+    EXPECT_STREQ(ancient.GetLastError(), "Invalid year (<1970)");
+}
+
 TEST_F(DateTime, NowReplacesADateThatDoesNotExist)
 {
     const double before = std::time(nullptr) - 1.0;
@@ -178,6 +212,14 @@ TEST_F(DateTime, SetsTheClockToItsLocalTime)
     platform::ReplaceClockSetter(nullptr);
     EXPECT_EQ((gClockSetTo - platform::kFileTimeOf1970) / (platform::kFileTimePerSecond / 1000),
               1107166830500);
+}
+
+TEST(DateTimeZone, TheFirstDayMayBeginBeforeSecondZero)
+{
+    const TimeZone zone("JST-9");
+    KDateTime date(1970, 1, 1, 1, 0, 0, 0, 6);
+    date.IncrHour();
+    EXPECT_EQ(Text(date), "1970/01/01 02:00:00'00");
 }
 
 TEST(DateTimeZone, DaysAreEquallyLongWhenTheClockChanges)

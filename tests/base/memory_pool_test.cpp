@@ -143,5 +143,13 @@ TEST(ReusePool, GivesBlocksBackWhenItHoldsMoreThanItsLimit)
     SetFreeHandler(std::free);
 }
 
+TEST(ReusePool, WorksWithoutBucketsWhenTheirSizeWraps)
+{
+    KMemoryReusePool pool(size_t(1) << 63, 2, 0, 0);
+    void* block = pool.Malloc(8);
+    EXPECT_NE(block, nullptr);
+    pool.Free(block);
+}
+
 }  // namespace
 }  // namespace zemsdk_vq_infra

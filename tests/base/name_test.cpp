@@ -1,10 +1,13 @@
 #include "zemfilesdk/base/name.h"
 
+#include <cstdlib>
+#include <new>
 #include <string>
 #include <vector>
 
 #include <gtest/gtest.h>
 
+#include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/renaming_strategy.h"
 
 using namespace zemsdk_vq_infra;
@@ -61,6 +64,15 @@ TEST(Name, NameSpaceComesApartInnermostFirst)
         name.SetNameSpace(c.nameSpace);
         EXPECT_EQ(TakeTexts(name.GetNameSpaceArray(':')), c.parts) << c.nameSpace;
     }
+}
+
+TEST(Name, NameSpaceNeverLosesPartsWhenMemoryRunsOut)
+{
+    KName name("x");
+    name.SetNameSpace("a:b:c:d:e");
+    SetReallocHandler([](void* block, size_t size) { return block ? nullptr : std::malloc(size); });
+    EXPECT_THROW(name.GetNameSpaceArray(':'), std::bad_alloc);
+    SetReallocHandler(std::realloc);
 }
 
 TEST(NumberRenamingStrategy, NumbersRepeatedNamesOnly)

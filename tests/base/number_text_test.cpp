@@ -38,3 +38,8 @@ TEST(NumberText, TellsWhereTheNumberEnds)
     EXPECT_EQ(end, text);
     EXPECT_EQ(ParseInt64("-99999999999999999999"), INT64_MIN);
 }
+
+TEST(NumberText, ShortNumbersTakeNoBlockOfTheirOwn)
+{
+    EXPECT_EQ(FormatFixed(2.5).capacity(), std::string().capacity());
+}

@@ -139,5 +139,18 @@ TEST(RedBlackTree, StaysValidWhenMemoryRunsOut)
     EXPECT_EQ(map.Maximum()->GetKey(), 19);
 }
 
+TEST(Map, TakesAPlainComparisonAndIsReadThroughConstIterators)
+{
+    struct Descending {
+        int operator()(int a, int b) { return b - a; }
+    };
+    using Map = KMap<int, int, Descending>;
+    Map map;
+    for (const int key : {2, 3, 1}) map[key] = key;
+    std::vector<int> keys;
+    for (Map::ConstIteratorType it = map.Begin(); it != map.End(); ++it) keys.push_back(it->GetKey());
+    EXPECT_THAT(keys, ElementsAre(3, 2, 1));
+}
+
 }  // namespace
 }  // namespace zemsdk_vq_infra

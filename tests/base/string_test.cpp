@@ -222,3 +222,17 @@ TEST(String, EmptyKeepsTheBlock)
     for (int i = 0; i < 100; ++i) text += 'y';
     EXPECT_EQ(text.Buffer(), block);
 }
+
+TEST(String, AssignmentsKeepTheBlock)
+{
+    KString text('x', 100);
+    const char* block = text.Buffer();
+    text = text.Left(3);
+    text = 2.5;
+    text = 1e30;
+    text = 7;
+    EXPECT_STREQ(text, "7");
+    EXPECT_EQ(text.Buffer(), block);
+    text = KString('y', 1000);
+    EXPECT_EQ(Bytes(text), std::string(1000, 'y'));
+}

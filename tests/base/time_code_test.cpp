@@ -121,6 +121,14 @@ TEST(TimeCode, WritesTimeCodes)
     for (const auto& c : cases) EXPECT_EQ(Text(c.time, c.info, KTime::eProtocolTimeCode), c.text) << c.info;
 }
 
+TEST(TimeCode, TextsFitTheirBufferAtAnyCustomRate)
+{
+    char text[64];
+    const KTime time(10000 * KTime::kHourTicks - 1);
+    time.GetTimeString(text, 6, KTime::eRateCustom, KTime::eProtocolTimeCode, 23093079000.0);
+    EXPECT_LE(std::string(text).size(), 26u) << text;
+}
+
 TEST(TimeCode, WritesFrameCounts)
 {
     const KTime frame(kFrame30);

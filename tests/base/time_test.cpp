@@ -145,6 +145,8 @@ TEST_F(Time, TheListOfRatesAndItsPlacesAgree)
                       KTime_GetTimeModeName(mode));
         }
     }
+    KTime::SetGlobalTimeProtocol(KTime::ETimeProtocol(3));
+    EXPECT_EQ(KTime_GetFrameRateStringListIndex(KTime::eRateCustom), 12) << "a protocol without a list";
 }
 
 TEST_F(Time, SpansMeetOnlyInTheSameDirection)

@@ -39,6 +39,20 @@ TEST(UniqueNames, CollisionsGetTheNextNumber)
     EXPECT_EQ(list.AddObject("", &list), nullptr);
 }
 
+TEST(UniqueNames, TheLowestFreeNumberIsTaken)
+{
+    KUniqueNameObjectList list;
+    const int object = 0;
+    for (int i = 0; i < 5000; ++i) list.AddObject("Box", &object);
+    EXPECT_STREQ(list.AddObject("Box", &object), "Box 5000");
+    list.RemoveObject("Box 7", &object);
+    EXPECT_STREQ(list.AddObject("Box", &object), "Box 7");
+    EXPECT_STREQ(list.AddObject("Box", &object), "Box 5001");
+    list.ClearObject();
+    list.AddObject("Box", &object);
+    EXPECT_STREQ(list.AddObject("Box", &object), "Box 1");
+}
+
 TEST(UniqueNames, LongNamesAreKeptWhole)
 {
     KUniqueNameObjectList list;

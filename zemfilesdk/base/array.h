@@ -398,7 +398,7 @@ public:
         const int count = other.GetCount();
         AddMultiple(static_cast<unsigned int>(count));
         for (int i = 0; i < count; ++i) {
-            (*this)[oldCount + i] = other[i];
+            new (KBase::GetAt(oldCount + i)) T(other[i]);
         }
     }
 

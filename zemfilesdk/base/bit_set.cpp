@@ -5,6 +5,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
+#include <functional>
 #include <new>
 #include <utility>
 
@@ -18,9 +19,8 @@ static constexpr int kBitsPerUnit = 32;
 // Segments this close to a new one are merged with it, in units.
 static constexpr int kGrowMargin = 9;
 
-static void* Allocate(size_t size)
+static void* Checked(void* block)
 {
-    void* block = ZemSdkMalloc(size);
     if (!block) {
         throw std::bad_alloc();
     }
@@ -34,10 +34,20 @@ void KBitSet::KBitSegment::CopyOnWrite()
     }
 }
 
-void KBitSet::KBitSegment::Resize(const KXRange& range, bool fill)
+void KBitSet::KBitSegment::Resize(const KXRange& newRange, bool fill)
 {
+    const KXRange range = newRange;  // It may stand in the block that moves.
     const size_t unitBytes = static_cast<size_t>(range.mCount) * sizeof(uint32_t);
-    KData* data = static_cast<KData*>(Allocate(sizeof(KData) + unitBytes));
+    // Bits that are set in ascending order add one unit at a time, which mustn't copy all the others.
+    if (mData && mData->mReferenceCount == 1 && range.mFirst == mData->mRange.mFirst &&
+        range.Holds(mData->mRange)) {
+        mData = static_cast<KData*>(Checked(ZemSdkRealloc(mData, sizeof(KData) + unitBytes)));
+        std::fill(mData->GetUnits() + mData->mRange.mCount, mData->GetUnits() + range.mCount,
+                  fill ? ~0u : 0u);
+        mData->mRange = range;
+        return;
+    }
+    KData* data = static_cast<KData*>(Checked(ZemSdkMalloc(sizeof(KData) + unitBytes)));
     data->mRange = range;
     data->mReferenceCount = 1;
     std::memset(data->GetUnits(), fill ? 0xFF : 0, unitBytes);
@@ -112,7 +122,7 @@ void KBitSet::CopyOnWrite()
         return;
     }
     const size_t bytes = sizeof(KTable) + static_cast<size_t>(mTable->mSlotCount) * sizeof(KBitSegment);
-    KTable* table = static_cast<KTable*>(Allocate(bytes));
+    KTable* table = static_cast<KTable*>(Checked(ZemSdkMalloc(bytes)));
     std::memcpy(static_cast<void*>(table), mTable, bytes);
     table->mReserved = 0;
     table->mReferenceCount = 1;
@@ -125,15 +135,23 @@ void KBitSet::CopyOnWrite()
 
 int KBitSet::GetSegmentCount() const
 {
-    int count = GetSlotCount();
-    while (count > 0 && !GetSlot(count - 1).mData) {
-        --count;
-    }
-    return count;
+    return FindSlot(INT_MAX);
+}
+
+int KBitSet::FindSlot(int unit) const
+{
+    const KBitSegment* slots = mTable ? mTable->GetSlots() : nullptr;
+    const auto endsBefore = [unit](const KBitSegment& slot) {
+        return slot.mData && slot.GetRange().GetEnd() <= unit;
+    };
+    return static_cast<int>(std::partition_point(slots, slots + GetSlotCount(), endsBefore) - slots);
 }
 
 void KBitSet::SetBit(int bit)
 {
+    if (bit < 0) {
+        return;
+    }
     const int unit = bit >> kUnitPowerOf2;
     const uint32_t mask = uint32_t(1) << (bit % kBitsPerUnit);
     KBitSegment* segment = FindOrCreateSegment({unit, 1});
@@ -150,12 +168,9 @@ void KBitSet::SetBit(int bit)
 bool KBitSet::GetBit(int bit) const
 {
     const int unit = bit >> kUnitPowerOf2;
-    for (int i = 0, count = GetSegmentCount(); i < count; ++i) {
-        if (GetSlot(i).GetRange().Holds({unit, 1})) {
-            return GetSlot(i).mData->At(unit) >> (bit % kBitsPerUnit) & 1;
-        }
-    }
-    return false;
+    const int slot = FindSlot(unit);
+    return slot < GetSegmentCount() && GetSlot(slot).GetRange().mFirst <= unit &&
+           (GetSlot(slot).mData->At(unit) >> (bit % kBitsPerUnit) & 1);
 }
 
 int KBitSet::GetFirstSetBit() const
@@ -182,19 +197,16 @@ int KBitSet::GetBitCount() const
 
 KBitSet::KBitSegment* KBitSet::FindOrCreateSegment(const KXRange& range)
 {
-    for (int i = 0, count = GetSegmentCount(); i < count; ++i) {
-        if (GetSlot(i).GetRange().Holds(range)) {
-            return &GetSlot(i);
-        }
+    if (const int i = FindSlot(range.mFirst); i < GetSegmentCount() && GetSlot(i).GetRange().Holds(range)) {
+        return &GetSlot(i);
     }
     KBitSegment* found = nullptr;
-    for (int i = 0; i < GetSegmentCount();) {
+    for (int i = FindSlot(range.mFirst - kGrowMargin); i < GetSegmentCount();) {
         const KXRange& base = found ? found->GetRange() : range;
         const KXRange window = {std::max(base.mFirst - kGrowMargin, 0), base.mCount + 2 * kGrowMargin};
         const bool merge = found;
         if (!GetSlot(i).GetRange().Overlaps(window)) {
-            ++i;
-            continue;
+            break;
         }
         GuarantySegmentGrow(range, &GetSlot(i), found);
         if (!merge) {
@@ -232,21 +244,14 @@ KBitSet::KBitSegment* KBitSet::CreateSegment(const KXRange& range, bool fill)
     if (count == oldSlotCount) {
         const int slotCount = oldSlotCount ? oldSlotCount * 2 : 1;
         const size_t bytes = sizeof(KTable) + static_cast<size_t>(slotCount) * sizeof(KBitSegment);
-        KTable* table = static_cast<KTable*>(ZemSdkRealloc(mTable, bytes));
-        if (!table) {
-            throw std::bad_alloc();
-        }
-        mTable = table;
+        mTable = static_cast<KTable*>(Checked(ZemSdkRealloc(mTable, bytes)));
         *mTable = {0, slotCount, 1, 0};
         std::fill(&GetSlot(oldSlotCount), &GetSlot(slotCount), KBitSegment{nullptr});
     }
 
     KBitSegment segment{nullptr};
     segment.Resize(range, fill);
-    int position = 0;
-    while (position < count && GetSlot(position).GetRange().mFirst < range.mFirst) {
-        ++position;
-    }
+    const int position = FindSlot(range.mFirst);
     std::copy_backward(&GetSlot(position), &GetSlot(count), &GetSlot(count + 1));
     GetSlot(position) = segment;
     return &GetSlot(position);
@@ -329,6 +334,9 @@ void KBitSet::ApplyOp(kBitwiseOperation op, const KBitSet& other)
         }
         return;
     }
+    if ((op == eBitwiseAnd || op == eBitwiseAndNot) && GetBitCount() == 0) {
+        return;
+    }
     if (other.GetBitCount() == 0) {
         if (op == eBitwiseAnd) {
             Clear();
@@ -363,15 +371,17 @@ void KBitSet::ApplyOp(kBitwiseOperation op, const KBitSet& other)
 template <typename ACTION>
 bool KBitSet::ForEachBit(const int* start, const int* end, const bool* filter, ACTION action) const
 {
-    int64_t bit = start ? *start : 0;
-    const int64_t limit =
-        end ? ((static_cast<int64_t>(*end) >> kUnitPowerOf2) + 1) << kUnitPowerOf2 : INT64_MAX;
-    for (int i = 0, count = GetSegmentCount(); i < count; ++i) {
+    int64_t bit = start ? std::max(*start, 0) : 0;
+    const int64_t limit = end ? static_cast<int64_t>(*end | (kBitsPerUnit - 1)) + 1 : INT64_MAX;
+    for (int i = FindSlot(static_cast<int>(bit >> kUnitPowerOf2)), count = GetSegmentCount(); i < count;
+         ++i) {
         const KXRange& range = GetSlot(i).GetRange();
         const int64_t first = static_cast<int64_t>(range.mFirst) << kUnitPowerOf2;
         const int64_t last = std::min(static_cast<int64_t>(range.GetEnd()) << kUnitPowerOf2, limit);
-        if (filter && *filter) {
-            bit = std::max(bit, first);
+        if (bit >= first) {
+            bit -= bit % kBitsPerUnit;
+        } else if (filter && *filter) {
+            bit = first;
         }
         for (; bit < last; ++bit) {
             const bool set =
@@ -390,18 +400,22 @@ bool KBitSet::ForEachBit(const int* start, const int* end, const bool* filter, A
 
 bool KBitSet::ForEachBit_FindFirstUnsetBit(void* data, int* start, int* end, bool* filter) const
 {
-    return ForEachBit(start, end, filter, [data](int bit, bool set) {
-        if (!set) {
-            *static_cast<int*>(data) = bit;
+    return ForEachBit(start, end, filter, [data, start](int bit, bool set) {
+        if (set || (start && bit < *start)) {
+            return true;
         }
-        return set;
+        *static_cast<int*>(data) = bit;
+        return false;
     });
 }
 
 bool KBitSet::ForEachBit_FindNextSetBit(int& found, void*, int* start, int* end, bool* filter) const
 {
     found = -1;
-    return ForEachBit(start, end, filter, [&found](int bit, bool) {
+    return ForEachBit(start, end, filter, [&found, start](int bit, bool) {
+        if (start && bit < *start) {
+            return true;
+        }
         found = bit;
         return false;
     });

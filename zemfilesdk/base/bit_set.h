@@ -24,6 +24,7 @@ public:
     KBitSet& operator=(const KBitSet& other);
     ~KBitSet();
 
+    /// A negative number is ignored.
     void SetBit(int bit);
     bool GetBit(int bit) const;
 
@@ -35,9 +36,10 @@ public:
     /// Makes this set `this op other`.
     void ApplyOp(kBitwiseOperation op, const KBitSet& other);
 
-    /// Three walks over the bits, in ascending order, from `start` (null: 0) to the last segment or the end
-    /// of the unit of 32 bits that holds `end`. `filter` asks for set bits (true), unset ones (false) or all
-    /// (null). The first two answer false when they found a bit.
+    /// Three walks over the bits, in ascending order, from `start` (null: 0) to `end` (null: the end of the
+    /// last segment). The units of 32 bits that hold the two are walked whole where a segment has them.
+    /// `filter` asks for set bits (true), unset ones (false) or all (null). The first two walks answer false
+    /// when they found a bit, which is never one before `start`.
 
     /// Writes the first unset bit to the `int` at `data`.
     bool ForEachBit_FindFirstUnsetBit(void* data, int* start, int* end, bool* filter) const;
@@ -135,6 +137,8 @@ private:
     int GetSlotCount() const { return mTable ? mTable->mSlotCount : 0; }
     /// The segments in use stand first.
     int GetSegmentCount() const;
+    /// The first segment that holds the unit or lies behind it; the count of segments when there is none.
+    int FindSlot(int unit) const;
     KBitSegment& GetSlot(int slot) const { return mTable->GetSlots()[slot]; }
 
     KTable* mTable = nullptr;

@@ -18,7 +18,10 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+using WideTicks = __int128;
+
 constexpr int64_t kSecondsOfDay = 86400;
+constexpr int kMostDays = std::numeric_limits<int>::max();
 constexpr int kFirstYear = 1970;
 constexpr int kLastYear = 2036;
 constexpr int kKindCount = 3;
@@ -62,14 +65,14 @@ int64_t Absolute(int64_t value)
                                                         : std::abs(value);
 }
 
-KTime Absolute(const KTime& time)
+WideTicks TicksOfSeconds(double seconds)
 {
-    return KTime(Absolute(time.Get()));
-}
-
-KTime Seconds(int64_t seconds)
-{
-    return KTime(seconds) * KTime::kSecondTicks;
+    KTime time;
+    time.SetSecondDouble(seconds);
+    if (time != KTime(KTime::kInfiniteTicks)) return time.Get();
+    double whole = 0;
+    time.SetSecondDouble(std::modf(seconds, &whole));
+    return WideTicks(KTime::TicksFromDouble(whole)) * KTime::kSecondTicks + time.Get();
 }
 
 int DaysOfMonth(int year, int month)
@@ -96,6 +99,12 @@ KString Print(const char* format, Arguments... arguments)
 }
 
 }  // namespace
+
+/// A value with its sign, in numbers wide enough for every sum, difference and product of values.
+struct KDateTime::Amount {
+    int64_t date;
+    WideTicks ticks;
+};
 
 KDateTime::KDateTime()
 {
@@ -166,11 +175,47 @@ void KDateTime::Reset(int kind, int rate)
     mLastError.Empty();
 }
 
-/// The time becomes the absolute values of the parts; days are long, so they don't go through the hours.
-void KDateTime::SetParts(int days, int hour, int minute, int second, int frame)
+KDateTime::Amount KDateTime::GetAmount() const
 {
-    mTime.SetTime(Absolute(hour), Absolute(minute), Absolute(second), Absolute(frame), 0, mRate);
-    mTime = Absolute(mTime + GetDayLength() * Absolute(days));
+    if (mKind != TIME_SPAN) return {GetDateOnly(), GetTimeOnly()};
+    return {0, WideTicks(GetDateOnly() / kSecondsOfDay) * GetDayLength().Get() + GetTimeOnly()};
+}
+
+/// Follows Reset, which has said what kind of value the amount is to be.
+void KDateTime::SetAmount(Amount amount)
+{
+    switch (mKind) {
+        case DATE_TIME:
+            mDate = amount.date;
+            amount.ticks += AdjustDate().Get();
+            if (mIsValid) AdjustTime({mDate, amount.ticks});
+            break;
+        case TIME_SPAN:
+            amount.ticks += WideTicks(amount.date) * KTime::kSecondTicks;
+            if (amount.ticks < 0) mSign = -1;
+            amount.ticks *= mSign;
+            if (amount.ticks <= KTime::kInfiniteTicks)
+                mTime = int64_t(amount.ticks);
+            else
+                AdjustTime({0, amount.ticks});
+            break;
+        case TIME_ONLY:
+            AdjustTime({0, amount.ticks});
+            break;
+        default:
+            mIsValid = false;
+            mLastError = "Wrong type - KDateTime::Set";
+            break;
+    }
+}
+
+/// The sum of the absolute values of the parts. Whole days stay out of the KTime, which holds few of them.
+KDateTime::Amount KDateTime::Compose(int days, int hour, int minute, int second, int frame) const
+{
+    KTime time;
+    time.SetTime(Absolute(hour) % 24, Absolute(minute), Absolute(second), Absolute(frame), 0, mRate);
+    const WideTicks allDays = WideTicks(Absolute(days)) + Absolute(hour) / 24;
+    return {0, allDays * GetDayLength().Get() + Absolute(time.Get())};
 }
 
 void KDateTime::Set()
@@ -189,15 +234,14 @@ void KDateTime::Set(int kind, int rate)
 void KDateTime::Set(int hour, int minute, int second, int frame, int rate)
 {
     Reset(TIME_ONLY, rate);
-    SetParts(0, hour, minute, second, frame);
-    AdjustTime();
+    SetAmount(Compose(0, hour, minute, second, frame));
 }
 
 void KDateTime::Set(int day, int hour, int minute, int second, int frame, int rate)
 {
     Reset(TIME_SPAN, rate);
+    SetAmount(Compose(day, hour, minute, second, frame));
     if (day < 0 || hour < 0 || minute < 0 || second < 0 || frame < 0) mSign = -1;
-    SetParts(day, hour, minute, second, frame);
 }
 
 void KDateTime::Set(int year, int month, int day, int hour, int minute, int second, int frame, int rate)
@@ -211,9 +255,7 @@ void KDateTime::Set(int year, int month, int day, int hour, int minute, int seco
         Set();
         return;
     }
-    mDate = CalculateDateOnly(year, month, day);
-    SetParts(0, hour, minute, second, frame);
-    AdjustTime();
+    AdjustTime({CalculateDateOnly(year, month, day), Compose(0, hour, minute, second, frame).ticks});
 }
 
 void KDateTime::Set(double seconds, int kind, int rate)
@@ -225,17 +267,12 @@ void KDateTime::Set(double seconds, int kind, int rate)
         case DATE_TIME:
             mDate = KTime::TicksFromDouble(size);
             AdjustDate();
-            if (!mIsValid) return;
-            mTime.SetSecondDouble(size - double(mDate));
-            AdjustTime();
+            if (mIsValid) AdjustTime({mDate, TicksOfSeconds(size - double(mDate))});
             break;
         case TIME_SPAN:
-            mTime.SetSecondDouble(size);
-            if (seconds < 0) mSign = -1;
-            break;
         case TIME_ONLY:
-            mTime.SetSecondDouble(size);
-            AdjustTime();
+            SetAmount({0, TicksOfSeconds(size)});
+            if (mKind == TIME_SPAN && seconds < 0) mSign = -1;
             break;
         default:
             mLastError = "Wrong Type - KDateTime::Set";
@@ -245,39 +282,18 @@ void KDateTime::Set(double seconds, int kind, int rate)
 
 void KDateTime::Set(int64_t date, int64_t ticks, int kind, int rate)
 {
-    Set(date, KTime(ticks), kind, rate);
+    Reset(kind, rate);
+    SetAmount({kind == DATE_TIME ? Absolute(date) : date, ticks});
 }
 
 void KDateTime::Set(int64_t date, KTime time, int kind, int rate)
 {
-    Reset(kind, rate);
-    switch (mKind) {
-        case DATE_TIME:
-            mDate = Absolute(date);
-            mTime = AdjustDate() + time;
-            AdjustTime();
-            break;
-        case TIME_SPAN:
-            mTime = Seconds(date) + time;
-            if (mTime < KTime(0)) mSign = -1;
-            mTime = Absolute(mTime);
-            break;
-        case TIME_ONLY:
-            mTime = time;
-            AdjustTime();
-            break;
-        default:
-            mIsValid = false;
-            mLastError = "Wrong type - KDateTime::Set";
-            break;
-    }
+    Set(date, time.Get(), kind, rate);
 }
 
 void KDateTime::Set(KTime time, int rate)
 {
-    Reset(TIME_ONLY, rate);
-    mTime = Absolute(time);
-    AdjustTime();
+    Set(int64_t(0), Absolute(time.Get()), TIME_ONLY, rate);
 }
 
 void KDateTime::Set(int64_t ticks, int rate)
@@ -381,20 +397,22 @@ KTime KDateTime::AdjustDate()
     }
     const int64_t date = mDate;
     mDate = CalculateDateOnly(day.year, day.month, day.day);
-    return Seconds(date - mDate);
+    return KTime(date - mDate) * KTime::kSecondTicks;
 }
 
-/// Moves whole days from the time to the date.
-void KDateTime::AdjustTime()
+/// Takes the amount, with the whole days of its ticks moved to the date.
+void KDateTime::AdjustTime(const Amount& amount)
 {
     const int64_t day = GetDayLength().Get();
-    mDate += mTime.Get() / day * kSecondsOfDay;
-    mTime = KTime(mTime.Get() % day);
-    if (mTime < KTime(0)) {
-        mTime += KTime(day);
-        mDate -= kSecondsOfDay;
+    const WideTicks days = amount.ticks / day - (amount.ticks % day < 0);
+    if (mKind != TIME_ONLY && (days > kMostDays || days < -kMostDays)) {
+        mIsValid = false;
+        mDate = 0;
+        mLastError = "Invalid day";
+        return;
     }
-    if (IsInTimeOnly()) mDate = 0;
+    mDate = mKind == TIME_ONLY ? 0 : amount.date + int64_t(days) * kSecondsOfDay;
+    mTime = int64_t(amount.ticks - days * day);
 }
 
 int64_t KDateTime::CalculateDateOnly(int year, int month, int day)
@@ -461,7 +479,8 @@ int KDateTime::GetMonth() const
 
 int KDateTime::GetDay() const
 {
-    if (IsInTimeSpan()) return int(mTime.GetHour(false, KTime::ETimeMode(mRate)) / 24);
+    if (IsInTimeSpan())
+        return int(mDate / kSecondsOfDay + mTime.GetHour(false, KTime::ETimeMode(mRate)) / 24);
     int year = 0, month = 0, day = 0;
     GetDate(year, month, day);
     return day;
@@ -525,7 +544,10 @@ int KDateTime::GetMilli() const
 
 int64_t KDateTime::GetFrameCount() const
 {
-    return mIsValid ? mSign * mTime.GetFrame(true, KTime::ETimeMode(mRate)) : 0;
+    if (!mIsValid) return 0;
+    const auto frames = [this](KTime time) { return KTime(time.GetFrame(true, KTime::ETimeMode(mRate))); };
+    const int64_t days = mKind == TIME_SPAN ? mDate / kSecondsOfDay : 0;
+    return ((frames(GetDayLength()) * days + frames(mTime)) * mSign).Get();
 }
 
 int64_t KDateTime::GetDateOnly() const
@@ -604,13 +626,14 @@ KString KDateTime::GetDateString(int) const
 KString KDateTime::GetDateTimeString(int rate) const
 {
     if (!mIsValid || mKind == TIME_ONLY) return GetTimeString(rate);
-    return GetDateString() + " " + GetTimeString(rate);
+    const KString date = GetDateString();  // First, since it empties the last error.
+    return date + " " + GetTimeString(rate);
 }
 
-KString KDateTime::GetDateTimeStringWithRateDesc(bool unused, int rate) const
+KString KDateTime::GetDateTimeStringWithRateDesc(bool, int rate) const
 {
-    if (!mIsValid || mKind == TIME_ONLY) return GetTimeStringWithRateDesc(unused, rate);
-    return GetDateString() + " " + GetTimeStringWithRateDesc(unused, rate);
+    if (!mIsValid) return KString();
+    return GetDateTimeString(rate) + GetRateText(rate == kOwnRate ? mRate : rate).label;
 }
 
 KString KDateTime::GetKTimeTimeString(int info) const
@@ -636,10 +659,11 @@ KDateTime KDateTime::Fail(const char* error) const
     return *this;
 }
 
-KDateTime KDateTime::With(int64_t date, KTime time, int kind) const
+KDateTime KDateTime::With(const Amount& amount, int kind) const
 {
     KDateTime result(*this);
-    result.Set(date, time, kind, mRate);
+    result.Reset(kind, mRate);
+    result.SetAmount(amount);
     return result;
 }
 
@@ -653,7 +677,8 @@ KDateTime KDateTime::operator+(const KDateTime& other) const
         return Fail("unknown date type (NEVER APPEND) - KDateTime error: operator + ");
     const int kind = kKinds[mKind][other.mKind];
     if (kind == kNoKind) return Fail("cannot add two DATE_TIME - KDateTime error: operator + ");
-    return With(GetDateOnly() + other.GetDateOnly(), GetKTime() + other.GetKTime(), kind);
+    const Amount a = GetAmount(), b = other.GetAmount();
+    return With({a.date + b.date, a.ticks + b.ticks}, kind);
 }
 
 KDateTime KDateTime::operator-(const KDateTime& other) const
@@ -668,21 +693,22 @@ KDateTime KDateTime::operator-(const KDateTime& other) const
         return Fail(mKind == TIME_SPAN
                         ? "cannot sub a DATE_TIME from a TIME_SPAN - KDateTime error: operator - "
                         : "cannot subtract a DATE_TIME from a TIME_ONLY - KDateTime error: operator - ");
-    return With(GetDateOnly() - other.GetDateOnly(), GetKTime() - other.GetKTime(), kind);
+    const Amount a = GetAmount(), b = other.GetAmount();
+    return With({a.date - b.date, a.ticks - b.ticks}, kind);
 }
 
 KDateTime KDateTime::operator*(int factor) const
 {
     if (!mIsValid) return *this;
     if (mKind == DATE_TIME) return Fail("cannot multiply a DATE_TIME - KDateTime error: operator * ");
-    return With((KTime(GetDateOnly()) * factor).Get(), GetKTime() * factor, mKind);
+    return With({0, GetAmount().ticks * factor}, mKind);
 }
 
 KDateTime KDateTime::operator/(int divisor) const
 {
     if (!mIsValid || divisor == 0) return *this;
     if (mKind == DATE_TIME) return Fail("cannot divide a DATE_TIME - KDateTime error: operator / ");
-    return With(GetDateOnly() / divisor, GetKTime() / KTime(divisor), mKind);
+    return With({0, GetAmount().ticks / divisor}, mKind);
 }
 
 KDateTime& KDateTime::operator++()
@@ -789,7 +815,8 @@ void KDateTime::StepMonths(int months)
     int year, month, day;
     Parts parts;
     if (!GetDate(year, month, day) || !GetParts(mRate, parts)) return;
-    const int count = year * 12 + month - 1 + months;
+    // Sums may have led to any year.
+    const int count = std::clamp(year, kFirstYear - 2, kLastYear + 2) * 12 + month - 1 + months;
     year = count / 12;
     month = count % 12 + 1;
     day = std::min(day, DaysOfMonth(year, month));

@@ -18,6 +18,9 @@ namespace zemsdk_vq_infra {
 /// passed, -1 stands for the value's own. "30 Drop" and "NTSC Full" don't keep step with the clock, so a
 /// value made at these rates has no date.
 ///
+/// A KTime holds a little more than six years. A longer duration keeps its whole days apart, as a date does:
+/// GetDateOnly has their seconds, and GetKTime the rest.
+///
 /// A failure leaves a text in GetLastError, which most setters empty. An invalid value answers 0, false and
 /// "".
 class ZEMSDK_API KDateTime {
@@ -175,18 +178,22 @@ private:
         int64_t hour = 0, minute = 0, second = 0, frame = 0;
     };
 
+    struct Amount;
+
     void Reset(int kind, int rate);
-    void SetParts(int days, int hour, int minute, int second, int frame);
+    Amount GetAmount() const;
+    void SetAmount(Amount amount);
+    Amount Compose(int days, int hour, int minute, int second, int frame) const;
     bool GetParts(int rate, Parts& parts) const;
     KTime GetDayLength() const;
     KTime AdjustDate();
-    void AdjustTime();
+    void AdjustTime(const Amount& amount);
     bool ValidateDate(int& year, int& month, int& day) const;
     static int64_t CalculateDateOnly(int year, int month, int day);
     int GetRateFromChar(char c) const;
     bool SetToTimeNow();
     KDateTime Fail(const char* error) const;
-    KDateTime With(int64_t date, KTime time, int kind) const;
+    KDateTime With(const Amount& amount, int kind) const;
     void StepTime(int sign, int hours, int minutes, int seconds, int frames);
     void StepMonths(int months);
 

@@ -153,7 +153,9 @@ KMemoryReusePool::KMemoryReusePool(size_t maximumSize, int granuleExponent, int 
       mGranuleMask(ComputeRightShiftRemainder(granuleExponent)), mAlignmentExponent(alignmentExponent),
       mLimit(limit)
 {
-    mBuckets = static_cast<KMpSLink**>(ZemSdkMalloc(mBucketCount * sizeof(KMpSLink*)));
+    // Without buckets the pool keeps nothing.
+    const bool wraps = mBucketCount > SIZE_MAX / sizeof(KMpSLink*);
+    mBuckets = wraps ? nullptr : static_cast<KMpSLink**>(ZemSdkMalloc(mBucketCount * sizeof(KMpSLink*)));
     if (mBuckets) {
         std::fill_n(mBuckets, mBucketCount, nullptr);
     }

@@ -1,5 +1,8 @@
 #include "zemfilesdk/base/name.h"
 
+#include <new>
+#include <string_view>
+
 namespace zemsdk_vq_infra {
 
 KName::KName(const char* initialName) : mInitialName(initialName), mCurrentName(initialName) {}
@@ -33,11 +36,19 @@ void KName::SetNameSpace(const char* nameSpace)
 KArrayTemplate<KString*> KName::GetNameSpaceArray(char separator) const
 {
     KArrayTemplate<KString*> parts;
-    KString rest(mNameSpace);
-    if (rest.IsEmpty()) return parts;
-    for (int position; (position = rest.ReverseFind(separator)) >= 0; rest = rest.Left(size_t(position)))
-        parts.Add(new KString(rest.Mid(size_t(position) + 1)));
-    parts.Add(new KString(rest));
+    std::string_view rest = GetNameSpace();
+    for (bool more = !rest.empty(); more;) {
+        const size_t position = rest.rfind(separator);
+        more = position != std::string_view::npos;
+        const std::string_view text = rest.substr(more ? position + 1 : 0);
+        KString* part = new KString(text.data(), text.size());
+        if (parts.Add(part) < 0) {
+            delete part;
+            KDeleteArrayElements(parts);
+            throw std::bad_alloc();
+        }
+        rest = rest.substr(0, position);
+    }
     return parts;
 }
 

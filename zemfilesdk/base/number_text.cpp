@@ -21,6 +21,10 @@ locale_t CLocale()
 template <typename T>
 std::string FormatChars(T value, std::chars_format format, int precision)
 {
+    char usual[64];
+    const auto first = std::to_chars(usual, usual + sizeof usual, value, format, precision);
+    if (first.ec == std::errc()) return std::string(usual, first.ptr);
+
     // The largest double has 309 digits before the point.
     std::string text(std::size_t(320) + std::size_t(precision < 0 ? 0 : precision), '\0');
     const auto result = std::to_chars(text.data(), text.data() + text.size(), value, format, precision);

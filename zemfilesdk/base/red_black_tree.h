@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstring>
 #include <new>
+#include <type_traits>
 #include <utility>
 
 #include "zemfilesdk/export.h"
@@ -90,6 +91,12 @@ class RedBack_IteratorType {
 public:
     explicit RedBack_IteratorType(RECORD* record = nullptr) : mRecord(record) {}
 
+    /// An iterator that may change records also serves where they are only read.
+    template <typename OTHER, typename = std::enable_if_t<std::is_same_v<const OTHER, RECORD>>>
+    RedBack_IteratorType(const RedBack_IteratorType<OTHER>& other) : mRecord(other.operator->())
+    {
+    }
+
     RECORD& operator*() const { return *mRecord; }
     RECORD* operator->() const { return mRecord; }
 
@@ -105,8 +112,8 @@ public:
         return before;
     }
 
-    bool operator==(const RedBack_IteratorType& other) const { return mRecord == other.mRecord; }
-    bool operator!=(const RedBack_IteratorType& other) const { return mRecord != other.mRecord; }
+    friend bool operator==(RedBack_IteratorType a, RedBack_IteratorType b) { return a.mRecord == b.mRecord; }
+    friend bool operator!=(RedBack_IteratorType a, RedBack_IteratorType b) { return a.mRecord != b.mRecord; }
 
 private:
     RECORD* mRecord;
@@ -494,8 +501,8 @@ private:
 
     RecordType* mRoot = nullptr;
     int mSize = 0;
+    mutable COMPARE mCompare;  // Its call needn't be const.
     ALLOCATOR mAllocator;
-    COMPARE mCompare;
 };
 
 /// A map with unique keys, in order. Results are records, null when there is none: `record->GetKey()`,

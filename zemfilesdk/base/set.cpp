@@ -27,6 +27,31 @@ static void Grow(ENTRY*& table, int count, int& blockCount, int itemsPerBlock)
     ++blockCount;
 }
 
+// The first entry whose key is not lower. The number of steps depends on the count alone and a step has no
+// branch, so the processor never guesses wrong; the three reads of a wide step don't wait for each other.
+inline int KSet::FindPosition(size_t key) const
+{
+    const SSet* first = mTable;
+    size_t count = static_cast<size_t>(mCount);
+    while (count >= 4) {
+        const size_t quarter = count / 4;
+        const auto passed = [=](size_t n) { return size_t(first[n * quarter - 1].mKey < key); };
+        first += (passed(1) + passed(2) + passed(3)) * quarter;
+        count -= 3 * quarter;
+    }
+    int position = static_cast<int>(first - mTable);
+    for (size_t i = 0; i < count; ++i) {
+        position += first[i].mKey < key;
+    }
+    return position;
+}
+
+inline KSet::SSet* KSet::FindEqual(size_t key) const
+{
+    const int position = FindPosition(key);
+    return position < mCount && mTable[position].mKey == key ? mTable + position : nullptr;
+}
+
 KSet::KSet(int itemsPerBlock) : mItemsPerBlock(std::max(itemsPerBlock, 1)) {}
 
 KSet::KSet(const KSet& other) : KSet(other.mItemsPerBlock)
@@ -130,28 +155,6 @@ bool KSet::Swap() const
     }
     std::sort(mTable, mTable + mCount, [](const SSet& a, const SSet& b) { return a.mKey < b.mKey; });
     return true;
-}
-
-KSet::SSet* KSet::FindEqual(size_t key) const
-{
-    const int position = FindPosition(key);
-    return position < mCount && mTable[position].mKey == key ? mTable + position : nullptr;
-}
-
-// The first entry whose key is not lower. The number of steps depends on the count alone and a step has no
-// branch, so the processor never guesses wrong.
-int KSet::FindPosition(size_t key) const
-{
-    if (mCount == 0) {
-        return 0;
-    }
-    const SSet* first = mTable;
-    for (size_t count = static_cast<size_t>(mCount); count > 1;) {
-        const size_t half = count / 2;
-        first += half & -static_cast<size_t>(first[half - 1].mKey < key);
-        count -= half;
-    }
-    return static_cast<int>(first - mTable) + (first->mKey < key);
 }
 
 KCharPtrSet::KCharPtrSet(int itemsPerBlock) : mItemsPerBlock(std::max(itemsPerBlock, 1)) {}

@@ -89,6 +89,8 @@ KString::KString(double value) : mText(new std::string(FormatFixed(value))) {}
 KString::~KString()
 {
     delete mText;
+    // A host may end an item of an array by hand before the array does. Volatile, or the store is dropped.
+    *const_cast<std::string* volatile*>(&mText) = nullptr;
 }
 
 void KString::Destroy()
@@ -104,11 +106,10 @@ const KString& KString::operator=(const KString& other)
 
 const KString& KString::operator=(KString&& other) noexcept
 {
-    if (this != &other) {
-        delete mText;
-        mText = other.mText;
-        other.mText = nullptr;
-    }
+    // The characters stay where they are while they fit, as in every other assignment.
+    if (mText && other.GetLen() <= mText->capacity()) return *this = other;
+    Swap(other);
+    other.Empty();
     return *this;
 }
 
@@ -120,8 +121,7 @@ const KString& KString::operator=(char c)
 
 const KString& KString::operator=(int value)
 {
-    Text() = std::to_string(value);
-    return *this;
+    return *this = std::to_string(value).c_str();
 }
 
 const KString& KString::operator=(float value)
@@ -131,8 +131,7 @@ const KString& KString::operator=(float value)
 
 const KString& KString::operator=(double value)
 {
-    Text() = FormatFixed(value);
-    return *this;
+    return *this = FormatFixed(value).c_str();
 }
 
 const KString& KString::operator=(const char* text)

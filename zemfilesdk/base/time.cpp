@@ -306,10 +306,11 @@ void KTime_GetControlStringList(char* list, KTime::ETimeProtocol protocol)
 int KTime_GetFrameRateStringListIndex(KTime::ETimeMode mode)
 {
     CurrentRow();
+    const KTime::ETimeProtocol protocol = KTime::gsGlobalTimeProtocol;
+    const bool hasList = protocol == KTime::eProtocolTimeCode || protocol == KTime::eProtocolFrameCount;
     int index = 0;
     for (const KTimeModeObject& row : gRows) {
-        const bool isHidden = row.mListMask == 0 || (KTime::gsGlobalTimeProtocol != KTime::eProtocolGlobal &&
-                                                     !IsOffered(row, KTime::gsGlobalTimeProtocol));
+        const bool isHidden = hasList ? !IsOffered(row, protocol) : row.mListMask == 0;
         if (row.mTimeMode == mode) return isHidden ? index - 1 : index;
         if (!isHidden) ++index;
     }

@@ -13,6 +13,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr size_t kLongestReadText = 18;
+constexpr size_t kLongestWrittenText = 26;
 
 // In drop-frame time code every minute but each tenth leaves out its first two frame numbers.
 constexpr int64_t kDropped = 2;
@@ -255,7 +256,8 @@ char* KTime::GetTimeString(char* text, int info, int mode, int protocol, double 
     if (protocol == eProtocolGlobal) protocol = gsGlobalTimeProtocol;
     const std::string result = protocol == eProtocolTimeCode ? TimeCodeText(*this, info, mode, frameRate)
                                                              : FrameCountText(*this, info, mode, frameRate);
-    std::memcpy(text, result.c_str(), result.size() + 1);
+    // Only a custom rate of a hundred million frames a second or more needs more, and a file may name one.
+    text[result.copy(text, kLongestWrittenText)] = '\0';
     return text;
 }
 

@@ -91,6 +91,7 @@ const char* KUniqueNameObjectList::AddObject(const char* name, const void* objec
 
     int bucket = GetBucket(unique.data(), int(unique.size()));
     if (FindStringInPool(bucket, unique.data(), int(unique.size())) >= 0) {
+        uint64_t& nextCounter = mNextCounters[unique.c_str()];
         uint64_t counter = 1;
         if (size_t(counterPosition) < unique.size()) {
             counter = uint64_t(ParseInt64(unique.c_str() + counterPosition)) + 1;
@@ -99,7 +100,9 @@ const char* KUniqueNameObjectList::AddObject(const char* name, const void* objec
             unique += ' ';
         }
         const std::string stem = unique;
+        counter = std::max(counter, nextCounter);
         do {
+            nextCounter = counter;
             unique = stem + std::to_string(counter++);
             bucket = GetBucket(unique.data(), int(unique.size()));
         } while (FindStringInPool(bucket, unique.data(), int(unique.size())) >= 0);
@@ -115,6 +118,7 @@ void KUniqueNameObjectList::RemoveObject(const char* name, const void*)
     int position = 0;
     const int slot = FindStringInPool(bucket, name, length, &position);
     if (slot < 0) return;
+    mNextCounters.Clear();
 
     // The pool ends behind the last name; gaps further in stay.
     std::memset(mPool.GetArray() + mSlots[slot].mNameOffset, 0, size_t(mSlots[slot].mNameLength));
@@ -136,6 +140,7 @@ void KUniqueNameObjectList::ClearObject()
     for (int i = 0; i < mBuckets.GetCount(); ++i) mBuckets[i].Clear();
     mSlots.Clear();
     mPool.Clear();
+    mNextCounters.Clear();
     mFreeSlots = 0;
 }
 

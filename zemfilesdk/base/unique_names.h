@@ -1,7 +1,11 @@
 // zemfilesdk/base/unique_names.h
 #pragma once
 
+#include <cstdint>
+
 #include "zemfilesdk/base/array.h"
+#include "zemfilesdk/base/red_black_tree.h"
+#include "zemfilesdk/base/string.h"
 #include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
@@ -61,6 +65,8 @@ private:
     KArrayTemplate<KSlot> mSlots;
     KArrayTemplate<char> mPool;  // the names, each with its NUL
     KArrayTemplate<KArrayTemplate<int>> mBuckets;
+    // For names that have collided since the last removal: the number below which all are taken.
+    KMap<KString, uint64_t> mNextCounters;
 };
 
 }  // namespace zemsdk_vq_infra
