@@ -77,6 +77,11 @@ TEST(FieldList, ABlockMayLackItsNullRecordAndASectionMayNot)
     block.Put(0, uint32_t(block.mBytes.size() - 13));
     EXPECT_EQ(Parse(block), "A{B}");
 
+    // Its owner ends in the head of a record.
+    Records cut;
+    cut.Record("A", {}, [&] { cut.Record("B").Record("C"); }).mBytes.resize(14 + 14 + 8);
+    EXPECT_EQ(Parse(cut.Put(0, 14 + 14 + 8).Null()), "A{damaged}");
+
     Records section;
     section.Record("A");
     EXPECT_EQ(Parse(section), "A damaged");
@@ -251,4 +256,19 @@ TEST(FieldList, ManyNamesTakeNoLongerThanManyRecords)
     ASSERT_TRUE(list.Parse());
     EXPECT_EQ(list.GetFieldCount(), 300'000);
     EXPECT_TRUE(list.FindField("NAME299999"));
+}
+
+TEST(FieldList, NamesThatDifferInTheBitOfCaseAloneTakeNoLonger)
+{
+    // '[' and '{' are no letters. While they shared their slot, this took hours.
+    Records records;
+    for (int i = 0; i < 1 << 20; ++i) {
+        std::string name;
+        for (int bit = 0; bit < 20; ++bit) name += i >> bit & 1 ? '[' : '{';
+        records.Record(name);
+    }
+    TextFile file(records.Null().mBytes);
+    KZemFieldList list(file, 0, file.Size(), true, false);
+    ASSERT_TRUE(list.Parse());
+    EXPECT_EQ(list.GetFieldCount(), 1 << 20);
 }

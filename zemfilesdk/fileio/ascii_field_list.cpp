@@ -230,6 +230,8 @@ void KZemFieldListPrivate::AsciiParse()
 {
     LevelText level(mText, mEnd);
     mParsedEnd = ReadLines(*this, level, [] { return false; });
+    // The window may hold a line of any length, which every level below would then hold again.
+    if (!mBytes) mWindow.Release();
     mDamaged |= level.IsInBlock() || (!mSection && !level.IsEnded());
     if (mSection && level.IsEnded()) {
         // A brace too many ends the section; it should have nothing behind it.
