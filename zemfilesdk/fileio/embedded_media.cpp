@@ -32,6 +32,15 @@ bool IsFile(const char* path)
     return std::filesystem::is_regular_file(platform::NativePath(path), ignored);
 }
 
+/// Whether a file that couldn't be replaced stands in for those bytes. One that is protected does; one that
+/// merely wasn't written may be from another scene.
+bool Serves(const char* path, std::string_view bytes)
+{
+    std::string content;
+    return IsFile(path) &&
+           (!platform::IsWritable(path) || (platform::ReadFile(path, content) && content == bytes));
+}
+
 bool OpenOrCreateFolder(const char* path)
 {
     return KDirectoryExist(path) || KDir().Create(path);
@@ -118,7 +127,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     if (known && (!content || engine.mEmbeddedNames.Has(fileName))) {
         path = known;
     } else if (!content) {
-        return false;
+        if (!engine.mEmbeddedNames.IsTaken(fileName) || !IsFile(fileName)) return false;
+        path = fileName;
     }
 
     if (path.IsEmpty()) {
@@ -140,7 +150,7 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
             if (!engine.GetUnusedEmbeddedName(place, name, candidate)) continue;
             const KString beside = ExtractDirectory(candidate) + "/embedded";
             const bool written = platform::ReplaceFile(candidate.Buffer(), bytes, beside.Buffer());
-            if (!written && !IsFile(candidate)) continue;
+            if (!written && !Serves(candidate, bytes)) continue;
             path = candidate;
             engine.mEmbeddedNames.Add(fileName, path);
             if (created) *created = written;
