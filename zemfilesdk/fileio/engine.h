@@ -123,8 +123,8 @@ public:
 
     bool ProjectCreate(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
-    /// Null and 0 start a block that grows. The caller takes it from `ProjectClose` and frees it with
-    /// `ZemSdkFree`.
+    /// Null and 0 start a block that grows. Whoever takes it from `ProjectClose` or `GetMemoryFileInfo`
+    /// frees it with `ZemSdkFree`.
     bool ProjectCreate(void* address, unsigned int size, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
     bool ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary, bool encrypted,

@@ -50,8 +50,9 @@ public:
     float GetValueF(int index, bool swap);
     double GetValueD(int index, bool swap);
     char GetValueCH(int index, bool swap);
-    const char* GetValueC(int index, bool swap);
-    const void* GetValueR(int index, bool swap, int* size);
+    /// `lost`, when given, becomes true when the file or the memory fails to deliver a value that is there.
+    const char* GetValueC(int index, bool swap, bool* lost = nullptr);
+    const void* GetValueR(int index, bool swap, int* size, bool* lost = nullptr);
 
     /// `damaged`, when given, tells an array that can't be read from an empty one. For the eleven types of
     /// array values.
@@ -77,6 +78,7 @@ private:
     template <typename T>
     bool ReadTextArray(int index, KZemFieldArray<T>& array);
     char* GetScratch(uint64_t size);
+    char* CopyPayload(const Value& value, uint64_t size, bool* lost);
 
     KZemFieldListPrivate* mList = nullptr;
     /// Binary: the value list of the file. ASCII: the texts, each with its zero byte.

@@ -243,6 +243,15 @@ struct KZemFieldInstance::Value {
     }
 };
 
+/// With room for a zero byte behind it. Null when that fails.
+char* KZemFieldInstance::CopyPayload(const Value& value, uint64_t size, bool* lost)
+{
+    char* copy = GetScratch(size + 1);
+    if (copy && value.ReadPayload(mList->mFile, copy, size)) return copy;
+    if (lost) *lost = true;
+    return nullptr;
+}
+
 bool KZemFieldInstance::IsText() const
 {
     return !mList->mBinary;
@@ -399,7 +408,7 @@ char KZemFieldInstance::GetValueCH(int index, bool)
     return value.mCode == 'C' && value.mSize ? *value.mData : char(0);
 }
 
-const char* KZemFieldInstance::GetValueC(int index, bool swap)
+const char* KZemFieldInstance::GetValueC(int index, bool swap, bool* lost)
 {
     if (IsText()) {
         const char* text = FindText(index);
@@ -410,8 +419,8 @@ const char* KZemFieldInstance::GetValueC(int index, bool swap)
     const uint64_t length = std::min(
         {uint64_t(LoadWhole<uint32_t>(value.mData, value.mSize, swap)), value.mPayloadSize, kMostArrayBytes});
     if (length == 0) return "";
-    char* text = GetScratch(length + 1);
-    if (!text || !value.ReadPayload(mList->mFile, text, length)) return "";
+    char* text = CopyPayload(value, length, lost);
+    if (!text) return "";
     text[length] = 0;
 
     // The name of an object is stored before its class, with a zero byte and a 1 between them.
@@ -428,7 +437,7 @@ const char* KZemFieldInstance::GetValueC(int index, bool swap)
     return text;
 }
 
-const void* KZemFieldInstance::GetValueR(int index, bool swap, int* size)
+const void* KZemFieldInstance::GetValueR(int index, bool swap, int* size, bool* lost)
 {
     *size = 0;
     if (IsText()) {
@@ -436,6 +445,7 @@ const void* KZemFieldInstance::GetValueR(int index, bool swap, int* size)
         const size_t length = text ? std::strlen(text) : 0;
         if (length == 0 || length > kMostArrayBytes) return nullptr;
         char* data = GetScratch(length);
+        if (!data && lost) *lost = true;
         const int decoded = data ? KZemBase64Decoder::Decode(text, int(length), data, int(length)) : 0;
         if (decoded < 1) return nullptr;
         *size = decoded;
@@ -446,13 +456,8 @@ const void* KZemFieldInstance::GetValueR(int index, bool swap, int* size)
     if (value.mCode != 'R' && value.mCode != 'S') return nullptr;
     const uint32_t length = LoadWhole<uint32_t>(value.mData, value.mSize, swap);
     if (length == 0 || length > value.mPayloadSize || length > kMostArrayBytes) return nullptr;
-    const char* data = value.mPayload;
-    if (!data) {
-        char* scratch = GetScratch(length);
-        if (!scratch || !value.ReadPayload(mList->mFile, scratch, length)) return nullptr;
-        data = scratch;
-    }
-    *size = int(length);
+    const char* data = value.mPayload ? value.mPayload : CopyPayload(value, length, lost);
+    if (data) *size = int(length);
     return data;
 }
 

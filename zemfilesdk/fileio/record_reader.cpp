@@ -224,7 +224,7 @@ short KZem::FieldReadShort()
 
 unsigned short KZem::FieldReadUShort()
 {
-    return ReadValue(*mPrivate, &KZemFieldInstance::GetValueUShort);
+    return static_cast<unsigned short>(FieldReadShort());
 }
 
 int KZem::FieldReadI()
@@ -264,8 +264,12 @@ char KZem::FieldReadCH()
 
 const char* KZem::FieldReadC()
 {
-    const char* text = ReadValue(*mPrivate, &KZemFieldInstance::GetValueC);
-    return text ? text : "";
+    KZemFieldInstance* instance = mPrivate->GetCurrentInstance();
+    if (!instance) return "";
+    bool lost = false;
+    const char* text = instance->GetValueC(instance->IncCurrentValue() - 1, mPrivate->mSwap, &lost);
+    if (lost) mPrivate->Fail(eReadError);
+    return text;
 }
 
 const char* KZem::FieldReadS()
@@ -278,9 +282,10 @@ const void* KZem::FieldReadR(int* size)
     *size = 0;
     KZemFieldInstance* instance = mPrivate->GetCurrentInstance();
     if (!instance) return nullptr;
-    const int index = instance->GetCurrentValue();
-    instance->IncCurrentValue();
-    return instance->GetValueR(index, mPrivate->mSwap, size);
+    bool lost = false;
+    const void* data = instance->GetValueR(instance->IncCurrentValue() - 1, mPrivate->mSwap, size, &lost);
+    if (lost) mPrivate->Fail(eReadError);
+    return data;
 }
 
 KTime KZem::FieldReadT()
