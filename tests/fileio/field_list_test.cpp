@@ -272,3 +272,28 @@ TEST(FieldList, NamesThatDifferInTheBitOfCaseAloneTakeNoLonger)
     ASSERT_TRUE(list.Parse());
     EXPECT_EQ(list.GetFieldCount(), 1 << 20);
 }
+
+TEST(FieldList, AListNeedsNoMoreThanWhereItBegins)
+{
+    Records r;
+    for (const int number : {1, 2}) {
+        r.Record("Mesh", {}, [&] { r.Record("Index", [&] { r.Array('i', std::vector<int>{number, -7}); }); });
+    }
+    const std::string text = "Mesh: {\nIndex: *2 {\na: 1,-7\n}\n}\nMesh: {\nIndex: *2 {\na: 2,-7\n}\n}\n";
+    for (const bool binary : {true, false}) {
+        TextFile file(binary ? r.Null().mBytes : text);
+        KZemFieldList list(file, 0, binary, false, nullptr);
+        ASSERT_TRUE(list.Parse());
+        for (const int number : {2, 1}) {
+            // The last record at first, the first after a reset.
+            const int64_t start = list.FindField("Mesh")->GetCurrent()->GetExtensionPosition();
+            EXPECT_FALSE(list.CreateChildFieldList(start + 1));
+            KZemFieldList* block = list.CreateChildFieldList(start);
+            ASSERT_TRUE(block && block->Parse());
+            KZemFieldInstance& index = *block->FindField("Index")->GetCurrent();
+            EXPECT_EQ(index.GetValueArrayI(0, false, *block).mData[0], number);
+            EXPECT_EQ(index.GetValueArray(0, false, *block, static_cast<int*>(nullptr)).mData[1], -7);
+            list.ResetPosition();
+        }
+    }
+}

@@ -571,6 +571,9 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     folder.Write("scene.tmp", "new");
     EXPECT_FALSE(KZem::SwapFromTmpProject(path.c_str(), &text));
     EXPECT_EQ(text.Buffer(), "Can't overwrite " + path + ".zem. File is read-only.");
+    char beginning[6];
+    EXPECT_FALSE(KZem::SwapFromTmpProject(path.c_str(), beginning));
+    EXPECT_STREQ(beginning, "Can't");
     EXPECT_EQ(folder.Read("scene.tmp"), "new");
     EXPECT_EQ(ReadNumber(path), 3);
 

@@ -264,29 +264,32 @@ KString KZem::GetContainerTemplateDirectory(const char* templateId, bool create)
     return path;
 }
 
-const char* KZem::GetFullPath(const char* relative)
+char* KZem::GetFullPath(const char* relative)
 {
-    return mPrivate->mPathResult = MakeFullPath(mPrivate->mProjectDirectory, relative);
+    mPrivate->mPathResult = MakeFullPath(mPrivate->mProjectDirectory, relative);
+    return mPrivate->mPathResult.Buffer();
 }
 
-const char* KZem::GetFullFilePath(const char* relative)
+char* KZem::GetFullFilePath(const char* relative)
 {
     return GetFullPath(relative);
 }
 
-const char* KZem::GetRelativePath(const char* path)
+char* KZem::GetRelativePath(const char* path)
 {
     const KString& folder = mPrivate->mProjectDirectory;
     // Without the separator, the folder would count as a file in the one above.
-    return mPrivate->mPathResult =
-               zemsdk_vq_infra::GetRelativePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+    mPrivate->mPathResult =
+        zemsdk_vq_infra::GetRelativePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+    return mPrivate->mPathResult.Buffer();
 }
 
-const char* KZem::GetRelativeFilePath(const char* path)
+char* KZem::GetRelativeFilePath(const char* path)
 {
     const KString& folder = mPrivate->mProjectDirectory;
-    return mPrivate->mPathResult =
-               zemsdk_vq_infra::GetRelativeFilePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+    mPrivate->mPathResult =
+        zemsdk_vq_infra::GetRelativeFilePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+    return mPrivate->mPathResult.Buffer();
 }
 
 }  // namespace zemsdk_vq_infra

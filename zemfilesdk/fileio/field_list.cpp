@@ -135,6 +135,7 @@ KZemFieldInstance& KZemFieldListPrivate::AddInstance(KZemField& field)
         block = new (memory) KZemField::Block{block, field.mInstanceCount, capacity};
         field.mLastBlock = block;
     }
+    field.mCurrent = int(field.mInstanceCount);
     auto* record = new (block->GetInstances() + (field.mInstanceCount++ - block->mFirst)) KZemFieldInstance;
     record->mList = this;
     return *record;
@@ -160,6 +161,7 @@ void KZemFieldListPrivate::Start(int64_t start, int64_t end)
     mLastField = 0;
     mCurrentField = 0;
     mArrays.clear();
+    mBlockOwners.clear();
     ReleaseLargeScratch();
     mArena.Clear();
     if (mText.Capacity() > size_t(kLargestHeldLevel)) mText.Release();
@@ -354,6 +356,11 @@ KZemFieldList::KZemFieldList(KChainedFile* file, int64_t start, int64_t end, boo
     mPrivate->Start(start, end);
 }
 
+KZemFieldList::KZemFieldList(KChainedFile* file, int64_t start, bool binary, bool swap, char*)
+    : KZemFieldList(file, start, INT64_MAX, binary, swap)
+{
+}
+
 KZemFieldList::~KZemFieldList() = default;
 
 bool KZemFieldList::Parse()
@@ -442,7 +449,7 @@ void KZemFieldList::ResetPosition()
 {
     DeleteChildFieldList();
     mPrivate->mCurrentField = 0;
-    for (KZemField& field : mPrivate->mFields) field.SetReadCurrent(0);
+    for (KZemField& field : mPrivate->mFields) field.ResetPosition();
 }
 
 KZemFieldList* KZemFieldList::CreateChildFieldList(const KZemFieldInstance& instance)
@@ -459,6 +466,20 @@ KZemFieldList* KZemFieldList::CreateChildFieldList(const KZemFieldInstance& inst
     }
     child->mPrivate->Start(instance.mExtensionPosition, instance.mBlockEnd);
     return child.get();
+}
+
+KZemFieldList* KZemFieldList::CreateChildFieldList(int64_t start)
+{
+    auto& owners = mPrivate->mBlockOwners;
+    if (owners.empty()) {
+        for (KZemField& field : mPrivate->mFields) {
+            for (int i = 0; i < field.GetInstanceCount(); ++i) {
+                owners.emplace(field.GetInstance(i)->GetExtensionPosition(), field.GetInstance(i));
+            }
+        }
+    }
+    const auto owner = owners.find(start);
+    return owner == owners.end() ? nullptr : CreateChildFieldList(*owner->second);
 }
 
 KZemFieldList* KZemFieldList::DeleteChildFieldList()

@@ -362,7 +362,7 @@ bool KZem::ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary
     return engine.FinishCreate(opened, binary, encrypted, TakeVersion(info)) && ProjectWriteHeader(info);
 }
 
-bool KZem::ProjectWriteHeader(KZemFileHeaderInfo* info)
+bool KZem::ProjectWriteHeader(const KZemFileHeaderInfo* info)
 {
     return ProjectWrite_BeginFileHeader() && ProjectWriteExtendedHeader(info) && ProjectWrite_EndFileHeader();
 }
@@ -387,7 +387,7 @@ bool KZem::ProjectWrite_BeginFileHeader()
     return GetLastErrorID() == eNoError;
 }
 
-bool KZem::ProjectWriteExtendedHeader(KZemFileHeaderInfo* info)
+bool KZem::ProjectWriteExtendedHeader(const KZemFileHeaderInfo* info)
 {
     return ProjectWrite_BeginExtendedHeader() && ProjectWrite_WriteExtendedHeader(info) &&
            ProjectWrite_EndExtendedHeader();
@@ -400,7 +400,7 @@ bool KZem::ProjectWrite_BeginExtendedHeader()
     return GetLastErrorID() == eNoError;
 }
 
-bool KZem::ProjectWrite_WriteExtendedHeader(KZemFileHeaderInfo* info)
+bool KZem::ProjectWrite_WriteExtendedHeader(const KZemFileHeaderInfo* info)
 {
     const KZemEnginePrivate& engine = *mPrivate;
     const auto beginBlock = [this](const char* name) {
@@ -686,10 +686,11 @@ uint64_t KZemEnginePrivate::GetStoredEnd() const
     return uint64_t(start + (mWrittenEnd - start + kZemCipherBlock - 1) / kZemCipherBlock * kZemCipherBlock);
 }
 
-const char* KZem::GetTmpProjectName(const char* name)
+char* KZem::GetTmpProjectName(const char* name)
 {
     thread_local KString result;
-    return result = ChangeFileExtension(WithExtension(name), kTemporaryExtension);
+    result = ChangeFileExtension(WithExtension(name), kTemporaryExtension);
+    return result.Buffer();
 }
 
 bool KZem::SwapFromTmpProject(const char* name, KString* errorText)

@@ -277,13 +277,13 @@ const char* KZem::FieldReadS()
     return FieldReadC();
 }
 
-const void* KZem::FieldReadR(int* size)
+void* KZem::FieldReadR(int* size)
 {
     *size = 0;
     KZemFieldInstance* instance = mPrivate->GetCurrentInstance();
     if (!instance) return nullptr;
     bool lost = false;
-    const void* data = instance->GetValueR(instance->IncCurrentValue() - 1, mPrivate->mSwap, size, &lost);
+    void* data = instance->GetValueR(instance->IncCurrentValue() - 1, mPrivate->mSwap, size, &lost);
     if (lost) mPrivate->Fail(eReadError);
     return data;
 }
@@ -406,10 +406,10 @@ const char* KZem::FieldReadS(const char* name, const char* defaultValue)
     return FieldReadC(name, defaultValue);
 }
 
-const void* KZem::FieldReadR(const char* name, int* size)
+void* KZem::FieldReadR(const char* name, int* size)
 {
     *size = 0;
-    return ReadNamed<const void*>(*this, name, nullptr, [=] { return FieldReadR(size); });
+    return ReadNamed<void*>(*this, name, nullptr, [=] { return FieldReadR(size); });
 }
 
 KTime KZem::FieldReadT(const char* name)
