@@ -1,8 +1,11 @@
 #include <chrono>
 #include <numeric>
 
+#include <malloc.h>
+
 #include "tests/fileio/record_text.h"
 #include "tests/fileio/records.h"
+#include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/field_list.h"
 
 using namespace zemsdk_vq_infra;
@@ -92,6 +95,33 @@ TEST(AsciiFieldList, LinesHaveNoLimit)
     KZemFieldList* block = list.CreateChildFieldList(*list.GetField(1)->GetInstance(0));
     ASSERT_TRUE(block && block->Parse());
     EXPECT_EQ(ToText(*block), "C:1");
+}
+
+TEST(AsciiFieldList, NestedLevelsDontEachKeepTheirLongLine)
+{
+    constexpr int kLevels = 10;
+    constexpr size_t kLine = 5'000'000;
+    TextFile file(std::string(kLevels, '{') + std::string(kLine, 'x') + std::string(kLevels, '}'));
+    static size_t held;
+    held = 0;
+    SetReallocHandler([](void* block, size_t size) {
+        held -= malloc_usable_size(block);
+        block = std::realloc(block, size);
+        held += malloc_usable_size(block);
+        return block;
+    });
+    SetFreeHandler([](void* block) {
+        held -= std::min(held, malloc_usable_size(block));
+        std::free(block);
+    });
+    KZemFieldList top(file, 0, file.Size(), false, false);
+    KZemFieldList* list = &top;
+    for (int i = 0; i < kLevels && list->Parse(); ++i) {
+        list = list->CreateChildFieldList(*list->GetField(0)->GetInstance(0));
+    }
+    SetReallocHandler(std::realloc);
+    SetFreeHandler(std::free);
+    EXPECT_LT(held, 2 * kLine);
 }
 
 TEST(AsciiFieldList, EntersTheFirstBlockByItsExactName)

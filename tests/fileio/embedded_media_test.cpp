@@ -107,7 +107,7 @@ TEST_F(EmbeddedMedia, ARecordWithoutBytesFindsItsFileInAnyCase)
     file.FieldWriteR("Content", "bytes", 5);
     file.FieldWriteBegin("Content");
     file.FieldWriteEnd();
-    file.FieldWriteR("Content", "", 0);
+    for (int i = 0; i < 2; ++i) file.FieldWriteR("Content", "", 0);
     ASSERT_TRUE(file.ProjectClose());
 
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
@@ -116,6 +116,7 @@ TEST_F(EmbeddedMedia, ARecordWithoutBytesFindsItsFileInAnyCase)
     EXPECT_TRUE(again.isFound);
     EXPECT_FALSE(again.isCreated);
     EXPECT_STREQ(again.name, first.name);
+    EXPECT_TRUE(ReadNext(file, first.name.Buffer()).isFound);
 
     mFolder.Write("scene.zmf/other.png", "from an earlier import");
     EXPECT_FALSE(ReadNext(file, "D:/maps/other.png").isFound);
@@ -158,8 +159,13 @@ TEST_F(EmbeddedMedia, AFullDiskLeavesNoHalfFiles)
 
     mFolder.Write("scene.zmf/skin.png", "from an earlier import");
     file.FieldReadResetPosition();
-    EXPECT_TRUE(ReadNext(file, "skin.png").isFound);
+    EXPECT_FALSE(ReadNext(file, "skin.png").isFound);
     EXPECT_EQ(mFolder.Read("scene.zmf/skin.png"), "from an earlier import");
+
+    // It needs no room when it is there already.
+    std::filesystem::rename(mFolder / "maps/skin.png", mFolder / "scene.zmf/skin.png");
+    file.FieldReadResetPosition();
+    EXPECT_TRUE(ReadNext(file, "skin.png").isFound);
 }
 
 TEST_F(EmbeddedMedia, NothingIsWrittenThroughALink)

@@ -77,6 +77,11 @@ TEST(FieldList, ABlockMayLackItsNullRecordAndASectionMayNot)
     block.Put(0, uint32_t(block.mBytes.size() - 13));
     EXPECT_EQ(Parse(block), "A{B}");
 
+    // Its owner ends in the head of a record.
+    Records cut;
+    cut.Record("A", {}, [&] { cut.Record("B").Record("C"); }).mBytes.resize(14 + 14 + 8);
+    EXPECT_EQ(Parse(cut.Put(0, 14 + 14 + 8).Null()), "A{damaged}");
+
     Records section;
     section.Record("A");
     EXPECT_EQ(Parse(section), "A damaged");
@@ -251,4 +256,44 @@ TEST(FieldList, ManyNamesTakeNoLongerThanManyRecords)
     ASSERT_TRUE(list.Parse());
     EXPECT_EQ(list.GetFieldCount(), 300'000);
     EXPECT_TRUE(list.FindField("NAME299999"));
+}
+
+TEST(FieldList, NamesThatDifferInTheBitOfCaseAloneTakeNoLonger)
+{
+    // '[' and '{' are no letters. While they shared their slot, this took hours.
+    Records records;
+    for (int i = 0; i < 1 << 20; ++i) {
+        std::string name;
+        for (int bit = 0; bit < 20; ++bit) name += i >> bit & 1 ? '[' : '{';
+        records.Record(name);
+    }
+    TextFile file(records.Null().mBytes);
+    KZemFieldList list(file, 0, file.Size(), true, false);
+    ASSERT_TRUE(list.Parse());
+    EXPECT_EQ(list.GetFieldCount(), 1 << 20);
+}
+
+TEST(FieldList, AListNeedsNoMoreThanWhereItBegins)
+{
+    Records r;
+    for (const int number : {1, 2}) {
+        r.Record("Mesh", {}, [&] { r.Record("Index", [&] { r.Array('i', std::vector<int>{number, -7}); }); });
+    }
+    const std::string text = "Mesh: {\nIndex: *2 {\na: 1,-7\n}\n}\nMesh: {\nIndex: *2 {\na: 2,-7\n}\n}\n";
+    for (const bool binary : {true, false}) {
+        TextFile file(binary ? r.Null().mBytes : text);
+        KZemFieldList list(file, 0, binary, false, nullptr);
+        ASSERT_TRUE(list.Parse());
+        for (const int number : {2, 1}) {
+            // The last record at first, the first after a reset.
+            const int64_t start = list.FindField("Mesh")->GetCurrent()->GetExtensionPosition();
+            EXPECT_FALSE(list.CreateChildFieldList(start + 1));
+            KZemFieldList* block = list.CreateChildFieldList(start);
+            ASSERT_TRUE(block && block->Parse());
+            KZemFieldInstance& index = *block->FindField("Index")->GetCurrent();
+            EXPECT_EQ(index.GetValueArrayI(0, false, *block).mData[0], number);
+            EXPECT_EQ(index.GetValueArray(0, false, *block, static_cast<int*>(nullptr)).mData[1], -7);
+            list.ResetPosition();
+        }
+    }
 }

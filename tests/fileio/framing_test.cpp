@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "tests/fileio/record_sink.h"
+#include "tests/fileio/records.h"
 #include "tests/fileio/scene_bytes.h"
 #include "tests/temporary_folder.h"
 
@@ -24,16 +25,17 @@ void Patch(std::string& bytes, size_t position, uint32_t value)
 }
 
 /// Two numbers, each in a section of its own behind the main one.
-std::string WriteSections()
+std::string WriteSections(ESceneForm form = eBinaryScene)
 {
-    return WriteScene([](KZem& file) {
+    const auto write = [](KZem& file) {
         file.FieldWriteI("Number", 0);
         for (const int number : {1, 2}) {
             EXPECT_TRUE(file.ProjectCloseSection());
             EXPECT_TRUE(file.ProjectCreateExtensionSection());
             file.FieldWriteI("Number", number);
         }
-    });
+    };
+    return WriteScene(write, form);
 }
 
 }  // namespace
@@ -64,6 +66,20 @@ TEST(Framing, BinaryHeadersAreReadInAnyCaseAndByteOrder)
     std::string cut = Bytes("'Morvena ZEM Binary  ' 00 1A 00 00");
     KZem file;
     EXPECT_FALSE(Open(file, cut));
+}
+
+TEST(Framing, ANullRecordBehindTheHeaderEndsItOrAnEmptySection)
+{
+    for (const bool empty : {false, true}) {
+        Records r;
+        r.mBytes = Bytes("'Morvena ZEM Binary  ' 00 1A 00 #6100");
+        r.Record("ZEMHeaderExtension", {}, [] {}).Null();
+        if (!empty) r.Record("Number", [&] { r.Value('I', 5); }).Null();
+        r.mBytes += "another program's footer";
+        KZem file;
+        EXPECT_TRUE(Open(file, r.mBytes)) << empty;
+        EXPECT_EQ(file.FieldReadI("Number", -1), empty ? -1 : 5);
+    }
 }
 
 TEST(Framing, AsciiHeadersNameTheVersion)
@@ -109,6 +125,7 @@ TEST(Framing, SectionsAreFoundBackFromTheLastFooter)
     } cases[] = {
         {"whole", whole, {1, 2}, 6100},
         {"ten bytes more", whole + "0123456789", {1, 2}, 6100},
+        {"enciphered, fifteen bytes more", WriteSections(eEncryptedScene) + "0123456789ABCDE", {1, 2}, 6100},
         {"no version", patched(last + 4, 0), {1, 2}, 4000},
         {"no trailer", patched(whole.size() - 4, 0), {}, 6100},
         {"starts in the header", patched(last, uint32_t(last - 20)), {}, 6100},

@@ -1,4 +1,6 @@
 #include "tests/fileio/scene_bytes.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/crc_file.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -16,6 +18,7 @@ TEST(Guard, APasswordOpensTheSectionOnce)
             file.FieldWriteEnd();
             EXPECT_TRUE(file.WritePassword(password.c_str()));
             EXPECT_FALSE(file.WritePassword("another"));
+            EXPECT_TRUE(file.CheckPassword(password.c_str()));
         });
         EXPECT_TRUE(password.empty() || scene.find(password) == std::string::npos);
         KZem file;
@@ -109,4 +112,12 @@ TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
     EXPECT_FALSE(file.ProjectOpen(scene.data(), scene.size(), nullptr, true));
     EXPECT_EQ(file.GetLastErrorID(), KZem::eWrongCrc);
+
+    const TemporaryFolder folder;
+    const std::string path = folder.Write("scene.zem", scene);
+    KChainedFile base;
+    ASSERT_TRUE(base.Open(path.c_str(), "r+b"));
+    ASSERT_TRUE(KCrcFile(0, &base, KChainedFile::eWrite, false).Close());
+    EXPECT_TRUE(file.ProjectOpen(path.c_str(), nullptr, true));
+    EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 }

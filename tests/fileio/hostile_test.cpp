@@ -89,8 +89,8 @@ constexpr size_t kFewBytes = 4 * 1024 * 1024;
 
 TEST(HostileFiles, WrongNumbersDoNoHarm)
 {
-    for (const ESceneForm form : {eBinaryScene, eEncryptedScene}) {
-        const std::string scene = MakeScene(form, form == eBinaryScene);
+    for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
+        const std::string scene = MakeScene(form, form != eAsciiScene);
         ASSERT_EQ(ReadAll(scene).GetError(), KZem::eNoError);
         const MemoryWatch watch;
         ForEachWrongNumber(scene, [](const std::string& damaged) {
@@ -120,6 +120,18 @@ TEST(HostileFiles, ABinaryFileThatIsCutReadsAsWholeOrFails)
             const ReadAll read(scene.substr(0, length));
             EXPECT_TRUE(read.GetError() != KZem::eNoError || read.GetDigest() == whole) << length;
         }
+    }
+}
+
+TEST(HostileFiles, AFileThatIsCutBehindItsMainSectionKeepsIt)
+{
+    const std::string main = MakeScene(eBinaryScene, false);
+    const std::string scene = MakeScene(eBinaryScene, true);
+    const uint64_t digest = ReadAll(scene.substr(0, main.size())).GetDigest();
+    for (size_t length = main.size(); length < scene.size(); ++length) {
+        const ReadAll read(scene.substr(0, length));
+        EXPECT_EQ(read.GetError(), KZem::eNoError) << length;
+        EXPECT_EQ(read.GetDigest(), digest) << length;
     }
 }
 

@@ -227,6 +227,76 @@ TEST(Project, StreamsAreReadWhereTheyStand)
     EXPECT_TRUE(file.ProjectClose());
 }
 
+TEST(Project, AStreamThatDidntOpenIsLetGo)
+{
+    class Stream : public KFile {
+    public:
+        bool IsOpened() const override
+        {
+            ++mQuestions;
+            return KFile::IsOpened();
+        }
+        mutable int mQuestions = 0;
+    } stream;
+    const TemporaryFolder folder;
+    ASSERT_TRUE(stream.Open(folder.Write("scene.zem", "; ZEM 9.0.0 project file\n").c_str(), "rb"));
+    {
+        KZem file;
+        EXPECT_FALSE(file.ProjectOpen(&stream, nullptr));
+        // Its owner may delete it now.
+        stream.mQuestions = 0;
+        EXPECT_EQ(file.ProjectGetSectionVersion(0), 9000);
+        EXPECT_FALSE(file.ProjectOpenMainSection());
+    }
+    EXPECT_EQ(stream.mQuestions, 0);
+}
+
+TEST(Project, ANameMayComeFromTheProjectBefore)
+{
+    const TemporaryFolder folder;
+    WriteNumber(folder / "scene", 1);
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpen((folder / "scene").c_str(), nullptr));
+    ASSERT_TRUE(file.ProjectCreate(file.GetFullFilePath("second"), nullptr, true, false));
+    ASSERT_TRUE(file.ProjectCreateDirect(file.GetFullFilePath("third"), nullptr, true, false));
+    ASSERT_TRUE(file.ProjectOpen(file.GetFullFilePath("second"), nullptr));
+    EXPECT_TRUE(file.ProjectOpenDirect(file.GetFullFilePath("third"), nullptr));
+}
+
+TEST(Project, ValuesThatCanNoLongerBeReadAreAnError)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene.zem";
+    const std::string large(5'000'000, 'x');
+    for (const bool raw : {false, true}) {
+        KZem file;
+        ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, false));
+        file.FieldWriteC("Large", large.c_str());
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+        std::filesystem::resize_file(path, 1'000'000);
+        int size = 0;
+        EXPECT_TRUE(raw ? !file.FieldReadR("Large", &size) : !*file.FieldReadC("Large", "default"));
+        EXPECT_EQ(file.GetLastErrorID(), KZem::eReadError);
+    }
+}
+
+TEST(Project, ATextThatEndsBeforeItsSizeIsDamaged)
+{
+    class Stream : public KFile {
+        uint64_t Read(void* buffer, uint64_t count) override
+        {
+            return KFile::Read(buffer,
+                               std::min(count, uint64_t(std::max<int64_t>(400000 - GetPosition(), 0))));
+        }
+    } stream;
+    const TemporaryFolder folder;
+    const std::string text = "; ZEM 6.1.0 project file\nA: {\n}\n" + std::string(500000, '\n') + "B: 2\n";
+    ASSERT_TRUE(stream.Open(folder.Write("scene.zem", text).c_str(), "rb"));
+    KZem file;
+    file.ProjectOpen(&stream, nullptr);
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eFileCorrupted);
+}
+
 TEST(Project, SectionsAreAddedToFilesOfOurOwn)
 {
     const TemporaryFolder folder;
@@ -245,7 +315,7 @@ TEST(Project, SectionsAreAddedToFilesOfOurOwn)
     EXPECT_FALSE(file.ProjectCreateExtensionSection());
     EXPECT_TRUE(file.ProjectCloseSection());
     EXPECT_EQ(ReadSections(file), (std::vector<int>{1, 2}));
-    EXPECT_FALSE(file.ProjectOpenExtensionSection(5));
+    for (const int index : {-1, 2, INT32_MAX}) EXPECT_FALSE(file.ProjectOpenExtensionSection(index));
     EXPECT_EQ(file.GetLastErrorID(), KZem::eSectionDoesNotExist);
     EXPECT_FALSE(file.ProjectCreateExtensionSection(true));
     file.GetError().ClearLastError();
@@ -341,6 +411,25 @@ TEST(Project, ALargerBlockIsHandedBackWithTheSizeOfTheScene)
     }
 }
 
+TEST(Project, ABlockThatNobodyTookIsFreed)
+{
+    static int blocks;
+    blocks = 0;
+    SetMallocHandler([](size_t size) { return ++blocks, std::malloc(size); });
+    SetReallocHandler([](void* block, size_t size) { return blocks += !block, std::realloc(block, size); });
+    SetFreeHandler([](void* block) { blocks -= block != nullptr, std::free(block); });
+    {
+        KZem file;
+        EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
+        EXPECT_TRUE(file.ProjectClose());
+        EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, true));
+    }
+    SetMallocHandler(std::malloc);
+    SetReallocHandler(std::realloc);
+    SetFreeHandler(std::free);
+    EXPECT_EQ(blocks, 0);
+}
+
 TEST(Project, ASectionClosedInsideABlockIsNoSuccess)
 {
     const TemporaryFolder folder;
@@ -430,6 +519,25 @@ TEST(Project, ASectionThatDoesntFitIsCutOffAgain)
     }
 }
 
+TEST(Project, ANewFileKeepsTheSectionsBeforeOneThatDoesntFit)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene.zem";
+    for (const bool encrypted : {false, true}) {
+        const DiskLimit disk(5000);
+        KZem file;
+        ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, encrypted));
+        for (const int count : {1, 1000}) {
+            ASSERT_TRUE(file.ProjectCloseSection());
+            ASSERT_TRUE(file.ProjectCreateExtensionSection());
+            for (int i = 0; i < count; ++i) file.FieldWriteI("Number", count);
+        }
+        EXPECT_FALSE(file.ProjectClose());
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+        EXPECT_EQ(ReadSections(file), std::vector<int>{1}) << encrypted;
+    }
+}
+
 TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
 {
     const TemporaryFolder folder;
@@ -463,6 +571,9 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     folder.Write("scene.tmp", "new");
     EXPECT_FALSE(KZem::SwapFromTmpProject(path.c_str(), &text));
     EXPECT_EQ(text.Buffer(), "Can't overwrite " + path + ".zem. File is read-only.");
+    char beginning[6];
+    EXPECT_FALSE(KZem::SwapFromTmpProject(path.c_str(), beginning));
+    EXPECT_STREQ(beginning, "Can't");
     EXPECT_EQ(folder.Read("scene.tmp"), "new");
     EXPECT_EQ(ReadNumber(path), 3);
 
@@ -471,6 +582,8 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     EXPECT_EQ(text.Buffer(), "Failed at renaming the new saved " + (folder / "other.tmp") + " file to " +
                                  other + "   Current saved file will be named " + (folder / "other.tmp"));
     std::filesystem::rename(folder / "scene.tmp", folder / "other.tmp");
+    folder.Write("other.zmd/notes");
     EXPECT_TRUE(KZem::SwapFromTmpProject(other.c_str()));
+    EXPECT_TRUE(folder.Has("other.zmd/notes")) << "nothing was replaced";
     EXPECT_EQ(folder.Read("other.zem"), "new");
 }

@@ -198,6 +198,8 @@ TEST(RecordWriter, PositionsBeyondTwoGibibytesAreRefused)
     file.FieldWriteI("c", 1);
     EXPECT_EQ(file.GetLastErrorID(), KZem::eOutOfDiskSpace);
     EXPECT_STREQ(file.GetLastErrorString(), "File is too large");
+    file.GetError().ClearLastError();
+    EXPECT_FALSE(file.ProjectClose()) << "the record stays lost";
 }
 
 /// Runs in a process of its own, since the limit holds for all files of the process.

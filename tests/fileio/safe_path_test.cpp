@@ -68,3 +68,13 @@ TEST(SafePath, FollowsNoLinkBelowTheFolder)
         EXPECT_EQ(KZemMakeSafePath(c.folder.c_str(), c.name, path), c.isSafe) << c.name;
     }
 }
+
+TEST(SafePath, ANameMayHaveAnyNumberOfParts)
+{
+    // Looking for a link at each of them took minutes.
+    const TemporaryFolder folder;
+    std::string name;
+    for (int i = 0; i < 2'000'000; ++i) name += "a/";
+    KString path;
+    EXPECT_TRUE(KZemMakeSafePath(folder.Path().c_str(), name.c_str(), path));
+}

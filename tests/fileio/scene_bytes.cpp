@@ -45,6 +45,7 @@ std::string WriteScene(const std::function<void(KZem&)>& write, ESceneForm form,
     EXPECT_TRUE(file.ProjectClose(&block, &size)) << file.GetLastErrorString();
     std::string bytes(static_cast<const char*>(block), size);
     ZemSdkFree(block);
+    WalkRecords(bytes, form == eEncryptedScene);
     return bytes;
 }
 
@@ -58,13 +59,14 @@ std::string WalkRecords(const std::string& scene, bool encrypted)
 {
     const TemporaryFolder folder;
     const std::string path = folder.Write("scene.zem", encrypted ? Decipher(scene) : scene);
+    const std::string walker = scene[0] == ';' ? "walk_text.py" : "walk_records.py";
     const std::string command =
-        "python3 '" FILEIO_TESTS "walk_records.py' '" + path + (encrypted ? "' enciphered" : "'");
+        "python3 '" FILEIO_TESTS + walker + "' '" + path + (encrypted ? "' enciphered" : "'");
     FILE* output = popen((command + " 2>&1").c_str(), "r");
     std::string text;
     char block[4096];
     while (const size_t count = std::fread(block, 1, sizeof(block), output)) text.append(block, count);
-    if (pclose(output) != 0) text += "\n(the walker failed)";
+    EXPECT_EQ(pclose(output), 0) << text;
     return text;
 }
 

@@ -30,6 +30,10 @@ TEST(SceneFile, HoldsEverythingInEveryForm)
                 WriteEverything(file);
             }
             ASSERT_TRUE(file.ProjectClose()) << file.GetLastErrorString();
+            const std::string walked = WalkRecords(folder.Read("scene.zem"), form == eEncryptedScene);
+            EXPECT_EQ(walked.find("\nNodeId: S ") != walked.npos, binary);
+            EXPECT_EQ(walked.find("\nContent: R b'" + folder.Read("maps/skin.png") + "'\n") != walked.npos,
+                      binary);
 
             ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr)) << file.GetLastErrorString();
             EXPECT_EQ(file.CheckPassword("open"), !binary);
@@ -167,4 +171,51 @@ section 7000
         EXPECT_THAT(text, testing::HasSubstr(section + "FileId: "));
         EXPECT_THAT(text, testing::EndsWith(section));
     }
+}
+
+TEST(SceneFile, IsWhatTheSyntaxSays)
+{
+    const std::string values = R"(
+B: 1
+Byte: -5
+UByte: 250
+Short: -30000
+UShort: 60000
+I: -2000000000
+UI: 4000000000
+LL: -9223372036854775808
+ULL: 9223372036854775807
+F: -0.15625
+D: 1e-300
+CH: &quot;
+C: b'Model::Cube'
+S: b'a "{text}": 1,\r\n@5; \xc3\xbc'
+R: b'\x00\x01\xff'
+T: -46186158000
+TS: 1 2
+)";
+    const std::string blocks = R"(
+Mixed: values: 5 b'text' b'' 0.5
+Model: b'Model::Cube'
+  Type: b'Mesh'
+  Point: 0
+    Next: 1
+)";
+    const std::string arrays = R"(
+ArraySBytes: *1500 -8 0 ... -48
+ArrayBytes: *1500 248 0 ... 208
+ArrayShort: *1500 -1800 0 ... 9424
+ArrayUShort: *1500 63736 0 ... 9424
+ArrayI: *1500 -84281096 0 ... 1699030224
+ArrayUI: *1500 4210686200 0 ... 1699030224
+ArrayF: *1500 -0.25 0 ... 374.5
+ArrayD: *1500 -0.25 0 ... 374.5
+ArrayLL: *1500 -72623859790382856 0 ... -1889922476263791408
+ArrayULL: *1500 18374120213919168760 0 ... 16556821597445760208
+ArrayB: *1500 1 0 ... 0
+)";
+    KZemFileHeaderInfo info;
+    info.mFileVersion = 7000;
+    const std::string text = WalkRecords(WriteScene(WriteEverything, eAsciiScene, &info));
+    for (const std::string& part : {values, blocks, arrays}) EXPECT_THAT(text, testing::HasSubstr(part));
 }

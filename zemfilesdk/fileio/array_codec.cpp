@@ -1,6 +1,11 @@
 // zemfilesdk/fileio/array_codec.cpp
 #include "zemfilesdk/fileio/array_codec.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
 #include <zlib.h>
 
 #include "zemfilesdk/base/memory.h"
@@ -44,12 +49,19 @@ int Failure(int64_t count)
 struct KZemFieldZlib::KZemCookie {
     ~KZemCookie()
     {
-        if (mStarted) deflateEnd(&mStream);
+        if (mEnd) mEnd(&mStream);
     }
 
     z_stream mStream = MakeStream();
-    bool mStarted = false;
+    /// What ends the stream, once it has begun.
+    int (*mEnd)(z_streamp) = nullptr;
     unsigned char mOutput[kOutputSize];
+};
+
+struct KZemFieldZlib::KZemImpl {
+    std::unique_ptr<KZemCookie> mCompression;
+    std::unique_ptr<KZemCookie> mDecompression;
+    int mLevel = 3;
 };
 
 KZemFieldZlibConsumer::~KZemFieldZlibConsumer() = default;
@@ -71,9 +83,15 @@ int KZemFieldZlibBufferConsumer::Write(const void* data, int size)
 KZemFieldZlib::KZemFieldZlib() = default;
 KZemFieldZlib::~KZemFieldZlib() = default;
 
+KZemFieldZlib::KZemImpl& KZemFieldZlib::GetImpl()
+{
+    if (!mImpl) mImpl = std::make_unique<KZemImpl>();
+    return *mImpl;
+}
+
 void KZemFieldZlib::CompressionLevel(int level)
 {
-    if (level >= Z_NO_COMPRESSION && level <= Z_BEST_COMPRESSION) mLevel = level;
+    if (level >= Z_NO_COMPRESSION && level <= Z_BEST_COMPRESSION) GetImpl().mLevel = level;
 }
 
 bool KZemFieldZlib::IsCompressionRecommended(const void*, int count, int components, int, int size) const
@@ -83,26 +101,28 @@ bool KZemFieldZlib::IsCompressionRecommended(const void*, int count, int compone
 
 KZemFieldZlib::KZemCookie* KZemFieldZlib::StartCompressBuffer()
 {
-    if (mCookie) return nullptr;
+    KZemImpl& impl = GetImpl();
+    if (impl.mCompression) return nullptr;
     std::unique_ptr<KZemCookie> cookie(new (std::nothrow) KZemCookie);
-    if (!cookie || deflateInit(&cookie->mStream, mLevel) != Z_OK) return nullptr;
-    cookie->mStarted = true;
-    mCookie = std::move(cookie);
-    return mCookie.get();
+    if (!cookie || deflateInit(&cookie->mStream, impl.mLevel) != Z_OK) return nullptr;
+    cookie->mEnd = deflateEnd;
+    impl.mCompression = std::move(cookie);
+    return impl.mCompression.get();
 }
 
 int KZemFieldZlib::Deflate(KZemFieldZlibConsumer& consumer, const void* data, size_t size, int flush)
 {
-    z_stream& stream = mCookie->mStream;
+    KZemCookie& cookie = *GetImpl().mCompression;
+    z_stream& stream = cookie.mStream;
     stream.next_in = static_cast<Bytef*>(const_cast<void*>(data));
     stream.avail_in = uInt(size);
     int64_t taken = 0;
     do {
-        stream.next_out = mCookie->mOutput;
+        stream.next_out = cookie.mOutput;
         stream.avail_out = kOutputSize;
         if (deflate(&stream, flush) == Z_STREAM_ERROR) return Failure(taken);
         const int produced = kOutputSize - int(stream.avail_out);
-        const int accepted = produced > 0 ? consumer.Write(mCookie->mOutput, produced) : 0;
+        const int accepted = produced > 0 ? consumer.Write(cookie.mOutput, produced) : 0;
         taken += accepted;
         if (accepted != produced || taken > INT32_MAX) return Failure(taken);
     } while (stream.avail_out == 0 || stream.avail_in > 0);
@@ -112,7 +132,7 @@ int KZemFieldZlib::Deflate(KZemFieldZlibConsumer& consumer, const void* data, si
 int KZemFieldZlib::CompressBufferChunk(KZemCookie* cookie, KZemFieldZlibConsumer& consumer, const void* data,
                                        int count, int components, int stride, int size)
 {
-    if (!data || count < 1 || !cookie || cookie != mCookie.get()) return 0;
+    if (!data || count < 1 || !cookie || cookie != GetImpl().mCompression.get()) return 0;
     const int64_t element = int64_t(components) * size;
     if (element < 1) return 0;
     if (element > INT32_MAX / count) return Failure(0);
@@ -145,15 +165,15 @@ int KZemFieldZlib::CompressBufferChunk(KZemCookie* cookie, KZemFieldZlibConsumer
 
 int KZemFieldZlib::EndCompressBuffer(KZemCookie* cookie, KZemFieldZlibConsumer& consumer)
 {
-    if (!cookie || cookie != mCookie.get()) return 0;
+    if (!cookie || cookie != GetImpl().mCompression.get()) return 0;
     const int result = Deflate(consumer, nullptr, 0, Z_FINISH);
-    mCookie.reset();
+    GetImpl().mCompression.reset();
     return result;
 }
 
 int KZemFieldZlib::EndCompressBuffer(KZemCookie* cookie)
 {
-    if (cookie && cookie == mCookie.get()) mCookie.reset();
+    if (cookie && cookie == GetImpl().mCompression.get()) GetImpl().mCompression.reset();
     return 0;
 }
 
@@ -173,29 +193,51 @@ int KZemFieldZlib::CompressBuffer(KZemFieldZlibConsumer& consumer, const void* d
     return ended < 0 || total > INT32_MAX ? Failure(total) : int(total);
 }
 
-int KZemFieldZlib::DecompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int size)
+KZemFieldZlib::KZemCookie* KZemFieldZlib::StartDecompressBuffer()
 {
-    if (!data || size < 1) return 0;
-    z_stream stream = MakeStream();
-    if (inflateInit(&stream) != Z_OK) return 0;
+    KZemImpl& impl = GetImpl();
+    if (impl.mDecompression) return nullptr;
+    std::unique_ptr<KZemCookie> cookie(new (std::nothrow) KZemCookie);
+    if (!cookie || inflateInit(&cookie->mStream) != Z_OK) return nullptr;
+    cookie->mEnd = inflateEnd;
+    impl.mDecompression = std::move(cookie);
+    return impl.mDecompression.get();
+}
+
+int KZemFieldZlib::DecompressBufferChunk(KZemCookie* cookie, KZemFieldZlibConsumer& consumer,
+                                         const void* data, int size, bool mustEnd)
+{
+    z_stream& stream = cookie->mStream;
     stream.next_in = static_cast<Bytef*>(const_cast<void*>(data));
     stream.avail_in = uInt(size);
-
-    const std::unique_ptr<unsigned char[]> output(new unsigned char[kOutputSize]);
     int status = Z_OK;
     bool taken = true;
     do {
-        stream.next_out = output.get();
+        stream.next_out = cookie->mOutput;
         stream.avail_out = kOutputSize;
         status = inflate(&stream, Z_NO_FLUSH);
-        if (status == Z_NEED_DICT || status == Z_DATA_ERROR || status == Z_MEM_ERROR) break;
         const int produced = kOutputSize - int(stream.avail_out);
-        taken = produced == 0 || consumer.Write(output.get(), produced) == produced;
+        taken = status != Z_NEED_DICT && status != Z_DATA_ERROR && status != Z_MEM_ERROR &&
+                (produced == 0 || consumer.Write(cookie->mOutput, produced) == produced);
     } while (taken && stream.avail_out == 0);
-    inflateEnd(&stream);
 
     const int consumed = size - int(stream.avail_in);
-    return taken && status == Z_STREAM_END ? consumed : Failure(consumed);
+    return taken && (status == Z_STREAM_END || !mustEnd) ? consumed : Failure(consumed);
+}
+
+void KZemFieldZlib::EndDecompressBuffer(KZemCookie* cookie)
+{
+    if (cookie == GetImpl().mDecompression.get()) GetImpl().mDecompression.reset();
+}
+
+int KZemFieldZlib::DecompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int size)
+{
+    if (!data || size < 1) return 0;
+    KZemCookie* cookie = StartDecompressBuffer();
+    if (!cookie) return 0;
+    const int result = DecompressBufferChunk(cookie, consumer, data, size, true);
+    EndDecompressBuffer(cookie);
+    return result;
 }
 
 bool KZemFieldZlib::DecompressBlock(void* block, int blockSize, const void* data, int size)

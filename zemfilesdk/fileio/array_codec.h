@@ -49,7 +49,7 @@ private:
 /// taken from the input when decompressing. A negative result is a failure.
 class ZEMSDK_API KZemFieldZlib {
 public:
-    /// A run of compression.
+    /// A run of compression or decompression.
     struct KZemCookie;
 
     KZemFieldZlib();
@@ -82,10 +82,17 @@ public:
     static bool DecompressBlock(void* block, int blockSize, const void* data, int size);
 
 private:
-    int Deflate(KZemFieldZlibConsumer& consumer, const void* data, size_t size, int flush);
+    struct KZemImpl;
 
-    std::unique_ptr<KZemCookie> mCookie;
-    int mLevel = 3;
+    KZemImpl& GetImpl();
+    int Deflate(KZemFieldZlibConsumer& consumer, const void* data, size_t size, int flush);
+    KZemCookie* StartDecompressBuffer();
+    int DecompressBufferChunk(KZemCookie* cookie, KZemFieldZlibConsumer& consumer, const void* data, int size,
+                              bool mustEnd);
+    void EndDecompressBuffer(KZemCookie* cookie);
+
+    /// Null until it is needed.
+    std::unique_ptr<KZemImpl> mImpl;
 };
 
 }  // namespace zemsdk_vq_infra

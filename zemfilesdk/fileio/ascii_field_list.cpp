@@ -118,7 +118,7 @@ public:
 
     bool EndsInQuotes() const { return mEndsInQuotes; }
 
-    Token Take(char* begin)
+    Token ParseLine(char* begin)
     {
         Token token{begin, nullptr, begin};
         char* next = begin;
@@ -197,7 +197,7 @@ char* Unescape(const char* text, const char* end, char* out)
 
 /// Reads lines of a level until that is over or `isEnough`. Returns the place behind them.
 template <typename Condition>
-int64_t ReadLines(KZemFieldListPrivate& list, LevelText& text, Condition isEnough)
+int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnough)
 {
     int64_t position = list.mStart;
     int64_t size = list.mBytes ? list.mEnd - list.mStart : kTextPiece;
@@ -229,7 +229,9 @@ int64_t ReadLines(KZemFieldListPrivate& list, LevelText& text, Condition isEnoug
 void KZemFieldListPrivate::AsciiParse()
 {
     LevelText level(mText, mEnd);
-    mParsedEnd = ReadLines(*this, level, [] { return false; });
+    mParsedEnd = FillBuffer(*this, level, [] { return false; });
+    // The window may hold a line of any length, which every level below would then hold again.
+    if (!mBytes) mWindow.Release();
     mDamaged |= level.IsInBlock() || (!mSection && !level.IsEnded());
     if (mSection && level.IsEnded()) {
         // A brace too many ends the section; it should have nothing behind it.
@@ -239,7 +241,7 @@ void KZemFieldListPrivate::AsciiParse()
         KZemBuffer text;
         LevelText ignored(text, mEnd);
         const auto holdsText = [&] { return ignored.GetSize() > 0 || ignored.IsEnded(); };
-        ReadLines(rest, ignored, holdsText);
+        FillBuffer(rest, ignored, holdsText);
         mDamaged |= holdsText();
     }
 
@@ -265,7 +267,7 @@ void KZemFieldListPrivate::AsciiParse()
         }
         if (next == end) break;
 
-        const Token token = tokenizer.Take(next);
+        const Token token = tokenizer.ParseLine(next);
         const bool isEmpty = token.mBegin == token.mEnd && !token.mIsEmptyText;
         next = token.mSeparator + (token.mSeparator < end);
         if (token.mIsName && (!isEmpty || lineStart)) {
@@ -294,7 +296,7 @@ void KZemFieldListPrivate::AsciiParse()
 bool KZemFieldListPrivate::AsciiSetPositionToFirstBlock(const char* name)
 {
     LevelText level(mText, mEnd);
-    ReadLines(*this, level, [&] { return !level.GetBlocks().empty() && !level.IsInBlock(); });
+    FillBuffer(*this, level, [&] { return !level.GetBlocks().empty() && !level.IsInBlock(); });
     if (level.GetBlocks().empty()) return false;
 
     const BlockPlace block = level.GetBlocks().front();
@@ -307,7 +309,7 @@ bool KZemFieldListPrivate::AsciiSetPositionToFirstBlock(const char* name)
             ++next;
             continue;
         }
-        const Token token = tokenizer.Take(next);
+        const Token token = tokenizer.ParseLine(next);
         next = token.mSeparator + (token.mSeparator < end);
         if (!token.mIsName || token.mSeparator == token.mBegin) continue;
         if (named) return false;

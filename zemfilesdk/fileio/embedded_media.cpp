@@ -32,6 +32,15 @@ bool IsFile(const char* path)
     return std::filesystem::is_regular_file(platform::NativePath(path), ignored);
 }
 
+/// Whether a file that couldn't be replaced stands in for those bytes. One that is protected does; one that
+/// merely wasn't written may be from another scene.
+bool Serves(const char* path, std::string_view bytes)
+{
+    std::string content;
+    return IsFile(path) &&
+           (!platform::IsWritable(path) || (platform::ReadFile(path, content) && content == bytes));
+}
+
 bool OpenOrCreateFolder(const char* path)
 {
     return KDirectoryExist(path) || KDir().Create(path);
@@ -118,7 +127,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     if (known && (!content || engine.mEmbeddedNames.Has(fileName))) {
         path = known;
     } else if (!content) {
-        return false;
+        if (!engine.mEmbeddedNames.IsTaken(fileName) || !IsFile(fileName)) return false;
+        path = fileName;
     }
 
     if (path.IsEmpty()) {
@@ -140,7 +150,7 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
             if (!engine.GetUnusedEmbeddedName(place, name, candidate)) continue;
             const KString beside = ExtractDirectory(candidate) + "/embedded";
             const bool written = platform::ReplaceFile(candidate.Buffer(), bytes, beside.Buffer());
-            if (!written && !IsFile(candidate)) continue;
+            if (!written && !Serves(candidate, bytes)) continue;
             path = candidate;
             engine.mEmbeddedNames.Add(fileName, path);
             if (created) *created = written;
@@ -254,29 +264,32 @@ KString KZem::GetContainerTemplateDirectory(const char* templateId, bool create)
     return path;
 }
 
-const char* KZem::GetFullPath(const char* relative)
+char* KZem::GetFullPath(const char* relative)
 {
-    return mPrivate->mPathResult = MakeFullPath(mPrivate->mProjectDirectory, relative);
+    mPrivate->mPathResult = MakeFullPath(mPrivate->mProjectDirectory, relative);
+    return mPrivate->mPathResult.Buffer();
 }
 
-const char* KZem::GetFullFilePath(const char* relative)
+char* KZem::GetFullFilePath(const char* relative)
 {
     return GetFullPath(relative);
 }
 
-const char* KZem::GetRelativePath(const char* path)
+char* KZem::GetRelativePath(const char* path)
 {
     const KString& folder = mPrivate->mProjectDirectory;
     // Without the separator, the folder would count as a file in the one above.
-    return mPrivate->mPathResult =
-               zemsdk_vq_infra::GetRelativePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+    mPrivate->mPathResult =
+        zemsdk_vq_infra::GetRelativePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+    return mPrivate->mPathResult.Buffer();
 }
 
-const char* KZem::GetRelativeFilePath(const char* path)
+char* KZem::GetRelativeFilePath(const char* path)
 {
     const KString& folder = mPrivate->mProjectDirectory;
-    return mPrivate->mPathResult =
-               zemsdk_vq_infra::GetRelativeFilePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+    mPrivate->mPathResult =
+        zemsdk_vq_infra::GetRelativeFilePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
+    return mPrivate->mPathResult.Buffer();
 }
 
 }  // namespace zemsdk_vq_infra

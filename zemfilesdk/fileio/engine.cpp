@@ -1,6 +1,9 @@
 // zemfilesdk/fileio/engine.cpp
 #include "zemfilesdk/fileio/engine.h"
 
+#include <utility>
+
+#include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/engine_p.h"
 
@@ -42,6 +45,13 @@ KZemEnginePrivate::KZemEnginePrivate(KZem& engine) : mEngine(engine), mError(kEr
 
 KZemEnginePrivate::~KZemEnginePrivate() = default;
 
+void KZemEnginePrivate::ReleaseFile()
+{
+    mFile = nullptr;
+    mCipherFile.reset();
+    mBaseFile.reset();
+}
+
 void KZemEnginePrivate::ProjectClear()
 {
     mEmbedded = false;
@@ -51,10 +61,7 @@ void KZemEnginePrivate::ProjectClear()
     mFileVersion = 6100;
     mOpenMode = eOpenReadOnly;
 
-    mFile = nullptr;
-    mCipherFile.reset();
-    mBaseFile.reset();
-
+    ReleaseFile();
     for (KString* text :
          {&mProjectDirectory, &mProjectName, &mFileName, &mOpenedPath, &mPathResult, &mMediaDirectory}) {
         text->Empty();
@@ -99,7 +106,11 @@ bool KZemEnginePrivate::CloseFile()
     if (!mFile || !mFile->IsOpened()) return true;
     // A failed flush is no reason to leave the file open.
     const bool flushed = mFile->Flush();
-    return mFile->Close() && flushed && written;
+    uint64_t size = 0;
+    void* block = std::exchange(mOwnsBlock, false) ? mFile->GetMemoryFileInfo(size) : nullptr;
+    const bool closed = mFile->Close();
+    ZemSdkFree(block);
+    return closed && flushed && written;
 }
 
 bool KZemEnginePrivate::FailUnattached()
@@ -270,6 +281,7 @@ void* KZem::GetMemoryFileInfo(uint64_t& size) const
         // A cipher layer holds bytes back as well.
         if (!mPrivate->mWindow.Flush() || !mPrivate->mFile->Flush()) mPrivate->Fail(eOutOfDiskSpace);
     }
+    mPrivate->mOwnsBlock = false;
     return mPrivate->mFile->GetMemoryFileInfo(size);
 }
 

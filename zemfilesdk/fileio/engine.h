@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string_view>
 
 #include "zemfilesdk/base/error.h"
 #include "zemfilesdk/base/file.h"
@@ -123,19 +124,19 @@ public:
 
     bool ProjectCreate(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
-    /// Null and 0 start a block that grows. The caller takes it from `ProjectClose` and frees it with
-    /// `ZemSdkFree`.
+    /// Null and 0 start a block that grows. Whoever takes it from `ProjectClose` or `GetMemoryFileInfo`
+    /// frees it with `ZemSdkFree`.
     bool ProjectCreate(void* address, unsigned int size, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
     bool ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                              KZemFileHeaderInfo* info = nullptr);
     /// Creates the file only; the steps of the header follow one by one, or all with `ProjectWriteHeader`.
     bool ProjectCreateEmpty(const char* name, KZemWriter* writer, int version, bool binary, bool encrypted);
-    bool ProjectWriteHeader(KZemFileHeaderInfo* info);
+    bool ProjectWriteHeader(const KZemFileHeaderInfo* info);
     bool ProjectWrite_BeginFileHeader();
-    bool ProjectWriteExtendedHeader(KZemFileHeaderInfo* info);
+    bool ProjectWriteExtendedHeader(const KZemFileHeaderInfo* info);
     bool ProjectWrite_BeginExtendedHeader();
-    bool ProjectWrite_WriteExtendedHeader(KZemFileHeaderInfo* info);
+    bool ProjectWrite_WriteExtendedHeader(const KZemFileHeaderInfo* info);
     bool ProjectWrite_EndExtendedHeader();
     bool ProjectWrite_EndFileHeader();
 
@@ -143,10 +144,19 @@ public:
     bool ProjectClose(void** memoryBlock = nullptr, uint64_t* size = nullptr);
 
     /// The name under which a new file is written before it replaces the old one. Good until the next call.
-    static const char* GetTmpProjectName(const char* name);
+    static char* GetTmpProjectName(const char* name);
     /// Puts the temporary file in the place of the old one. A failure leaves both and is explained in
     /// `errorText`.
     static bool SwapFromTmpProject(const char* name, KString* errorText = nullptr);
+    /// The same with as much of the text as fits.
+    template <size_t SIZE>
+    static bool SwapFromTmpProject(const char* name, char (&errorText)[SIZE])
+    {
+        KString text;
+        if (SwapFromTmpProject(name, &text)) return true;
+        errorText[std::string_view(text.Buffer()).copy(errorText, SIZE - 1)] = 0;
+        return false;
+    }
 
     // Sections.
 
@@ -177,10 +187,10 @@ public:
     bool ProjectCreateEmbeddedFolder(const KZemXRefManager& manager, KString& folder);
     KString GetDataDirectory(bool create);
     KString GetContainerTemplateDirectory(const char* templateId, bool create);
-    const char* GetFullPath(const char* relative);
-    const char* GetFullFilePath(const char* relative);
-    const char* GetRelativePath(const char* path);
-    const char* GetRelativeFilePath(const char* path);
+    char* GetFullPath(const char* relative);
+    char* GetFullFilePath(const char* relative);
+    char* GetRelativePath(const char* path);
+    char* GetRelativeFilePath(const char* path);
 
     // Writing records.
 
@@ -304,7 +314,7 @@ public:
     const char* FieldReadC();
     const char* FieldReadS();
     /// Texts and bytes are good until the next text, raw value or array of the same record is read.
-    const void* FieldReadR(int* size);
+    void* FieldReadR(int* size);
     KTime FieldReadT();
     KTimeSpan FieldReadTS();
     void FieldRead3D(double* values);
@@ -330,7 +340,7 @@ public:
     char FieldReadCH(const char* name, char defaultValue);
     const char* FieldReadC(const char* name, const char* defaultValue);
     const char* FieldReadS(const char* name, const char* defaultValue);
-    const void* FieldReadR(const char* name, int* size);
+    void* FieldReadR(const char* name, int* size);
     KTime FieldReadT(const char* name);
     KTimeSpan FieldReadTS(const char* name);
     void FieldRead3D(const char* name, double* values, const double* defaultValues = nullptr);

@@ -28,6 +28,7 @@ constexpr int kZemFirstVersionWithTicks = 2001;
 /// Bytes of the stamp at the end of a section, and of the id that it belongs to.
 constexpr int kZemStampSize = 16;
 constexpr int kZemKeySize = 16;
+constexpr int kZemCipherBlock = 16;
 /// The folder of an older project is named after the file.
 constexpr char kZemDataExtension[] = ".zmd";
 
@@ -55,6 +56,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     std::unique_ptr<KChainedFile> mCipherFile;
     KChainedFile* mFile = nullptr;
     KZemWriteWindow mWindow;
+    /// The project lies in a block of memory that the caller has never seen.
+    bool mOwnsBlock = false;
 
     // Reading.
     std::unique_ptr<KZemFieldList> mSectionList;
@@ -114,6 +117,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     int mCompressLevel = 3;
 
     // engine.cpp
+    void ReleaseFile();
     void ProjectClear();
     void ProjectClearSection();
     void ProjectReset();
@@ -142,6 +146,7 @@ struct ZEMSDK_API KZemEnginePrivate {
         // The heads of binary records hold positions below 2 GiB.
         if (mBinary && mWindow.GetPosition() + int64_t(size) > INT32_MAX) {
             Fail(KZem::eOutOfDiskSpace, "File is too large");
+            mLost = true;
         } else {
             mWindow.Write(data, size);
         }
@@ -205,7 +210,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     bool ASCIIReadSectionPosition();
 
     // project.cpp
-    void ProjectBegin(KZemReader* reader, KZemWriter* writer);
+    /// The name is a copy, since it may be one of the texts of the project before.
+    void ProjectBegin(KZemReader* reader, KZemWriter* writer, KString name = KString());
     /// For reading and writing, or for reading alone.
     bool OpenFile(const KString& path);
     bool FinishOpen(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);

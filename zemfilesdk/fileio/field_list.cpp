@@ -29,15 +29,24 @@ uint64_t HashSeed()
     return seed;
 }
 
+/// Eight characters at once. Only letters may change: names that differ in anything else would share their
+/// slot whatever the seed is.
+uint64_t ToLower(uint64_t word)
+{
+    constexpr uint64_t kEach = 0x0101010101010101u;
+    const uint64_t low = word & 0x7F * kEach;
+    const uint64_t fromA = low + (0x80 - 'A') * kEach;
+    const uint64_t behindZ = low + (0x7F - 'Z') * kEach;
+    return word | (fromA & ~behindZ & ~word & 0x80 * kEach) >> 2;
+}
+
 uint32_t HashName(std::string_view name)
 {
     uint64_t hash = HashSeed() ^ name.size();
     for (size_t i = 0; i < name.size(); i += 8) {
         uint64_t word = 0;
         std::memcpy(&word, name.data() + i, std::min<size_t>(8, name.size() - i));
-        // Both cases of a letter become the same; that other characters do too harms nobody.
-        word |= 0x2020202020202020u;
-        const auto product = static_cast<unsigned __int128>(hash ^ word) * 0xD6E8FEB86659FD93u;
+        const auto product = static_cast<unsigned __int128>(hash ^ ToLower(word)) * 0xD6E8FEB86659FD93u;
         hash = uint64_t(product) ^ uint64_t(product >> 64);
     }
     return uint32_t(hash ^ hash >> 32);
@@ -126,6 +135,7 @@ KZemFieldInstance& KZemFieldListPrivate::AddInstance(KZemField& field)
         block = new (memory) KZemField::Block{block, field.mInstanceCount, capacity};
         field.mLastBlock = block;
     }
+    field.mCurrent = int(field.mInstanceCount);
     auto* record = new (block->GetInstances() + (field.mInstanceCount++ - block->mFirst)) KZemFieldInstance;
     record->mList = this;
     return *record;
@@ -151,6 +161,7 @@ void KZemFieldListPrivate::Start(int64_t start, int64_t end)
     mLastField = 0;
     mCurrentField = 0;
     mArrays.clear();
+    mBlockOwners.clear();
     ReleaseLargeScratch();
     mArena.Clear();
     if (mText.Capacity() > size_t(kLargestHeldLevel)) mText.Release();
@@ -173,8 +184,9 @@ void KZemFieldListPrivate::Hold()
     if (mStart < 0 || size <= 0 || size > kLargestHeldLevel) return;
     if (mParent) {
         mBytes = mParent->mPrivate->GetBytes(mStart, uint64_t(size));
-    } else if (!(mBytes = mWindow.Get(mStart, uint64_t(size)))) {
-        // The last bytes of an enciphered file can't be read when they are no whole block.
+    } else if (!(mBytes = mWindow.Get(mStart, uint64_t(size))) && mBinary) {
+        // The last bytes of an enciphered file can't be read when they are no whole block. The null record
+        // tells whether anything is missing.
         mEnd = mStart + int64_t(mWindow.GetHeldSize(mStart));
         mBytes = mWindow.Get(mStart, uint64_t(mEnd - mStart));
     }
@@ -239,9 +251,13 @@ bool KZemFieldListPrivate::BinaryParse()
         }
         position = end;
     }
-    // A block without a null record ends where its owner does.
+    // A block without a null record ends where its owner does, but not in the head of a record.
     mParsedEnd = mEnd;
-    return !mSection;
+    if (mSection) return false;
+    const int64_t left = mEnd - position;
+    if (left <= 0) return true;
+    const char* rest = GetBytes(position, uint64_t(left));
+    return rest && std::count(rest, rest + left, 0) == left;
 }
 
 bool KZemFieldListPrivate::SetBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count,
@@ -340,6 +356,11 @@ KZemFieldList::KZemFieldList(KChainedFile* file, int64_t start, int64_t end, boo
     mPrivate->Start(start, end);
 }
 
+KZemFieldList::KZemFieldList(KChainedFile* file, int64_t start, bool binary, bool swap, char*)
+    : KZemFieldList(file, start, INT64_MAX, binary, swap)
+{
+}
+
 KZemFieldList::~KZemFieldList() = default;
 
 bool KZemFieldList::Parse()
@@ -428,7 +449,7 @@ void KZemFieldList::ResetPosition()
 {
     DeleteChildFieldList();
     mPrivate->mCurrentField = 0;
-    for (KZemField& field : mPrivate->mFields) field.SetReadCurrent(0);
+    for (KZemField& field : mPrivate->mFields) field.ResetPosition();
 }
 
 KZemFieldList* KZemFieldList::CreateChildFieldList(const KZemFieldInstance& instance)
@@ -445,6 +466,20 @@ KZemFieldList* KZemFieldList::CreateChildFieldList(const KZemFieldInstance& inst
     }
     child->mPrivate->Start(instance.mExtensionPosition, instance.mBlockEnd);
     return child.get();
+}
+
+KZemFieldList* KZemFieldList::CreateChildFieldList(int64_t start)
+{
+    auto& owners = mPrivate->mBlockOwners;
+    if (owners.empty()) {
+        for (KZemField& field : mPrivate->mFields) {
+            for (int i = 0; i < field.GetInstanceCount(); ++i) {
+                owners.emplace(field.GetInstance(i)->GetExtensionPosition(), field.GetInstance(i));
+            }
+        }
+    }
+    const auto owner = owners.find(start);
+    return owner == owners.end() ? nullptr : CreateChildFieldList(*owner->second);
 }
 
 KZemFieldList* KZemFieldList::DeleteChildFieldList()

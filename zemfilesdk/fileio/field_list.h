@@ -50,13 +50,31 @@ public:
     float GetValueF(int index, bool swap);
     double GetValueD(int index, bool swap);
     char GetValueCH(int index, bool swap);
-    const char* GetValueC(int index, bool swap);
-    const void* GetValueR(int index, bool swap, int* size);
+    /// `lost`, when given, becomes true when the file or the memory fails to deliver a value that is there.
+    char* GetValueC(int index, bool swap, bool* lost = nullptr);
+    void* GetValueR(int index, bool swap, int* size, bool* lost = nullptr);
 
     /// `damaged`, when given, tells an array that can't be read from an empty one. For the eleven types of
     /// array values.
     template <typename T>
     KZemFieldArray<T> GetValueArray(int index, bool swap, bool* damaged = nullptr);
+    /// The same by the type of the last argument, or by name. The record knows its list.
+    template <typename T>
+    KZemFieldArray<T> GetValueArray(int index, bool swap, KZemFieldList&, const T*)
+    {
+        return GetValueArray<T>(index, swap);
+    }
+    KZemFieldArray<signed char> GetValueArraySBytes(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<unsigned char> GetValueArrayBytes(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<bool> GetValueArrayB(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<short> GetValueArrayShort(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<unsigned short> GetValueArrayUShort(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<int> GetValueArrayI(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<unsigned int> GetValueArrayUI(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<float> GetValueArrayF(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<double> GetValueArrayD(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<int64_t> GetValueArrayLL(int index, bool swap, KZemFieldList& list);
+    KZemFieldArray<uint64_t> GetValueArrayULL(int index, bool swap, KZemFieldList& list);
 
     /// Where the record's block begins in the file; 0 when it has none.
     int64_t GetExtensionPosition() const { return mExtensionPosition; }
@@ -77,6 +95,7 @@ private:
     template <typename T>
     bool ReadTextArray(int index, KZemFieldArray<T>& array);
     char* GetScratch(uint64_t size);
+    char* CopyPayload(const Value& value, uint64_t size, bool* lost);
 
     KZemFieldListPrivate* mList = nullptr;
     /// Binary: the value list of the file. ASCII: the texts, each with its zero byte.
@@ -101,10 +120,14 @@ public:
     int GetInstanceCount() const { return int(mInstanceCount); }
     /// Null outside the records.
     KZemFieldInstance* GetInstance(int index);
+    /// After parsing, the last record. Null outside the records.
+    KZemFieldInstance* GetCurrent() { return GetInstance(mCurrent); }
+    void SetCurrent(int index) { mCurrent = index; }
     /// The record that is being read; null when all are used up.
     KZemFieldInstance* GetReadCurrent() { return GetInstance(mReadCurrent); }
     void SetReadCurrent(int index) { mReadCurrent = index; }
     void IncReadCurrent() { ++mReadCurrent; }
+    void ResetPosition() { mCurrent = mReadCurrent = 0; }
 
 private:
     friend struct KZemFieldListPrivate;
@@ -117,6 +140,7 @@ private:
     uint32_t mNameHash = 0;
     Block* mLastBlock = nullptr;
     uint32_t mInstanceCount = 0;
+    int mCurrent = -1;
     int mReadCurrent = 0;
 };
 
@@ -128,6 +152,8 @@ public:
     /// The records of a section that begins at `start`. Everything in it ends before `end`, or before the end
     /// of the file when that comes first.
     KZemFieldList(KChainedFile* file, int64_t start, int64_t end, bool binary, bool swap);
+    /// The same up to the end of the file. A list finds its own memory: `buffer` stays unused.
+    KZemFieldList(KChainedFile* file, int64_t start, bool binary, bool swap, char* buffer);
     ~KZemFieldList();
     KZemFieldList(const KZemFieldList&) = delete;
     KZemFieldList& operator=(const KZemFieldList&) = delete;
@@ -161,6 +187,8 @@ public:
     /// The list of the block of one of its records, yet to be parsed. It takes the place of the one before.
     /// Null when the record has no block or nests too deep.
     KZemFieldList* CreateChildFieldList(const KZemFieldInstance& instance);
+    /// The same for the record whose block begins there.
+    KZemFieldList* CreateChildFieldList(int64_t start);
     /// Returns this list.
     KZemFieldList* DeleteChildFieldList();
     KZemFieldList* GetParentFieldList();

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <map>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -60,6 +61,8 @@ struct KZemFieldListPrivate {
 
     /// Kept for the next block when the last one was left.
     std::unique_ptr<KZemFieldList> mChild;
+    /// The records by where their blocks begin. Filled when somebody asks that way.
+    std::map<int64_t, const KZemFieldInstance*> mBlockOwners;
 
     /// Small results that a record converts its values into come from the arena, larger ones from blocks of
     /// their own, which go when the next result takes their place.

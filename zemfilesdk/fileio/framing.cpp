@@ -136,6 +136,8 @@ bool KZemEnginePrivate::BinaryReadSectionPosition()
 
     // The footers lead from the last section back to the main one.
     int64_t end = GetFileEnd();
+    // The cipher fills its last block up; with a checksum behind that, the footer would lie too far back.
+    if (mEncrypted) end -= (end - mainStart) % kZemCipherBlock;
     int64_t start = 0;
     uint32_t version = 0;
     while (BinaryReadExtensionCode(end, start, version)) {

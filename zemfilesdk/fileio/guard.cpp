@@ -81,7 +81,8 @@ bool KZem::WritePassword(const char* password)
     if (engine.mPasswordProtected || !engine.mBinary || !password || !isWriting || engine.mLevel > 0) {
         return false;
     }
-    FieldWriteC(kPasswordRecord, KZemEnginePrivate::EncryptPasswordV1(password));
+    engine.mStoredPassword = KZemEnginePrivate::EncryptPasswordV1(password);
+    FieldWriteC(kPasswordRecord, engine.mStoredPassword);
     engine.mPasswordProtected = GetLastErrorID() == eNoError;
     return engine.mPasswordProtected;
 }

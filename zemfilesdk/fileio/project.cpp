@@ -8,6 +8,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/engine_p.h"
+#include "zemfilesdk/fileio/record_memory_p.h"
 #include "zemfilesdk/io/file_header_info.h"
 #include "zemfilesdk/platform/files.h"
 
@@ -33,7 +34,6 @@ constexpr char kCreatorVersion[] = "0.0.Lanvo";
 
 constexpr uint32_t kDefaultVersion = 6100;
 constexpr uint32_t kEmbeddedVersion = 2000;
-constexpr int kCipherBlock = 16;
 
 constexpr struct {
     const char* name;
@@ -80,9 +80,10 @@ uint32_t TakeVersion(KZemFileHeaderInfo* info)
 
 // Opening
 
-void KZemEnginePrivate::ProjectBegin(KZemReader* reader, KZemWriter* writer)
+void KZemEnginePrivate::ProjectBegin(KZemReader* reader, KZemWriter* writer, KString name)
 {
     ProjectReset();
+    mProjectName = name;
     mReader = reader;
     mWriter = writer;
     mWrittenEnd = 0;
@@ -102,10 +103,13 @@ bool KZemEnginePrivate::FinishOpen(bool strict, bool checkCRC, bool openMainSect
 {
     if (!mFile->IsOpened()) {
         Fail(KZem::eFileNotOpened, KString("Unable to open file ") + mOpenedPath);
-        return false;
+    } else if (ProjectReadHeader(strict, checkCRC, openMainSection, info)) {
+        return true;
+    } else {
+        mFile->Close();
     }
-    if (ProjectReadHeader(strict, checkCRC, openMainSection, info)) return true;
-    mFile->Close();
+    // What the header said stays, but a stream may be deleted by its owner now.
+    ReleaseFile();
     return false;
 }
 
@@ -113,8 +117,7 @@ bool KZem::ProjectOpen(const char* name, KZemReader* reader, bool checkCRC, bool
                        KZemFileHeaderInfo* info)
 {
     KZemEnginePrivate& engine = *mPrivate;
-    engine.ProjectBegin(reader, nullptr);
-    engine.mProjectName = WithExtension(name);
+    engine.ProjectBegin(reader, nullptr, WithExtension(name));
     engine.mProjectDirectory = engine.GetDirectory(false, kZemDataExtension);
     if (engine.mProjectDirectory.IsEmpty()) {
         engine.mProjectDirectory = GetFolder(engine.mProjectName);
@@ -149,6 +152,7 @@ bool KZem::ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC, bool op
                 engine.mOpenMode = KZemEnginePrivate::eOpenCreated;
                 break;
             default:
+                engine.ProjectClear();
                 return false;
         }
     }
@@ -172,10 +176,9 @@ bool KZem::ProjectOpenDirect(const char* name, KZemReader* reader, bool checkCRC
                              KZemFileHeaderInfo* info)
 {
     KZemEnginePrivate& engine = *mPrivate;
-    engine.ProjectBegin(reader, nullptr);
-    engine.mProjectName = name;
+    engine.ProjectBegin(reader, nullptr, name);
     engine.mProjectDirectory = GetFolder(engine.mProjectName);
-    engine.mFileName = ExtractFileName(name);
+    engine.mFileName = ExtractFileName(engine.mProjectName);
     engine.OpenFile(engine.mProjectName);
     return engine.FinishOpen(false, checkCRC, openMainSection, info);
 }
@@ -229,7 +232,8 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
 bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHeaderInfo* info)
 {
     const int64_t start = position;
-    KZemFieldList list(mFile, start, GetFileEnd(), mBinary, mSwap);
+    const int64_t fileEnd = GetFileEnd();
+    KZemFieldList list(mFile, start, fileEnd, mBinary, mSwap);
     if (!list.SetPositionToFirstBlock(kHeaderExtension, position)) {
         if (list.IsDamaged()) Fail(KZem::eFileCorrupted);
         return !list.IsDamaged();
@@ -248,13 +252,14 @@ bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHea
             Fail(KZem::eFileVersionNotSupportedYet, "Encryption type is not supported");
             result = false;
         }
-        // A null record behind the extension ends the header of an enciphered file; in any other it belongs
-        // to a main section without records.
-        char recordEnd[sizeof(uint32_t)];
-        mFile->SetPosition(start);
-        if (!mEncrypted && mFile->Read(recordEnd, sizeof(recordEnd)) == sizeof(recordEnd)) {
-            position = GetNumber<uint32_t>(recordEnd);
-        }
+        // A null record behind the extension ends the header when a key or a record follows it. Otherwise it
+        // belongs to a main section without records.
+        const auto getRecordEnd = [this](int64_t head) -> int64_t {
+            char end[sizeof(uint32_t)];
+            return ReadFromFile(mFile, head, end, sizeof(end)) ? GetNumber<uint32_t>(end) : 0;
+        };
+        const int64_t nextEnd = getRecordEnd(position);
+        if (!mEncrypted && (nextEnd <= position || nextEnd > fileEnd)) position = getRecordEnd(start);
     }
     if (info) ReadHeaderInfo(headerVersion, *info);
     if (info && result) result = info->ReadExtendedHeaderInformation(&mEngine);
@@ -317,12 +322,13 @@ bool KZemEnginePrivate::FinishCreate(bool opened, bool binary, bool encrypted, u
 bool KZem::ProjectCreateEmpty(const char* name, KZemWriter* writer, int version, bool binary, bool encrypted)
 {
     KZemEnginePrivate& engine = *mPrivate;
-    engine.ProjectBegin(nullptr, writer);
-    engine.mProjectName =
-        TestFileExtension(name, kTemporaryExtension + 1) ? KString(name) : WithExtension(name);
+    engine.ProjectBegin(nullptr, writer, name);
+    engine.mFileName = ExtractFileName(engine.mProjectName);
+    if (!TestFileExtension(engine.mProjectName, kTemporaryExtension + 1)) {
+        engine.mProjectName = WithExtension(engine.mProjectName);
+    }
     engine.mOpenedPath = engine.mProjectName;
     engine.mProjectDirectory = GetFolder(engine.mProjectName);
-    engine.mFileName = ExtractFileName(name);
     const bool opened = engine.mFile->Open(engine.mProjectName, binary ? "w+b" : "w+t");
     return engine.FinishCreate(opened, binary, encrypted, GetWrittenVersion(version));
 }
@@ -340,6 +346,7 @@ bool KZem::ProjectCreate(void* address, unsigned int size, KZemWriter* writer, b
     KZemEnginePrivate& engine = *mPrivate;
     engine.ProjectBegin(nullptr, writer);
     const bool opened = engine.mFile->Open(address, size, true);
+    engine.mOwnsBlock = opened && !address;
     return engine.FinishCreate(opened, binary, encrypted, TakeVersion(info)) && ProjectWriteHeader(info);
 }
 
@@ -347,16 +354,15 @@ bool KZem::ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary
                                KZemFileHeaderInfo* info)
 {
     KZemEnginePrivate& engine = *mPrivate;
-    engine.ProjectBegin(nullptr, writer);
-    engine.mProjectName = name;
-    engine.mOpenedPath = name;
+    engine.ProjectBegin(nullptr, writer, name);
+    engine.mOpenedPath = engine.mProjectName;
     engine.mProjectDirectory = GetFolder(engine.mProjectName);
-    engine.mFileName = ExtractFileName(name);
-    const bool opened = engine.mFile->Open(name, binary ? "w+b" : "w+t");
+    engine.mFileName = ExtractFileName(engine.mProjectName);
+    const bool opened = engine.mFile->Open(engine.mProjectName, binary ? "w+b" : "w+t");
     return engine.FinishCreate(opened, binary, encrypted, TakeVersion(info)) && ProjectWriteHeader(info);
 }
 
-bool KZem::ProjectWriteHeader(KZemFileHeaderInfo* info)
+bool KZem::ProjectWriteHeader(const KZemFileHeaderInfo* info)
 {
     return ProjectWrite_BeginFileHeader() && ProjectWriteExtendedHeader(info) && ProjectWrite_EndFileHeader();
 }
@@ -381,7 +387,7 @@ bool KZem::ProjectWrite_BeginFileHeader()
     return GetLastErrorID() == eNoError;
 }
 
-bool KZem::ProjectWriteExtendedHeader(KZemFileHeaderInfo* info)
+bool KZem::ProjectWriteExtendedHeader(const KZemFileHeaderInfo* info)
 {
     return ProjectWrite_BeginExtendedHeader() && ProjectWrite_WriteExtendedHeader(info) &&
            ProjectWrite_EndExtendedHeader();
@@ -394,7 +400,7 @@ bool KZem::ProjectWrite_BeginExtendedHeader()
     return GetLastErrorID() == eNoError;
 }
 
-bool KZem::ProjectWrite_WriteExtendedHeader(KZemFileHeaderInfo* info)
+bool KZem::ProjectWrite_WriteExtendedHeader(const KZemFileHeaderInfo* info)
 {
     const KZemEnginePrivate& engine = *mPrivate;
     const auto beginBlock = [this](const char* name) {
@@ -487,7 +493,8 @@ bool KZem::ProjectOpenMainSection()
 
 bool KZem::ProjectOpenExtensionSection(int index)
 {
-    return mPrivate->ProjectOpenSection(index < 0 ? -1 : index + 1);
+    return mPrivate->ProjectOpenSection(index < 0 || index >= ProjectGetExtensionSectionCount() ? -1
+                                                                                                : index + 1);
 }
 
 bool KZemEnginePrivate::ProjectOpenSection(int index)
@@ -567,7 +574,7 @@ bool KZem::ProjectCloseSection()
         engine.mWrittenEnd = engine.mWindow.GetPosition();
         const bool handedOver = engine.mWindow.Detach();
         const bool stored = engine.mFile->Flush() && handedOver;
-        if (!stored && GetLastErrorID() == eNoError) engine.Fail(eOutOfDiskSpace);
+        if ((!stored || engine.mLost) && GetLastErrorID() == eNoError) engine.Fail(eOutOfDiskSpace);
         written = GetLastErrorID() == eNoError;
         if (!written) {
             engine.mLost = true;
@@ -581,11 +588,10 @@ bool KZem::ProjectCloseSection()
 void KZemEnginePrivate::CutLastSection()
 {
     if (mSectionPositions.size() < 2) return;
-    if (mOpenMode == eOpenReadWrite) {
-        // Half a section at the end would hide the footers of those before it.
-        mFile->ClearError();
-        mFile->Truncate(uint64_t(mSectionPositions.back()));
-    }
+    // Half a section at the end would hide the footers of those before it.
+    mWrittenEnd = mSectionPositions.back();
+    mFile->ClearError();
+    mFile->Truncate(GetStoredEnd());
     mSectionPositions.pop_back();
     mSectionVersions.pop_back();
 }
@@ -672,18 +678,19 @@ bool KZem::ProjectClose(void** memoryBlock, uint64_t* size)
     return !lost;
 }
 
-/// A block of memory that was handed in may be larger than what was written to it.
+/// Where the sections written end in the file. A block of memory that was handed in may be larger.
 uint64_t KZemEnginePrivate::GetStoredEnd() const
 {
     if (!mEncrypted || mSectionPositions.empty()) return uint64_t(mWrittenEnd);
     const int64_t start = mSectionPositions.front();
-    return uint64_t(start + (mWrittenEnd - start + kCipherBlock - 1) / kCipherBlock * kCipherBlock);
+    return uint64_t(start + (mWrittenEnd - start + kZemCipherBlock - 1) / kZemCipherBlock * kZemCipherBlock);
 }
 
-const char* KZem::GetTmpProjectName(const char* name)
+char* KZem::GetTmpProjectName(const char* name)
 {
     thread_local KString result;
-    return result = ChangeFileExtension(WithExtension(name), kTemporaryExtension);
+    result = ChangeFileExtension(WithExtension(name), kTemporaryExtension);
+    return result.Buffer();
 }
 
 bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
@@ -715,7 +722,7 @@ bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
 
     // Opening by name prefers the older form of the project, where there is one.
     const KString folder = ChangeFileExtension(target, kZemDataExtension);
-    if (KDirectoryExist(folder) && !KDirectoryRemove(folder, true)) {
+    if (isReplaced && KDirectoryExist(folder) && !KDirectoryRemove(folder, true)) {
         return fail(KString("Failed at remove the older version of the file ") + folder +
                     ". File will remain on disk");
     }

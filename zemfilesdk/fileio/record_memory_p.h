@@ -75,6 +75,12 @@ public:
         if (offset <= mSize && size <= mSize - offset) return mBuffer.Data() + offset;
         return Load(position, size);
     }
+    /// Gives its memory back; it goes on working.
+    void Release()
+    {
+        mBuffer.Release();
+        mSize = 0;
+    }
     /// How many of the bytes from that position on it holds.
     uint64_t GetHeldSize(int64_t position) const { return mSize - uint64_t(position - mStart); }
 

@@ -224,7 +224,7 @@ short KZem::FieldReadShort()
 
 unsigned short KZem::FieldReadUShort()
 {
-    return ReadValue(*mPrivate, &KZemFieldInstance::GetValueUShort);
+    return static_cast<unsigned short>(FieldReadShort());
 }
 
 int KZem::FieldReadI()
@@ -264,8 +264,12 @@ char KZem::FieldReadCH()
 
 const char* KZem::FieldReadC()
 {
-    const char* text = ReadValue(*mPrivate, &KZemFieldInstance::GetValueC);
-    return text ? text : "";
+    KZemFieldInstance* instance = mPrivate->GetCurrentInstance();
+    if (!instance) return "";
+    bool lost = false;
+    const char* text = instance->GetValueC(instance->IncCurrentValue() - 1, mPrivate->mSwap, &lost);
+    if (lost) mPrivate->Fail(eReadError);
+    return text;
 }
 
 const char* KZem::FieldReadS()
@@ -273,14 +277,15 @@ const char* KZem::FieldReadS()
     return FieldReadC();
 }
 
-const void* KZem::FieldReadR(int* size)
+void* KZem::FieldReadR(int* size)
 {
     *size = 0;
     KZemFieldInstance* instance = mPrivate->GetCurrentInstance();
     if (!instance) return nullptr;
-    const int index = instance->GetCurrentValue();
-    instance->IncCurrentValue();
-    return instance->GetValueR(index, mPrivate->mSwap, size);
+    bool lost = false;
+    void* data = instance->GetValueR(instance->IncCurrentValue() - 1, mPrivate->mSwap, size, &lost);
+    if (lost) mPrivate->Fail(eReadError);
+    return data;
 }
 
 KTime KZem::FieldReadT()
@@ -401,10 +406,10 @@ const char* KZem::FieldReadS(const char* name, const char* defaultValue)
     return FieldReadC(name, defaultValue);
 }
 
-const void* KZem::FieldReadR(const char* name, int* size)
+void* KZem::FieldReadR(const char* name, int* size)
 {
     *size = 0;
-    return ReadNamed<const void*>(*this, name, nullptr, [=] { return FieldReadR(size); });
+    return ReadNamed<void*>(*this, name, nullptr, [=] { return FieldReadR(size); });
 }
 
 KTime KZem::FieldReadT(const char* name)

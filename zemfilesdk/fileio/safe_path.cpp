@@ -18,10 +18,10 @@ std::string_view WithoutDrive(std::string_view component)
     return !component.empty() && component.back() == ':' ? std::string_view() : component;
 }
 
-bool IsLink(const char* path)
+std::filesystem::file_status GetOwnStatus(const char* path)
 {
     std::error_code ignored;
-    return std::filesystem::is_symlink(std::filesystem::symlink_status(platform::NativePath(path), ignored));
+    return std::filesystem::symlink_status(platform::NativePath(path), ignored);
 }
 
 }  // namespace
@@ -30,6 +30,7 @@ bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KStri
 {
     const std::string_view whole = name ? name : "";
     std::string kept;
+    bool exists = true;
     for (size_t begin = 0; begin < whole.size();) {
         const size_t end = std::min(whole.find_first_of("/\\", begin), whole.size());
         std::string_view component = whole.substr(begin, end - begin);
@@ -38,7 +39,11 @@ bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KStri
         if (component.empty() || component == "." || component == "..") continue;
         if (!kept.empty()) kept += '/';
         kept += component;
-        if (IsLink(MakeFullPathNoClean(folder, kept.c_str()))) return false;
+        // No link lies below what isn't there.
+        if (!exists) continue;
+        const auto status = GetOwnStatus(MakeFullPathNoClean(folder, kept.c_str()));
+        if (std::filesystem::is_symlink(status)) return false;
+        exists = std::filesystem::exists(status);
     }
     if (kept.empty()) return false;
     path = MakeFullPathNoClean(folder, kept.c_str());
