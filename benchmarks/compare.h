@@ -1,4 +1,3 @@
-// benchmarks/compare.h
 #pragma once
 
 #include <benchmark/benchmark.h>

@@ -1,5 +1,3 @@
-// benchmarks/connection_point_benchmark.cpp
-//
 // Tearing down a point with many sources, as a scene does with its objects: "ratio" compares with half as
 // many and is at most 2.3.
 #include <algorithm>

@@ -1,4 +1,3 @@
-// benchmarks/file_benchmark.cpp
 #include <zlib.h>
 
 #include <cstdlib>

@@ -1,5 +1,3 @@
-// benchmarks/object_benchmark.cpp
-//
 // Making named objects in a container, and destroying them with it: "ratio" compares with half as many and is
 // at most 2.3.
 #include <malloc.h>

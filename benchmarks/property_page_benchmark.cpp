@@ -1,5 +1,3 @@
-// benchmarks/property_page_benchmark.cpp
-//
 // Reading a value by its handle, at most 20 times as long as a look-up in a hash map, and walking the
 // properties of all objects of a class: "ratio" compares with half as many objects and is at most 2.3.
 #include <string>

@@ -1,4 +1,3 @@
-// benchmarks/record_reader_benchmark.cpp
 #include <zlib.h>
 
 #include <cstdlib>

@@ -1,4 +1,3 @@
-// tests/temporary_folder.h
 #pragma once
 
 #include <filesystem>

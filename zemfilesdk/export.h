@@ -1,4 +1,3 @@
-// zemfilesdk/export.h
 #pragma once
 
 /// Marks what the shared library exports. A host sees the import side of it.

@@ -1,4 +1,3 @@
-// zemfilesdk/zemsdk.h
 #pragma once
 
 /// The one header that a host needs. `scripts/format` keeps the list complete.
@@ -16,6 +15,7 @@
 #include "zemfilesdk/animation/transform.h"
 #include "zemfilesdk/base/application.h"
 #include "zemfilesdk/base/array.h"
+#include "zemfilesdk/base/base64.h"
 #include "zemfilesdk/base/bit_set.h"
 #include "zemfilesdk/base/chained_file.h"
 #include "zemfilesdk/base/computer.h"
@@ -81,9 +81,8 @@
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/field_list.h"
+#include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/fileio/safe_path.h"
-#include "zemfilesdk/io/base64.h"
-#include "zemfilesdk/io/file_header_info.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/math/color.h"

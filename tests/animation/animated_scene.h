@@ -1,4 +1,3 @@
-// tests/animation/animated_scene.h
 #pragma once
 
 #include "zemfilesdk/animation/anim_curve.h"

@@ -1,4 +1,3 @@
-// tests/animation/curve_helpers.h
 #pragma once
 
 #include <random>

@@ -1,4 +1,3 @@
-// tests/animation/curve_node_helpers.h
 #pragma once
 
 #include <Eigen/Geometry>

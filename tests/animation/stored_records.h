@@ -1,4 +1,3 @@
-// tests/animation/stored_records.h
 #pragma once
 
 #include <gtest/gtest.h>

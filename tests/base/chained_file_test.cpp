@@ -1,4 +1,3 @@
-// tests/base/chained_file_test.cpp
 #include "zemfilesdk/base/chained_file.h"
 
 #include <zlib.h>

@@ -1,4 +1,3 @@
-// tests/base/encrypted_file_test.cpp
 #include "zemfilesdk/base/encrypted_file.h"
 
 #include <random>

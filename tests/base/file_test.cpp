@@ -1,4 +1,3 @@
-// tests/base/file_test.cpp
 #include "zemfilesdk/base/file.h"
 
 #include <random>

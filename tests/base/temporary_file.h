@@ -1,4 +1,3 @@
-// tests/base/temporary_file.h
 #pragma once
 
 #include <string>

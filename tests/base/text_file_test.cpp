@@ -1,4 +1,3 @@
-// tests/base/text_file_test.cpp
 #include "zemfilesdk/base/text_file.h"
 
 #include <cmath>

@@ -1,4 +1,3 @@
-// tests/core/registered_object.h
 #pragma once
 
 #include <string>

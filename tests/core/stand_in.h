@@ -1,4 +1,3 @@
-// tests/core/stand_in.h
 #pragma once
 
 #include <gtest/gtest.h>

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/io/file_header_info.h"
+#include "zemfilesdk/fileio/file_header_info.h"
 
 namespace zemsdk_vq_infra {
 

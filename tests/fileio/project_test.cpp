@@ -6,7 +6,7 @@
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
-#include "zemfilesdk/io/file_header_info.h"
+#include "zemfilesdk/fileio/file_header_info.h"
 
 using namespace zemsdk_vq_infra;
 

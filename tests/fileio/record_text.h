@@ -1,4 +1,3 @@
-// tests/fileio/record_text.h
 #pragma once
 
 #include <string>

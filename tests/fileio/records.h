@@ -1,4 +1,3 @@
-// tests/fileio/records.h
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 #include "tests/fileio/everything.h"
 #include "tests/fileio/scene_bytes.h"
 #include "tests/temporary_folder.h"
-#include "zemfilesdk/io/file_header_info.h"
+#include "zemfilesdk/fileio/file_header_info.h"
 
 using namespace zemsdk_vq_infra;
 

@@ -1,4 +1,3 @@
-// tests/property/connection_point_test.cpp
 #include "zemfilesdk/property/connection_point.h"
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// tests/property/data_type_test.cpp
 #include "zemfilesdk/property/data_type.h"
 
 #include "tests/property/tree_fixture.h"

@@ -1,4 +1,3 @@
-// tests/property/events_test.cpp
 #include "zemfilesdk/property/events.h"
 
 #include <functional>

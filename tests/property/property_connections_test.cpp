@@ -1,4 +1,3 @@
-// tests/property/property_connections_test.cpp
 #include "tests/property/tree_fixture.h"
 
 using namespace zemsdk_vq_infra;

@@ -1,4 +1,3 @@
-// tests/property/property_copy_test.cpp
 #include <cmath>
 
 #include "tests/property/tree_fixture.h"

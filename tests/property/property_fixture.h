@@ -1,4 +1,3 @@
-// tests/property/property_fixture.h
 #pragma once
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// tests/property/property_handle_test.cpp
 #include "zemfilesdk/property/property_handle.h"
 
 #include "tests/property/property_fixture.h"

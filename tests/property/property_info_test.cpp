@@ -1,4 +1,3 @@
-// tests/property/property_info_test.cpp
 #include "zemfilesdk/property/property_info.h"
 
 #include "tests/property/property_fixture.h"

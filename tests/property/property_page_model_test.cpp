@@ -1,5 +1,3 @@
-// tests/property/property_page_model_test.cpp
-//
 // Random operations on pages that are instances of each other, compared after each with a model that keeps
 // plain maps and searches all of them.
 #include <algorithm>

@@ -1,4 +1,3 @@
-// tests/property/property_page_test.cpp
 #include "zemfilesdk/property/property_page.h"
 
 #include <cmath>

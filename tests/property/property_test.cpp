@@ -1,4 +1,3 @@
-// tests/property/property_test.cpp
 #include "zemfilesdk/property/property.h"
 
 #include <cmath>

@@ -1,4 +1,3 @@
-// tests/property/query_test.cpp
 #include "zemfilesdk/property/query.h"
 
 #include "tests/property/tree_fixture.h"

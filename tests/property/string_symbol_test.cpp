@@ -1,4 +1,3 @@
-// tests/property/string_symbol_test.cpp
 #include "zemfilesdk/property/string_symbol.h"
 
 #include <cstdlib>

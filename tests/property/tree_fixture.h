@@ -1,4 +1,3 @@
-// tests/property/tree_fixture.h
 #pragma once
 
 #include "tests/property/property_fixture.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/animation/anim_curve.h
 #pragma once
 
 #include <cstdint>

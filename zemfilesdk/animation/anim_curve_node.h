@@ -1,4 +1,3 @@
-// zemfilesdk/animation/anim_curve_node.h
 #pragma once
 
 #include "zemfilesdk/base/time.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/animation/anim_layer.h
 #pragma once
 
 #include "zemfilesdk/core/collection.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/animation/anim_stack.h
 #pragma once
 
 #include "zemfilesdk/base/time.h"

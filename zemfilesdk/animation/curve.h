@@ -1,4 +1,3 @@
-// zemfilesdk/animation/curve.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/animation/curve_event.h
 #pragma once
 
 #include <cstdint>

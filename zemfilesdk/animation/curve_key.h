@@ -1,4 +1,3 @@
-// zemfilesdk/animation/curve_key.h
 #pragma once
 
 #include <cfloat>

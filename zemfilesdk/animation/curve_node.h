@@ -1,4 +1,3 @@
-// zemfilesdk/animation/curve_node.h
 #pragma once
 
 #include <cfloat>

@@ -1,4 +1,3 @@
-// zemfilesdk/animation/curve_node_candidate_state.h
 #pragma once
 
 #include <memory>

@@ -1,4 +1,3 @@
-// zemfilesdk/animation/curve_node_p.h
 #pragma once
 
 #include <vector>

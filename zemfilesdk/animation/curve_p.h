@@ -1,4 +1,3 @@
-// zemfilesdk/animation/curve_p.h
 #pragma once
 
 #include <cstdint>

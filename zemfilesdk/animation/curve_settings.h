@@ -1,4 +1,3 @@
-// zemfilesdk/animation/curve_settings.h
 #pragma once
 
 #include "zemfilesdk/base/time.h"

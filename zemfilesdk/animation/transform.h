@@ -1,4 +1,3 @@
-// zemfilesdk/animation/transform.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/application.h
 #pragma once
 
 #include "zemfilesdk/export.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/base/bit_set.h
 #pragma once
 
 #include <cstdint>

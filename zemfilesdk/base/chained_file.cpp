@@ -1,4 +1,3 @@
-// zemfilesdk/base/chained_file.cpp
 #include "zemfilesdk/base/chained_file.h"
 
 #include <cstring>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/chained_file.h
 #pragma once
 
 #include "zemfilesdk/base/file.h"

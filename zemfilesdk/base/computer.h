@@ -1,4 +1,3 @@
-// zemfilesdk/base/computer.h
 #pragma once
 
 #include "zemfilesdk/export.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/base/config_file.h
 #pragma once
 
 #include <string_view>

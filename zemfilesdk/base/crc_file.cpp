@@ -1,4 +1,3 @@
-// zemfilesdk/base/crc_file.cpp
 #include "zemfilesdk/base/crc_file.h"
 
 #include <algorithm>

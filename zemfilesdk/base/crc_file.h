@@ -1,4 +1,3 @@
-// zemfilesdk/base/crc_file.h
 #pragma once
 
 #include "zemfilesdk/base/chained_file.h"

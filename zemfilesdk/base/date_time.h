@@ -1,4 +1,3 @@
-// zemfilesdk/base/date_time.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/diagnostics.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/directory.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/encrypted_file.cpp
 #include "zemfilesdk/base/encrypted_file.h"
 
 #include <algorithm>

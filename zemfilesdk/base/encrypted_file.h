@@ -1,4 +1,3 @@
-// zemfilesdk/base/encrypted_file.h
 #pragma once
 
 #include <memory>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/error.h
 #pragma once
 
 #include "zemfilesdk/base/string.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/base/file.cpp
 #include "zemfilesdk/base/file.h"
 
 #include <algorithm>

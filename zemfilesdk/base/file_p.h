@@ -1,4 +1,3 @@
-// zemfilesdk/base/file_p.h
 #pragma once
 
 #include <cstdarg>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/http.h
 #pragma once
 
 #include "zemfilesdk/export.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/base/intrusive_list.h
 #pragma once
 
 namespace zemsdk_vq_infra {

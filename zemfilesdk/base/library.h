@@ -1,4 +1,3 @@
-// zemfilesdk/base/library.h
 #pragma once
 
 #include "zemfilesdk/export.h"

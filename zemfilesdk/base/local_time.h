@@ -1,4 +1,3 @@
-// zemfilesdk/base/local_time.h
 #pragma once
 
 #include <cstdint>

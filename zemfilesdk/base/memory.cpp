@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include <malloc.h>
+#include "zemfilesdk/platform/heap.h"
 
 namespace zemsdk_vq_infra {
 
@@ -14,7 +14,7 @@ KMallocHandler gMalloc = std::malloc;
 KCallocHandler gCalloc = std::calloc;
 KReallocHandler gRealloc = std::realloc;
 KFreeHandler gFree = std::free;
-KMsizeHandler gMsize = malloc_usable_size;
+KMsizeHandler gMsize = platform::UsableBlockSize;
 
 KMallocHandler_Debug gMallocDebug = nullptr;
 KCallocHandler_Debug gCallocDebug = nullptr;
@@ -212,7 +212,7 @@ KZemMemoryAllocator::KZemMemoryAllocator(KMallocHandler mallocHandler, KCallocHa
 KZemMemoryAllocator::~KZemMemoryAllocator() = default;
 
 KZemDefaultMemoryAllocator::KZemDefaultMemoryAllocator()
-    : KZemMemoryAllocator(std::malloc, std::calloc, std::realloc, std::free, malloc_usable_size)
+    : KZemMemoryAllocator(std::malloc, std::calloc, std::realloc, std::free, platform::UsableBlockSize)
 {
 }
 

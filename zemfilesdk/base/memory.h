@@ -1,4 +1,3 @@
-// zemfilesdk/base/memory.h
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/memory_file.cpp
 #include "zemfilesdk/base/memory_file.h"
 
 #include <algorithm>

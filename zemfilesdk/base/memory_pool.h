@@ -1,4 +1,3 @@
-// zemfilesdk/base/memory_pool.h
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/mutex.h
 #pragma once
 
 #include <atomic>

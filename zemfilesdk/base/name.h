@@ -1,4 +1,3 @@
-// zemfilesdk/base/name.h
 #pragma once
 
 #include "zemfilesdk/base/array.h"

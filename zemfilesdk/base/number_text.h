@@ -1,4 +1,3 @@
-// zemfilesdk/base/number_text.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/path.h
 #pragma once
 
 #include "zemfilesdk/base/string.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/base/process.h
 #pragma once
 
 #include <cstdint>

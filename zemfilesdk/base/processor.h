@@ -1,4 +1,3 @@
-// zemfilesdk/base/processor.h
 #pragma once
 
 #include <cstdint>

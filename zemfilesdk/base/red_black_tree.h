@@ -1,4 +1,3 @@
-// zemfilesdk/base/red_black_tree.h
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/registry.h
 #pragma once
 
 #include <cstdint>

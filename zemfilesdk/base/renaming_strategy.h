@@ -1,4 +1,3 @@
-// zemfilesdk/base/renaming_strategy.h
 #pragma once
 
 #include <string>

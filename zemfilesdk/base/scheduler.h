@@ -1,4 +1,3 @@
-// zemfilesdk/base/scheduler.h
 #pragma once
 
 #include <atomic>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/set.h
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/settings.h
 #pragma once
 
 #include "zemfilesdk/export.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/base/start_up.h
 #pragma once
 
 #include "zemfilesdk/base/processor.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/base/string_list.h
 #pragma once
 
 #include <algorithm>

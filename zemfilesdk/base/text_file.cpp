@@ -1,4 +1,3 @@
-// zemfilesdk/base/text_file.cpp
 #include "zemfilesdk/base/text_file.h"
 
 #include <algorithm>

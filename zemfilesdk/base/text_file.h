@@ -1,4 +1,3 @@
-// zemfilesdk/base/text_file.h
 #pragma once
 
 #include <cstdarg>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/thread.h
 #pragma once
 
 #include <atomic>

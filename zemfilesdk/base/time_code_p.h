@@ -1,4 +1,3 @@
-// zemfilesdk/base/time_code_p.h
 #pragma once
 
 #include "zemfilesdk/base/time.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/base/twofish.cpp
 #include <array>
 #include <utility>
 

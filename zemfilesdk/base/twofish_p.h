@@ -1,4 +1,3 @@
-// zemfilesdk/base/twofish_p.h
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/unique_names.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/xml.h
 #pragma once
 
 #include <memory>

@@ -1,4 +1,3 @@
-// zemfilesdk/base/zem_file.h
 #pragma once
 
 #include <cstdint>

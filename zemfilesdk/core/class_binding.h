@@ -1,4 +1,3 @@
-// zemfilesdk/core/class_binding.h
 #pragma once
 
 #include <new>

@@ -1,4 +1,3 @@
-// zemfilesdk/core/class_id.h
 #pragma once
 
 #include "zemfilesdk/export.h"

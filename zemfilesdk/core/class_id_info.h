@@ -1,4 +1,3 @@
-// zemfilesdk/core/class_id_info.h
 #pragma once
 
 #include "zemfilesdk/base/string.h"

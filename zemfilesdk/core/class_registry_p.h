@@ -1,4 +1,3 @@
-// zemfilesdk/core/class_registry_p.h
 #pragma once
 
 #include <cstring>

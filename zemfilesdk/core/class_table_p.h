@@ -1,4 +1,3 @@
-// zemfilesdk/core/class_table_p.h
 #pragma once
 
 #include <stdexcept>

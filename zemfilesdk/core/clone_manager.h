@@ -1,4 +1,3 @@
-// zemfilesdk/core/clone_manager.h
 #pragma once
 
 #include <cstdint>

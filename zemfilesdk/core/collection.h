@@ -1,4 +1,3 @@
-// zemfilesdk/core/collection.h
 #pragma once
 
 #include "zemfilesdk/core/object.h"

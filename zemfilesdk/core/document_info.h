@@ -1,4 +1,3 @@
-// zemfilesdk/core/document_info.h
 #pragma once
 
 #include "zemfilesdk/base/string.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/core/document_info_p.h
 #pragma once
 
 #include "zemfilesdk/core/document_info.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/core/document_p.h
 #pragma once
 
 #include "zemfilesdk/core/document.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/core/evaluation_info.h
 #pragma once
 
 #include "zemfilesdk/base/time.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/core/map.h
 #pragma once
 
 #include "zemfilesdk/base/red_black_tree.h"

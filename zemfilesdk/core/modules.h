@@ -1,4 +1,3 @@
-// zemfilesdk/core/modules.h
 #pragma once
 
 #include "zemfilesdk/export.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/core/object.cpp
 #include "zemfilesdk/core/object.h"
 
 #include <new>

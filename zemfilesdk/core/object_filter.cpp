@@ -1,4 +1,3 @@
-// zemfilesdk/core/object_filter.cpp
 #include "zemfilesdk/core/object_filter.h"
 
 #include "zemfilesdk/core/object.h"

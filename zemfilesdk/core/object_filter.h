@@ -1,4 +1,3 @@
-// zemfilesdk/core/object_filter.h
 #pragma once
 
 #include "zemfilesdk/base/string.h"

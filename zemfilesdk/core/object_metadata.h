@@ -1,4 +1,3 @@
-// zemfilesdk/core/object_metadata.h
 #pragma once
 
 #include "zemfilesdk/core/object.h"

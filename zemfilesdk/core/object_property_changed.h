@@ -1,4 +1,3 @@
-// zemfilesdk/core/object_property_changed.h
 #pragma once
 
 #include "zemfilesdk/export.h"

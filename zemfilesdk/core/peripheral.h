@@ -1,4 +1,3 @@
-// zemfilesdk/core/peripheral.h
 #pragma once
 
 #include "zemfilesdk/export.h"

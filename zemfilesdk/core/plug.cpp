@@ -1,4 +1,3 @@
-// zemfilesdk/core/plug.cpp
 #include "zemfilesdk/core/plug.h"
 
 #include <new>

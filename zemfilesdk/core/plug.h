@@ -1,4 +1,3 @@
-// zemfilesdk/core/plug.h
 #pragma once
 
 #include "zemfilesdk/core/class_id.h"

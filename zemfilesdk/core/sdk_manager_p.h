@@ -1,4 +1,3 @@
-// zemfilesdk/core/sdk_manager_p.h
 #pragma once
 
 #include <cstdint>

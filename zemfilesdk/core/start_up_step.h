@@ -1,4 +1,3 @@
-// zemfilesdk/core/start_up_step.h
 #pragma once
 
 #include "zemfilesdk/export.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/core/temp_file_peripheral.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/core/xref_manager.h
 #pragma once
 
 #include <memory>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/array_codec.cpp
 #include "zemfilesdk/fileio/array_codec.h"
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/array_codec.h
 #pragma once
 
 #include <memory>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/array_writer.cpp
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/array_codec.h"
 #include "zemfilesdk/fileio/engine_p.h"

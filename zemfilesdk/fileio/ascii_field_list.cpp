@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/ascii_field_list.cpp
 #include <algorithm>
 #include <cstring>
 #include <vector>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/ascii_writer.cpp
 #include "zemfilesdk/fileio/engine_p.h"
 
 namespace zemsdk_vq_infra {

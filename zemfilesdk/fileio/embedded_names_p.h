@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/embedded_names_p.h
 #pragma once
 
 #include <map>

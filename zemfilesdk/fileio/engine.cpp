@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/engine.cpp
 #include "zemfilesdk/fileio/engine.h"
 
 #include <utility>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/engine.h
 #pragma once
 
 #include <cstdint>

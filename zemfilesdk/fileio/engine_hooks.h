@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/engine_hooks.h
 #pragma once
 
 #include "zemfilesdk/export.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/engine_p.h
 #pragma once
 
 #include <algorithm>

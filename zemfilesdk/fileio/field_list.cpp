@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/field_list.cpp
 #include "zemfilesdk/fileio/field_list.h"
 
 #include <algorithm>

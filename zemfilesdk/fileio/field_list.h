@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/field_list.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/field_list_p.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/field_value.cpp
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -6,12 +5,12 @@
 #include <new>
 #include <type_traits>
 
+#include "zemfilesdk/base/base64.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/array_codec.h"
 #include "zemfilesdk/fileio/field_list.h"
 #include "zemfilesdk/fileio/field_list_p.h"
-#include "zemfilesdk/io/base64.h"
 
 namespace zemsdk_vq_infra {
 

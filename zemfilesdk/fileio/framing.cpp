@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/framing.cpp
 #include <algorithm>
 #include <climits>
 #include <cstdio>

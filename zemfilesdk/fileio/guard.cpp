@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/guard.cpp
 #include <algorithm>
 #include <climits>
 #include <cstdio>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/project.cpp
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -8,8 +7,8 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/engine_p.h"
+#include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/fileio/record_memory_p.h"
-#include "zemfilesdk/io/file_header_info.h"
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/record_memory.cpp
 #include "zemfilesdk/fileio/record_memory_p.h"
 
 #include <algorithm>

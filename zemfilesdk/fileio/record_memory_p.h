@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/record_memory_p.h
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/record_reader.cpp
 #include <algorithm>
 #include <type_traits>
 

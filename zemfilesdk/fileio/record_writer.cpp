@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/record_writer.cpp
 #include "zemfilesdk/fileio/engine_p.h"
 
 namespace zemsdk_vq_infra {

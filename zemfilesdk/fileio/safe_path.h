@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/safe_path.h
 #pragma once
 
 #include "zemfilesdk/base/string.h"

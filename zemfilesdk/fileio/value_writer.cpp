@@ -1,7 +1,6 @@
-// zemfilesdk/fileio/value_writer.cpp
+#include "zemfilesdk/base/base64.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/engine_p.h"
-#include "zemfilesdk/io/base64.h"
 
 namespace zemsdk_vq_infra {
 

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/write_window.cpp
 #include "zemfilesdk/fileio/write_window_p.h"
 
 namespace zemsdk_vq_infra {

@@ -1,4 +1,3 @@
-// zemfilesdk/fileio/write_window_p.h
 #pragma once
 
 #include <cstdint>

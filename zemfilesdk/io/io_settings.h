@@ -1,4 +1,3 @@
-// zemfilesdk/io/io_settings.h
 #pragma once
 
 #include <cstdint>

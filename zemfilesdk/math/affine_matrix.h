@@ -1,4 +1,3 @@
-// zemfilesdk/math/affine_matrix.h
 #pragma once
 
 #include "zemfilesdk/math/kernel_types.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/math/color.h
 #pragma once
 
 #include "zemfilesdk/export.h"

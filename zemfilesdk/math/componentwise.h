@@ -1,4 +1,3 @@
-// zemfilesdk/math/componentwise.h
 #pragma once
 
 #include <cmath>

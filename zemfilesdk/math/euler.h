@@ -1,4 +1,3 @@
-// zemfilesdk/math/euler.h
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// zemfilesdk/math/kernel_types.h
 #pragma once
 
 #include <cstring>

@@ -1,4 +1,3 @@
-// zemfilesdk/math/kernels.h
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// zemfilesdk/math/limits.h
 #pragma once
 
 #include "zemfilesdk/math/kernel_types.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/math/matrix.h
 #pragma once
 
 #include "zemfilesdk/math/affine_matrix.h"

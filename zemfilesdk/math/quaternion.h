@@ -1,4 +1,3 @@
-// zemfilesdk/math/quaternion.h
 #pragma once
 
 #include "zemfilesdk/math/kernels.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/math/vector.h
 #pragma once
 
 #include "zemfilesdk/export.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/math/vector_template.h
 #pragma once
 
 namespace zemsdk_vq_infra {

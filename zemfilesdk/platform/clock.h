@@ -1,4 +1,3 @@
-// zemfilesdk/platform/clock.h
 #pragma once
 
 #include <cstdint>

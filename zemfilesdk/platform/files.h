@@ -1,4 +1,3 @@
-// zemfilesdk/platform/files.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/platform/http.h
 #pragma once
 
 #include <string>

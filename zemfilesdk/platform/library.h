@@ -1,4 +1,3 @@
-// zemfilesdk/platform/library.h
 #pragma once
 
 #include <string>

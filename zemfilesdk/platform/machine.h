@@ -1,4 +1,3 @@
-// zemfilesdk/platform/machine.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/platform/notice.h
 #pragma once
 
 #include "zemfilesdk/export.h"

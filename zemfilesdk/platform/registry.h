@@ -1,4 +1,3 @@
-// zemfilesdk/platform/registry.h
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,3 @@
-// zemfilesdk/platform/threads.h
 #pragma once
 
 #include <atomic>

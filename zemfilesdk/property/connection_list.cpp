@@ -1,4 +1,3 @@
-// zemfilesdk/property/connection_list.cpp
 #include "zemfilesdk/property/connection_list_p.h"
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// zemfilesdk/property/connection_list_p.h
 #pragma once
 
 #include <cstdint>

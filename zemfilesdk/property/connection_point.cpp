@@ -1,4 +1,3 @@
-// zemfilesdk/property/connection_point.cpp
 #include "zemfilesdk/property/connection_point.h"
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// zemfilesdk/property/connection_point.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/property/data_type.cpp
 #include "zemfilesdk/property/data_type.h"
 
 #include <cstring>

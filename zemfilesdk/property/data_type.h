@@ -1,4 +1,3 @@
-// zemfilesdk/property/data_type.h
 #pragma once
 
 #include "zemfilesdk/export.h"

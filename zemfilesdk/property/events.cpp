@@ -1,4 +1,3 @@
-// zemfilesdk/property/events.cpp
 #include "zemfilesdk/property/events.h"
 
 #include <map>

@@ -1,4 +1,3 @@
-// zemfilesdk/property/events.h
 #pragma once
 
 #include <atomic>

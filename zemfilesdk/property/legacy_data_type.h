@@ -1,4 +1,3 @@
-// zemfilesdk/property/legacy_data_type.h
 #pragma once
 
 #include "zemfilesdk/export.h"

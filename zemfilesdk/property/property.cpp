@@ -1,4 +1,3 @@
-// zemfilesdk/property/property.cpp
 #include "zemfilesdk/property/property.h"
 
 #include <limits>

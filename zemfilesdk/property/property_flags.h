@@ -1,4 +1,3 @@
-// zemfilesdk/property/property_flags.h
 #pragma once
 
 #include <cstdint>

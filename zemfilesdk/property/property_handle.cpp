@@ -1,4 +1,3 @@
-// zemfilesdk/property/property_handle.cpp
 #include "zemfilesdk/property/property_handle.h"
 
 #include "zemfilesdk/property/data_type.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/property/property_handle.h
 #pragma once
 
 #include "zemfilesdk/export.h"

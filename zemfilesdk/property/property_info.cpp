@@ -1,4 +1,3 @@
-// zemfilesdk/property/property_info.cpp
 #include "zemfilesdk/property/property_info.h"
 
 #include <cstring>

@@ -1,4 +1,3 @@
-// zemfilesdk/property/property_info.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/property/property_page.cpp
 #include "zemfilesdk/property/property_page.h"
 
 #include <algorithm>

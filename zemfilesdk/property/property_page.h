@@ -1,4 +1,3 @@
-// zemfilesdk/property/property_page.h
 #pragma once
 
 #include <functional>

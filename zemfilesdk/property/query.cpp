@@ -1,4 +1,3 @@
-// zemfilesdk/property/query.cpp
 #include "zemfilesdk/property/query.h"
 
 #include <new>

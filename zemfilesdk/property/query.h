@@ -1,4 +1,3 @@
-// zemfilesdk/property/query.h
 #pragma once
 
 #include "zemfilesdk/core/class_id.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/property/string_symbol.cpp
 #include "zemfilesdk/property/string_symbol.h"
 
 #include "zemfilesdk/base/red_black_tree.h"

@@ -1,4 +1,3 @@
-// zemfilesdk/property/string_symbol.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/property/typed_property.h
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,3 @@
-// zemfilesdk/property/value_copy.h
 #pragma once
 
 #include "zemfilesdk/property/value_types.h"

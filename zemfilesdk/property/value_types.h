@@ -1,4 +1,3 @@
-// zemfilesdk/property/value_types.h
 #pragma once
 
 #include <cstddef>

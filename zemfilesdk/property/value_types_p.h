@@ -1,4 +1,3 @@
-// zemfilesdk/property/value_types_p.h
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "zemfilesdk/io/base64.h"
+#include "zemfilesdk/base/base64.h"
 
 using namespace zemsdk_vq_infra;
 

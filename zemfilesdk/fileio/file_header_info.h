@@ -1,4 +1,3 @@
-// zemfilesdk/io/file_header_info.h
 #pragma once
 
 #include <cstdint>

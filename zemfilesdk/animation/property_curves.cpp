@@ -1,9 +1,8 @@
-// The animation of a property, in layers and in takes. Its classes stand above the properties.
+// The animation of a property in layers.
 
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/anim_layer.h"
-#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/property/property.h"
 
 namespace zemsdk_vq_infra {
@@ -29,8 +28,6 @@ KZemAnimCurveNode* FindCurveNode(const KZemProperty& property, const KZemAnimLay
 }
 
 }  // namespace
-
-// Layers.
 
 KZemAnimCurveNode* KZemProperty::CreateCurveNode(KZemAnimLayer* layer)
 {
@@ -58,34 +55,6 @@ KZemAnimCurve* KZemProperty::GetCurve(const kZemClassId& curveClass, KZemAnimLay
     if (!curve && create) curve = node->CreateCurve(curveClass, name.Buffer());
     // Callers take it for one of the class that they ask for.
     return curve && curve->Is(curveClass) ? curve : nullptr;
-}
-
-// Takes.
-
-KFCurve* KZemProperty::GetKFCurve(const char* channel, const char* takeName)
-{
-    KFCurveNode* node = GetKFCurveNode(false, takeName);
-    if (node && channel) node = node->FindRecursive(channel);
-    return node ? node->FCurveGet() : nullptr;
-}
-
-// WAITS FOR `KZemTakeNode` and `KZemTakeNodeContainer`: the search of the owner's take nodes for a channel,
-// the making of take node and channel, and the current take of the owner's scene in place of a null name.
-// Only such containers are animated in takes, so until they come null is the answer for every owner.
-
-KFCurveNode* KZemProperty::GetKFCurveNode(bool, const char*)
-{
-    return nullptr;
-}
-
-KFCurveNode* KZemProperty::CreateKFCurveNode(const char*)
-{
-    return nullptr;
-}
-
-KFCurve* KZemProperty::GetKFCurve(const char*)
-{
-    return nullptr;
 }
 
 }  // namespace zemsdk_vq_infra

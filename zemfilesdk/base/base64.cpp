@@ -1,5 +1,4 @@
-// zemfilesdk/io/base64.cpp
-#include "zemfilesdk/io/base64.h"
+#include "zemfilesdk/base/base64.h"
 
 #include <array>
 

@@ -1,4 +1,4 @@
-#include "zemfilesdk/io/file_header_info.h"
+#include "zemfilesdk/fileio/file_header_info.h"
 
 namespace zemsdk_vq_infra {
 

@@ -1,4 +1,3 @@
-// zemfilesdk/io/base64.h
 #pragma once
 
 #include "zemfilesdk/base/string.h"
