@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "zemfilesdk/core/object.h"
-#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
 
 /// A manager for the length of a test.
 class ManagerFixture : public testing::Test {
@@ -14,11 +14,10 @@ protected:
     template <class T>
     int CountLiving() const
     {
-        const zemsdk_vq_infra::KZemObject* const any = nullptr;
+        using Private = zemsdk_vq_infra::KZemSdkManagerPrivate;
+        const auto& objects = Private::Of(*manager).mLists[Private::eAllObjects];
         int count = 0;
-        for (int i = 0; i < manager->GetSrcObjectCount(any); ++i) {
-            count += manager->GetSrcObject(any, i)->Is(T::ClassId);
-        }
+        for (int i = 0; i < objects.GetCount(); ++i) count += objects.Get(i)->Is(T::ClassId);
         return count;
     }
 
