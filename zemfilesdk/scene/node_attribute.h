@@ -57,9 +57,6 @@ public:
     KStringList GetTypeFlags() const override;
 
 protected:
-    /// For classes with an error record of their own, in which the takes then record theirs.
-    KZemNodeAttribute(KZemSdkManager& manager, const char* name, KError* error);
-
     /// Copies the name and the takes. The colour and the node stay this attribute's own.
     KZemNodeAttribute& operator=(const KZemNodeAttribute& other);
 
