@@ -24,12 +24,23 @@ inline std::vector<std::string> Describe(const zemsdk_vq_infra::KZemObject& obje
         line << Text(p.GetName()) << ':' << p.GetPropertyDataType().GetName() << '=';
         const Triple triple = KZemGet<Triple>(p);
         switch (p.GetPropertyDataType().GetType()) {
-        case eZemVector3: line << triple[0] << ',' << triple[1] << ',' << triple[2]; break;
-        case eZemEnum: line << p.GetEnumValue(KZemGet<int>(p)) << '/' << p.GetEnumCount(); break;
-        case eZemString: line << Text(KZemGet<KString>(p)); break;
-        case eZemURI: line << Text(KZemGet<zemURI>(p).ConvertToFileName()); break;
-        case eZemTime: line << KZemGet<KTime>(p).Get(); break;
-        default: line << KZemGet<double>(p);
+            case eZemVector3:
+                line << triple[0] << ',' << triple[1] << ',' << triple[2];
+                break;
+            case eZemEnum:
+                line << p.GetEnumValue(KZemGet<int>(p)) << '/' << p.GetEnumCount();
+                break;
+            case eZemString:
+                line << Text(KZemGet<KString>(p));
+                break;
+            case eZemURI:
+                line << Text(KZemGet<zemURI>(p).ConvertToFileName());
+                break;
+            case eZemTime:
+                line << KZemGet<KTime>(p).Get();
+                break;
+            default:
+                line << KZemGet<double>(p);
         }
         if (p.GetFlag(ZemPropertyFlags::eFlagAnimatable)) line << " animatable";
         lines.push_back(line.str());

@@ -14,18 +14,18 @@ TEST_F(SurfaceMaterial, EachKindAddsItsPropertiesToThoseOfItsBase)
         EXPECT_EQ(Describe(*KZemSurfaceMaterial::Create(manager, "")), expected);
 
         expected[0] = "ShadingModel:KString=Lambert";
-        expected.insert(expected.end(),
-                        {"EmissiveColor:Color=0,0,0", "EmissiveFactor:Number=1", "AmbientColor:Color=0.2,0.2,0.2",
-                         "AmbientFactor:Number=1", "DiffuseColor:Color=0.8,0.8,0.8", "DiffuseFactor:Number=1",
-                         "Bump:Vector=0,0,0", "NormalMap:Vector=0,0,0", "BumpFactor:Number=1",
-                         "TransparentColor:Color=0,0,0", "TransparencyFactor:Number=0",
-                         "DisplacementColor:Color=0,0,0", "DisplacementFactor:Number=1"});
+        expected.insert(expected.end(), {"EmissiveColor:Color=0,0,0", "EmissiveFactor:Number=1",
+                                         "AmbientColor:Color=0.2,0.2,0.2", "AmbientFactor:Number=1",
+                                         "DiffuseColor:Color=0.8,0.8,0.8", "DiffuseFactor:Number=1",
+                                         "Bump:Vector=0,0,0", "NormalMap:Vector=0,0,0", "BumpFactor:Number=1",
+                                         "TransparentColor:Color=0,0,0", "TransparencyFactor:Number=0",
+                                         "DisplacementColor:Color=0,0,0", "DisplacementFactor:Number=1"});
         EXPECT_EQ(Describe(*KZemSurfaceLambert::Create(manager, "")), expected);
 
         expected[0] = "ShadingModel:KString=Phong";
-        expected.insert(expected.end(),
-                        {"SpecularColor:Color=0.2,0.2,0.2", "SpecularFactor:Number=1", "ShininessExponent:Number=20",
-                         "ReflectionColor:Color=0,0,0", "ReflectionFactor:Number=1"});
+        expected.insert(expected.end(), {"SpecularColor:Color=0.2,0.2,0.2", "SpecularFactor:Number=1",
+                                         "ShininessExponent:Number=20", "ReflectionColor:Color=0,0,0",
+                                         "ReflectionFactor:Number=1"});
         EXPECT_EQ(Describe(*KZemSurfacePhong::Create(manager, "")), expected);
     }
 }
@@ -93,7 +93,8 @@ TEST_F(SurfaceMaterial, EqualityLooksAtTheOwnPropertiesOnly)
 TEST_F(SurfaceMaterial, CompoundsAreComparedByTheirChildren)
 {
     KZemSurfaceMaterial* a = KZemSurfaceMaterial::Create(manager, "a");
-    KZemTypedProperty<int> size = KZemProperty::Create(KZemProperty::Create(a, "Grain", DTCompound), "Size", DTInteger);
+    KZemTypedProperty<int> size =
+        KZemProperty::Create(KZemProperty::Create(a, "Grain", DTCompound), "Size", DTInteger);
     size.Set(1);
     const KZemSurfaceMaterial* b = a->TypedClone(nullptr, KZemObject::eDeepClone);
     EXPECT_TRUE(*a == *b);

@@ -32,11 +32,23 @@ const struct {
     {"material use", true, [](T& t) { t.SetMaterialUse(T::eWithMaterial); }},
     {"use", true, [](T& t) { t.SetTextureUse(T::eUseLightMap); }},
     {"swap", true, [](T& t) { t.SetSwapUV(true); }},
-    {"UV scaling", true, [](T& t) { t.SetUVScaling({2, 1}); }},
-    {"UV translation", true, [](T& t) { t.SetUVTranslation({0, 1}); }},
+    {"UV scaling", true,
+     [](T& t) {
+         t.SetUVScaling({2, 1});
+     }},
+    {"UV translation", true,
+     [](T& t) {
+         t.SetUVTranslation({0, 1});
+     }},
     {"relative file", false, [](T& t) { t.SetRelativeFileName("brick.png"); }},
-    {"translation z", false, [](T& t) { t.SetDefaultT({0, 0, 5, 1}); }},
-    {"scale z", false, [](T& t) { t.SetDefaultS({1, 1, 5, 1}); }},
+    {"translation z", false,
+     [](T& t) {
+         t.SetDefaultT({0, 0, 5, 1});
+     }},
+    {"scale z", false,
+     [](T& t) {
+         t.SetDefaultS({1, 1, 5, 1});
+     }},
     {"wrap", false, [](T& t) { t.SetWrapMode(T::eWrapClamp, T::eWrapClamp); }},
     {"blend", false, [](T& t) { t.SetBlendMode(T::eBlendModulate); }},
     {"UV set", false, [](T& t) { t.mUVSet.Set("second"); }},
@@ -53,9 +65,10 @@ TEST_F(Texture, StartsAsAnAdditiveUVTextureWithoutAFile)
                 testing::ElementsAre("TextureTypeUse" + e + "Color/6", "Texture alpha:Number=1 animatable",
                                      "CurrentMappingType" + e + "None/11", "WrapModeU" + e + "Repeat/2",
                                      "WrapModeV" + e + "Repeat/2", "UVSwap:Bool=0",
-                                     "Translation:Vector=0,0,0 animatable", "Rotation:Vector=0,0,0 animatable",
-                                     "Scaling:Vector=1,1,1 animatable", "TextureRotationPivot:Vector=0,0,0",
-                                     "TextureScalingPivot:Vector=0,0,0", "UseMaterial:Bool=0", "UseMipMap:Bool=0",
+                                     "Translation:Vector=0,0,0 animatable",
+                                     "Rotation:Vector=0,0,0 animatable", "Scaling:Vector=1,1,1 animatable",
+                                     "TextureRotationPivot:Vector=0,0,0", "TextureScalingPivot:Vector=0,0,0",
+                                     "UseMaterial:Bool=0", "UseMipMap:Bool=0",
                                      "CurrentTextureBlendMode" + e + "Additive/4", "UVSet:KString=default"));
     EXPECT_EQ(texture->GetMappingType(), T::eMappingUV);
     EXPECT_EQ(texture->GetMaterialUse(), T::eWithoutMaterial);
@@ -122,8 +135,11 @@ TEST_F(Texture, EqualityIgnoresTheNumberAtTheEndOfAName)
     const struct {
         const char *a, *b;
         bool equal;
-    } cases[] = {{"Brick 01", "Brick7", true}, {"12 ", "", true},        {"Brick", "Bricks", false},
-                 {"Brick", "brick", false},    {"1Brick", "2Brick", false}};
+    } cases[] = {{"Brick 01", "Brick7", true},
+                 {"12 ", "", true},
+                 {"Brick", "Bricks", false},
+                 {"Brick", "brick", false},
+                 {"1Brick", "2Brick", false}};
     for (const auto& c : cases) {
         EXPECT_EQ(*T::Create(manager, c.a) == *T::Create(manager, c.b), c.equal) << c.a;
     }

@@ -36,7 +36,10 @@ void ForTexturesFedBy(const KZemVideo& video, Visit visit)
 
 KError KZemVideo::smError(kErrorTexts, eErrorCount);
 
-KZemVideo::KZemVideo(KZemSdkManager& manager, const char* name) : KZemTakeNodeContainer(manager, name, &smError) {}
+KZemVideo::KZemVideo(KZemSdkManager& manager, const char* name)
+    : KZemTakeNodeContainer(manager, name, &smError)
+{
+}
 
 KZemVideo::~KZemVideo() = default;
 

@@ -8,8 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// An image or clip file, and how it is played. A texture or a light that takes it with `ConnectSrcObject` gets
-/// its file.
+/// An image or clip file, and how it is played. A texture or a light that takes it with `ConnectSrcObject`
+/// gets its file.
 class ZEMSDK_API KZemVideo : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(KZemVideo);
 

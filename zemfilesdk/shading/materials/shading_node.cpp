@@ -6,7 +6,9 @@ namespace zemsdk_vq_infra {
 
 KZEM_BIND_OBJECT(KZemShadingNode);
 
-KZemShadingNode::KZemShadingNode(KZemSdkManager& manager, const char* name) : KZemShadingObject(manager, name) {}
+KZemShadingNode::KZemShadingNode(KZemSdkManager& manager, const char* name) : KZemShadingObject(manager, name)
+{
+}
 
 KZemShadingNode::~KZemShadingNode() = default;
 

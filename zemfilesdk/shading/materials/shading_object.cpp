@@ -6,7 +6,10 @@ namespace zemsdk_vq_infra {
 
 KZEM_BIND_OBJECT(KZemShadingObject);
 
-KZemShadingObject::KZemShadingObject(KZemSdkManager& manager, const char* name) : KZemTakeNodeContainer(manager, name, nullptr) {}
+KZemShadingObject::KZemShadingObject(KZemSdkManager& manager, const char* name)
+    : KZemTakeNodeContainer(manager, name, nullptr)
+{
+}
 
 KZemShadingObject::~KZemShadingObject() = default;
 

@@ -23,7 +23,10 @@ double KZemSurfaceLambert::sTransparencyFactorDefault = 0.0;
 zemVectorTemplate3<double> KZemSurfaceLambert::sDisplacementDefault(0.0, 0.0, 0.0);
 double KZemSurfaceLambert::sDisplacementFactorDefault = 1.0;
 
-KZemSurfaceLambert::KZemSurfaceLambert(KZemSdkManager& manager, const char* name) : KZemSurfaceMaterial(manager, name) {}
+KZemSurfaceLambert::KZemSurfaceLambert(KZemSdkManager& manager, const char* name)
+    : KZemSurfaceMaterial(manager, name)
+{
+}
 
 KZemSurfaceLambert::~KZemSurfaceLambert() = default;
 

@@ -32,7 +32,10 @@ const char* const KZemSurfaceMaterial::sReflectionFactor = "ReflectionFactor";
 const char* KZemSurfaceMaterial::sShadingModelDefault = "Unknown";
 bool KZemSurfaceMaterial::sMultiLayerDefault = false;
 
-KZemSurfaceMaterial::KZemSurfaceMaterial(KZemSdkManager& manager, const char* name) : KZemShadingObject(manager, name) {}
+KZemSurfaceMaterial::KZemSurfaceMaterial(KZemSdkManager& manager, const char* name)
+    : KZemShadingObject(manager, name)
+{
+}
 
 KZemSurfaceMaterial::~KZemSurfaceMaterial() = default;
 

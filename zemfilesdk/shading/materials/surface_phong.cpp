@@ -15,7 +15,10 @@ double KZemSurfacePhong::sShininessDefault = 20.0;
 zemVectorTemplate3<double> KZemSurfacePhong::sReflectionDefault(0.0, 0.0, 0.0);
 double KZemSurfacePhong::sReflectionFactorDefault = 1.0;
 
-KZemSurfacePhong::KZemSurfacePhong(KZemSdkManager& manager, const char* name) : KZemSurfaceLambert(manager, name) {}
+KZemSurfacePhong::KZemSurfacePhong(KZemSdkManager& manager, const char* name)
+    : KZemSurfaceLambert(manager, name)
+{
+}
 
 KZemSurfacePhong::~KZemSurfacePhong() = default;
 

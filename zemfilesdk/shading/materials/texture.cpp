@@ -18,8 +18,12 @@ namespace {
 
 /// What each number of "TextureTypeUse" stands for.
 constexpr KZemTexture::ETextureUse kStoredUses[] = {
-    KZemTexture::eUseStandard,  KZemTexture::eUseSphericalReflectionMap, KZemTexture::eUseSphereReflectionMap,
-    KZemTexture::eUseShadowMap, KZemTexture::eUseLightMap,               KZemTexture::eUseBumpNormalMap,
+    KZemTexture::eUseStandard,
+    KZemTexture::eUseSphericalReflectionMap,
+    KZemTexture::eUseSphereReflectionMap,
+    KZemTexture::eUseShadowMap,
+    KZemTexture::eUseLightMap,
+    KZemTexture::eUseBumpNormalMap,
 };
 
 /// The numbers of "CurrentMappingType". They are not the places of its labels, but files hold them.
@@ -41,20 +45,31 @@ std::optional<EStoredMapping> GetStoredMapping(KZemTexture::EMappingType type,
                                                KZemTexture::EPlanarMappingNormal normal)
 {
     switch (type) {
-    case KZemTexture::eMappingUV: return eStoredUV;
-    case KZemTexture::eMappingSpherical: return eStoredSpherical;
-    case KZemTexture::eMappingCylindrical: return eStoredCylindrical;
-    case KZemTexture::eMappingEnvironment: return eStoredEnvironment;
-    case KZemTexture::eMappingBox: return eStoredBox;
-    case KZemTexture::eMappingFace: return eStoredFace;
-    case KZemTexture::eMappingPlanar:
-        switch (normal) {
-        case KZemTexture::eNormalX: return eStoredPlanarX;
-        case KZemTexture::eNormalY: return eStoredPlanarY;
-        case KZemTexture::eNormalZ: return eStoredPlanarZ;
-        default: return std::nullopt;
-        }
-    default: return eStoredNone;
+        case KZemTexture::eMappingUV:
+            return eStoredUV;
+        case KZemTexture::eMappingSpherical:
+            return eStoredSpherical;
+        case KZemTexture::eMappingCylindrical:
+            return eStoredCylindrical;
+        case KZemTexture::eMappingEnvironment:
+            return eStoredEnvironment;
+        case KZemTexture::eMappingBox:
+            return eStoredBox;
+        case KZemTexture::eMappingFace:
+            return eStoredFace;
+        case KZemTexture::eMappingPlanar:
+            switch (normal) {
+                case KZemTexture::eNormalX:
+                    return eStoredPlanarX;
+                case KZemTexture::eNormalY:
+                    return eStoredPlanarY;
+                case KZemTexture::eNormalZ:
+                    return eStoredPlanarZ;
+                default:
+                    return std::nullopt;
+            }
+        default:
+            return eStoredNone;
     }
 }
 
@@ -156,11 +171,11 @@ KZemTexture& KZemTexture::operator=(const KZemTexture& other)
 bool KZemTexture::operator==(const KZemTexture& other) const
 {
     const auto compared = [](const KZemTexture& t) {
-        return std::tuple(WithoutNumber(t.GetName()), t.GetTranslationU(), t.GetTranslationV(),
-                          t.mRotation.Get(), t.GetScaleU(), t.GetScaleV(), t.GetDefaultAlpha(),
-                          t.GetCroppingLeft(), t.GetCroppingRight(), t.GetCroppingTop(), t.GetCroppingBottom(),
-                          t.GetAlphaSource(), t.GetMappingType(), t.GetPlanarMappingNormal(),
-                          t.mUseMaterial.Get(), t.mTextureTypeUse.Get(), t.GetSwapUV());
+        return std::tuple(
+            WithoutNumber(t.GetName()), t.GetTranslationU(), t.GetTranslationV(), t.mRotation.Get(),
+            t.GetScaleU(), t.GetScaleV(), t.GetDefaultAlpha(), t.GetCroppingLeft(), t.GetCroppingRight(),
+            t.GetCroppingTop(), t.GetCroppingBottom(), t.GetAlphaSource(), t.GetMappingType(),
+            t.GetPlanarMappingNormal(), t.mUseMaterial.Get(), t.mTextureTypeUse.Get(), t.GetSwapUV());
     };
     return mImage.mFileName == other.mImage.mFileName && mImage.mMediaName == other.mImage.mMediaName &&
            GetUVScaling() == other.GetUVScaling() && GetUVTranslation() == other.GetUVTranslation() &&
