@@ -8,8 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// An image or clip file, and how it is played. Connected as a source of a texture or a light, it gives that
-/// its file.
+/// An image or clip file, and how it is played. A texture or a light that takes it with `ConnectSrcObject`
+/// gets its file.
 class ZEMSDK_API KZemVideo : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(KZemVideo);
 
@@ -120,6 +120,8 @@ private:
         zemURI mOriginalFileName;
         zemURI mRelativeFileName;
     };
+
+    void GiveNamesTo(const KZemProperty& destination) const;
 
     KMedia mMedia;
 };
