@@ -63,7 +63,7 @@ protected:
     bool ConstructProperties(bool forceSet) override;
     bool ConnecNotify(const KZemConnectEvent& event) override;
 
-    /// Told whenever the answer of `GetNode` changes. Overrides call these.
+    /// Told of the answer of `GetNode` after every attachment and detachment. Overrides call these.
     virtual void SetNode(KZemNode& node);
     virtual void UnsetNode();
 

@@ -108,6 +108,20 @@ struct KZemNodePrivate {
     std::vector<KZemNode_internal::KZemLinkToCharacter> mCharacterLinks;
 };
 
+// The sources of a class. A null node has none.
+
+template <class T>
+int KZemCountSources(const KZemNode* node)
+{
+    return node ? node->GetSrcObjectCount(T::ClassId) : 0;
+}
+
+template <class T>
+T* KZemGetSource(const KZemNode* node, int index)
+{
+    return node ? KZemCheckedCast<T>(node->GetSrcObject(T::ClassId, index)) : nullptr;
+}
+
 /// Goes through a node and all below it, a node before its children, on a stack of its own: trees are as deep
 /// as files like. The tree must stay as it is meanwhile.
 ///
@@ -118,6 +132,8 @@ public:
 
     /// Null at the end.
     KZemNode* Next();
+    /// Leaves out what lies below the node that was given last.
+    void SkipChildren() { mLevels.pop_back(); }
 
 private:
     struct KLevel {
