@@ -231,7 +231,8 @@ KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int su
 template <size_t ROW>
 KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, int subID, int pluginID)
 {
-    const auto create = kWriters[ROW].mIsNative ? KZemNativeFormats::CreateWriter : KZemFormatBinding::CreateWriter;
+    const auto create =
+        kWriters[ROW].mIsNative ? KZemNativeFormats::CreateWriter : KZemFormatBinding::CreateWriter;
     return create(kWriters[ROW].mClassName, manager, exporter, subID, pluginID);
 }
 

@@ -9,7 +9,8 @@ namespace zemsdk_vq_infra {
 // Records link themselves while libraries load, so the head needs no initialiser that runs.
 static KZemFormatBinding* gFirstFormatBinding = nullptr;
 
-KZemFormatBinding::KZemFormatBinding(const char* className) : mClassName(className), mNext(gFirstFormatBinding)
+KZemFormatBinding::KZemFormatBinding(const char* className)
+    : mClassName(className), mNext(gFirstFormatBinding)
 {
     gFirstFormatBinding = this;
 }

@@ -15,7 +15,8 @@ const KZemStartUpStep sStep(
     KZemStartUpStep::eIOPluginRegistry, [](KZemSdkManager&) -> void* { return new KZemIOPluginRegistry; },
     [](KZemSdkManager&, void* registry) { delete static_cast<KZemIOPluginRegistry*>(registry); });
 
-/// The formats of one direction: `Base` is `KZemReader` or `KZemWriter`, `Front` the importer or the exporter.
+/// The formats of one direction: `Base` is `KZemReader` or `KZemWriter`, `Front` the importer or the
+/// exporter.
 template <class Base, class Front>
 class KFormatList {
 public:
@@ -56,7 +57,8 @@ public:
             if constexpr (std::is_same_v<Base, KZemWriter>) versions = getTexts(Base::eInfoVersions, i);
             const char* mark = static_cast<const char*>(info(Base::eInfoNative, i));
             if (i == 0) firstID = GetCount();
-            mEntries.push_back({extensions[i], description, versions, create, fill, i, mark && *mark, isGenuine});
+            mEntries.push_back(
+                {extensions[i], description, versions, create, fill, i, mark && *mark, isGenuine});
             count = i + 1;
         }
     }
@@ -120,14 +122,17 @@ KZemIOPluginRegistry::~KZemIOPluginRegistry() = default;
 
 // Readers.
 
-void KZemIOPluginRegistry::RegisterReader(CreateReaderFunction create, ReaderInfoFunction info, int& firstPluginID, int& registeredCount, FillSettingsFunction fill)
+void KZemIOPluginRegistry::RegisterReader(CreateReaderFunction create, ReaderInfoFunction info,
+                                          int& firstPluginID, int& registeredCount, FillSettingsFunction fill)
 {
-    mPrivate->mReaders.Add(create, info, fill, mPrivate->mIsRegisteringBuiltins, firstPluginID, registeredCount);
+    mPrivate->mReaders.Add(create, info, fill, mPrivate->mIsRegisteringBuiltins, firstPluginID,
+                           registeredCount);
 }
 
 void KZemIOPluginRegistry::RegisterReader(const char* pluginPath, int& firstPluginID, int& registeredCount)
 {
-    mPrivate->mReaders.AddLibrary(pluginPath, "CreateReader", "GetInfoReader", firstPluginID, registeredCount);
+    mPrivate->mReaders.AddLibrary(pluginPath, "CreateReader", "GetInfoReader", firstPluginID,
+                                  registeredCount);
 }
 
 int KZemIOPluginRegistry::GetReaderFormatCount() const
@@ -185,14 +190,17 @@ bool KZemIOPluginRegistry::DetectFileFormat(const char* fileName, int& readerID)
 
 // Writers.
 
-void KZemIOPluginRegistry::RegisterWriter(CreateWriterFunction create, WriterInfoFunction info, int& firstPluginID, int& registeredCount, FillSettingsFunction fill)
+void KZemIOPluginRegistry::RegisterWriter(CreateWriterFunction create, WriterInfoFunction info,
+                                          int& firstPluginID, int& registeredCount, FillSettingsFunction fill)
 {
-    mPrivate->mWriters.Add(create, info, fill, mPrivate->mIsRegisteringBuiltins, firstPluginID, registeredCount);
+    mPrivate->mWriters.Add(create, info, fill, mPrivate->mIsRegisteringBuiltins, firstPluginID,
+                           registeredCount);
 }
 
 void KZemIOPluginRegistry::RegisterWriter(const char* pluginPath, int& firstPluginID, int& registeredCount)
 {
-    mPrivate->mWriters.AddLibrary(pluginPath, "CreateWriter", "GetInfoWriter", firstPluginID, registeredCount);
+    mPrivate->mWriters.AddLibrary(pluginPath, "CreateWriter", "GetInfoWriter", firstPluginID,
+                                  registeredCount);
 }
 
 int KZemIOPluginRegistry::GetWriterFormatCount() const

@@ -23,8 +23,9 @@ KZemProperty AddOption(KZemIOSettings& settings, const KZemProperty& parent, con
             }
         },
         row.mValue);
-        option.ModifyFlag(static_cast<ZemPropertyFlags::eZemPropertyFlags>(row.mFlags & ~kInternal), true);
-        for (int i = 0; i < row.mItems.mCount && row.mItems.mFirst[i]; ++i) option.AddEnumValue(row.mItems.mFirst[i]);
+    option.ModifyFlag(static_cast<ZemPropertyFlags::eZemPropertyFlags>(row.mFlags & ~kInternal), true);
+    for (int i = 0; i < row.mItems.mCount && row.mItems.mFirst[i]; ++i)
+        option.AddEnumValue(row.mItems.mFirst[i]);
     return option;
 }
 

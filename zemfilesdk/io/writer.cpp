@@ -13,15 +13,9 @@ namespace zemsdk_vq_infra {
 namespace {
 
 const char* const kErrorTexts[KZemWriter::eErrorCount] = {
-    "File is corrupted",
-    "File not opened",
-    "File not created",
-    "Out of disk space",
-    "Stream options not set",
-    "Invalid Document Handle",
-    "Unsupported Document Type",
-    "Unidentified error",
-    "Out of memory resources for embedding textures",
+    "File is corrupted",         "File not opened",        "File not created",
+    "Out of disk space",         "Stream options not set", "Invalid Document Handle",
+    "Unsupported Document Type", "Unidentified error",     "Out of memory resources for embedding textures",
 };
 
 /// The file engine marks the files that plug-ins write.
