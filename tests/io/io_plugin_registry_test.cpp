@@ -28,7 +28,7 @@ protected:
     }
 
     /// Only notes its arguments.
-    template <class Base, class Front, typename Kind = int>
+    template <class Base, class Front, typename Kind>
     static Base* Note(KZemSdkManager&, Front&, Kind kind, int pluginID)
     {
         calls.push_back({kind, pluginID});
@@ -132,13 +132,13 @@ TEST_F(Formats, CreateCallbacksLearnTheirSubFormatOrFileMode)
     auto* exporter = CreateIfBuilt<KZemExporter>(manager, "KZemExporter");
     if (!importer || !exporter) GTEST_SKIP();
     const KZemFormatBinding bindings[] = {
-        {"KZemReaderZem6", Note<KZemReader, KZemImporter>},
-        {"KZemReaderObj", Note<KZemReader, KZemImporter>},
-        {"KZemWriterObj", Note<KZemWriter, KZemExporter>},
+        {"KZemReaderZem6", Note<KZemReader, KZemImporter, int>},
+        {"KZemReaderObj", Note<KZemReader, KZemImporter, int>},
+        {"KZemWriterObj", Note<KZemWriter, KZemExporter, int>},
         {"KZemWriterZem6", Note<KZemWriter, KZemExporter, EZemFileMode>},
         {"KZemWriterZem7", Note<KZemWriter, KZemExporter, EZemFileMode>},
     };
-    registry.RegisterReader(Note<KZemReader, KZemImporter>, GetInfo<KZemReader>, first, count);
+    registry.RegisterReader(Note<KZemReader, KZemImporter, int>, GetInfo<KZemReader>, first, count);
     for (const int id : {0, 2, 6, 7, -1}) registry.CreateReader(*manager, *importer, id);
     for (const int id : {2, 3, 4, 8, 10}) registry.CreateWriter(*manager, *exporter, id);
     const std::vector<std::pair<int, int>> expected = {

@@ -6,25 +6,6 @@
 
 using namespace zemsdk_vq_infra;
 
-namespace {
-
-template <typename T>
-KZemProperty Add(const KZemProperty& parent, const char* name, const KZemDataType& type, const T& value)
-{
-    KZemProperty option = KZemProperty::Create(parent, name, type);
-    option.Set(&value, KZemTypeOf<T>::value);
-    return option;
-}
-
-template <typename T>
-T Get(const KZemObject* options, const char* name)
-{
-    T value{};
-    const KZemProperty option = static_cast<const KZemStreamOptions*>(options)->GetOption(name);
-    EXPECT_TRUE(option.Get(&value, KZemTypeOf<T>::value)) << name;
-    return value;
-}
-
 /// A format's own options, registered under another parent than the one they derive from.
 class PackOptions : public KZemStreamOptionsZemReader {
     KZEM_DECLARE_OBJECT(PackOptions);
@@ -44,6 +25,25 @@ PackOptions::PackOptions(KZemSdkManager& manager, const char* name)
 }
 PackOptions::~PackOptions() = default;
 KZEM_DEFINE_OBJECT(PackOptions);
+
+namespace {
+
+template <typename T>
+KZemProperty Add(const KZemProperty& parent, const char* name, const KZemDataType& type, const T& value)
+{
+    KZemProperty option = KZemProperty::Create(parent, name, type);
+    option.Set(&value, KZemTypeOf<T>::value);
+    return option;
+}
+
+template <typename T>
+T Get(const KZemObject* options, const char* name)
+{
+    T value{};
+    const KZemProperty option = static_cast<const KZemStreamOptions*>(options)->GetOption(name);
+    EXPECT_TRUE(option.Get(&value, KZemTypeOf<T>::value)) << name;
+    return value;
+}
 
 class StreamOptions : public ManagerFixture {
 protected:
