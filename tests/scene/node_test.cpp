@@ -185,9 +185,21 @@ TEST_F(NodeTest, WhatMovesANodeIsCounted)
         std::function<void()> change;
         bool counts;
     } cases[] = {
-        {"translation", [&] { a->mLclTranslation.Set({1, 0, 0}); }, true},
-        {"rotation", [&] { a->mLclRotation.Set({1, 0, 0}); }, true},
-        {"scaling", [&] { a->mLclScaling.Set({1, 2, 1}); }, true},
+        {"translation",
+         [&] {
+             a->mLclTranslation.Set({1, 0, 0});
+         },
+         true},
+        {"rotation",
+         [&] {
+             a->mLclRotation.Set({1, 0, 0});
+         },
+         true},
+        {"scaling",
+         [&] {
+             a->mLclScaling.Set({1, 2, 1});
+         },
+         true},
         {"inherit type", [&] { a->mInheritType.Set(eInheritRrs); }, true},
         {"parent", [&] { c->RemoveChild(d); }, true},
         {"target", [&] { a->SetTarget(b); }, true},

@@ -63,6 +63,7 @@ TEST_F(DocumentVideos, EachOriginalTextureWithANameGetsOne)
     };
     for (const auto& c : cases) {
         KZemTexture* texture = KZemTexture::Create(document, "wall:brick");
+        texture->SetNameSpace("wall");
         texture->SetFileName(c.file);
         texture->SetRelativeFileName(c.relative);
         texture->SetMediaName(c.media);
