@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/scene/take_channels_p.h"
@@ -105,7 +106,11 @@ KFCurve* KZemTakeNode::GetPropertyAnimation(KZemProperty* property, unsigned int
     return GetCurveOf(channel);
 }
 
-// WAITS FOR `KZemGeometry`: `GetShapeChannel`.
+KFCurve* KZemTakeNode::GetShapeChannel(KZemGeometry* geometry, int index) const
+{
+    KFCurve* curve = geometry ? geometry->GetShapeChannel(index, false, GetName()) : nullptr;
+    return curve ? curve : GetCurveOf(nullptr);
+}
 
 KFCurve* KZemTakeNode::GetVisibility() const
 {

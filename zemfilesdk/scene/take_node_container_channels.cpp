@@ -143,20 +143,6 @@ void OnDefaultCurveEvent(KFCurve* curve, KFCurveEvent* event, void* data)
     if (event->GetType() & KFCURVE_EVENT_DESTROY) container->UnregisterDefaultTakeCallback(record);
 }
 
-/// Names of channels know neither case nor the tree of properties, so several properties may share one.
-bool HasAnimatableNamesake(const KZemObject& object, const KZemProperty& property)
-{
-    const KString name = property.GetName();
-    for (KZemProperty other = object.GetFirstProperty(); other.IsValid();
-         other = object.GetNextProperty(other)) {
-        if (other != property && other.GetFlag(ZemPropertyFlags::eFlagAnimatable) &&
-            name.CompareNoCase(other.GetName().Buffer()) == 0) {
-            return true;
-        }
-    }
-    return false;
-}
-
 }  // namespace
 
 // Making channels.
@@ -214,7 +200,7 @@ void KZemTakeNodeContainer::PropertyRemoved(KZemProperty* property)
     for (int i = 0; i < GetTakeNodeCount(); ++i) {
         KFCurveNode& root = *mTakeNodes[i]->GetKFCurveNode();
         KFCurveNode* channel = KZemFindNamedChannel(root, *property);
-        if (channel && !HasAnimatableNamesake(*this, *property)) root.Delete(channel);
+        if (channel && !KZemOtherPropertyClaims(*channel, *property)) root.Delete(channel);
     }
     KZemObject::PropertyRemoved(property);
 }
