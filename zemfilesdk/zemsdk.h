@@ -72,6 +72,7 @@
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/core/plug.h"
+#include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/core/temp_file_peripheral.h"
