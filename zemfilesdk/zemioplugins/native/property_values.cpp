@@ -22,10 +22,8 @@ const struct {
     char mLetter;
     ZemPropertyFlags::eZemPropertyFlags mFlag;
 } kFlagLetters[] = {
-    {'A', ZemPropertyFlags::eFlagAnimatable},
-    {'+', ZemPropertyFlags::eFlagAnimated},
-    {'U', ZemPropertyFlags::eFlagUserDefined},
-    {'P', ZemPropertyFlags::eFlagP},
+    {'A', ZemPropertyFlags::eFlagAnimatable},  {'+', ZemPropertyFlags::eFlagAnimated},
+    {'U', ZemPropertyFlags::eFlagUserDefined}, {'P', ZemPropertyFlags::eFlagP},
     {'L', ZemPropertyFlags::eFlagL},
 };
 
@@ -85,9 +83,10 @@ void Put(KZem& file, const zemDistance& distance)
 {
     // The unit travels by its name, and a reader takes every name that it doesn't know for centimetres.
     const KZemSystemUnit* const first = KZemSystemUnit::sPredefinedUnits;
-    const bool named = std::any_of(first, first + KZemSystemUnit::kPredefinedUnitCount, [&](const auto& unit) {
-        return unit.GetScaleFactorAsString(true) == distance.unitName();
-    });
+    const bool named =
+        std::any_of(first, first + KZemSystemUnit::kPredefinedUnitCount, [&](const auto& unit) {
+            return unit.GetScaleFactorAsString(true) == distance.unitName();
+        });
     const KZemSystemUnit unit = named ? distance.unit() : KZemSystemUnit::cm;
     file.FieldWriteF(float(named ? distance.value() : distance.valueAs(unit)));
     file.FieldWriteS(unit.GetScaleFactorAsString(true));

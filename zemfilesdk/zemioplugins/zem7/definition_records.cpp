@@ -92,7 +92,8 @@ const KTypeDefinition* KZemWriterZem7Impl::FindTypeDefinition(const char* typeNa
 bool KZemWriterZem7Impl::IsGenericObject(const KZemObject& object) const
 {
     const auto found = mRecordNames.find(object.GetRuntimeClassId().GetClassIdInfo());
-    return found != mRecordNames.end() && !found->second && !object.GetObjectFlags(KZemObject::eObjectNotSaved);
+    return found != mRecordNames.end() && !found->second &&
+           !object.GetObjectFlags(KZemObject::eObjectNotSaved);
 }
 
 void KZemWriterZem7Impl::CollectTypeDefinitions(KZemDocument& document)
@@ -222,13 +223,15 @@ void Zem7PropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templa
         const bool hasValue = property.GetValueInheritType() == eInheritTypeLocal;
         // A compound holds no value, but what lies below it needs it.
         const bool isAddedCompound =
-            property.GetChild().IsValid() &&
-            !templateObject->GetClassRootProperty().FindHierarchical(property.GetHierarchicalName()).IsValid();
+            property.GetChild().IsValid() && !templateObject->GetClassRootProperty()
+                                                  .FindHierarchical(property.GetHierarchicalName())
+                                                  .IsValid();
         if (!hasValue && !flags && !isAddedCompound) continue;
 
         const KZemProperty parent = property.GetParent();
         added.mOverrides.push_back({property, property.GetHierarchicalName(),
-                                    parent.IsRoot() ? KString() : parent.GetHierarchicalName(), hasValue, flags});
+                                    parent.IsRoot() ? KString() : parent.GetHierarchicalName(), hasValue,
+                                    flags});
     }
     mTemplates.emplace(classId.GetClassIdInfo(), std::move(added));
 }
@@ -245,14 +248,15 @@ bool Zem7PropertyTemplateMap::ApplyTo(KZemObject* object) const
         KZemProperty model = entry.mProperty;
         KZemProperty property = root.FindHierarchical(entry.mName);
         if (!property.IsValid()) {
-            KZemProperty::Create(entry.mParentName.IsEmpty() ? root : root.FindHierarchical(entry.mParentName),
-                                 model);
+            KZemProperty::Create(
+                entry.mParentName.IsEmpty() ? root : root.FindHierarchical(entry.mParentName), model);
             continue;
         }
         if (entry.mHasValue && !property.Modified()) property.CopyValue(model);
         for (int32_t bit = 1; bit <= entry.mFlags; bit <<= 1) {
             const auto flag = ZemPropertyFlags::eZemPropertyFlags(bit);
-            if ((entry.mFlags & bit) && !property.ModifiedFlag(flag)) property.ModifyFlag(flag, model.GetFlag(flag));
+            if ((entry.mFlags & bit) && !property.ModifiedFlag(flag))
+                property.ModifyFlag(flag, model.GetFlag(flag));
         }
     }
     root.EndCreateOrFindProperty();

@@ -97,8 +97,10 @@ uint32_t GetFileFlags(const KZemObject* object)
 
 bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
 {
-    const KTypeDefinition* definition = FindTypeDefinition(object.GetRuntimeClassId().GetZemFileTypeName(true));
-    const KImpliedProperties implied(object, GetWrittenReference(object), definition && definition->mHasTemplate);
+    const KTypeDefinition* definition =
+        FindTypeDefinition(object.GetRuntimeClassId().GetZemFileTypeName(true));
+    const KImpliedProperties implied(object, GetWrittenReference(object),
+                                     definition && definition->mHasTemplate);
 
     std::optional<native::KWriteBlock> block;
     for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
@@ -148,8 +150,8 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
 
         KZemProperty property = root.FindHierarchical(name.c_str());
         if (!property.IsValid()) {
-            property = CreateProperty(root, name,
-                                      GetTypeOfNewProperty(type, typeName.c_str(), mFile->FieldReadGetType()));
+            property = CreateProperty(
+                root, name, GetTypeOfNewProperty(type, typeName.c_str(), mFile->FieldReadGetType()));
             if (!property.IsValid()) continue;
         }
         native::SetFlagLetters(property, letters);

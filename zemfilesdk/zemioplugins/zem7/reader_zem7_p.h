@@ -169,6 +169,7 @@ public:
     KError& GetError() const override { return mError; }
     /// `ReadProperties70`, then `ReadObjectFlags`.
     void ReadProperties(KZemObject& object) override;
+    /// The way to `mTemplates` for every object that is made.
     void ApplyTemplate(KZemObject& object) override;
     KZemObject* ReadObjectKey(const char* name) override;
 

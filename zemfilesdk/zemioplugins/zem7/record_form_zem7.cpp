@@ -74,7 +74,9 @@ void KZemReaderZem7Impl::ReadProperties(KZemObject& object)
 
 void KZemReaderZem7Impl::ApplyTemplate(KZemObject& object)
 {
-    mTemplates.ApplyTo(&object);
+    // A clone has the template through an original of this file. Applied again, it would hide each value that
+    // the original's record has set back to the default of the class.
+    if (!mIdsByObject.count(object.GetReferenceTo())) mTemplates.ApplyTo(&object);
 }
 
 KZemObject* KZemReaderZem7Impl::ReadObjectKey(const char* name)
