@@ -150,7 +150,7 @@ TEST_F(Document, ClonesReadThroughOrStartAnew)
 
 TEST_F(Document, KnowsTheTakesOfItsAnimatedMembersAlone)
 {
-    Node::Create(document, "not animated");
+    KZemObject::Create(document, "not animated");
     EXPECT_TRUE(document->CreateTake("Walk"));
     KArrayTemplate<KString*> names;
     names.Add(new KString("old"));

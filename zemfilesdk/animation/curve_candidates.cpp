@@ -1,3 +1,5 @@
+// The candidate of a curve, and the keys that are made from it or inserted.
+
 #include <algorithm>
 
 #include "zemfilesdk/animation/curve_p.h"

@@ -1,3 +1,5 @@
+// Adding, removing, moving, selecting and copying the keys of a curve.
+
 #include <algorithm>
 #include <memory>
 

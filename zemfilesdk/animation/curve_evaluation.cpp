@@ -1,3 +1,5 @@
+// Finding the keys of a curve by time, and its values and slopes between them.
+
 #include <algorithm>
 #include <cmath>
 #include <utility>

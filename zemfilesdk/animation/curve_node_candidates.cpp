@@ -1,3 +1,5 @@
+// The candidates of a curve node, in total and for each layer.
+
 #include <algorithm>
 
 #include "zemfilesdk/animation/curve_node_candidate_state.h"

@@ -1,3 +1,5 @@
+// The values of a curve node, through its layers and time warps.
+
 #include <algorithm>
 
 #include "zemfilesdk/animation/curve_node_p.h"

@@ -1,3 +1,5 @@
+// The keys of all curves of a curve node together.
+
 #include <algorithm>
 #include <climits>
 #include <cmath>

@@ -1,3 +1,5 @@
+// The chain of layers of a curve node, and its time warp.
+
 #include <algorithm>
 #include <utility>
 

@@ -1,3 +1,5 @@
+// A curve node in native files.
+
 #include <algorithm>
 #include <climits>
 #include <cstring>

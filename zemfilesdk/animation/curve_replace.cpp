@@ -1,3 +1,5 @@
+// Replacing a span of a curve by the keys of another.
+
 #include <algorithm>
 #include <cmath>
 

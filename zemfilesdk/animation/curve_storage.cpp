@@ -1,3 +1,5 @@
+// A curve in native files, with every version of its keys.
+
 #include <algorithm>
 #include <cmath>
 #include <memory>

@@ -1,3 +1,5 @@
+// The slopes, weights and velocities of a curve's keys.
+
 #include <cmath>
 
 #include "zemfilesdk/animation/curve_p.h"

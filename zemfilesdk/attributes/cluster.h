@@ -42,8 +42,8 @@ public:
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
 
-    /// Back to a new cluster: additive, without link, associate model, points or texts, the matrices
-    /// identity.
+    /// Additive again, without points or texts, the matrices identity. Disconnects the link that is in force
+    /// and the associate model.
     void Reset();
 
     // The nodes. Null changes nothing.
@@ -103,7 +103,6 @@ public:
     KString GetUserData(const char* id) const;
 
 protected:
-    void Construct(const KZemObject* from) override;
     bool ConstructProperties(bool forceSet) override;
 
 private:

@@ -12,6 +12,9 @@ class ZEMSDK_API KZemProceduralGeometry : public KZemGeometry {
 public:
     /// Both types get copies of the control points, layers, deformers and shapes.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
+
+protected:
+    KZemProceduralGeometry& operator=(const KZemProceduralGeometry& other) = default;
 };
 
 }  // namespace zemsdk_vq_infra

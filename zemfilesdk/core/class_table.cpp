@@ -123,7 +123,6 @@ bool KZemSdkManager::ClassRelease()
     return true;
 }
 
-// WAITS FOR `KZemTakeNodeContainer`: `KZemShadingObject`, which derives from it and binds itself to this row.
 bool Module_3DInit(KZemSdkManager* manager)
 {
     RegisterRows(*manager, k3DRow, k3DRow);

@@ -4,6 +4,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "zemfilesdk/core/class_table_p.h"
+
 namespace zemsdk_vq_infra {
 
 namespace {
@@ -67,6 +69,11 @@ KZemProperty FindTwin(const KZemProperty& original, const KZemObject& clone)
     return twin;
 }
 
+bool IsSelected(const KZemObject* object, const KZemCriteria& criteria)
+{
+    return object && (!criteria.GetQuery() || criteria.GetQuery()->IsValid(object->GetRootProperty()));
+}
+
 /// Calls `add` with what the object depends on, each before what it depends on itself, and with the depth
 /// that is left behind it. `add` answers whether to go on from there.
 template <class Add>
@@ -82,9 +89,7 @@ void WalkSources(const KZemObject& object, const KZemCriteria& criteria, bool wi
         if (!withOwners) continue;
         for (const KZemProperty& source : GetSrcProperties(property)) {
             KZemObject* owner = source.GetZemObject();
-            const bool isSelected =
-                owner && (!criteria.GetQuery() || criteria.GetQuery()->IsValid(owner->GetRootProperty()));
-            if (isSelected) visit(owner);
+            if (IsSelected(owner, criteria)) visit(owner);
         }
     }
 }
@@ -137,6 +142,94 @@ KZemProperty GetClonedSource(const KZemProperty& source, const KZemObject* owner
     return twin.IsValid() ? twin : source;
 }
 
+/// The classes whose `Clone` gives the clone sources of its own accord.
+constexpr struct KBringer {
+    int mClassRow;
+    int mSourceRow;
+    /// Copies that belong to the clone, or else the original's very sources.
+    bool mBringsCopies;
+} kBringers[] = {
+    {KZemFindClassRow("KZemGeometry"), KZemFindClassRow("KZemDeformer"), true},
+    {KZemFindClassRow("KZemSkin"), KZemFindClassRow("KZemCluster"), true},
+    {KZemFindClassRow("KZemCluster"), KZemFindClassRow("KZemNode"), false},
+};
+
+/// Makes the clones of a group, and lets what the group connects take the place of what `Clone` brought: a
+/// mesh would else have two skins, the first bound to the old bones.
+class KGroupClones {
+public:
+    explicit KGroupClones(KZemObject* container) : mContainer(container) {}
+
+    /// A clone that may bring sources stays out of the container until `Settle`: it would take the old bones
+    /// along, out of their document.
+    KZemObject* Make(KZemObject& original, KZemObject::ECloneType type)
+    {
+        for (const KBringer& bringer : kBringers) {
+            if (!original.Is(KZemGetRowClassId(bringer.mClassRow))) continue;
+            KZemObject* clone = original.Clone(nullptr, type);
+            if (clone) mWaiting.push_back({&original, clone, &bringer});
+            return clone;
+        }
+        return original.Clone(mContainer, type);
+    }
+
+    /// `choose(original, source)` answers what the group connects for that source, or null for nothing. False
+    /// when a connection is refused.
+    template <class Choose>
+    bool Settle(const Choose& choose)
+    {
+        bool all = true;
+        for (const KWaiting& waiting : mWaiting) {
+            for (const KZemProperty& property : GetConnectedProperties(*waiting.mOriginal)) {
+                all = ReplaceBrought(waiting, property, choose) && all;
+            }
+        }
+        for (const KWaiting& waiting : mWaiting) {
+            if (!mContainer || waiting.mClone->IsConnectedDstObject(mContainer)) continue;
+            all = mContainer->ConnectSrcObject(waiting.mClone) && all;
+        }
+        return all;
+    }
+
+private:
+    struct KWaiting {
+        KZemObject* mOriginal;
+        KZemObject* mClone;
+        const KBringer* mBringer;
+    };
+
+    /// All are connected anew, in the original's order: that of deformers and clusters decides the result.
+    template <class Choose>
+    static bool ReplaceBrought(const KWaiting& waiting, const KZemProperty& property, const Choose& choose)
+    {
+        KZemProperty twin = FindTwin(property, *waiting.mClone);
+        const kZemClassId sourceClass = KZemGetRowClassId(waiting.mBringer->mSourceRow);
+        const bool areCopies = waiting.mBringer->mBringsCopies;
+        std::vector<KZemObject*> brought(size_t(twin.GetSrcObjectCount(sourceClass)));
+        if (brought.empty()) return true;
+        for (size_t i = 0; i < brought.size(); ++i) brought[i] = twin.GetSrcObject(sourceClass, int(i));
+        for (KZemObject* source : brought) twin.DisconnectSrcObject(source);
+
+        bool all = true;
+        auto next = brought.begin();
+        for (KZemObject* source : GetSrcObjects(property)) {
+            if (!source || !source->Is(sourceClass)) continue;
+            // Not every source was brought: some can't be cloned.
+            const bool wasBrought =
+                next != brought.end() && (areCopies ? source->Is((*next)->GetClassId()) : source == *next);
+            KZemObject* own = wasBrought ? *next++ : nullptr;
+            KZemObject* chosen = choose(waiting.mOriginal, source);
+            if (own && chosen && areCopies) own->Destroy();
+            if (own || chosen) all = twin.ConnectSrcObject(chosen ? chosen : own) && all;
+        }
+        for (; next != brought.end(); ++next) all = twin.ConnectSrcObject(*next) && all;
+        return all;
+    }
+
+    KZemObject* mContainer;
+    std::vector<KWaiting> mWaiting;
+};
+
 }  // namespace
 
 int KZemDependenciesHelper::AddDependents(KSet2<KZemObject*>& dependents, const KZemObject* object,
@@ -164,12 +257,19 @@ void KZemCloneManager::AddDependents(CloneSet& cloneSet, const KZemObject* objec
 bool KZemCloneManager::Clone(CloneSet& cloneSet, KZemObject* container) const
 {
     bool all = true;
+    KGroupClones group(container);
     for (auto* record = cloneSet.Minimum(); record; record = record->Successor()) {
         CloneSetElement& element = record->GetValue();
         if (!record->GetKey()) continue;
-        element.mClone = record->GetKey()->Clone(container, element.mType);
+        element.mClone = group.Make(*record->GetKey(), element.mType);
         all = element.mClone && all;
     }
+    const auto choose = [&](KZemObject* original, KZemObject* source) {
+        const int policy = cloneSet.Find(original)->GetValue().mSourcePolicy;
+        const auto* member = policy & eConnectToClones ? cloneSet.Find(source) : nullptr;
+        return member ? member->GetValue().mClone : policy & eConnectToOriginals ? source : nullptr;
+    };
+    all = group.Settle(choose) && all;
     // Now every connection within the group finds its other end.
     for (const auto* record = cloneSet.Minimum(); record; record = record->Successor()) {
         all = CloneConnections(record, cloneSet) && all;
@@ -244,8 +344,11 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
             return isNew;
         });
     }
+    KGroupClones group(container);
+    std::unordered_set<const KZemObject*> withClonedSources;
     for (const KOriginal& original : originals) {
-        clones[original.mObject] = original.mObject->Clone(container, type);
+        clones[original.mObject] = group.Make(*original.mObject, type);
+        if (original.mGetsClones) withClonedSources.insert(original.mObject);
         if (!clones[object]) return nullptr;
     }
 
@@ -253,6 +356,11 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
         const auto found = clones.find(original);
         return found != clones.end() ? found->second : nullptr;
     };
+    group.Settle([&](const KZemObject* original, KZemObject* source) -> KZemObject* {
+        if (!IsSelected(source, criteria)) return nullptr;
+        KZemObject* clone = withClonedSources.count(original) ? findClone(source) : nullptr;
+        return clone ? clone : toOriginals ? source : nullptr;
+    });
     for (const auto& [original, getsClones] : originals) {
         const KZemObject* clone = findClone(original);
         if (!clone) continue;

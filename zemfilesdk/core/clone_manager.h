@@ -23,7 +23,7 @@ public:
 ///
 /// `KZemObject::Clone` leaves the connections behind. Here every object of the group says what its clone is
 /// connected to: to the clones of those in the group, to the objects that the cloned one is connected to, or
-/// to both.
+/// to both. A deformer, cluster or link that is connected so takes the place of the one that `Clone` brought.
 class ZEMSDK_API KZemCloneManager {
 public:
     /// Bits of the policies.

@@ -154,6 +154,4 @@ int KZemDocument::GetReferencingObjects(const KZemDocument* source,
     return found.GetCount();
 }
 
-// WAITS FOR `KZemTexture`, `KZemLight` and `KZemVideo`: `ConnectVideos`.
-
 }  // namespace zemsdk_vq_infra

@@ -1,3 +1,5 @@
+// Writing arrays of numbers.
+
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/array_codec.h"
 #include "zemfilesdk/fileio/engine_p.h"

@@ -1,3 +1,5 @@
+// Parsing one level of an ASCII file into a field list.
+
 #include <algorithm>
 #include <cstring>
 #include <vector>

@@ -1,3 +1,5 @@
+// Writing names, values and comments of ASCII files.
+
 #include "zemfilesdk/fileio/engine_p.h"
 
 namespace zemsdk_vq_infra {

@@ -1,3 +1,5 @@
+// Files that travel inside a scene file, and the folders that they are extracted to.
+
 #include <algorithm>
 #include <climits>
 #include <cstdio>

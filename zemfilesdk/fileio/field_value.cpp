@@ -1,3 +1,5 @@
+// The values of a record that was read, in the type that the caller asks for.
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>

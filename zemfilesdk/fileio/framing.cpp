@@ -1,3 +1,5 @@
+// The headers and footers of a file and of its sections.
+
 #include <algorithm>
 #include <climits>
 #include <cstdio>

@@ -1,3 +1,5 @@
+// What guards a file: password, checksum, encryption key and creation stamp.
+
 #include <algorithm>
 #include <climits>
 #include <cstdio>

@@ -1,3 +1,5 @@
+// Opening, creating and closing a file and its sections.
+
 #include <algorithm>
 #include <cstring>
 #include <filesystem>

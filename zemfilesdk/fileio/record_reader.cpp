@@ -1,3 +1,5 @@
+// Walking the records of an open section and reading their values.
+
 #include <algorithm>
 #include <type_traits>
 

@@ -1,3 +1,5 @@
+// Beginning and ending the records and blocks that are written.
+
 #include "zemfilesdk/fileio/engine_p.h"
 
 namespace zemsdk_vq_infra {

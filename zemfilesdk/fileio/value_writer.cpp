@@ -1,3 +1,5 @@
+// Writing single values, texts and raw bytes.
+
 #include "zemfilesdk/base/base64.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/engine_p.h"

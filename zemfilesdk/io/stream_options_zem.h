@@ -23,16 +23,22 @@ public:
     /// Replaces the takes by copies of the given ones.
     void SetTakes(const KArrayTemplate<KZemTakeInfo*>& takes);
 
+    /// The scene information; may be null.
+    KZemDocumentInfo* GetDocumentInfo() const;
+    /// The options own it from now on, and destroy the one they had.
+    void SetDocumentInfo(KZemDocumentInfo* info);
+
     /// Owned.
     KArrayTemplate<KZemTakeInfo*> mTakeInfo;
-    /// Owned; may be null.
-    KZemDocumentInfo* mDocumentInfo = nullptr;
 
 protected:
     KZemStreamOptionsZem(KZemSdkManager& manager, const char* name);
     ~KZemStreamOptionsZem() override;
 
     void Destruct(bool recursive, bool dependents) override;
+
+private:
+    KZemDocumentInfo* mDocumentInfo = nullptr;
 };
 
 /// The takes and the scene information that a native reader found. The host chooses among the takes here.

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
@@ -69,6 +70,7 @@ bool KZemDocument::RemoveTake(const char* name)
 bool KZemDocument::SetCurrentTake(const char* name)
 {
     mCurrentTakeName = name;
+    KFCurve_CountChange();
     const bool all = ForAnimatedMembers(*this, [this](KZemTakeNodeContainer& animated) {
         return animated.SetCurrentTakeNode(mCurrentTakeName.Buffer());
     });

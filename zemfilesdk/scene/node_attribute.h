@@ -57,16 +57,13 @@ public:
     KStringList GetTypeFlags() const override;
 
 protected:
-    /// For classes with an error record of their own, in which the takes then record theirs.
-    KZemNodeAttribute(KZemSdkManager& manager, const char* name, KError* error);
-
     /// Copies the name and the takes. The colour and the node stay this attribute's own.
     KZemNodeAttribute& operator=(const KZemNodeAttribute& other);
 
     bool ConstructProperties(bool forceSet) override;
     bool ConnecNotify(const KZemConnectEvent& event) override;
 
-    /// Told whenever the answer of `GetNode` changes. Overrides call these.
+    /// Told of the answer of `GetNode` after every attachment and detachment. Overrides call these.
     virtual void SetNode(KZemNode& node);
     virtual void UnsetNode();
 

@@ -1,0 +1,40 @@
+#include "zemfilesdk/attributes/shape.h"
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/procedural_geometry.h"
+#include "zemfilesdk/attributes/skin.h"
+
+using namespace zemsdk_vq_infra;
+
+using Shape = ManagerFixture;
+using ProceduralGeometry = ManagerFixture;
+
+TEST_F(Shape, OnlyADeepCloneHasThePoints)
+{
+    KZemShape* shape = KZemShape::Create(manager, "smile");
+    shape->SetControlPointAt(KZemVector4(1, 2, 3), 1);
+    EXPECT_EQ(shape->TypedClone(nullptr, KZemObject::eNoClone), nullptr);
+    EXPECT_EQ(shape->TypedClone(nullptr, KZemObject::eReferenceClone)->GetControlPointsCount(), 0);
+    const KZemShape* clone = shape->TypedClone(nullptr, KZemObject::eDeepClone);
+    shape->Destroy();
+    EXPECT_EQ(clone->GetAttributeType(), KZemNodeAttribute::eShape);
+    ASSERT_EQ(clone->GetControlPointsCount(), 2);
+    EXPECT_EQ(clone->GetControlPoints()[1], KZemVector4(1, 2, 3));
+}
+
+TEST_F(ProceduralGeometry, ClonesHaveDeformersAndShapesOfTheirOwn)
+{
+    KZemProceduralGeometry* geometry = KZemProceduralGeometry::Create(manager, "g");
+    geometry->AddDeformer(KZemSkin::Create(manager, "skin"));
+    geometry->AddShape(KZemShape::Create(manager, ""), "smile");
+    KZemObject* container = KZemObject::Create(manager, "container");
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        KZemProceduralGeometry* clone = geometry->TypedClone(container, type);
+        ASSERT_TRUE(container->IsConnectedSrcObject(clone));
+        EXPECT_EQ(clone->IsAReferenceTo(), type == KZemObject::eReferenceClone);
+        ASSERT_EQ(clone->GetDeformerCount(), 1);
+        EXPECT_NE(clone->GetDeformer(0), geometry->GetDeformer(0));
+        ASSERT_EQ(clone->GetShapeCount(), 1);
+        EXPECT_NE(clone->GetShape(0), geometry->GetShape(0));
+    }
+}

@@ -1,0 +1,52 @@
+#include "zemfilesdk/attributes/statistics.h"
+
+#include <utility>
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+struct Counts : KZemStatistics {
+    Counts(std::initializer_list<std::pair<const char*, int>> items)
+    {
+        for (const auto& [name, count] : items) AppendItem(name, count);
+    }
+    using KZemStatistics::AddItem;
+};
+
+std::string List(const KZemStatistics& statistics)
+{
+    std::string text;
+    KString name;
+    int count = 0;
+    for (int i = 0; statistics.GetItemPair(i, name, count); ++i)
+        text += name.Buffer() + std::to_string(count);
+    return text;
+}
+
+}  // namespace
+
+TEST(Statistics, AnIndexOutsideLeavesTheArgumentsAlone)
+{
+    Counts counts = {{"Model", 3}};
+    KString name = "kept";
+    int count = 7;
+    EXPECT_FALSE(counts.AddItem(name, count));
+    for (const int index : {-1, 1}) EXPECT_FALSE(counts.GetItemPair(index, name, count));
+    EXPECT_STREQ(name, "kept");
+    EXPECT_EQ(count, 7);
+}
+
+TEST(Statistics, CopiesReplaceTheItemsAndOutliveTheirSource)
+{
+    Counts source = {{"Model", 3}, {"Model", 2}};
+    Counts longer = {{"a", 1}, {"b", 2}, {"c", 3}};
+    KZemStatistics& assigned = longer;
+    const KZemStatistics constructed(source);
+    assigned = source;
+    source.Reset();
+    assigned = std::as_const(longer);
+    EXPECT_EQ(source.GetNbItems(), 0);
+    EXPECT_EQ(List(assigned), "Model3Model2");
+    EXPECT_EQ(List(constructed), "Model3Model2");
+}

@@ -1,0 +1,41 @@
+#include "zemfilesdk/core/property_table.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/attributes/manager_fixture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using PropertyTable = ManagerFixture;
+
+TEST_F(PropertyTable, AFoundPropertyKeepsItsValueUnlessForced)
+{
+    const KZemPropertyTable table = {
+        {nullptr, "Angle", DTDouble, 40.0, KZemPropertyTable::kAnimated, {1, 179}},
+        {nullptr, "Kind", DTEnum, 1, {}, {}, {"Point", "Spot"}},
+        {nullptr, "Gobo", DTString, "none"},
+    };
+    KZemObject* object = KZemObject::Create(manager, "");
+    KZemTypedProperty<double> angle = KZemProperty::Create(object, "Angle", DTDouble);
+    angle.Set(7);
+
+    table.Construct(*object, false);
+    EXPECT_EQ(angle.Get(), 7);
+    EXPECT_FALSE(angle.GetFlag(ZemPropertyFlags::eFlagAnimatable));
+    EXPECT_EQ(angle.GetMaxLimit(), 179);
+    EXPECT_EQ(KZemGet<int>(object->FindProperty("Kind")), 1);
+    EXPECT_EQ(KZemGet<KString>(object->FindProperty("Gobo")), "none");
+
+    table.Construct(*object, true);
+    EXPECT_EQ(angle.Get(), 40);
+    EXPECT_TRUE(angle.GetFlag(ZemPropertyFlags::eFlagAnimatable));
+    EXPECT_EQ(object->FindProperty("Kind").GetEnumCount(), 2);
+
+    angle.Set(7);
+    table.Reset(*object);
+    EXPECT_EQ(angle.Get(), 40);
+}
+
+}  // namespace

@@ -1,0 +1,159 @@
+#include "zemfilesdk/shading/images/video.h"
+
+#include "tests/shading/shading_fixture.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Video : public ManagerFixture {
+protected:
+    KZemVideo* video = KZemVideo::Create(manager, "clip");
+
+    KZemTexture* TextureOf(KZemVideo* source)
+    {
+        KZemTexture* texture = KZemTexture::Create(manager, "");
+        texture->ConnectSrcObject(source);
+        return texture;
+    }
+};
+
+template <class T>
+std::string Names(const T* object)
+{
+    return Text(object->GetFileName()) + " " + Text(object->GetRelativeFileName());
+}
+
+}  // namespace
+
+TEST_F(Video, StartsAsAStillClipOnDisk)
+{
+    std::string values;
+    for (const std::string& line : Describe(*video)) {
+        values += line.substr(0, line.find(':')) + line.substr(line.find('=')) + " ";
+    }
+    EXPECT_EQ(values, "FrameRate=0 LastFrame=0 Width=0 Height=0 Path= StartFrame=0 StopFrame=0 PlaySpeed=0 "
+                      "Offset=0 InterlaceMode=None/7 FreeRunning=0 Loop=0 AccessMode=Disk/3 ");
+    EXPECT_EQ(video->mPath.GetPropertyDataType(), DTXRefUri);
+    EXPECT_EQ(Text(video->GetTypeName()), "Clip");
+}
+
+TEST_F(Video, EmptyNamesAreRefused)
+{
+    KZemTexture* texture = TextureOf(video);
+    video->SetFileName("/a.png");
+    video->SetRelativeFileName("a.png");
+    for (const char* name : {"", static_cast<const char*>(nullptr)}) {
+        EXPECT_FALSE(video->SetFileName(name));
+        EXPECT_FALSE(video->SetRelativeFileName(name));
+        EXPECT_FALSE(texture->SetFileName(name));
+        EXPECT_FALSE(texture->SetRelativeFileName(name));
+    }
+    EXPECT_EQ(Names(video), "/a.png a.png");
+    EXPECT_EQ(Names(texture), "/a.png a.png");
+}
+
+TEST_F(Video, ConnectingGivesATextureTheNamesThatTheVideoHas)
+{
+    video->SetFileName("/a.png");
+    KZemTexture* texture = KZemTexture::Create(manager, "");
+    texture->SetFileName("/own.png");
+    texture->SetRelativeFileName("own.png");
+    texture->ConnectSrcObject(video);
+    EXPECT_EQ(Names(texture), "/a.png own.png");
+    EXPECT_EQ(Text(texture->GetMediaName()), "clip");
+    EXPECT_EQ(Names(video), "/a.png ");
+}
+
+TEST_F(Video, ConnectingGivesALightItsFile)
+{
+    video->SetFileName("/gobo.png");
+    const struct {
+        const char *className, *fileName;
+    } cases[] = {{"KZemLight", "/gobo.png"}, {"KZemCamera", ""}};
+    for (const auto& c : cases) {
+        KZemObject* object = RegisteredObject::Create(*manager, c.className);
+        const KZemTypedProperty<KString> fileName = KZemProperty::Create(object, "FileName", DTString);
+        object->ConnectSrcObject(video);
+        EXPECT_EQ(Text(fileName.Get()), c.fileName);
+    }
+}
+
+TEST_F(Video, ANameReachesAllTexturesOfOneVideoAndNoOtherVideo)
+{
+    KZemVideo* other = KZemVideo::Create(manager, "other");
+    KZemTexture* first = TextureOf(video);
+    KZemTexture* shared = TextureOf(other);
+    shared->ConnectSrcObject(video);
+
+    first->SetFileName("/a.png");
+    first->SetRelativeFileName("a.png");
+    EXPECT_EQ(Names(video), "/a.png a.png");
+    EXPECT_EQ(Names(shared), "/a.png a.png");
+    EXPECT_EQ(Names(other), " ");
+
+    // A name that the video holds already goes nowhere.
+    shared->SetFileName("/b.png");
+    EXPECT_TRUE(video->SetFileName("/a.png"));
+    EXPECT_EQ(Names(shared), "/b.png a.png");
+    EXPECT_EQ(Names(other), "/b.png ");
+}
+
+TEST_F(Video, ANameInAnotherCaseIsAnotherName)
+{
+    video->SetFileName("wood.png");
+    video->SetRelativeFileName("wood.png");
+    for (KZemVideo* changed : {video->TypedClone(nullptr, KZemObject::eReferenceClone), video}) {
+        const KZemTexture* texture = TextureOf(changed);
+        changed->SetFileName("Wood.png");
+        changed->SetRelativeFileName("WOOD.png");
+        EXPECT_EQ(Names(changed), "Wood.png WOOD.png");
+        EXPECT_EQ(Names(texture), "Wood.png WOOD.png");
+    }
+}
+
+TEST_F(Video, ClonesAreWholeBeforeTheyJoinTheirContainer)
+{
+    video->SetFileName("/a.tif");
+    video->SetRelativeFileName("a.tif");
+    video->SetOriginalFilename("/a.png");
+    video->SetOriginalFormat(false);
+    video->ImageTextureSetMipMap(true);
+    video->SetOffset(KTime(5));
+    video->SetInterlaceMode(KZemVideo::eInterlaceFullOdd);
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        KZemTexture* texture = KZemTexture::Create(manager, "");
+        const KZemVideo* clone = video->TypedClone(texture, type);
+        EXPECT_EQ(Describe(*clone), Describe(*video));
+        EXPECT_EQ(Text(clone->GetOriginalFilename()), "/a.png");
+        EXPECT_FALSE(clone->GetOriginalFormat());
+        EXPECT_TRUE(clone->ImageTextureGetMipMap());
+        EXPECT_EQ(Names(texture), "/a.tif a.tif");
+    }
+    EXPECT_FALSE(video->TypedClone(nullptr, KZemObject::eNoClone));
+}
+
+TEST_F(Video, ResetForgetsTheConversionButNotTheFile)
+{
+    video->SetRelativeFileName("a.tif");
+    video->SetOriginalFilename("/a.png");
+    video->SetOriginalFormat(false);
+    video->ImageTextureSetMipMap(true);
+    video->Reset();
+    EXPECT_EQ(Text(video->GetOriginalFilename()), "");
+    EXPECT_TRUE(video->GetOriginalFormat());
+    EXPECT_FALSE(video->ImageTextureGetMipMap());
+    EXPECT_EQ(Names(video), " a.tif");
+}
+
+TEST_F(Video, AllVideosShareOneErrorRecord)
+{
+    video->GetError().ClearLastError();
+    KZemVideo* other = KZemVideo::Create(manager, "");
+    other->Reset();
+    EXPECT_EQ(video->GetLastErrorID(), KZemVideo::eNoError);
+    other->RemoveTakeNode(0);
+    EXPECT_EQ(video->GetLastErrorID(), KZemVideo::eTakeNodeError);
+    EXPECT_STREQ(video->GetError().GetErrorString(0), "Error");
+}

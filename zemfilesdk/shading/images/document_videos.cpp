@@ -1,0 +1,71 @@
+// How a document gives a video to each texture and light that names a file.
+
+#include <vector>
+
+#include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_attribute.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// The members of a class that have no video and stand for no other object. They are gathered first, since
+/// every new video changes the document's members.
+template <class T>
+std::vector<T*> GetOriginalsWithoutVideo(const KZemDocument& document)
+{
+    std::vector<T*> objects;
+    const int count = document.GetSrcObjectCount(T::ClassId);
+    for (int i = 0; i < count; ++i) {
+        T* object = KZemCheckedCast<T>(document.GetSrcObject(T::ClassId, i));
+        if (object && !object->IsAReferenceTo() && !object->GetSrcObject(KZemVideo::ClassId)) {
+            objects.push_back(object);
+        }
+    }
+    return objects;
+}
+
+void ConnectVideo(KZemObject& object, const KString& name, const KString& fileName,
+                  const KString& relativeFileName)
+{
+    KZemVideo* video = KZemVideo::Create(object.GetZemSdkManager(), name);
+    if (!video) return;
+    video->SetFileName(fileName);
+    video->SetRelativeFileName(relativeFileName);
+    if (!object.ConnectSrcObject(video)) video->Destroy();
+}
+
+}  // namespace
+
+void KZemDocument::ConnectVideos()
+{
+    for (KZemTexture* texture : GetOriginalsWithoutVideo<KZemTexture>(*this)) {
+        const KString fileName = texture->GetFileName();
+        const KString relativeFileName = texture->GetRelativeFileName();
+        const KString mediaName = texture->GetMediaName();
+        if (fileName.IsEmpty() && relativeFileName.IsEmpty() && mediaName.IsEmpty()) continue;
+        ConnectVideo(*texture, mediaName.IsEmpty() ? texture->GetNameOnly() : mediaName, fileName,
+                     relativeFileName);
+    }
+
+    // Empty for a document that was never saved; its files count from the current folder.
+    const KZemDocumentInfo* info = GetDocumentInfo();
+    const KString documentFile = info ? KZemGet<KString>(info->mDocumentUrl) : KString();
+    const kZemClassId lightClass = GetZemSdkManager()->FindClass("KZemLight");
+    for (KZemNode* node : GetOriginalsWithoutVideo<KZemNode>(*this)) {
+        const KZemNodeAttribute* light = node->GetNodeAttribute();
+        if (!light || !light->Is(lightClass) || light->IsAReferenceTo()) continue;
+        const KString fileName = KZemGet<KString>(light->FindProperty("FileName"));
+        if (fileName.IsEmpty()) continue;
+        ConnectVideo(*node, ExtractFileName(fileName), fileName,
+                     GetIsRelativePath(fileName) ? KString() : GetRelativeFilePath(documentFile, fileName));
+    }
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "zemfilesdk/export.h"
+#include "zemfilesdk/scene/take_node_container.h"
+
+namespace zemsdk_vq_infra {
+
+/// The base of materials and shading nodes. It can be animated and has no data of its own.
+class ZEMSDK_API KZemShadingObject : public KZemTakeNodeContainer {
+    KZEM_DECLARE_OBJECT(KZemShadingObject);
+
+public:
+    KZemShadingObject& operator=(const KZemShadingObject& other);
+};
+
+}  // namespace zemsdk_vq_infra
