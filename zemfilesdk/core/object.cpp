@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/destroyed_objects.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 
@@ -51,6 +52,7 @@ void KZemObject::Construct(const KZemObject* from)
     kZemClassId& classId = mPrivate->mClassId;
     classId = GetClassId();
     classId.ClassInstanceIncRef();
+    KZemDestroyedObjects::NoteConstructed(*this);
 
     bool isFirst = false;
     if (from && classId.Is(from->GetClassId())) {
@@ -124,6 +126,7 @@ void KZemObject::Destruct(bool recursive, bool dependents)
     }
     mRootProperty.DisconnectAllSrc();
     mRootProperty.DisconnectAllDst();
+    KZemDestroyedObjects::NoteDestroyed(*this);
 
     ZemSdkFree(mPrivate->mUserData);
     mPrivate->mUserData = nullptr;

@@ -54,8 +54,10 @@ protected:
     /// False while the items are only what the lock hook found elsewhere.
     virtual bool HasOwnItems();
 
-    /// The unique id of the object whose list the lock hook copied; 0 when the items are the array's own.
-    uint64_t mLender = 0;
+    static constexpr uint64_t kNoLender = UINT64_MAX;
+
+    /// The unique id of the object whose list the lock hook copied, until the items become the array's own.
+    uint64_t mLender = kNoLender;
 
 private:
     friend class KZemLayerElementArray;
@@ -190,9 +192,11 @@ private:
     void RunLockHook() const;
     void ClearDestroyedItems() const;
     int GetCurrentCount() const;
+    bool BeginRead() const;
     bool Accepts(EZemType type) const;
     bool BeginChange();
-    void ChangeCount(bool (*change)(LayerElementArrayImp&, int), int count);
+    template <class Change>
+    void ChangeAll(int count, Change change);
     int Search(int from, int step, const void* item) const;
     void ConvertBack(const KConvertedCopy& copy, EZemType type);
 

@@ -1,0 +1,85 @@
+#include "zemfilesdk/core/destroyed_objects.h"
+
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <unordered_map>
+
+#include "zemfilesdk/core/class_table_p.h"
+#include "zemfilesdk/core/object.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+struct KNote {
+    /// The count that the last destruction at this address led to; 0 before the first.
+    uint64_t mDestroyedAt = 0;
+    bool mIsAlive = true;
+};
+
+/// Guarded, since a thread may read its meshes while another destroys a scene that has nothing to do with
+/// them.
+struct KNotes {
+    std::mutex mMutex;
+    std::unordered_map<const void*, KNote> mByAddress;
+};
+
+std::atomic<uint64_t> sCount{0};
+
+/// Never destroyed: a host may end its manager in the destructor of a static object.
+KNotes& GetNotes()
+{
+    static KNotes& notes = *new KNotes;
+    return notes;
+}
+
+bool IsMaterialOrTexture(const KZemObject& object)
+{
+    constexpr int kMaterialRow = KZemFindClassRow("KZemSurfaceMaterial");
+    constexpr int kTextureRow = KZemFindClassRow("KZemTexture");
+    const kZemClassId classId = object.GetClassId();
+    return classId.Is(KZemGetRowClassId(kMaterialRow)) || classId.Is(KZemGetRowClassId(kTextureRow));
+}
+
+}  // namespace
+
+uint64_t KZemDestroyedObjects::GetCount()
+{
+    return sCount.load(std::memory_order_relaxed);
+}
+
+void KZemDestroyedObjects::ClearPointers(void* pointers, int count, uint64_t seen, bool mayBeNewer)
+{
+    KNotes& notes = GetNotes();
+    const std::lock_guard<std::mutex> lock(notes.mMutex);
+    char* place = static_cast<char*>(pointers);
+    for (int i = 0; i < count; ++i, place += sizeof(void*)) {
+        const void* address = nullptr;
+        std::memcpy(&address, place, sizeof(address));
+        const auto found = notes.mByAddress.find(address);
+        if (found != notes.mByAddress.end() && found->second.mDestroyedAt > seen &&
+            !(mayBeNewer && found->second.mIsAlive)) {
+            std::memset(place, 0, sizeof(void*));
+        }
+    }
+}
+
+// The note is made here already, so that destroying needs no memory.
+void KZemDestroyedObjects::NoteConstructed(const KZemObject& object)
+{
+    if (!IsMaterialOrTexture(object)) return;
+    KNotes& notes = GetNotes();
+    const std::lock_guard<std::mutex> lock(notes.mMutex);
+    notes.mByAddress[&object].mIsAlive = true;
+}
+
+void KZemDestroyedObjects::NoteDestroyed(const KZemObject& object)
+{
+    if (!IsMaterialOrTexture(object)) return;
+    KNotes& notes = GetNotes();
+    const std::lock_guard<std::mutex> lock(notes.mMutex);
+    notes.mByAddress[&object] = {++sCount, false};
+}
+
+}  // namespace zemsdk_vq_infra
