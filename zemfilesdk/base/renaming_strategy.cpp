@@ -1,6 +1,17 @@
 #include "zemfilesdk/base/renaming_strategy.h"
 
+#include <cstring>
+
 namespace zemsdk_vq_infra {
+
+char* KNoPrefixName(const char* name)
+{
+    thread_local std::string buffer;
+    if (!name) name = "";
+    const char* separator = std::strstr(name, "::");
+    buffer = separator ? separator + 2 : name;
+    return buffer.data();
+}
 
 KRenamingStrategy::~KRenamingStrategy() = default;
 

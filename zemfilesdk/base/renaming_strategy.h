@@ -8,6 +8,10 @@
 
 namespace zemsdk_vq_infra {
 
+/// The text after the first "::" of the name, or all of it. It lies in a buffer of the calling thread, which
+/// the next call overwrites.
+ZEMSDK_API char* KNoPrefixName(const char* name);
+
 /// How a reader or writer turns the names that it meets into names that its target can tell apart.
 class ZEMSDK_API KRenamingStrategy {
 public:

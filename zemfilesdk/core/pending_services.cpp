@@ -55,12 +55,6 @@ bool KZemSdkManager::SetMessageEmitter(KZemMessageEmitter* emitter)
     return emitter == mPrivate->mServices[KZemStartUpStep::eMessageEmitter];
 }
 
-// WAITS FOR `KZemIOPluginRegistry`: its record of `KZemStartUpStep`, and the options of the formats.
-
-void KZemSdkManager::FillIOSettingsForReadersRegistered(KZemIOSettings&) {}
-
-void KZemSdkManager::FillIOSettingsForWritersRegistered(KZemIOSettings&) {}
-
 // WAITS FOR `KZemLogMsg`, `KZemBindingOperator`, `KZemPreviewManager` and `KZemUserNotification`: their
 // records of `KZemStartUpStep`.
 

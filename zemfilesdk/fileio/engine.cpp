@@ -35,7 +35,6 @@ const char* const kErrorTexts[KZem::eErrorCount] = {
 
 }  // namespace
 
-// WAITS FOR `KZemWriter`: `mIsGenuine`.
 KZemEngineHooks gZemEngineHooks;
 
 KZemEnginePrivate::KZemEnginePrivate(KZem& engine) : mEngine(engine), mError(kErrorTexts, KZem::eErrorCount)

@@ -1,60 +1,19 @@
 // The options that all formats share, and how the manager fills the settings with them.
 
-#include <variant>
-
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/io/option_table_p.h"
 #include "zemfilesdk/scene/system_unit.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
+using namespace option_table;
+
 const char kImport[] = "Import";
 const char kExport[] = "Export";
 
-// What the property flags mean for an option.
-enum : int32_t {
-    kHidden = ZemPropertyFlags::eFlagUIH,
-    kNotSaved = ZemPropertyFlags::eFlagNotSaved,
-    kInternal = kHidden | kNotSaved,
-    kGroup = ZemPropertyFlags::eFlagUIG,
-    /// An option that a user interface shows as the head of a group.
-    kHead = ZemPropertyFlags::eFlagUIBG,
-    kExpanded = ZemPropertyFlags::eFlagUIX,
-    kPanel = ZemPropertyFlags::eFlagUIP,
-    kTopGroup = ZemPropertyFlags::eFlagUITopGroup,
-};
-
-/// The items of an enumeration.
-struct KItems {
-    constexpr KItems() = default;
-    template <int COUNT>
-    constexpr KItems(const char* const (&items)[COUNT]) : mFirst(items), mCount(COUNT)
-    {
-    }
-
-    const char* const* mFirst = nullptr;
-    int mCount = 0;
-};
-
-struct KOption {
-    /// The path below "Import" or "Export".
-    const char* mParent;
-    const char* mName;
-    const char* mLabel;
-    const KZemDataType& mType;
-    std::variant<std::monostate, bool, int, double, const char*, KTime> mValue = {};
-    int32_t mFlags = 0;
-    KItems mItems = {};
-    /// Null, or the least and the greatest value.
-    const double* mLimits = nullptr;
-    /// Null when the option stands in both top groups.
-    const char* mOnlyIn = nullptr;
-};
-
-constexpr std::monostate kNone{};
 constexpr double kFraction[] = {0.0, 1.0};
 
 constexpr const char* kLanguages[] = {"ENU", "DEU", "FRA", "JPN", "KOR", "CHS"};
@@ -110,6 +69,8 @@ const char kExportNote[] =
 
 // In the order in which the options are made, which is that of user interfaces and settings files. A row
 // whose parent doesn't exist is skipped.
+
+// The parents are paths below "Import" or "Export".
 
 // clang-format off
 
@@ -258,28 +219,6 @@ const KOption kMotionWriterOptions[] = {
 
 // clang-format on
 
-KZemProperty AddOption(KZemIOSettings& settings, const KZemProperty& parent, const KOption& row)
-{
-    const auto add = [&](const void* value, EZemType type) {
-        return settings.AddPropertyMinMax(parent, row.mName, row.mType, row.mLabel, value, row.mLimits,
-                                          row.mLimits ? row.mLimits + 1 : nullptr, type,
-                                          !(row.mFlags & kHidden), !(row.mFlags & kNotSaved));
-    };
-    return std::visit(
-        [&](const auto& value) {
-            using Value = std::decay_t<decltype(value)>;
-            if constexpr (std::is_same_v<Value, std::monostate>) {
-                return add(nullptr, eZemNone);
-            } else if constexpr (std::is_same_v<Value, const char*>) {
-                const KString text(value);
-                return add(&text, eZemString);
-            } else {
-                return add(&value, KZemTypeOf<Value>::value);
-            }
-        },
-        row.mValue);
-}
-
 template <int COUNT>
 void AddOptions(KZemIOSettings& settings, const char* topGroup, const KOption (&rows)[COUNT])
 {
@@ -287,9 +226,7 @@ void AddOptions(KZemIOSettings& settings, const char* topGroup, const KOption (&
     for (const KOption& row : rows) {
         if (row.mOnlyIn && row.mOnlyIn != topGroup) continue;
         const KZemProperty parent = *row.mParent ? settings.GetProperty(top, row.mParent) : top;
-        KZemProperty option = AddOption(settings, parent, row);
-        option.ModifyFlag(static_cast<ZemPropertyFlags::eZemPropertyFlags>(row.mFlags & ~kInternal), true);
-        for (int i = 0; i < row.mItems.mCount; ++i) option.AddEnumValue(row.mItems.mFirst[i]);
+        AddOption(settings, parent, row);
     }
 }
 

@@ -1,0 +1,211 @@
+#include "tests/io/plain_format.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/memory_file.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/native_formats_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Formats : public ManagerFixture {
+protected:
+    Formats() { calls.clear(); }
+
+    /// Two sub-formats, of which the second is native and has no description.
+    template <class Base>
+    static void* GetInfo(typename Base::KInfoRequest request, int subID)
+    {
+        static const char* extensions[] = {"tea", "ZEM", nullptr};
+        static const char* descriptions[] = {"Tea (*.tea)", nullptr};
+        static int marks[] = {0, 1};
+        if (request == Base::eInfoExtensions) return extensions;
+        if (request == Base::eInfoDescriptions) return descriptions;
+        return request == Base::eInfoNative ? &marks[subID] : nullptr;
+    }
+
+    /// Only notes its arguments.
+    template <class Base, class Front, typename Kind>
+    static Base* Note(KZemSdkManager&, Front&, Kind kind, int pluginID)
+    {
+        calls.push_back({kind, pluginID});
+        return nullptr;
+    }
+
+    static inline std::vector<std::pair<int, int>> calls;
+    KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
+    int first = 77, count = 77;
+};
+
+/// A native file of any version, also of one that the engine doesn't write.
+std::string MakeScene(const TemporaryFolder& folder, int version, bool binary, bool encrypted = false)
+{
+    KZem file;
+    file.Zem7Support(true);
+    KZemFileHeaderInfo info;
+    info.mFileVersion = std::min(version, 7000);
+    EXPECT_TRUE(file.ProjectCreate((folder / "a.zem").c_str(), nullptr, binary, encrypted, &info));
+    file.FieldWriteI("Record", 1);
+    EXPECT_TRUE(file.ProjectClose());
+    std::string bytes = folder.Read("a.zem");
+    if (version > 7000) bytes.replace(bytes.find("7000"), 4, std::to_string(version));
+    return bytes;
+}
+
+}  // namespace
+
+TEST_F(Formats, TheIdsThatHostsStoreNeverMove)
+{
+    std::string readers, writers;
+    for (int id = 0; id < registry.GetReaderFormatCount(); ++id) {
+        readers +=
+            std::string(registry.GetReaderFormatExtension(id)) + (registry.ReaderIsZEM(id) ? "! " : " ");
+        EXPECT_TRUE(registry.ReaderIsGenuine(id));
+    }
+    for (int id = 0; id < registry.GetWriterFormatCount(); ++id) {
+        writers +=
+            std::string(registry.GetWriterFormatExtension(id)) + (registry.WriterIsZEM(id) ? "! " : " ");
+        for (const char* const* v = registry.GetWritableVersions(id); v && *v; ++v) writers += '.';
+        EXPECT_TRUE(registry.WriterIsGenuine(id));
+    }
+    EXPECT_EQ(readers, "zem! hrl obj wxs dae ");
+    EXPECT_EQ(writers, "zem! .......zem! .......zem! .......zem! .zem! .zem! .hrl wxs obj dae ");
+    EXPECT_EQ(registry.FindWriterIDByDescription("zem ASCII (*.zem)"), 1);
+    EXPECT_EQ(registry.FindWriterIDByDescription("ZEM 7.0 ascii (*.zem)"), 4);
+    EXPECT_EQ(registry.FindWriterIDByExtension("ZEM"), registry.GetNativeWriterFormat());
+    EXPECT_EQ(registry.FindReaderIDByExtension(nullptr), -1);
+    for (const int id : {-1, 10}) {
+        EXPECT_EQ(registry.GetWriterFormatDescription(id), nullptr);
+        EXPECT_EQ(registry.GetWritableVersions(id), nullptr);
+        EXPECT_FALSE(registry.ReaderIsZEM(id) || registry.WriterIsGenuine(id));
+    }
+}
+
+TEST_F(Formats, AFormatIsDetectedByTheLastExtension)
+{
+    const std::pair<const char*, int> cases[] = {
+        {"a.ZEM", 0}, {"a.zem.obj", 2}, {"a.txt", -1}, {"a.", -1}, {"zem", -7}, {nullptr, -7},
+    };
+    for (const auto& [name, expected] : cases) {
+        int id = -7;
+        EXPECT_EQ(registry.DetectFileFormat(name, id), expected >= 0) << name;
+        EXPECT_EQ(id, expected) << name;
+    }
+}
+
+TEST_F(Formats, APlugInContinuesTheList)
+{
+    registry.RegisterReader(nullptr, GetInfo<KZemReader>, first, count,
+                            [](KZemIOSettings&) { calls.push_back({}); });
+    EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
+    EXPECT_EQ(registry.FindReaderIDByDescription("tea (*.TEA)"), 5);
+    EXPECT_EQ(registry.FindReaderIDByExtension("ZEM"), 0);
+    EXPECT_STREQ(registry.GetReaderFormatDescription(6), "");
+    EXPECT_TRUE(registry.ReaderIsZEM(6));
+    EXPECT_FALSE(registry.ReaderIsZEM(5) || registry.ReaderIsGenuine(5));
+    registry.FillIOSettingsForReadersRegistered(KZemIOSettings::IOSettingsRef());
+    EXPECT_EQ(calls.size(), 2u);
+
+    registry.RegisterWriter(
+        nullptr, [](KZemWriter::KInfoRequest, int) -> void* { return nullptr; }, first, count);
+    EXPECT_EQ(std::make_pair(first, count), std::make_pair(-1, 0));
+}
+
+TEST_F(Formats, ALibraryNeedsBothEntryPoints)
+{
+    registry.RegisterReader(FORMAT_PLUGIN, first, count);
+    EXPECT_EQ(std::make_pair(first, count), std::make_pair(5, 2));
+    EXPECT_EQ(registry.FindReaderIDByDescription("Second"), 6);
+    for (const char* path : {FORMAT_PLUGIN, "libz.so.1", "/no/such/library.so"}) {
+        first = count = 77;
+        registry.RegisterWriter(path, first, count);
+        EXPECT_EQ(std::make_pair(first, count), std::make_pair(-1, 0)) << path;
+    }
+}
+
+TEST_F(Formats, CreateCallbacksLearnTheirSubFormatOrFileMode)
+{
+    auto* importer = CreateIfBuilt<KZemImporter>(manager, "KZemImporter");
+    auto* exporter = CreateIfBuilt<KZemExporter>(manager, "KZemExporter");
+    if (!importer || !exporter) GTEST_SKIP();
+    const KZemFormatBinding bindings[] = {
+        {"KZemReaderZem6", Note<KZemReader, KZemImporter, int>},
+        {"KZemReaderObj", Note<KZemReader, KZemImporter, int>},
+        {"KZemWriterObj", Note<KZemWriter, KZemExporter, int>},
+        {"KZemWriterZem6", Note<KZemWriter, KZemExporter, EZemFileMode>},
+        {"KZemWriterZem7", Note<KZemWriter, KZemExporter, EZemFileMode>},
+    };
+    registry.RegisterReader(Note<KZemReader, KZemImporter, int>, GetInfo<KZemReader>, first, count);
+    for (const int id : {0, 2, 6, 7, -1}) registry.CreateReader(*manager, *importer, id);
+    for (const int id : {2, 3, 4, 8, 10}) registry.CreateWriter(*manager, *exporter, id);
+    const std::vector<std::pair<int, int>> expected = {
+        {0, 0}, {0, 2}, {1, 6}, {eZemFileEncrypted, 2}, {eZemFileBinary, 3}, {eZemFileAscii, 4}, {0, 8},
+    };
+    EXPECT_EQ(calls, expected);
+}
+
+TEST_F(Formats, FillingTheSettingsAgainChangesNothing)
+{
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const char* const paths[] = {"Export|AdvOptGrp|Zem|Compress_Arrays", "Import|AdvOptGrp|Hrl|WeldVertices"};
+    for (const char* path : paths) {
+        EXPECT_TRUE(settings.GetBoolProp(path, false)) << path;
+        settings.SetBoolProp(path, false);
+    }
+    registry.FillIOSettingsForReadersRegistered(settings);
+    registry.FillIOSettingsForWritersRegistered(settings);
+    for (const char* path : paths) EXPECT_FALSE(settings.GetBoolProp(path, true)) << path;
+    EXPECT_EQ(settings.GetProperty("Export|AdvOptGrp|Zem|kExportFileVersion").GetEnumCount(), 7);
+    EXPECT_STREQ(settings.GetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation", ""), "By layer");
+    EXPECT_TRUE(
+        settings.GetProperty("Export|AdvOptGrp|Zem|Password").GetFlag(ZemPropertyFlags::eFlagNotSaved));
+
+    KZemIOSettings* bare = KZemIOSettings::Create(manager, "");
+    registry.FillIOSettingsForWritersRegistered(*bare);
+    EXPECT_FALSE(bare->GetFirstProperty().IsValid());
+}
+
+TEST(NativeFormats, TheVersionChoosesTheReaderAndTheStreamStaysReadable)
+{
+    const TemporaryFolder folder;
+    const struct {
+        std::string bytes;
+        int major;
+        const char* byName;
+        const char* byStream;
+    } cases[] = {
+        {MakeScene(folder, 5800, true), 5, "KZemReaderZem", "KZemReaderZem"},
+        {MakeScene(folder, 6100, false), 6, "KZemReaderZem6", "KZemReaderZem6"},
+        {MakeScene(folder, 6100, true, true), 6, "KZemReaderZem6", "KZemReaderZem6"},
+        {MakeScene(folder, 7000, true), 7, "KZemReaderZem7", "KZemReaderZem6"},
+        {MakeScene(folder, 7000, false), 7, "KZemReaderZem7", "KZemReaderZem6"},
+        {MakeScene(folder, 8000, false), 8, nullptr, nullptr},
+        {"no scene at all", 0, nullptr, nullptr},
+        {"", 0, nullptr, nullptr},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const std::string path = folder.Write("b.zem", c.bytes);
+        const KZemNativeProbe named = KZemProbeNativeFile(path.c_str(), nullptr);
+        EXPECT_STREQ(named.mReaderClass, c.byName);
+        EXPECT_EQ(named.mMajorVersion, c.major);
+
+        std::string bytes = c.bytes;
+        KMemoryFile inMemory;
+        KFile onDisk;
+        ASSERT_TRUE(inMemory.Open(bytes.data(), bytes.size(), false) && onDisk.Open(path.c_str(), "r+b"));
+        for (KFile* stream : {static_cast<KFile*>(&inMemory), &onDisk}) {
+            const KZemNativeProbe probe = KZemProbeNativeFile("", stream);
+            EXPECT_STREQ(probe.mReaderClass, c.byStream);
+            EXPECT_EQ(probe.mMajorVersion, c.major);
+            std::string again(c.bytes.size(), 0);
+            stream->Read(again.data(), again.size());
+            EXPECT_TRUE(again == c.bytes);
+        }
+    }
+    EXPECT_EQ(KZemProbeNativeFile((folder / "missing.zem").c_str(), nullptr).mReaderClass, nullptr);
+    EXPECT_STREQ(KZemProbeNativeFile("", nullptr).mReaderClass, "KZemReaderZem6");
+}

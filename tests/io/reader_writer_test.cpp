@@ -1,0 +1,185 @@
+#include "tests/fileio/disk_limit.h"
+#include "tests/io/plain_format.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/memory_file.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/io/io_events.h"
+#include "zemfilesdk/io/renaming_strategy.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+
+using namespace zemsdk_vq_infra;
+namespace fs = std::filesystem;
+
+namespace {
+
+class ReaderAndWriter : public ManagerFixture {
+protected:
+    KZemNode* AddNode(KZemObject* parent, const char* name)
+    {
+        KZemNode* node = CreateIfBuilt<KZemNode>(manager, "KZemNode", name);
+        if (node && parent) parent->ConnectSrcObject(node);
+        return node;
+    }
+};
+
+}  // namespace
+
+TEST_F(ReaderAndWriter, AStreamInMemoryIsReadFromAPrivateCopyThatGoesWithTheReader)
+{
+    for (const size_t size : {0, 1, 32768, 100000}) {
+        std::string content(size, 0);
+        for (size_t i = 0; i < size; ++i) content[i] = char(i % 251);
+        KMemoryFile stream;
+        ASSERT_TRUE(stream.Open(content.data(), size, false));
+        stream.Seek(kSeekEnd, 0);
+
+        std::string copy;
+        {
+            PlainReader reader(*manager, 0);
+            ASSERT_TRUE(reader.FileOpen(&stream)) << size;
+            copy = reader.opened;
+            std::ifstream file(copy, std::ios::binary);
+            EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(file), {}) == content) << size;
+            EXPECT_EQ(fs::status(copy).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+        }
+        EXPECT_FALSE(fs::exists(copy));
+        EXPECT_TRUE(stream.IsOpened());
+    }
+}
+
+TEST_F(ReaderAndWriter, ACopyThatIsCutShortIsNotOpened)
+{
+    // The smaller one fails only when the copy is closed.
+    for (const size_t size : {100, 100000}) {
+        std::string content(size, 'x');
+        KMemoryFile stream;
+        stream.Open(content.data(), size, false);
+        PlainReader reader(*manager, 0);
+        bool isOpen = true;
+        {
+            const DiskLimit limit(size - 1);
+            isOpen = reader.FileOpen(&stream);
+        }
+        EXPECT_FALSE(isOpen) << size;
+        EXPECT_EQ(reader.opened, "");
+    }
+    EXPECT_FALSE(PlainReader(*manager, 0).FileOpen(static_cast<KFile*>(nullptr)));
+}
+
+TEST_F(ReaderAndWriter, AStreamOnDiskIsOpenedByItsNameAndStays)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder.Write("a.obj", "v");
+    KFile stream;
+    ASSERT_TRUE(stream.Open(path.c_str(), "rb"));
+    {
+        PlainReader reader(*manager, 0);
+        EXPECT_TRUE(reader.FileOpen(&stream));
+        EXPECT_EQ(reader.opened, path);
+        EXPECT_TRUE(reader.FileOpen("b.obj", KZemReader::eParseForStatistics));
+        EXPECT_EQ(reader.opened, "b.obj");
+    }
+    EXPECT_EQ(folder.Read("a.obj"), "v");
+}
+
+TEST_F(ReaderAndWriter, TheFirstRenderResolutionCounts)
+{
+    PlainReader reader(*manager, 0);
+    KString camera = "mine", mode;
+    double w = -1, h = -1;
+    EXPECT_FALSE(reader.GetDefaultRenderResolution(camera, mode, w, h));
+    EXPECT_STREQ(camera, "mine");
+    reader.SetDefaultRenderResolution("Front", "HD", 1920, 1080);
+    reader.SetDefaultRenderResolution("Back", "PAL", 720, 576);
+    EXPECT_TRUE(reader.GetDefaultRenderResolution(camera, mode, w, h));
+    EXPECT_STREQ(camera + " " + mode, "Front HD");
+    EXPECT_EQ(std::make_pair(w, h), std::make_pair(1920.0, 1080.0));
+}
+
+TEST_F(ReaderAndWriter, OnlyFilesOfPlugInsAreMarkedAsSuch)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "a.zem";
+    for (const int id : {3, 10}) {
+        PlainWriter writer(*manager, id);
+        KZem file;
+        KZemFileHeaderInfo info;
+        ASSERT_TRUE(file.ProjectCreate(path.c_str(), &writer, true, false, &info) && file.ProjectClose());
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false, &info));
+        EXPECT_EQ(info.mFlagIOPlugin, id == 10);
+    }
+}
+
+TEST_F(ReaderAndWriter, BadNamesAreListedInTheOrderOfTheTree)
+{
+    KZemNode* root = AddNode(nullptr, "the root");
+    if (!root) GTEST_SKIP();
+    PlainReader reader(*manager, 0);
+    PlainWriter writer(*manager, 0);
+    KZemNode* first = AddNode(root, "B");
+    AddNode(first, "A");
+    AddNode(first, "a");
+    KString message = "Names:";
+    EXPECT_TRUE(reader.CheckDuplicateNodeNames(root, message));
+    EXPECT_TRUE(writer.CheckSpaceInNodeNameRecursive(first, message));
+    EXPECT_STREQ(message, "Names:");
+
+    AddNode(AddNode(first, "A"), "x\ty");
+    for (const char* name : {"B", "A", "z\n"}) AddNode(root, name);
+    EXPECT_FALSE(reader.CheckDuplicateNodeNames(root, message));
+    EXPECT_STREQ(message, "Names:\n    A\n    B");
+    message = "";
+    EXPECT_FALSE(writer.CheckSpaceInNodeNameRecursive(root, message));
+    EXPECT_STREQ(message, "\n    the root\n    x\ty\n    z\n");
+}
+
+TEST_F(ReaderAndWriter, TheRootToExportIsTheFirstSelectedNodeBeforeTheTreeBranches)
+{
+    KZemScene* scene = CreateIfBuilt<KZemScene>(manager, "KZemScene");
+    if (!scene) GTEST_SKIP();
+    KZemObject* root = scene->GetSrcObject(manager->FindClass("KZemNode"), 0);
+    ASSERT_NE(root, nullptr);
+    PlainWriter writer(*manager, 0);
+    root->SetSelected(true);
+    KZemNode* a = AddNode(root, "A");
+    KZemNode* b = AddNode(a, "B");
+    EXPECT_EQ(writer.FindRootNode(*scene), nullptr);
+    b->SetSelected(true);
+    EXPECT_EQ(writer.FindRootNode(*scene), b);
+    a->SetSelected(true);
+    EXPECT_EQ(writer.FindRootNode(*scene), a);
+    AddNode(root, "C");
+    EXPECT_EQ(writer.FindRootNode(*scene), nullptr);
+}
+
+TEST(IOEvents, EachIsKnownByItsOwnName)
+{
+    std::map<std::string, int> ids;
+    const auto add = [&](const kzemevents::KZemEventBase& event) {
+        ids[event.GetEventName()] = event.GetTypeId();
+    };
+    add(KZemEventPreImport(nullptr));
+    add(KZemEventPostImport(nullptr));
+    add(KZemEventPreExport(nullptr));
+    add(KZemEventPostExport(nullptr));
+    add(KZemEventReferencedDocument());
+    EXPECT_EQ(ids.size(), 5u);
+
+    // As a plug-in would declare it for itself.
+    struct Twin : kzemevents::KZemEvent<Twin> {
+        static const char* ZemEventName() { return "KZemEventPostExport"; }
+    };
+    for (const auto& [name, id] : ids) EXPECT_EQ(id == Twin::GetStaticTypeId(), name == Twin::ZemEventName());
+}
+
+TEST(RenamingStrategy, NoPrefixNameCutsAtTheFirstSeparator)
+{
+    const std::string longName(1000, 'n');
+    const std::pair<std::string, std::string> cases[] = {
+        {"Model::Cube", "Cube"}, {"Cube", "Cube"}, {"a::b::c", "b::c"},
+        {"a:b", "a:b"},          {"a::", ""},      {"a::" + longName, longName},
+    };
+    for (const auto& [name, bare] : cases) EXPECT_EQ(KZemRenamingStrategy::NoPrefixName(name.c_str()), bare);
+    EXPECT_STREQ(KZemRenamingStrategy::NoPrefixName(KZemRenamingStrategy::NoPrefixName("a::b::c")), "c");
+}

@@ -1,0 +1,172 @@
+#include "tests/core/registered_object.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/property/typed_property.h"
+
+using namespace zemsdk_vq_infra;
+
+/// A format's own options, registered under another parent than the one they derive from.
+class PackOptions : public KZemStreamOptionsZemReader {
+    KZEM_DECLARE_OBJECT(PackOptions);
+
+protected:
+    bool ConstructProperties(bool forceSet) override
+    {
+        KZemProperty::Create(this, "Level", DTInteger);
+        KZemProperty::Create(this, "Packed", DTBool);
+        return KZemStreamOptionsZemReader::ConstructProperties(forceSet);
+    }
+};
+
+PackOptions::PackOptions(KZemSdkManager& manager, const char* name)
+    : KZemStreamOptionsZemReader(manager, name)
+{
+}
+PackOptions::~PackOptions() = default;
+KZEM_DEFINE_OBJECT(PackOptions);
+
+namespace {
+
+template <typename T>
+KZemProperty Add(const KZemProperty& parent, const char* name, const KZemDataType& type, const T& value)
+{
+    KZemProperty option = KZemProperty::Create(parent, name, type);
+    option.Set(&value, KZemTypeOf<T>::value);
+    return option;
+}
+
+template <typename T>
+T Get(const KZemObject* options, const char* name)
+{
+    T value{};
+    const KZemProperty option = static_cast<const KZemStreamOptions*>(options)->GetOption(name);
+    EXPECT_TRUE(option.Get(&value, KZemTypeOf<T>::value)) << name;
+    return value;
+}
+
+class StreamOptions : public ManagerFixture {
+protected:
+    /// With a whole number for each letter, counting from `first`.
+    KZemStreamOptions* Make(const std::string& names, int first)
+    {
+        KZemStreamOptions* options = KZemStreamOptions::Create(manager, "");
+        for (const char name : names)
+            Add(options->GetRootProperty(), std::string(1, name).c_str(), DTInteger, first++);
+        return options;
+    }
+};
+
+}  // namespace
+
+TEST_F(StreamOptions, NestedOptionsAreFoundButOnlyTopOnesAreSet)
+{
+    KZemStreamOptions* options = Make("a", 1);
+    Add(options->GetOption("a"), "b", DTInteger, 2);
+    const KZemStreamOptions* other = Make("ab", 7);
+    EXPECT_TRUE(options->SetOption(other->GetOption("a")));
+    EXPECT_FALSE(options->SetOption(other->GetOption("b")));
+    EXPECT_FALSE(options->SetOption(KZemProperty()));
+    EXPECT_EQ(Get<int>(options, "a"), 7);
+    EXPECT_EQ(Get<int>(options, "b"), 2);
+    EXPECT_FALSE(options->GetOption("B").IsValid());
+    EXPECT_FALSE(options->GetOption(nullptr).IsValid());
+}
+
+TEST_F(StreamOptions, CopyingStopsAtTheFirstDifference)
+{
+    const struct {
+        const char* source;
+        bool result;
+        std::vector<int> values;
+    } cases[] = {
+        {"abc", true, {7, 8, 9}},
+        {"abcd", true, {7, 8, 9}},
+        {"acb", false, {7, 2, 3}},
+        {"ab", false, {7, 8, 3}},
+    };
+    for (const auto& c : cases) {
+        KZemStreamOptions* options = Make("abc", 1);
+        EXPECT_EQ(options->CopyFrom(Make(c.source, 7)), c.result) << c.source;
+        EXPECT_THAT(c.values, testing::ElementsAre(Get<int>(options, "a"), Get<int>(options, "b"),
+                                                   Get<int>(options, "c")));
+    }
+    KZemStreamOptions* otherType = Make("", 0);
+    Add(otherType->GetRootProperty(), "a", DTDouble, 1.0);
+    EXPECT_FALSE(Make("a", 1)->CopyFrom(otherType));
+    EXPECT_TRUE(Make("", 0)->CopyFrom(otherType));
+    EXPECT_FALSE(otherType->CopyFrom(nullptr));
+}
+
+TEST_F(StreamOptions, ResetEmptiesPlainValuesAndNativeOptionsTurnTruthValuesOn)
+{
+    for (const bool isNative : {false, true}) {
+        KZemStreamOptions* options = isNative ? KZemStreamOptionsZemWriter::Create(manager, "") : Make("", 0);
+        const KZemProperty group = Add(options->GetRootProperty(), "text", DTString, KString("x"));
+        Add(group, "bool", DTBool, !isNative);
+        Add(group, "int", DTInteger, 1);
+        Add(group, "double", DTDouble, 1.0);
+        Add(group, "float", DTFloat, 1.0f);
+        Add(group, "time", DTTime, KTime(1));
+        Add(group, "other", DTIntensity, 5.0);
+        options->Reset();
+        EXPECT_EQ(Get<bool>(options, "bool"), isNative);
+        EXPECT_STREQ(Get<KString>(options, "text"), "");
+        for (const char* name : {"int", "double", "float"}) EXPECT_EQ(Get<double>(options, name), 0) << name;
+        EXPECT_EQ(Get<KTime>(options, "time"), KTime(0));
+        EXPECT_EQ(Get<double>(options, "other"), 5);
+    }
+}
+
+TEST_F(StreamOptions, AReferenceCloneReadsThrough)
+{
+    KZemStreamOptions* options = Make("a", 4);
+    KZemObject* container = KZemObject::Create(manager, "");
+    KZemObject* clone = options->Clone(container, KZemObject::eReferenceClone);
+    ASSERT_NE(clone, nullptr);
+    EXPECT_EQ(Get<int>(clone, "a"), 4);
+    EXPECT_TRUE(container->IsConnectedSrcObject(clone));
+    EXPECT_EQ(options->Clone(nullptr, KZemObject::eNoClone), nullptr);
+}
+
+TEST_F(StreamOptions, ACloneOfNativeOptionsOutlivesThemWithAllTheyHeld)
+{
+    PackOptions::ClassId = manager->Internal_RegisterZemClass(
+        "PackOptions", KZemStreamOptions::ClassId, &KZemObjectBinding<PackOptions>::CreateFunction);
+    PackOptions* options = PackOptions::Create(manager, "pack");
+    EXPECT_TRUE(Get<bool>(options, "Packed"));
+    Add(options->GetRootProperty(), "Level", DTInteger, 9);
+    for (const char* name : {"walk", "run"}) {
+        options->mTakeInfo.Add(new KZemTakeInfo);
+        options->mTakeInfo.GetLast()->mName = name;
+    }
+    options->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
+    options->GetDocumentInfo()->mTitle = "Title";
+
+    EXPECT_EQ(options->Clone(nullptr, KZemObject::eReferenceClone), nullptr);
+    PackOptions* clone = options->TypedClone(nullptr, KZemObject::eDeepClone);
+    ASSERT_NE(clone, nullptr);
+    options->Destroy();
+    EXPECT_STREQ(clone->GetName(), "pack");
+    EXPECT_EQ(Get<int>(clone, "Level"), 9);
+    ASSERT_EQ(clone->mTakeInfo.GetCount(), 2);
+    EXPECT_STREQ(clone->mTakeInfo[1]->mName, "run");
+    ASSERT_NE(clone->GetDocumentInfo(), nullptr);
+    EXPECT_STREQ(clone->GetDocumentInfo()->mTitle, "Title");
+}
+
+TEST_F(StreamOptions, SceneInformationGoesWithTheOptionsUnlessItWentFirstOrWasLetGo)
+{
+    for (const std::string before : {"nothing", "destroy", "reset"}) {
+        KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
+        KZemObject* witness = KZemObject::Create(manager, "");
+        witness->ConnectSrcObject(info);
+        auto* options = KZemStreamOptionsZemReader::Create(manager, "");
+        options->SetDocumentInfo(info);
+        if (before == "destroy") info->Destroy();
+        if (before == "reset") options->Reset();
+        EXPECT_EQ(options->GetDocumentInfo(), before == "nothing" ? info : nullptr);
+        options->Destroy();
+        EXPECT_EQ(witness->GetSrcObjectCount(), before == "reset" ? 1 : 0) << before;
+    }
+}
