@@ -64,7 +64,7 @@ TEST_F(AnimLayer, HasDefaultsAndGoesBackToThem)
 
 TEST_F(AnimLayer, AnimatesAProperty)
 {
-    KZemProperty property = MakeProperty("Lcl Rotation", DTLocalRotation);
+    KZemProperty property = MakeProperty("Turn", DTLocalRotation);
     EXPECT_FALSE(property.GetFlag(ZemPropertyFlags::eFlagAnimated));
     KZemAnimCurveNode* first = layer->CreateCurveNode(&property);
     KZemAnimCurveNode* second = layer->CreateCurveNode(&property);

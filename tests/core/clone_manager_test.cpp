@@ -39,9 +39,10 @@ protected:
         return KZemProperty::Create(object, name, DTDouble);
     }
 
-    Node* a = Node::Create(manager, "a");
-    Node* b = Node::Create(manager, "b");
-    Node* c = Node::Create(manager, "c");
+    // Unlike nodes, these may be shared and stand in circles.
+    Attribute* a = Attribute::Create(manager, "a");
+    Attribute* b = Attribute::Create(manager, "b");
+    Attribute* c = Attribute::Create(manager, "c");
 };
 
 }  // namespace
@@ -150,15 +151,15 @@ TEST_F(CloneManager, FailureLeavesOutOneCloneAlone)
 TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
 {
     // a <- b <- c <- d, and a short way from a to c that comes too late. Everything leads back to a.
-    Attribute* d = Attribute::Create(manager, "d");
+    Node* d = Node::Create(manager, "d");
     a->ConnectSrcObject(b);
     b->ConnectSrcObject(c);
     AddProperty(a, "In").ConnectSrcProperty(AddProperty(c, "Out"));
     c->ConnectSrcObject(d);
     d->ConnectSrcObject(a);
 
-    KZemQuery* query = KZemQueryClassId::Create(Node::ClassId);
-    const KZemCriteria nodes(query);
+    KZemQuery* query = KZemQueryClassId::Create(Attribute::ClassId);
+    const KZemCriteria attributes(query);
     query->Unref();
     const struct {
         KZemCriteria criteria;
@@ -167,7 +168,7 @@ TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
     } cases[] = {
         {KZemCriteria(), -1, {}},    {KZemCriteria(), 0, {}},        {KZemCriteria(), 1, {b, c}},
         {KZemCriteria(), 2, {b, c}}, {KZemCriteria(), 3, {b, c, d}}, {KZemCriteria(), 255, {a, b, c, d}},
-        {KZemCriteria(), 256, {}},   {nodes, 255, {b, c}},
+        {KZemCriteria(), 256, {}},   {attributes, 255, {b, c}},
     };
     for (const auto& [criteria, depth, dependents] : cases) {
         KSet2<KZemObject*> found;
@@ -177,7 +178,7 @@ TEST_F(CloneManager, DependentsAreThoseWithinTheDepth)
 
     KZemCloneManager::CloneSet set;
     set.Insert(b, Element(0, 0, KZemObject::eReferenceClone));
-    KZemCloneManager().AddDependents(set, a, Element(kClones, 0, KZemObject::eDeepClone), nodes, 255);
+    KZemCloneManager().AddDependents(set, a, Element(kClones, 0, KZemObject::eDeepClone), attributes, 255);
     EXPECT_EQ(set.GetSize(), 2);
     EXPECT_EQ(set.Find(b)->GetValue().mSourcePolicy, 0);
     EXPECT_EQ(set.Find(c)->GetValue().mSourcePolicy, kClones);
@@ -191,18 +192,18 @@ TEST_F(CloneManager, ObjectIsClonedOnceHoweverOftenItIsReached)
     KZemProperty::Create(a, "Reference", DTReferenceObject).ConnectSrcObject(c);
     b->ConnectSrcObject(c);
     c->ConnectSrcObject(a);
-    Node::Create(Node::Create(c, "far"), "too far");
-    const int before = Node::living;
+    Attribute::Create(Attribute::Create(c, "far"), "too far");
+    const int before = Attribute::living;
 
     // Those of the last level get no sources, though there are clones of some.
     const KZemObject* shallow =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 2);
-    EXPECT_EQ(Node::living, before + 3);
+    EXPECT_EQ(Attribute::living, before + 3);
     for (const int i : {0, 1}) EXPECT_EQ(shallow->GetSrcObject(i)->GetSrcObjectCount(), 0);
 
     const KZemObject* clone =
         KCloneZemObject(a, nullptr, kClones, 0, KZemObject::eReferenceClone, KZemCriteria(), 4);
-    EXPECT_EQ(Node::living, before + 7);
+    EXPECT_EQ(Attribute::living, before + 7);
     const KZemObject* shared = clone->GetSrcObject(1);
     EXPECT_NE(shared, c);
     EXPECT_EQ(clone->FindProperty("Reference").GetSrcObject(), shared);

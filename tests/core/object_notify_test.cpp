@@ -33,9 +33,9 @@ TEST_F(ObjectNotify, EachStoreCountsAndIsTold)
 TEST_F(ObjectNotify, EachConnectionCountsAtBothEnds)
 {
     // The first node has counted the defaults that it stored for its class.
-    Node::Create(manager, "first");
-    Node* a = Node::Create(manager, "a");
-    Node* b = Node::Create(manager, "b");
+    Attribute::Create(manager, "first");
+    Attribute* a = Attribute::Create(manager, "a");
+    Attribute* b = Attribute::Create(manager, "b");
     a->ConnectSrcObject(b);
     EXPECT_EQ(a->GetUpdateId(), 0);
     EXPECT_EQ(b->GetUpdateId(), 0);

@@ -9,8 +9,8 @@ using Object = ObjectFixture;
 TEST_F(Object, StartsInItsFirstState)
 {
     // The first of its class stores the defaults.
-    Node::Create(manager, "first");
-    Node* a = Node::Create(manager, nullptr);
+    Attribute::Create(manager, "first");
+    Attribute* a = Attribute::Create(manager, nullptr);
     Attribute* b = Attribute::Create(manager, "b");
     EXPECT_STREQ(a->GetName(), "");
     EXPECT_STREQ(b->GetInitialName(), "b");

@@ -8,22 +8,19 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_attribute.h"
 
-/// An object of a class of the table that has nothing but what all objects have, and the property "Number"
-/// with the default 1.5. `Use` makes it the class's own for as long as the manager lives.
-template <int ROW>
-class StandIn : public zemsdk_vq_infra::KZemObject {
+/// An object of a class of the library that is counted, is cloned with its values, and has the property
+/// "Number" with the default 1.5. `Use` makes it the class's own for as long as the manager lives.
+template <class Base>
+class StandIn : public Base {
 public:
-    static inline zemsdk_vq_infra::kZemClassId ClassId;
+    using KZemObject = zemsdk_vq_infra::KZemObject;
+
     static inline int living = 0;
 
-    static void Use()
-    {
-        ClassId = zemsdk_vq_infra::KZemGetRowClassId(ROW);
-        ClassId.Override(&Binding::CreateFunction);
-    }
-
-    zemsdk_vq_infra::kZemClassId GetClassId() const override { return ClassId; }
+    static void Use() { Base::ClassId.Override(&Binding::CreateFunction); }
 
     static StandIn* Create(zemsdk_vq_infra::KZemSdkManager* manager, const char* name)
     {
@@ -38,14 +35,14 @@ public:
     {
         return Binding::New(manager, name, from);
     }
-    KZemObject* Clone(KZemObject* container, ECloneType type) const override
+    KZemObject* Clone(KZemObject* container, KZemObject::ECloneType type) const override
     {
         return Binding::Clone(*this, container, type);
     }
     StandIn& operator=(const StandIn& other)
     {
         KZemObject::operator=(other);
-        CopyPropertiesFrom(other);
+        this->CopyPropertiesFrom(other);
         return *this;
     }
 
@@ -58,7 +55,7 @@ protected:
     using Binding = zemsdk_vq_infra::KZemObjectBinding<StandIn>;
     friend Binding;
 
-    StandIn(zemsdk_vq_infra::KZemSdkManager& manager, const char* name) : KZemObject(manager, name)
+    StandIn(zemsdk_vq_infra::KZemSdkManager& manager, const char* name) : Base(manager, name)
     {
         ++living;
     }
@@ -66,15 +63,15 @@ protected:
 
     bool ConstructProperties(bool forceSet) override
     {
-        KZemObject::ConstructProperties(forceSet);
+        Base::ConstructProperties(forceSet);
         const double number = 1.5;
         mNumber.FindOrCreate(mNumber, this, "Number", &number, forceSet);
         return true;
     }
 };
 
-using Node = StandIn<zemsdk_vq_infra::KZemFindClassRow("KZemNode")>;
-using Attribute = StandIn<zemsdk_vq_infra::KZemFindClassRow("KZemNodeAttribute")>;
+using Node = StandIn<zemsdk_vq_infra::KZemNode>;
+using Attribute = StandIn<zemsdk_vq_infra::KZemNodeAttribute>;
 
 /// A manager whose nodes and attributes are stand-ins. Each must be gone after it.
 class ObjectFixture : public testing::Test {
