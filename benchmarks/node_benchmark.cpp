@@ -53,7 +53,8 @@ void Evaluate(benchmark::State& state, int children, bool childrenFirst)
     int64_t ticks = 0;
     const auto sweep = [&ticks](const std::vector<KZemNode*>& nodes) {
         return Measure([&] {
-            for (KZemNode* node : nodes) benchmark::DoNotOptimize(node->GetGlobalFromCurrentTake(KTime(ticks)).Get(3, 0));
+            for (KZemNode* node : nodes)
+                benchmark::DoNotOptimize(node->GetGlobalFromCurrentTake(KTime(ticks)).Get(3, 0));
         });
     };
     // The best of each: what else the machine does only ever adds.

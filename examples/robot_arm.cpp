@@ -37,7 +37,8 @@ void PrintWay(KZemNode* node)
 {
     for (double seconds = 0; seconds <= 2; seconds += 0.5) {
         const KZemVector4 place = node->GetGlobalFromCurrentTake(Seconds(seconds)).GetT();
-        std::printf("  %.1f s: the %s is at %6.2f %6.2f %6.2f\n", seconds, node->GetName(), place.x, place.y, place.z);
+        std::printf("  %.1f s: the %s is at %6.2f %6.2f %6.2f\n", seconds, node->GetName(), place.x, place.y,
+                    place.z);
     }
 }
 

@@ -62,7 +62,8 @@ TEST_F(NodeCopyTest, ClonesKeepPivotsLimitsAndTakesThroughASave)
         EXPECT_EQ(clone->mRotationOrder.Get(), eEulerZYX);
         EXPECT_TRUE(clone->mRotationActive.Get() && clone->mRotationMinY.Get());
         EXPECT_EQ(clone->GetGeometricScaling(KZemNode::eDestinationSet), KZemVector4(4, 5, 6));
-        const KZemVector4 scale = type == KZemObject::eDeepClone ? KZemVector4(1, 1, 1) : KZemVector4(2, 3, 4);
+        const KZemVector4 scale =
+            type == KZemObject::eDeepClone ? KZemVector4(1, 1, 1) : KZemVector4(2, 3, 4);
         EXPECT_EQ(clone->GetGlobalFromCurrentTake(KTime(0)), KZemXMatrix({1, 7, 3}, {0, 0, 0}, scale));
     }
 }
@@ -103,7 +104,8 @@ TEST_F(NodeCopyTest, SharedAttributesPosesAndClonesGoInAnyOrder)
         for (int i = 0; i < 12; ++i) {
             const auto type = KZemObject::ECloneType(1 + i % 2);
             KZemNode* made = i < 4 ? KZemNode::Create(manager, "") : any()->TypedClone(any(), type);
-            made->SetNodeAttribute(i < 3 ? KZemNodeAttribute::Create(manager, "") : any()->GetNodeAttribute());
+            made->SetNodeAttribute(i < 3 ? KZemNodeAttribute::Create(manager, "")
+                                         : any()->GetNodeAttribute());
             nodes.push_back(made);
             made->SetTarget(any());
             made->SetDefaultT({double(i), 1, 0});
@@ -119,7 +121,8 @@ TEST_F(NodeCopyTest, SharedAttributesPosesAndClonesGoInAnyOrder)
             }
             for (size_t i = 0; i < nodes.size(); ++i) {
                 ASSERT_NE(nodes[i]->GetNodeAttribute(), nullptr);
-                ASSERT_GE(nodes[i]->GetGlobalFromCurrentTake(KTime(0), KZemNode::eSourceSet, true).GetT().y, 1);
+                ASSERT_GE(nodes[i]->GetGlobalFromCurrentTake(KTime(0), KZemNode::eSourceSet, true).GetT().y,
+                          1);
                 for (KZemPose* pose : poses) {
                     ASSERT_EQ(pose->GetCount(), int(nodes.size()));
                     ASSERT_EQ(pose->Find(nodes[i]), int(i));

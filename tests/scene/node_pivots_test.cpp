@@ -50,9 +50,9 @@ TEST_F(NodePivotsTest, TheEngineFollowsTheSourceSet)
 TEST_F(NodePivotsTest, EachPropertyGoesToItsPlaceAndBack)
 {
     const char* const names[] = {
-        "RotationOffset", "RotationPivot", "PreRotation", "PostRotation", "ScalingOffset", "ScalingPivot",
-        "GeometricTranslation", "GeometricRotation", "GeometricScaling", "TranslationMin", "TranslationMax",
-        "RotationMin", "RotationMax", "ScalingMin", "ScalingMax",
+        "RotationOffset", "RotationPivot",        "PreRotation",       "PostRotation",     "ScalingOffset",
+        "ScalingPivot",   "GeometricTranslation", "GeometricRotation", "GeometricScaling", "TranslationMin",
+        "TranslationMax", "RotationMin",          "RotationMax",       "ScalingMin",       "ScalingMax",
     };
     for (size_t i = 0; i < std::size(names); ++i) {
         KZemNode* n = KZemNode::Create(manager, "");
@@ -61,14 +61,24 @@ TEST_F(NodePivotsTest, EachPropertyGoesToItsPlaceAndBack)
         n->UpdatePivotsAndLimitsFromProperties();
         const KZemNodeLimits& limits = n->GetLimits();
         const KZemVector4 places[] = {
-            n->GetRotationOffset(kSource), n->GetRotationPivot(kSource), n->GetPreRotation(kSource),
-            n->GetPostRotation(kSource), n->GetScalingOffset(kSource), n->GetScalingPivot(kSource),
-            n->GetGeometricTranslation(kSource), n->GetGeometricRotation(kSource), n->GetGeometricScaling(kSource),
-            limits.mTranslationLimits.GetLimitMin(), limits.mTranslationLimits.GetLimitMax(),
-            limits.mRotationLimits.GetLimitMin(), limits.mRotationLimits.GetLimitMax(),
-            limits.mScalingLimits.GetLimitMin(), limits.mScalingLimits.GetLimitMax(),
+            n->GetRotationOffset(kSource),
+            n->GetRotationPivot(kSource),
+            n->GetPreRotation(kSource),
+            n->GetPostRotation(kSource),
+            n->GetScalingOffset(kSource),
+            n->GetScalingPivot(kSource),
+            n->GetGeometricTranslation(kSource),
+            n->GetGeometricRotation(kSource),
+            n->GetGeometricScaling(kSource),
+            limits.mTranslationLimits.GetLimitMin(),
+            limits.mTranslationLimits.GetLimitMax(),
+            limits.mRotationLimits.GetLimitMin(),
+            limits.mRotationLimits.GetLimitMax(),
+            limits.mScalingLimits.GetLimitMin(),
+            limits.mScalingLimits.GetLimitMax(),
         };
-        for (size_t j = 0; j < std::size(places); ++j) EXPECT_EQ(places[j] == KZemVector4(2, 3, 4), i == j) << names[i];
+        for (size_t j = 0; j < std::size(places); ++j)
+            EXPECT_EQ(places[j] == KZemVector4(2, 3, 4), i == j) << names[i];
         property.Set({9, 9, 9});
         n->UpdatePropertiesFromPivotsAndLimits();
         EXPECT_EQ(KZemVector4(property.Get()), KZemVector4(2, 3, 4)) << names[i];
@@ -79,7 +89,8 @@ TEST_F(NodePivotsTest, EachSwitchSurvivesAloneOnTheWayThereAndBack)
 {
     std::vector<std::string> names = {"RotationSpaceForLimitOnly", "QuaternionInterpolate"};
     for (std::string kind : {"Translation", "Rotation", "Scaling"}) {
-        for (const char* end : {"Active", "MinX", "MinY", "MinZ", "MaxX", "MaxY", "MaxZ"}) names.push_back(kind + end);
+        for (const char* end : {"Active", "MinX", "MinY", "MinZ", "MaxX", "MaxY", "MaxZ"})
+            names.push_back(kind + end);
     }
     for (const std::string& name : names) {
         KZemNode* n = KZemNode::Create(manager, "");

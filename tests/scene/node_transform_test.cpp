@@ -53,7 +53,8 @@ Eigen::Matrix3d GetTurns(const KZemVector4& angles, ERotationOrder order)
     }
     const char* const orders[] = {"XYZ", "XZY", "YZX", "YXZ", "ZXY", "ZYX"};
     Eigen::Matrix3d turns = Eigen::Matrix3d::Identity();
-    for (const char* axis = orders[order]; *axis; ++axis) turns = Turn(angles[*axis - 'X'], *axis - 'X') * turns;
+    for (const char* axis = orders[order]; *axis; ++axis)
+        turns = Turn(angles[*axis - 'X'], *axis - 'X') * turns;
     return turns;
 }
 
@@ -72,13 +73,18 @@ struct Place {
         mOwnScale = AsEigen(node->GetDefaultS(s));
         Eigen::Matrix3d turn = XYZ(r);
         if (node->GetRotationActive()) {
-            turn = XYZ(node->GetPreRotation(set)) * GetTurns(r, order) * XYZ(node->GetPostRotation(set)).transpose();
+            turn = XYZ(node->GetPreRotation(set)) * GetTurns(r, order) *
+                   XYZ(node->GetPostRotation(set)).transpose();
         }
-        const auto move = [](const KZemVector4& by) { return Eigen::Affine3d(Eigen::Translation3d(AsEigen(by))); };
-        const Eigen::Affine3d rPivot = move(node->GetRotationPivot(set)), sPivot = move(node->GetScalingPivot(set));
-        const Eigen::Affine3d local = move(node->GetDefaultT(t)) * move(node->GetRotationOffset(set)) * rPivot *
-                                      Eigen::Affine3d(turn) * rPivot.inverse() * move(node->GetScalingOffset(set)) *
-                                      sPivot * Eigen::Scaling(mOwnScale) * sPivot.inverse();
+        const auto move = [](const KZemVector4& by) {
+            return Eigen::Affine3d(Eigen::Translation3d(AsEigen(by)));
+        };
+        const Eigen::Affine3d rPivot = move(node->GetRotationPivot(set)),
+                              sPivot = move(node->GetScalingPivot(set));
+        const Eigen::Affine3d local = move(node->GetDefaultT(t)) * move(node->GetRotationOffset(set)) *
+                                      rPivot * Eigen::Affine3d(turn) * rPivot.inverse() *
+                                      move(node->GetScalingOffset(set)) * sPivot * Eigen::Scaling(mOwnScale) *
+                                      sPivot.inverse();
 
         mMatrix = parent.mMatrix * local;
         mTurn = parent.mTurn * turn;
@@ -86,7 +92,8 @@ struct Place {
             const Eigen::Vector3d factors = (parent.mTurn.transpose() * parent.mMatrix.linear()).diagonal();
             mMatrix.linear() = mTurn * factors.cwiseProduct(mOwnScale).asDiagonal();
         } else if (inherit == eInheritRrs) {
-            mMatrix.linear() = parent.mMatrix.linear() * parent.mOwnScale.cwiseInverse().asDiagonal() * local.linear();
+            mMatrix.linear() =
+                parent.mMatrix.linear() * parent.mOwnScale.cwiseInverse().asDiagonal() * local.linear();
         }
     }
 
@@ -145,7 +152,8 @@ TEST_F(NodeTransformTest, AfterRandomEditsNodesEqualThoseThatWereNeverAsked)
     const auto make = [this] {
         Nodes nodes;
         for (int i = 0; i < kCount; ++i) {
-            nodes.push_back(i ? KZemNode::Create(nodes[size_t(i - 1) / 2], "") : KZemNode::Create(manager, ""));
+            nodes.push_back(i ? KZemNode::Create(nodes[size_t(i - 1) / 2], "")
+                              : KZemNode::Create(manager, ""));
             nodes.back()->SetDefaultT({1.0 + i, 2, 3});
         }
         return nodes;
@@ -158,7 +166,8 @@ TEST_F(NodeTransformTest, AfterRandomEditsNodesEqualThoseThatWereNeverAsked)
         return [=](Nodes& nodes) {
             KZemNode& n = *nodes[a];
             KZemNode* other = on ? nodes[b] : nullptr;
-            KZemNode::KZemVectorProperty* properties[] = {&n.mLclTranslation, &n.mLclRotation, &n.mLclScaling};
+            KZemNode::KZemVectorProperty* properties[] = {&n.mLclTranslation, &n.mLclRotation,
+                                                          &n.mLclScaling};
             KZemNodeLimits& all = n.GetLimits();
             KZemLimits* limits[] = {&all.mTranslationLimits, &all.mRotationLimits, &all.mScalingLimits};
             const auto set = KZemNode::EPivotSet(b % 2);
@@ -196,7 +205,8 @@ TEST_F(NodeTransformTest, AfterRandomEditsNodesEqualThoseThatWereNeverAsked)
             const auto ask = [&](KZemNode* n) {
                 Eigen::Matrix<double, 4, 9> answer;
                 answer << Mapped(n->GetGlobalFromCurrentTake(time, set, aims)),
-                    Mapped(n->GetGlobalFromDefaultTake(set, aims)), Eigen::Vector4d(&n->GetLocalTFromCurrentTake(time).x);
+                    Mapped(n->GetGlobalFromDefaultTake(set, aims)),
+                    Eigen::Vector4d(&n->GetLocalTFromCurrentTake(time).x);
                 return answer;
             };
 
@@ -257,7 +267,8 @@ TEST_F(NodeTransformTest, QuaternionsFollowTheOrderOfTheNode)
         node->UpdatePivotsAndLimitsFromProperties();
         const ERotationOrder order = active ? eEulerZXY : eEulerXYZ;
         const Eigen::Quaterniond a(GetTurns(from, order)), b(GetTurns(to, order));
-        EXPECT_CLOSE(Block(child->GetGlobalFromCurrentTake(Seconds(1))), a.slerp(0.5, b).toRotationMatrix(), 1e-6);
+        EXPECT_CLOSE(Block(child->GetGlobalFromCurrentTake(Seconds(1))), a.slerp(0.5, b).toRotationMatrix(),
+                     1e-6);
 
         const uint64_t changes = KFCurve_GetChangeCount();
         child->GetGlobalFromCurrentTake(Seconds(1.5), kSource, true);
