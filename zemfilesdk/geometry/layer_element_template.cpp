@@ -1,5 +1,6 @@
 #include "zemfilesdk/geometry/layer_element_template.h"
 
+#include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
 
 namespace zemsdk_vq_infra {
@@ -16,8 +17,11 @@ int KZemRemapLayerElementIndices(KZemLayerElement& element, KZemLayerElementArra
     if (element.GetReferenceMode() == KZemLayerElement::eDirect) return kUnsupported;
     if (element.GetMappingMode() == mode) return kDone;
     if (element.GetMappingMode() != KZemLayerElement::eByPolygon) return otherMode(element.GetMappingMode());
-    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(element.GetOwner());
-    if (!mesh) return kLacksData;
+    // WAITS FOR `KZemMesh`: `KZemCheckedCast`, which needs its class id.
+    const KZemLayerContainer* owner = element.GetOwner();
+    if (!owner || !owner->GetClassId().Is(owner->GetZemSdkManager()->FindClass("KZemMesh")))
+        return kLacksData;
+    const auto* mesh = static_cast<const KZemMesh*>(owner);
     if (mode != KZemLayerElement::eByPolygonVertex) return otherMode(mode);
 
     const int count = indices.GetCount();

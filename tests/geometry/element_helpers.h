@@ -1,0 +1,70 @@
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "zemfilesdk/core/peripheral.h"
+#include "zemfilesdk/geometry/layer_element_template.h"
+
+namespace element_helpers {
+
+using namespace zemsdk_vq_infra;
+
+/// Takes bytes up to `room`, and gives them back from the start.
+struct ByteStream : KZemStream {
+    int Write(const void* data, int size) override
+    {
+        const size_t taken = std::min(static_cast<size_t>(size), room - bytes.size());
+        bytes.append(static_cast<const char*>(data), taken);
+        return static_cast<int>(taken);
+    }
+
+    int Read(void* data, int size) const override
+    {
+        const size_t given = bytes.copy(static_cast<char*>(data), static_cast<size_t>(size), position);
+        position += given;
+        return static_cast<int>(given);
+    }
+
+    std::string bytes;
+    size_t room = std::string::npos;
+    mutable size_t position = 0;
+};
+
+struct DestroyElement {
+    void operator()(KZemLayerElement* element) const { element->Destroy(); }
+};
+
+/// For elements without an owner.
+template <class Kind>
+std::unique_ptr<Kind, DestroyElement> Hold(Kind* element)
+{
+    return std::unique_ptr<Kind, DestroyElement>(element);
+}
+
+template <class T>
+std::vector<T> Items(const KZemLayerElementArrayTemplate<T>& array)
+{
+    std::vector<T> items;
+    for (int i = 0, count = array.GetCount(); i < count; ++i) {
+        items.push_back(array.GetAt(i));
+    }
+    return items;
+}
+
+/// Under one write lock.
+template <class T>
+void Fill(KZemLayerElementArrayTemplate<T>& array, const std::vector<T>& items)
+{
+    KZemLayerElementArrayTemplate<T> source;
+    for (const T& item : items) {
+        source.Add(item);
+    }
+    array = source;
+}
+
+}  // namespace element_helpers

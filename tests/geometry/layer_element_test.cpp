@@ -1,0 +1,334 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "../core/registered_object.h"
+#include "element_helpers.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/layer_element_user_data.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace element_helpers;
+
+namespace {
+
+using Element = KZemLayerElement;
+using UserData = KZemLayerElementUserData;
+using Materials = std::vector<KZemSurfaceMaterial*>;
+
+template <class T>
+KZemLayerElementArrayTemplate<T>& Field(const UserData& data, const char* name)
+{
+    return *reinterpret_cast<KZemLayerElementArrayTemplate<T>*>(data.GetDirectArrayVoid(name));
+}
+
+class LayerElement : public ManagerFixture {
+protected:
+    /// Weights, a label without values, and flags.
+    static UserData* MakeUserData()
+    {
+        KArrayTemplate<KZemDataType> types;
+        KArrayTemplate<const char*> names;
+        for (const KZemDataType& type : {DTWeight, DTString, DTBool}) types.Add(type);
+        for (const char* name : {"weight", "label", "flag"}) names.Add(name);
+        UserData* data = UserData::Create(nullptr, "data", 12, types, names);
+        Fill(Field<double>(*data, "weight"), {1.5, 2.5, 3.5});
+        Fill(Field<bool>(*data, "flag"), {true});
+        data->SetMappingMode(Element::eByPolygon);
+        data->SetReferenceMode(Element::eIndexToDirect);
+        data->GetIndexArray().Add(2);
+        return data;
+    }
+
+    static void ExpectFields(const UserData& data)
+    {
+        EXPECT_EQ(data.GetId(), 12);
+        ASSERT_EQ(data.GetDirectArrayCount(), 3);
+        EXPECT_EQ(data.GetDataType(0), DTWeight);
+        EXPECT_EQ(data.GetDataType("label"), DTString);
+        EXPECT_EQ(Items(Field<double>(data, "weight")), (std::vector<double>{1.5, 2.5, 3.5}));
+        EXPECT_EQ(Items(Field<bool>(data, "flag")), std::vector<bool>{true});
+    }
+};
+
+/// A container with a materials element, on a node with the materials a and b.
+class MaterialElement : public ManagerFixture {
+protected:
+    MaterialElement()
+    {
+        node->SetNodeAttribute(container);
+        node->ConnectSrcObject(a);
+        node->ConnectSrcObject(b);
+    }
+
+    KZemSurfaceMaterial* NewMaterial() { return KZemSurfacePhong::Create(manager, ""); }
+
+    static Materials Of(KZemNode* node)
+    {
+        Materials materials;
+        for (int i = 0; i < node->GetMaterialCount(); ++i) materials.push_back(node->GetMaterial(i));
+        return materials;
+    }
+
+    KZemNode* node = KZemNode::Create(manager, "");
+    KZemLayerContainer* container = KZemLayerContainer::Create(manager, "");
+    KZemSurfaceMaterial *a = NewMaterial(), *b = NewMaterial(), *c = NewMaterial();
+    KZemLayerElementMaterial* element = KZemLayerElementMaterial::Create(container, "");
+    KZemLayerElementArrayTemplate<KZemSurfaceMaterial*>& array = element->GetDirectArray();
+};
+
+}  // namespace
+
+TEST_F(LayerElement, CopiesAndComparesTheArraysThatItsModeUses)
+{
+    for (auto mode : {Element::eDirect, Element::eIndex, Element::eIndexToDirect}) {
+        const auto source = Hold(KZemLayerElementPolygonGroup::Create(nullptr, "source"));
+        const auto target = Hold(KZemLayerElementPolygonGroup::Create(nullptr, "target"));
+        source->SetReferenceMode(mode);
+        source->SetMappingMode(Element::eByEdge);
+        source->GetDirectArray().Add(1);
+        source->GetIndexArray().Add(2);
+        target->GetDirectArray().Add(3);
+        target->GetIndexArray().Add(4);
+
+        *target = *source;
+        EXPECT_EQ(target->GetDirectArray().GetFirst(), mode == Element::eIndex ? 3 : 1);
+        EXPECT_EQ(target->GetIndexArray().GetFirst(), mode == Element::eDirect ? 4 : 2);
+        EXPECT_FALSE(*target == *source);
+        target->SetName("source");
+        EXPECT_TRUE(*target == *source);
+        target->GetIndexArray().SetAt(0, 9);
+        EXPECT_EQ(*target == *source, mode == Element::eDirect);
+    }
+}
+
+TEST_F(LayerElement, SurvivesADestroyWithACountOfTwo)
+{
+    const auto element = Hold(KZemLayerElementUV::Create(nullptr, nullptr));
+    EXPECT_EQ(element->DecRefCount(), 0);
+    element->IncRefCount();
+    element->IncRefCount();
+    element->Destroy();
+    EXPECT_STREQ(element->GetName(), "");
+    EXPECT_EQ(element->DecRefCount(), 0);
+}
+
+TEST_F(LayerElement, ContentComesBackAndFailsWhereverItIsCut)
+{
+    const auto normals = Hold(KZemLayerElementNormal::Create(nullptr, "n"));
+    Fill(normals->GetDirectArray(), {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}});
+    const auto textures = Hold(KZemLayerElementTexture::Create(nullptr, "t"));
+    textures->GetDirectArray().Add(KZemTexture::Create(manager, ""));
+    textures->GetIndexArray().Add(0);
+    textures->SetBlendMode(KZemLayerElementTexture::eModulate2);
+    textures->SetAlpha(0.25);
+    const auto data = Hold(MakeUserData());
+
+    const auto newNormals = Hold(KZemLayerElementNormal::Create(nullptr, ""));
+    const auto newTextures = Hold(KZemLayerElementTexture::Create(nullptr, ""));
+    const auto newData = Hold(UserData::Create(nullptr, "", 0, {}, {}));
+    const std::pair<const Element*, Element*> pairs[] = {
+        {normals.get(), newNormals.get()}, {textures.get(), newTextures.get()}, {data.get(), newData.get()}};
+    for (const auto& [from, to] : pairs) {
+        ByteStream whole;
+        ASSERT_TRUE(from->ContentWriteTo(whole));
+        EXPECT_TRUE(from != normals.get() || whole.bytes.size() == 117);
+        for (size_t size = 0; size < whole.bytes.size(); ++size) {
+            ByteStream cut;
+            cut.room = size;
+            EXPECT_FALSE(from->ContentWriteTo(cut)) << size;
+            EXPECT_FALSE(to->ContentReadFrom(cut)) << size;
+        }
+        EXPECT_TRUE(to->ContentReadFrom(whole));
+        EXPECT_EQ(whole.position, whole.bytes.size());
+        EXPECT_TRUE(*to == *from);
+    }
+    EXPECT_TRUE(*newNormals == *normals);
+    EXPECT_TRUE(*newTextures == *textures);
+    EXPECT_EQ(newTextures->GetBlendMode(), KZemLayerElementTexture::eModulate2);
+    EXPECT_EQ(newTextures->GetAlpha(), 0.25);
+    ExpectFields(*newData);
+    EXPECT_EQ(Items(newData->GetIndexArray()), std::vector<int>{2});
+}
+
+TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
+{
+    const auto from = Hold(KZemLayerElementSmoothing::Create(nullptr, std::string(700, 'x').c_str()));
+    const auto to = Hold(KZemLayerElementSmoothing::Create(nullptr, ""));
+    for (int i = 0; i < 150'000; ++i) from->GetDirectArray().Add(i);
+    ByteStream stream;
+    ASSERT_TRUE(from->ContentWriteTo(stream) && to->ContentReadFrom(stream));
+    EXPECT_TRUE(*to == *from);
+    for (int count : {-1, INT_MAX}) {
+        std::memcpy(stream.bytes.data(), &count, sizeof(count));
+        stream.position = 0;
+        EXPECT_FALSE(to->ContentReadFrom(stream));
+    }
+}
+
+// WAITS FOR `KZemMesh`: the condition goes.
+#if __has_include("zemfilesdk/geometry/mesh.cpp")
+TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
+{
+    KZemMesh* mesh = KZemMesh::Create(manager, "");
+    for (int size : {3, 4}) {
+        mesh->BeginPolygon();
+        for (int i = 0; i < size; ++i) mesh->AddPolygon(i);
+        mesh->EndPolygon();
+    }
+    const struct {
+        KZemMesh* owner;
+        int reference, from, to, result;
+        std::vector<int> indices;
+    } cases[] = {
+        {mesh, 2, 3, 2, 1, {5, 5, 5, 7, 7, 7, 7}},
+        {mesh, 0, 3, 2, -1, {5, 7, 9}},
+        {mesh, 1, 3, 3, 1, {5, 7, 9}},
+        {mesh, 1, 1, 2, -1, {5, 7, 9}},
+        {mesh, 1, 3, 4, -1, {5, 7, 9}},
+        {mesh, 1, 3, 6, 1, {5, 7, 9}},
+        {nullptr, 2, 3, 2, 0, {5, 7, 9}},
+    };
+    for (const auto& c : cases) {
+        const auto uvs = Hold(KZemLayerElementUV::Create(c.owner, ""));
+        uvs->SetReferenceMode(Element::EReferenceMode(c.reference));
+        uvs->SetMappingMode(Element::EMappingMode(c.from));
+        Fill(uvs->GetIndexArray(), {5, 7, 9});
+        EXPECT_EQ(uvs->RemapIndexTo(Element::EMappingMode(c.to)), c.result);
+        EXPECT_EQ(Items(uvs->GetIndexArray()), c.indices);
+        EXPECT_EQ(uvs->GetMappingMode(), c.indices.size() == 3 ? c.from : c.to);
+    }
+}
+#endif
+
+TEST_F(LayerElement, UserDataTellsMissingFieldsFromFieldsWithoutValues)
+{
+    const auto data = Hold(MakeUserData());
+    bool valid = false;
+    EXPECT_EQ(data->GetDirectArrayVoid(1, &valid), nullptr);
+    EXPECT_TRUE(valid);
+    EXPECT_EQ(data->GetDirectArrayVoid("Weight", &valid), nullptr);
+    EXPECT_FALSE(valid);
+    EXPECT_EQ(data->GetArrayCount(1), -1);
+    EXPECT_EQ(data->GetDataType(5), DTNone);
+    EXPECT_EQ(data->GetDataName(-1), nullptr);
+    EXPECT_EQ(data->MemorySize(), 32);
+
+    data->RemoveFromAllDirectArrays(1);
+    data->ResizeAllDirectArrays(3);
+    EXPECT_EQ(Items(Field<double>(*data, "weight")), (std::vector<double>{1.5, 3.5, 0}));
+    EXPECT_EQ(Items(Field<bool>(*data, "flag")), (std::vector<bool>{true, false, false}));
+}
+
+TEST_F(LayerElement, CopiesOfUserDataHaveValuesOfTheirOwn)
+{
+    const auto data = Hold(MakeUserData());
+    const auto copy = Hold(UserData::Create(nullptr, *data));
+    EXPECT_STREQ(copy->GetName(), "");
+    EXPECT_EQ(copy->GetIndexArray().GetCount(), 0);
+    copy->SetReferenceMode(Element::eIndex);
+    *copy = *data;
+    EXPECT_EQ(copy->GetIndexArray().GetCount(), 1);
+    EXPECT_TRUE(data->Clear());
+    EXPECT_EQ(data->GetDirectArrayCount(), 0);
+
+    *copy = *copy.get();
+    copy->GetDirectArray().ReadLock();
+    EXPECT_FALSE(copy->Clear());
+    copy->GetDirectArray().ReadUnlock();
+    ExpectFields(*copy);
+}
+
+TEST_F(LayerElement, DestroyedTexturesBecomeNull)
+{
+    const auto element = Hold(KZemLayerElementTexture::Create(nullptr, ""));
+    auto& array = element->GetDirectArray();
+    KZemTexture* kept = KZemTexture::Create(manager, "");
+    // The heap tends to give each new texture the address of the last.
+    for (int i = 0; i < 20; ++i) {
+        KZemTexture* doomed = KZemTexture::Create(manager, "");
+        Fill(array, {doomed, kept});
+        EXPECT_EQ(array.GetFirst(), doomed);
+        ByteStream unloaded;
+        ASSERT_TRUE(element->ContentWriteTo(unloaded));
+        doomed->Destroy();
+        KZemTexture* stranger = KZemTexture::Create(manager, "");
+        EXPECT_EQ(Items(array), (std::vector<KZemTexture*>{nullptr, kept}));
+        ASSERT_TRUE(element->ContentReadFrom(unloaded));
+        EXPECT_EQ(Items(array), (std::vector<KZemTexture*>{nullptr, kept}));
+        stranger->Destroy();
+    }
+}
+
+TEST_F(MaterialElement, MaterialsMayBeDestroyedAndReplacedUnderALock)
+{
+    for (int i = 0; i < 20; ++i) {
+        Fill(array, {a, b, NewMaterial()});
+        KZemSurfaceMaterial** items = array.GetLocked(KZemLayerElementArray::eReadWriteLock);
+        items[0]->Destroy();
+        items[0] = a = NewMaterial();
+        items[2]->Destroy();
+        array.Release(&items);
+        EXPECT_EQ(Items(array), (Materials{a, b, nullptr}));
+        EXPECT_EQ(Of(node), (Materials{a, b}));
+    }
+}
+
+TEST_F(MaterialElement, AnEmptyArrayIsFilledFromItsNodeByEveryAccess)
+{
+    EXPECT_EQ(array.GetCount(), 2);
+    array.Clear();
+    EXPECT_EQ(array.GetLast(), b);
+    array.Clear();
+    EXPECT_EQ(array.Find(b), 1);
+    array.Clear();
+    EXPECT_EQ(array.Add(c), 2);
+    EXPECT_EQ(Of(node), (Materials{a, b, c}));
+
+    KZemNode* second = KZemNode::Create(manager, "");
+    second->SetNodeAttribute(container);
+    array.Clear();
+    element->SetInstance(1);
+    second->ConnectSrcObject(c);
+    EXPECT_EQ(Items(array), Materials{c});
+}
+
+TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRest)
+{
+    const Materials all = {a, b, c, NewMaterial(), NewMaterial(), nullptr};
+    std::mt19937 random(3);
+    for (int step = 0; step < 500; ++step) {
+        Materials items(1 + random() % 4);
+        for (auto& item : items) item = all[random() % all.size()];
+        array.SetCount(static_cast<int>(items.size()));
+        KZemSurfaceMaterial** data = array.GetLocked(KZemLayerElementArray::eWriteLock);
+        std::copy(items.begin(), items.end(), data);
+        node->DisconnectSrcObject(all[random() % 5]);
+        node->ConnectSrcObject(all[random() % 5]);
+
+        Materials expected;
+        for (const Materials& list : {items, Of(node)}) {
+            for (KZemSurfaceMaterial* item : list) {
+                if (item && !std::count(expected.begin(), expected.end(), item)) expected.push_back(item);
+            }
+        }
+        array.Release(&data);
+        ASSERT_EQ(Of(node), expected) << step;
+    }
+}
+
+TEST_F(MaterialElement, UnloadingDoesNotBringBackWhatWasOnlyRead)
+{
+    ByteStream unloaded;
+    ASSERT_TRUE(element->ContentWriteTo(unloaded));
+    element->Clear();
+    node->DisconnectSrcObject(a);
+    ASSERT_TRUE(element->ContentReadFrom(unloaded));
+    EXPECT_EQ(Of(node), Materials{b});
+    EXPECT_FALSE(array.IsInUse());
+}
