@@ -28,3 +28,5 @@ static void CopyNormalsAgainstTheirBytes(benchmark::State& state)
     normals.Release(&items);
 }
 BENCHMARK(CopyNormalsAgainstTheirBytes)->UseManualTime()->Arg(100'000)->Arg(4'000'000);
+
+BENCHMARK_MAIN();

@@ -55,10 +55,7 @@ protected:
     using Binding = zemsdk_vq_infra::KZemObjectBinding<StandIn>;
     friend Binding;
 
-    StandIn(zemsdk_vq_infra::KZemSdkManager& manager, const char* name) : Base(manager, name)
-    {
-        ++living;
-    }
+    StandIn(zemsdk_vq_infra::KZemSdkManager& manager, const char* name) : Base(manager, name) { ++living; }
     ~StandIn() override { --living; }
 
     bool ConstructProperties(bool forceSet) override

@@ -25,7 +25,7 @@ bool KZemLayerElement::operator==(const KZemLayerElement& other) const
 
 void KZemLayerElement::SetOwner(KZemLayerContainer* owner)
 {
-    if (mOwner) mOwner->RemoveFromLayerElementsList(this);
+    if (mOwner) mOwner->DisownLayerElement(this);
     mOwner = owner;
     if (mOwner) mOwner->AddToLayerElementsList(this);
 }

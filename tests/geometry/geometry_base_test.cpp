@@ -1,0 +1,151 @@
+#include "zemfilesdk/geometry/geometry_base.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/geometry/layered_geometry.h"
+#include "zemfilesdk/core/document.h"
+
+using namespace layered_geometry;
+using testing::ElementsAre;
+using GeometryBase = GeometryFixture;
+
+namespace {
+
+const KZemVector4 kZero(0, 0, 0, 0);
+const KZemVector4 kUp(0, 1, 0);
+
+}  // namespace
+
+TEST_F(GeometryBase, PointsGrowWithZerosAndKeepWhatIsThere)
+{
+    geometry->SetControlPointAt(kUp, -1);
+    EXPECT_EQ(geometry->GetControlPoints(), nullptr);
+    geometry->SetControlPointAt(kUp, 1);
+    geometry->SetControlPointAt(geometry->GetControlPoints()[1], 5000);
+    EXPECT_EQ(geometry->GetControlPoints()[5000], kUp);
+    geometry->SetControlPointAt(kUp, 3);
+    geometry->SetControlPointCount(2);
+    geometry->SetControlPointCount(4);
+    const KZemVector4* points = geometry->GetControlPoints();
+    EXPECT_THAT(std::vector(points, points + geometry->GetControlPointsCount()),
+                ElementsAre(kZero, kUp, kZero, kZero));
+    EXPECT_EQ(points[3].w, 0);
+    geometry->InitControlPoints(-1);
+    EXPECT_EQ(geometry->GetControlPoints(), nullptr);
+}
+
+TEST_F(GeometryBase, NormalsAreSetAsTheirReferenceModeAsks)
+{
+    geometry->SetControlPointAt(kUp, kUp, 2);
+    EXPECT_EQ(geometry->GetControlPointsCount(), 0);
+
+    geometry->InitNormals();
+    KZemLayerElementNormal* normals = geometry->GetLayer(0)->GetNormals();
+    geometry->SetControlPointAt(kUp, kUp, 2);
+    EXPECT_EQ(geometry->GetControlPointsCount(), 3);
+    EXPECT_THAT(ItemsOf(normals->GetDirectArray()), ElementsAre(kZero, kZero, kUp));
+    KZemLayerElementArrayTemplate<int>* indices = &normals->GetIndexArray();
+    EXPECT_FALSE(geometry->GetNormalsIndices(&indices));
+    EXPECT_EQ(indices, nullptr);
+
+    normals->SetReferenceMode(Element::eIndexToDirect);
+    geometry->SetControlPointNormalAt(kUp, 2, true);
+    geometry->SetControlPointNormalAt(kUp, 0, false);
+    geometry->SetControlPointNormalAt(kUp, -1, false);
+    ASSERT_TRUE(geometry->GetNormalsIndices(&indices));
+    EXPECT_THAT(ItemsOf(*indices), ElementsAre(3, 0, 2));
+    EXPECT_EQ(normals->GetDirectArray().GetCount(), 4);
+}
+
+TEST_F(GeometryBase, CountOfNewVectorsChoosesTheirMapping)
+{
+    geometry->InitControlPoints(8);
+    geometry->InitTangents();
+    KZemLayerElementTangent* tangents = geometry->GetLayer(0)->GetTangents();
+    const struct {
+        int asked;
+        size_t count;
+        Element::EMappingMode mapping;
+    } cases[] = {{24, 24, Element::eByPolygonVertex},
+                 {8, 8, Element::eByControlPoint},
+                 {-1, 8, Element::eByControlPoint}};
+    for (const auto& c : cases) {
+        tangents->SetReferenceMode(Element::eIndexToDirect);
+        tangents->GetIndexArray().Add(1);
+        tangents->GetDirectArray().SetAt(0, kUp);
+        geometry->InitTangents(c.asked);
+        EXPECT_EQ(ItemsOf(tangents->GetDirectArray()), std::vector(c.count, kZero));
+        EXPECT_EQ(tangents->GetIndexArray().GetCount(), 0);
+        EXPECT_EQ(tangents->GetMappingMode(), c.mapping);
+        EXPECT_EQ(tangents->GetReferenceMode(), Element::eDirect);
+    }
+
+    auto* other = KZemGeometryBase::Create(manager, "");
+    other->InitBinormals(geometry);
+    EXPECT_EQ(other->GetLayerCount(), 0);
+    other->InitTangents(geometry);
+    EXPECT_TRUE(*other->GetLayer(0)->GetTangents() == *tangents);
+}
+
+TEST_F(GeometryBase, BoxEnclosesThePoints)
+{
+    const auto corners = [&] {
+        geometry->ComputeBBox();
+        return std::vector<KZemVector4>{geometry->BBoxMin.Get(), geometry->BBoxMax.Get()};
+    };
+    geometry->SetControlPointAt({1, -2, 3, 99}, 0);
+    geometry->SetControlPointAt({4, -5, 3}, 1);
+    EXPECT_THAT(corners(), ElementsAre(KZemVector4(1, -5, 3), KZemVector4(4, -2, 3)));
+    geometry->InitControlPoints(0);
+    EXPECT_THAT(corners(), ElementsAre(kZero, kZero));
+}
+
+TEST_F(GeometryBase, EveryValueKeepsItsPlaceInCopies)
+{
+    Tagger{*geometry};
+    const std::string tags = Describe(*geometry);
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        KZemGeometry* clone = geometry->TypedClone(nullptr, type);
+        EXPECT_EQ(Describe(*clone), tags);
+        *clone = *geometry;
+        clone->CopyLayers(clone);
+        EXPECT_EQ(Describe(*clone), tags);
+        clone->Destroy();
+    }
+    EXPECT_EQ(Describe(*geometry), tags);
+}
+
+TEST_F(GeometryBase, EveryValueKeepsItsPlaceOutOfMemory)
+{
+    Tagger{*geometry};
+    // More than are read in one piece.
+    geometry->SetControlPointAt(kUp, 70'000);
+    const std::string tags = Describe(*geometry);
+    auto* document = KZemDocument::Create(manager, "");
+    document->SetPeripheral(TMPFILE_PERIPHERAL);
+    geometry->SetDocument(document);
+    ASSERT_EQ(geometry->ContentUnload(), 1);
+    EXPECT_EQ(Describe(*geometry), "");
+    ASSERT_EQ(geometry->ContentLoad(), 1);
+    EXPECT_TRUE(Describe(*geometry) == tags);
+}
+
+TEST_F(GeometryBase, StreamCutAnywhereIsAFailure)
+{
+    Tagger{*geometry};
+    ByteStream whole;
+    ASSERT_TRUE(geometry->ContentWriteTo(whole));
+    auto* target = KZemGeometryBase::Create(manager, "");
+    for (size_t size = 0; size < whole.bytes.size(); size += 3) {
+        ByteStream cut;
+        cut.room = size;
+        ASSERT_FALSE(geometry->ContentWriteTo(cut)) << size;
+        ASSERT_FALSE(target->ContentReadFrom(cut)) << size;
+        target->ContentClear();
+    }
+    for (const int32_t count : {-1, INT32_MAX}) {
+        std::memcpy(whole.bytes.data(), &count, sizeof(count));
+        whole.position = 0;
+        EXPECT_FALSE(target->ContentReadFrom(whole));
+    }
+}

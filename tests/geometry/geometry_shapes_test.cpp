@@ -1,0 +1,202 @@
+#include <gmock/gmock.h>
+
+#include "tests/geometry/layered_geometry.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace layered_geometry;
+using testing::ElementsAre;
+
+/// Has the attribute type of a mesh, which is all that the names of shapes go by.
+class Polygons : public KZemGeometry {
+    KZEM_DECLARE_OBJECT(Polygons);
+
+public:
+    EAttributeType GetAttributeType() const override { return eMesh; }
+};
+
+KZEM_DEFINE_OBJECT(Polygons);
+Polygons::Polygons(KZemSdkManager& manager, const char* name) : KZemGeometry(manager, name) {}
+Polygons::~Polygons() = default;
+
+namespace {
+
+class GeometryShapes : public GeometryFixture {
+protected:
+    int Add(const char* name) { return geometry->AddShape(KZemShape::Create(manager, ""), name); }
+
+    void Attach()
+    {
+        auto* node = KZemNode::Create(manager, "");
+        for (const char* take : {"Walk", "Run"}) node->CreateTakeNode(take);
+        node->SetNodeAttribute(geometry);
+    }
+
+    void BecomeMesh()
+    {
+        Polygons::ClassId = manager->Internal_RegisterZemClass("Polygons", KZemGeometry::ClassId,
+                                                               &KZemObjectBinding<Polygons>::CreateFunction);
+        geometry = Polygons::Create(manager, "");
+    }
+
+    KFCurveNode* Channel(const char* shape, const char* take)
+    {
+        return geometry->FindProperty(shape).GetKFCurveNode(false, take);
+    }
+
+    /// A child of the shape's channel with one key.
+    void AddChild(const char* shape, const char* take, const char* name, float value)
+    {
+        KFCurve* curve = Channel(shape, take)->FindOrCreate(name)->FCurveGet();
+        curve->KeySetValue(curve->KeyAdd(KTime(0)), value);
+    }
+
+    std::vector<std::string> Children(const char* shape, const char* take)
+    {
+        std::vector<std::string> children;
+        const KFCurveNode* channel = Channel(shape, take);
+        for (int i = 0; i < channel->GetCount(); ++i) {
+            const KFCurveNode* child = channel->Get(i);
+            children.push_back(child->GetName() +
+                               ("=" + std::to_string(int(child->FCurveGet()->KeyGetValue(0)))));
+        }
+        return children;
+    }
+};
+
+}  // namespace
+
+TEST_F(GeometryShapes, ShapesAndNamesAreUnique)
+{
+    auto* smile = KZemShape::Create(manager, "");
+    auto* other = KZemShape::Create(manager, "");
+    ASSERT_EQ(geometry->AddShape(smile, "Smile"), 0);
+    const char* firstName = geometry->GetShapeName(0);
+    const struct {
+        KZemShape* shape;
+        const char* name;
+        int error;
+    } cases[] = {{nullptr, "", 1}, {smile, "", 6}, {other, "", 7}, {other, nullptr, 7}, {other, "Smile", 8}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(geometry->AddShape(c.shape, c.name), -1);
+        EXPECT_EQ(geometry->GetLastErrorID(), c.error);
+    }
+    EXPECT_EQ(Add("smile"), 1);
+    EXPECT_EQ(Add(" Smile "), 2);
+    EXPECT_STREQ(geometry->GetShapeName(2), " Smile ");
+    EXPECT_EQ(geometry->GetShapeName(0), firstName);
+    EXPECT_EQ(geometry->GetDefaultShape(7), 0);
+    EXPECT_EQ(geometry->GetLastErrorID(), 0);
+
+    geometry->GetShape(1)->Destroy();
+    EXPECT_STREQ(geometry->GetShapeName(1), " Smile ");
+    geometry->ClearShape();
+    EXPECT_EQ(geometry->AddShape(smile, "Smile"), 0);
+}
+
+TEST_F(GeometryShapes, WeightsComeWithTheNodeAndOutliveTheShapes)
+{
+    Add("Smile");
+    EXPECT_EQ(geometry->GetShapeChannel("Smile", true, "Walk"), nullptr);
+    EXPECT_STREQ(geometry->GetLastErrorString(), "No shape curve found.");
+    Attach();
+    EXPECT_TRUE(geometry->FindProperty("Smile").GetFlag(ZemPropertyFlags::eFlagAnimatable));
+    EXPECT_EQ(geometry->GetShapeChannel(0, false, "Walk"), nullptr);
+    KFCurve* curve = geometry->GetShapeChannel(0, true, "Walk");
+    ASSERT_NE(curve, nullptr);
+    curve->KeyAdd(KTime(-5));
+    curve->KeyAdd(KTime(5));
+    EXPECT_FALSE(geometry->RemoveShapeChannel("Nothing", 0));
+    EXPECT_TRUE(geometry->RemoveShapeChannel("Walk", 0));
+    EXPECT_EQ(curve->KeyGetCount(), 0);
+
+    geometry->SetDefaultShape(0, 25);
+    geometry->ClearShape();
+    EXPECT_EQ(geometry->GetDefaultShape("Smile"), 25);
+}
+
+TEST_F(GeometryShapes, EachTakeOfTheNodeGetsAColouredChannel)
+{
+    Attach();
+    for (int i = 0; i < 22; ++i) Add(std::to_string(i).c_str());
+    const struct {
+        int shape;
+        std::vector<float> color;
+    } cases[] = {{2, {0, 0, 1}}, {19, {0.65f, 0.65f, 0}}, {21, {0, 1, 0}}};
+    for (const auto& c : cases) {
+        for (const char* take : {"Default", "Walk", "Run"}) {
+            const KFCurve* curve = geometry->GetShapeChannel(c.shape, false, take);
+            ASSERT_NE(curve, nullptr) << take;
+            EXPECT_EQ(std::vector(curve->GetColor(), curve->GetColor() + 3), c.color);
+        }
+    }
+}
+
+TEST_F(GeometryShapes, OldChannelNamesEndInShapeOnce)
+{
+    EXPECT_STREQ(geometry->CreateShapeChannelName(-1), "");
+    EXPECT_STREQ(geometry->CreateShapeChannelName(0), "Shape 01 (Shape)");
+    EXPECT_STREQ(geometry->CreateShapeChannelName(111), "Shape 112 (Shape)");
+    for (const char* name : {"Smile", "Smile  ", "Smile (Shape)", "Smile (Shape) "}) {
+        EXPECT_STREQ(geometry->CreateShapeChannelName(name), "Smile (Shape)");
+    }
+}
+
+TEST_F(GeometryShapes, SurfacesGetTheirNamesBackInEveryTake)
+{
+    // Added before the node, it has no channels and isn't converted.
+    Add("Still");
+    Attach();
+    Add("Smile");
+    AddChild("Smile", "Walk", "Smile", 1);
+    AddChild("Smile", "Run", "Smile", 2);
+
+    for (const char* take : {"Walk", "Run"}) geometry->ConvertShapeNamesToV5Format(take);
+    EXPECT_STREQ(geometry->GetShapeName(0), "Still");
+    EXPECT_STREQ(geometry->GetShapeName(1), "Shape 02");
+    EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Shape 02 (Shape)=1"));
+    EXPECT_THAT(Children("Smile", "Run"), ElementsAre("Shape 02 (Shape)=2"));
+
+    for (const char* take : {"Walk", "Run"}) geometry->RevertShapeNamesToV6Format(take);
+    geometry->ClearTemporaryShapeNames();
+    EXPECT_STREQ(geometry->GetShapeName(0), "Still");
+    EXPECT_STREQ(geometry->GetShapeName(1), "Smile");
+    EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=1"));
+    EXPECT_THAT(Children("Smile", "Run"), ElementsAre("Smile=2"));
+}
+
+TEST_F(GeometryShapes, MeshesKeepTheNamesOfTheirShapes)
+{
+    BecomeMesh();
+    Attach();
+    Add("Smile");
+    AddChild("Smile", "Walk", "Smile", 1);
+    geometry->ConvertShapeNamesToV5Format("Walk");
+    EXPECT_STREQ(geometry->GetShapeName(0), "Smile");
+    EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile (Shape)=1"));
+    geometry->RevertShapeNamesToV6Format("Walk");
+    EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=1"));
+
+    AddChild("Smile", "Walk", "Smile (Shape)", 2);
+    AddChild("Smile", "Walk", "Shape 01 (Shape)", 3);
+    geometry->CleanShapeChannels("Walk");
+    EXPECT_EQ(Children("Smile", "Walk").size(), 3u);
+    geometry->CleanShapeChannel("Walk", 0);
+    EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Smile=3", "Smile (Shape)=2"));
+}
+
+TEST_F(GeometryShapes, CleaningPrefersTheOldChannelWithTheName)
+{
+    Attach();
+    Add("Smile");
+    AddChild("Smile", "Walk", "Shape 01 (Shape)", 3);
+    AddChild("Smile", "Walk", "Smile (Shape)", 2);
+    geometry->CleanShapeChannels("Walk");
+    EXPECT_EQ(Children("Smile", "Walk").size(), 2u);
+    AddChild("Smile", "Walk", "Smile", 1);
+    geometry->CleanShapeChannels("Walk");
+    EXPECT_THAT(Children("Smile", "Walk"), ElementsAre("Shape 01 (Shape)=3", "Smile=2"));
+}

@@ -1,0 +1,147 @@
+#include "zemfilesdk/geometry/geometry.h"
+
+#include <algorithm>
+
+#include "tests/geometry/layered_geometry.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace layered_geometry;
+using Geometry = GeometryFixture;
+
+TEST_F(Geometry, DeformersAreCountedByType)
+{
+    auto* plain = KZemDeformer::Create(manager, "");
+    auto* skin = KZemSkin::Create(manager, "");
+    EXPECT_EQ(geometry->AddDeformer(nullptr), -1);
+    EXPECT_EQ(geometry->AddDeformer(plain), 0);
+    EXPECT_EQ(geometry->AddDeformer(skin), 1);
+    EXPECT_EQ(geometry->GetDeformerCount(KZemDeformer::eSkin), 1);
+    EXPECT_EQ(geometry->GetDeformerCount(KZemDeformer::eUnidentified), 2);
+    EXPECT_EQ(geometry->GetDeformer(0, KZemDeformer::eSkin), skin);
+    EXPECT_EQ(geometry->GetDeformer(5), nullptr);
+    EXPECT_EQ(geometry->RemoveDeformer(0), plain);
+    EXPECT_EQ(geometry->GetDeformer(0), skin);
+    EXPECT_EQ(geometry->GetLastErrorID(), -1);
+    EXPECT_EQ(geometry->GetDeformer(1, KZemDeformer::eSkin), nullptr);
+    EXPECT_STREQ(geometry->GetLastErrorString(), "Parameter out of range.");
+}
+
+TEST_F(Geometry, WeightedMapsAreFoundOnTheirSide)
+{
+    auto* target = KZemGeometry::Create(manager, "");
+    auto* map = KZemGeometryWeightedMap::Create(target, "");
+    map->ConnectSrcObject(geometry);
+    EXPECT_EQ(target->GetSourceGeometryWeightedMap(), map);
+    EXPECT_EQ(target->GetDestinationGeometryWeightedMapCount(), 0);
+    EXPECT_EQ(geometry->GetSourceGeometryWeightedMap(), nullptr);
+    EXPECT_EQ(geometry->GetDestinationGeometryWeightedMap(0), map);
+}
+
+TEST_F(Geometry, CopiesHaveSkinsShapesWeightsAndPivotOfTheirOwn)
+{
+    KZemNode::Create(manager, "")->SetNodeAttribute(geometry);
+    KZemCluster::Create(KZemSkin::Create(geometry, "First"), "");
+    KZemSkin::Create(geometry, "Second");
+    auto* shape = KZemShape::Create(manager, "");
+    shape->SetControlPointAt({1, 2, 3}, 0);
+    geometry->AddShape(shape, "Smile");
+    geometry->SetDefaultShape(0, 40);
+    KZemXMatrix pivot;
+    pivot.SetT({1, 2, 3});
+    geometry->SetPivot(pivot);
+
+    EXPECT_EQ(geometry->Clone(nullptr, KZemObject::eNoClone), nullptr);
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        auto* node = KZemNode::Create(manager, "");
+        KZemGeometry* clone = geometry->TypedClone(node, type);
+        // A second copy replaces the parts of the first.
+        *clone = *geometry;
+        EXPECT_EQ(clone->GetNode(), node);
+        EXPECT_EQ(CountLiving<KZemSkin>(), 4);
+        EXPECT_EQ(CountLiving<KZemCluster>(), 2);
+        EXPECT_EQ(CountLiving<KZemShape>(), 2);
+        EXPECT_STREQ(clone->GetDeformer(1)->GetName(), "Second");
+        EXPECT_NE(clone->GetShape(0), shape);
+        EXPECT_EQ(clone->GetShape(0)->GetControlPoints()[0], KZemVector4(1, 2, 3));
+        EXPECT_EQ(clone->GetDefaultShape("Smile"), 40);
+        KZemXMatrix copied;
+        EXPECT_EQ(clone->GetPivot(copied), pivot);
+
+        *clone = *KZemGeometry::Create(manager, "");
+        EXPECT_EQ(clone->GetPivot(copied), KZemXMatrix());
+        EXPECT_EQ(CountLiving<KZemSkin>() + CountLiving<KZemShape>(), 3);
+    }
+}
+
+TEST_F(Geometry, CopyKeepsWhatBothShared)
+{
+    auto* other = KZemGeometry::Create(manager, "");
+    auto* shape = KZemShape::Create(manager, "");
+    other->AddDeformer(KZemSkin::Create(geometry, ""));
+    for (KZemGeometry* user : {geometry, other}) user->AddShape(shape, "Smile");
+    *other = *geometry;
+    EXPECT_EQ(other->GetDeformerCount(), 1);
+    EXPECT_EQ(other->GetShapeCount(), 1);
+}
+
+TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
+{
+    geometry->SetControlPointAt({1, 0, 0, 0.5}, 0);
+    geometry->SetControlPointCount(5);
+    geometry->InitNormals();
+    geometry->SetControlPointNormalAt({1, 0, 0, 7}, 0);
+    auto* shorter = KZemShape::Create(manager, "");
+    auto* longer = KZemShape::Create(manager, "");
+    shorter->InitControlPoints(1);
+    longer->InitControlPoints(6);
+    geometry->AddShape(shorter, "Shorter");
+    geometry->AddShape(longer, "Longer");
+    geometry->SetPivot(KZemXMatrix({1, 2, 3}, {0, 0, 90}, {2, 2, 2}));
+    geometry->ApplyPivot();
+
+    EXPECT_EQ(geometry->GetControlPoints()[0], KZemVector4(1, 4, 3));
+    EXPECT_EQ(geometry->GetControlPoints()[0].w, 0.5);
+    EXPECT_EQ(shorter->GetControlPoints()[0], KZemVector4(1, 2, 3));
+    EXPECT_EQ(longer->GetControlPoints()[4], KZemVector4(1, 2, 3));
+    EXPECT_EQ(longer->GetControlPoints()[5], KZemVector4(0, 0, 0));
+    const KZemVector4 normal = geometry->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(0);
+    EXPECT_EQ(normal, KZemVector4(0, 1, 0));
+    EXPECT_EQ(normal.w, 7);
+}
+
+TEST_F(Geometry, PartsAreDestroyedInAnyOrder)
+{
+    int order[] = {0, 1, 2, 3};
+    do {
+        auto* body = KZemGeometry::Create(manager, "");
+        auto* node = KZemNode::Create(manager, "");
+        auto* shape = KZemShape::Create(manager, "");
+        auto* material = KZemSurfaceMaterial::Create(node, "");
+        node->SetNodeAttribute(body);
+        body->AddShape(shape, "Smile");
+        body->AT(KZemTexture::Create(manager, ""), 0, Element::eDiffuseTextures);
+        body->GetLayer(0)->CreateLayerElementOfType(Element::eMaterial);
+        body->GetLayer(0)->GetMaterials()->GetDirectArray().SetAt(0, material);
+        KZemSkin::Create(body, "");
+
+        KZemObject* parts[] = {body, node, shape, material};
+        for (const int i : order) {
+            if (parts[i]) parts[i]->Destroy();
+            parts[i] = nullptr;
+            // A node takes its attribute along.
+            if (i == 1) parts[0] = nullptr;
+            if (!parts[0]) continue;
+            KZemGeometry* clone = body->TypedClone(nullptr, KZemObject::eDeepClone);
+            EXPECT_EQ(clone->GetLayer(0)->GetMaterials()->GetDirectArray().GetAt(0), parts[3]);
+            ASSERT_EQ(clone->GetShapeCount(), parts[2] ? 1 : 0);
+            if (parts[2]) clone->GetShape(0)->Destroy();
+            clone->Destroy();
+        }
+        EXPECT_EQ(CountLiving<KZemSkin>() + CountLiving<KZemShape>(), 0);
+    } while (std::next_permutation(std::begin(order), std::end(order)));
+}

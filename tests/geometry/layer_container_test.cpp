@@ -1,0 +1,140 @@
+#include "zemfilesdk/geometry/layer_container.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/geometry/layered_geometry.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace layered_geometry;
+using testing::ElementsAre;
+using LayerContainer = GeometryFixture;
+
+TEST_F(LayerContainer, TypedIndicesCountOnlyLayersWithTheType)
+{
+    EXPECT_EQ(geometry->GetLayer(0), nullptr);
+    EXPECT_EQ(geometry->GetLayerTypedIndex(0, Element::eNormal), -1);
+    NewLayer()->CreateLayerElementOfType(Element::eNormal);
+    NewLayer()->CreateLayerElementOfType(Element::eUV);
+    NewLayer()->CreateLayerElementOfType(Element::eNormal);
+
+    const struct {
+        int index, layer, typed;
+    } cases[] = {{-1, -1, -1}, {0, 0, 0}, {1, 2, 0}, {2, -1, 1}, {3, -1, -1}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(geometry->GetLayerIndex(c.index, Element::eNormal), c.layer) << c.index;
+        EXPECT_EQ(geometry->GetLayer(c.index, Element::eNormal), geometry->GetLayer(c.layer)) << c.index;
+        EXPECT_EQ(geometry->GetLayerTypedIndex(c.index, Element::eNormal), c.typed) << c.index;
+    }
+    EXPECT_EQ(geometry->GetLayerCount(Element::eNormal), 2);
+    EXPECT_EQ(geometry->GetLayerCount(Element::eUV, true), 0);
+    EXPECT_EQ(geometry->GetLayerCount(Element::eDiffuseTextures, true), 1);
+    EXPECT_EQ(geometry->GetLayerCount(Element::eDiffuseTextures, false), 0);
+}
+
+TEST_F(LayerContainer, DirectMaterialsGetIndicesOnce)
+{
+    for (int i = 0; i < 3; ++i) geometry->AM(KZemSurfaceMaterial::Create(manager, ""), 1, nullptr, true);
+    KZemLayerElementMaterial* materials = geometry->GetLayer(1)->GetMaterials();
+    materials->GetIndexArray().SetCount(5);
+    for (const int layer : {-1, 0, 2}) EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(layer));
+    EXPECT_TRUE(geometry->ConvertDirectToIndexToDirect(1));
+    EXPECT_THAT(ItemsOf(materials->GetIndexArray()), ElementsAre(0, 1, 2));
+    EXPECT_EQ(materials->GetReferenceMode(), Element::eIndexToDirect);
+    EXPECT_FALSE(geometry->ConvertDirectToIndexToDirect(1));
+}
+
+TEST_F(LayerContainer, ElementsThatOutliveItForgetIt)
+{
+    auto* inLayer = NewLayer()->CreateLayerElementOfType(Element::eNormal);
+    auto* loose = KZemLayerElementUV::Create(geometry, "");
+    auto* moved = KZemLayerElementMaterial::Create(geometry, "");
+    auto* heir = KZemLayerContainer::Create(manager, "");
+    moved->SetOwner(heir, 0);
+    geometry->AddToLayerElementsList(KZemLayerElementUV::Create(geometry, "listed twice"));
+    for (Element* element : {inLayer, static_cast<Element*>(loose)}) {
+        element->IncRefCount();
+        element->IncRefCount();
+    }
+    geometry->Destroy();
+    EXPECT_EQ(moved->GetOwner(), heir);
+    for (Element* element : {inLayer, static_cast<Element*>(loose)}) {
+        EXPECT_EQ(element->GetOwner(), nullptr);
+        element->Destroy();
+    }
+}
+
+TEST_F(LayerContainer, ShortNamesOfMaterialsGoToTheNodeOrALayer)
+{
+    auto* red = KZemSurfaceMaterial::Create(manager, "Red");
+    EXPECT_EQ(geometry->AM(red), -1);
+    EXPECT_EQ(geometry->GMC(), 0);
+    EXPECT_EQ(geometry->AM(red, ~0u, nullptr, true), -1);
+    EXPECT_EQ(geometry->AM(red, 2, nullptr, true), 0);
+    EXPECT_EQ(geometry->AM(red, 2, nullptr, true), -1);
+    EXPECT_EQ(geometry->GetLayerCount(), 3);
+
+    auto* node = KZemNode::Create(manager, "");
+    auto* other = KZemNode::Create(manager, "");
+    node->SetNodeAttribute(geometry);
+    auto* blue = KZemSurfaceMaterial::Create(manager, "Blue");
+    EXPECT_EQ(geometry->AM(blue, 0, other), 0);
+    EXPECT_EQ(geometry->GMI("Blue"), -1);
+    EXPECT_EQ(geometry->GMI("Blue", 0, other), 0);
+    EXPECT_EQ(geometry->GM(0, 0, other), blue);
+}
+
+TEST_F(LayerContainer, ShortNamesOfTexturesFollowTheReferenceMode)
+{
+    auto* wood = KZemTexture::Create(manager, "Wood");
+    auto* moss = KZemTexture::Create(manager, "Moss");
+    EXPECT_EQ(geometry->AT(wood, 0, 6), -1);
+    EXPECT_EQ(geometry->GetLayerCount(), 0);
+    EXPECT_EQ(geometry->AT(wood, 0, 13), 0);
+    EXPECT_EQ(geometry->AT(moss, 0, 13), 1);
+    EXPECT_EQ(geometry->AT(wood, 0, 13), 0);
+    EXPECT_EQ(geometry->GTC(0, 13), 2);
+    EXPECT_EQ(geometry->GT(1, 0, 13), moss);
+    EXPECT_EQ(geometry->GT(2, 0, 13), nullptr);
+    wood->Destroy();
+    EXPECT_EQ(geometry->GTI("Moss", 0, 13), 1);
+    EXPECT_EQ(geometry->GTI("moss", 0, 13), -1);
+
+    KZemLayerElementTexture* textures = geometry->GetLayer(0)->GetDiffuseTextures();
+    textures->SetReferenceMode(Element::eIndex);
+    for (const int index : {5, 5, 8}) textures->GetIndexArray().Add(index);
+    EXPECT_EQ(geometry->GTC(0, 13), 0);
+    auto* node = KZemNode::Create(manager, "");
+    node->SetNodeAttribute(geometry);
+    for (const int expected : {1, 2, 2}) {
+        KZemTexture::Create(node, "");
+        EXPECT_EQ(geometry->GTC(0, 13), expected);
+    }
+    EXPECT_EQ(geometry->GT(1, 0, 13), node->GetSrcObject(KZemTexture::ClassId, 1));
+}
+
+TEST_F(LayerContainer, TexturesAndShapesFollowIntoOneDocumentAtATime)
+{
+    auto* first = KZemDocument::Create(manager, "");
+    auto* second = KZemDocument::Create(manager, "");
+    auto* texture = KZemTexture::Create(manager, "");
+    auto* shape = KZemShape::Create(manager, "");
+    geometry->AT(KZemTexture::Create(manager, ""), 0, Element::eBumpTextures);
+    geometry->AT(texture, 0, Element::eBumpTextures);
+    static_cast<KZemTexture*>(geometry->GT(0, 0, Element::eBumpTextures))->Destroy();
+    geometry->AddShape(shape, "Smile");
+    const auto documents = [&] {
+        return std::vector{geometry->GetDocument(), texture->GetDocument(), shape->GetDocument()};
+    };
+
+    first->ConnectSrcObject(geometry);
+    EXPECT_THAT(documents(), testing::Each(first));
+    geometry->SetDocument(second);
+    EXPECT_THAT(documents(), testing::Each(first));
+    geometry->SetDocument(nullptr);
+    // A shape is a container too, and has to leave first.
+    shape->SetDocument(nullptr);
+    geometry->SetDocument(second);
+    EXPECT_THAT(documents(), testing::Each(second));
+}

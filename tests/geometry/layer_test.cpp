@@ -1,0 +1,162 @@
+#include "zemfilesdk/geometry/layer.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/geometry/layered_geometry.h"
+
+using namespace layered_geometry;
+using Layer = GeometryFixture;
+
+TEST_F(Layer, EachChannelHasItsOwnSlotsAndDataType)
+{
+    // clang-format off
+#define CHANNEL(type, Name, dataType) \
+    {type, &KZemLayer::Set##Name##Textures, &KZemLayer::Get##Name##Textures, &KZemLayer::Get##Name##UV, dataType}
+    const struct {
+        int type;
+        void (KZemLayer::*set)(KZemLayerElementTexture*);
+        KZemLayerElementTexture* (KZemLayer::*textures)();
+        const KZemLayerElementUV* (KZemLayer::*uv)() const;
+        const KZemDataType& dataType;
+    } cases[] = {
+        CHANNEL(14, Emissive, DTMaterialEmissive),
+        CHANNEL(15, EmissiveFactor, DTMaterialEmissiveFactor),
+        CHANNEL(16, Ambient, DTMaterialAmbient),
+        CHANNEL(17, AmbientFactor, DTMaterialAmbientFactor),
+        CHANNEL(13, Diffuse, DTMaterialDiffuse),
+        CHANNEL(18, DiffuseFactor, DTMaterialDiffuseFactor),
+        CHANNEL(19, Specular, DTMaterialSpecular),
+        CHANNEL(21, SpecularFactor, DTMaterialSpecularFactor),
+        CHANNEL(22, Shininess, DTMaterialShininess),
+        CHANNEL(20, NormalMap, DTMaterialNormalMap),
+        CHANNEL(23, Bump, DTMaterialBump),
+        CHANNEL(24, Transparent, DTMaterialTransparentColor),
+        CHANNEL(25, TransparencyFactor, DTMaterialTransparencyFactor),
+        CHANNEL(26, Reflection, DTMaterialReflection),
+        CHANNEL(27, ReflectionFactor, DTMaterialReflectionFactor),
+        CHANNEL(28, Displacement, DTMaterialDisplacement),
+    };
+    // clang-format on
+    KZemLayer* layer = NewLayer();
+    int count = 0;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        EXPECT_EQ((layer->*c.textures)(), nullptr);
+        EXPECT_EQ((layer->*c.uv)(), nullptr);
+        auto* textures = KZemLayerElementTexture::Create(geometry, "");
+        auto* uv = KZemLayerElementUV::Create(geometry, "");
+        (layer->*c.set)(textures);
+        layer->SetUVs(uv, Type(c.type));
+        EXPECT_EQ(layer->GetLayerElementOfType(Type(c.type), false), textures);
+        EXPECT_EQ((layer->*c.textures)(), textures);
+        EXPECT_EQ((layer->*c.uv)(), uv);
+        EXPECT_EQ(textures->GetType(), &c.dataType);
+        EXPECT_EQ(layer->GetUVSetCount(), ++count);
+        // The cases stand in the order of the channels.
+        EXPECT_EQ(layer->GetUVSets().GetLast(), uv);
+        EXPECT_EQ(layer->GetUVSetChannels().GetLast(), c.type);
+    }
+}
+
+TEST_F(Layer, PlainUVsAreThoseOfTheDiffuseChannel)
+{
+    KZemLayer* layer = NewLayer();
+    auto* uv = KZemLayerElementUV::Create(geometry, "");
+    for (const int type : {-1, 0, 6, 29}) layer->SetUVs(uv, Type(type));
+    EXPECT_EQ(layer->GetUVSetCount(), 0);
+    layer->SetUVs(uv);
+    EXPECT_EQ(layer->GetUVs(Type(0)), uv);
+    EXPECT_EQ(layer->GetLayerElementOfType(Element::eUV, false), uv);
+    EXPECT_EQ(layer->GetLayerElementOfType(Element::eUV, true), uv);
+    EXPECT_EQ(layer->GetUVs(Element::eUV), nullptr);
+    EXPECT_EQ(layer->GetTextures(Element::eUV), nullptr);
+}
+
+TEST_F(Layer, CreatesByTypeAllButUserData)
+{
+    KZemLayer* layer = NewLayer();
+    for (const int type : {-1, 0, 11, 29}) EXPECT_EQ(layer->CreateLayerElementOfType(Type(type)), nullptr);
+    for (int type = 1; type <= 12; ++type) {
+        const Element* element = layer->CreateLayerElementOfType(Type(type), true);
+        EXPECT_EQ(layer->GetLayerElementOfType(Type(type), false), element);
+    }
+    EXPECT_EQ(layer->GetNormals()->GetType(), &DTLayerElementNormal);
+    EXPECT_EQ(layer->GetBinormals()->GetType(), &DTLayerElementBinormal);
+    EXPECT_EQ(layer->GetTangents()->GetType(), &DTLayerElementTangent);
+    EXPECT_NE(layer->GetVertexCrease(), layer->GetEdgeCrease());
+    EXPECT_EQ(layer->CreateLayerElementOfType(Element::eBumpTextures)->GetType(), &DTLayerElementTexture);
+}
+
+TEST_F(Layer, DeletedElementLeavesEverySlot)
+{
+    KZemLayer* first = NewLayer();
+    KZemLayer* second = NewLayer();
+    for (KZemGeometry* owner : {geometry, static_cast<KZemGeometry*>(nullptr)}) {
+        auto* uv = KZemLayerElementUV::Create(owner, "");
+        first->SetUVs(uv);
+        first->SetUVs(uv, Element::eBumpTextures);
+        second->SetUVs(uv);
+        first->Clear();
+        EXPECT_EQ(second->GetUVs(), nullptr);
+    }
+    second->CreateLayerElementOfType(Element::eNormal)->Destroy();
+    EXPECT_EQ(second->GetNormals(), nullptr);
+}
+
+TEST_F(Layer, CountedTexturesOutliveOneOfTheirSlotsEmptied)
+{
+    KZemLayer* first = NewLayer();
+    KZemLayer* second = NewLayer();
+    auto* textures = KZemLayerElementTexture::Create(geometry, "");
+    textures->GetIndexArray().Add(7);
+    first->SetTextures(Element::eDiffuseTextures, textures);
+    second->SetTextures(Element::eBumpTextures, textures);
+    first->Clear();
+    ASSERT_EQ(second->GetBumpTextures(), textures);
+    EXPECT_EQ(textures->GetIndexArray().GetCount(), 0);
+}
+
+TEST_F(Layer, CloneCopiesOnlyArraysInUseAndSurvivesSharing)
+{
+    KZemLayer* source = NewLayer();
+    KZemLayer* target = NewLayer();
+    auto* groups = KZemLayerElementPolygonGroup::Create(geometry, "Groups");
+    groups->GetDirectArray().Add(4);
+    groups->GetIndexArray().Add(9);
+    source->SetPolygonGroups(groups);
+    source->Clone(*source);
+    ASSERT_EQ(source->GetPolygonGroups(), groups);
+
+    target->SetPolygonGroups(groups);
+    target->CreateLayerElementOfType(Element::eNormal);
+    target->Clone(*source);
+    EXPECT_EQ(target->GetNormals(), nullptr);
+    EXPECT_STREQ(target->GetPolygonGroups()->GetName(), "Groups");
+    EXPECT_THAT(ItemsOf(target->GetPolygonGroups()->GetDirectArray()), testing::ElementsAre(4));
+    EXPECT_EQ(target->GetPolygonGroups()->GetIndexArray().GetCount(), 0);
+}
+
+TEST_F(Layer, StreamHasARecordForEachTypeAndTwoForEachChannel)
+{
+    KZemLayer* layer = NewLayer();
+    layer->CreateLayerElementOfType(Element::eNormal);
+    ByteStream stream;
+    ASSERT_TRUE(layer->ContentWriteTo(stream));
+    constexpr int kEmptyElement = 4 + 4 + 12;
+    EXPECT_EQ(stream.bytes.size(), 44u * 5 + kEmptyElement);
+    EXPECT_EQ(stream.bytes.substr(0, 5), std::string("\1\0\0\0\1", 5));
+}
+
+TEST_F(Layer, MemoryUsageWeighsKindsDifferently)
+{
+    KZemLayer* layer = NewLayer();
+    const int empty = layer->MemoryUsage();
+    geometry->InitNormals(10);
+    EXPECT_EQ(layer->MemoryUsage(), empty);
+    layer->CreateLayerElementOfType(Element::eSmoothing);
+    layer->GetSmoothing()->GetDirectArray().SetCount(10);
+    EXPECT_EQ(layer->MemoryUsage(), empty + 2 * 40);
+    layer->CreateLayerElementOfType(Element::eBumpTextures, true);
+    layer->GetBumpUV()->GetDirectArray().SetCount(10);
+    EXPECT_EQ(layer->MemoryUsage(), empty + 2 * 40 + 160);
+}

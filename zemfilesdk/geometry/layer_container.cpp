@@ -1,0 +1,333 @@
+#include "zemfilesdk/geometry/layer_container.h"
+
+#include <cstring>
+#include <new>
+#include <unordered_set>
+#include <utility>
+
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+namespace zemsdk_vq_infra {
+
+KZEM_BIND_OBJECT(KZemLayerContainer);
+
+namespace {
+
+using EType = KZemLayerElement::ELayerElementType;
+
+KZemNode* ChooseNode(const KZemLayerContainer& container, void* node)
+{
+    return node ? static_cast<KZemNode*>(node) : container.GetNode();
+}
+
+const KZemLayerElementTexture* FindTextures(const KZemLayerContainer& container, unsigned int layer,
+                                            int channel)
+{
+    const KZemLayer* found = container.GetLayer(int(layer));
+    return found ? found->GetTextures(EType(channel)) : nullptr;
+}
+
+void AddToSceneOf(const KZemObject& member, KZemObject* object)
+{
+    if (KZemScene* scene = member.GetScene()) scene->ConnectSrcObject(object);
+}
+
+}  // namespace
+
+KZemLayerContainer::KZemLayerContainer(KZemSdkManager& manager, const char* name)
+    : KZemNodeAttribute(manager, name)
+{
+}
+
+KZemLayerContainer::~KZemLayerContainer() = default;
+
+void KZemLayerContainer::Destruct(bool recursive, bool dependents)
+{
+    ClearLayers();
+    while (mLayerElements.GetCount() > 0) {
+        KZemLayerElement* element = mLayerElements.GetFirst();
+        RemoveFromLayerElementsList(element);
+        if (element->mRefCount <= 1) ForgetLayerElement(element);
+        element->Destruct();
+    }
+    while (mUnlistedElements.GetCount() > 0) mUnlistedElements.RemoveLast()->mOwner = nullptr;
+    KZemNodeAttribute::Destruct(recursive, dependents);
+}
+
+KZemLayerContainer& KZemLayerContainer::operator=(const KZemLayerContainer& other)
+{
+    CopyLayers(&other);
+    return *this;
+}
+
+KZemNodeAttribute::EAttributeType KZemLayerContainer::GetAttributeType() const
+{
+    return eUnidentified;
+}
+
+// Layers by number.
+
+int KZemLayerContainer::CreateLayer()
+{
+    KZemLayer* layer = new (std::nothrow) KZemLayer(*this);
+    const int index = layer ? mLayers.Add(layer) : -1;
+    if (index < 0) delete layer;
+    return index;
+}
+
+int KZemLayerContainer::GetLayerCount() const
+{
+    return mLayers.GetCount();
+}
+
+const KZemLayer* KZemLayerContainer::GetLayer(int index) const
+{
+    return index >= 0 && index < mLayers.GetCount() ? mLayers[index] : nullptr;
+}
+
+KZemLayer* KZemLayerContainer::GetLayer(int index)
+{
+    return const_cast<KZemLayer*>(std::as_const(*this).GetLayer(index));
+}
+
+KZemLayer* KZemLayerContainer::GetOrCreateLayer(int index)
+{
+    while (index >= GetLayerCount()) {
+        if (CreateLayer() < 0) return nullptr;
+    }
+    return GetLayer(index);
+}
+
+void KZemLayerContainer::ClearLayers()
+{
+    while (mLayers.GetCount() > 0) {
+        // Cleared while it is listed, so that an element which it holds twice leaves both slots.
+        mLayers.GetLast()->Clear();
+        delete mLayers.RemoveLast();
+    }
+}
+
+void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
+{
+    if (!source || source == this) return;
+    ClearLayers();
+    for (int i = 0; i < source->GetLayerCount(); ++i) {
+        KZemLayer* layer = GetOrCreateLayer(i);
+        if (!layer) throw std::bad_alloc();
+        layer->Clone(*source->GetLayer(i), GetZemSdkManager());
+    }
+}
+
+// Layers by what they hold.
+
+int KZemLayerContainer::GetLayerCount(EType type, bool isUV) const
+{
+    int count = 0;
+    for (int i = 0; i < GetLayerCount(); ++i) {
+        const KZemLayer& layer = *mLayers[i];
+        count += isUV ? layer.GetUVs(type) != nullptr : layer.GetLayerElementOfType(type, false) != nullptr;
+    }
+    return count;
+}
+
+const KZemLayer* KZemLayerContainer::GetLayer(int typedIndex, EType type, bool isUV) const
+{
+    return GetLayer(GetLayerIndex(typedIndex, type, isUV));
+}
+
+KZemLayer* KZemLayerContainer::GetLayer(int typedIndex, EType type, bool isUV)
+{
+    return GetLayer(GetLayerIndex(typedIndex, type, isUV));
+}
+
+int KZemLayerContainer::GetLayerIndex(int typedIndex, EType type, bool isUV) const
+{
+    for (int i = 0, found = 0; i < GetLayerCount(); ++i) {
+        if (mLayers[i]->GetLayerElementOfType(type, isUV) && found++ == typedIndex) return i;
+    }
+    return -1;
+}
+
+int KZemLayerContainer::GetLayerTypedIndex(int index, EType type, bool isUV) const
+{
+    if (!GetLayer(index)) return -1;
+    int typedIndex = -1;
+    for (int i = 0; i <= index; ++i) typedIndex += mLayers[i]->GetLayerElementOfType(type, isUV) != nullptr;
+    return typedIndex;
+}
+
+bool KZemLayerContainer::ConvertDirectToIndexToDirect(int index)
+{
+    KZemLayer* layer = GetLayer(index);
+    KZemLayerElementMaterial* materials = layer ? layer->GetMaterials() : nullptr;
+    if (!materials || materials->GetReferenceMode() != KZemLayerElement::eDirect) return false;
+
+    const int count = materials->GetDirectArray().GetCount();
+    KZemLayerElementArrayTemplate<int>& indices = materials->GetIndexArray();
+    // An array that somebody has locked would leave indices that don't match.
+    if (count < 0 || indices.IsWriteLocked() || indices.GetReadLockCount() > 0) return false;
+    materials->SetReferenceMode(KZemLayerElement::eIndexToDirect);
+    indices.SetCount(count);
+    for (int i = 0; i < count; ++i) indices.SetAt(i, i);
+    return true;
+}
+
+// Owned elements.
+
+int KZemLayerContainer::AddToLayerElementsList(KZemLayerElement* element)
+{
+    return element ? mLayerElements.Add(element) : -1;
+}
+
+void KZemLayerContainer::RemoveFromLayerElementsList(KZemLayerElement* element)
+{
+    if (mLayerElements.RemoveIt(element) && element->GetOwner() == this) mUnlistedElements.AddUnique(element);
+}
+
+void KZemLayerContainer::DisownLayerElement(KZemLayerElement* element)
+{
+    while (mLayerElements.RemoveIt(element)) {
+    }
+    mUnlistedElements.RemoveIt(element);
+}
+
+void KZemLayerContainer::ForgetLayerElement(KZemLayerElement* element)
+{
+    DisownLayerElement(element);
+    for (int i = 0; i < GetLayerCount(); ++i) mLayers[i]->Forget(element);
+}
+
+// The short names.
+
+int KZemLayerContainer::AM(void* material, unsigned int layer, void* node, bool toLayer)
+{
+    auto* added = static_cast<KZemSurfaceMaterial*>(material);
+    if (!toLayer) {
+        KZemNode* target = ChooseNode(*this, node);
+        return target ? target->AddMaterial(added) : -1;
+    }
+    KZemLayer* target = added ? GetOrCreateLayer(int(layer)) : nullptr;
+    if (!target) return -1;
+    // Without an owner the element keeps its list apart from the node's.
+    if (!target->GetMaterials()) target->SetMaterials(KZemLayerElementMaterial::Create(nullptr, ""));
+    KZemLayerElementMaterial* element = target->GetMaterials();
+    if (!element || element->GetDirectArray().Find(added) >= 0) return -1;
+    AddToSceneOf(*this, added);
+    return element->GetDirectArray().Add(added);
+}
+
+void* KZemLayerContainer::GM(int index, unsigned int, void* node) const
+{
+    KZemNode* source = ChooseNode(*this, node);
+    return source ? source->GetMaterial(index) : nullptr;
+}
+
+int KZemLayerContainer::GMC(unsigned int, void* node) const
+{
+    KZemNode* source = ChooseNode(*this, node);
+    return source ? source->GetMaterialCount() : 0;
+}
+
+int KZemLayerContainer::GMI(const char* name, unsigned int, void* node) const
+{
+    KZemNode* source = ChooseNode(*this, node);
+    return source ? source->GetMaterialIndex(name) : -1;
+}
+
+int KZemLayerContainer::AT(void* texture, unsigned int layer, int channel)
+{
+    auto* added = static_cast<KZemTexture*>(texture);
+    const bool isChannel =
+        channel >= KZemLayerElement::eDiffuseTextures && channel <= KZemLayerElement::eDisplacementTextures;
+    KZemLayer* target = added && isChannel ? GetOrCreateLayer(int(layer)) : nullptr;
+    if (!target) return -1;
+    const EType type = EType(channel);
+    if (!target->GetTextures(type)) target->SetTextures(type, KZemLayerElementTexture::Create(this, ""));
+    KZemLayerElementTexture* element = target->GetTextures(type);
+    if (!element) return -1;
+    const int index = element->GetDirectArray().Find(added);
+    if (index >= 0) return index;
+    AddToSceneOf(*this, added);
+    return element->GetDirectArray().Add(added);
+}
+
+void* KZemLayerContainer::GT(int index, unsigned int layer, int channel) const
+{
+    const KZemLayerElementTexture* element = FindTextures(*this, layer, channel);
+    if (!element) return nullptr;
+    if (element->UsesDirectArray()) return element->GetDirectArray().GetAt(index);
+    return GetNode() ? KZemCheckedCast<KZemTexture>(GetNode()->GetSrcObject(KZemTexture::ClassId, index))
+                     : nullptr;
+}
+
+int KZemLayerContainer::GTC(unsigned int layer, int channel) const
+{
+    const KZemLayerElementTexture* element = FindTextures(*this, layer, channel);
+    if (!element) return 0;
+    if (element->UsesDirectArray()) return element->GetDirectArray().GetCount();
+
+    const size_t onNode = GetNode() ? GetNode()->GetSrcObjectCount(KZemTexture::ClassId) : 0;
+    const KZemLayerElementArrayTemplate<int>& indices = element->GetIndexArray();
+    std::unordered_set<int> used;
+    for (int i = 0, count = indices.GetCount(); i < count && used.size() < onNode; ++i)
+        used.insert(indices.GetAt(i));
+    return int(used.size());
+}
+
+int KZemLayerContainer::GTI(const char* name, unsigned int layer, int channel) const
+{
+    const KZemLayerElementTexture* element = FindTextures(*this, layer, channel);
+    if (!element || !name) return -1;
+    for (int i = 0, count = element->GetDirectArray().GetCount(); i < count; ++i) {
+        const KZemTexture* texture = element->GetDirectArray().GetAt(i);
+        if (texture && std::strcmp(texture->GetName(), name) == 0) return i;
+    }
+    return -1;
+}
+
+// Nodes and documents.
+
+bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
+{
+    if (!KZemNodeAttribute::ConnecNotify(event)) return false;
+    if (event.GetDirection() != eZemConnectDirectionSrc || event.GetType() != eZemConnectAfter ||
+        event.GetSrc() != GetRootProperty() || !event.GetDst().IsValid() || !event.GetDst().IsRoot()) {
+        return true;
+    }
+    KZemObject* destination = event.GetDst().GetZemObject();
+    if (const KZemNode* node = KZemCheckedCast<KZemNode>(destination)) {
+        for (int i = 0; i < GetLayerCount(); ++i) {
+            if (KZemLayerElementMaterial* materials = mLayers[i]->GetMaterials()) {
+                materials->SetInstance(node->GetSrcObjectCount(ClassId) - 1);
+                materials->SetInstance(0);
+            }
+        }
+    } else if (KZemDocument* document = GetDocument(); document && document == destination) {
+        // The connection alone has made it a member, and left `SetDocument` nothing to do.
+        SetDocumentOfParts(document);
+    }
+    return true;
+}
+
+void KZemLayerContainer::SetDocument(KZemDocument* document)
+{
+    if (document) {
+        if (GetDocument()) return;
+        SetDocumentOfParts(document);
+    }
+    KZemNodeAttribute::SetDocument(document);
+}
+
+void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
+{
+    for (int i = 0; i < GetLayerCount(); ++i) mLayers[i]->SetDocumentOfTextures(document);
+}
+
+}  // namespace zemsdk_vq_infra
