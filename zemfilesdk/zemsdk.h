@@ -176,3 +176,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/record_form.h"
+#include "zemfilesdk/zemioplugins/native/statistics_zem.h"
+#include "zemfilesdk/zemioplugins/zem7/reader_zem7.h"
+#include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"

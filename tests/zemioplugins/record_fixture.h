@@ -1,0 +1,63 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "tests/core/registered_object.h"
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
+#include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
+
+namespace zemsdk_vq_infra {
+
+/// The insides of a version-7 writer and reader on files in memory, for records without a whole file.
+class RecordFixture : public ManagerFixture {
+protected:
+    ~RecordFixture() override { reader.mTemplates.Clear(); }
+
+    /// A file with what `write` puts into its main section.
+    std::string Store(bool binary, const std::function<void(KZem&)>& write)
+    {
+        KZem file;
+        file.Zem7Support(true);
+        KZemFileHeaderInfo info;
+        info.mFileVersion = 7000;
+        EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, binary, false, &info));
+        writer.mFile = &file;
+        write(file);
+        writer.mFile = nullptr;
+        void* block = nullptr;
+        uint64_t size = 0;
+        EXPECT_TRUE(file.ProjectClose(&block, &size)) << file.GetLastErrorString();
+        const std::string bytes(static_cast<const char*>(block), size);
+        ZemSdkFree(block);
+        return bytes;
+    }
+
+    /// Opens such a file and returns the id of the error that `read` leaves in it.
+    int Load(std::string bytes, const std::function<void(KZem&)>& read)
+    {
+        KZem file;
+        file.Zem7Support(true);
+        EXPECT_TRUE(file.ProjectOpen(bytes.data(), bytes.size(), nullptr)) << file.GetLastErrorString();
+        reader.mFile = &file;
+        read(file);
+        reader.mFile = nullptr;
+        return file.GetLastErrorID();
+    }
+
+    /// The same for records that are written by hand.
+    int LoadText(const std::string& records, const std::function<void(KZem&)>& read)
+    {
+        return Load("; ZEM 7.0.0 project file\n" + records + "\n", read);
+    }
+
+    KError writerError{nullptr, 0};
+    KError readerError{nullptr, 0};
+    KZemWriterZem7Impl writer{*manager, nullptr, nullptr, writerError};
+    KZemReaderZem7Impl reader{*manager, nullptr, nullptr, readerError};
+};
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,48 @@
+#pragma once
+
+// Finding the class for a record, and making its object.
+
+#include "zemfilesdk/core/object.h"
+#include "zemfilesdk/zemioplugins/native/record_form.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemSdkManager;
+
+namespace native {
+
+/// Whether the object stands for an asset, which is cloned even when its content can't be loaded.
+bool IsAssetInstance(const KZemObject& object);
+
+/// The class for a type word and sub-type. When none fits, a runtime class below `base` is registered. A
+/// class that nothing can build as what it claims to be is passed over: a file can name any.
+kZemClassId ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager,
+                           const kZemClassId& base);
+
+template <class T>
+kZemClassId Zem7ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager)
+{
+    return ResolveClassId(typeName, subType, manager, T::ClassId);
+}
+
+// The following apply the template to what they answer, and connect it to nothing. Null when nothing could be
+// made; an object of the wrong kind is destroyed.
+
+/// A clone of the reference when that is of the class, or the reference itself when its content can't be
+/// loaded. Otherwise a new object: of the class named `classHint` when one is registered, else of the class.
+KZemObject* CreateOrCloneObject(const kZemClassId& classId, const char* name, KZemObject* reference,
+                                RecordReadForm& form, const char* classHint = "");
+
+template <class T>
+T* Zem7CreateOrCloneObject(const char* name, KZemObject* reference, RecordReadForm& form,
+                           const char* classHint = "")
+{
+    return KZemCheckedCast<T>(CreateOrCloneObject(T::ClassId, name, reference, form, classHint));
+}
+
+/// For resolved classes: the same, but a reference of any class is cloned.
+KZemObject* Zem7CreateOrCloneByClassId(const kZemClassId& classId, const char* name, KZemObject* reference,
+                                       RecordReadForm& form);
+
+}  // namespace native
+}  // namespace zemsdk_vq_infra

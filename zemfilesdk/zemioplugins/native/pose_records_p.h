@@ -1,0 +1,20 @@
+#pragma once
+
+// The bodies of bind and rest poses.
+
+#include "zemfilesdk/zemioplugins/native/record_form.h"
+
+namespace zemsdk_vq_infra {
+
+class KZem;
+class KZemPose;
+
+namespace native {
+
+void WritePose(KZem& file, KZemPose& pose, RecordWriteForm& form);
+
+/// The caller has told the pose whether it is a bind pose.
+void ReadPose(KZem& file, KZemPose& pose, RecordReadForm& form);
+
+}  // namespace native
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,385 @@
+#include "zemfilesdk/zemioplugins/native/property_values_p.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/zemioplugins/native/binary_data_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+using KVector2 = zemVectorTemplate2<double>;
+using KVector3 = zemVectorTemplate3<double>;
+using KVector4 = zemVectorTemplate4<double>;
+using KMatrix = zemVectorTemplate4<KVector4>;
+
+const struct {
+    char mLetter;
+    ZemPropertyFlags::eZemPropertyFlags mFlag;
+} kFlagLetters[] = {
+    {'A', ZemPropertyFlags::eFlagAnimatable},  {'+', ZemPropertyFlags::eFlagAnimated},
+    {'U', ZemPropertyFlags::eFlagUserDefined}, {'P', ZemPropertyFlags::eFlagP},
+    {'L', ZemPropertyFlags::eFlagL},
+};
+
+constexpr char kEnumSeparator = '~';
+
+// Single values, each kind in both directions.
+
+// clang-format off
+void Put(KZem& file, signed char value)     { file.FieldWriteByte(value); }
+void Put(KZem& file, unsigned char value)   { file.FieldWriteUByte(value); }
+void Put(KZem& file, short value)           { file.FieldWriteShort(value); }
+void Put(KZem& file, unsigned short value)  { file.FieldWriteUShort(value); }
+void Put(KZem& file, int value)             { file.FieldWriteI(value); }
+void Put(KZem& file, unsigned int value)    { file.FieldWriteUI(value); }
+void Put(KZem& file, int64_t value)         { file.FieldWriteLL(value); }
+void Put(KZem& file, uint64_t value)        { file.FieldWriteULL(value); }
+void Put(KZem& file, bool value)            { file.FieldWriteB(value); }
+void Put(KZem& file, zemHalfFloat value)    { file.FieldWriteF(value.value()); }
+void Put(KZem& file, float value)           { file.FieldWriteF(value); }
+void Put(KZem& file, double value)          { file.FieldWriteD(value); }
+void Put(KZem& file, const KVector2& value) { file.FieldWriteDn(&value[0], 2); }
+void Put(KZem& file, const KVector3& value) { file.FieldWrite3D(&value[0]); }
+void Put(KZem& file, const KVector4& value) { file.FieldWrite4D(&value[0]); }
+void Put(KZem& file, const KString& value)  { file.FieldWriteS(value); }
+void Put(KZem& file, const KTime& value)    { file.FieldWriteT(value); }
+
+void Take(KZem& file, signed char& value)    { value = file.FieldReadByte(); }
+void Take(KZem& file, unsigned char& value)  { value = file.FieldReadUByte(); }
+void Take(KZem& file, short& value)          { value = file.FieldReadShort(); }
+void Take(KZem& file, unsigned short& value) { value = file.FieldReadUShort(); }
+void Take(KZem& file, int& value)            { value = file.FieldReadI(); }
+void Take(KZem& file, unsigned int& value)   { value = file.FieldReadUI(); }
+void Take(KZem& file, int64_t& value)        { value = file.FieldReadLL(); }
+void Take(KZem& file, uint64_t& value)       { value = file.FieldReadULL(); }
+void Take(KZem& file, bool& value)           { value = file.FieldReadB(); }
+void Take(KZem& file, zemHalfFloat& value)   { value = zemHalfFloat(file.FieldReadF()); }
+void Take(KZem& file, float& value)          { value = file.FieldReadF(); }
+void Take(KZem& file, double& value)         { value = file.FieldReadD(); }
+void Take(KZem& file, KVector2& value)       { file.FieldReadDn(&value[0], 2); }
+void Take(KZem& file, KVector3& value)       { file.FieldRead3D(&value[0]); }
+void Take(KZem& file, KVector4& value)       { file.FieldRead4D(&value[0]); }
+void Take(KZem& file, KString& value)        { value = file.FieldReadS(); }
+void Take(KZem& file, KTime& value)          { value = file.FieldReadT(); }
+// clang-format on
+
+void Put(KZem& file, const KMatrix& matrix)
+{
+    for (int row = 0; row < 4; ++row) Put(file, matrix[row]);
+}
+
+void Take(KZem& file, KMatrix& matrix)
+{
+    for (int row = 0; row < 4; ++row) Take(file, matrix[row]);
+}
+
+void Put(KZem& file, const zemDistance& distance)
+{
+    // The unit travels by its name, and a reader takes every name that it doesn't know for centimetres.
+    const KZemSystemUnit* const first = KZemSystemUnit::sPredefinedUnits;
+    const bool named =
+        std::any_of(first, first + KZemSystemUnit::kPredefinedUnitCount, [&](const auto& unit) {
+            return unit.GetScaleFactorAsString(true) == distance.unitName();
+        });
+    const KZemSystemUnit unit = named ? distance.unit() : KZemSystemUnit::cm;
+    file.FieldWriteF(float(named ? distance.value() : distance.valueAs(unit)));
+    file.FieldWriteS(unit.GetScaleFactorAsString(true));
+}
+
+void Take(KZem& file, zemDistance& distance)
+{
+    const float value = file.FieldReadF();
+    distance = zemDistance(value, file.FieldReadS());
+}
+
+void Put(KZem& file, const zemDateTime& dateTime)
+{
+    file.FieldWriteS(dateTime.toString());
+}
+
+void Put(KZem& file, const zemBlob& blob)
+{
+    KZemBinaryBlobReader source(blob);
+    WriteBinaryData(file, source);
+}
+
+void Put(KZem& file, const zemURI& uris)
+{
+    file.FieldWriteS(std::to_string(uris.GetNumberOfURIs()).c_str());
+    for (size_t i = 0; i < uris.GetNumberOfURIs(); ++i) file.FieldWriteS(uris.GetURI(i));
+}
+
+/// Older files hold a file name in the place of the count.
+void Take(KZem& file, zemURI& uris)
+{
+    const KString first = file.FieldReadS();
+    const char* end = nullptr;
+    int64_t count = ParseInt64(first.Buffer(), 10, &end);
+    if (*end || (count == 0 && std::strcmp(first.Buffer(), "0") != 0)) {
+        uris.SetByFileName(first);
+        return;
+    }
+    for (count = std::min<int64_t>(count, file.FieldReadGetRemain()); count > 0; --count)
+        uris.AddURI(file.FieldReadS());
+}
+
+// Lists: a count, then the elements.
+
+/// What an element is in the file, and how many values that takes.
+template <class T>
+using KStoredElement = std::conditional_t<std::is_same_v<T, double>, float, T>;
+template <class T>
+constexpr int kValuesOfElement = std::is_same_v<T, KVector4>   ? 4
+                                 : std::is_same_v<T, KVector3> ? 3
+                                                               : 1;
+
+template <class T>
+void Put(KZem& file, const zemListTemplate<T>& list)
+{
+    file.FieldWriteUI(static_cast<unsigned int>(list.Size()));
+    for (size_t i = 0; i < list.Size(); ++i) Put(file, KStoredElement<T>(list.Get(i)));
+}
+
+template <class T>
+void Take(KZem& file, zemListTemplate<T>& list)
+{
+    const int64_t claimed = file.FieldReadUI();
+    for (int64_t count = std::min<int64_t>(claimed, file.FieldReadGetRemain() / kValuesOfElement<T>);
+         count > 0; --count) {
+        KStoredElement<T> element{};
+        Take(file, element);
+        list.Add(element);
+    }
+}
+
+// The value of a property.
+
+template <class T>
+void WriteValue(KZem& file, const KZemProperty& property, EZemType type)
+{
+    T value{};
+    property.Get(&value, type);
+    Put(file, value);
+}
+
+template <class T>
+void ReadValue(KZem& file, KZemProperty& property, EZemType type, KError&)
+{
+    T value{};
+    Take(file, value);
+    property.Set(&value, type, true);
+}
+
+template <>
+void ReadValue<zemDateTime>(KZem& file, KZemProperty& property, EZemType type, KError&)
+{
+    zemDateTime value;
+    if (value.fromString(file.FieldReadS())) property.Set(&value, type, true);
+}
+
+template <>
+void ReadValue<zemBlob>(KZem& file, KZemProperty& property, EZemType type, KError& readerError)
+{
+    KZemBinaryBlobTarget target;
+    if (!ReadBinaryData(file, target, readerError)) return;
+    const zemBlob value = target.GetBlob();
+    property.Set(&value, type, true);
+}
+
+// Limits. A property answers them as doubles, and a missing one as infinite.
+
+template <class T>
+void WriteLimit(KZem& file, double limit)
+{
+    if constexpr (std::is_integral_v<T>) {
+        // The highest value of a 64-bit type rounds up as a double, out of its range.
+        constexpr T low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
+        Put(file, limit >= double(high) ? high : limit > double(low) ? T(limit) : low);
+    } else {
+        Put(file, limit);
+    }
+}
+
+template <class T>
+double ReadLimit(KZem& file)
+{
+    T limit{};
+    Take(file, limit);
+    return double(limit);
+}
+
+/// How a value type travels; all null for those without a value.
+struct KValueKind {
+    void (*mWriteValue)(KZem&, const KZemProperty&, EZemType) = nullptr;
+    void (*mReadValue)(KZem&, KZemProperty&, EZemType, KError&) = nullptr;
+    void (*mWriteLimit)(KZem&, double) = nullptr;
+    double (*mReadLimit)(KZem&) = nullptr;
+};
+
+template <class T>
+constexpr KValueKind kPlain = {WriteValue<T>, ReadValue<T>};
+template <class T, class Limit = T>
+constexpr KValueKind kLimited = {WriteValue<T>, ReadValue<T>, WriteLimit<Limit>, ReadLimit<Limit>};
+
+/// Indexed by EZemType.
+constexpr KValueKind kValueKinds[] = {
+    {},
+    kLimited<signed char>,
+    kLimited<unsigned char>,
+    kLimited<short>,
+    kLimited<unsigned short>,
+    kLimited<unsigned int>,
+    kLimited<int64_t>,
+    kLimited<uint64_t>,
+    kLimited<zemHalfFloat, double>,
+    kPlain<bool>,
+    kLimited<int>,
+    kPlain<float>,
+    kLimited<double>,
+    kPlain<KVector2>,
+    kPlain<KVector3>,
+    kPlain<KVector4>,
+    kPlain<KMatrix>,
+    kPlain<int>,  // enumerations
+    kPlain<KString>,
+    kPlain<KTime>,
+    {},  // references
+    kPlain<zemBlob>,
+    kPlain<zemDistance>,
+    kPlain<zemDateTime>,
+    kPlain<zemURI>,
+    kPlain<zemStringList>,
+    kPlain<zemColor3List>,
+    kPlain<zemColor4List>,
+    kPlain<zemScalarList>,
+    kPlain<zemIntegerList>,
+};
+static_assert(std::size(kValueKinds) == eZemTypeCount);
+
+const KValueKind& GetValueKind(EZemType type)
+{
+    return kValueKinds[type > eZemNone && type < eZemTypeCount ? type : eZemNone];
+}
+
+EZemType GetTransferType(EZemType type)
+{
+    return type == eZemEnum ? eZemInteger : type;
+}
+
+bool HasLimitValues(const KZemProperty& property, const KValueKind& kind)
+{
+    return kind.mWriteLimit && property.GetFlag(ZemPropertyFlags::eFlagAnimatable) &&
+           property.GetFlag(ZemPropertyFlags::eFlagUserDefined);
+}
+
+bool HasEnumTexts(const KZemProperty& property, EZemType type)
+{
+    return (type == eZemEnum || type == eZemIntegerList) &&
+           property.GetFlag(ZemPropertyFlags::eFlagUserDefined);
+}
+
+bool IsReadWithoutValue(const KZemDataType& type)
+{
+    return type == DTEvent || type == DTAction || type == DTCompound;
+}
+
+void WriteLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
+{
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    if (property.GetMinLimit() == -infinity && property.GetMaxLimit() == infinity) {
+        double value = 0;
+        property.Get(&value, eZemDouble);
+        property.SetLimits(value, value);
+    }
+    kind.mWriteLimit(file, property.GetMinLimit());
+    kind.mWriteLimit(file, property.GetMaxLimit());
+}
+
+/// A limit that the record doesn't hold is not invented, and an infinite one stays missing.
+void ReadLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
+{
+    if (file.FieldReadGetRemain() < 1) return;
+    if (const double low = kind.mReadLimit(file); low != property.GetMinLimit()) property.SetMinLimit(low);
+    if (file.FieldReadGetRemain() < 1) return;
+    if (const double high = kind.mReadLimit(file); high != property.GetMaxLimit()) property.SetMaxLimit(high);
+}
+
+void WriteEnumTexts(KZem& file, const KZemProperty& property)
+{
+    std::string texts;
+    for (int i = 0; i < property.GetEnumCount(); ++i) {
+        if (i > 0) texts += kEnumSeparator;
+        texts += property.GetEnumValue(i);
+    }
+    file.FieldWriteS(texts.c_str());
+}
+
+void ReadEnumTexts(KZem& file, KZemProperty& property)
+{
+    const std::string texts = file.FieldReadS();
+    if (texts.empty()) return;
+    for (size_t start = 0; start <= texts.size();) {
+        const size_t end = std::min(texts.find(kEnumSeparator, start), texts.size());
+        property.AddEnumValue(texts.substr(start, end - start).c_str());
+        start = end + 1;
+    }
+}
+
+}  // namespace
+
+std::string GetFlagLetters(const KZemProperty& property)
+{
+    std::string letters;
+    for (const auto& row : kFlagLetters) {
+        // Only what is animatable counts as animated.
+        const bool counts = row.mFlag != ZemPropertyFlags::eFlagAnimated ||
+                            property.GetFlag(ZemPropertyFlags::eFlagAnimatable);
+        if (counts && property.GetFlag(row.mFlag)) letters += row.mLetter;
+    }
+    return letters;
+}
+
+void SetFlagLetters(KZemProperty& property, std::string_view letters)
+{
+    for (const auto& row : kFlagLetters) {
+        const bool on = letters.find(row.mLetter) != letters.npos;
+        if (property.GetFlag(row.mFlag) != on) property.ModifyFlag(row.mFlag, on);
+    }
+}
+
+void WritePropertyValues(KZem& file, KZemProperty& property)
+{
+    const EZemType type = property.GetPropertyDataType().GetType();
+    const KValueKind& kind = GetValueKind(type);
+    if (kind.mWriteValue) kind.mWriteValue(file, property, GetTransferType(type));
+    if (HasLimitValues(property, kind)) WriteLimits(file, property, kind);
+    if (HasEnumTexts(property, type)) WriteEnumTexts(file, property);
+}
+
+void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& recordType,
+                        KError& readerError)
+{
+    const KZemDataType dataType = property.GetPropertyDataType();
+    const EZemType type = dataType.GetType();
+    const KValueKind& kind = GetValueKind(type);
+    if (!kind.mReadValue || IsReadWithoutValue(recordType) || IsReadWithoutValue(dataType)) return;
+
+    if (type == eZemEnum && HasEnumTexts(property, type)) {
+        // The value is set when its text is known.
+        const int value = file.FieldReadI();
+        ReadEnumTexts(file, property);
+        property.Set(&value, eZemInteger, true);
+        return;
+    }
+    kind.mReadValue(file, property, GetTransferType(type), readerError);
+    if (HasLimitValues(property, kind)) ReadLimits(file, property, kind);
+    if (HasEnumTexts(property, type)) ReadEnumTexts(file, property);
+}
+
+}  // namespace zemsdk_vq_infra::native

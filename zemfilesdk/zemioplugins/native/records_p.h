@@ -1,0 +1,141 @@
+#pragma once
+
+// What every body of a record uses: scopes that close what they open, and numbers in either form.
+
+#include <algorithm>
+#include <memory>
+#include <type_traits>
+
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/zemioplugins/native/record_form.h"
+
+namespace zemsdk_vq_infra::native {
+
+class KScope {
+protected:
+    explicit KScope(KZem& file) : mFile(file) {}
+    KScope(const KScope&) = delete;
+    KScope& operator=(const KScope&) = delete;
+
+    KZem& mFile;
+};
+
+/// A record that is being written; its values follow.
+class KWriteRecord : KScope {
+public:
+    KWriteRecord(KZem& file, const char* name) : KScope(file) { mFile.FieldWriteBegin(name); }
+    ~KWriteRecord() { mFile.FieldWriteEnd(); }
+};
+
+/// The block of the record that is being written; with a name, a record without values and its block.
+class KWriteBlock : KScope {
+public:
+    explicit KWriteBlock(KZem& file, const char* name = nullptr) : KScope(file), mOwnsRecord(name)
+    {
+        if (mOwnsRecord) mFile.FieldWriteBegin(name);
+        mFile.FieldWriteBlockBegin();
+    }
+    ~KWriteBlock()
+    {
+        mFile.FieldWriteBlockEnd();
+        if (mOwnsRecord) mFile.FieldWriteEnd();
+    }
+
+private:
+    bool mOwnsRecord;
+};
+
+/// The next record of a name; false when there is none: `while (const KReadRecord record{file, "Layer"})`.
+class KReadRecord : KScope {
+public:
+    KReadRecord(KZem& file, const char* name) : KScope(file), mOpen(file.FieldReadBegin(name)) {}
+    ~KReadRecord()
+    {
+        if (mOpen) mFile.FieldReadEnd();
+    }
+    explicit operator bool() const { return mOpen; }
+
+private:
+    bool mOpen;
+};
+
+/// The block of the open record; with a name, the next record of that name and its block. False when either
+/// is missing.
+class KReadBlock : KScope {
+public:
+    explicit KReadBlock(KZem& file, const char* name = nullptr)
+        : KScope(file), mOwnsRecord(name && file.FieldReadBegin(name)),
+          mOpen((!name || mOwnsRecord) && file.FieldReadBlockBegin())
+    {
+    }
+    ~KReadBlock()
+    {
+        if (mOpen) mFile.FieldReadBlockEnd();
+        if (mOwnsRecord) mFile.FieldReadEnd();
+    }
+    explicit operator bool() const { return mOpen; }
+
+private:
+    bool mOwnsRecord;
+    bool mOpen;
+};
+
+/// A record that holds nothing but numbers; no record for a count below 1.
+template <class T>
+void WriteNumberRecord(KZem& file, RecordWriteForm& form, const char* name, const T* data, int count,
+                       int components = 1, int stride = 0)
+{
+    if (count < 1) return;
+    const KWriteRecord record(file, name);
+    form.WriteNumbers(data, count, components, stride);
+}
+
+/// Numbers that were read. Those of an array are the file's: use them before the next value is read or the
+/// record is closed.
+template <class T>
+struct KNumbers {
+    const T* begin() const { return mData; }
+    const T* end() const { return mData + mCount; }
+    const T& operator[](int index) const { return mData[index]; }
+
+    const T* mData = nullptr;
+    int mCount = 0;
+    std::unique_ptr<T[]> mSingleValues;
+};
+
+/// The numbers of the open record: one array of T, or all the single values that are left. An array of
+/// another type is empty.
+template <class T>
+KNumbers<T> ReadNumbers(KZem& file)
+{
+    KNumbers<T> numbers;
+    // The codes of arrays are the small letters.
+    if (const char code = file.FieldReadGetType(); code >= 'a' && code <= 'z') {
+        numbers.mData = file.FieldReadArray(numbers.mCount, numbers.mData);
+        return numbers;
+    }
+    numbers.mCount = std::max(file.FieldReadGetRemain(), 0);
+    numbers.mSingleValues = std::make_unique<T[]>(size_t(numbers.mCount));
+    numbers.mData = numbers.mSingleValues.get();
+    std::generate_n(numbers.mSingleValues.get(), numbers.mCount, [&file] {
+        if constexpr (std::is_same_v<T, double>)
+            return file.FieldReadD();
+        else if constexpr (std::is_same_v<T, float>)
+            return file.FieldReadF();
+        else
+            return static_cast<T>(file.FieldReadI());
+    });
+    return numbers;
+}
+
+/// Fills a buffer with the numbers of the open record, and with zeros where it has too few.
+template <class T>
+void ReadFixedArray(KZem& file, int count, T* buffer)
+{
+    if (count < 1) return;
+    const KNumbers<T> numbers = ReadNumbers<T>(file);
+    T* const rest = std::copy_n(numbers.mData, std::min(count, numbers.mCount), buffer);
+    std::fill(rest, buffer + count, T());
+}
+
+}  // namespace zemsdk_vq_infra::native

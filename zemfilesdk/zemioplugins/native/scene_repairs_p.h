@@ -1,0 +1,20 @@
+#pragma once
+
+// What a reader puts right once objects and connections are there.
+
+namespace zemsdk_vq_infra {
+
+class KZemDocument;
+class KZemScene;
+
+namespace native {
+
+/// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
+/// order of its nodes.
+void RemapCameraSwitcherIndices(KZemScene& scene);
+
+/// Takes the name of each nested document off the names of its objects.
+void StripDocumentNamePrefixes(KZemDocument& document);
+
+}  // namespace native
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,90 @@
+// The form in which version 7 writes and reads the bodies of records.
+
+#include "zemfilesdk/scene/node_attribute.h"
+#include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
+#include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
+
+namespace zemsdk_vq_infra {
+
+// Writing.
+
+void KZemWriterZem7Impl::WriteBanner(const char* title)
+{
+    constexpr size_t kRuleLength = 66;
+    mFile->WriteComments("");
+    mFile->WriteComments(title);
+    mFile->WriteComments(std::string(kRuleLength, '-').c_str());
+    mFile->WriteComments("");
+}
+
+void KZemWriterZem7Impl::WriteNumbers(const unsigned char* data, int count, int components, int stride)
+{
+    if (count > 0) mFile->FieldWriteArrayBytes(count, data, components, stride);
+}
+
+void KZemWriterZem7Impl::WriteNumbers(const bool* data, int count, int components, int stride)
+{
+    if (count > 0) mFile->FieldWriteArrayB(count, data, components, stride);
+}
+
+void KZemWriterZem7Impl::WriteNumbers(const int* data, int count, int components, int stride)
+{
+    if (count > 0) mFile->FieldWriteArrayI(count, data, components, stride);
+}
+
+void KZemWriterZem7Impl::WriteNumbers(const float* data, int count, int components, int stride)
+{
+    if (count > 0) mFile->FieldWriteArrayF(count, data, components, stride);
+}
+
+void KZemWriterZem7Impl::WriteNumbers(const double* data, int count, int components, int stride)
+{
+    if (count > 0) mFile->FieldWriteArrayD(count, data, components, stride);
+}
+
+void KZemWriterZem7Impl::WriteProperties(KZemObject& object)
+{
+    WriteObjectProperties(object);
+    WriteObjectFlags(object);
+}
+
+void KZemWriterZem7Impl::WriteObjectKey(const char* name, const KZemObject& object)
+{
+    mFile->FieldWriteLL(name, GetObjectId(&object));
+}
+
+KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) const
+{
+    KZemObject* reference = object.GetReferenceTo();
+    return reference && mReferences.count(reference) ? reference : nullptr;
+}
+
+KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
+{
+    return geometry.GetNode();
+}
+
+// Reading.
+
+void KZemReaderZem7Impl::ReadProperties(KZemObject& object)
+{
+    ReadProperties70(object);
+    ReadObjectFlags(object);
+}
+
+void KZemReaderZem7Impl::ApplyTemplate(KZemObject& object)
+{
+    // A clone has the template through an original of this file. Applied again, it would hide each value that
+    // the original's record has set back to the default of the class.
+    if (!mIdsByObject.count(object.GetReferenceTo())) mTemplates.ApplyTo(&object);
+}
+
+KZemObject* KZemReaderZem7Impl::ReadObjectKey(const char* name)
+{
+    // A missing record stands for the root node, as the id 0 does.
+    constexpr int64_t kNoObject = -1;
+    const int64_t id = mFile->FieldReadLL(name, 0);
+    return id != kNoObject ? GetObjectFromId(id) : nullptr;
+}
+
+}  // namespace zemsdk_vq_infra
