@@ -10,8 +10,6 @@
 using namespace layered_geometry;
 using testing::ElementsAre;
 
-namespace {
-
 /// Has the attribute type of a mesh, which is all that the names of shapes go by.
 class Polygons : public KZemGeometry {
     KZEM_DECLARE_OBJECT(Polygons);
@@ -23,6 +21,8 @@ public:
 KZEM_DEFINE_OBJECT(Polygons);
 Polygons::Polygons(KZemSdkManager& manager, const char* name) : KZemGeometry(manager, name) {}
 Polygons::~Polygons() = default;
+
+namespace {
 
 class GeometryShapes : public GeometryFixture {
 protected:

@@ -133,6 +133,8 @@ TEST_F(LayerContainer, TexturesAndShapesFollowIntoOneDocumentAtATime)
     geometry->SetDocument(second);
     EXPECT_THAT(documents(), testing::Each(first));
     geometry->SetDocument(nullptr);
+    // A shape is a container too, and has to leave first.
+    shape->SetDocument(nullptr);
     geometry->SetDocument(second);
     EXPECT_THAT(documents(), testing::Each(second));
 }

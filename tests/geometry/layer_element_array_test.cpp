@@ -130,8 +130,8 @@ TEST(LayerElementArray, RandomUseFollowsAPlainModel)
                 case 9: {
                     const int found =
                         static_cast<int>(std::find(items.begin(), items.end(), value) - items.begin());
-                    model.status = items.empty() ? 3 : 6;
-                    if (!items.empty() && model.CanRead() && found < model.Count()) model.status = 0;
+                    model.status = 6;
+                    if (model.CanRead() && found < model.Count()) model.status = 0;
                     ASSERT_EQ(array.Find(value), model.status == 0 ? found : -1);
                     break;
                 }

@@ -38,7 +38,7 @@ bool IsEmpty(const char* text)
 KString GetNumberedName(int shapeIndex)
 {
     char name[32];
-    std::snprintf(name, sizeof(name), "Shape %02u", unsigned(shapeIndex) + 1);
+    std::snprintf(name, sizeof(name), "Shape %02d", int(unsigned(shapeIndex) + 1));
     return name;
 }
 
