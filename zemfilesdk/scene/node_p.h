@@ -111,15 +111,15 @@ struct KZemNodePrivate {
 // The sources of a class. A null node has none.
 
 template <class T>
-int KZemCountSources(const KZemNode* node)
+int KZemCountSources(const KZemObject* object)
 {
-    return node ? node->GetSrcObjectCount(T::ClassId) : 0;
+    return object ? object->GetSrcObjectCount(T::ClassId) : 0;
 }
 
 template <class T>
-T* KZemGetSource(const KZemNode* node, int index)
+T* KZemGetSource(const KZemObject* object, int index)
 {
-    return node ? KZemCheckedCast<T>(node->GetSrcObject(T::ClassId, index)) : nullptr;
+    return object ? KZemCheckedCast<T>(object->GetSrcObject(T::ClassId, index)) : nullptr;
 }
 
 /// Goes through a node and all below it, a node before its children, on a stack of its own: trees are as deep
