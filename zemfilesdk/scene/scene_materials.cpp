@@ -23,11 +23,21 @@ using Element = KZemLayerElement;
 
 /// The order decides the places of the textures in a node's list, which files hold.
 constexpr Element::ELayerElementType kChannels[] = {
-    Element::eEmissiveTextures, Element::eEmissiveFactorTextures, Element::eAmbientTextures,
-    Element::eAmbientFactorTextures, Element::eDiffuseTextures, Element::eDiffuseFactorTextures,
-    Element::eSpecularTextures, Element::eSpecularFactorTextures, Element::eShininessTextures,
-    Element::eBumpTextures, Element::eNormalMapTextures, Element::eTransparentTextures,
-    Element::eTransparencyFactorTextures, Element::eReflectionTextures, Element::eReflectionFactorTextures,
+    Element::eEmissiveTextures,
+    Element::eEmissiveFactorTextures,
+    Element::eAmbientTextures,
+    Element::eAmbientFactorTextures,
+    Element::eDiffuseTextures,
+    Element::eDiffuseFactorTextures,
+    Element::eSpecularTextures,
+    Element::eSpecularFactorTextures,
+    Element::eShininessTextures,
+    Element::eBumpTextures,
+    Element::eNormalMapTextures,
+    Element::eTransparentTextures,
+    Element::eTransparencyFactorTextures,
+    Element::eReflectionTextures,
+    Element::eReflectionFactorTextures,
     Element::eDisplacementTextures,
 };
 
@@ -120,15 +130,17 @@ bool PrependCounting(KZemLayerElementArray& indices, int count)
 void Renumber(KZemLayerElementArray& indices, const std::vector<int>& places)
 {
     ChangeIndices(indices, [&](int* first, int* last) {
-        std::transform(first, last, first,
-                       [&](int index) { return size_t(index) < places.size() ? places[size_t(index)] : kNoItem; });
+        std::transform(first, last, first, [&](int index) {
+            return size_t(index) < places.size() ? places[size_t(index)] : kNoItem;
+        });
     });
 }
 
 /// Gives a further node of a geometry what the first one has beyond this node's own materials.
 void CompleteMaterials(KZemNode& node, const std::vector<KZemSurfaceMaterial*>& materials)
 {
-    // A node lists a material once. Whatever came after one that it has already would stand in the wrong place.
+    // A node lists a material once. Whatever came after one that it has already would stand in the wrong
+    // place.
     for (size_t i = size_t(node.GetMaterialCount()); i < materials.size(); ++i) {
         if (node.AddMaterial(materials[i]) < 0) break;
     }
@@ -151,12 +163,14 @@ struct KZemScene::LayerItems {
     static bool Connect(ItemElement& element, KZemNode& node, int knownCount)
     {
         const bool isDirect = element.GetReferenceMode() == Element::eDirect;
-        if (!IsFree(element) || !(isDirect || element.GetReferenceMode() == Element::eIndexToDirect)) return false;
+        if (!IsFree(element) || !(isDirect || element.GetReferenceMode() == Element::eIndexToDirect))
+            return false;
 
         const Items own = element.GetDirectArray().GetOwnItems();
         const bool followsNode = std::is_same_v<Item, KZemSurfaceMaterial> && own.empty();
         if (isDirect) {
-            if (!PrependCounting(element.GetIndexArray(), followsNode ? knownCount : int(own.size()))) return false;
+            if (!PrependCounting(element.GetIndexArray(), followsNode ? knownCount : int(own.size())))
+                return false;
             element.SetReferenceMode(Element::eIndexToDirect);
         }
         if (followsNode) {
@@ -226,8 +240,8 @@ struct KZemScene::LayerItems {
     }
 };
 
-// From the layers to the nodes. Where a later element has made the node's list longer, a second round gives the
-// whole list to the earlier ones.
+// From the layers to the nodes. Where a later element has made the node's list longer, a second round gives
+// the whole list to the earlier ones.
 
 void KZemScene::ConnectMaterials()
 {
@@ -261,16 +275,18 @@ void KZemScene::ConnectTextures()
         const std::vector<KZemNode*> nodes = GetNodesOf(*geometry);
         if (nodes.empty()) {
             for (const auto channel : kChannels) {
-                ForTextureElements(*geometry, channel, [=](KZemLayer& layer, KZemLayerElementTexture& element) {
-                    layer.SetTextures(channel, nullptr);
-                    element.Destroy();
-                });
+                ForTextureElements(*geometry, channel,
+                                   [=](KZemLayer& layer, KZemLayerElementTexture& element) {
+                                       layer.SetTextures(channel, nullptr);
+                                       element.Destroy();
+                                   });
             }
         }
         for (KZemNode* node : nodes) {
             for (int knownCount = -1; knownCount < KZemCountSources<KZemTexture>(node);) {
                 knownCount = KZemCountSources<KZemTexture>(node);
-                for (const auto channel : kChannels) ConnectTextureLayerElement(geometry, channel, node, knownCount);
+                for (const auto channel : kChannels)
+                    ConnectTextureLayerElement(geometry, channel, node, knownCount);
             }
         }
     }
@@ -307,7 +323,8 @@ void KZemScene::ReindexMaterialConnections()
         const KZemNode* node = GetNodeWithMaterials(*geometry);
         if (!node) continue;
         ForMaterialElements(*geometry, [=](KZemLayer&, KZemLayerElementMaterial& element) {
-            if (element.GetReferenceMode() == Element::eIndex) LayerItems<KZemSurfaceMaterial>::Gather(element, *node);
+            if (element.GetReferenceMode() == Element::eIndex)
+                LayerItems<KZemSurfaceMaterial>::Gather(element, *node);
         });
     }
 }

@@ -28,22 +28,22 @@ void Fill(const KZemScene& scene, KArrayTemplate<T*>& members)
 
 }  // namespace
 
-#define KZEM_MEMBERS_OF(Class, Kind) \
-    bool KZemScene::Add##Kind(Class* member) \
-    { \
-        return ConnectSrcObject(member); \
-    } \
-    bool KZemScene::Remove##Kind(Class* member) \
-    { \
-        return DisconnectSrcObject(member); \
-    } \
-    int KZemScene::Get##Kind##Count() const \
-    { \
-        return KZemCountSources<Class>(this); \
-    } \
-    Class* KZemScene::Get##Kind(int index) const \
-    { \
-        return KZemGetSource<Class>(this, index); \
+#define KZEM_MEMBERS_OF(Class, Kind)                                                                         \
+    bool KZemScene::Add##Kind(Class* member)                                                                 \
+    {                                                                                                        \
+        return ConnectSrcObject(member);                                                                     \
+    }                                                                                                        \
+    bool KZemScene::Remove##Kind(Class* member)                                                              \
+    {                                                                                                        \
+        return DisconnectSrcObject(member);                                                                  \
+    }                                                                                                        \
+    int KZemScene::Get##Kind##Count() const                                                                  \
+    {                                                                                                        \
+        return KZemCountSources<Class>(this);                                                                \
+    }                                                                                                        \
+    Class* KZemScene::Get##Kind(int index) const                                                             \
+    {                                                                                                        \
+        return KZemGetSource<Class>(this, index);                                                            \
     }
 
 KZEM_MEMBERS_OF(KZemNode, Node)

@@ -1,10 +1,9 @@
 // The nodes of a scene by their attributes, and what readers and writers change in them.
 
 #include <iterator>
-#include <vector>
 
 #include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
 
@@ -14,25 +13,27 @@ namespace {
 
 /// In the order of `KZemNodeAttribute::EAttributeType`.
 const char* const kAttributeClasses[] = {
-    "KZemNodeAttribute", "KZemNull", "KZemMarker", "KZemSkeleton", "KZemMesh", "KZemNurb", "KZemPatch",
-    "KZemCamera", "KZemCameraSwitcher", "KZemLight", "KZemOpticalReference", "KZemMarker", "KZemNurbsCurve",
-    "KZemTrimNurbsSurface", "KZemBoundary", "KZemNurbsSurface", "KZemShape", "KZemLodGroup", "KZemSubdiv",
+    "KZemNodeAttribute",
+    "KZemNull",
+    "KZemMarker",
+    "KZemSkeleton",
+    "KZemMesh",
+    "KZemNurb",
+    "KZemPatch",
+    "KZemCamera",
+    "KZemCameraSwitcher",
+    "KZemLight",
+    "KZemOpticalReference",
+    "KZemMarker",
+    "KZemNurbsCurve",
+    "KZemTrimNurbsSurface",
+    "KZemBoundary",
+    "KZemNurbsSurface",
+    "KZemShape",
+    "KZemLodGroup",
+    "KZemSubdiv",
 };
 static_assert(std::size(kAttributeClasses) == KZemNodeAttribute::eSubdiv + 1);
-
-/// Visits the node and all below it, each before its children.
-template <class Visit>
-void ForTree(KZemNode* top, Visit visit)
-{
-    std::vector<KZemNode*> open = {top};
-    while (!open.empty()) {
-        KZemNode* node = open.back();
-        open.pop_back();
-        if (!node) continue;
-        visit(*node);
-        for (int i = node->GetChildCount() - 1; i >= 0; --i) open.push_back(node->GetChild(i));
-    }
-}
 
 }  // namespace
 
@@ -47,9 +48,9 @@ void KZemScene::FillNodeArray(KArrayTemplate<KZemNode*>& nodes, kZemClassId clas
 {
     nodes.Clear();
     if (recursive) {
-        ForTree(GetRootNode(), [&](KZemNode& node) {
-            if (node.GetSrcObject(classId)) nodes.Add(&node);
-        });
+        for (KZemNodeWalk walk(GetRootNode()); KZemNode* node = walk.Next();) {
+            if (node->GetSrcObject(classId)) nodes.Add(node);
+        }
         return;
     }
     for (KZemNode* node : KZemListSources<KZemNode>(*this)) {
@@ -76,14 +77,14 @@ void KZemScene::FillNodeArray(KArrayTemplate<KZemNode*>& nodes, KZemNodeAttribut
 
 void KZemScene::FixInheritType(KZemNode* node)
 {
-    ForTree(node, [node](KZemNode& joint) {
-        if (&joint == node || !joint.CorrectInheritType || !joint.GetSkeleton()) return;
+    for (KZemNodeWalk walk(node); KZemNode* joint = walk.Next();) {
+        if (joint == node || !joint->CorrectInheritType || !joint->GetSkeleton()) continue;
         ETransformInheritType type = eInheritRrSs;
-        joint.GetTransformationInheritType(type);
-        if (type == eInheritRrs && !joint.GetParent()->GetSkeleton()) {
-            joint.SetTransformationInheritType(eInheritRSrs);
+        joint->GetTransformationInheritType(type);
+        if (type == eInheritRrs && !joint->GetParent()->GetSkeleton()) {
+            joint->SetTransformationInheritType(eInheritRSrs);
         }
-    });
+    }
 }
 
 void KZemScene::ConvertNurbCurvesToNulls()
