@@ -1,6 +1,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 
-#include <string>
+#include <malloc.h>
+
 #include <vector>
 
 #include "benchmarks/compare.h"
@@ -17,6 +18,9 @@ namespace {
 constexpr int kMillion = 1'000'000;
 
 struct Meshes {
+    // Left alone, the allocator recycles blocks of up to 32 MiB, and only the larger mesh pays for fresh
+    // pages.
+    Meshes() { mallopt(M_MMAP_THRESHOLD, 128 * 1024); }
     ~Meshes() { manager->Destroy(); }
 
     static void Add(KZemMesh* mesh, std::initializer_list<int> points)
@@ -127,6 +131,7 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
     KZemFileHeaderInfo info;
     info.mFileVersion = 7000;
     out.ProjectCreate(nullptr, 0, nullptr, true, false, &info);
+    out.CompressArrays(state.range(0));
     KZemWriterZem7Impl writer(*meshes.manager, nullptr, nullptr, error);
     writer.mFile = &out;
     writer.WriteMesh(*mesh);
@@ -158,7 +163,12 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
         state, [&] { open(readMesh); }, [&] { open(readArrays); });
     ZemSdkFree(block);
 }
-BENCHMARK(ReadingAMeshAgainstItsArrays)->UseManualTime();
+BENCHMARK(ReadingAMeshAgainstItsArrays)
+    ->UseManualTime()
+    ->Iterations(10)
+    ->ArgName("compressed")
+    ->Arg(1)
+    ->Arg(0);
 
 }  // namespace
 
