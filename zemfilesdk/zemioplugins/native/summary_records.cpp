@@ -17,17 +17,28 @@ namespace {
 constexpr int kSummaryVersion = 101;
 constexpr int kTakesVersion = 101;
 
-/// The records of "ContentCount". Each has the import setting of its name and "_Count".
-constexpr const char* kCountNames[] = {"Model", "Device", "Character", "Actor", "Constraint", "Media"};
+constexpr const char* kImportTemplate = "Import|AdvOptGrp|FileFormat|Zem|Template";
+constexpr const char* kImportPasswordEnable = "Import|AdvOptGrp|FileFormat|Zem|Password_Enable";
+constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
+constexpr const char* kImportModelCount = "Import|AdvOptGrp|FileFormat|Zem|Model_Count";
+constexpr const char* kImportDeviceCount = "Import|AdvOptGrp|FileFormat|Zem|Device_Count";
+
+/// The records of "ContentCount", and where a host finds each.
+constexpr struct {
+    const char* mName;
+    const char* mSetting;
+} kCounts[] = {
+    {"Model", kImportModelCount},
+    {"Device", kImportDeviceCount},
+    {"Character", "Import|AdvOptGrp|FileFormat|Zem|Character_Count"},
+    {"Actor", "Import|AdvOptGrp|FileFormat|Zem|Actor_Count"},
+    {"Constraint", "Import|AdvOptGrp|FileFormat|Zem|Constraint_Count"},
+    {"Media", "Import|AdvOptGrp|FileFormat|Zem|Media_Count"},
+};
 
 KZemIOSettings& Settings()
 {
     return KZemIOSettings::IOSettingsRef();
-}
-
-KString ImportSetting(const char* name)
-{
-    return KString("Import|AdvOptGrp|FileFormat|Zem|") + name;
 }
 
 /// A node of this name makes its scene a template.
@@ -53,12 +64,12 @@ void WriteContentCount(KZem& file, const KZemScene& scene, int mediaCount, const
         return scene.GetSrcObjectCount(manager.FindClass(className));
     };
     const KZemNode* root = scene.GetRootNode();
-    const int counts[std::size(kCountNames)] = {root ? root->GetChildCount(true) : 0, 0,
-                                                countMembers("KZemCharacter"),        0,
-                                                countMembers("KZemConstraint"),       mediaCount};
+    const int counts[std::size(kCounts)] = {root ? root->GetChildCount(true) : 0, 0,
+                                            countMembers("KZemCharacter"),        0,
+                                            countMembers("KZemConstraint"),       mediaCount};
     const KWriteBlock block(file, "ContentCount");
     file.FieldWriteS("Version", "100");
-    for (size_t i = 0; i < std::size(counts); ++i) file.FieldWriteI(kCountNames[i], counts[i]);
+    for (size_t i = 0; i < std::size(counts); ++i) file.FieldWriteI(kCounts[i].mName, counts[i]);
 }
 
 bool DefaultTakeHasKeys(const KZemScene& scene)
@@ -157,7 +168,7 @@ void ReadTakeList(KZem& file, KZemStreamOptionsZemReader& options)
         }
     }
     if (!isListed) current = takes.GetCount() > 0 ? takes[0]->mName : KString();
-    Settings().SetStringProp(ImportSetting("Current_Take_Name"), current);
+    Settings().SetStringProp(kImportCurrentTake, current);
 }
 
 /// False when the open section has no summary.
@@ -168,12 +179,12 @@ bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options)
     const KReadBlock block(file);
     if (!block) return true;
 
-    Settings().SetBoolProp(ImportSetting("Template"), file.FieldReadB("Template", false));
-    Settings().SetBoolProp(ImportSetting("Password_Enable"), file.FieldReadB("PasswordProtection", false));
+    Settings().SetBoolProp(kImportTemplate, file.FieldReadB("Template", false));
+    Settings().SetBoolProp(kImportPasswordEnable, file.FieldReadB("PasswordProtection", false));
     {
         const KReadBlock counts(file, "ContentCount");
-        for (const char* name : kCountNames)
-            Settings().SetIntProp(ImportSetting(name) + "_Count", counts ? file.FieldReadI(name, 0) : 0);
+        for (const auto& count : kCounts)
+            Settings().SetIntProp(count.mSetting, counts ? file.FieldReadI(count.mName, 0) : 0);
     }
     ReadTakeList(file, options);
     return true;
@@ -221,10 +232,10 @@ bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm
 void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm&)
 {
     file.FieldReadResetPosition();
-    Settings().SetBoolProp(ImportSetting("Password_Enable"), file.IsPasswordProtected());
-    Settings().SetIntProp(ImportSetting("Model_Count"), file.FieldGetInstanceCount("Model"));
-    Settings().SetIntProp(ImportSetting("Device_Count"), file.FieldGetInstanceCount("Device"));
-    Settings().SetBoolProp(ImportSetting("Template"), HasTemplateModel(file));
+    Settings().SetBoolProp(kImportPasswordEnable, file.IsPasswordProtected());
+    Settings().SetIntProp(kImportModelCount, file.FieldGetInstanceCount("Model"));
+    Settings().SetIntProp(kImportDeviceCount, file.FieldGetInstanceCount("Device"));
+    Settings().SetBoolProp(kImportTemplate, HasTemplateModel(file));
     ReadTakeList(file, options);
     file.FieldReadResetPosition();
 }
@@ -232,7 +243,7 @@ void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, R
 void ReadTakes(KZem&, KZemScene& scene, KZemStreamOptionsZemReader&, RecordReadForm&)
 {
     // WAITS FOR `KZemWriterZem6`: the curves in the record "Takes", whose layout both versions share.
-    const KString current = Settings().GetStringProp(ImportSetting("Current_Take_Name"), "");
+    const KString current = Settings().GetStringProp(kImportCurrentTake, "");
     scene.SetCurrentTake(scene.GetTakeInfo(current) ? current.Buffer() : "");
 }
 
