@@ -20,7 +20,8 @@ bool Has(const KSide& side, int element)
 /// side's lists instead is quadratic where few elements stand against many.
 class KReciprocals {
 public:
-    KReciprocals(const KSide& side, KSide& other) : mStarts(side.size() + 1), mFirst(other.size())
+    KReciprocals(const KSide& side, KSide& other)
+        : mOther(other), mStarts(side.size() + 1), mFirst(other.size())
     {
         // Indices can be written from outside, so none is trusted.
         for (const auto& relations : other) {
@@ -31,10 +32,13 @@ public:
         std::partial_sum(mStarts.begin(), mStarts.end(), mStarts.begin());
         mEntries.resize(mStarts.back());
         // Each group is filled from its end, so the first relation of a repeated pair is met last.
-        for (size_t owner = 0; owner < other.size(); ++owner) {
-            for (KElement& relation : other[owner]) {
-                if (Has(side, relation.mIndex))
-                    mEntries[--mStarts[size_t(relation.mIndex)]] = {owner, &relation};
+        for (int owner = 0; Has(other, owner); ++owner) {
+            int position = 0;
+            for (const KElement& relation : other[size_t(owner)]) {
+                if (Has(side, relation.mIndex)) {
+                    mEntries[--mStarts[size_t(relation.mIndex)]] = {owner, position};
+                }
+                ++position;
             }
         }
     }
@@ -44,23 +48,25 @@ public:
     {
         mSelected = element;
         for (size_t i = mStarts[size_t(element)]; i < mStarts[size_t(element) + 1]; ++i) {
-            mFirst[mEntries[i].mOwner] = mEntries[i].mRelation;
+            const size_t owner = size_t(mEntries[i].mOwner);
+            mFirst[owner] = &mOther[owner][size_t(mEntries[i].mPosition)];
         }
     }
 
     /// The first relation of that element of the other side to the selected one, or null.
     KElement* Find(int owner) const
     {
-        KElement* relation = owner >= 0 && size_t(owner) < mFirst.size() ? mFirst[size_t(owner)] : nullptr;
+        KElement* relation = Has(mOther, owner) ? mFirst[size_t(owner)] : nullptr;
         return relation && relation->mIndex == mSelected ? relation : nullptr;
     }
 
 private:
     struct KEntry {
-        size_t mOwner;
-        KElement* mRelation;
+        int mOwner;
+        int mPosition;
     };
 
+    KSide& mOther;
     std::vector<size_t> mStarts;
     std::vector<KEntry> mEntries;
     std::vector<KElement*> mFirst;
