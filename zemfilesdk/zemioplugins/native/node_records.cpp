@@ -43,8 +43,8 @@ constexpr std::string_view kShadingLetters = "WFYTU";
 /// By `KZemNode::ECullingMode`.
 constexpr std::string_view kCullingWords[] = {"CullingOff", "CullingOnCCW", "CullingOnCW"};
 
-// Single records. One that is missing leaves the value alone: a clone has it from its original, and any object
-// from the file's template, and the property block leaves out what equals those.
+// Single records. One that is missing leaves the value alone: a clone has it from its original, and any
+// object from the file's template, and the property block leaves out what equals those.
 
 bool ReadTriple(KZem& file, const char* name, KTriple& value)
 {
@@ -86,8 +86,7 @@ void WriteAimVector(KZem& file, const char* name, const KZemVector4& vector)
 KZemVector4 ReadAimVector(KZem& file, const char* name)
 {
     KTriple value;
-    ReadTriple(file, name, value);
-    return KZemVector4(value);
+    return ReadTriple(file, name, value) ? KZemVector4(value) : KZemVector4();
 }
 
 // Writing attributes.
@@ -135,26 +134,26 @@ void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteFor
     const KZemNode* node = attribute.GetNode();
     const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
     switch (type) {
-    case KZemNodeAttribute::eUnidentified:
-        return;
-    case KZemNodeAttribute::eNull:
-        WriteFlagList(file, attribute.GetTypeFlags());
-        return;
-    case KZemNodeAttribute::eMarker:
-        if (node) WriteTypeFlags(file, *node);
-        return;
-    case KZemNodeAttribute::eSkeleton:
-        if (node && HasKnownType(KZemCheckedCast<KZemSkeleton>(&attribute))) WriteTypeFlags(file, *node);
-        return;
-    case KZemNodeAttribute::eCamera:
-        if (const auto* camera = KZemCheckedCast<KZemCamera>(&attribute)) WriteCamera(file, *camera);
-        return;
-    case KZemNodeAttribute::eLight:
-        file.FieldWriteC("TypeFlags", "Light");
-        file.FieldWriteI("GeometryVersion", kGeometryVersion);
-        return;
-    default:
-        break;
+        case KZemNodeAttribute::eUnidentified:
+            return;
+        case KZemNodeAttribute::eNull:
+            WriteFlagList(file, attribute.GetTypeFlags());
+            return;
+        case KZemNodeAttribute::eMarker:
+            if (node) WriteTypeFlags(file, *node);
+            return;
+        case KZemNodeAttribute::eSkeleton:
+            if (node && HasKnownType(KZemCheckedCast<KZemSkeleton>(&attribute))) WriteTypeFlags(file, *node);
+            return;
+        case KZemNodeAttribute::eCamera:
+            if (const auto* camera = KZemCheckedCast<KZemCamera>(&attribute)) WriteCamera(file, *camera);
+            return;
+        case KZemNodeAttribute::eLight:
+            file.FieldWriteC("TypeFlags", "Light");
+            file.FieldWriteI("GeometryVersion", kGeometryVersion);
+            return;
+        default:
+            break;
     }
 
     // The other kinds go out as nulls when no models are wanted.
@@ -294,8 +293,8 @@ void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form)
                             : KZemNode::eHardShading);
     const auto* word =
         std::find(std::begin(kCullingWords), std::end(kCullingWords), file.FieldReadC("Culling", ""));
-    node.mCullingType =
-        word != std::end(kCullingWords) ? KZemNode::ECullingMode(word - kCullingWords) : KZemNode::eCullingOff;
+    node.mCullingType = word != std::end(kCullingWords) ? KZemNode::ECullingMode(word - kCullingWords)
+                                                        : KZemNode::eCullingOff;
 
     node.SetPostTargetRotation(ReadAimVector(file, "PostTargetRotation"));
     node.SetTargetUpVector(ReadAimVector(file, "UpTargetRotation"));
@@ -404,7 +403,8 @@ void ReadMarker(KZem& file, KZemMarker& marker)
     if (const KReadRecord record{file, "IKReachTranslation"}) {
         marker.SetDefaultIKReachTranslation(file.FieldReadD());
     }
-    if (const KReadRecord record{file, "IKReachRotation"}) marker.SetDefaultIKReachRotation(file.FieldReadD());
+    if (const KReadRecord record{file, "IKReachRotation"})
+        marker.SetDefaultIKReachRotation(file.FieldReadD());
 }
 
 }  // namespace zemsdk_vq_infra::native

@@ -23,8 +23,8 @@ void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form);
 void WriteTypeFlags(KZem& file, const KZemNode& node);
 
 /// What follows the property block of an attribute, by its type; a geometry goes on to its own body
-/// (`WriteMesh`). Loads content that isn't in memory, and unloads only that; content that can't be loaded is an
-/// error of the writer.
+/// (`WriteMesh`). Loads content that isn't in memory, and unloads only that; content that can't be loaded is
+/// an error of the writer.
 void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form);
 
 /// Makes the attribute of a "NodeAttribute" record by its sub-type, applies the template and reads the body;

@@ -102,7 +102,8 @@ bool KZemReaderZem7Impl::FileOpen(const char* fileName)
     KeepSceneInfo(header.ReleaseSceneInfo());
 
     const KDefaultRenderResolution& resolution = header.mDefaultRenderResolution;
-    if (resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 && resolution.mResolutionMode != "") {
+    if (resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 &&
+        resolution.mResolutionMode != "") {
         mRenderResolution = resolution;
         mRenderResolution.mValid = true;
     }
@@ -146,7 +147,8 @@ void KZemReaderZem7Impl::PreReadStatistics()
     if (!section) return;
     while (const native::KReadRecord objectType{*mFile, "ObjectType"}) {
         KString typeName = mFile->FieldReadS();
-        if (const native::KReadBlock block{*mFile}) mStatistics->AddItem(typeName, mFile->FieldReadI("Count", 0));
+        if (const native::KReadBlock block{*mFile})
+            mStatistics->AddItem(typeName, mFile->FieldReadI("Count", 0));
     }
 }
 
@@ -229,7 +231,8 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
         if (mSceneInfo) document.SetDocumentInfo(std::exchange(mSceneInfo, nullptr));
 
         isRead = mayRead && ReadSections(document);
-        // WAITS FOR `KZemAssetReferenceContext`: the media folder and the asset references, whatever was read.
+        // WAITS FOR `KZemAssetReferenceContext`: the media folder and the asset references, whatever was
+        // read.
         if (isRead) native::StripDocumentNamePrefixes(document);
         isRead = isRead && CheckFileIsSound();
     }
