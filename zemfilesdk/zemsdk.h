@@ -93,6 +93,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/core/temp_file_peripheral.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/fileio/array_codec.h"

@@ -5,28 +5,9 @@
 #include "zemfilesdk/animation/anim_layer.h"
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
+#include "zemfilesdk/scene/scene.h"
 
 #include "tests/core/stand_in.h"
-
-/// As much of a scene as layers ask for.
-class SceneStandIn : public zemsdk_vq_infra::KZemDocument {
-public:
-    static SceneStandIn* Create(zemsdk_vq_infra::KZemSdkManager& manager)
-    {
-        SceneStandIn* scene = new SceneStandIn(manager, "scene");
-        scene->Construct(nullptr);
-        manager.RegisterObject(scene);
-        return scene;
-    }
-    zemsdk_vq_infra::kZemClassId GetClassId() const override
-    {
-        return zemsdk_vq_infra::KZemGetRowClassId(zemsdk_vq_infra::KZemFindClassRow("KZemScene"));
-    }
-
-private:
-    using KZemDocument::KZemDocument;
-    ~SceneStandIn() override = default;
-};
 
 /// A node in a scene with one animation of two layers.
 class AnimatedScene : public ObjectFixture {
@@ -58,7 +39,7 @@ protected:
     }
 
     const int emptyCount = CountObjects();
-    SceneStandIn* scene = SceneStandIn::Create(*manager);
+    zemsdk_vq_infra::KZemScene* scene = zemsdk_vq_infra::KZemScene::Create(manager, "scene");
     zemsdk_vq_infra::KZemAnimStack* stack = zemsdk_vq_infra::KZemAnimStack::Create(scene, "Walk");
     zemsdk_vq_infra::KZemAnimLayer* layer = zemsdk_vq_infra::KZemAnimLayer::Create(stack, "Base");
     zemsdk_vq_infra::KZemAnimLayer* upper = zemsdk_vq_infra::KZemAnimLayer::Create(stack, "Upper");

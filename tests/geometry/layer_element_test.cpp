@@ -171,8 +171,6 @@ TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
     }
 }
 
-// WAITS FOR `KZemMesh`: the condition goes.
-#if __has_include("zemfilesdk/geometry/mesh.cpp")
 TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
 {
     KZemMesh* mesh = KZemMesh::Create(manager, "");
@@ -204,7 +202,6 @@ TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
         EXPECT_EQ(uvs->GetMappingMode(), c.indices.size() == 3 ? c.from : c.to);
     }
 }
-#endif
 
 TEST_F(LayerElement, UserDataTellsMissingFieldsFromFieldsWithoutValues)
 {

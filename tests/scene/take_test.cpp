@@ -11,6 +11,7 @@
 #include "zemfilesdk/core/evaluation_info.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
 
@@ -53,15 +54,6 @@ KZEM_DEFINE_OBJECT(Actor);
 Actor::Actor(KZemSdkManager& manager, const char* name) : KZemTakeNodeContainer(manager, name, &error) {}
 Actor::~Actor() = default;
 
-// WAITS FOR `KZemScene`: it takes the place of this document, which counts as one.
-class Stage : public KZemDocument {
-    KZEM_DECLARE_OBJECT(Stage);
-};
-
-KZEM_DEFINE_OBJECT(Stage);
-Stage::Stage(KZemSdkManager& manager, const char* name) : KZemDocument(manager, name) {}
-Stage::~Stage() = default;
-
 KTime Seconds(int seconds)
 {
     return KTime(seconds * KTime::kSecondTicks);
@@ -90,9 +82,7 @@ protected:
     {
         Actor::ClassId = manager->Internal_RegisterZemClass("Actor", KZemTakeNodeContainer::ClassId,
                                                             &KZemObjectBinding<Actor>::CreateFunction);
-        Stage::ClassId = manager->Internal_RegisterZemClass("Stage", manager->FindClass("KZemScene"),
-                                                            &KZemObjectBinding<Stage>::CreateFunction);
-        scene = Stage::Create(manager, "scene");
+        scene = KZemScene::Create(manager, "scene");
         actor = Actor::Create(scene, "actor");
     }
     ~Takes() override { manager->Destroy(); }
@@ -100,7 +90,7 @@ protected:
     std::string Tree(int take = 0) const { return Describe(actor->GetTakeNode(take)->GetKFCurveNode()); }
 
     KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemDocument* scene = nullptr;
+    KZemScene* scene = nullptr;
     Actor* actor = nullptr;
 };
 

@@ -228,7 +228,7 @@ public:
 
     ECameraFormat GetFormat() const;
     /// Applies the resolution and the pixel ratio of the format. A fixed ratio, width or height stays the
-    /// mode; any other becomes a fixed resolution.
+    /// mode; any other becomes a fixed resolution. `e128x128` has no preset: it makes the format custom.
     void SetFormat(ECameraFormat format);
     ECameraAspectRatioMode GetAspectRatioMode() const;
     /// The format becomes custom.

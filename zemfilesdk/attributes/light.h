@@ -38,6 +38,7 @@ public:
     KZemTypedProperty<bool> DrawVolumetricLight;
     KZemTypedProperty<bool> DrawGroundProjection;
     KZemTypedProperty<bool> DrawFrontFacingVolumetricLight;
+    KZemTypedProperty<zemVectorTemplate3<double>> Color;
     KZemTypedProperty<double> Intensity;
     KZemTypedProperty<double> HotSpot;
     KZemTypedProperty<double> ConeAngle;

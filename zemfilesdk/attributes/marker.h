@@ -93,6 +93,8 @@ protected:
     void Reset(bool resetProperties);
 
 private:
+    KZemProperty* HandOutProperty(const char* name);
+
     EType mType = eStandard;
     KZemProperty mFoundProperty;
 };

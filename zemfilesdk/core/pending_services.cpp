@@ -58,6 +58,4 @@ bool KZemSdkManager::SetMessageEmitter(KZemMessageEmitter* emitter)
 // WAITS FOR `KZemLogMsg`, `KZemBindingOperator`, `KZemPreviewManager` and `KZemUserNotification`: their
 // records of `KZemStartUpStep`.
 
-// WAITS FOR `KZemPose`, `KZemSkin` and `KZemCluster`: `CreateMissingBindPoses` and `GetBindPoseCount`.
-
 }  // namespace zemsdk_vq_infra

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "zemfilesdk/core/sdk_manager_p.h"
+#include "zemfilesdk/core/weak_pointer.h"
 
 namespace zemsdk_vq_infra {
 
@@ -27,7 +28,10 @@ void KZemPlug::Destroy(bool recursive, bool dependents)
     for (KZemSdkManager* manager : KZemSdkManagerPrivate::GetManagers()) {
         KZemSdkManagerPrivate::Of(*manager).ForgetObject(this);
     }
+    KZemClearWeakHandle(this);
     Destruct(recursive, dependents);
+    // A listener may have taken a new one meanwhile.
+    KZemClearWeakHandle(this);
     delete this;
 }
 

@@ -17,11 +17,8 @@ int KZemRemapLayerElementIndices(KZemLayerElement& element, KZemLayerElementArra
     if (element.GetReferenceMode() == KZemLayerElement::eDirect) return kUnsupported;
     if (element.GetMappingMode() == mode) return kDone;
     if (element.GetMappingMode() != KZemLayerElement::eByPolygon) return otherMode(element.GetMappingMode());
-    // WAITS FOR `KZemMesh`: `KZemCheckedCast`, which needs its class id.
-    const KZemLayerContainer* owner = element.GetOwner();
-    if (!owner || !owner->GetClassId().Is(owner->GetZemSdkManager()->FindClass("KZemMesh")))
-        return kLacksData;
-    const auto* mesh = static_cast<const KZemMesh*>(owner);
+    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(element.GetOwner());
+    if (!mesh) return kLacksData;
     if (mode != KZemLayerElement::eByPolygonVertex) return otherMode(mode);
 
     const int count = indices.GetCount();

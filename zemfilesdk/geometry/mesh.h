@@ -95,6 +95,7 @@ public:
     void EndPolygon();
     /// A count below the present one cuts polygons, with their corners; 0 changes nothing.
     void ReservePolygonCount(int count);
+    /// Never cuts corners.
     void ReservePolygonVertexCount(int count);
 
     // Polygons. An index out of range gives -1.
@@ -169,7 +170,8 @@ public:
     /// The new edge, or -1.
     int AddMeshEdgeIndex(int start, int end, bool checkExistence);
     int AddMeshEdgeIndexForPolygon(int polygon, int corner);
-    /// Between these two setting and adding an edge search no long list, and the polygons must not change.
+    /// Between these two finding, setting and adding an edge search no long list. The polygons must not
+    /// change, and the edges only through the operations above.
     void BeginAddMeshEdgeIndex();
     void EndAddMeshEdgeIndex();
 

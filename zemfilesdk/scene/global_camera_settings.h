@@ -62,7 +62,7 @@ public:
     const char* GetLastErrorString() const;
 
 private:
-    friend class KZemScene;
+    friend struct KZemScenePrivate;
 
     KZemGlobalCameraSettings(KZemSdkManager& manager, KZemScene& scene);
     ~KZemGlobalCameraSettings();

@@ -43,6 +43,8 @@ public:
     bool GetLimitSomethingActive() const;
 
 private:
+    friend class KZemNodeLimits;
+
     std::unique_ptr<KQDTransform> mOwnEngine;
     KQDTransform* mEngine;
     ELimitedProperty mType;

@@ -13,7 +13,7 @@ class KZemNode;
 /// and the pre- and post-rotation take part; the other two switches are only kept.
 class ZEMSDK_API KZemNodeLimits {
 public:
-    /// Turns everything in the engine's limits off.
+    /// Turns everything in the engine's limits off. Without an engine the object makes and owns one.
     KZemNodeLimits(KZemNode* node, KQDTransform* engine);
     KZemNodeLimits(const KZemNodeLimits&) = delete;
 

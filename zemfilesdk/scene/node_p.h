@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "zemfilesdk/animation/transform.h"
@@ -9,6 +10,8 @@
 #include "zemfilesdk/scene/node_limits.h"
 
 namespace zemsdk_vq_infra {
+
+class KZemPose;
 
 /// One set of pivots, as it is made when a node first departs from the defaults.
 struct KZemNodePivotSet {
@@ -26,6 +29,8 @@ struct KZemNodePivotSet {
     bool mUseQuaternionForInterpolation = false;
 
     void Reset() { *this = KZemNodePivotSet(); }
+    /// Leaves the inherit type and the limits as they are.
+    void LoadInto(KQDTransform& engine) const;
 };
 
 namespace KZemNode_internal {
@@ -34,33 +39,53 @@ namespace KZemNode_internal {
 /// what it was, so that nobody has to clear one: a node counts every change of its current take, of a
 /// property that evaluation reads, and of its connections.
 struct KZemTRSCache {
-    struct KLocal {
-        bool mValid = false;
-        bool mLimited = false;
-        KZemNode::EPivotSet mSet = KZemNode::eSourceSet;
-        int mHint = 0;
-        uint64_t mChangeCount = 0;
+    /// What was asked, and when. An empty entry has a version that no state has.
+    struct KQuestion {
+        uint64_t mVersion = UINT64_MAX;
         KTime mTime;
+        KZemNode::EPivotSet mSet = KZemNode::eSourceSet;
+
+        bool operator==(const KQuestion& other) const
+        {
+            return mVersion == other.mVersion && mTime == other.mTime && mSet == other.mSet;
+        }
+    };
+
+    struct KLocal {
+        KQuestion mQuestion;
+        bool mLimited = false;
+        int mHint = 0;
+        /// The curves, or null, as they were found at the version of the question.
+        KFCurveNode* mChannel = nullptr;
         KZemVector4 mValue;
     };
 
+    /// Without the aim, as children take it over.
     struct KGlobal {
-        bool mValid = false;
-        bool mAimed = false;
-        KZemNode::EPivotSet mSet = KZemNode::eSourceSet;
-        uint64_t mChangeCount = 0;
-        KTime mTime;
+        KQuestion mQuestion;
+        /// The answer with the aim: `mAimedMatrix`, or `mMatrix` when there is none. Null until asked.
+        KZemXMatrix* mAimed = nullptr;
         KZemXMatrix mMatrix;
-        KZemXMatrix mRotation;
-        KZemXMatrix mScaling;
+        KgeRMatrix mRotation;
+        KgeSMatrix mScaling;
+        KgeSVector mLocalScaling;
     };
 
+    KGlobal mGlobal;
     KLocal mTranslation;
     KLocal mRotation;
     KLocal mScaling;
-    KGlobal mGlobal;
+    /// Made when the node first aims.
+    std::unique_ptr<KZemXMatrix> mAimedMatrix;
 
-    void Reset() { *this = KZemTRSCache(); }
+    void Reset()
+    {
+        mGlobal.mQuestion = KQuestion();
+        for (KLocal* local : {&mTranslation, &mRotation, &mScaling}) {
+            local->mQuestion = KQuestion();
+            local->mHint = 0;
+        }
+    }
 };
 
 struct KZemLinkToCharacter {
@@ -86,6 +111,11 @@ struct KZemNodePrivate {
 
     static KZemNodePrivate& Of(const KZemNode& node) { return *node.mPrivate; }
 
+    /// Any number but that of the destination set means the source set.
+    static int IndexOf(KZemNode::EPivotSet set) { return set == KZemNode::eDestinationSet ? 1 : 0; }
+    /// The node's own record, or the shared one with the defaults.
+    const KZemNodePivotSet& GetPivotSet(KZemNode::EPivotSet set) const;
+
     /// Null while a set has its defaults.
     std::unique_ptr<KZemNodePivotSet> mPivotSets[kPivotSetCount];
     KZemNode::EPivotState mPivotStates[kPivotSetCount] = {KZemNode::ePivotReference,
@@ -106,20 +136,25 @@ struct KZemNodePrivate {
     /// Each on its own, so that the texts stay where they are while the list grows.
     std::vector<std::unique_ptr<KString>> mChildNames;
     std::vector<KZemNode_internal::KZemLinkToCharacter> mCharacterLinks;
+    /// Those that hold the node, in a scene or not. The poses keep this list.
+    std::set<KZemPose*> mPoses;
 };
 
-// The sources of a class. A null node has none.
+/// The curves "T", "R" or "S" of a local transform property in a take; null when it has none.
+KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name);
+
+// The sources of a class. A null object has none.
 
 template <class T>
-int KZemCountSources(const KZemNode* node)
+int KZemCountSources(const KZemObject* object)
 {
-    return node ? node->GetSrcObjectCount(T::ClassId) : 0;
+    return object ? object->GetSrcObjectCount(T::ClassId) : 0;
 }
 
 template <class T>
-T* KZemGetSource(const KZemNode* node, int index)
+T* KZemGetSource(const KZemObject* object, int index)
 {
-    return node ? KZemCheckedCast<T>(node->GetSrcObject(T::ClassId, index)) : nullptr;
+    return object ? KZemCheckedCast<T>(object->GetSrcObject(T::ClassId, index)) : nullptr;
 }
 
 /// Goes through a node and all below it, a node before its children, on a stack of its own: trees are as deep

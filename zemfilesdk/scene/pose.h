@@ -64,6 +64,8 @@ public:
 
     KZemNode* GetNode(int index) const;
     KName GetNodeName(int index) const;
+    /// Good until the entry goes.
+    KZemMatrix& GetMatrix(int index);
     const KZemMatrix& GetMatrix(int index) const;
     bool IsLocalMatrix(int index) const;
 
@@ -107,6 +109,13 @@ protected:
     bool ValidateParams(const KZemNode* node, const KZemMatrix& matrix, int& index) const;
 
 private:
+    friend class KZemNode;
+
+    /// Removes the entry of a node that goes, in a time that doesn't depend on the size of the pose.
+    void Forget(KZemNode& node);
+    static bool GetSpecificPoseContaining(int type, KZemSdkManager& manager, KZemNode* node,
+                                          KArrayTemplate<KZemPose*>& poses, KArrayTemplate<int>& indexes);
+
     KError mError;
     std::unique_ptr<KZemPosePrivate> mPrivate;
 };

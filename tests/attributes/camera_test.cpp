@@ -1,0 +1,246 @@
+#include "zemfilesdk/attributes/camera.h"
+
+#include <string>
+#include <vector>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Cam = KZemCamera;
+
+class Camera : public ManagerFixture {
+protected:
+    Cam* camera = Cam::Create(manager, "camera");
+};
+
+using CameraSwitcher = ManagerFixture;
+
+std::vector<std::string> GetNames(const KZemCameraSwitcher& switcher)
+{
+    std::vector<std::string> names;
+    for (unsigned int i = 0; i < switcher.GetCameraNameCount(); ++i)
+        names.push_back(switcher.GetCameraName(i));
+    return names;
+}
+
+}  // namespace
+
+TEST_F(Camera, FirstLaterAndResetCamerasHaveTheLensOfTheClass)
+{
+    Cam* reset = Cam::Create(manager, "reset");
+    reset->FieldOfView.Set(90);
+    reset->SetApertureFormat(Cam::e35mmAnamorphic);
+    reset->SetApertureMode(Cam::eHorizontal);
+    reset->SetColor(KZemColor(0, 0, 1, 1));
+    reset->Reset();
+    for (Cam* c : {camera, Cam::Create(manager, "later"), reset}) {
+        SCOPED_TRACE(c->GetName());
+        EXPECT_EQ(c->FieldOfView.Get(), 25.114999771118164);
+        EXPECT_EQ(c->FieldOfViewX.Get(), 40);
+        EXPECT_EQ(c->FocalLength.Get(), 34.89327621672628);
+        EXPECT_EQ(c->FilmAspectRatio.Get(), 1.3333333333333333);
+        EXPECT_EQ(c->GetColor(), KZemColor(0.8, 0.8, 0.8, 1));
+        EXPECT_EQ(c->GetBackgroundPlacementOptions(), Cam::eCenter | Cam::eKeepRatio);
+        EXPECT_EQ(c->GetBackgroundFileName(), nullptr);
+        EXPECT_EQ(c->CameraFormat.GetEnumCount(), 11);
+        EXPECT_EQ(c->GetFirstProperty(), c->Position);
+        EXPECT_EQ(c->FrameSamplingType.GetSibling(), c->mColor);
+    }
+}
+
+TEST_F(Camera, ClippingPlanesStayInOrderAndWithinTheirLimits)
+{
+    const struct {
+        void (Cam::*set)(double);
+        double value, near, far;
+    } cases[] = {
+        {&Cam::SetNearPlane, 0, 0.001, 4000},      {&Cam::SetNearPlane, 5000, 5000, 5000},
+        {&Cam::SetNearPlane, 1e9, 600000, 600000}, {&Cam::SetFarPlane, 5, 5, 5},
+        {&Cam::SetFarPlane, -1, 0.001, 0.001},     {&Cam::SetFarPlane, 1e9, 10, 600000},
+    };
+    for (const auto& c : cases) {
+        camera->Reset();
+        (camera->*c.set)(c.value);
+        EXPECT_EQ(camera->GetNearPlane(), c.near) << c.value;
+        EXPECT_EQ(camera->GetFarPlane(), c.far) << c.value;
+    }
+}
+
+TEST_F(Camera, AFormatIsToldInTheAspectModeThatItFinds)
+{
+    const struct {
+        Cam::ECameraAspectRatioMode before;
+        Cam::ECameraFormat format;
+        Cam::ECameraAspectRatioMode after;
+        double width, height, pixelRatio;
+    } cases[] = {
+        {Cam::eWindowSize, Cam::eNTSC, Cam::eFixedResolution, 640, 480, 0.999999999975},
+        {Cam::eFixedResolution, Cam::ePAL, Cam::eFixedResolution, 570, 486, 1.1368421052347366},
+        {Cam::eFixedRatio, Cam::eD1NTSC, Cam::eFixedRatio, 720.0 / 486 * 0.8999999999775, 1, 0.8999999999775},
+        {Cam::eFixedWidth, Cam::eHD, Cam::eFixedWidth, 1920, 0.5625, 0.99999999995625},
+        {Cam::eFixedHeight, Cam::e320x200, Cam::eFixedHeight, 1.6, 200, 0.8333333333124999},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.format);
+        camera->SetAspect(c.before, 7, 7);
+        camera->SetFormat(c.format);
+        EXPECT_EQ(camera->GetFormat(), c.format);
+        EXPECT_EQ(camera->GetAspectRatioMode(), c.after);
+        EXPECT_EQ(camera->AspectWidth.Get(), c.width);
+        EXPECT_EQ(camera->AspectHeight.Get(), c.height);
+        EXPECT_EQ(camera->GetPixelRatio(), c.pixelRatio);
+    }
+}
+
+TEST_F(Camera, AFormatWithoutAPresetOrAnotherPixelRatioIsCustom)
+{
+    for (const int format : {0, 9, 11, -1}) {
+        camera->SetFormat(Cam::eHD);
+        camera->SetFormat(Cam::ECameraFormat(format));
+        EXPECT_EQ(camera->GetFormat(), Cam::eCustomFormat) << format;
+        EXPECT_EQ(camera->AspectWidth.Get(), 1920) << format;
+    }
+    camera->SetFormat(Cam::eHD);
+    camera->SetPixelRatio(camera->GetPixelRatio());
+    EXPECT_EQ(camera->GetFormat(), Cam::eHD);
+    camera->SetPixelRatio(100);
+    EXPECT_EQ(camera->GetFormat(), Cam::eCustomFormat);
+    EXPECT_EQ(camera->GetPixelRatio(), 20);
+}
+
+TEST_F(Camera, EachAspectModeHasItsLeastSizes)
+{
+    const struct {
+        int mode;
+        double width, height;
+    } cases[] = {
+        {0, 0, 0}, {1, 0.001, 1}, {2, 1, 1}, {3, 1, 0.001}, {4, 0.001, 1}, {7, 640, 480},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.mode);
+        camera->Reset();
+        camera->SetFormat(Cam::eNTSC);
+        camera->SetAspect(Cam::ECameraAspectRatioMode(c.mode), 0, 0);
+        EXPECT_EQ(camera->AspectWidth.Get(), c.width);
+        EXPECT_EQ(camera->AspectHeight.Get(), c.height);
+        EXPECT_EQ(camera->GetAspectRatioMode(), c.mode);
+        EXPECT_EQ(camera->GetFormat(), Cam::eCustomFormat);
+    }
+}
+
+TEST_F(Camera, AChangeOfTheFilmBackLeavesItsPreset)
+{
+    camera->SetApertureFormat(Cam::e35mmAnamorphic);
+    camera->SetSqueezeRatio(2);
+    EXPECT_EQ(camera->GetApertureFormat(), Cam::e35mmAnamorphic);
+    EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.732);
+
+    camera->SetApertureHeight(0);
+    EXPECT_EQ(camera->GetApertureFormat(), Cam::eCustomApertureFormat);
+    EXPECT_EQ(camera->FilmAspectRatio.Get(), 0.864 / 0.0001);
+
+    camera->SetApertureFormat(Cam::eIMax);
+    camera->SetApertureFormat(Cam::ECameraApertureFormat(12));
+    EXPECT_EQ(camera->GetApertureFormat(), Cam::eCustomApertureFormat);
+    EXPECT_EQ(camera->GetApertureWidth(), 2.772);
+}
+
+TEST_F(Camera, TheLensSpansTheHeightOrTheSqueezedWidth)
+{
+    camera->SetSqueezeRatio(2);
+    const struct {
+        Cam::ECameraApertureMode mode;
+        double inches;
+    } cases[] = {
+        {Cam::eVertical, 0.612},
+        {Cam::eHorizontal, 1.632},
+        {Cam::eHorizontalAndVertical, 1.632},
+        {Cam::eFocalLength, 1.632},
+    };
+    for (const auto& c : cases) {
+        camera->SetApertureMode(c.mode);
+        // At a right angle the lens is half the aperture away from the film.
+        EXPECT_NEAR(camera->ComputeFocalLength(90), c.inches * 12.7, 1e-12) << c.mode;
+        EXPECT_NEAR(camera->ComputeFieldOfView(c.inches * 12.7), 90, 1e-12) << c.mode;
+    }
+    EXPECT_EQ(camera->ComputeFocalLength(0), 0);
+    EXPECT_EQ(camera->ComputeFieldOfView(0), 0);
+}
+
+TEST_F(Camera, ADeepCloneLosesTheLensAndAReferenceCloneFollows)
+{
+    camera->SetFormat(Cam::eHD);
+    camera->SetNearPlane(2);
+    camera->FieldOfView.Set(90);
+    camera->SetBackgroundFileName("plate.tif");
+    KZemObject* container = KZemObject::Create(manager, "container");
+    Cam* deep = camera->TypedClone(container, KZemObject::eDeepClone);
+    Cam* reference = camera->TypedClone(container, KZemObject::eReferenceClone);
+    EXPECT_EQ(camera->TypedClone(container, KZemObject::eNoClone), nullptr);
+    EXPECT_EQ(container->GetSrcObjectCount(), 2);
+    camera->SetNearPlane(3);
+
+    EXPECT_STREQ(deep->GetName(), "camera");
+    EXPECT_EQ(deep->GetFormat(), Cam::eHD);
+    EXPECT_EQ(deep->GetNearPlane(), 2);
+    EXPECT_EQ(deep->FieldOfView.Get(), 25.114999771118164);
+    EXPECT_STREQ(deep->GetBackgroundFileName(), "plate.tif");
+    EXPECT_EQ(reference->GetNearPlane(), 3);
+    camera->Destroy();
+    EXPECT_EQ(reference->FieldOfView.Get(), 90);
+    EXPECT_EQ(reference->NearPlane.GetMinLimit(), 0.001);
+}
+
+TEST_F(Camera, TheFirstForegroundTextureHoldsUntilItGoes)
+{
+    KZemTexture* first = KZemTexture::Create(manager, "first");
+    KZemTexture* second = KZemTexture::Create(manager, "second");
+    camera->SetForegroundTexture(nullptr);
+    EXPECT_EQ(camera->GetForegroundTexture(), nullptr);
+    camera->SetForegroundTexture(first);
+    camera->SetForegroundTexture(second);
+    EXPECT_EQ(camera->GetForegroundTexture(), first);
+    first->Destroy();
+    EXPECT_EQ(camera->GetForegroundTexture(), second);
+}
+
+TEST_F(CameraSwitcher, KeepsItsOwnCopiesOfTheNames)
+{
+    KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(manager, "switcher");
+    char name[] = "A";
+    for (const char letter : {'A', 'B', 'A'}) {
+        name[0] = letter;
+        switcher->AddCameraName(name);
+    }
+    const KZemCameraSwitcher& same = *switcher;
+    *switcher = same;
+    EXPECT_EQ(GetNames(*switcher), (std::vector<std::string>{"A", "B", "A"}));
+    EXPECT_EQ(switcher->GetCameraName(3), nullptr);
+    EXPECT_EQ(switcher->GetCameraName(~0u), nullptr);
+    switcher->ClearCameraNames();
+    switcher->AddCameraName("C");
+    EXPECT_EQ(GetNames(*switcher), std::vector<std::string>{"C"});
+}
+
+TEST_F(CameraSwitcher, ClonesHaveTheNamesAndStayOutOfTheContainer)
+{
+    KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(manager, "switcher");
+    switcher->AddCameraName("A");
+    switcher->SetDefaultCameraIndex(3);
+    KZemObject* container = KZemObject::Create(manager, "container");
+    const struct {
+        KZemObject::ECloneType type;
+        int index;
+    } cases[] = {{KZemObject::eReferenceClone, 3}, {KZemObject::eDeepClone, 1}};
+    for (const auto& c : cases) {
+        const KZemCameraSwitcher* clone = switcher->TypedClone(container, c.type);
+        EXPECT_EQ(GetNames(*clone), std::vector<std::string>{"A"});
+        EXPECT_EQ(clone->GetDefaultCameraIndex(), c.index);
+    }
+    EXPECT_EQ(container->GetSrcObjectCount(), 0);
+}

@@ -1,0 +1,169 @@
+#include "zemfilesdk/attributes/skeleton.h"
+
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/property_table.h"
+
+namespace zemsdk_vq_infra {
+
+KZEM_BIND_OBJECT(KZemSkeleton);
+
+static bool HasColor(KZemSkeleton::ESkeletonType type)
+{
+    return type == KZemSkeleton::eLimb || type == KZemSkeleton::eLimbNode;
+}
+
+KZemSkeleton::KZemSkeleton(KZemSdkManager& manager, const char* name) : KZemNodeAttribute(manager, name) {}
+
+KZemSkeleton::~KZemSkeleton() = default;
+
+void KZemSkeleton::Construct(const KZemObject* from)
+{
+    KZemNodeAttribute::Construct(from);
+    Reset(!from);
+}
+
+bool KZemSkeleton::ConstructProperties(bool forceSet)
+{
+    static const KZemPropertyTable table = {
+        {KZemMember<&KZemSkeleton::Size>, sSize, DTDouble, sDefaultSize},
+        {KZemMember<&KZemSkeleton::LimbLength>, sLimbLength, DTDouble, sDefaultLimbLength},
+    };
+    KZemNodeAttribute::ConstructProperties(forceSet);
+    table.Construct(*this, forceSet);
+    // Also where the original of a reference clone has lost the flag.
+    LimbLength.ModifyFlag(ZemPropertyFlags::eFlagUIH, true);
+    return true;
+}
+
+void KZemSkeleton::Reset()
+{
+    Reset(true);
+}
+
+void KZemSkeleton::Reset(bool resetProperties)
+{
+    mSkeletonType = eRoot;
+    if (resetProperties) {
+        SetColor(GetLimbNodeColorDefaultValue());
+        mColor.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
+        Size.Set(sDefaultSize);
+        LimbLength.Set(sDefaultLimbLength);
+    }
+    mIsSet = {};
+}
+
+KZemObject* KZemSkeleton::Clone(KZemObject* container, ECloneType type) const
+{
+    KZemSkeleton* clone = nullptr;
+    if (type == eReferenceClone) {
+        clone = CreateForClone(GetZemSdkManager(), "", this);
+        if (clone) {
+            clone->mSkeletonType = mSkeletonType;
+            clone->mIsSet = mIsSet;
+        }
+    } else if (type == eDeepClone) {
+        clone = Create(GetZemSdkManager(), "");
+        if (clone) *clone = *this;
+    }
+    if (clone && container) container->ConnectSrcObject(clone);
+    return clone;
+}
+
+KZemSkeleton& KZemSkeleton::operator=(const KZemSkeleton& other)
+{
+    if (this == &other) return *this;
+    // Read first: the other may be a reference clone of this skeleton.
+    const double size = other.GetLimbNodeSize();
+    const double length = other.GetLimbLength();
+    const KZemColor color = other.GetLimbNodeColor();
+    Reset(true);
+    SetSkeletonType(other.mSkeletonType);
+    // Each setter refuses what the type doesn't have.
+    SetLimbNodeSize(size);
+    SetLimbLength(length);
+    SetLimbNodeColor(color);
+    mIsSet = other.mIsSet;
+    return *this;
+}
+
+KZemNodeAttribute::EAttributeType KZemSkeleton::GetAttributeType() const
+{
+    return eSkeleton;
+}
+
+KString KZemSkeleton::GetTypeName() const
+{
+    switch (mSkeletonType) {
+        case eRoot:
+        case eEffector:
+            return "Root";
+        case eLimb:
+            return "Limb";
+        case eLimbNode:
+            return "LimbNode";
+    }
+    return "";
+}
+
+KStringList KZemSkeleton::GetTypeFlags() const
+{
+    KStringList flags;
+    if (mSkeletonType == eRoot || mSkeletonType == eEffector) {
+        for (const char* flag : {"Null", "Skeleton", "Root"}) flags.Add(flag);
+    } else if (mSkeletonType == eLimb || mSkeletonType == eLimbNode) {
+        flags.Add("Skeleton");
+    }
+    return flags;
+}
+
+void KZemSkeleton::SetSkeletonType(ESkeletonType type)
+{
+    mSkeletonType = type;
+    mIsSet.mSkeletonType = true;
+    mColor.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, !HasColor(type));
+}
+
+bool KZemSkeleton::SetLimbLength(double length)
+{
+    if (mSkeletonType != eLimb) return false;
+    LimbLength.Set(length);
+    mIsSet.mLimbLength = true;
+    return true;
+}
+
+double KZemSkeleton::GetLimbLength() const
+{
+    return LimbLength.Get();
+}
+
+bool KZemSkeleton::SetLimbNodeSize(double size)
+{
+    Size.Set(size);
+    mIsSet.mLimbNodeSize = true;
+    return true;
+}
+
+double KZemSkeleton::GetLimbNodeSize() const
+{
+    return Size.Get();
+}
+
+bool KZemSkeleton::SetLimbNodeColor(const KZemColor& color)
+{
+    if (!HasColor(mSkeletonType)) return false;
+    SetColor(color);
+    mIsSet.mLimbNodeColor = true;
+    return true;
+}
+
+KZemColor KZemSkeleton::GetLimbNodeColor() const
+{
+    return GetColor();
+}
+
+KZemColor KZemSkeleton::GetLimbNodeColorDefaultValue() const
+{
+    return KZemColor(0.8, 0.8, 0.8, 1.0);
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,444 @@
+// The edges of a mesh, and the creases of its edges and control points.
+
+#include <algorithm>
+#include <climits>
+#include <cstdint>
+#include <new>
+#include <numeric>
+#include <vector>
+
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_edges_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using KPolygon = KZemMesh::KPolygon;
+
+bool IsBelow(int index, int count)
+{
+    return index >= 0 && index < count;
+}
+
+/// Calls `action` with the corners at which each side starts and ends, in order, until it answers true.
+/// Answers the start of that side, or -1.
+template <class Action>
+int FindSideWhere(const KZemMesh& mesh, Action action)
+{
+    for (int i = 0, count = mesh.mPolygons.GetCount(); i < count; ++i) {
+        const int first = mesh.mPolygons[i].mStart;
+        const int end = first + mesh.mPolygons[i].mSize;
+        for (int corner = first; corner < end; ++corner) {
+            if (action(corner, corner + 1 < end ? corner + 1 : first)) return corner;
+        }
+    }
+    return -1;
+}
+
+template <class Action>
+void ForEachSide(const KZemMesh& mesh, Action action)
+{
+    FindSideWhere(mesh, [&](int corner, int next) {
+        action(corner, next);
+        return false;
+    });
+}
+
+void ListNextCorners(const KZemMesh& mesh, KArrayTemplate<int>& list)
+{
+    list.SetCount(mesh.GetPolygonVertexCount());
+    ForEachSide(mesh, [&](int corner, int next) { list[corner] = next; });
+}
+
+/// -1 for a number that is no corner. Polygons without corners have none.
+int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
+{
+    if (!IsBelow(corner, mesh.GetPolygonVertexCount())) return -1;
+    const KPolygon* polygons = mesh.mPolygons.GetArray();
+    const KPolygon* behind =
+        std::upper_bound(polygons, polygons + mesh.mPolygons.GetCount(), KPolygon{corner, 0, -1},
+                         [](const KPolygon& key, const KPolygon& polygon) {
+                             return KZemMesh::PolygonIndexCompare(&key, &polygon) < 0;
+                         });
+    return int(behind - polygons) - 1;
+}
+
+int FindNextCorner(const KZemMesh& mesh, int corner)
+{
+    const int index = FindPolygonOfCorner(mesh, corner);
+    if (index < 0) return -1;
+    const KPolygon& polygon = mesh.mPolygons[index];
+    return corner + 1 < polygon.mStart + polygon.mSize ? corner + 1 : polygon.mStart;
+}
+
+/// Calls `action` with each corner and with the first corner whose side joins the same two control points.
+///
+/// The sides are dealt out by their lower point, and within one such heap the higher point tells them apart:
+/// no mesh, however its points are shared or numbered, takes more than a few steps for a corner.
+template <class Action>
+void MatchSides(const KZemMesh& mesh, Action action)
+{
+    const int cornerCount = mesh.GetPolygonVertexCount();
+    if (cornerCount == 0) return;
+    const int* points = mesh.mPolygonVertices.GetArray();
+
+    // Corners may name any number. Those that can't index an array of a fair size go by their rank.
+    const auto [lowest, highest] = std::minmax_element(points, points + cornerCount);
+    size_t pointCount = size_t(*highest) + 1;
+    std::vector<int> ranks;
+    if (*lowest < 0 || *highest / 4 > cornerCount) {
+        std::vector<int> sorted(points, points + cornerCount);
+        std::sort(sorted.begin(), sorted.end());
+        ranks.reserve(cornerCount);
+        for (int i = 0; i < cornerCount; ++i)
+            ranks.push_back(int(std::lower_bound(sorted.begin(), sorted.end(), points[i]) - sorted.begin()));
+        points = ranks.data();
+        pointCount = cornerCount;
+    }
+
+    struct KSide {
+        int mCorner;
+        int mHigherPoint;
+    };
+    std::vector<int> places(pointCount + 1);
+    ForEachSide(mesh,
+                [&](int corner, int next) { ++places[size_t(std::min(points[corner], points[next])) + 1]; });
+    std::partial_sum(places.begin(), places.end(), places.begin());
+    const std::unique_ptr<KSide[]> sides(new KSide[cornerCount]);
+    ForEachSide(mesh, [&](int corner, int next) {
+        const auto [lower, higher] = std::minmax(points[corner], points[next]);
+        sides[places[lower]++] = {corner, higher};
+    });
+
+    // For each higher point, the place of the first side that led to it in the latest heap that has one.
+    std::vector<int> seenAt(pointCount, -1);
+    int place = 0;
+    for (size_t lower = 0; lower < pointCount; ++lower) {
+        for (const int heap = place; place < places[lower]; ++place) {
+            int& first = seenAt[sides[place].mHigherPoint];
+            if (first < heap) first = place;
+            action(sides[place].mCorner, sides[first].mCorner);
+        }
+    }
+}
+
+/// Null when there is none, or when corners have come or gone since it was built.
+KZemMeshSideTable* GetSideTable(const KZemMesh& mesh, const KZemMeshEdgeTables& tables)
+{
+    KZemMeshSideTable* table = tables.mSides.get();
+    return table && table->mNext.GetCount() == mesh.GetPolygonVertexCount() ? table : nullptr;
+}
+
+void List(KZemMeshSideTable* table, int edge, int corner)
+{
+    if (!table || !IsBelow(corner, table->mFirstSide.GetCount())) return;
+    KZemMeshSideTable::KListing& listing = table->mListings[table->mFirstSide[corner]];
+    if (listing.mCount++ == 0 || edge < listing.mFirstEdge) listing.mFirstEdge = edge;
+}
+
+void Unlist(KZemMeshSideTable* table, int edge, int corner)
+{
+    if (!table || !IsBelow(corner, table->mFirstSide.GetCount())) return;
+    KZemMeshSideTable::KListing& listing = table->mListings[table->mFirstSide[corner]];
+    --listing.mCount;
+    if (listing.mFirstEdge == edge) listing.mFirstEdge = -1;
+}
+
+/// The side that meets the earliest use of `start`, the one that arrives there before the one that leaves;
+/// or -1.
+int FindSide(const KZemMesh& mesh, const KZemMeshSideTable& table, int start, int end)
+{
+    const int pointCount = table.mOffsets.GetCount() - 1;
+    if (!IsBelow(start, pointCount) || !IsBelow(end, pointCount)) return -1;
+    const int* offsets = table.mOffsets.GetArray();
+    const int* points = mesh.mPolygonVertices.GetArray();
+
+    // Either point meets all the sides between the two; the hub of a fan meets very many others.
+    const int rarer = offsets[start + 1] - offsets[start] <= offsets[end + 1] - offsets[end] ? start : end;
+    int found = -1;
+    int64_t foundRank = INT64_MAX;
+    const auto consider = [&](int side, int use, bool leaves) {
+        const int64_t rank = int64_t(use) * 2 + leaves;
+        if (rank >= foundRank) return;
+        found = side;
+        foundRank = rank;
+    };
+    for (int i = offsets[rarer]; i < offsets[rarer + 1]; ++i) {
+        for (const int side : {table.mPrevious[table.mUses[i]], table.mUses[i]}) {
+            const int next = table.mNext[side];
+            if (points[side] == end && points[next] == start) consider(side, next, false);
+            if (points[side] == start && points[next] == end) consider(side, side, true);
+        }
+    }
+    return found;
+}
+
+/// The corner for an edge between two control points, or -1.
+int FindSide(const KZemMesh& mesh, const KZemMeshEdgeTables& tables, int start, int end)
+{
+    const int pointCount = mesh.GetControlPointsCount();
+    if (!IsBelow(start, pointCount) || !IsBelow(end, pointCount)) return -1;
+    if (const KZemMeshSideTable* table = GetSideTable(mesh, tables))
+        return FindSide(mesh, *table, start, end);
+    const int* points = mesh.mPolygonVertices.GetArray();
+    return FindSideWhere(mesh, [&](int corner, int next) {
+        return (points[corner] == start && points[next] == end) ||
+               (points[corner] == end && points[next] == start);
+    });
+}
+
+bool IsListed(const KZemMesh& mesh, int start, int end)
+{
+    bool reversed = false;
+    return mesh.GetMeshEdgeIndex(start, end, reversed) >= 0;
+}
+
+/// For a corner that the polygon has.
+int GetNextPoint(const KZemMesh& mesh, int polygon, int corner)
+{
+    return mesh.GetPolygonVertex(polygon, (corner + 1) % mesh.GetPolygonSize(polygon));
+}
+
+/// The creases of edges or of control points, when they have a value for this one.
+KZemLayerElementArrayTemplate<double>* FindCreases(const KZemMesh& mesh,
+                                                   KZemLayerElement::ELayerElementType type, int index)
+{
+    const bool ofEdges = type == KZemLayerElement::eEdgeCrease;
+    const KZemLayer* layer = mesh.GetLayer(0, type);
+    if (!layer || !IsBelow(index, ofEdges ? mesh.GetMeshEdgeCount() : mesh.GetControlPointsCount()))
+        return nullptr;
+    const KZemLayerElementCrease* element = ofEdges ? layer->GetEdgeCrease() : layer->GetVertexCrease();
+    const bool hasValue = element->GetMappingMode() ==
+                              (ofEdges ? KZemLayerElement::eByEdge : KZemLayerElement::eByControlPoint) &&
+                          element->GetReferenceMode() == KZemLayerElement::eDirect &&
+                          index < element->GetDirectArray().GetCount();
+    return hasValue ? &element->GetDirectArray() : nullptr;
+}
+
+double GetCrease(const KZemMesh& mesh, KZemLayerElement::ELayerElementType type, int index)
+{
+    const auto* creases = FindCreases(mesh, type, index);
+    return creases ? creases->GetAt(index) : 0.0;
+}
+
+bool SetCrease(KZemMesh& mesh, KZemLayerElement::ELayerElementType type, int index, double value)
+{
+    auto* creases = FindCreases(mesh, type, index);
+    double* values = creases ? creases->GetLocked(KZemLayerElementArray::eReadWriteLock) : nullptr;
+    if (!values) return false;
+    values[index] = value;
+    creases->Release(&values);
+    return true;
+}
+
+}  // namespace
+
+// The list.
+
+void KZemMesh::BuildMeshEdgeArray()
+{
+    std::vector<char> isEdge(GetPolygonVertexCount());
+    MatchSides(*this, [&](int corner, int first) { isEdge[corner] = corner == first; });
+
+    SetMeshEdgeCount(0);
+    mEdges.Resize(int(std::count(isEdge.begin(), isEdge.end(), true)));
+    KZemMeshSideTable* table = mEdgeTables->mSides.get();
+    for (int corner = 0, edge = 0; corner < int(isEdge.size()); ++corner) {
+        if (!isEdge[corner]) continue;
+        List(table, edge, corner);
+        mEdges[edge++] = corner;
+    }
+}
+
+int KZemMesh::GetMeshEdgeCount() const
+{
+    return mEdges.GetCount();
+}
+
+void KZemMesh::SetMeshEdgeCount(int count)
+{
+    const int oldCount = mEdges.GetCount();
+    KZemMeshSideTable* table = mEdgeTables->mSides.get();
+    for (int edge = std::max(count, 0); edge < oldCount; ++edge) Unlist(table, edge, mEdges[edge]);
+    mEdges.SetCount(count);
+    for (int edge = oldCount; edge < count; ++edge) List(table, edge, mEdges[edge]);
+}
+
+void KZemMesh::SetMeshEdge(int edge, int polygonVertex)
+{
+    if (!IsBelow(edge, mEdges.GetCount())) return;
+    Unlist(mEdgeTables->mSides.get(), edge, mEdges[edge]);
+    mEdges[edge] = polygonVertex;
+    List(mEdgeTables->mSides.get(), edge, polygonVertex);
+}
+
+// Looking edges up.
+
+int KZemMesh::GetMeshEdgeIndex(int start, int end, bool& reversed) const
+{
+    const int pointCount = GetControlPointsCount();
+    if (!IsBelow(start, pointCount) || !IsBelow(end, pointCount)) return -1;
+
+    int from = 0;
+    if (const KZemMeshSideTable* table = GetSideTable(*this, *mEdgeTables)) {
+        const int side = FindSide(*this, *table, start, end);
+        if (side < 0) return -1;
+        const KZemMeshSideTable::KListing& listing = table->mListings[table->mFirstSide[side]];
+        if (listing.mCount == 0) return -1;
+        from = std::max(listing.mFirstEdge, 0);
+    }
+
+    const int cornerCount = GetPolygonVertexCount();
+    for (int edge = from, count = mEdges.GetCount(); edge < count; ++edge) {
+        const int corner = mEdges[edge];
+        if (!IsBelow(corner, cornerCount)) continue;
+        const int point = mPolygonVertices[corner];
+        if (point != start && point != end) continue;
+        if (mPolygonVertices[FindNextCorner(*this, corner)] == (point == start ? end : start)) {
+            reversed = point != start;
+            return edge;
+        }
+    }
+    return -1;
+}
+
+int KZemMesh::GetMeshEdgeIndexForPolygon(int polygon, int corner) const
+{
+    if (!IsBelow(corner, GetPolygonSize(polygon))) return -1;
+    bool reversed = false;
+    return GetMeshEdgeIndex(GetPolygonVertex(polygon, corner), GetNextPoint(*this, polygon, corner),
+                            reversed);
+}
+
+int KZemMesh::FindPolygonIndex(int edge) const
+{
+    return IsBelow(edge, mEdges.GetCount()) ? FindPolygonOfCorner(*this, mEdges[edge]) : -1;
+}
+
+int KZemMesh::PolygonIndexCompare(const void* key, const void* polygon)
+{
+    const int corner = *static_cast<const int*>(key);
+    const KPolygon& run = *static_cast<const KPolygon*>(polygon);
+    if (corner < run.mStart) return -1;
+    return corner == run.mStart || corner < int64_t(run.mStart) + run.mSize ? 0 : 1;
+}
+
+void KZemMesh::GetMeshEdgeVertices(int edge, int& start, int& end) const
+{
+    const int cornerCount = GetPolygonVertexCount();
+    if (!IsBelow(edge, mEdges.GetCount()) || !IsBelow(mEdges[edge], cornerCount)) {
+        start = end = -1;
+        return;
+    }
+    const int corner = mEdges[edge];
+    const KArrayTemplate<int>& ends = mEdgeTables->mEnds;
+    start = mPolygonVertices[corner];
+    end = mPolygonVertices[ends.GetCount() == cornerCount ? ends[corner] : FindNextCorner(*this, corner)];
+}
+
+void KZemMesh::BeginGetMeshEdgeVertices()
+{
+    if (mEdgeTables->mEnds.GetCount() == 0) ListNextCorners(*this, mEdgeTables->mEnds);
+}
+
+void KZemMesh::EndGetMeshEdgeVertices()
+{
+    mEdgeTables->mEnds.Clear();
+}
+
+// Setting and adding edges.
+
+int KZemMesh::SetMeshEdgeIndex(int edge, int start, int end, bool checkExistence)
+{
+    if (!IsBelow(edge, mEdges.GetCount()) || (checkExistence && IsListed(*this, start, end))) return -1;
+    const int side = FindSide(*this, *mEdgeTables, start, end);
+    if (side < 0) return -1;
+    SetMeshEdge(edge, side);
+    return edge;
+}
+
+bool KZemMesh::SetMeshEdgeIndex(int edge, int polygon, int corner)
+{
+    if (!IsBelow(edge, mEdges.GetCount()) || !IsBelow(corner, GetPolygonSize(polygon)) ||
+        GetMeshEdgeIndexForPolygon(polygon, corner) >= 0)
+        return false;
+    SetMeshEdge(edge, mPolygons[polygon].mStart + corner);
+    return true;
+}
+
+int KZemMesh::AddMeshEdgeIndex(int start, int end, bool checkExistence)
+{
+    if (checkExistence && IsListed(*this, start, end)) return -1;
+    const int side = FindSide(*this, *mEdgeTables, start, end);
+    const int edge = side >= 0 ? mEdges.Add(side) : -1;
+    if (edge >= 0) List(mEdgeTables->mSides.get(), edge, side);
+    return edge;
+}
+
+int KZemMesh::AddMeshEdgeIndexForPolygon(int polygon, int corner)
+{
+    if (!IsBelow(corner, GetPolygonSize(polygon))) return -1;
+    return AddMeshEdgeIndex(GetPolygonVertex(polygon, corner), GetNextPoint(*this, polygon, corner), true);
+}
+
+void KZemMesh::BeginAddMeshEdgeIndex()
+{
+    if (mEdgeTables->mSides) return;
+    auto table = std::make_unique<KZemMeshSideTable>();
+    const int cornerCount = GetPolygonVertexCount();
+    const int pointCount = GetControlPointsCount();
+
+    ListNextCorners(*this, table->mNext);
+    table->mPrevious.SetCount(cornerCount);
+    for (int corner = 0; corner < cornerCount; ++corner) table->mPrevious[table->mNext[corner]] = corner;
+
+    // Each offset starts at the end of its point's uses, and goes down as they are placed.
+    table->mOffsets.SetCount(pointCount + 1);
+    int* offsets = table->mOffsets.GetArray();
+    for (int corner = 0; corner < cornerCount; ++corner) {
+        if (IsBelow(mPolygonVertices[corner], pointCount)) ++offsets[mPolygonVertices[corner]];
+    }
+    std::partial_sum(offsets, offsets + pointCount + 1, offsets);
+    table->mUses.SetCount(offsets[pointCount]);
+    for (int corner = cornerCount - 1; corner >= 0; --corner) {
+        if (IsBelow(mPolygonVertices[corner], pointCount))
+            table->mUses[--offsets[mPolygonVertices[corner]]] = corner;
+    }
+
+    table->mFirstSide.SetCount(cornerCount);
+    MatchSides(*this, [&](int corner, int first) { table->mFirstSide[corner] = first; });
+    table->mListings.SetCount(cornerCount);
+    for (int edge = 0; edge < mEdges.GetCount(); ++edge) List(table.get(), edge, mEdges[edge]);
+    mEdgeTables->mSides = std::move(table);
+}
+
+void KZemMesh::EndAddMeshEdgeIndex()
+{
+    mEdgeTables->mSides.reset();
+}
+
+// Creases.
+
+double KZemMesh::GetEdgeCreaseInfo(int edge) const
+{
+    return GetCrease(*this, KZemLayerElement::eEdgeCrease, edge);
+}
+
+bool KZemMesh::SetEdgeCreaseInfo(int edge, double value)
+{
+    return SetCrease(*this, KZemLayerElement::eEdgeCrease, edge, value);
+}
+
+double KZemMesh::GetVertexCreaseInfo(int controlPoint) const
+{
+    return GetCrease(*this, KZemLayerElement::eVertexCrease, controlPoint);
+}
+
+bool KZemMesh::SetVertexCreaseInfo(int controlPoint, double value)
+{
+    return SetCrease(*this, KZemLayerElement::eVertexCrease, controlPoint, value);
+}
+
+}  // namespace zemsdk_vq_infra
