@@ -117,6 +117,20 @@ public:
     bool FileClose();
     KZemStreamOptionsZemReader* GetReadOptions(KZem* file, bool parseFile);
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
+    /// Destroys the information kept before.
+    void KeepSceneInfo(KZemDocumentInfo* info);
+    void PreReadGlobalSettings();
+    void PreReadStatistics();
+    /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
+    bool ReadSummary(bool parseFile);
+    /// Opens the main section, once options, file and password are right.
+    bool BeginRead();
+    bool ReadSections(KZemDocument& document);
+    void ReadSwitcherSection();
+    /// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes.
+    void AdoptViewerCameras();
+    /// False, with the reader's error set, when the file has met damage on the way.
+    bool CheckFileIsSound();
 
     // document_records.cpp
 
@@ -185,6 +199,9 @@ public:
         if (made) ReadProperties(*made);
         return made;
     }
+    void ReadCamera(KZemCamera& camera) { native::ReadCamera(*mFile, camera); }
+    void ReadLight(KZemLight& light) { native::ReadLight(*mFile, light); }
+    void ReadMarker(KZemMarker& marker) { native::ReadMarker(*mFile, marker); }
     void ReadCameraSwitcher(KZemCameraSwitcher& switcher) { native::ReadCameraSwitcher(*mFile, switcher); }
     /// Between `ReadProperties` and `ReadLinks`.
     void ReadMesh(KZemMesh& mesh) { native::ReadMesh(*mFile, mesh, *this); }

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
@@ -50,11 +51,23 @@ public:
     bool FileCreate(const char* fileName);
     bool FileClose();
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
+    // These answer false with the writer's error set.
+    bool TakeOptions(KZemStreamOptions* options);
+    bool WriteFileHeader(KZemDocument& document);
+    bool WriteSections(KZemDocument& document);
+    bool CheckFileIsSound();
+
+    // external_objects.cpp
+
     /// Moves the objects of other documents that the document refers to into "Externals". False with the
     /// writer's error set.
     bool CollapseExternalObjects(KZemDocument& document);
     /// Gives them back, also after a collapse that failed.
     void RestoreExternalObjects();
+    /// With its sources and the objects that they refer to; nothing for an object that is written anyway.
+    bool MoveIntoExternals(KZemObject& object, KZemDocument& written);
+    /// "Externals" itself for null; null when it can't be made.
+    KZemDocument* GetMirror(const KZemDocument* external, const KZemDocument& written);
 
     // document_records.cpp
 
@@ -177,8 +190,14 @@ public:
     KTypeWriteReferences mReferences;
 
     KZemDocument* mExternals = nullptr;
-    /// The document that each object belonged to before the collapse.
-    std::map<KZemObject*, KZemDocument*> mMovedObjects;
+    /// An object, and where it belonged before the collapse.
+    struct KMovedObject {
+        KZemObject* mObject;
+        KZemDocument* mHome;
+        bool mIsRootMember;
+    };
+    std::vector<KMovedObject> mMovedObjects;
+    std::unordered_set<const KZemObject*> mIsMoved;
     /// The document within "Externals" that stands for an external one.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 
