@@ -5,7 +5,7 @@
 
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/zem_path.h"
-#include "zemfilesdk/core/document_info_p.h"
+#include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/importer.h"
