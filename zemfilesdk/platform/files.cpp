@@ -332,6 +332,12 @@ bool IsFolder(const std::string& name)
     return GetStatus(name, status) && status.isFolder;
 }
 
+bool IsRegularFile(const std::string& name)
+{
+    struct stat found {};
+    return stat(NativePath(name).c_str(), &found) == 0 && S_ISREG(found.st_mode);
+}
+
 bool IsWritable(const std::string& name)
 {
     return access(NativePath(name).c_str(), W_OK) == 0;

@@ -1,6 +1,7 @@
 #include "zemfilesdk/property/property_page.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <new>
 #include <string>
@@ -445,6 +446,7 @@ void KZemPropertyPage::AddName(KNameKey key, int id)
     mHasNamesakes = mHasNamesakes || (next && next->GetKey().IsNamesake(key));
     key.mOrder = mNextNameOrder++;
     mNames.Insert(key, id);
+    mNamesStamp = 0;
 }
 
 /// Call it while the entry still holds its info.
@@ -461,6 +463,7 @@ void KZemPropertyPage::UnindexName(int id)
         if (name->GetValue() == id) {
             const KNameKey key = name->GetKey();
             mNames.Remove(key);
+            mNamesStamp = 0;
             return;
         }
     }
@@ -530,6 +533,21 @@ int KZemPropertyPage::Find(int parentId, const char* name, KZemPropertyPage* typ
         }
     }
     return FastFind(parentId, name, typeInfo, caseSensitive);
+}
+
+uint64_t KZemPropertyPage::GetNamesStamp() const
+{
+    static std::atomic<uint64_t> lastStamp{0};
+    const KZemPropertyPage* page = this;
+    for (; page->mInstanceOf; page = page->mInstanceOf) {
+        if (page->mNames.GetSize() > 0) {
+            return 0;
+        }
+    }
+    if (page->mNamesStamp == 0) {
+        page->mNamesStamp = ++lastStamp;
+    }
+    return page->mNamesStamp;
 }
 
 bool KZemPropertyPage::Reparent(int, int)
@@ -949,6 +967,7 @@ void KZemPropertyPage::PushPropertiesToParentInstance()
         target->AddName(name->GetKey(), name->GetValue());
     }
     mNames.Clear();
+    mNamesStamp = 0;
     // What is left are the entries with connections.
     for (int i = mSlots.GetCount() - 1; i >= 0; --i) {
         RemoveEntryIfEmpty(mSlots[i].mId);

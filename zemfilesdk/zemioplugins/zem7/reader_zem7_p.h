@@ -154,6 +154,8 @@ public:
     bool ReadObjectsSection(KZemDocument& document, KTypeNames& typeNames,
                             const KTypeReadReferences& references);
     static void OrderObjectTypes(KTypeNames& typeNames);
+    /// The object that a record with this reference name stands for, or null.
+    KZemObject* FindReference(const KTypeReadReferences& references, const char* name) const;
     /// The block of the record is open. What can't be made is skipped.
     void ReadObject(KZemDocument& document, const char* typeName, const char* subType, const char* name,
                     int64_t id, KZemObject* reference);

@@ -25,11 +25,18 @@ constexpr int kFileVersion = 7000;
 constexpr int kDefaultCompressMinimumSize = 1024;
 constexpr int kDefaultCompressLevel = 1;
 
-constexpr const char* kOnByDefault[] = {"EMBEDDED", "COLLAPSE EXTERNALS", "Compress_Arrays"};
+constexpr const char* kOnByDefault[] = {
+    "Export|AdvOptGrp|Zem|EMBEDDED",
+    "Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS",
+    "Export|AdvOptGrp|Zem|Compress_Arrays",
+};
 /// The properties whose files are not embedded.
 constexpr const char* kSkippedProperties[] = {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"};
-constexpr const char* kOffForMotion[] = {"Model", "Material", "Texture",         "Shape",
-                                         "Gobo",  "Pivot",    "Global_Settings", "EMBEDDED"};
+constexpr const char* kOffForMotion[] = {
+    "Export|AdvOptGrp|Zem|Model",           "Export|AdvOptGrp|Zem|Material", "Export|AdvOptGrp|Zem|Texture",
+    "Export|AdvOptGrp|Zem|Shape",           "Export|AdvOptGrp|Zem|Gobo",     "Export|AdvOptGrp|Zem|Pivot",
+    "Export|AdvOptGrp|Zem|Global_Settings", "Export|AdvOptGrp|Zem|EMBEDDED",
+};
 
 KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFileMode mode, int pluginID)
 {
@@ -38,20 +45,15 @@ KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFi
 
 KZemFormatBinding sBinding("KZemWriterZem7", &CreateWriter);
 
-KString OptionPath(const char* name)
-{
-    return KString("Export|AdvOptGrp|Zem|") + name;
-}
-
 /// An option that doesn't exist is on.
-bool IsOn(const char* name)
+bool IsOn(const char* path)
 {
-    return KZemIOSettings::IOSettingsRef().GetBoolProp(OptionPath(name), true);
+    return KZemIOSettings::IOSettingsRef().GetBoolProp(path, true);
 }
 
-void SetOption(const char* name, bool on)
+void SetOption(const char* path, bool on)
 {
-    KZemIOSettings::IOSettingsRef().SetBoolProp(OptionPath(name), on);
+    KZemIOSettings::IOSettingsRef().SetBoolProp(path, on);
 }
 
 /// With the text of the engine when it has one.
@@ -126,7 +128,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         goOn = false;
     }
     goOn = goOn && WriteFileHeader(document);
-    goOn = goOn && (!IsOn("COLLAPSE EXTERNALS") || CollapseExternalObjects(document));
+    goOn = goOn && (!IsOn("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS") || CollapseExternalObjects(document));
     document.ConnectVideos();
     goOn = goOn && WriteSections(document);
 
@@ -142,8 +144,8 @@ bool KZemWriterZem7Impl::TakeOptions(KZemStreamOptions* options)
 {
     const kZemClassId motionClass = mManager.FindClass("KZemStreamOptionsMotionWriter");
     if (options && motionClass && options->Is(motionClass)) {
-        for (const char* name : kOffForMotion) SetOption(name, false);
-        SetOption("Animation", true);
+        for (const char* path : kOffForMotion) SetOption(path, false);
+        SetOption("Export|AdvOptGrp|Zem|Animation", true);
         mOptions = KZemStreamOptionsZemWriter::Create(&mManager, "");
     } else {
         mOptions = dynamic_cast<KZemStreamOptionsZemWriter*>(options);
@@ -155,10 +157,10 @@ bool KZemWriterZem7Impl::TakeOptions(KZemStreamOptions* options)
 bool KZemWriterZem7Impl::WriteFileHeader(KZemDocument& document)
 {
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    mFile->CompressArrays(IsOn("Compress_Arrays"));
+    mFile->CompressArrays(IsOn("Export|AdvOptGrp|Zem|Compress_Arrays"));
     mFile->CompressMinimumSize(
-        settings.GetIntProp(OptionPath("Compress_Minsize"), kDefaultCompressMinimumSize));
-    mFile->CompressLevel(settings.GetIntProp(OptionPath("Compress_Level"), kDefaultCompressLevel));
+        settings.GetIntProp("Export|AdvOptGrp|Zem|Compress_Minsize", kDefaultCompressMinimumSize));
+    mFile->CompressLevel(settings.GetIntProp("Export|AdvOptGrp|Zem|Compress_Level", kDefaultCompressLevel));
 
     if (mFile->ProjectWrite_BeginFileHeader()) {
         KZemFileHeaderInfo header;
@@ -188,13 +190,15 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
     WriteObjects(document);
     if (!CheckFileIsSound()) return false;
 
-    const KString password = KZemIOSettings::IOSettingsRef().GetStringProp(OptionPath("Password"), "");
-    if (IsOn("Password_Enable") && password != "") mFile->WritePassword(password);
+    const KString password =
+        KZemIOSettings::IOSettingsRef().GetStringProp("Export|AdvOptGrp|Zem|Password", "");
+    if (IsOn("Export|AdvOptGrp|Zem|Password_Enable") && password != "") mFile->WritePassword(password);
 
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
     // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding".
-    if (mScene && IsOn("Global_Settings")) native::WriteVersion5Settings(*mFile, *mScene, *this);
+    if (mScene && IsOn("Export|AdvOptGrp|Zem|Global_Settings"))
+        native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();
 }
 
@@ -243,10 +247,10 @@ KZemStreamOptions* KZemWriterZem7::GetWriteOptions()
 {
     KZemStreamOptions* options = GetWriteOptions(nullptr);
     if (!options) return nullptr;
-    for (const char* name : kOnByDefault) SetOption(name, true);
+    for (const char* path : kOnByDefault) SetOption(path, true);
 
     const KZemProperty skipped =
-        KZemIOSettings::IOSettingsRef().GetProperty(OptionPath("Embedded_Skipped_Properties"));
+        KZemIOSettings::IOSettingsRef().GetProperty("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties");
     if (!skipped.IsValid()) return options;
     const KString empty;
     for (KZemProperty child = skipped.GetChild(); child.IsValid(); child = child.GetSibling()) {

@@ -17,6 +17,8 @@
 namespace zemsdk_vq_infra {
 
 class KZemDocumentInfo;
+class KZemSurfaceMaterial;
+class KZemTexture;
 
 /// The reference name of each object that the section "References" lists.
 using KTypeWriteReferences = std::unordered_map<const KZemObject*, KString>;
@@ -92,9 +94,27 @@ public:
 
     // object_order.cpp: which objects are written, and when.
 
+    struct KListedObject {
+        KZemObject* mObject;
+        kZemClassId mClassId;
+        /// The length of its chain of references.
+        int mDepth;
+    };
+    using KObjectList = std::vector<KListedObject>;
+
+    /// The members of the document and of those within it but for the root nodes of scenes, by increasing
+    /// depth; among equals the later one comes first.
+    static KObjectList CollectObjectsByReferenceDepth(KZemDocument& document);
+    /// The export option "Model".
+    static bool WritesAttributes();
     void WriteObjects(KZemDocument& document);
+    void WriteSceneObjects(KZemScene& scene, const KObjectList& objects);
+    void WriteDocumentObjects(const KObjectList& objects);
     void WriteProducerCameras(KZemScene& scene);
-    void WriteGenericObjects(KZemDocument& document);
+    void WriteVideos(const KObjectList& objects);
+    void WriteCollections(const KObjectList& objects);
+    void WriteAnimation(const KObjectList& objects);
+    void WriteGenericObjects(const KObjectList& objects);
 
     // object_records.cpp: whole records. Each writes the header, opens the block, calls the body, and closes
     // both.
@@ -105,7 +125,18 @@ public:
     /// type word or a null sub-type.
     bool WriteObjectHeader(KZemObject& object, const char* typeName, const char* subType);
     bool WriteObjectHeaderWithTypeName(KZemObject& object, const char* typeName);
+    template <class Body>
+    void WriteRecord(KZemObject& object, const char* typeName, const char* subType, Body writeBody)
+    {
+        if (!WriteObjectHeader(object, typeName, subType)) return;
+        mFile->FieldWriteBlockBegin();
+        writeBody();
+        mFile->FieldWriteBlockEnd();
+        mFile->FieldWriteEnd();
+    }
     void WriteModel(KZemNode& node);
+    void WriteMaterial(KZemSurfaceMaterial& material);
+    void WriteTexture(KZemTexture& texture);
     /// `WriteProperties`, then `native::WriteAttributeContent`.
     void WriteNodeAttribute(KZemNodeAttribute& attribute);
 
