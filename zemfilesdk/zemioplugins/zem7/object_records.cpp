@@ -356,8 +356,7 @@ void KZemReaderZem7Impl::ReadObject(KZemDocument& document, const char* typeName
     const KObjectType& type = FindObjectType(typeName, subType, document);
     KZemObject* object = type.mRead({*this, type, document, typeName, subType, name, id, reference});
     if (!object) return;
-    if (KZemNode* node = KZemCheckedCast<KZemNode>(object))
-        mNodesByName.Add(node->GetName(), reinterpret_cast<size_t>(node));
+    if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) mNodes.push_back(node);
     RegisterObject(id, object, &document);
 }
 

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/builtin_formats.h"
@@ -218,7 +219,7 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
             mDocument = mScene = nullptr;
             mObjectsById.clear();
             mIdsByObject.clear();
-            mNodesByName.Clear();
+            mNodes.clear();
             mTemplates.Clear();
         });
         if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
@@ -310,11 +311,18 @@ void KZemReaderZem7Impl::ReadSwitcherSection()
 
 void KZemReaderZem7Impl::AdoptViewerCameras()
 {
+    // The set moves its entries with every new one: it gets only the few that matter.
+    KCharPtrSet nodesByName;
+    for (KZemNode* node : mNodes) {
+        if (node->GetCamera() || node->GetCameraSwitcher())
+            nodesByName.Add(node->GetName(), reinterpret_cast<size_t>(node));
+    }
+
     KZemGlobalCameraSettings& settings = mScene->GetGlobalCameraSettings();
     // A switcher that is replaced takes its node along, and that may still be to come.
     std::unordered_set<const KZemNode*> destroyed;
-    for (int i = 0; i < mNodesByName.GetCount(); ++i) {
-        const auto* node = reinterpret_cast<const KZemNode*>(mNodesByName.GetFromIndex(i));
+    for (int i = 0; i < nodesByName.GetCount(); ++i) {
+        const auto* node = reinterpret_cast<const KZemNode*>(nodesByName.GetFromIndex(i));
         if (destroyed.count(node)) continue;
         if (const KZemCamera* camera = node->GetCamera()) {
             settings.CopyProducerCamera(node->GetNameWithoutNameSpacePrefix(), camera);

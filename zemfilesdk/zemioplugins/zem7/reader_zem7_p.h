@@ -7,7 +7,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/fileio/file_header_info.h"
@@ -150,7 +149,7 @@ public:
     bool ReadDefinitions(KTypeNames& typeNames);
 
     // object_records.cpp: opens each record and its block, makes the object, calls the body, and registers
-    // the object. It alone fills the maps of ids and `mNodesByName`.
+    // the object. It alone fills the maps of ids and `mNodes`.
 
     bool ReadObjectsSection(KZemDocument& document, KTypeNames& typeNames,
                             const KTypeReadReferences& references);
@@ -246,8 +245,8 @@ public:
     KZemScene* mScene = nullptr;
     std::unordered_map<int64_t, KZemObject*> mObjectsById;
     std::unordered_map<const KZemObject*, int64_t> mIdsByObject;
-    /// The nodes of the "Model" records: each reference is a `KZemNode*`.
-    KCharPtrSet mNodesByName;
+    /// In the order of their records.
+    std::vector<KZemNode*> mNodes;
     Zem7PropertyTemplateMap mTemplates;
 
     // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding" and the media folder.
