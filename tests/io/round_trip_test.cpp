@@ -30,7 +30,7 @@ protected:
         mast->AddChild(sail);
         sail->SetDefaultT(KZemVector4(1, 2.5, -3));
         KZemProperty cloth = KZemProperty::Create(sail, "Cloth", DTString);
-        cloth.ModifyFlag(ZemPropertyFlags::eFlagUser, true);
+        cloth.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
         KZemTypedProperty<KString>(cloth).Set("Linen");
 
         KZemMesh* mesh = KZemMesh::Create(scene, "");
@@ -61,7 +61,7 @@ void ExpectSameProperties(const KZemObject& written, const KZemObject& read)
         const KZemProperty other = read.FindPropertyHierarchical(path);
         ASSERT_TRUE(other.IsValid()) << path.Buffer();
         const EZemType type = p.GetPropertyDataType().GetType();
-        if (path == "DocumentUrl" || path == "SrcDocumentUrl" || type == eZemUndefined || type == eZemReference) continue;
+        if (path == "DocumentUrl" || path == "SrcDocumentUrl" || type ==     eZemNone || type == eZemReference) continue;
         EXPECT_TRUE(p.CompareValue(other)) << written.GetName() << ": " << path.Buffer();
     }
 }
