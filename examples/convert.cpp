@@ -21,7 +21,8 @@ bool Fail(const KZemIO& io, const char* fileName)
 /// A success with an error in the record has left something out.
 bool Succeed(const KZemIO& io, const char* fileName)
 {
-    if (io.GetLastErrorID() != KZemIO::eNoError) std::fprintf(stderr, "%s: %s\n", fileName, io.GetLastErrorString());
+    if (io.GetLastErrorID() != KZemIO::eNoError)
+        std::fprintf(stderr, "%s: %s\n", fileName, io.GetLastErrorString());
     return true;
 }
 
@@ -118,7 +119,8 @@ int main(int argc, char** argv)
     if (argc == 1) {
         isDone = ConvertOwnScene(manager);
     } else if (argc == 3 || argc == 4) {
-        const int format = argc == 4 ? ParseID(argv[3]) : formats.FindWriterIDByExtension(ExtractFileExtension(argv[2]));
+        const int format =
+            argc == 4 ? ParseID(argv[3]) : formats.FindWriterIDByExtension(ExtractFileExtension(argv[2]));
         isDone = Convert(manager, argv[1], argv[2], format);
     } else {
         std::fprintf(stderr, "Usage: convert IN OUT [FORMAT]\n");

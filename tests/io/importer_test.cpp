@@ -43,7 +43,12 @@ TEST_F(Importer, EachFailureHasItsErrorAndLeavesItUsable)
         {eForeign, {eNowhere, -1, 8}, true, true, -1, ""},
         {eNative, {eOptions}, true, false, 7, "Unidentified error"},
         {eForeign, {eOptions, 9}, true, true, -1, ""},
-        {eNative, {eTransfer, 5}, true, false, 9, "File is password protected and the provided password is wrong."},
+        {eNative,
+         {eTransfer, 5},
+         true,
+         false,
+         9,
+         "File is password protected and the provided password is wrong."},
         {eNative, {eTransfer, 0}, true, false, 7, "Unidentified error"},
         {eNative, {eNowhere, 9}, true, true, 7, "its own text"},
     };

@@ -61,7 +61,8 @@ void ExpectSameProperties(const KZemObject& written, const KZemObject& read)
         const KZemProperty other = read.FindPropertyHierarchical(path);
         ASSERT_TRUE(other.IsValid()) << path.Buffer();
         const EZemType type = p.GetPropertyDataType().GetType();
-        if (path == "DocumentUrl" || path == "SrcDocumentUrl" || type ==     eZemNone || type == eZemReference) continue;
+        if (path == "DocumentUrl" || path == "SrcDocumentUrl" || type == eZemNone || type == eZemReference)
+            continue;
         EXPECT_TRUE(p.CompareValue(other)) << written.GetName() << ": " << path.Buffer();
     }
 }

@@ -99,7 +99,8 @@ public:
         GetMessage() = "a message";
         script.rate = mResamplingRate;
         script.version = mFileVersion.Buffer();
-        const bool isWritten = mFile.Write(script.content.data(), script.content.size()) == script.content.size();
+        const bool isWritten =
+            mFile.Write(script.content.data(), script.content.size()) == script.content.size();
         if (script.duringTransfer) {
             mFile.Flush();
             script.duringTransfer(document, options);
@@ -135,8 +136,10 @@ protected:
         script = {};
         int count = 0;
         KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
-        registry.RegisterReader(CreateFor<KZemReader, Reader, KZemImporter>, GetInfo<KZemReader>, firstReader, count);
-        registry.RegisterWriter(CreateFor<KZemWriter, Writer, KZemExporter>, GetInfo<KZemWriter>, firstWriter, count);
+        registry.RegisterReader(CreateFor<KZemReader, Reader, KZemImporter>, GetInfo<KZemReader>, firstReader,
+                                count);
+        registry.RegisterWriter(CreateFor<KZemWriter, Writer, KZemExporter>, GetInfo<KZemWriter>, firstWriter,
+                                count);
     }
 
     const TemporaryFolder folder;
