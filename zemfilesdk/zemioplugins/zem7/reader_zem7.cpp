@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "zemfilesdk/attributes/camera_switcher.h"
-#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/base/set.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/builtin_formats.h"
