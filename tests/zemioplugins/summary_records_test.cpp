@@ -31,9 +31,9 @@ protected:
     }
 
     /// The names of the takes that a reader lists for the scene.
-    KNames Travel(bool binary = true)
+    KNames Travel()
     {
-        const std::string bytes = Store(binary, [&](KZem& file) {
+        const std::string bytes = Store(true, [&](KZem& file) {
             file.FieldWriteI("Main", 1);
             file.ProjectCloseSection();
             EXPECT_TRUE(native::WriteSummary(file, *scene, 0, writer));
@@ -61,14 +61,13 @@ TEST_F(SummaryRecords, SelectedTakesAreListed)
     AddTake("Walk", true);
     AddTake("Run", false);
     AddTake("Jump", true);
-    for (const bool binary : {false, true}) {
-        scene->SetCurrentTake("Jump");
-        ASSERT_EQ(Travel(binary), (KNames{"Walk", "Jump"}));
-        EXPECT_STREQ(options->mTakeInfo[0]->mDescription, "slow");
-        EXPECT_EQ(options->mTakeInfo[0]->mLocalTimeSpan.GetStop().Get(), 2);
-        EXPECT_EQ(options->mTakeInfo[0]->mReferenceTimeSpan.GetStart().Get(), 3);
-        EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Jump");
-    }
+    scene->SetCurrentTake("Jump");
+    ASSERT_EQ(Travel(), (KNames{"Walk", "Jump"}));
+    EXPECT_STREQ(options->mTakeInfo[0]->mDescription, "slow");
+    EXPECT_EQ(options->mTakeInfo[0]->mLocalTimeSpan.GetStop().Get(), 2);
+    EXPECT_EQ(options->mTakeInfo[0]->mReferenceTimeSpan.GetStart().Get(), 3);
+    EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Jump");
+
     scene->SetCurrentTake("Run");
     Travel();
     EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Walk");

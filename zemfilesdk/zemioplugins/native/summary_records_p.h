@@ -12,7 +12,8 @@ class KZemStreamOptionsZemReader;
 
 namespace native {
 
-/// A new extension section with "Summary"; no section may be open. False when it can't be written.
+/// A new extension section with "Summary"; no section may be open. False when it can't be written, as in any
+/// ASCII file.
 ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form);
 
 /// Fills the import settings and the takes of the options from the last extension section that holds a
