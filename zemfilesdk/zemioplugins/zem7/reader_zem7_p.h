@@ -13,6 +13,7 @@
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
@@ -204,6 +205,7 @@ public:
     void ReadCameraSwitcher(KZemCameraSwitcher& switcher) { native::ReadCameraSwitcher(*mFile, switcher); }
     /// Between `ReadProperties` and `ReadLinks`.
     void ReadMesh(KZemMesh& mesh) { native::ReadMesh(*mFile, mesh, *this); }
+    void ReadLayers(KZemGeometry& geometry) { native::ReadLayers(*mFile, geometry, *this); }
     void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this); }
     void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
     void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }

@@ -135,8 +135,9 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     // The sections of a caller's file are the caller's to close.
     if (file || !mFile) return;
     mFile->ProjectCloseSection();
+    if (!goOn || !CheckFileIsSound()) return;
     // Only binary files have extension sections.
-    if (!goOn || !CheckFileIsSound() || !mScene || !mFile->IsBinary()) return;
+    if (!mScene || !mFile->IsBinary()) return;
     if (!native::WriteSummary(*mFile, *mScene, 0, *this)) mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     CheckFileIsSound();
 }

@@ -11,6 +11,8 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/builtin_formats.h"
+#include "zemfilesdk/zemioplugins/native/layer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
@@ -169,6 +171,18 @@ public:
     KZemObject* GetWrittenReference(const KZemObject& object) const override;
     KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const override;
     bool WritesSmoothingAsBools() const override { return false; }
+
+    // Bodies of geometry, in the open block of their record.
+
+    void WriteMesh(KZemMesh& mesh) { native::WriteMesh(*mFile, mesh, *this); }
+    void WriteControlPoints(const char* name, int count, const KZemVector4* points, const KZemXMatrix& pivot,
+                            bool withWeight)
+    {
+        native::WriteControlPoints(*mFile, name, count, points, pivot, withWeight, *this);
+    }
+    void WritePolygonVertexIndex(KZemMesh& mesh) { native::WritePolygonVertexIndex(*mFile, mesh, *this); }
+    void WriteMeshEdges(KZemMesh& mesh) { native::WriteMeshEdges(*mFile, mesh, *this); }
+    void WriteLayers(KZemGeometry& geometry) { native::WriteLayers(*mFile, geometry, *this); }
 
     KZemSdkManager& mManager;
     KZemExporter* const mExporter;
