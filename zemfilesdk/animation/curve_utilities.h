@@ -35,6 +35,9 @@ public:
         eKindCount
     };
 
+    /// A period that would give more samples than this counts as none.
+    static constexpr int kMaxSampleCount = 10000000;
+
     /// Whether the values of the curves and the times, values and kinds of their keys are the same, and the
     /// numbers of user and TCB tangents. Auto values, weights and extrapolation don't count.
     static bool CompareCurve(const KFCurve* a, const KFCurve* b);
