@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <optional>
 
@@ -98,12 +99,21 @@ double KEulerCurves::GetSquareDistance(const KgeRVector& a, const KgeRVector& b)
 
 bool KEulerCurves::SelectNearest(KgeRVector& angles, const KgeRVector& reference, int order)
 {
+    const KgeRVector given = angles;
     if (order > 0 && order < eKgeSphericXYZ && (order & eKgeOrderRepeats)) {
         // Their other triple is not that of three different axes.
-        for (int axis = 0; axis < 3; ++axis) angles[axis] = KgeAngleNearest(angles[axis], reference[axis]);
-        return false;
+        for (int axis = 0; axis < 3; ++axis) angles[axis] = KgeAngleNearest(given[axis], reference[axis]);
+    } else if (KQDRotationOrder(order).V2VRef(angles, given, reference)) {
+        return true;
     }
-    return KQDRotationOrder(order).V2VRef(angles, KgeRVector(angles), reference);
+
+    // Half a turn is as near one way as the other. Were the rounding of keys to decide, each run might differ.
+    for (int axis = 0; axis < 3; ++axis) {
+        const double rounding = FLT_EPSILON * (std::abs(given[axis]) + std::abs(reference[axis]));
+        const bool isTurned = std::abs(std::abs(angles[axis] - given[axis]) - 360) <= rounding;
+        if (isTurned && std::abs(given[axis] - reference[axis]) <= 180 + rounding) angles[axis] = given[axis];
+    }
+    return false;
 }
 
 bool KEulerCurves::ApplyAsNode(KFCurveFilter& filter, KFCurve* const* curves, int order)
