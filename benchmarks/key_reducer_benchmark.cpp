@@ -42,6 +42,7 @@ void Growth(benchmark::State& state, Filter filter, float (*getValue)(int))
     // Else the larger run alone pays for fresh pages, which the smaller one finds waiting.
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 64 << 20);
+    mallopt(M_MMAP_MAX, 0);
     KFCurve many, half;
     for (int frame = 0; frame < 200000; ++frame) {
         const KTime time(frame * (KTime::kSecondTicks / 30));
@@ -53,6 +54,7 @@ void Growth(benchmark::State& state, Filter filter, float (*getValue)(int))
         KFCurve* curves[] = {&x, &y, &z};
         filter.Apply(curves, 3);
     };
+    run(many);
     Compare(
         state, [&] { run(many); }, [&] { run(half); });
 }

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/euler_curves_p.h"
 #include "zemfilesdk/animation/key_sync.h"
 #include "zemfilesdk/animation/transform.h"
@@ -62,6 +63,17 @@ private:
     KFCurveTangeantInfo mStart, mEnd;
 };
 
+// Sees to a key at a time. Unlike with `KeyInsert`, automatic neighbours keep their slopes.
+void Pin(KFCurve& curve, KTime time)
+{
+    if (curve.KeyFindPlace(time).IsOnKey()) return;
+    KFCurveKey key;
+    key.Set(time, curve.Evaluate(time), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK);
+    KFCurve pin;
+    pin.KeyAdd(time, key);
+    KFCurveUtils::Merge(curve, pin, curve);
+}
+
 void ReplaceSpan(KFCurve& curve, const KFCurve& source, KTime start, KTime stop, float behindOffset,
                  bool isBehindMirrored)
 {
@@ -71,13 +83,12 @@ void ReplaceSpan(KFCurve& curve, const KFCurve& source, KTime start, KTime stop,
     const bool hasBehind = count > 0 && curve.KeyGetTime(count - 1) > stop;
 
     // With keys at both ends of the span, the segments beside it are whole ones.
-    if (hasBefore) curve.KeyInsert(start);
-    if (hasBehind) curve.KeyInsert(stop);
+    if (hasBefore) Pin(curve, start);
+    if (hasBehind) Pin(curve, stop);
     std::optional<Seam> before, behind;
     if (hasBefore) before.emplace(curve, curve.KeyFindPlace(start).mKey - 1);
     if (hasBehind) behind.emplace(curve, curve.KeyFindPlace(stop).mKey);
 
-    curve.ResizeKeyBuffer(source.KeyFindPlace(stop).mKey + 1);
     curve.ReplaceForEulerXYZ(&source, start, stop, 0.0f, behindOffset, false, isBehindMirrored);
     if (before) before->Restore(curve, false);
     if (behind) behind->Restore(curve, isBehindMirrored);
@@ -107,7 +118,8 @@ bool KEulerCurves::SelectNearest(KgeRVector& angles, const KgeRVector& reference
         return true;
     }
 
-    // Half a turn is as near one way as the other. Were the rounding of keys to decide, each run might differ.
+    // Half a turn is as near one way as the other. Were the rounding of keys to decide, each run might
+    // differ.
     for (int axis = 0; axis < 3; ++axis) {
         const double rounding = FLT_EPSILON * (std::abs(given[axis]) + std::abs(reference[axis]));
         const bool isTurned = std::abs(std::abs(angles[axis] - given[axis]) - 360) <= rounding;
