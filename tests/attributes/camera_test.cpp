@@ -53,6 +53,23 @@ TEST_F(Camera, FirstLaterAndResetCamerasHaveTheLensOfTheClass)
     }
 }
 
+TEST_F(Camera, MembersFindTheirPropertiesWhenTheClassHasChanged)
+{
+    Cam::Create(manager, "second");
+    KZemProperty defaults = camera->GetClassRootProperty();
+    defaults.Find("OrthoZoom").Destroy();
+    EXPECT_EQ(Cam::Create(manager, "makes its own")->OrthoZoom.Get(), 1);
+
+    KZemTypedProperty<double>(KZemProperty::Create(defaults, "OrthoZoom", DTDouble)).Set(3);
+    EXPECT_EQ(Cam::Create(manager, "finds the new one")->OrthoZoom.Get(), 3);
+
+    manager->Destroy();
+    manager = KZemSdkManager::Create();
+    Cam::Create(manager, "first again");
+    const Cam* later = Cam::Create(manager, "second again");
+    EXPECT_EQ(later->OrthoZoom, later->FindProperty("OrthoZoom"));
+}
+
 TEST_F(Camera, ClippingPlanesStayInOrderAndWithinTheirLimits)
 {
     const struct {

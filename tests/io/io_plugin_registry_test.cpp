@@ -128,9 +128,8 @@ TEST_F(Formats, ALibraryNeedsBothEntryPoints)
 
 TEST_F(Formats, CreateCallbacksLearnTheirSubFormatOrFileMode)
 {
-    auto* importer = CreateIfBuilt<KZemImporter>(manager, "KZemImporter");
-    auto* exporter = CreateIfBuilt<KZemExporter>(manager, "KZemExporter");
-    if (!importer || !exporter) GTEST_SKIP();
+    auto* importer = KZemImporter::Create(manager, "");
+    auto* exporter = KZemExporter::Create(manager, "");
     const KZemFormatBinding bindings[] = {
         {"KZemReaderZem6", Note<KZemReader, KZemImporter, int>},
         {"KZemReaderObj", Note<KZemReader, KZemImporter, int>},

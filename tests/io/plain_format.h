@@ -38,14 +38,3 @@ public:
     bool PreprocessScene(zemsdk_vq_infra::KZemScene&) override { return true; }
     bool PostprocessScene(zemsdk_vq_infra::KZemScene&) override { return true; }
 };
-
-// WAITS FOR `KZemNode`, `KZemScene`, `KZemImporter` and `KZemExporter`: their own `Create` in place of this,
-// and no test is skipped.
-/// Null while the library doesn't build the class.
-template <class T>
-T* CreateIfBuilt(zemsdk_vq_infra::KZemSdkManager* manager, const char* className, const char* name = "")
-{
-    const zemsdk_vq_infra::kZemClassId classId = manager->FindClass(className);
-    zemsdk_vq_infra::KZemPlug* object = manager->CreateClass(classId, name);
-    return object && object->GetClassId() == classId ? static_cast<T*>(object) : nullptr;
-}

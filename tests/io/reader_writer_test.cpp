@@ -17,8 +17,8 @@ class ReaderAndWriter : public ManagerFixture {
 protected:
     KZemNode* AddNode(KZemObject* parent, const char* name)
     {
-        KZemNode* node = CreateIfBuilt<KZemNode>(manager, "KZemNode", name);
-        if (node && parent) parent->ConnectSrcObject(node);
+        KZemNode* node = KZemNode::Create(manager, name);
+        if (parent) parent->ConnectSrcObject(node);
         return node;
     }
 };
@@ -114,7 +114,6 @@ TEST_F(ReaderAndWriter, OnlyFilesOfPlugInsAreMarkedAsSuch)
 TEST_F(ReaderAndWriter, BadNamesAreListedInTheOrderOfTheTree)
 {
     KZemNode* root = AddNode(nullptr, "the root");
-    if (!root) GTEST_SKIP();
     PlainReader reader(*manager, 0);
     PlainWriter writer(*manager, 0);
     KZemNode* first = AddNode(root, "B");
@@ -136,10 +135,8 @@ TEST_F(ReaderAndWriter, BadNamesAreListedInTheOrderOfTheTree)
 
 TEST_F(ReaderAndWriter, TheRootToExportIsTheFirstSelectedNodeBeforeTheTreeBranches)
 {
-    KZemScene* scene = CreateIfBuilt<KZemScene>(manager, "KZemScene");
-    if (!scene) GTEST_SKIP();
-    KZemObject* root = scene->GetSrcObject(manager->FindClass("KZemNode"), 0);
-    ASSERT_NE(root, nullptr);
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode* root = scene->GetRootNode();
     PlainWriter writer(*manager, 0);
     root->SetSelected(true);
     KZemNode* a = AddNode(root, "A");

@@ -22,4 +22,9 @@ public:
     int mInstanceCount = 0;
 };
 
+/// Whether an object made for the class is what the class stands for. False for a class of the library that
+/// lacks its create function, such as `KZemAnimCurve` until a host sets one, and for what derives from it
+/// without bringing one: they give objects of an ancestor, which lookups by class would take for theirs.
+ZEMSDK_API bool KZemCanBuildClass(const kZemClassId& classId);
+
 }  // namespace zemsdk_vq_infra

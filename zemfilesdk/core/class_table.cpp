@@ -1,8 +1,10 @@
 #include "zemfilesdk/core/class_table_p.h"
 
+#include <algorithm>
 #include <string>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/modules.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/platform/notice.h"
@@ -78,6 +80,20 @@ constexpr int kFirstImageRow = KZemFindClassRow("KZemImage");
 kZemClassId KZemGetRowClassId(int row)
 {
     return gRowClassIds[row];
+}
+
+bool KZemCanBuildClass(const kZemClassId& classId)
+{
+    constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
+    for (kZemClassId ancestor = classId; ancestor; ancestor = ancestor.GetParent()) {
+        if (ancestor.GetClassIdInfo()->mCreate) return true;
+        const auto row = std::find(gRowClassIds, gRowClassIds + kZemClassTableSize, ancestor) - gRowClassIds;
+        if (row == kZemClassTableSize) continue;
+        // The kinds of widgets are their parent under another sub-type. A library serves as a document.
+        const bool isKindOfParent = kZemClassTable[row].mFileSubType && !kZemClassTable[row].mFileType;
+        if (!isKindOfParent && row != kLibraryRow) return false;
+    }
+    return false;
 }
 
 void KZemUnbindClass(const kZemClassId& classId)

@@ -1,7 +1,7 @@
 #include "zemfilesdk/core/document.h"
 
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/document_info_p.h"
+#include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/document_p.h"
 
 namespace zemsdk_vq_infra {

@@ -3,7 +3,7 @@
 #include <unordered_map>
 
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/document_info_p.h"
+#include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/property/value_types.h"
 
 namespace zemsdk_vq_infra {

@@ -1,6 +1,19 @@
 #include "zemfilesdk/core/property_table.h"
 
+#include "zemfilesdk/property/property_page.h"
+
 namespace zemsdk_vq_infra {
+
+static void GiveLimits(KZemProperty& property, const KZemPropertyTable::KRange& limits)
+{
+    if (limits.mMin) property.SetMinLimit(*limits.mMin);
+    if (limits.mMax) property.SetMaxLimit(*limits.mMax);
+}
+
+static void GiveLabels(KZemProperty& property, const std::vector<const char*>& labels)
+{
+    for (const char* label : labels) property.AddEnumValue(label);
+}
 
 void KZemPropertyTable::KDefault::WriteTo(KZemProperty& property, bool checkValueEquality) const
 {
@@ -11,8 +24,37 @@ KZemPropertyTable::KZemPropertyTable(std::initializer_list<KRow> rows) : mRows(r
 
 KZemPropertyTable::~KZemPropertyTable() = default;
 
+/// The short way for an object whose class has all the rows already. False, and nothing done, for any other.
+bool KZemPropertyTable::BindInherited(KZemObject& object) const
+{
+    KZemPropertyPage* page = object.GetPropertyHandle().GetPage();
+    const uint64_t stamp = page ? page->GetNamesStamp() : 0;
+    if (stamp == 0) return false;
+    if (stamp != mNamesStamp) {
+        mNamesStamp = 0;
+        mIds.resize(mRows.size());
+        for (size_t i = 0; i < mRows.size(); ++i) {
+            mIds[i] = page->FastFind(KZemPropertyHandle::kRootId, mRows[i].mName, nullptr, true);
+            if (mIds[i] == KZemPropertyHandle::kNoId) return false;
+        }
+        mNamesStamp = stamp;
+    }
+    for (size_t i = 0; i < mRows.size(); ++i) {
+        const KRow& row = mRows[i];
+        KZemProperty property = KZemPropertyHandle(page, mIds[i]);
+        if (row.mMember) row.mMember(object) = property;
+        // All objects share these, and one of them may have changed the limits or removed a label.
+        GiveLimits(property, row.mLimits);
+        if (!row.mLabels.empty() && size_t(property.GetEnumCount()) < row.mLabels.size()) {
+            GiveLabels(property, row.mLabels);
+        }
+    }
+    return true;
+}
+
 void KZemPropertyTable::Construct(KZemObject& object, bool forceSet) const
 {
+    if (!forceSet && BindInherited(object)) return;
     for (const KRow& row : mRows) {
         bool wasFound = false;
         KZemProperty property = KZemProperty::Create(&object, row.mName, row.mType, "", true, &wasFound);
@@ -21,9 +63,8 @@ void KZemPropertyTable::Construct(KZemObject& object, bool forceSet) const
             property.ModifyFlag(row.mFlags, true);
             row.mDefault.WriteTo(property, false);
         }
-        if (row.mLimits.mMin) property.SetMinLimit(*row.mLimits.mMin);
-        if (row.mLimits.mMax) property.SetMaxLimit(*row.mLimits.mMax);
-        for (const char* label : row.mLabels) property.AddEnumValue(label);
+        GiveLimits(property, row.mLimits);
+        GiveLabels(property, row.mLabels);
     }
 }
 

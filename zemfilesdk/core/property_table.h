@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <initializer_list>
 #include <memory>
 #include <optional>
@@ -74,14 +75,19 @@ public:
     ~KZemPropertyTable();
 
     /// Makes or finds each property and binds its member. A new property, and with `forceSet` any, gets its
-    /// flags and its default; limits and missing labels are given in every case.
+    /// flags and its default; any gets its limits, and labels when it has too few.
     void Construct(KZemObject& object, bool forceSet) const;
 
     /// Gives each property its default again. One that equals the inherited value makes no override.
     void Reset(KZemObject& object) const;
 
 private:
+    bool BindInherited(KZemObject& object) const;
+
     std::vector<KRow> mRows;
+    // Where the rows were last found. Unguarded: one thread at a time creates objects.
+    mutable std::vector<int> mIds;
+    mutable uint64_t mNamesStamp = 0;
 };
 
 template <class Class, class Property>

@@ -117,6 +117,8 @@ public:
     /// Takes the name as it is, and a file without any header as an old ASCII one.
     bool ProjectOpenDirect(const char* name, KZemReader* reader, bool checkCRC = false,
                            bool openMainSection = true, KZemFileHeaderInfo* info = nullptr);
+    /// The same for a name that another file gave: only a regular file, and never for writing.
+    bool ProjectOpenReadOnly(const char* name);
 
     // Creating. The main section is open for writing afterwards. Only binary files are encrypted: that keeps
     // honest programs out and protects nothing, since the key lies in the file.

@@ -184,6 +184,19 @@ bool KZem::ProjectOpenDirect(const char* name, KZemReader* reader, bool checkCRC
     return engine.FinishOpen(false, checkCRC, openMainSection, info);
 }
 
+bool KZem::ProjectOpenReadOnly(const char* name)
+{
+    KZemEnginePrivate& engine = *mPrivate;
+    engine.ProjectBegin(nullptr, nullptr, name);
+    engine.mProjectDirectory = GetFolder(engine.mProjectName);
+    engine.mFileName = ExtractFileName(engine.mProjectName);
+    engine.mOpenedPath = engine.mProjectName;
+    engine.mOpenMode = KZemEnginePrivate::eOpenReadOnly;
+    // Opening a pipe would wait for its writer.
+    if (platform::IsRegularFile(engine.mProjectName.Buffer())) engine.mFile->Open(engine.mProjectName, "rb");
+    return engine.FinishOpen(false, false, true, nullptr);
+}
+
 int64_t KZemEnginePrivate::GetFileEnd()
 {
     const int64_t position = mFile->GetPosition();

@@ -17,8 +17,9 @@ struct KZemExporterPrivate;
 ///
 ///     KZemExporter* exporter = KZemExporter::Create(manager, "");
 ///     exporter->SetFileFormat(registry->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
-///     if (!exporter->Initialize("scene.zem") || !exporter->Export(scene))
-///     puts(exporter->GetLastErrorString()); exporter->Destroy();
+///     const bool isWritten = exporter->Initialize("scene.zem") && exporter->Export(scene);
+///     if (!isWritten) puts(exporter->GetLastErrorString());
+///     exporter->Destroy();
 ///
 /// An export that fails leaves the file that was there before. A new exporter writes version 6, binary.
 class ZEMSDK_API KZemExporter : public KZemIO {
@@ -47,6 +48,7 @@ public:
     KZemStreamOptions* GetExportOptions();
     void ReleaseExportOptions(KZemStreamOptions* options);
 
+    /// True with `eEmbeddedOutOfSpace` in the record means that a media file was left out.
     bool Export(KZemDocument* document, KZemStreamOptions* options = nullptr);
 
     // WAITS FOR `KZemWriterZem`: the bodies of these two.
@@ -58,7 +60,7 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
 
     bool FileCreate();
-    /// Deletes the writer.
+    /// Deletes the writer, and takes back a file that it hasn't finished.
     void FileClose();
     void Reset();
 

@@ -27,8 +27,9 @@ struct KZemImporterPrivate;
 /// Reads a file into a document:
 ///
 ///     KZemImporter* importer = KZemImporter::Create(manager, "");
-///     if (!importer->Initialize("scene.zem") || !importer->Import(scene))
-///     puts(importer->GetLastErrorString()); importer->Destroy();
+///     const bool isRead = importer->Initialize("scene.zem") && importer->Import(scene);
+///     if (!isRead) puts(importer->GetLastErrorString());
+///     importer->Destroy();
 ///
 /// Between the two steps the host may ask what the file holds. A new importer reads the native format.
 class ZEMSDK_API KZemImporter : public KZemIO {
@@ -80,7 +81,7 @@ public:
     void ReleaseImportOptions(KZemStreamOptions* options);
 
     /// With a resolver, the file's media folder becomes the project "ZMFPath" of the manager's external
-    /// references.
+    /// references. True with an error in the record means that something was left out, such as a media file.
     bool Import(KZemDocument* document, KZemStreamOptions* options = nullptr,
                 quillmar::platform::assets::IPathResolver* resolver = nullptr);
 
@@ -104,6 +105,13 @@ protected:
 
 private:
     friend struct KZemNativeFormats;
+
+    bool OpenReader();
+    bool EnsureOpen();
+    /// The reader's options; what they tell of the file is noted.
+    KZemStreamOptions* AskForOptions(bool parseFile);
+    /// False when there is nothing to tell.
+    bool GatherTakes();
 
     std::unique_ptr<KZemImporterPrivate> mPrivate;
     /// Each call of the native format's create callback leaves the major version of the file here, 0 when it

@@ -64,6 +64,20 @@ bool Fail(int reason)
     return false;
 }
 
+bool TakeAccess(int file, const struct stat& model)
+{
+    // An ordinary user can't give a file away, but may share its group; the permissions are what counts.
+    if (fchown(file, model.st_uid, model.st_gid) != 0 && fchown(file, uid_t(-1), model.st_gid) != 0)
+        errno = 0;
+    return fchmod(file, model.st_mode & 07777) == 0;
+}
+
+/// True also where the file system has no such operation.
+bool Sync(int file)
+{
+    return fsync(file) == 0 || errno == EINVAL;
+}
+
 bool IsSelfOrParent(const char* name)
 {
     return std::strcmp(name, ".") == 0 || std::strcmp(name, "..") == 0;
@@ -318,6 +332,12 @@ bool IsFolder(const std::string& name)
     return GetStatus(name, status) && status.isFolder;
 }
 
+bool IsRegularFile(const std::string& name)
+{
+    struct stat found {};
+    return stat(NativePath(name).c_str(), &found) == 0 && S_ISREG(found.st_mode);
+}
+
 bool IsWritable(const std::string& name)
 {
     return access(NativePath(name).c_str(), W_OK) == 0;
@@ -503,6 +523,43 @@ bool ReadFile(const std::string& name, std::string& content)
     return std::ferror(file.get()) == 0;
 }
 
+bool CopyAccess(const std::string& from, const std::string& to)
+{
+    struct stat model {};
+    const Descriptor file(open(NativePath(to).c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+    return file.IsOpen() && stat(NativePath(from).c_str(), &model) == 0 && TakeAccess(file.Get(), model);
+}
+
+bool MakeFileLike(const std::string& name, const std::string& model)
+{
+    struct stat status {};
+    const bool hasModel = stat(NativePath(model).c_str(), &status) == 0;
+    const Descriptor file(
+        open(NativePath(name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, hasModel ? 0600 : 0666));
+    // Some file systems know no permissions.
+    if (file.IsOpen() && hasModel) TakeAccess(file.Get(), status);
+    return file.IsOpen();
+}
+
+bool CopyContent(const std::string& from, const std::string& to)
+{
+    const std::unique_ptr<FILE, FileCloser> source(OpenFile(from, "rb"));
+    if (source == nullptr) return false;
+    Descriptor file(open(NativePath(to).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    if (!file.IsOpen()) return false;
+    char block[65536];
+    while (const size_t count = std::fread(block, 1, sizeof block, source.get())) {
+        if (!WriteAll(file.Get(), std::string_view(block, count))) return false;
+    }
+    return std::ferror(source.get()) == 0 && Sync(file.Get()) && file.Close();
+}
+
+bool SyncFile(const std::string& name)
+{
+    const Descriptor file(open(NativePath(name).c_str(), O_WRONLY | O_CLOEXEC));
+    return file.IsOpen() && Sync(file.Get());
+}
+
 bool ReplaceFile(const std::string& name, std::string_view content, const std::string& besideName,
                  unsigned newMode)
 {
@@ -530,14 +587,7 @@ bool ReplaceFile(const std::string& name, std::string_view content, const std::s
     Descriptor file(MakeUniqueFile(beside + '.', exists ? 0600 : newMode, temporary));
     if (!file.IsOpen()) return false;
     bool good = WriteAll(file.Get(), content);
-    if (good && exists) {
-        // An ordinary user can't give a file away; the permissions are what counts.
-        if ((old.st_uid != geteuid() || old.st_gid != getegid()) &&
-            fchown(file.Get(), old.st_uid, old.st_gid) != 0) {
-            errno = 0;
-        }
-        good = fchmod(file.Get(), old.st_mode & 07777) == 0;
-    }
+    if (good && exists) good = TakeAccess(file.Get(), old);
     good = good && fsync(file.Get()) == 0;
     int reason = errno;
     if (!file.Close() && good) {

@@ -52,6 +52,9 @@ ZEMSDK_API bool GetStatus(const std::string& name, FileStatus& status);
 
 ZEMSDK_API bool IsFolder(const std::string& name);
 
+/// Neither a folder, nor a device or a pipe.
+ZEMSDK_API bool IsRegularFile(const std::string& name);
+
 /// Whether this process may write to the file, or create files in the folder.
 ZEMSDK_API bool IsWritable(const std::string& name);
 
@@ -110,6 +113,19 @@ ZEMSDK_API std::string MakeTemporaryFile(const std::string& folder, const std::s
 
 /// The whole file.
 ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
+
+/// Gives the second file the permissions of the first and, as far as this user may, its owner and group.
+ZEMSDK_API bool CopyAccess(const std::string& from, const std::string& to);
+
+/// Makes an empty file with the access rights of the model, where that exists. False when the name is taken.
+ZEMSDK_API bool MakeFileLike(const std::string& name, const std::string& model);
+
+/// Writes the bytes of the first file into the second, which keeps its rights. True once they are on the
+/// disk.
+ZEMSDK_API bool CopyContent(const std::string& from, const std::string& to);
+
+/// Waits until the disk holds the file. Some disks tell only then that they are full.
+ZEMSDK_API bool SyncFile(const std::string& name);
 
 /// Gives the file a new content, all of it or nothing: whatever fails, the old one is untouched.
 ///

@@ -42,6 +42,7 @@ public:
     KZemPropertyHandle Add(const char* name, const KZemPropertyHandle& typeInfo);
     KZemPropertyHandle Add(const char* name, const KZemDataType& type);
 
+    KZemPropertyPage* GetPage() const { return mPage; }
     bool Valid() const { return mPage && mId != kNoId; }
     bool IsRoot() const { return mPage && mId == kRootId; }
     bool Is(const KZemPropertyHandle& other) const { return mPage == other.mPage && mId == other.mId; }

@@ -12,15 +12,15 @@ class KZemAnimStack;
 
 namespace native {
 
-void WriteAnimStack(KZem& file, KZemAnimStack& stack, RecordWriteForm& form);
-void ReadAnimStack(KZem& file, KZemAnimStack& stack, RecordReadForm& form);
+ZEMSDK_API void WriteAnimStack(KZem& file, KZemAnimStack& stack, RecordWriteForm& form);
+ZEMSDK_API void ReadAnimStack(KZem& file, KZemAnimStack& stack, RecordReadForm& form);
 
 /// The caller writes no record for a curve without keys.
-void WriteAnimCurve(KZem& file, KZemAnimCurve& curve, RecordWriteForm& form);
+ZEMSDK_API void WriteAnimCurve(KZem& file, KZemAnimCurve& curve, RecordWriteForm& form);
 
 /// Damaged keys don't fail the read: unlike any other body, this one puts the file's error record back as it
 /// was when they are all that is wrong. A damaged array or an unreadable value stays in it.
-void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& form);
+ZEMSDK_API void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& form);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -14,19 +14,22 @@ class KZemSkin;
 
 namespace native {
 
-void WriteSkin(KZem& file, KZemSkin& skin, RecordWriteForm& form);
-void ReadSkin(KZem& file, KZemSkin& skin, RecordReadForm& form);
+ZEMSDK_API void WriteSkin(KZem& file, KZemSkin& skin, RecordWriteForm& form);
+ZEMSDK_API void ReadSkin(KZem& file, KZemSkin& skin, RecordReadForm& form);
 
-void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form);
-void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& form);
+ZEMSDK_API void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form);
+ZEMSDK_API void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& form);
+
+/// The open record "Link", which older writers put into a geometry for each of its clusters.
+ZEMSDK_API void ReadLink(KZem& file, KZemCluster& cluster);
 
 /// Turns the older "Link" records in the open block of a geometry into a skin with its clusters, unless the
 /// import option "Link" is off. The clusters keep the names of their nodes for `FinishClusters`.
-void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form);
+ZEMSDK_API void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form);
 
 /// Once the connections are read: clusters that know their link or associate model by name take that node,
 /// and entries past the control points of their geometry go.
-void FinishClusters(KZemScene& scene);
+ZEMSDK_API void FinishClusters(KZemScene& scene);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

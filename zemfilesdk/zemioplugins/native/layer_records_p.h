@@ -13,10 +13,11 @@ namespace native {
 
 /// "GeometryVersion", the records of the elements, and the "Layer" records. Polygons without corners are not
 /// written, and neither are their entries in elements that are mapped by polygon.
-void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form);
+ZEMSDK_API void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form);
 
-/// The records of the elements, then the "Layer" records. Points and polygons are read before.
-void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm& form);
+/// The records of the elements, then the "Layer" records. Points and polygons are read before. An
+/// element that no "Layer" record names goes to the first layer that got none of its kind.
+ZEMSDK_API void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm& form);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -12,15 +12,15 @@ class KZemTexture;
 
 namespace native {
 
-void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& form);
+ZEMSDK_API void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& form);
 
 /// The body tells the class, so this one also makes the material, or clones the reference, and applies the
 /// template; null when nothing could be made.
-KZemSurfaceMaterial* ReadMaterial(KZem& file, const char* name, const char* subType,
-                                  KZemSurfaceMaterial* reference, RecordReadForm& form);
+ZEMSDK_API KZemSurfaceMaterial* ReadMaterial(KZem& file, const char* name, const char* subType,
+                                             KZemSurfaceMaterial* reference, RecordReadForm& form);
 
-void WriteTexture(KZem& file, KZemTexture& texture, RecordWriteForm& form);
-void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form);
+ZEMSDK_API void WriteTexture(KZem& file, KZemTexture& texture, RecordWriteForm& form);
+ZEMSDK_API void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

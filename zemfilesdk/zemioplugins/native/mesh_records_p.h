@@ -15,14 +15,19 @@ namespace native {
 
 /// Points, polygons and edges, then `WriteLayers`; nothing for a mesh without control points. The content is
 /// loaded.
-void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form);
+ZEMSDK_API void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form);
+
+/// Polygons without corners are left out: the record marks an end by a corner.
+ZEMSDK_API void WritePolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
+ZEMSDK_API void WriteMeshEdges(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 
 /// Points, polygons and edges, then `ReadLayers`. "Link" records are the caller's next step (`ReadLinks`).
-void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form);
+/// Afterwards every corner names a control point that is there, and every edge a corner.
+ZEMSDK_API void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form);
 
 /// A whole record with the points, transformed by the pivot; none for a count below 1.
-void WriteControlPoints(KZem& file, const char* name, int count, const KZemVector4* points,
-                        const KZemXMatrix& pivot, bool withWeight, RecordWriteForm& form);
+ZEMSDK_API void WriteControlPoints(KZem& file, const char* name, int count, const KZemVector4* points,
+                                   const KZemXMatrix& pivot, bool withWeight, RecordWriteForm& form);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -7,7 +7,10 @@
 namespace zemsdk_vq_infra {
 
 class KZem;
+class KZemCamera;
 class KZemCameraSwitcher;
+class KZemLight;
+class KZemMarker;
 class KZemNodeAttribute;
 
 namespace native {
@@ -16,8 +19,12 @@ namespace native {
 void WriteModel(KZem& file, KZemNode& node, RecordWriteForm& form);
 void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form);
 
+/// The record "TypeFlags" with those of the node.
+void WriteTypeFlags(KZem& file, const KZemNode& node);
+
 /// What follows the property block of an attribute, by its type; a geometry goes on to its own body
-/// (`WriteMesh`). Loads content that isn't in memory, and unloads only that.
+/// (`WriteMesh`). Loads content that isn't in memory, and unloads only that; content that can't be loaded is
+/// an error of the writer.
 void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form);
 
 /// Makes the attribute of a "NodeAttribute" record by its sub-type, applies the template and reads the body;
@@ -25,6 +32,12 @@ void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWrite
 KZemObject* ReadNodeAttribute(KZem& file, const char* subType, const char* name, KZemObject* reference,
                               RecordReadForm& form);
 
+// The bodies that `ReadNodeAttribute` chooses from.
+
+void ReadCamera(KZem& file, KZemCamera& camera);
+void ReadLight(KZem& file, KZemLight& light);
+/// The marker has its type.
+void ReadMarker(KZem& file, KZemMarker& marker);
 /// The records of the open block: that of an attribute, or the section "Switcher".
 void ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher);
 

@@ -14,8 +14,11 @@ namespace native {
 /// Whether the object stands for an asset, which is cloned even when its content can't be loaded.
 bool IsAssetInstance(const KZemObject& object);
 
-/// The class for a type word and sub-type. When none fits, a runtime class below `base` is registered. A
-/// class that nothing can build as what it claims to be is passed over: a file can name any.
+/// The registered class for a type word and sub-type; invalid when none fits. A class that nothing can build
+/// as what it claims to be is passed over: a file can name any.
+kZemClassId FindClassId(const char* typeName, const char* subType, const KZemSdkManager& manager);
+
+/// The same, but when none fits, a runtime class below `base` is registered.
 kZemClassId ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager,
                            const kZemClassId& base);
 

@@ -11,10 +11,10 @@ class KZemPose;
 
 namespace native {
 
-void WritePose(KZem& file, KZemPose& pose, RecordWriteForm& form);
+ZEMSDK_API void WritePose(KZem& file, KZemPose& pose, RecordWriteForm& form);
 
 /// The caller has told the pose whether it is a bind pose.
-void ReadPose(KZem& file, KZemPose& pose, RecordReadForm& form);
+ZEMSDK_API void ReadPose(KZem& file, KZemPose& pose, RecordReadForm& form);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

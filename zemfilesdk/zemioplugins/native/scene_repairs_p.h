@@ -2,6 +2,8 @@
 
 // What a reader puts right once objects and connections are there.
 
+#include "zemfilesdk/export.h"
+
 namespace zemsdk_vq_infra {
 
 class KZemDocument;
@@ -11,10 +13,10 @@ namespace native {
 
 /// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
 /// order of its nodes.
-void RemapCameraSwitcherIndices(KZemScene& scene);
+ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
 /// Takes the name of each nested document off the names of its objects.
-void StripDocumentNamePrefixes(KZemDocument& document);
+ZEMSDK_API void StripDocumentNamePrefixes(KZemDocument& document);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

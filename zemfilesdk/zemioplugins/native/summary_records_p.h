@@ -12,18 +12,21 @@ class KZemStreamOptionsZemReader;
 
 namespace native {
 
-/// A new extension section with "Summary"; no section may be open. False when it can't be created.
-bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form);
+/// A new extension section with "Summary"; no section may be open. False when it can't be written, as in any
+/// ASCII file.
+ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form);
 
 /// Fills the import settings and the takes of the options from the last extension section that holds a
 /// "Summary"; no section may be open. False when none does.
-bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
+ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
 
 /// The same from the main section, which is open and is left at its start.
-void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
+ZEMSDK_API void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options,
+                                         RecordReadForm& form);
 
 /// The step "Takes" of a read, in the open main section: gives the scene its current take.
-void ReadTakes(KZem& file, KZemScene& scene, KZemStreamOptionsZemReader& options, RecordReadForm& form);
+ZEMSDK_API void ReadTakes(KZem& file, KZemScene& scene, KZemStreamOptionsZemReader& options,
+                          RecordReadForm& form);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -7,13 +7,13 @@
 #include <unordered_map>
 #include <vector>
 
-#include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
@@ -117,6 +117,20 @@ public:
     bool FileClose();
     KZemStreamOptionsZemReader* GetReadOptions(KZem* file, bool parseFile);
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
+    /// Destroys the information kept before.
+    void KeepSceneInfo(KZemDocumentInfo* info);
+    void PreReadGlobalSettings();
+    void PreReadStatistics();
+    /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
+    bool ReadSummary(bool parseFile);
+    /// Opens the main section, once options, file and password are right.
+    bool BeginRead();
+    bool ReadSections(KZemDocument& document);
+    void ReadSwitcherSection();
+    /// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes.
+    void AdoptViewerCameras();
+    /// False, with the reader's error set, when the file has met damage on the way.
+    bool CheckFileIsSound();
 
     // document_records.cpp
 
@@ -135,11 +149,13 @@ public:
     bool ReadDefinitions(KTypeNames& typeNames);
 
     // object_records.cpp: opens each record and its block, makes the object, calls the body, and registers
-    // the object. It alone fills the maps of ids and `mNodesByName`.
+    // the object. It alone fills the maps of ids and `mNodes`.
 
     bool ReadObjectsSection(KZemDocument& document, KTypeNames& typeNames,
                             const KTypeReadReferences& references);
     static void OrderObjectTypes(KTypeNames& typeNames);
+    /// The object that a record with this reference name stands for, or null.
+    KZemObject* FindReference(const KTypeReadReferences& references, const char* name) const;
     /// The block of the record is open. What can't be made is skipped.
     void ReadObject(KZemDocument& document, const char* typeName, const char* subType, const char* name,
                     int64_t id, KZemObject* reference);
@@ -183,9 +199,13 @@ public:
         if (made) ReadProperties(*made);
         return made;
     }
+    void ReadCamera(KZemCamera& camera) { native::ReadCamera(*mFile, camera); }
+    void ReadLight(KZemLight& light) { native::ReadLight(*mFile, light); }
+    void ReadMarker(KZemMarker& marker) { native::ReadMarker(*mFile, marker); }
     void ReadCameraSwitcher(KZemCameraSwitcher& switcher) { native::ReadCameraSwitcher(*mFile, switcher); }
     /// Between `ReadProperties` and `ReadLinks`.
     void ReadMesh(KZemMesh& mesh) { native::ReadMesh(*mFile, mesh, *this); }
+    void ReadLayers(KZemGeometry& geometry) { native::ReadLayers(*mFile, geometry, *this); }
     void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this); }
     void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
     void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
@@ -225,8 +245,8 @@ public:
     KZemScene* mScene = nullptr;
     std::unordered_map<int64_t, KZemObject*> mObjectsById;
     std::unordered_map<const KZemObject*, int64_t> mIdsByObject;
-    /// The nodes of the "Model" records: each reference is a `KZemNode*`.
-    KCharPtrSet mNodesByName;
+    /// In the order of their records.
+    std::vector<KZemNode*> mNodes;
     Zem7PropertyTemplateMap mTemplates;
 
     // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding" and the media folder.

@@ -1,6 +1,7 @@
 // The form in which version 7 writes and reads the bodies of records.
 
 #include "zemfilesdk/scene/node_attribute.h"
+#include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -56,7 +57,8 @@ void KZemWriterZem7Impl::WriteObjectKey(const char* name, const KZemObject& obje
 KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) const
 {
     KZemObject* reference = object.GetReferenceTo();
-    return reference && mReferences.count(reference) ? reference : nullptr;
+    // A reader never clones a pose.
+    return reference && mReferences.count(reference) && !object.Is(KZemPose::ClassId) ? reference : nullptr;
 }
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const

@@ -5,17 +5,22 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/builtin_formats.h"
+#include "zemfilesdk/zemioplugins/native/layer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
 namespace zemsdk_vq_infra {
 
 class KZemDocumentInfo;
+class KZemSurfaceMaterial;
+class KZemTexture;
 
 /// The reference name of each object that the section "References" lists.
 using KTypeWriteReferences = std::unordered_map<const KZemObject*, KString>;
@@ -48,11 +53,23 @@ public:
     bool FileCreate(const char* fileName);
     bool FileClose();
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
+    // These answer false with the writer's error set.
+    bool TakeOptions(KZemStreamOptions* options);
+    bool WriteFileHeader(KZemDocument& document);
+    bool WriteSections(KZemDocument& document);
+    bool CheckFileIsSound();
+
+    // external_objects.cpp
+
     /// Moves the objects of other documents that the document refers to into "Externals". False with the
     /// writer's error set.
     bool CollapseExternalObjects(KZemDocument& document);
     /// Gives them back, also after a collapse that failed.
     void RestoreExternalObjects();
+    /// With its sources and the objects that they refer to; nothing for an object that is written anyway.
+    bool MoveIntoExternals(KZemObject& object, KZemDocument& written);
+    /// "Externals" itself for null; null when it can't be made.
+    KZemDocument* GetMirror(const KZemDocument* external, const KZemDocument& written);
 
     // document_records.cpp
 
@@ -79,9 +96,27 @@ public:
 
     // object_order.cpp: which objects are written, and when.
 
+    struct KListedObject {
+        KZemObject* mObject;
+        kZemClassId mClassId;
+        /// The length of its chain of references.
+        int mDepth;
+    };
+    using KObjectList = std::vector<KListedObject>;
+
+    /// The members of the document and of those within it but for the root nodes of scenes, by increasing
+    /// depth; among equals the later one comes first.
+    static KObjectList CollectObjectsByReferenceDepth(KZemDocument& document);
+    /// The export option "Model".
+    static bool WritesAttributes();
     void WriteObjects(KZemDocument& document);
+    void WriteSceneObjects(KZemScene& scene, const KObjectList& objects);
+    void WriteDocumentObjects(const KObjectList& objects);
     void WriteProducerCameras(KZemScene& scene);
-    void WriteGenericObjects(KZemDocument& document);
+    void WriteVideos(const KObjectList& objects);
+    void WriteCollections(const KObjectList& objects);
+    void WriteAnimation(const KObjectList& objects);
+    void WriteGenericObjects(const KObjectList& objects);
 
     // object_records.cpp: whole records. Each writes the header, opens the block, calls the body, and closes
     // both.
@@ -92,7 +127,18 @@ public:
     /// type word or a null sub-type.
     bool WriteObjectHeader(KZemObject& object, const char* typeName, const char* subType);
     bool WriteObjectHeaderWithTypeName(KZemObject& object, const char* typeName);
+    template <class Body>
+    void WriteRecord(KZemObject& object, const char* typeName, const char* subType, Body writeBody)
+    {
+        if (!WriteObjectHeader(object, typeName, subType)) return;
+        mFile->FieldWriteBlockBegin();
+        writeBody();
+        mFile->FieldWriteBlockEnd();
+        mFile->FieldWriteEnd();
+    }
     void WriteModel(KZemNode& node);
+    void WriteMaterial(KZemSurfaceMaterial& material);
+    void WriteTexture(KZemTexture& texture);
     /// `WriteProperties`, then `native::WriteAttributeContent`.
     void WriteNodeAttribute(KZemNodeAttribute& attribute);
 
@@ -126,6 +172,18 @@ public:
     KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const override;
     bool WritesSmoothingAsBools() const override { return false; }
 
+    // Bodies of geometry, in the open block of their record.
+
+    void WriteMesh(KZemMesh& mesh) { native::WriteMesh(*mFile, mesh, *this); }
+    void WriteControlPoints(const char* name, int count, const KZemVector4* points, const KZemXMatrix& pivot,
+                            bool withWeight)
+    {
+        native::WriteControlPoints(*mFile, name, count, points, pivot, withWeight, *this);
+    }
+    void WritePolygonVertexIndex(KZemMesh& mesh) { native::WritePolygonVertexIndex(*mFile, mesh, *this); }
+    void WriteMeshEdges(KZemMesh& mesh) { native::WriteMeshEdges(*mFile, mesh, *this); }
+    void WriteLayers(KZemGeometry& geometry) { native::WriteLayers(*mFile, geometry, *this); }
+
     KZemSdkManager& mManager;
     KZemExporter* const mExporter;
     KZemWriterZem7* const mWriter;
@@ -146,8 +204,14 @@ public:
     KTypeWriteReferences mReferences;
 
     KZemDocument* mExternals = nullptr;
-    /// The document that each object belonged to before the collapse.
-    std::map<KZemObject*, KZemDocument*> mMovedObjects;
+    /// An object, and where it belonged before the collapse.
+    struct KMovedObject {
+        KZemObject* mObject;
+        KZemDocument* mHome;
+        bool mIsRootMember;
+    };
+    std::vector<KMovedObject> mMovedObjects;
+    std::unordered_set<const KZemObject*> mIsMoved;
     /// The document within "Externals" that stands for an external one.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 

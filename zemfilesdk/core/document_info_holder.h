@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Notes through which pointer a document holds its information. The pointer becomes null when the
-/// information is destroyed, by whomever, or when another pointer takes it over.
+/// Notes through which pointer a document or an importer holds its information. The pointer becomes null when
+/// the information is destroyed, by whomever, or when another pointer takes it over.
 void KZemHoldDocumentInfo(KZemDocumentInfo* info, KZemDocumentInfo** holder);
 
 }  // namespace zemsdk_vq_infra

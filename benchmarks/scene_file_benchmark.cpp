@@ -1,0 +1,86 @@
+// How the time to write and to read a scene grows: "ratio" is that of twice as many nodes under one parent,
+// each with an attribute and a material.
+
+#include <cstdio>
+#include <filesystem>
+#include <string>
+
+#include <unistd.h>
+
+#include "benchmarks/compare.h"
+#include "zemfilesdk/attributes/null.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// A scene in a manager of its own, and its file.
+class SceneFile {
+public:
+    SceneFile(benchmark::State& state, int64_t nodeCount)
+        : mState(state),
+          mPath(std::filesystem::temp_directory_path() /
+                ("scene-" + std::to_string(getpid()) + "-" + std::to_string(nodeCount) + ".zem"))
+    {
+        for (int64_t i = 0; i < nodeCount; ++i) {
+            const std::string name = "node" + std::to_string(i);
+            KZemNode* node = KZemNode::Create(mScene, name.c_str());
+            mScene->GetRootNode()->AddChild(node);
+            node->SetNodeAttribute(KZemNull::Create(mScene, name.c_str()));
+            node->AddMaterial(KZemSurfacePhong::Create(mScene, name.c_str()));
+        }
+        Write();
+    }
+    ~SceneFile()
+    {
+        mManager->Destroy();
+        std::remove(mPath.c_str());
+    }
+
+    void Write()
+    {
+        KZemExporter* exporter = KZemExporter::Create(mManager, "");
+        exporter->SetFileFormat(
+            mManager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
+        Finish(*exporter, exporter->Initialize(mPath.c_str()) && exporter->Export(mScene));
+    }
+    void Read()
+    {
+        KZemImporter* importer = KZemImporter::Create(mManager, "");
+        Finish(*importer,
+               importer->Initialize(mPath.c_str()) && importer->Import(KZemScene::Create(mManager, "")));
+    }
+
+private:
+    void Finish(KZemIO& io, bool succeeded)
+    {
+        if (!succeeded) mState.SkipWithError(io.GetLastErrorString());
+        io.Destroy();
+    }
+
+    benchmark::State& mState;
+    std::string mPath;
+    KZemSdkManager* mManager = KZemSdkManager::Create();
+    KZemScene* mScene = KZemScene::Create(mManager, "");
+};
+
+void Growth(benchmark::State& state, void (SceneFile::*work)())
+{
+    SceneFile twice(state, 2 * state.range(0)), once(state, state.range(0));
+    Compare(
+        state, [&] { (twice.*work)(); }, [&] { (once.*work)(); });
+}
+
+BENCHMARK_CAPTURE(Growth, Write, &SceneFile::Write)->Arg(5000)->UseManualTime()->Iterations(3);
+BENCHMARK_CAPTURE(Growth, Read, &SceneFile::Read)->Arg(5000)->UseManualTime()->Iterations(3);
+
+}  // namespace
+
+BENCHMARK_MAIN();

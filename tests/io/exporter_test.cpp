@@ -1,0 +1,230 @@
+#include <csignal>
+#include <set>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "tests/fileio/disk_limit.h"
+#include "tests/io/scripted_format.h"
+#include "zemfilesdk/property/typed_property.h"
+
+using namespace scripted;
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::set<std::string>;
+
+class Exporter : public Fixture {
+protected:
+    bool Export(Kind kind, const std::string& name = "a.zem")
+    {
+        exporter->SetFileFormat(firstWriter + kind);
+        return exporter->Initialize((folder / name).c_str()) && exporter->Export(document);
+    }
+
+    Names List() const
+    {
+        Names names;
+        for (const auto& entry : fs::recursive_directory_iterator(folder.Path())) {
+            names.insert(entry.path().lexically_relative(folder.Path()));
+        }
+        return names;
+    }
+
+    /// Fails once and succeeds once, with each kind of format.
+    bool ReplacesOnSuccessOnly(const std::string& name, const std::string& file)
+    {
+        const Names names = List();
+        for (const Kind kind : {eForeign, eNative}) {
+            const std::string old = folder.Read(file);
+            script.content = old + " and more";
+            script.failsAt = eClosing;
+            if (Export(kind, name) || folder.Read(file) != old || List() != names) return false;
+            script.failsAt = eNowhere;
+            if (!Export(kind, name) || folder.Read(file) != script.content || List() != names) return false;
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+TEST_F(Exporter, EachFailureHasItsErrorAndLeavesTheOldFile)
+{
+    const struct {
+        Kind kind;
+        Script script;
+        bool exports;
+        int error;
+    } cases[] = {
+        {eNative, {eMaking}, false, 4},      {eNative, {eOpening}, false, 4},
+        {eForeign, {eOpening}, false, 4},    {eNative, {eTransfer}, false, 5},
+        {eForeign, {eTransfer}, false, 5},   {eNative, {eClosing}, false, 5},
+        {eForeign, {eClosing}, false, 5},    {eNative, {eNowhere, 3}, false, 5},
+        {eForeign, {eNowhere, 3}, true, -1}, {eNative, {eNowhere, 8}, true, 11},
+        {eNative, {eTransfer, 8}, false, 5}, {eNative, {}, true, -1},
+    };
+    for (const auto& c : cases) {
+        for (const bool existed : {true, false}) {
+            SCOPED_TRACE(testing::Message() << &c - cases << ", " << existed);
+            fs::remove(folder / "a.zem");
+            if (existed) folder.Write("a.zem", "old");
+            script = c.script;
+            EXPECT_EQ(Export(c.kind), c.exports);
+            EXPECT_EQ(exporter->GetLastErrorID(), c.error);
+            EXPECT_STREQ(exporter->GetLastErrorString(),
+                         c.error == 11 ? "its own text" : exporter->GetError().GetErrorString(c.error));
+            EXPECT_EQ(folder.Read("a.zem"), c.exports ? "the new scene" : existed ? "old" : "");
+            EXPECT_EQ(List(), c.exports || existed ? Names{"a.zem"} : Names{});
+        }
+    }
+
+    folder.Write("a.zem", "old");
+    EXPECT_FALSE(exporter->Export(nullptr));
+    EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eOutOfDiskSpace);
+    script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { throw std::bad_alloc(); };
+    EXPECT_THROW(Export(eForeign), std::bad_alloc);
+    EXPECT_EQ(folder.Read("a.zem"), "old");
+
+    exporter->Initialize("");
+    EXPECT_FALSE(exporter->Export(document));
+    EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eFileNotCreated);
+    EXPECT_EQ(exporter->GetExportOptions(), nullptr);
+    EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eUnidentifiedError);
+}
+
+TEST_F(Exporter, TheOldFileSurvivesADiskThatFillsAtAnyByte)
+{
+    // The disk may have no room for a copy of the old file, and still enough for the new one.
+    for (const std::string old : {"old", "an old scene that is the longer one"}) {
+        for (const Kind kind : {eForeign, eNative}) {
+            folder.Write("a.zem", old);
+            for (size_t size = 0; size <= script.content.size(); ++size) {
+                const bool fits = size == script.content.size();
+                const bool exports = (DiskLimit(size), Export(kind));
+                EXPECT_EQ(exports, fits) << size;
+                EXPECT_EQ(folder.Read("a.zem"), fits ? script.content : old) << size;
+                EXPECT_EQ(List(), Names{"a.zem"}) << size;
+            }
+        }
+    }
+}
+
+TEST_F(Exporter, TheOldNativeFileSurvivesTheEndOfTheProcess)
+{
+    folder.Write("a.zem", "old");
+    script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { std::raise(SIGKILL); };
+    EXPECT_EXIT(Export(eNative), testing::KilledBySignal(SIGKILL), "");
+    EXPECT_EQ(folder.Read("a.zem"), "old");
+    EXPECT_TRUE(folder.Has("a.tmp"));
+
+    script = {};
+    EXPECT_TRUE(Export(eNative));
+    EXPECT_EQ(List(), Names{"a.zem"});
+}
+
+TEST_F(Exporter, TheWriterGetsTheNameThatItsKindNeeds)
+{
+    const struct {
+        Kind kind;
+        const char *given, *written, *result;
+    } cases[] = {
+        {eNative, "a.zem", "a.tmp", "a.zem"},
+        {eNative, "b.v2", "b.v2.tmp", "b.v2.zem"},
+        {eNative, "c.tmp", "c.tmp", "c.tmp"},
+        {eForeign, "d", "d", "d"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_TRUE(Export(c.kind, c.given));
+        EXPECT_EQ(script.name, folder / c.written);
+        script.failsAt = eClosing;
+        EXPECT_FALSE(Export(c.kind, c.given));
+        EXPECT_EQ(List(), Names{c.result});
+        fs::remove(folder / c.result);
+        script = {};
+    }
+}
+
+TEST_F(Exporter, LinksAndPermissionsStay)
+{
+    const fs::perms secret = fs::perms::owner_read | fs::perms::owner_write;
+    fs::permissions(folder.Write("store/real.bin", "old"), secret);
+    fs::create_symlink("real.bin", folder / "store/next");
+    fs::create_symlink("store/next", folder / "a.zem");
+    script.duringTransfer = [&](KZemDocument*, KZemStreamOptions*) {
+        EXPECT_EQ(fs::status(script.name).permissions(), secret);
+        EXPECT_EQ(fs::path(script.name).parent_path(), folder.Path());
+    };
+    EXPECT_TRUE(ReplacesOnSuccessOnly("a.zem", "store/real.bin"));
+    EXPECT_TRUE(fs::is_symlink(folder / "a.zem") && fs::is_symlink(folder / "store/next"));
+    EXPECT_EQ(fs::status(folder / "a.zem").permissions(), secret);
+
+    // A link that leads nowhere yet; and one that lies in wait under the temporary name.
+    script = {};
+    fs::create_symlink("store/new", folder / "b.zem");
+    fs::create_symlink(folder.Write("other", "other"), folder / "b.tmp");
+    EXPECT_TRUE(Export(eNative, "b.zem"));
+    EXPECT_EQ(folder.Read("store/new"), script.content);
+    EXPECT_EQ(folder.Read("other"), "other");
+}
+
+TEST_F(Exporter, WhatIsProtectedOrNoFileIsNeverReplaced)
+{
+    fs::permissions(folder.Write("a.zem", "old"), fs::perms::owner_read);
+    fs::create_directory(folder / "folder.zem");
+    for (const Kind kind : {eForeign, eNative}) {
+        for (const char* name : {"a.zem", "folder.zem"}) {
+            EXPECT_FALSE(Export(kind, name));
+            EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eFileNotCreated);
+            EXPECT_EQ(script.name, "");
+        }
+    }
+
+    const std::string pipe = folder / "pipe.zem";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::fstream otherEnd(pipe, std::ios::in | std::ios::out);
+    EXPECT_TRUE(Export(eNative, "pipe.zem"));
+    EXPECT_TRUE(fs::is_fifo(pipe));
+}
+
+TEST_F(Exporter, AFileThatRenamingCannotReplaceIsWrittenInPlace)
+{
+    constexpr uid_t kNobody = 65534;
+    fs::permissions(folder.Write("a.zem", "old"), fs::perms(0666));
+    // A folder that takes no new file, and a shared one, in which only its owner may replace a file.
+    for (const int mode : {0555, 01777}) {
+        fs::permissions(folder.Path(), fs::perms(mode));
+        const auto asOrdinaryUser = [&] {
+            if (geteuid() == 0 && setuid(kNobody) != 0) return false;
+            return ReplacesOnSuccessOnly("a.zem", "a.zem");
+        };
+        EXPECT_EXIT(_exit(asOrdinaryUser() ? 0 : 1), testing::ExitedWithCode(0), "") << mode;
+    }
+}
+
+TEST_F(Exporter, WhatTheHostChoseReachesTheWriterOfTheLastFormat)
+{
+    document->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
+    document->GetDocumentInfo()->mTitle = "Title";
+    exporter->Initialize((folder / "a.zem").c_str());
+    exporter->SetFileFormat(firstWriter + eForeign);
+    exporter->GetExportOptions();
+    exporter->SetFileFormat(-1);
+    EXPECT_FALSE(exporter->Export(document));
+
+    exporter->SetFileExportVersion("ZEM70");
+    exporter->SetResamplingRate(24);
+    script.duringTransfer = [](KZemDocument*, KZemStreamOptions* options) {
+        EXPECT_EQ(dynamic_cast<KZemStreamOptionsZemWriter&>(*options).GetDocumentInfo()->mTitle, "Title");
+    };
+    EXPECT_TRUE(Export(eNative, "./a.zem"));
+    EXPECT_EQ(script.rate, 24);
+    EXPECT_EQ(script.version, "ZEM70");
+    EXPECT_EQ(KZemGet<zemURI>(document->GetDocumentInfo()->mDocumentUrl).ConvertToFileName().Buffer(),
+              folder / "a.zem");
+
+    exporter->SetResamplingRate(1e-11);
+    EXPECT_TRUE(Export(eNative));
+    EXPECT_EQ(script.rate, 0);
+}

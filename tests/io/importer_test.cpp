@@ -1,0 +1,165 @@
+#include "tests/io/scripted_format.h"
+#include "zemfilesdk/base/memory_file.h"
+#include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/property/typed_property.h"
+
+using namespace scripted;
+
+namespace {
+
+class Importer : public Fixture {
+protected:
+    bool Open(Kind kind)
+    {
+        importer->SetFileFormat(firstReader + kind);
+        return importer->Initialize("/scenes/old/../a.zem");
+    }
+};
+
+std::string FileNameOf(const KZemProperty& url)
+{
+    return KZemGet<zemURI>(url).ConvertToFileName().Buffer();
+}
+
+}  // namespace
+
+TEST_F(Importer, EachFailureHasItsErrorAndLeavesItUsable)
+{
+    const struct {
+        Kind kind;
+        Script script;
+        bool opens, imports;
+        int error;
+        const char* text;
+    } cases[] = {
+        {eNative, {eMaking}, false, false, 0, "Corrupted or invalid file."},
+        {eNative, {eOpening, 0}, false, false, 0, "its own text"},
+        {eNative, {eOpening, 1}, false, false, 1, "its own text"},
+        {eForeign, {eOpening, 2}, false, false, 2, "its own text"},
+        {eForeign, {eOpening, 3}, false, false, 3, "its own text"},
+        {eNative, {eOpening, 5}, false, false, 7, "its own text"},
+        {eForeign, {eOpening}, false, false, 7, "Unidentified error"},
+        {eNative, {eNowhere, -1, 8}, false, false, 1, "ZEM File version 8 is not supported in this product"},
+        {eForeign, {eNowhere, -1, 8}, true, true, -1, ""},
+        {eNative, {eOptions}, true, false, 7, "Unidentified error"},
+        {eForeign, {eOptions, 9}, true, true, -1, ""},
+        {eNative,
+         {eTransfer, 5},
+         true,
+         false,
+         9,
+         "File is password protected and the provided password is wrong."},
+        {eNative, {eTransfer, 0}, true, false, 7, "Unidentified error"},
+        {eNative, {eNowhere, 9}, true, true, 7, "its own text"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        script = c.script;
+        EXPECT_EQ(Open(c.kind), c.opens);
+        EXPECT_EQ(importer->GetLastErrorID(), c.opens ? -1 : c.error);
+        EXPECT_EQ(importer->Import(document), c.imports);
+        EXPECT_EQ(importer->GetLastErrorID(), c.error);
+        EXPECT_STREQ(importer->GetLastErrorString(), c.text);
+
+        script = {};
+        EXPECT_TRUE(importer->Import(document));
+        EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eNoError);
+    }
+    EXPECT_FALSE(importer->Initialize(""));
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUninitializedFileName);
+}
+
+TEST_F(Importer, ANativeFileThatIsTooNewIsToldFromOneThatIsMissing)
+{
+    EXPECT_FALSE(importer->Initialize(folder.Write("new.zem", "; ZEM 8.0.0 project file\n").c_str()));
+    EXPECT_STREQ(importer->GetLastErrorString(), "ZEM File version 8 is not supported in this product");
+    EXPECT_FALSE(importer->Initialize((folder / "missing.zem").c_str()));
+    EXPECT_STREQ(importer->GetLastErrorString(), "Corrupted or invalid file.");
+}
+
+TEST_F(Importer, OpeningTellsOfTheFileUntilTheNextOne)
+{
+    script.major = 3;
+    importer->ParseForStatistics(true);
+    ASSERT_TRUE(Open(eNative));
+    EXPECT_EQ(script.flags, KZemReader::eParseForStatistics);
+    int major = 0, minor = 0, revision = 0;
+    importer->GetFileVersion(major, minor, revision);
+    EXPECT_EQ(std::make_tuple(major, minor, revision), std::make_tuple(5, 0, 0));
+    KString camera, mode;
+    double w = 0, h = 0;
+    EXPECT_TRUE(importer->GetDefaultRenderResolution(camera, mode, w, h));
+    EXPECT_EQ(h, 480);
+    EXPECT_EQ(importer->GetTakeCount(), 1);
+
+    ASSERT_TRUE(Open(eForeign));
+    EXPECT_FALSE(importer->GetDefaultRenderResolution(camera, mode, w, h));
+    EXPECT_EQ(importer->GetTakeCount(), 0);
+    EXPECT_EQ(importer->GetSceneInfo(), nullptr);
+}
+
+TEST_F(Importer, TakesAreGatheredOnceAndTheHostsChoiceReachesTheReader)
+{
+    ASSERT_TRUE(Open(eNative));
+    EXPECT_EQ(importer->GetTakeInfo(-1), nullptr);
+    EXPECT_EQ(importer->GetTakeInfo(1), nullptr);
+    importer->GetTakeInfo(0)->mImportName = "Run";
+    script.duringTransfer = [](KZemDocument*, KZemStreamOptions* options) {
+        EXPECT_EQ(dynamic_cast<KZemStreamOptionsZemReader&>(*options).mTakeInfo[0]->mImportName, "Run");
+    };
+    EXPECT_TRUE(importer->Import(document));
+    EXPECT_TRUE(importer->Import(document, KZemStreamOptionsZemReader::Create(manager, "")));
+    EXPECT_EQ(script.optionsMade, 1);
+
+    // As when a manager goes, and takes the information first.
+    importer->GetSceneInfo()->Destroy();
+    EXPECT_EQ(importer->GetSceneInfo(), nullptr);
+}
+
+TEST_F(Importer, TheDocumentLearnsWhereItAndItsMediaCameFrom)
+{
+    script.duringTransfer = [](KZemDocument* read, KZemStreamOptions*) {
+        KZemTypedProperty<KString>(KZemProperty::Create(read, "zem_zmf", DTString)).Set("/scenes/a.zmf");
+        read->SetDocumentInfo(KZemDocumentInfo::Create(read->GetZemSdkManager(), ""));
+        KZemTypedProperty<zemURI>(read->GetDocumentInfo()->mDocumentEmbeddedUrl).Set("/scenes/a.zmf");
+    };
+    ASSERT_TRUE(Open(eNative) && importer->Import(document));
+    const KZemDocumentInfo& info = *document->GetDocumentInfo();
+    EXPECT_EQ(info.mTitle, "Title");
+    EXPECT_EQ(FileNameOf(info.mDocumentEmbeddedUrl), "/scenes/a.zmf");
+    EXPECT_EQ(FileNameOf(info.mDocumentUrl), "/scenes/old/../a.zem");
+    EXPECT_EQ(FileNameOf(info.mSrcDocumentUrl), "/scenes/a.zem");
+    EXPECT_FALSE(document->FindProperty("zem_zmf").IsValid());
+    EXPECT_EQ(manager->GetXRefManager().GetXRefProjectUrl("ZMFPath"), nullptr);
+
+    script.failsAt = eTransfer;
+    // WAITS FOR `IPathResolver`: a real one, and what it is handed.
+    auto* resolver = reinterpret_cast<quillmar::platform::assets::IPathResolver*>(this);
+    EXPECT_FALSE(importer->Import(document, nullptr, resolver));
+    EXPECT_STREQ(manager->GetXRefManager().GetXRefProjectUrl("ZMFPath"), "/scenes/a.zmf");
+    EXPECT_EQ(document->GetDocumentInfo()->mTitle, "");
+    EXPECT_EQ(FileNameOf(document->GetDocumentInfo()->mSrcDocumentUrl), "/scenes/a.zem");
+    KString message;
+    importer->GetMessage(message);
+    EXPECT_EQ(message, "a message");
+}
+
+TEST_F(Importer, ItOwnsAStreamWhetherItCanBeReadOrNot)
+{
+    static int deleted;
+    struct Stream : KMemoryFile {
+        Stream() { Open(bytes, sizeof bytes, false); }
+        ~Stream() override { ++deleted; }
+        char bytes[4] = "abc";
+    };
+    deleted = 0;
+    importer->SetFileFormat(firstReader);
+    KFile* stream = new Stream;
+    EXPECT_TRUE(importer->Initialize(stream) && importer->Initialize(stream) && importer->Import(document));
+    EXPECT_EQ(importer->GetFile(), stream);
+    EXPECT_EQ(deleted, 0);
+    script.failsAt = eOpening;
+    EXPECT_FALSE(importer->Initialize(new Stream));
+    EXPECT_EQ(importer->GetFile(), nullptr);
+    EXPECT_EQ(deleted, 2);
+}

@@ -1,0 +1,153 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include <gtest/gtest.h>
+
+#include "tests/io/plain_format.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/file.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/stream_options_zem.h"
+
+namespace scripted {
+
+using namespace zemsdk_vq_infra;
+
+enum Kind { eForeign, eNative };
+enum Step { eNowhere, eMaking, eOpening, eOptions, eTransfer, eClosing };
+
+/// What the reader and the writer of the format are told to do, and what they have seen.
+struct Script {
+    Step failsAt = eNowhere;
+    /// Recorded at the step that fails; without one, during the transfer.
+    int error = -1;
+    int major = 7;
+    std::string content = "the new scene";
+    std::function<void(KZemDocument*, KZemStreamOptions*)> duringTransfer = nullptr;
+
+    std::string name = "";
+    int flags = 0;
+    int optionsMade = 0;
+    double rate = 0;
+    std::string version = "";
+
+    bool Passes(Step step, KError& record) const
+    {
+        const Step errorStep = failsAt == eNowhere ? eTransfer : failsAt;
+        if (error >= 0 && step == errorStep) record.SetLastError(error, "its own text");
+        return step != failsAt;
+    }
+};
+inline Script script;
+
+class Reader : public PlainReader {
+public:
+    using PlainReader::FileOpen;
+    using PlainReader::PlainReader;
+
+    bool FileOpen(char* name, EFileOpenSpecialFlags flags) override
+    {
+        script.flags = flags;
+        return FileOpen(name);
+    }
+    bool FileOpen(char*) override
+    {
+        SetDefaultRenderResolution("Camera", "Fixed", 640, 480);
+        return script.Passes(eOpening, GetError());
+    }
+    void GetVersion(int& major, int& minor, int& revision) override
+    {
+        major = script.major;
+        minor = revision = 1;
+    }
+    KZemStreamOptions* GetReadOptions(bool) override
+    {
+        if (!script.Passes(eOptions, GetError())) return nullptr;
+        ++script.optionsMade;
+        auto* options = KZemStreamOptionsZemReader::Create(&mManager, "");
+        options->mTakeInfo.Add(new KZemTakeInfo);
+        options->mTakeInfo[0]->mName = "Walk";
+        options->SetDocumentInfo(KZemDocumentInfo::Create(&mManager, ""));
+        options->GetDocumentInfo()->mTitle = "Title";
+        return options;
+    }
+    bool Read(KZemDocument* document, KZemStreamOptions* options) override
+    {
+        GetMessage() = "a message";
+        if (script.duringTransfer) script.duringTransfer(document, options);
+        return script.Passes(eTransfer, GetError());
+    }
+};
+
+class Writer : public PlainWriter {
+public:
+    using PlainWriter::PlainWriter;
+
+    bool FileCreate(char* name) override
+    {
+        script.name = name;
+        return mFile.Open(name, "wb") && script.Passes(eOpening, GetError());
+    }
+    bool Write(KZemDocument* document, KZemStreamOptions* options) override
+    {
+        GetMessage() = "a message";
+        script.rate = mResamplingRate;
+        script.version = mFileVersion.Buffer();
+        const bool isWritten =
+            mFile.Write(script.content.data(), script.content.size()) == script.content.size();
+        if (script.duringTransfer) {
+            mFile.Flush();
+            script.duringTransfer(document, options);
+        }
+        return script.Passes(eTransfer, GetError()) && isWritten;
+    }
+    bool FileClose() override { return mFile.Close() && script.Passes(eClosing, GetError()); }
+
+private:
+    KFile mFile;
+};
+
+template <class Base, class Made, class Front>
+Base* CreateFor(KZemSdkManager& manager, Front&, int, int pluginID)
+{
+    return script.failsAt == eMaking ? nullptr : new Made(manager, pluginID);
+}
+
+template <class Base>
+void* GetInfo(typename Base::KInfoRequest request, int subID)
+{
+    static const char* texts[] = {"foreign", "native", nullptr};
+    static int isNative = 1;
+    if (request == Base::eInfoNative) return subID == eNative ? &isNative : nullptr;
+    return request == Base::eInfoVersions ? nullptr : texts;
+}
+
+/// A manager that knows the format in both kinds.
+class Fixture : public ManagerFixture {
+protected:
+    Fixture()
+    {
+        script = {};
+        int count = 0;
+        KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
+        registry.RegisterReader(CreateFor<KZemReader, Reader, KZemImporter>, GetInfo<KZemReader>, firstReader,
+                                count);
+        registry.RegisterWriter(CreateFor<KZemWriter, Writer, KZemExporter>, GetInfo<KZemWriter>, firstWriter,
+                                count);
+    }
+
+    const TemporaryFolder folder;
+    int firstReader = 0;
+    int firstWriter = 0;
+    KZemDocument* document = KZemDocument::Create(manager, "");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+};
+
+}  // namespace scripted

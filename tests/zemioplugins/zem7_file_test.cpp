@@ -1,0 +1,455 @@
+// Whole files, through the reader and the writer of version 7 themselves.
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+
+#include "tests/core/registered_object.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/attributes/null.h"
+#include "zemfilesdk/attributes/skeleton.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/builtin_formats.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/global_light_settings.h"
+#include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/global_time_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
+#include "zemfilesdk/zemioplugins/native/statistics_zem.h"
+#include "zemfilesdk/zemioplugins/zem7/reader_zem7.h"
+#include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Zem7File : public ManagerFixture {
+protected:
+    KZemNode* AddNode(const char* name, KZemNodeAttribute* attribute = nullptr)
+    {
+        KZemNode* node = KZemNode::Create(scene, name);
+        scene->GetRootNode()->AddChild(node);
+        if (attribute) node->SetNodeAttribute(attribute);
+        return node;
+    }
+
+    /// The id of the writer's error.
+    int Save(EZemFileMode mode = eZemFileBinary)
+    {
+        KZemWriterZem7 writer(*manager, *exporter, mode, 0);
+        if (!writer.FileCreate(path.c_str())) return writer.GetLastErrorID();
+        KZemStreamOptions* options = writer.GetWriteOptions();
+        EXPECT_TRUE(writer.Write(scene, options));
+        options->Destroy();
+        if (writer.GetLastErrorID() == KZemWriter::eNoError) writer.FileClose();
+        return writer.GetLastErrorID();
+    }
+
+    bool Load()
+    {
+        reader = std::make_unique<KZemReaderZem7>(*manager, *importer, 0);
+        if (!reader->FileOpen(path.c_str())) return false;
+        KZemStreamOptions* options = reader->GetReadOptions();
+        const bool isRead = reader->Read(copy, options);
+        if (options) options->Destroy();
+        return isRead;
+    }
+
+    bool LoadText(const std::string& sections)
+    {
+        folder.Write("scene.zem", "; ZEM 7.0.0 project file\n" + sections + "\n");
+        return Load();
+    }
+
+    /// One object record with the id 1.
+    bool LoadObject(const std::string& type, const std::string& subType, const std::string& body)
+    {
+        return LoadText("Definitions: {\nObjectType: \"" + type + "\" {\nCount: 1\n}\n}\nObjects: {\n" +
+                        type + ": 1, \"" + type + "::x\", \"" + subType + "\" {\n" + body + "\n}\n}");
+    }
+
+    template <class T>
+    T* First()
+    {
+        return KZemCheckedCast<T>(copy->GetSrcObject(T::ClassId));
+    }
+
+    TemporaryFolder folder;
+    std::string path = folder / "scene.zem";
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemScene* scene = KZemScene::Create(manager, "scene");
+    KZemScene* copy = KZemScene::Create(manager, "");
+    std::unique_ptr<KZemReaderZem7> reader;
+};
+
+TEST_F(Zem7File, SceneComesBackInEveryForm)
+{
+    KZemMesh* mesh = KZemMesh::Create(scene, "triangle");
+    mesh->InitControlPoints(3);
+    mesh->GetControlPoints()[2] = KZemVector4(1, 2, 3);
+    mesh->BeginPolygon();
+    for (int corner : {2, 0, 1}) mesh->AddPolygon(corner);
+    mesh->EndPolygon();
+    KZemNode* body = AddNode("body", mesh);
+    body->SetDefaultT(KZemVector4(4, 5, 6));
+    body->SetRotationPivot(KZemNode::eSourceSet, KZemVector4(0, 7, 0));
+    body->SetShadingMode(KZemNode::eTextureShading);
+    body->mCullingType = KZemNode::eCullingOnCW;
+
+    KZemCamera* camera = KZemCamera::Create(scene, "lens");
+    camera->Position.Set({1, 2, 3});
+    KZemNode* eye = AddNode("eye", camera);
+    body->AddChild(eye);
+    eye->SetVisibility(false);
+    eye->SetTarget(AddNode("aim", KZemNull::Create(scene, "")));
+    eye->SetPostTargetRotation(KZemVector4(0, 90, 0));
+
+    KZemMarker* marker = KZemMarker::Create(scene, "");
+    marker->SetType(KZemMarker::eIKEffector);
+    marker->SetDefaultIKReachRotation(40);
+    AddNode("hand", marker);
+    KZemSkeleton* joint = KZemSkeleton::Create(scene, "");
+    joint->SetSkeletonType(KZemSkeleton::eLimbNode);
+    AddNode("joint", joint);
+    scene->SetSceneInfo(KZemDocumentInfo::Create(manager, ""));
+    scene->GetSceneInfo()->mTitle = "title";
+
+    for (EZemFileMode mode : {eZemFileBinary, eZemFileAscii, eZemFileEncrypted}) {
+        SCOPED_TRACE(mode);
+        ASSERT_EQ(Save(mode), KZemWriter::eNoError);
+        ASSERT_TRUE(Load()) << reader->GetLastErrorString();
+        EXPECT_EQ(copy->GetNodeCount(), scene->GetNodeCount());
+        ASSERT_TRUE(copy->GetSceneInfo());
+        EXPECT_STREQ(copy->GetSceneInfo()->mTitle, "title");
+
+        KZemNode* node = copy->GetRootNode()->FindChild("body");
+        ASSERT_TRUE(node && node->GetMesh());
+        EXPECT_EQ(node->GetMesh()->GetControlPoints()[2].z, 3);
+        EXPECT_EQ(node->GetMesh()->GetPolygonVertex(0, 0), 2);
+        EXPECT_EQ(node->mLclTranslation.Get()[1], 5);
+        EXPECT_EQ(node->GetRotationPivot(KZemNode::eSourceSet).y, 7);
+        EXPECT_EQ(node->GetShadingMode(), KZemNode::eTextureShading);
+        EXPECT_EQ(node->mCullingType, KZemNode::eCullingOnCW);
+
+        node = node->GetChild(0);
+        ASSERT_TRUE(node && node->GetCamera());
+        EXPECT_EQ(node->GetCamera()->Position.Get()[2], 3);
+        EXPECT_FALSE(node->GetVisibility());
+        EXPECT_EQ(node->GetTarget(), copy->FindNodeByName("aim"));
+        EXPECT_EQ(node->GetPostTargetRotation().y, 90);
+
+        ASSERT_TRUE(First<KZemMarker>() && First<KZemSkeleton>());
+        EXPECT_EQ(First<KZemMarker>()->GetDefaultIKReachRotation(), 40);
+        EXPECT_EQ(First<KZemSkeleton>()->GetSkeletonType(), KZemSkeleton::eLimbNode);
+    }
+}
+
+TEST_F(Zem7File, InstancesOfNodesComeBackAsTheyWere)
+{
+    KZemNode* original = AddNode("original");
+    original->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
+    original->SetTarget(AddNode("first"));
+    original->mShow.Set(false);
+    KZemNode* instance = original->TypedClone(scene->GetRootNode(), KZemObject::eReferenceClone);
+    instance->SetName("instance");
+    instance->mShow.Set(false);
+
+    const struct {
+        double pivot, visibility;
+        KZemNode* target;
+    } cases[] = {{0, 0.5, AddNode("second")}, {1, 0, nullptr}, {4, 1, original->GetTarget()}};
+    for (const auto& c : cases) {
+        const KZemVector4 pivot(c.pivot, 2 * c.pivot, 3 * c.pivot);
+        instance->SetRotationPivot(KZemNode::eSourceSet, pivot);
+        instance->SetTarget(c.target);
+        for (KZemNode* node : {original, instance}) node->SetDefaultVisibility(c.visibility);
+        copy = KZemScene::Create(manager, "");
+        ASSERT_EQ(Save(), KZemWriter::eNoError);
+        ASSERT_TRUE(Load());
+
+        const KZemNode* read = copy->GetRootNode()->FindChild("instance");
+        ASSERT_TRUE(read && read->IsAReferenceTo());
+        EXPECT_EQ(read->GetRotationPivot(KZemNode::eSourceSet), pivot);
+        EXPECT_EQ(read->GetDefaultVisibility(), c.visibility);
+        EXPECT_FALSE(read->mShow.Get());
+        EXPECT_EQ(read->GetTarget(),
+                  c.target ? copy->GetRootNode()->FindChild(c.target->GetName()) : nullptr);
+    }
+}
+
+TEST_F(Zem7File, SettingsComeBack)
+{
+    KZemGlobalLightSettings& light = scene->GetGlobalLightSettings();
+    light.SetAmbientColor(KZemColor(0.25, 0, 0, 0.5));
+    light.SetFogColor(KZemColor(0, 0.75, 0, 0.5));
+    light.SetFogEnable(true);
+    light.SetFogEnd(9000);
+    light.SetFogStart(5000);
+    KZemGlobalTimeSettings& time = scene->GetGlobalTimeSettings();
+    time.SetTimeMode(KTime::ConvertFrameRateToTimeMode(24));
+    time.SetTimelineDefautTimeSpan(KTimeSpan(-5, 1LL << 40));
+    time.AddTimeMarker({"in", 10, false});
+    time.AddTimeMarker({"out", 20, true});
+    time.SetCurrentTimeMarker(1);
+    AddNode("eye");
+    scene->GetGlobalCameraSettings().SetDefaultCamera("eye");
+
+    for (EZemFileMode mode : {eZemFileBinary, eZemFileAscii}) {
+        ASSERT_EQ(Save(mode), KZemWriter::eNoError);
+        ASSERT_TRUE(Load());
+        const KZemGlobalLightSettings& readLight = copy->GetGlobalLightSettings();
+        EXPECT_EQ(readLight.GetAmbientColor(), light.GetAmbientColor());
+        EXPECT_EQ(readLight.GetFogColor(), KZemColor(0, 0.75, 0, 1));
+        EXPECT_TRUE(readLight.GetFogEnable());
+        EXPECT_EQ(readLight.GetFogStart(), 5000);
+        EXPECT_EQ(readLight.GetFogEnd(), 9000);
+
+        const KZemGlobalTimeSettings& readTime = copy->GetGlobalTimeSettings();
+        KTimeSpan span;
+        readTime.GetTimelineDefautTimeSpan(span);
+        EXPECT_TRUE(span == KTimeSpan(-5, 1LL << 40));
+        EXPECT_EQ(readTime.GetTimeMode(), time.GetTimeMode());
+        ASSERT_EQ(readTime.GetTimeMarkerCount(), 2);
+        EXPECT_EQ(readTime.GetCurrentTimeMarker(), 1);
+        EXPECT_EQ(readTime.GetTimeMarker(1)->mTime.Get(), 20);
+        EXPECT_TRUE(readTime.GetTimeMarker(1)->mLoop);
+        EXPECT_STREQ(copy->GetGlobalCameraSettings().GetDefaultCamera(), "eye");
+    }
+
+    ASSERT_TRUE(
+        LoadText("Version5: {\nRendererSetting: {\nDefaultCamera: \"Model::Model::Producer Top\"\n}\n}"));
+    EXPECT_STREQ(copy->GetGlobalCameraSettings().GetDefaultCamera(), "Producer Top");
+}
+
+TEST_F(Zem7File, OpeningReadsAheadWhatIsAskedFor)
+{
+    AddNode("a");
+    AddNode("b");
+    scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(100.0));
+    exporter->SetDefaultRenderResolution("eye", "Fixed", 640, 480);
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+
+    for (int flags : {0, 1, 2, 3}) {
+        KZemReaderZem7 opened(*manager, *importer, 0);
+        ASSERT_TRUE(opened.FileOpen(path.c_str(), KZemReader::EFileOpenSpecialFlags(flags)));
+        KZemAxisSystem axis = KZemAxisSystem::ToviYUp;
+        KZemSystemUnit unit = KZemSystemUnit::cm;
+        ASSERT_TRUE(opened.GetAxisInfo(&axis, &unit));
+        EXPECT_EQ(unit.GetScaleFactor(), flags & 1 ? 100.0 : 1.0);
+        KZemStatisticsZem statistics;
+        EXPECT_EQ(opened.GetStatistics(&statistics), bool(flags & 2));
+        EXPECT_EQ(statistics.GetNbItems() > 0, bool(flags & 2));
+
+        KString camera, mode;
+        double w = 0, h = 0;
+        EXPECT_TRUE(opened.GetDefaultRenderResolution(camera, mode, w, h));
+        EXPECT_EQ(h, 480);
+
+        EXPECT_TRUE(opened.Read(copy, opened.GetReadOptions()));
+        EXPECT_TRUE(copy->FindNodeByName("b"));
+        EXPECT_TRUE(opened.FileClose());
+        EXPECT_FALSE(opened.FileClose());
+        EXPECT_EQ(opened.GetLastErrorID(), KZemReader::eFileNotOpened);
+    }
+}
+
+TEST_F(Zem7File, WrongPasswordLeavesAnEmptyScene)
+{
+    AddNode("secret");
+    settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true);
+    settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "right");
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+
+    settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "right");
+    EXPECT_TRUE(Load());
+    EXPECT_TRUE(copy->FindNodeByName("secret"));
+    settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "wrong");
+    EXPECT_FALSE(Load());
+    EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eWrongPassword);
+    EXPECT_FALSE(copy->FindNodeByName("secret"));
+}
+
+TEST_F(Zem7File, FailuresAreReported)
+{
+    EXPECT_FALSE(Load());
+    EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileNotOpened);
+
+    KZemWriterZem7 writer(*manager, *exporter, eZemFileBinary, 0);
+    EXPECT_TRUE(writer.Write(scene, writer.GetWriteOptions()));
+    EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotCreated);
+    ASSERT_TRUE(writer.FileCreate(path.c_str()));
+    EXPECT_FALSE(writer.Write(scene, writer.GetWriteOptions())) << "an error is pending";
+    writer.GetError().ClearLastError();
+    EXPECT_TRUE(writer.Write(scene, nullptr));
+    EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eStreamOptionsNotSet);
+
+    path = folder / "full.zem";
+    std::filesystem::create_symlink("/dev/full", path);
+    for (EZemFileMode mode : {eZemFileBinary, eZemFileAscii, eZemFileEncrypted}) {
+        EXPECT_NE(Save(mode), KZemWriter::eNoError) << mode;
+    }
+}
+
+TEST_F(Zem7File, DamagedArrayFailsTheReadButTheRestIsRead)
+{
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    mesh->InitControlPoints(1000);
+    AddNode("body", mesh);
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    std::string bytes = folder.Read("scene.zem");
+    const size_t record = bytes.find("Vertices");
+    ASSERT_NE(record, std::string::npos);
+    bytes.replace(record + 24, 8, 8, '\xff');
+    folder.Write("scene.zem", bytes);
+
+    EXPECT_FALSE(Load());
+    EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileCorrupted);
+    ASSERT_TRUE(copy->GetRootNode()->GetChild(0));
+    EXPECT_TRUE(copy->GetRootNode()->GetChild(0)->GetMesh());
+}
+
+TEST_F(Zem7File, ObjectsOfOtherDocumentsTravelAlongAndReturn)
+{
+    KZemDocument* library = KZemDocument::Create(manager, "library");
+    KZemDocument* elsewhere = KZemDocument::Create(manager, "elsewhere");
+    KZemLight* spot = KZemLight::Create(library, "spot");
+    library->AddRootMember(spot);
+    spot->SetLightType(KZemLight::eSpotLight);
+    KZemNull* source = KZemNull::Create(spot, "source");
+    source->SetDocument(elsewhere);
+    KZemNull* homeless = KZemNull::Create(manager, "homeless");
+    homeless->Size.Set(7);
+    AddNode("lamp", spot->TypedClone(nullptr, KZemObject::eReferenceClone));
+    AddNode("mark", homeless->TypedClone(nullptr, KZemObject::eReferenceClone));
+
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    EXPECT_EQ(spot->GetDocument(), library);
+    EXPECT_TRUE(library->IsRootMember(spot));
+    EXPECT_EQ(source->GetDocument(), elsewhere);
+    EXPECT_EQ(homeless->GetDocument(), nullptr);
+    EXPECT_EQ(scene->GetSrcObjectCount(KZemDocument::ClassId), 0);
+
+    ASSERT_TRUE(Load());
+    ASSERT_TRUE(First<KZemLight>() && First<KZemNull>());
+    EXPECT_EQ(First<KZemLight>()->GetLightType(), KZemLight::eSpotLight);
+    EXPECT_EQ(First<KZemLight>()->GetReferenceTo()->GetRootDocument(), copy);
+    EXPECT_EQ(First<KZemNull>()->Size.Get(), 7);
+}
+
+TEST_F(Zem7File, CameraSwitcherBecomesThatOfTheScene)
+{
+    scene->GetGlobalCameraSettings().CreateProducerCameras();
+    scene->GetGlobalCameraSettings().GetCameraSwitcher()->AddCameraName("A");
+    scene->GetGlobalCameraSettings().GetCameraSwitcher()->SetDefaultCameraIndex(1);
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    ASSERT_TRUE(Load());
+    const KZemCameraSwitcher* switcher = copy->GetGlobalCameraSettings().GetCameraSwitcher();
+    ASSERT_TRUE(switcher);
+    ASSERT_EQ(switcher->GetCameraNameCount(), 1u);
+    EXPECT_STREQ(switcher->GetCameraName(0), "A");
+    EXPECT_EQ(switcher->GetDefaultCameraIndex(), 1);
+}
+
+TEST_F(Zem7File, SwitcherKeysFollowTheOrderOfTheScene)
+{
+    for (const char* name : {"B", "C", "A"}) AddNode(name, KZemCamera::Create(scene, name));
+    scene->GetGlobalCameraSettings().CreateProducerCameras();
+    KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
+    for (const char* name : {"A", "B", "gone"}) switcher->AddCameraName(name);
+    scene->CreateTake("cut");
+    ASSERT_TRUE(switcher->CameraIndex.GetKFCurveNode(true, "cut"));
+    KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+    ASSERT_TRUE(curve);
+    const float before[] = {1, 2, 3, 4, 0}, after[] = {3, 1, 3, 4, 0};
+    for (int i = 0; i < 5; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), before[i]);
+
+    native::RemapCameraSwitcherIndices(*scene);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(curve->KeyGetValue(i), after[i]) << i;
+}
+
+TEST_F(Zem7File, ObjectsOfNestedDocumentsLoseItsName)
+{
+    KZemDocument* inner = KZemDocument::Create(scene, "L");
+    KZemObject* own = KZemNull::Create(inner, "L::rest");
+    KZemObject* other = KZemNull::Create(inner, "M::rest");
+    KZemObject* top = KZemNull::Create(scene, "scene::rest");
+    native::StripDocumentNamePrefixes(*scene);
+    EXPECT_STREQ(own->GetName(), "rest");
+    EXPECT_STREQ(other->GetName(), "M::rest");
+    EXPECT_STREQ(top->GetName(), "scene::rest");
+}
+
+TEST_F(Zem7File, WordsOfModels)
+{
+    const struct {
+        const char* body;
+        bool visible;
+        KZemNode::EShadingMode shading;
+        KZemNode::ECullingMode culling;
+    } cases[] = {
+        {"Hidden: \"TRUE\"\nShading: W\nCulling: \"CullingOnCCW\"", false, KZemNode::eWireFrame,
+         KZemNode::eCullingOnCCW},
+        {"Hidden: \"yes\"\nShading: Q\nCulling: \"cullingoncw\"", true, KZemNode::eHardShading,
+         KZemNode::eCullingOff},
+    };
+    for (const auto& c : cases) {
+        ASSERT_TRUE(LoadObject("Model", "Null", c.body));
+        const KZemNode* node = copy->FindNodeByName("x");
+        ASSERT_TRUE(node);
+        EXPECT_EQ(node->GetVisibility(), c.visible) << c.body;
+        EXPECT_EQ(node->GetShadingMode(), c.shading) << c.body;
+        EXPECT_EQ(node->mCullingType, c.culling) << c.body;
+    }
+}
+
+TEST_F(Zem7File, OlderRecordsOfAttributes)
+{
+    const struct {
+        const char* subType;
+        const char* body;
+        const char* property;
+        double value;
+    } cases[] = {
+        {"Null", "Properties: {\nSize: 3\n}", "Size", 3},
+        {"LimbNode", "Size: 0.5", "Size", 50},
+        {"Limb", "Size: 0.5", "Size", 100},
+        {"Limb", "LimbLength: 4", "LimbLength", 4},
+        {"Light", "LightTypeVersion: 201\nIntensity: 5", "Intensity", 100},
+        {"Light", "LightTypeVersion: 202\nIntensity: 5", "Intensity", 5},
+        {"Camera", "CameraOrthoZoom: 2", "OrthoZoom", 2},
+        {"IKEffector", "IKReachRotation: 30", "IK Reach Rotation", 30},
+        {"Marker", "Properties: {\nSize: 8\n}", "Size", 8},
+    };
+    for (const auto& c : cases) {
+        ASSERT_TRUE(LoadObject("NodeAttribute", c.subType, c.body));
+        ASSERT_TRUE(First<KZemNodeAttribute>()) << c.body;
+        EXPECT_EQ(KZemGet<double>(First<KZemNodeAttribute>()->FindProperty(c.property)), c.value) << c.body;
+    }
+
+    ASSERT_TRUE(
+        LoadObject("NodeAttribute", "Marker",
+                   "Channel: \"Size\" {\n}\nChannel: \"Color\" {\nChannel: \"Y\" {\nDefault: 0.5\n}\n}"));
+    EXPECT_EQ(First<KZemMarker>()->GetColor(), KZemColor(1, 0.5, 0, 1));
+
+    ASSERT_TRUE(LoadObject("NodeAttribute", "limb", ""));
+    EXPECT_TRUE(First<KZemNodeAttribute>() && !First<KZemSkeleton>());
+    ASSERT_TRUE(LoadObject("NodeAttribute", "KZemDocument", ""));
+    EXPECT_FALSE(First<KZemDocument>());
+}
+
+}  // namespace

@@ -1,0 +1,46 @@
+#include <cstring>
+
+#include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/zemioplugins/native/animation_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+/// Damaged keys share their id with damaged arrays; only the text tells them apart.
+bool TellsOfDamagedKeys(const KError& error)
+{
+    return error.GetLastErrorID() == KZem::eFileCorrupted &&
+           std::strcmp(error.GetLastErrorString(), "Corrupted animation data found and ignored.") == 0;
+}
+
+}  // namespace
+
+void WriteAnimStack(KZem&, KZemAnimStack& stack, RecordWriteForm& form)
+{
+    form.WriteProperties(stack);
+    // WAITS FOR `KZemThumbnail`: the thumbnail of the take, as an embedded record.
+}
+
+void ReadAnimStack(KZem&, KZemAnimStack& stack, RecordReadForm& form)
+{
+    form.ReadProperties(stack);
+}
+
+void WriteAnimCurve(KZem& file, KZemAnimCurve& curve, RecordWriteForm& form)
+{
+    form.WriteProperties(curve);
+    curve.Store(&file);
+}
+
+void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& form)
+{
+    form.ReadProperties(curve);
+    const KError before = file.GetError();
+    curve.Retrieve(&file);
+    if (TellsOfDamagedKeys(file.GetError())) file.GetError() = before;
+}
+
+}  // namespace zemsdk_vq_infra::native

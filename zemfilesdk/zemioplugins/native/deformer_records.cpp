@@ -1,0 +1,235 @@
+#include <climits>
+
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr int kDeformerVersion = 100;
+constexpr int kMatrixSize = 16;
+// Misspelt in every file.
+constexpr const char* kAccuracyName = "Link_DeformAcuracy";
+
+// `eNormalize` has no record.
+constexpr struct {
+    KZemCluster::ELinkMode mMode;
+    const char* mWord;
+} kLinkModes[] = {{KZemCluster::eAdditive, "Additive"}, {KZemCluster::eTotal1, "Total1"}};
+
+void WriteMatrix(KZem& file, RecordWriteForm& form, const char* name, const KZemXMatrix& matrix)
+{
+    WriteNumberRecord<double>(file, form, name, matrix, kMatrixSize);
+}
+
+/// All sixteen elements; a missing record leaves the matrix alone.
+bool ReadMatrix(KZem& file, const char* name, KZemXMatrix& matrix)
+{
+    const KReadRecord record(file, name);
+    if (record) ReadFixedArray<double>(file, kMatrixSize, matrix);
+    return bool(record);
+}
+
+enum EClusterForm { eClusterRecord, eLinkRecord };
+
+/// Files hold matrices relative to the link. The two products differ only where the fourth column of a
+/// matrix isn't (0, 0, 0, 1): that of "Link" records ignores it.
+KZemXMatrix ToGlobal(const KZemXMatrix& link, const KZemXMatrix& relative, EClusterForm clusterForm)
+{
+    if (clusterForm == eLinkRecord) return link * relative;
+    const KZemMatrix product = KZemMatrix(link) * KZemMatrix(relative);
+    KZemXMatrix global;
+    std::copy_n(static_cast<const double*>(product), kMatrixSize, static_cast<double*>(global));
+    return global;
+}
+
+KZemCluster::ELinkMode ReadLinkMode(KZem& file)
+{
+    const char* word = file.FieldReadS("Mode", "");
+    for (const auto& known : kLinkModes) {
+        if (KCompareNoCase(word, known.mWord) == 0) return known.mMode;
+    }
+    return KZemCluster::eNormalize;
+}
+
+void ReadControlPoints(KZem& file, KZemCluster& cluster)
+{
+    int count = 0;
+    if (const KReadRecord record{file, "Indexes"}) {
+        const KNumbers<int> indices = ReadNumbers<int>(file);
+        count = indices.mCount;
+        cluster.SetControlPointIWCount(count);
+        std::copy(indices.begin(), indices.end(), cluster.GetControlPointIndices());
+    }
+    if (const KReadRecord record{file, "Weights"})
+        ReadFixedArray(file, count, cluster.GetControlPointWeights());
+}
+
+void ReadMatrices(KZem& file, KZemCluster& cluster, EClusterForm clusterForm)
+{
+    KZemXMatrix transform, link;
+    ReadMatrix(file, "Transform", transform);
+    ReadMatrix(file, "TransformLink", link);
+    cluster.SetTransformMatrix(ToGlobal(link, transform, clusterForm));
+    cluster.SetTransformLinkMatrix(link);
+
+    if (const KReadRecord record{file, "AssociateModel"}) {
+        if (clusterForm == eLinkRecord) cluster.SetAssociateModelName(file.FieldReadS());
+        const KReadBlock block(file);
+        if (KZemXMatrix model; block && ReadMatrix(file, "Transform", model))
+            cluster.SetTransformAssociateModelMatrix(ToGlobal(link, model, clusterForm));
+    }
+    if (KZemXMatrix parent; ReadMatrix(file, "TransformParent", parent))
+        cluster.SetTransformParentMatrix(parent);
+}
+
+void ReadClusterContent(KZem& file, KZemCluster& cluster, EClusterForm clusterForm)
+{
+    cluster.SetLinkMode(ReadLinkMode(file));
+    if (const KReadRecord record{file, "UserData"}) {
+        const KString id = file.FieldReadS();
+        cluster.SetUserData(id, file.FieldReadS());
+    }
+    ReadControlPoints(file, cluster);
+    ReadMatrices(file, cluster, clusterForm);
+}
+
+KZemSkin* GetOrAddSkin(KZemGeometry& geometry, KZemSdkManager& manager)
+{
+    KZemSkin* skin = KZemCheckedCast<KZemSkin>(geometry.GetDeformer(0, KZemDeformer::eSkin));
+    if (skin) return skin;
+    skin = KZemSkin::Create(&manager, "");
+    geometry.AddDeformer(skin);
+    return skin;
+}
+
+/// Writers have stored the name with and without the prefix of nodes.
+KZemNode* FindNode(KZemScene& scene, const char* name)
+{
+    KZemNode* root = scene.GetRootNode();
+    if (!root || !*name) return nullptr;
+    KZemNode* node = root->FindChild(name);
+    return node ? node : root->FindChild(KZemObject::StripPrefix(name));
+}
+
+/// How many control points all the geometries that the cluster deforms have at least.
+int GetCommonPointCount(const KZemCluster& cluster)
+{
+    int count = INT_MAX;
+    const auto limitBy = [&count](const KZemGeometry* geometry) {
+        if (geometry && geometry->ContentIsLoaded())
+            count = std::min(count, geometry->GetControlPointsCount());
+    };
+    for (int i = 0; const KZemObject* skin = cluster.GetDstObject(KZemSkin::ClassId, i); ++i) {
+        for (int j = 0; KZemObject* owner = skin->GetDstObject(j); ++j) {
+            KZemNode* node = KZemCheckedCast<KZemNode>(owner);
+            limitBy(node ? node->GetGeometry() : KZemCheckedCast<KZemGeometry>(owner));
+        }
+    }
+    return count;
+}
+
+void DropEntriesOutside(KZemCluster& cluster, int pointCount)
+{
+    int* indices = cluster.GetControlPointIndices();
+    double* weights = cluster.GetControlPointWeights();
+    int kept = 0;
+    for (int i = 0; i < cluster.GetControlPointIndicesCount(); ++i) {
+        if (indices[i] < 0 || indices[i] >= pointCount) continue;
+        indices[kept] = indices[i];
+        weights[kept++] = weights[i];
+    }
+    cluster.SetControlPointIWCount(kept);
+}
+
+}  // namespace
+
+void WriteSkin(KZem& file, KZemSkin& skin, RecordWriteForm& form)
+{
+    file.FieldWriteI("Version", kDeformerVersion);
+    form.WriteProperties(skin);
+    file.FieldWriteD(kAccuracyName, skin.GetDeformAccuracy());
+}
+
+void ReadSkin(KZem& file, KZemSkin& skin, RecordReadForm& form)
+{
+    form.ReadProperties(skin);
+    skin.SetDeformAccuracy(file.FieldReadD(kAccuracyName, skin.GetDeformAccuracy()));
+}
+
+// WAITS FOR `KZemVertexCacheDeformer`: its body, which is "Version" and the properties.
+
+void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
+{
+    file.FieldWriteI("Version", kDeformerVersion);
+    form.WriteProperties(cluster);
+    for (const auto& known : kLinkModes) {
+        if (known.mMode == cluster.GetLinkMode()) file.FieldWriteS("Mode", known.mWord);
+    }
+    {
+        const KWriteRecord record(file, "UserData");
+        file.FieldWriteS(cluster.GetUserDataID());
+        file.FieldWriteS(cluster.GetUserData());
+    }
+    const int count = cluster.GetControlPointIndicesCount();
+    WriteNumberRecord(file, form, "Indexes", cluster.GetControlPointIndices(), count);
+    WriteNumberRecord(file, form, "Weights", cluster.GetControlPointWeights(), count);
+
+    KZemXMatrix link, matrix;
+    const KZemXMatrix toLink = cluster.GetTransformLinkMatrix(link).Inverse();
+    WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformMatrix(matrix));
+    WriteMatrix(file, form, "TransformLink", link);
+    if (cluster.GetAssociateModel()) {
+        const KWriteBlock block(file, "AssociateModel");
+        WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformAssociateModelMatrix(matrix));
+    }
+    if (cluster.IsTransformParentSet())
+        WriteMatrix(file, form, "TransformParent", cluster.GetTransformParentMatrix(matrix));
+}
+
+void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& form)
+{
+    form.ReadProperties(cluster);
+    ReadClusterContent(file, cluster, eClusterRecord);
+}
+
+void ReadLink(KZem& file, KZemCluster& cluster)
+{
+    cluster.SetLinkName(file.FieldReadS());
+    if (const KReadBlock block{file}) ReadClusterContent(file, cluster, eLinkRecord);
+}
+
+void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form)
+{
+    if (file.FieldGetInstanceCount("Link") < 1 ||
+        !KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Link", true)) {
+        return;
+    }
+    KZemSkin* skin = GetOrAddSkin(geometry, form.GetManager());
+    while (const KReadRecord record{file, "Link"}) {
+        KZemCluster* cluster = KZemCluster::Create(&form.GetManager(), "");
+        ReadLink(file, *cluster);
+        skin->AddCluster(cluster);
+    }
+}
+
+void FinishClusters(KZemScene& scene)
+{
+    for (int i = 0; KZemObject* member = scene.GetSrcObject(KZemCluster::ClassId, i); ++i) {
+        KZemCluster* cluster = KZemCheckedCast<KZemCluster>(member);
+        if (!cluster) continue;
+        if (!cluster->GetLink()) cluster->SetLink(FindNode(scene, cluster->GetLinkName()));
+        if (!cluster->GetAssociateModel())
+            cluster->SetAssociateModel(FindNode(scene, cluster->GetAssociateModelName()));
+        DropEntriesOutside(*cluster, GetCommonPointCount(*cluster));
+    }
+}
+
+}  // namespace zemsdk_vq_infra::native

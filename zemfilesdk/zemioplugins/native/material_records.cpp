@@ -1,0 +1,335 @@
+#include <array>
+#include <cstring>
+#include <functional>
+#include <vector>
+
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/material_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+// Materials.
+
+using KTriple = zemVectorTemplate3<double>;
+
+enum EMaterialVersion : int { eFirstMaterial = 100, eMaterialWithFactors = 102 };
+
+/// Before it had factors, a material held each term as one property. Older readers still look for those.
+struct KOldTerm {
+    enum EKind { eColor, eOpacity, eShininess, eReflectivity };
+
+    const char* mName;
+    EKind mKind;
+    /// Invalid for the shininess.
+    KZemTypedProperty<KTriple> mColor;
+    KZemTypedProperty<double> mFactor;
+};
+
+/// None for a material that is neither Lambert nor Phong.
+std::vector<KOldTerm> GetOldTerms(const KZemObject* material)
+{
+    const KZemSurfacePhong* phong = KZemCheckedCast<KZemSurfacePhong>(material);
+    const KZemSurfaceLambert* lambert = phong ? phong : KZemCheckedCast<KZemSurfaceLambert>(material);
+    if (!lambert) return {};
+    std::vector<KOldTerm> terms = {
+        {"Emissive", KOldTerm::eColor, lambert->GetEmissiveColor(), lambert->GetEmissiveFactor()},
+        {"Ambient", KOldTerm::eColor, lambert->GetAmbientColor(), lambert->GetAmbientFactor()},
+        {"Diffuse", KOldTerm::eColor, lambert->GetDiffuseColor(), lambert->GetDiffuseFactor()},
+        {"Opacity", KOldTerm::eOpacity, lambert->GetTransparentColor(), lambert->GetTransparencyFactor()},
+    };
+    if (!phong) return terms;
+    terms.push_back({"Specular", KOldTerm::eColor, phong->GetSpecularColor(), phong->GetSpecularFactor()});
+    terms.push_back({"Shininess", KOldTerm::eShininess, {}, phong->GetShininess()});
+    terms.push_back(
+        {"Reflectivity", KOldTerm::eReflectivity, phong->GetReflectionColor(), phong->GetReflectionFactor()});
+    return terms;
+}
+
+const KZemDataType& GetDataType(const KOldTerm& term)
+{
+    return term.mKind == KOldTerm::eColor ? DTDouble3 : DTDouble;
+}
+
+bool HaveEqualInputs(const KOldTerm& a, const KOldTerm& b)
+{
+    return a.mFactor.Get() == b.mFactor.Get() && (!a.mColor.IsValid() || a.mColor.Get() == b.mColor.Get());
+}
+
+void Combine(const KOldTerm& term, KZemProperty& property)
+{
+    const double factor = term.mFactor.Get();
+    const KTriple color = term.mColor.IsValid() ? term.mColor.Get() : KTriple(0, 0, 0);
+    const KTriple scaled(color[0] * factor, color[1] * factor, color[2] * factor);
+    double value = factor;
+    switch (term.mKind) {
+        case KOldTerm::eColor:
+            property.Set(&scaled, eZemVector3);
+            return;
+        case KOldTerm::eOpacity:
+            value = 1.0 - (color[0] + color[1] + color[2]) / 3.0 * factor;
+            break;
+        case KOldTerm::eReflectivity:
+            // The factor counts twice, in all files.
+            value = (scaled[0] + scaled[1] + scaled[2]) / 3.0 * factor;
+            break;
+        case KOldTerm::eShininess:
+            break;
+    }
+    property.Set(&value, eZemDouble);
+}
+
+void TakeApart(const KZemProperty& property, KOldTerm& term)
+{
+    if (term.mKind == KOldTerm::eColor) {
+        if (KTriple color; property.Get(&color, eZemVector3)) {
+            term.mColor.Set(color);
+            term.mFactor.Set(1.0);
+        }
+    } else if (double value = 0; property.Get(&value, eZemDouble)) {
+        term.mFactor.Set(term.mKind == KOldTerm::eOpacity ? 1.0 - value : value);
+    }
+}
+
+/// Whether a property only shares its name with the term, so that a save must not touch it.
+bool HasOwnMeaning(const KZemProperty& property, const KOldTerm& term)
+{
+    return property.GetFlag(ZemPropertyFlags::eFlagUserDefined) ||
+           property.GetPropertyDataType().GetType() != GetDataType(term).GetType() ||
+           property.GetSrcObjectCount() > 0;
+}
+
+/// Gives the material the old terms in which it differs from the reference, and answers the properties that
+/// it had to make for them.
+std::vector<KZemProperty> AddOldTerms(KZemSurfaceMaterial& material, const KZemSurfaceMaterial* reference)
+{
+    const std::vector<KOldTerm> terms = GetOldTerms(&material);
+    const std::vector<KOldTerm> referenceTerms = GetOldTerms(reference);
+    const bool isSameKind = referenceTerms.size() == terms.size();
+
+    std::vector<KZemProperty> made;
+    for (size_t i = 0; i < terms.size(); ++i) {
+        const KOldTerm& term = terms[i];
+        // A material that came from a file has them already.
+        KZemProperty property = material.FindProperty(term.mName);
+        if (property.IsValid() && HasOwnMeaning(property, term)) continue;
+        if (isSameKind && HaveEqualInputs(term, referenceTerms[i])) {
+            if (property.IsValid() && property.GetValueInheritType() == eInheritTypeLocal) property.Destroy();
+            continue;
+        }
+        if (!property.IsValid()) {
+            property = KZemProperty::Create(&material, term.mName, GetDataType(term));
+            made.push_back(property);
+        }
+        Combine(term, property);
+    }
+    return made;
+}
+
+KZemSurfaceMaterial* CloneMaterial(const KZemSurfaceMaterial& reference, const char* name,
+                                   RecordReadForm& form)
+{
+    KZemSurfaceMaterial* material = reference.TypedClone(nullptr, KZemObject::eReferenceClone);
+    if (!material) return nullptr;
+    material->SetInitialName(name);
+    form.ApplyTemplate(*material);
+    return material;
+}
+
+KZemSurfaceMaterial* CreateMaterial(const KString& model, const char* name, RecordReadForm& form)
+{
+    KZemSurfaceMaterial* material = nullptr;
+    if (model.CompareNoCase("Phong") == 0 || model.CompareNoCase("Blinn") == 0) {
+        material = Zem7CreateOrCloneObject<KZemSurfacePhong>(name, nullptr, form);
+    } else if (model.CompareNoCase("Lambert") == 0) {
+        material = Zem7CreateOrCloneObject<KZemSurfaceLambert>(name, nullptr, form);
+    } else {
+        material = Zem7CreateOrCloneObject<KZemSurfaceMaterial>(name, nullptr, form,
+                                                                "QMARSurfaceMaterialDefinition");
+    }
+    // Files hold the model in small letters.
+    if (material && model.CompareNoCase(material->GetShadingModel().Get()) != 0)
+        material->GetShadingModel().Set(model);
+    return material;
+}
+
+// Textures.
+
+constexpr int kTextureVersion = 202;
+
+/// A record whose word stands for the number of its place. A word that isn't listed is read as 0.
+template <int COUNT>
+struct KWordRecord {
+    const char* mName;
+    /// What is written for a number that has no word.
+    int mFallback;
+    const char* mWords[COUNT];
+
+    void Write(KZem& file, int value) const
+    {
+        file.FieldWriteS(mName, mWords[value >= 0 && value < COUNT ? value : mFallback]);
+    }
+
+    /// A missing record leaves the value alone.
+    template <class Enum>
+    bool Read(KZem& file, Enum& value) const
+    {
+        const KReadRecord record(file, mName);
+        if (!record) return false;
+        const char* word = file.FieldReadS();
+        value = Enum(0);
+        for (int i = 0; i < COUNT; ++i) {
+            if (std::strcmp(word, mWords[i]) == 0) value = Enum(i);
+        }
+        return true;
+    }
+};
+
+constexpr KWordRecord<3> kAlphaSource = {
+    "Texture_Alpha_Source", KZemTexture::eAlphaNone, {"None", "RGB_Intensity", "Alpha_Black"}};
+constexpr KWordRecord<8> kMappingType = {
+    "Texture_Mapping_Type",
+    KZemTexture::eMappingUV,
+    {"None", "Planar", "Spherical", "Cylindrical", "Box", "Face", "UV", "Environment"}};
+constexpr KWordRecord<3> kPlanarNormal = {
+    "Texture_Planar_Mapping_Normal", KZemTexture::eNormalX, {"X", "Y", "Z"}};
+
+// What the records of a texture hold, in the order of the file.
+
+std::array<double, 2> GetUVTranslation(const KZemTexture& texture)
+{
+    return {texture.GetUVTranslation()[0], texture.GetUVTranslation()[1]};
+}
+
+std::array<double, 2> GetUVScaling(const KZemTexture& texture)
+{
+    return {texture.GetUVScaling()[0], texture.GetUVScaling()[1]};
+}
+
+std::array<int, 4> GetCropping(const KZemTexture& texture)
+{
+    return {texture.GetCroppingLeft(), texture.GetCroppingRight(), texture.GetCroppingTop(),
+            texture.GetCroppingBottom()};
+}
+
+void WriteMapping(KZem& file, const KZemTexture& texture, const KZemTexture* reference)
+{
+    const auto type = reference ? reference->GetMappingType() : KZemTexture::eMappingUV;
+    const auto normal = reference ? reference->GetPlanarMappingNormal() : KZemTexture::eNormalX;
+    if (texture.GetMappingType() == type && texture.GetPlanarMappingNormal() == normal) return;
+    kMappingType.Write(file, texture.GetMappingType());
+    kPlanarNormal.Write(file, texture.GetPlanarMappingNormal());
+}
+
+void ReadMapping(KZem& file, KZemTexture& texture)
+{
+    if (KZemTexture::EPlanarMappingNormal normal{}; kPlanarNormal.Read(file, normal))
+        texture.SetPlanarMappingNormal(normal);
+    if (KZemTexture::EMappingType type{}; kMappingType.Read(file, type)) texture.SetMappingType(type);
+}
+
+KZemVector2 ReadUV(KZem& file)
+{
+    double uv[2];
+    ReadFixedArray(file, 2, uv);
+    return {uv[0], uv[1]};
+}
+
+}  // namespace
+
+void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& form)
+{
+    const auto* reference = KZemCheckedCast<KZemSurfaceMaterial>(form.GetWrittenReference(material));
+    file.FieldWriteI("Version", eMaterialWithFactors);
+    if (!reference || !material.GetShadingModel().CompareValue(reference->GetShadingModel()))
+        file.FieldWriteS("ShadingModel", material.GetShadingModel().Get().Lower());
+    if (!reference || !material.GetMultiLayer().CompareValue(reference->GetMultiLayer()))
+        file.FieldWriteI("MultiLayer", material.GetMultiLayer().Get());
+
+    std::vector<KZemProperty> temporary = AddOldTerms(material, reference);
+    form.WriteProperties(material);
+    for (KZemProperty& property : temporary) property.Destroy();
+}
+
+KZemSurfaceMaterial* ReadMaterial(KZem& file, const char* name, const char* subType,
+                                  KZemSurfaceMaterial* reference, RecordReadForm& form)
+{
+    const int version = file.FieldReadI("Version", eFirstMaterial);
+    const KString model = subType && *subType ? subType : file.FieldReadS("ShadingModel", "Phong");
+    KZemSurfaceMaterial* material =
+        reference ? CloneMaterial(*reference, name, form) : CreateMaterial(model, name, form);
+    if (!material) return nullptr;
+
+    // An equal value is not set: it would become the material's own, and be written with the next save.
+    const bool wasMultiLayer = material->GetMultiLayer().Get();
+    if ((file.FieldReadI("MultiLayer", wasMultiLayer) != 0) != wasMultiLayer)
+        material->GetMultiLayer().Set(!wasMultiLayer);
+    form.ReadProperties(*material);
+
+    if (version < eMaterialWithFactors) {
+        for (KOldTerm& term : GetOldTerms(material)) {
+            const KZemProperty property = material->FindProperty(term.mName);
+            if (property.IsValid()) TakeApart(property, term);
+        }
+    }
+    return material;
+}
+
+void WriteTexture(KZem& file, KZemTexture& texture, RecordWriteForm& form)
+{
+    const auto* reference = KZemCheckedCast<KZemTexture>(form.GetWrittenReference(texture));
+    const auto differs = [&](auto get) {
+        return !reference || std::invoke(get, texture) != std::invoke(get, *reference);
+    };
+
+    if (differs(&KZemTexture::GetTextureType)) file.FieldWriteS("Type", texture.GetTextureType());
+    file.FieldWriteI("Version", kTextureVersion);
+    if (differs(&KZemTexture::GetNameWithNameSpacePrefix))
+        file.FieldWriteS("TextureName", texture.GetNameWithNameSpacePrefix());
+    form.WriteProperties(texture);
+
+    if (differs(&KZemTexture::GetMediaName))
+        file.FieldWriteS("Media", KZemSdkManager::PrefixName("Video::", texture.GetMediaName()));
+    if (differs(&KZemTexture::GetFileName)) file.FieldWriteS("FileName", texture.GetFileName());
+    if (differs(&KZemTexture::GetRelativeFileName))
+        file.FieldWriteS("RelativeFilename", texture.GetRelativeFileName());
+    if (differs(GetUVTranslation))
+        file.FieldWriteDn("ModelUVTranslation", GetUVTranslation(texture).data(), 2);
+    if (differs(GetUVScaling)) file.FieldWriteDn("ModelUVScaling", GetUVScaling(texture).data(), 2);
+    if (differs(&KZemTexture::GetAlphaSource)) kAlphaSource.Write(file, texture.GetAlphaSource());
+    if (differs(GetCropping)) {
+        const KWriteRecord record(file, "Cropping");
+        for (const int side : GetCropping(texture)) file.FieldWriteI(side);
+    }
+    WriteMapping(file, texture, reference);
+}
+
+void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form)
+{
+    if (const KReadRecord record{file, "TextureName"})
+        texture.SetName(KZemObject::StripPrefix(file.FieldReadS()));
+    if (const KReadRecord record{file, "FileName"}) texture.SetFileName(file.FieldReadS());
+    if (const KReadRecord record{file, "RelativeFilename"}) texture.SetRelativeFileName(file.FieldReadS());
+    if (const KReadRecord record{file, "Media"})
+        texture.SetMediaName(KZemObject::StripPrefix(file.FieldReadS()));
+    // Its setters write "CurrentMappingType", on which the properties have the last word.
+    ReadMapping(file, texture);
+    form.ReadProperties(texture);
+
+    if (const KReadRecord record{file, "ModelUVTranslation"}) texture.SetUVTranslation(ReadUV(file));
+    if (const KReadRecord record{file, "ModelUVScaling"}) texture.SetUVScaling(ReadUV(file));
+    if (KZemTexture::EAlphaSource source{}; kAlphaSource.Read(file, source)) texture.SetAlphaSource(source);
+    if (const KReadRecord record{file, "Cropping"}) {
+        int sides[4];
+        ReadFixedArray(file, 4, sides);
+        const auto [left, right, top, bottom] = sides;
+        texture.SetCropping(left, top, right, bottom);
+    }
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,154 @@
+#include <algorithm>
+#include <vector>
+
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/zemioplugins/native/layer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr const char* kSmoothness = "Smoothness";
+constexpr const char* kPreviewDivisionLevels = "PreviewDivisionLevels";
+constexpr const char* kVertices = "Vertices";
+constexpr const char* kPolygonVertexIndex = "PolygonVertexIndex";
+constexpr const char* kEdges = "Edges";
+
+constexpr int kLowestWrittenSmoothness = 2;
+
+void ReadVertices(KZem& file, KZemMesh& mesh)
+{
+    const KReadRecord record(file, kVertices);
+    if (!record) return;
+    const KNumbers<double> numbers = ReadNumbers<double>(file);
+    const int count = numbers.mCount / 3;
+    mesh.SetControlPointCount(count);
+    KZemVector4* points = mesh.GetControlPoints();
+    for (int i = 0; i < count; ++i) std::copy_n(&numbers[3 * i], 3, &points[i][0]);
+}
+
+/// The polygons of the record replace those that a clone has from its original.
+void ReadPolygonVertexIndex(KZem& file, KZemMesh& mesh)
+{
+    const KReadRecord record(file, kPolygonVertexIndex);
+    if (!record) return;
+    const KNumbers<int> entries = ReadNumbers<int>(file);
+    const int count = entries.mCount;
+    if (count < 1) return;
+
+    // The last entry ends a polygon, marked or not.
+    const auto isEnd = [](int entry) { return entry < 0; };
+    mesh.mPolygons.Resize(int(std::count_if(entries.begin(), entries.end() - 1, isEnd)) + 1);
+    mesh.mPolygonVertices.Resize(count);
+    KZemMesh::KPolygon* polygon = mesh.mPolygons.GetArray();
+    int* corners = mesh.mPolygonVertices.GetArray();
+    for (int i = 0, start = 0; i < count; ++i) {
+        const int entry = entries[i];
+        corners[i] = isEnd(entry) ? ~entry : entry;
+        if (isEnd(entry) || i == count - 1) {
+            *polygon++ = {start, i + 1 - start, -1};
+            start = i + 1;
+        }
+    }
+    // Every mesh with polygons has one, and hosts rely on it.
+    mesh.GetOrCreateLayer(0);
+}
+
+void ReadEdges(KZem& file, KZemMesh& mesh)
+{
+    const KReadRecord record(file, kEdges);
+    if (!record) return;
+    const KNumbers<int> entries = ReadNumbers<int>(file);
+    if (entries.mCount < 1) return;
+    mesh.SetMeshEdgeCount(entries.mCount);
+    std::copy(entries.begin(), entries.end(), mesh.mEdges.GetArray());
+}
+
+/// Hosts use corners and edges as indices of raw arrays. Missing points are added, but never more than the
+/// file has paid for with corners.
+void RepairIndices(KZemMesh& mesh)
+{
+    const int cornerCount = mesh.mPolygonVertices.GetCount();
+    int* corners = mesh.mPolygonVertices.GetArray();
+    const int pointCount = mesh.GetControlPointsCount();
+    int neededCount = pointCount;
+    for (int i = 0; i < cornerCount; ++i) {
+        if (corners[i] < 0 || corners[i] >= std::max(pointCount, cornerCount)) corners[i] = 0;
+        neededCount = std::max(neededCount, corners[i] + 1);
+    }
+    if (neededCount > pointCount) mesh.SetControlPointCount(neededCount);
+
+    if (cornerCount == 0) mesh.SetMeshEdgeCount(0);
+    int* edges = mesh.mEdges.GetArray();
+    std::replace_if(
+        edges, edges + mesh.mEdges.GetCount(),
+        [&](int corner) { return corner < 0 || corner >= cornerCount; }, 0);
+}
+
+}  // namespace
+
+void WriteControlPoints(KZem& file, const char* name, int count, const KZemVector4* points,
+                        const KZemXMatrix& pivot, bool withWeight, RecordWriteForm& form)
+{
+    if (count < 1) return;
+    std::vector<KZemVector4> moved;
+    if (pivot != KZemXMatrix()) {
+        moved.reserve(count);
+        for (int i = 0; i < count; ++i) moved.emplace_back(pivot.MultT(points[i])).w = points[i].w;
+        points = moved.data();
+    }
+    WriteNumberRecord(file, form, name, &points[0][0], count, withWeight ? 4 : 3, sizeof(KZemVector4));
+}
+
+void WritePolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
+{
+    const int* corners = mesh.GetPolygonVertices();
+    std::vector<int> entries(mesh.GetPolygonVertexCount());
+    // A negative control point would end its polygon early, and shift all that is mapped by polygon.
+    std::transform(corners, corners + entries.size(), entries.begin(),
+                   [](int point) { return std::max(point, 0); });
+    for (int i = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
+        const KZemMesh::KPolygon& polygon = mesh.mPolygons[i];
+        if (polygon.mSize < 1) continue;
+        int& last = entries[polygon.mStart + polygon.mSize - 1];
+        last = ~last;
+    }
+    WriteNumberRecord(file, form, kPolygonVertexIndex, entries.data(), int(entries.size()));
+}
+
+void WriteMeshEdges(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
+{
+    WriteNumberRecord(file, form, kEdges, mesh.mEdges.GetArray(), mesh.GetMeshEdgeCount());
+}
+
+void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form)
+{
+    if (mesh.GetControlPointsCount() == 0) return;
+    if (mesh.GetMeshSmoothness() >= kLowestWrittenSmoothness) {
+        file.FieldWriteI(kSmoothness, mesh.GetMeshSmoothness());
+        file.FieldWriteI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels());
+    }
+    KZemXMatrix pivot;
+    WriteControlPoints(file, kVertices, mesh.GetControlPointsCount(), mesh.GetControlPoints(),
+                       mesh.GetPivot(pivot), false, form);
+    WritePolygonVertexIndex(file, mesh, form);
+    WriteMeshEdges(file, mesh, form);
+    WriteLayers(file, mesh, form);
+}
+
+void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form)
+{
+    mesh.SetMeshSmoothness(KZemMesh::MeshSmoothness(file.FieldReadI(kSmoothness, mesh.GetMeshSmoothness())));
+    mesh.SetMeshPreviewDivisionLevels(
+        file.FieldReadI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels()));
+    ReadVertices(file, mesh);
+    ReadPolygonVertexIndex(file, mesh);
+    ReadEdges(file, mesh);
+    RepairIndices(mesh);
+    ReadLayers(file, mesh, form);
+}
+
+}  // namespace zemsdk_vq_infra::native

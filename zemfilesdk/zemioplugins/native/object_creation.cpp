@@ -1,0 +1,123 @@
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+
+#include <cstring>
+
+#include "zemfilesdk/core/class_id_info.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/scene/node.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+/// Type words whose objects a host may define by a class of its own.
+const struct {
+    const char* mTypeName;
+    const char* mClass;
+} kHostDefinitions[] = {
+    {"KZemProceduralGeometry", "QMARProceduralGeometryDefinition"},
+    {"RPCGeometry", "QMARProceduralGeometryDefinition"},
+    {"KZemEnvironment", "QMAREnvironmentDefinition"},
+    {"KZemSwatchScene", "QMARSwatchSceneDefinition"},
+};
+
+KZemObject* Keep(KZemPlug* made, const kZemClassId& classId)
+{
+    if (made && made->Is(classId)) return KZemCheckedCast<KZemObject>(made);
+    if (made) made->Destroy();
+    return nullptr;
+}
+
+bool LoadContent(KZemObject& object)
+{
+    return object.ContentIsLoaded() || object.ContentLoad() != 0;
+}
+
+/// A file tells how an instance differs from the properties of its original, and gives it its connections.
+/// What `Clone` adds to these would stand in the way.
+void KeepOnlyInherited(KZemNode& clone)
+{
+    clone.Reset();
+    clone.SetTarget(nullptr);
+    clone.mVisibility.SetValueInheritType(eInheritTypeInherit);
+    clone.mShow.SetValueInheritType(eInheritTypeInherit);
+}
+
+KZemObject* CloneAs(const kZemClassId& classId, const KZemObject& reference, const char* name)
+{
+    KZemObject* clone = Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), classId);
+    if (clone) clone->SetInitialName(name);
+    if (auto* node = KZemCheckedCast<KZemNode>(clone)) KeepOnlyInherited(*node);
+    return clone;
+}
+
+KZemObject* WithTemplate(KZemObject* object, RecordReadForm& form)
+{
+    if (object) form.ApplyTemplate(*object);
+    return object;
+}
+
+}  // namespace
+
+bool IsAssetInstance(const KZemObject&)
+{
+    // WAITS FOR `KZemAssetReferenceContext`: until the platform's `IAssetInstance` is there, no object is
+    // one.
+    return false;
+}
+
+kZemClassId FindClassId(const char* typeName, const char* subType, const KZemSdkManager& manager)
+{
+    kZemClassId definition;
+    for (const auto& row : kHostDefinitions) {
+        if (std::strcmp(typeName, row.mTypeName) == 0) definition = manager.FindClass(row.mClass);
+    }
+    for (const kZemClassId& classId :
+         {definition, manager.FindZemFileClass(typeName, subType), manager.FindClass(subType),
+          manager.FindClass(typeName), manager.FindClass(KString("KZem") + subType)}) {
+        if (KZemCanBuildClass(classId)) return classId;
+    }
+    return kZemClassId();
+}
+
+kZemClassId ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager,
+                           const kZemClassId& base)
+{
+    if (const kZemClassId found = FindClassId(typeName, subType, manager)) return found;
+
+    // The file key doesn't lead to a class that another manager has registered, nor to one whose key belongs
+    // to a class that was passed over.
+    const KString name = KString(typeName) + "_" + subType;
+    const kZemClassId earlier = manager.FindClass(name);
+    if (earlier.Is(base) && std::strcmp(earlier.GetZemFileTypeName(), typeName) == 0) return earlier;
+    return manager.Internal_RegisterZemClass(name, base, base ? base.GetClassIdInfo()->mCreate : nullptr,
+                                             typeName, subType);
+}
+
+KZemObject* CreateOrCloneObject(const kZemClassId& classId, const char* name, KZemObject* reference,
+                                RecordReadForm& form, const char* classHint)
+{
+    KZemObject* object = nullptr;
+    if (reference && reference->Is(classId)) {
+        const bool canClone = LoadContent(*reference) || IsAssetInstance(*reference);
+        object = canClone ? CloneAs(classId, *reference, name) : reference;
+    }
+    if (!object) {
+        KZemSdkManager& manager = form.GetManager();
+        const kZemClassId hinted = *classHint ? manager.FindClass(classHint) : kZemClassId();
+        object = Keep(manager.CreateClass(hinted ? hinted : classId, name), classId);
+    }
+    return WithTemplate(object, form);
+}
+
+KZemObject* Zem7CreateOrCloneByClassId(const kZemClassId& classId, const char* name, KZemObject* reference,
+                                       RecordReadForm& form)
+{
+    KZemObject* object = nullptr;
+    if (reference)
+        object = LoadContent(*reference) ? CloneAs(KZemObject::ClassId, *reference, name) : reference;
+    if (!object) object = Keep(form.GetManager().CreateClass(classId, name), KZemObject::ClassId);
+    return WithTemplate(object, form);
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,98 @@
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
+
+#include <cstring>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr int kNoCamera = -1;
+
+/// For each name of the switcher, the number of its camera in the scene, counted from 1.
+std::vector<int> FindCameraNumbers(KZemScene& scene, const KZemCameraSwitcher& switcher)
+{
+    KArrayTemplate<KZemNode*> nodes;
+    scene.FillNodeArray(nodes, KZemCamera::ClassId, true);
+    std::unordered_map<std::string, int> numberOfName;
+    for (int i = 0; i < nodes.GetCount(); ++i) {
+        if (const KZemNodeAttribute* camera = nodes[i]->GetNodeAttribute()) {
+            numberOfName.emplace(camera->GetName(), i + 1);
+        }
+    }
+    std::vector<int> numbers;
+    for (unsigned int i = 0; i < switcher.GetCameraNameCount(); ++i) {
+        const auto found = numberOfName.find(switcher.GetCameraName(i));
+        numbers.push_back(found != numberOfName.end() ? found->second : kNoCamera);
+    }
+    return numbers;
+}
+
+void RemapCurve(KFCurve& curve, const std::vector<int>& numbers)
+{
+    const auto numberOf = [&numbers](double value) {
+        return value >= 1.0 && value <= double(numbers.size()) ? numbers[size_t(value) - 1] : kNoCamera;
+    };
+    if (const int number = numberOf(curve.GetValue()); number != kNoCamera) curve.SetValue(float(number));
+    for (int key = 0; key < curve.KeyGetCount(); ++key) {
+        const int number = numberOf(curve.KeyGetValue(key));
+        if (number != kNoCamera) curve.KeySetValue(key, float(number));
+    }
+}
+
+void StripOwnName(KZemDocument& document)
+{
+    const std::string prefix = std::string(document.GetNameOnly().Buffer()) + "::";
+    for (int i = 0, count = document.GetSrcObjectCount(); i < count; ++i) {
+        KZemObject* member = document.GetSrcObject(i);
+        const KString name = member->GetNameOnly();
+        if (std::strncmp(name.Buffer(), prefix.c_str(), prefix.size()) == 0) {
+            member->SetInitialName(name.Buffer() + prefix.size());
+        }
+    }
+}
+
+}  // namespace
+
+void RemapCameraSwitcherIndices(KZemScene& scene)
+{
+    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    const KZemNode* node = switcher ? switcher->GetNode() : nullptr;
+    if (!node || switcher->GetCameraNameCount() == 0) return;
+
+    const std::vector<int> numbers = FindCameraNumbers(scene, *switcher);
+    for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
+        KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take));
+        if (curve) RemapCurve(*curve, numbers);
+    }
+}
+
+void StripDocumentNamePrefixes(KZemDocument& document)
+{
+    // Files may nest documents as deep as they like, and in a circle.
+    std::vector<KZemDocument*> documents = {&document};
+    std::unordered_set<const KZemDocument*> seen = {&document};
+    for (size_t next = 0; next < documents.size(); ++next) {
+        KZemDocument* outer = documents[next];
+        for (int i = 0, count = outer->GetSrcObjectCount(KZemDocument::ClassId); i < count; ++i) {
+            auto* inner = KZemCheckedCast<KZemDocument>(outer->GetSrcObject(KZemDocument::ClassId, i));
+            if (inner && seen.insert(inner).second) documents.push_back(inner);
+        }
+    }
+    // From the inside out: a document's objects carry the name that it had in the file.
+    for (auto inner = documents.rbegin(); inner != documents.rend(); ++inner) {
+        if ((*inner)->GetDocument()) StripOwnName(**inner);
+    }
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,208 @@
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/global_light_settings.h"
+#include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/global_time_settings.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr int kGlobalSettingsVersion = 1000;
+constexpr int kAmbientVersion = 101;
+constexpr size_t kRuleLength = 66;
+constexpr int64_t kOneSecond = 46186158000;
+/// Stands for a frame rate that the older record "TimeMode" gives.
+constexpr char kNoFrameRate[] = "0.0";
+
+constexpr std::string_view kModelPrefix = "Model::";
+constexpr std::string_view kViewerCameras[] = {
+    "Producer Perspective", "Producer Top",   "Producer Bottom", "Producer Front",
+    "Producer Back",        "Producer Right", "Producer Left",   "Camera Switcher",
+};
+
+// Light.
+
+void WriteColor(KZem& file, const char* name, const KZemColor& color, double alpha)
+{
+    const double values[] = {color.red, color.green, color.blue, alpha};
+    file.FieldWrite4D(name, values);
+}
+
+bool ReadColor(KZem& file, const char* name, KZemColor& color)
+{
+    const KReadRecord record(file, name);
+    if (!record) return false;
+    double values[4] = {};
+    file.FieldRead4D(values);
+    color.Set(values[0], values[1], values[2], values[3]);
+    return true;
+}
+
+void WriteLightSettings(KZem& file, const KZemGlobalLightSettings& settings)
+{
+    {
+        const KWriteBlock ambient(file, "AmbientRenderSettings");
+        const KZemColor color = settings.GetAmbientColor();
+        file.FieldWriteI("Version", kAmbientVersion);
+        WriteColor(file, "AmbientLightColor", color, color.alpha);
+    }
+    {
+        const KWriteBlock fog(file, "FogOptions");
+        file.FieldWriteI("FlogEnable", settings.GetFogEnable());
+        file.FieldWriteI("FogMode", settings.GetFogMode());
+        file.FieldWriteD("FogDensity", settings.GetFogDensity());
+        file.FieldWriteD("FogStart", settings.GetFogStart());
+        file.FieldWriteD("FogEnd", settings.GetFogEnd());
+        WriteColor(file, "FogColor", settings.GetFogColor(), 1.0);
+    }
+    // WAITS FOR `WriteShadowPlanes`: the shadow planes follow here.
+}
+
+void ReadLightSettings(KZem& file, KZemGlobalLightSettings& settings)
+{
+    settings.RestoreDefaultSettings();
+    KZemColor color;
+    if (const KReadBlock ambient{file, "AmbientRenderSettings"}) {
+        if (ReadColor(file, "AmbientLightColor", color)) settings.SetAmbientColor(color);
+    }
+    if (const KReadBlock fog{file, "FogOptions"}) {
+        settings.SetFogEnable(file.FieldReadB("FlogEnable", false));
+        settings.SetFogMode(KZemGlobalLightSettings::EFogMode(file.FieldReadI("FogMode", 0)));
+        settings.SetFogDensity(file.FieldReadD("FogDensity", 0.0));
+        // Start and end are kept from passing each other, so the start makes way first.
+        settings.SetFogStart(0.0);
+        settings.SetFogEnd(file.FieldReadD("FogEnd", 0.0));
+        settings.SetFogStart(file.FieldReadD("FogStart", 0.0));
+        if (ReadColor(file, "FogColor", color)) {
+            color.alpha = 1.0;
+            settings.SetFogColor(color);
+        }
+    }
+    // WAITS FOR `ReadShadowPlanes`: the shadow planes follow here.
+}
+
+// Time.
+
+void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings)
+{
+    const KWriteBlock block(file, "Settings");
+    file.FieldWriteC("FrameRate", KTime::GetGlobalFrameRateString(settings.GetTimeMode()));
+    file.FieldWriteI("TimeFormat", settings.GetTimeProtocol());
+    file.FieldWriteI("SnapOnFrames", settings.GetSnapOnFrameMode());
+    file.FieldWriteI("ReferenceTimeIndex", settings.GetCurrentTimeMarker());
+    for (int i = 0; i < settings.GetTimeMarkerCount(); ++i) {
+        const KZemGlobalTimeSettings::KZemTimeMarker& marker = *settings.GetTimeMarker(i);
+        const KWriteRecord record(file, "TimeMarker");
+        file.FieldWriteS(marker.mName);
+        const KWriteBlock body(file);
+        file.FieldWriteT("Time", marker.mTime);
+        file.FieldWriteI("Loop", marker.mLoop);
+    }
+    KTimeSpan span;
+    settings.GetTimelineDefautTimeSpan(span);
+    file.FieldWriteLL("TimeLineStartTime", span.GetStart().Get());
+    file.FieldWriteLL("TimeLineStopTime", span.GetStop().Get());
+}
+
+void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
+{
+    settings.RestoreDefaultSettings();
+    const KReadBlock block(file, "Settings");
+    if (!block) return;
+
+    const char* frameRate = file.FieldReadC("FrameRate", kNoFrameRate);
+    settings.SetTimeMode(
+        std::strcmp(frameRate, kNoFrameRate) == 0
+            ? KTime::GetTimeModeFromOldValue(file.FieldReadI("TimeMode", settings.GetTimeMode()))
+            : KTime::GetTimeModeFromFrameRate(frameRate));
+    settings.SetTimeProtocol(KTime::ETimeProtocol(file.FieldReadI("TimeFormat", settings.GetTimeProtocol())));
+    settings.SetSnapOnFrameMode(KZemGlobalTimeSettings::ESnapOnFrameMode(
+        file.FieldReadI("SnapOnFrames", settings.GetSnapOnFrameMode())));
+    settings.SetTimelineDefautTimeSpan(KTimeSpan(file.FieldReadLL("TimeLineStartTime", 0),
+                                                 file.FieldReadLL("TimeLineStopTime", kOneSecond)));
+
+    while (const KReadRecord record{file, "TimeMarker"}) {
+        KZemGlobalTimeSettings::KZemTimeMarker marker;
+        marker.mName = KZemObject::StripPrefix(file.FieldReadS());
+        if (const KReadBlock body{file}) {
+            marker.mTime = file.FieldReadT("Time");
+            marker.mLoop = file.FieldReadI("Loop", marker.mLoop) != 0;
+        }
+        settings.AddTimeMarker(marker);
+    }
+    // The index may name any of the markers, so it waits for the last.
+    const int current = file.FieldReadI("ReferenceTimeIndex", settings.GetCurrentTimeMarker());
+    if (settings.GetTimeMarkerCount() > 0 && current != settings.GetCurrentTimeMarker()) {
+        settings.SetCurrentTimeMarker(current);
+    }
+}
+
+// Cameras.
+
+void WriteCameraSettings(KZem& file, const KZemGlobalCameraSettings& settings)
+{
+    const KWriteBlock block(file, "RendererSetting");
+    file.FieldWriteS("DefaultCamera", settings.GetDefaultCamera());
+    file.FieldWriteI("DefaultViewingMode", settings.GetDefaultViewingMode());
+}
+
+void ReadCameraSettings(KZem& file, KZemGlobalCameraSettings& settings)
+{
+    const KReadBlock block(file, "RendererSetting");
+    if (!block) return;
+
+    const KString stored =
+        KZemObject::StripPrefix(file.FieldReadS("DefaultCamera", settings.GetDefaultCamera()));
+    std::string_view name = stored.Buffer();
+    // Some files give the viewer's own cameras their prefix twice.
+    if (name.substr(0, kModelPrefix.size()) == kModelPrefix &&
+        std::count(std::begin(kViewerCameras), std::end(kViewerCameras), name.substr(kModelPrefix.size()))) {
+        name.remove_prefix(kModelPrefix.size());
+    }
+    if (name != settings.GetDefaultCamera()) settings.SetDefaultCamera(name.data());
+    settings.SetDefaultViewingMode(KZemGlobalCameraSettings::EViewingMode(
+        file.FieldReadI("DefaultViewingMode", settings.GetDefaultViewingMode())));
+}
+
+}  // namespace
+
+void WriteGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordWriteForm& form)
+{
+    file.FieldWriteI("Version", kGlobalSettingsVersion);
+    form.WriteProperties(settings);
+}
+
+void ReadGlobalSettings(KZem&, KZemGlobalSettings& settings, RecordReadForm& form)
+{
+    form.ReadProperties(settings);
+}
+
+void WriteVersion5Settings(KZem& file, KZemScene& scene, RecordWriteForm&)
+{
+    file.WriteComments("Version 5 settings");
+    file.WriteComments(std::string(kRuleLength, '-').c_str());
+    file.WriteComments("");
+    const KWriteBlock section(file, "Version5");
+    WriteLightSettings(file, scene.GetGlobalLightSettings());
+    WriteTimeSettings(file, scene.GetGlobalTimeSettings());
+    WriteCameraSettings(file, scene.GetGlobalCameraSettings());
+}
+
+void ReadVersion5Settings(KZem& file, KZemScene& scene, RecordReadForm&)
+{
+    const KReadBlock section(file, "Version5");
+    if (!section) return;
+    ReadLightSettings(file, scene.GetGlobalLightSettings());
+    ReadTimeSettings(file, scene.GetGlobalTimeSettings());
+    ReadCameraSettings(file, scene.GetGlobalCameraSettings());
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,250 @@
+#include <cstring>
+#include <vector>
+
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr int kSummaryVersion = 101;
+constexpr int kTakesVersion = 101;
+
+constexpr const char* kImportTemplate = "Import|AdvOptGrp|FileFormat|Zem|Template";
+constexpr const char* kImportPasswordEnable = "Import|AdvOptGrp|FileFormat|Zem|Password_Enable";
+constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
+constexpr const char* kImportModelCount = "Import|AdvOptGrp|FileFormat|Zem|Model_Count";
+constexpr const char* kImportDeviceCount = "Import|AdvOptGrp|FileFormat|Zem|Device_Count";
+
+/// The records of "ContentCount", and where a host finds each.
+constexpr struct {
+    const char* mName;
+    const char* mSetting;
+} kCounts[] = {
+    {"Model", kImportModelCount},
+    {"Device", kImportDeviceCount},
+    {"Character", "Import|AdvOptGrp|FileFormat|Zem|Character_Count"},
+    {"Actor", "Import|AdvOptGrp|FileFormat|Zem|Actor_Count"},
+    {"Constraint", "Import|AdvOptGrp|FileFormat|Zem|Constraint_Count"},
+    {"Media", "Import|AdvOptGrp|FileFormat|Zem|Media_Count"},
+};
+
+KZemIOSettings& Settings()
+{
+    return KZemIOSettings::IOSettingsRef();
+}
+
+/// A node of this name makes its scene a template.
+bool MarksTemplate(const char* nodeName)
+{
+    return std::strcmp(KZemObject::RemovePrefix(nodeName), "~zemexport~") == 0;
+}
+
+// Writing.
+
+bool IsTemplate(const KZemScene& scene)
+{
+    for (int i = 0, count = scene.GetNodeCount(); i < count; ++i) {
+        const KZemNode* node = scene.GetNode(i);
+        if (node && MarksTemplate(node->GetName())) return true;
+    }
+    return false;
+}
+
+void WriteContentCount(KZem& file, const KZemScene& scene, int mediaCount, const KZemSdkManager& manager)
+{
+    const auto countMembers = [&](const char* className) {
+        return scene.GetSrcObjectCount(manager.FindClass(className));
+    };
+    const KZemNode* root = scene.GetRootNode();
+    const int counts[std::size(kCounts)] = {root ? root->GetChildCount(true) : 0, 0,
+                                            countMembers("KZemCharacter"),        0,
+                                            countMembers("KZemConstraint"),       mediaCount};
+    const KWriteBlock block(file, "ContentCount");
+    file.FieldWriteS("Version", "100");
+    for (size_t i = 0; i < std::size(counts); ++i) file.FieldWriteI(kCounts[i].mName, counts[i]);
+}
+
+bool DefaultTakeHasKeys(const KZemScene& scene)
+{
+    for (int i = 0; KZemObject* member = scene.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
+        const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
+        const KZemTakeNode* take = animated ? animated->GetDefaultTakeNode() : nullptr;
+        if (KTime start, stop; take && take->GetAnimationInterval(start, stop)) return true;
+    }
+    return false;
+}
+
+std::vector<KZemTakeInfo> GetTakes(const KZemScene& scene)
+{
+    std::vector<KZemTakeInfo> takes;
+    KArrayTemplate<KString*> names;
+    scene.FillTakeNameArray(names);
+    for (int i = 0; i < names.GetCount(); ++i) {
+        const std::unique_ptr<KString> name(names[i]);
+        const KZemTakeInfo* take = *name != KZemTakeNode::kDefaultName ? scene.GetTakeInfo(*name) : nullptr;
+        if (take) takes.push_back(*take);
+    }
+    // Readers look for keys only when a take is listed.
+    if (DefaultTakeHasKeys(scene)) {
+        const KZemTakeInfo* known = scene.GetTakeInfo(KZemTakeNode::kDefaultName);
+        takes.push_back(known ? *known : KZemTakeInfo());
+        takes.back().mName = KZemTakeNode::kDefaultName;
+    }
+    return takes;
+}
+
+void WriteTakeList(KZem& file, const KZemScene& scene)
+{
+    const KWriteBlock list(file, "Takes");
+    file.FieldWriteI("Version", kTakesVersion);
+    file.FieldWriteS("Current", scene.GetCurrentTakeName());
+    for (const KZemTakeInfo& take : GetTakes(scene)) {
+        if (!take.mSelected) continue;
+        const KWriteRecord record(file, "Take");
+        file.FieldWriteS(take.mName);
+        const KWriteBlock block(file);
+        if (!take.mDescription.IsEmpty()) file.FieldWriteS("Comments", take.mDescription);
+        file.FieldWriteTS("LocalTime", take.mLocalTimeSpan);
+        file.FieldWriteTS("ReferenceTime", take.mReferenceTimeSpan);
+        // WAITS FOR `KZemThumbnail`: the thumbnail of the take, as an embedded record.
+    }
+}
+
+// Reading.
+
+void ReadTakeDescription(KZem& file, KZemTakeInfo& take)
+{
+    take.mDescription = file.FieldReadS("Comments", "");
+    take.mLocalTimeSpan = file.FieldReadTS("LocalTime");
+    take.mReferenceTimeSpan = file.FieldReadTS("ReferenceTime");
+}
+
+/// The name comes from a stranger's file: it reaches nothing but regular files below the folder of that.
+bool ReadTakeFile(KZem& file, const KString& name, KZemTakeInfo& take)
+{
+    KString path;
+    KZem takeFile;
+    takeFile.Zem7Support(true);
+    if (!KZemMakeSafePath(file.GetFullPath(""), name, path) || !takeFile.ProjectOpenReadOnly(path))
+        return false;
+    ReadTakeDescription(takeFile, take);
+    return true;
+}
+
+/// From the open record "Take".
+void ReadTake(KZem& file, KZemTakeInfo& take)
+{
+    take.mImportName = take.mName = file.FieldReadS();
+    const KReadBlock block(file);
+    if (!block) return;
+    if (const KReadRecord record{file, "FileName"}) {
+        if (ReadTakeFile(file, file.FieldReadS(), take) || !file.IsEmbedded()) return;
+    }
+    ReadTakeDescription(file, take);
+    // WAITS FOR `KZemThumbnail`: the thumbnail of the take, from its embedded record.
+}
+
+void ReadTakeList(KZem& file, KZemStreamOptionsZemReader& options)
+{
+    options.SetTakes({});
+    KArrayTemplate<KZemTakeInfo*>& takes = options.mTakeInfo;
+    KString current;
+    bool isListed = false;
+    if (const KReadBlock list{file, "Takes"}) {
+        current = file.FieldReadS("Current", "");
+        while (const KReadRecord record{file, "Take"}) {
+            auto take = std::make_unique<KZemTakeInfo>();
+            ReadTake(file, *take);
+            isListed = isListed || take->mName == current;
+            takes.Add(take.release());
+        }
+    }
+    if (!isListed) current = takes.GetCount() > 0 ? takes[0]->mName : KString();
+    Settings().SetStringProp(kImportCurrentTake, current);
+}
+
+/// False when the open section has no summary.
+bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options)
+{
+    const KReadRecord record(file, "Summary");
+    if (!record) return false;
+    const KReadBlock block(file);
+    if (!block) return true;
+
+    Settings().SetBoolProp(kImportTemplate, file.FieldReadB("Template", false));
+    Settings().SetBoolProp(kImportPasswordEnable, file.FieldReadB("PasswordProtection", false));
+    {
+        const KReadBlock counts(file, "ContentCount");
+        for (const auto& count : kCounts)
+            Settings().SetIntProp(count.mSetting, counts ? file.FieldReadI(count.mName, 0) : 0);
+    }
+    ReadTakeList(file, options);
+    return true;
+}
+
+bool HasTemplateModel(KZem& file)
+{
+    while (const KReadRecord record{file, "Model"}) {
+        if (MarksTemplate(file.FieldReadS())) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form)
+{
+    if (!file.ProjectCreateExtensionSection(false)) return false;
+    {
+        const KWriteBlock block(file, "Summary");
+        file.FieldWriteI("Version", kSummaryVersion);
+        const bool isTemplate = IsTemplate(scene);
+        Settings().SetBoolProp("Export|AdvOptGrp|Zem|Template", isTemplate);
+        file.FieldWriteB("Template", isTemplate);
+        file.FieldWriteB("PasswordProtection",
+                         Settings().GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true) &&
+                             !Settings().GetStringProp("Export|AdvOptGrp|Zem|Password", "").IsEmpty());
+        WriteContentCount(file, scene, mediaCount, form.GetManager());
+        WriteTakeList(file, scene);
+    }
+    return file.ProjectCloseSection();
+}
+
+bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm&)
+{
+    for (int i = file.ProjectGetExtensionSectionCount() - 1; i >= 0; --i) {
+        if (!file.ProjectOpenExtensionSection(i)) continue;
+        const bool found = ReadSummaryRecord(file, options);
+        file.ProjectCloseSection();
+        if (found) return true;
+    }
+    return false;
+}
+
+void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm&)
+{
+    file.FieldReadResetPosition();
+    Settings().SetBoolProp(kImportPasswordEnable, file.IsPasswordProtected());
+    Settings().SetIntProp(kImportModelCount, file.FieldGetInstanceCount("Model"));
+    Settings().SetIntProp(kImportDeviceCount, file.FieldGetInstanceCount("Device"));
+    Settings().SetBoolProp(kImportTemplate, HasTemplateModel(file));
+    ReadTakeList(file, options);
+    file.FieldReadResetPosition();
+}
+
+void ReadTakes(KZem&, KZemScene& scene, KZemStreamOptionsZemReader&, RecordReadForm&)
+{
+    // WAITS FOR `KZemWriterZem6`: the curves in the record "Takes", whose layout both versions share.
+    const KString current = Settings().GetStringProp(kImportCurrentTake, "");
+    scene.SetCurrentTake(scene.GetTakeInfo(current) ? current.Buffer() : "");
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,147 @@
+// Objects of other documents, which join the written one for the time of the write so that its file stands
+// alone.
+
+#include <utility>
+
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// Whether the inner one is the outer one, or lies somewhere inside it.
+bool IsWithin(const KZemDocument* inner, KZemDocument& outer)
+{
+    if (!inner || inner == &outer) return inner != nullptr;
+    KArrayTemplate<KZemDocument*> path;
+    inner->GetDocumentPathToRootDocument(path);
+    return path.Find(&outer) >= 0;
+}
+
+/// The mirror will be found in the written file; it notes where it was before.
+void Relocate(KZemDocumentInfo& mirror, const KZemDocumentInfo& written)
+{
+    for (const auto member : {&KZemDocumentInfo::mSrcDocumentUrl, &KZemDocumentInfo::mDocumentUrl}) {
+        KZemProperty& url = mirror.*member;
+        KZemProperty::Create(&mirror, KString("Original_") + url.GetName(), url.GetPropertyDataType())
+            .CopyValue(url);
+        url.CopyValue(written.*member);
+    }
+}
+
+}  // namespace
+
+bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
+{
+    std::vector<KZemObject*> referenced;
+    for (const KZemDocument* inner : GetDocumentList(document)) {
+        for (int i = 0, count = inner->GetSrcObjectCount(); i < count; ++i) {
+            KZemObject* reference = inner->GetSrcObject(i)->GetReferenceTo();
+            if (reference && !IsWithin(reference->GetDocument(), document)) referenced.push_back(reference);
+        }
+    }
+    if (referenced.empty()) return true;
+
+    const auto fail = [this] {
+        mError.SetLastErrorID(KZemWriter::eUnidentifiedError);
+        return false;
+    };
+    if (mExternals) return fail();
+    mExternals = KZemDocument::Create(&document, "Externals");
+    if (!mExternals) return fail();
+    for (KZemObject* object : referenced) {
+        if (!MoveIntoExternals(*object, document)) return fail();
+    }
+
+    // The shading implementations of an object are its destinations, which no move takes along.
+    const kZemClassId implementationClass = mManager.FindClass("KZemImplementation");
+    std::vector<KZemObject*> implementations;
+    for (const KMovedObject& moved : mMovedObjects) {
+        for (int i = 0, count = moved.mObject->GetDstObjectCount(implementationClass); i < count; ++i) {
+            implementations.push_back(moved.mObject->GetDstObject(implementationClass, i));
+        }
+    }
+    for (KZemObject* implementation : implementations) {
+        if (!MoveIntoExternals(*implementation, document)) return fail();
+    }
+    return true;
+}
+
+bool KZemWriterZem7Impl::MoveIntoExternals(KZemObject& object, KZemDocument& written)
+{
+    if (IsWithin(object.GetDocument(), written)) return true;
+    KZemDocument* target = GetMirror(object.GetDocument(), written);
+    if (!target) return false;
+
+    // An object takes its sources along, so all are noted before the first one moves.
+    const size_t first = mMovedObjects.size();
+    const auto note = [this](KZemObject* found) {
+        if (!found || !mIsMoved.insert(found).second) return;
+        KZemDocument* home = found->GetDocument();
+        mMovedObjects.push_back({found, home, home && home->IsRootMember(found)});
+    };
+    note(&object);
+    for (size_t next = first; next < mMovedObjects.size(); ++next) {
+        const KZemObject* found = mMovedObjects[next].mObject;
+        if (found == &written) continue;
+        note(found->GetReferenceTo());
+        for (KZemPropertyHandle property = found->GetPropertyHandle(); property.Valid();
+             property = property.GetNextConnected()) {
+            for (int i = 0, count = property.GetSrcCount(nullptr); i < count; ++i) {
+                note(KZemGetObject(property.GetSrc(nullptr, i)));
+            }
+        }
+    }
+    for (size_t next = first; next < mMovedObjects.size(); ++next) {
+        const KMovedObject& moved = mMovedObjects[next];
+        if (moved.mObject != &written && !IsWithin(moved.mHome, written)) moved.mObject->SetDocument(target);
+    }
+    return true;
+}
+
+KZemDocument* KZemWriterZem7Impl::GetMirror(const KZemDocument* external, const KZemDocument& written)
+{
+    KArrayTemplate<KZemDocument*> path;
+    if (external) external->GetDocumentPathToRootDocument(path);
+    KZemDocument* parent = mExternals;
+    for (int i = 0; i < path.GetCount(); ++i) {
+        KZemDocument*& mirror = mMirrors[path[i]];
+        if (!mirror) {
+            mirror = KZemDocument::Create(parent, path[i]->GetName());
+            if (!mirror) return nullptr;
+            if (mirror->GetDocumentInfo() && written.GetDocumentInfo()) {
+                Relocate(*mirror->GetDocumentInfo(), *written.GetDocumentInfo());
+            }
+        }
+        parent = mirror;
+    }
+    return parent;
+}
+
+void KZemWriterZem7Impl::RestoreExternalObjects()
+{
+    // One that returns may take along a source whose home is elsewhere. Each round settles one more level;
+    // only a circle of sources with different homes would never come to rest.
+    bool isSettled = false;
+    for (size_t round = 0; !isSettled && round <= mMovedObjects.size(); ++round) {
+        isSettled = true;
+        for (const KMovedObject& moved : mMovedObjects) {
+            if (moved.mObject->GetDocument() == moved.mHome) continue;
+            moved.mObject->SetDocument(moved.mHome);
+            isSettled = false;
+        }
+    }
+    for (const KMovedObject& moved : mMovedObjects) {
+        if (moved.mIsRootMember) moved.mHome->AddRootMember(moved.mObject);
+    }
+    mMovedObjects.clear();
+    mIsMoved.clear();
+    mMirrors.clear();
+    if (mExternals) std::exchange(mExternals, nullptr)->Destroy();
+}
+
+}  // namespace zemsdk_vq_infra
