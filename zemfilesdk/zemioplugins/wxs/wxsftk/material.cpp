@@ -45,7 +45,7 @@ constexpr Slot kSlots[] = {
     {&materialwxs::reflmask,     MAT_REFLMASK,  MAT_SXP_REFL_MASKDATA},
 };
 
-constexpr Field<materialwxs, ubytewxs> kFlags[] = {
+constexpr TaggedField<materialwxs, ubytewxs> kFlags[] = {
     {MAT_USE_REFBLUR, &materialwxs::useblur},
     {MAT_USE_XPFALL,  &materialwxs::usefall},
     {MAT_SELF_ILLUM,  &materialwxs::selfillum},
@@ -56,13 +56,13 @@ constexpr Field<materialwxs, ubytewxs> kFlags[] = {
     {MAT_PHONGSOFT,   &materialwxs::soften},
 };
 
-constexpr Field<materialwxs, fcolorwxs> kColors[] = {
+constexpr TaggedField<materialwxs, fcolorwxs> kColors[] = {
     {MAT_AMBIENT,  &materialwxs::ambient},
     {MAT_DIFFUSE,  &materialwxs::diffuse},
     {MAT_SPECULAR, &materialwxs::specular},
 };
 
-constexpr Field<materialwxs, float> kPercentages[] = {
+constexpr TaggedField<materialwxs, float> kPercentages[] = {
     {MAT_SHININESS,    &materialwxs::shininess},
     {MAT_SHIN2PCT,     &materialwxs::shinstrength},
     {MAT_TRANSPARENCY, &materialwxs::transparency},
@@ -71,7 +71,7 @@ constexpr Field<materialwxs, float> kPercentages[] = {
     {MAT_SELF_ILPCT,   &materialwxs::selfillumpct},
 };
 
-constexpr Field<texmapwxs, float> kMapValues[] = {
+constexpr TaggedField<texmapwxs, float> kMapValues[] = {
     {FLOAT_PERCENTAGE, &texmapwxs::percent},
     {MAT_MAP_TEXBLUR,  &texmapwxs::blur},
     {MAT_MAP_USCALE,   &texmapwxs::uscale},
@@ -81,12 +81,12 @@ constexpr Field<texmapwxs, float> kMapValues[] = {
     {MAT_MAP_ANG,      &texmapwxs::rotation},
 };
 
-constexpr Field<texmapwxs, fcolorwxs> kTints[] = {
+constexpr TaggedField<texmapwxs, fcolorwxs> kTints[] = {
     {MAT_MAP_COL1, &texmapwxs::tint1},
     {MAT_MAP_COL2, &texmapwxs::tint2},
 };
 
-constexpr Field<texmapwxs, fcolorwxs> kComponentTints[] = {
+constexpr TaggedField<texmapwxs, fcolorwxs> kComponentTints[] = {
     {MAT_MAP_RCOL, &texmapwxs::redtint},
     {MAT_MAP_GCOL, &texmapwxs::greentint},
     {MAT_MAP_BCOL, &texmapwxs::bluetint},

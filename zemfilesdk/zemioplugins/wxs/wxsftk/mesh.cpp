@@ -20,7 +20,7 @@ constexpr size_t kMaxGroups = std::numeric_limits<ushortwxs>::max();
 constexpr meshmapwxs kDefaultMap = {0, 1, 1, 0, 0, 0, 1, {1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0}, 1, 1, 1};
 
 /// In the order in which they are written.
-constexpr Field<meshwxs, ubytewxs> kFlags[] = {
+constexpr TaggedField<meshwxs, ubytewxs> kFlags[] = {
     {OBJ_HIDDEN, &meshwxs::ishidden}, {OBJ_VIS_LOFTER, &meshwxs::isvislofter},
     {OBJ_MATTE, &meshwxs::ismatte},   {OBJ_DOESNT_CAST, &meshwxs::isnocast},
     {OBJ_FAST, &meshwxs::isfast},     {OBJ_DONT_RCVSHADOW, &meshwxs::isnorcvshad},

@@ -10,14 +10,14 @@ namespace zemsdk_vq_infra::wxsftk {
 
 /// A row of a table that ties a field of a structure to the chunk that holds it.
 template <class Owner, class T>
-struct Field {
+struct TaggedField {
     ulongwxs tag;
     T Owner::*member;
 };
 
 /// The field that the table has for the tag; null when it has none.
 template <class Owner, class T, size_t N>
-T* FindField(const Field<Owner, T> (&table)[N], ulongwxs tag, Owner& owner)
+T* FindField(const TaggedField<Owner, T> (&table)[N], ulongwxs tag, Owner& owner)
 {
     for (const auto& row : table) {
         if (row.tag == tag) return &(owner.*row.member);
@@ -27,7 +27,7 @@ T* FindField(const Field<Owner, T> (&table)[N], ulongwxs tag, Owner& owner)
 
 /// An empty chunk for each flag of the table that isn't 0.
 template <class Owner, size_t N>
-void AddFlags(chunkwxs* parent, const Field<Owner, ubytewxs> (&table)[N], const Owner& owner)
+void AddFlags(chunkwxs* parent, const TaggedField<Owner, ubytewxs> (&table)[N], const Owner& owner)
 {
     for (const auto& row : table) {
         if (owner.*row.member != 0) AddChunk(parent, row.tag);
