@@ -1,5 +1,5 @@
-// Making named objects in a container, and destroying them with it: "ratio" compares with half as many and is
-// at most 2.3.
+// Making named objects in a container, and destroying them with it; cloning an object of many properties:
+// "ratio" compares with half as many and is at most 2.3.
 #include <malloc.h>
 
 #include <algorithm>
@@ -10,6 +10,7 @@
 #include <benchmark/benchmark.h>
 
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/object_metadata.h"
 #include "zemfilesdk/core/sdk_manager.h"
 
 using namespace zemsdk_vq_infra;
@@ -39,18 +40,33 @@ Times Run(int count)
     return {double(made - start) / CLOCKS_PER_SEC, double(end - made) / CLOCKS_PER_SEC};
 }
 
-void MeasureGrowth(benchmark::State& state, double Times::*part)
+Times RunClone(int count)
+{
+    KZemSdkManager* manager = KZemSdkManager::Create();
+    KZemObject* original = KZemObjectMetaData::Create(manager, "original");
+    for (int i = 0; i < count; ++i) {
+        KZemProperty::Create(original, ("property " + std::to_string(i)).c_str(), DTDouble);
+    }
+    const std::clock_t start = std::clock();
+    original->Clone(nullptr, KZemObject::eDeepClone);
+    const std::clock_t made = std::clock();
+    manager->Destroy();
+    const std::clock_t end = std::clock();
+    return {double(made - start) / CLOCKS_PER_SEC, double(end - made) / CLOCKS_PER_SEC};
+}
+
+void MeasureGrowth(benchmark::State& state, Times (*run)(int), double Times::*part)
 {
     const int count = static_cast<int>(state.range(0));
     // Memory fresh from the system costs more than used one: keep it, and let both use it.
     mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
-    Run(count);
+    run(count);
     // The best of each: what else the machine does only ever adds.
     double half = std::numeric_limits<double>::infinity();
     double whole = half;
     for (auto _ : state) {
-        half = std::min(half, Run(count / 2).*part);
-        const double time = Run(count).*part;
+        half = std::min(half, run(count / 2).*part);
+        const double time = run(count).*part;
         whole = std::min(whole, time);
         state.SetIterationTime(time);
     }
@@ -59,14 +75,19 @@ void MeasureGrowth(benchmark::State& state, double Times::*part)
 
 }  // namespace
 
-BENCHMARK_CAPTURE(MeasureGrowth, make, &Times::mMake)
+BENCHMARK_CAPTURE(MeasureGrowth, make, Run, &Times::mMake)
     ->Arg(200000)
     ->Iterations(10)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(MeasureGrowth, destroy, &Times::mDestroy)
+BENCHMARK_CAPTURE(MeasureGrowth, destroy, Run, &Times::mDestroy)
     ->Arg(200000)
     ->Iterations(10)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(MeasureGrowth, clone, RunClone, &Times::mMake)
+    ->Arg(40000)
+    ->Iterations(5)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 

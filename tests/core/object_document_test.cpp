@@ -130,3 +130,50 @@ TEST_F(ObjectDocument, IsNullForANullObject)
     EXPECT_EQ(none->GetScene(), nullptr);
     EXPECT_EQ(none->GetParentLibrary(), nullptr);
 }
+
+TEST_F(ObjectDocument, MembersGoAlsoWhenOneTakesEarlierSourcesAlong)
+{
+    for (const char* name : {"p", "q"}) {
+        document->ConnectSrcProperty(KZemProperty::Create(a, name, DTDouble));
+    }
+    document->AddMember(a);
+    for (const char* name : {"b", "c", "d"}) Node::Create(document, name);
+    document->Destroy();
+    EXPECT_EQ(Node::living, 0);
+}
+
+TEST_F(ObjectDocument, SourceThatWasSparedIsNotAskedAboutAgain)
+{
+    Attribute* shared = Attribute::Create(a, "shared");
+    Node* child = Node::Create(a, "child");
+    child->ConnectSrcObject(shared);
+    a->Destroy(true);
+    EXPECT_EQ(Node::living, 0);
+    ASSERT_EQ(Attribute::living, 1);
+    EXPECT_EQ(shared->GetDstObjectCount(), 0);
+}
+
+TEST_F(ObjectDocument, CloneOutsideKeepsWhatItReadFromMembers)
+{
+    Node* original = Node::Create(document, "original");
+    original->SetNumber(4);
+    KZemProperty::Create(original, "Own", DTDouble, "Label");
+    KZemObject* between = original->Clone(document, KZemObject::eReferenceClone);
+    between->Clone(document, KZemObject::eReferenceClone);
+    KZemObject* survivors[] = {original->Clone(nullptr, KZemObject::eReferenceClone),
+                               between->Clone(nullptr, KZemObject::eReferenceClone)};
+    // Here the original stays and the one between goes.
+    KZemObject* ofA =
+        a->Clone(document, KZemObject::eReferenceClone)->Clone(nullptr, KZemObject::eReferenceClone);
+
+    document->Destroy();
+    for (KZemObject* survivor : survivors) {
+        EXPECT_EQ(survivor->GetReferenceTo(), nullptr);
+        EXPECT_EQ(KZemGet<double>(survivor->FindProperty("Number")), 4);
+        EXPECT_STREQ(survivor->FindProperty("Own").GetLabel().Buffer(), "Label");
+        survivor->FindProperty("Own").SetLabel("Its own");
+    }
+    EXPECT_EQ(a->GetReferencedByCount(), 0);
+    a->SetNumber(7);
+    EXPECT_EQ(KZemGet<double>(ofA->FindProperty("Number")), 1.5);
+}

@@ -1,3 +1,4 @@
+#include "tests/core/registered_object.h"
 #include "tests/core/stand_in.h"
 #include "zemfilesdk/core/object_property_changed.h"
 
@@ -61,8 +62,12 @@ TEST_F(ObjectNotify, DefaultImplementationIsAConnectedOne)
     Node* node = Node::Create(manager, "node");
     KZemObject* objects[2];
     for (KZemObject*& object : objects) {
-        object = static_cast<KZemObject*>(manager->CreateClass(manager->FindClass("KZemImplementation"), ""));
+        object = RegisteredObject::Create(*manager, "KZemImplementation");
     }
+    // One that only counts as an implementation is none.
+    KZemObject* pretender = KZemObject::Create(manager, "");
+    pretender->SetRuntimeClassId(manager->FindClass("KZemImplementation"));
+    node->ConnectDstObject(pretender);
     auto* first = reinterpret_cast<KZemImplementation*>(objects[0]);
     auto* second = reinterpret_cast<KZemImplementation*>(objects[1]);
 

@@ -252,7 +252,9 @@ TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
     EXPECT_TRUE(owner->DisconnectAllSrcObject(geometry));
     EXPECT_EQ(owner->GetSrcObjectCount(), 3);
 
-    // A class that is given later shows once the lists are forgotten.
+    // Among many, a class that is given later shows once the lists are forgotten.
+    for (int i = 0; i < 20; ++i) KZemObject::Create(owner, "");
+    EXPECT_EQ(owner->GetSrcObjectCount(geometry), 0);
     owner->GetSrcObject(0)->SetRuntimeClassId(manager->FindClass("KZemMesh"));
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 0);
     owner->GetRootProperty().ClearConnectCache();

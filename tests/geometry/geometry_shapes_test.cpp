@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "tests/geometry/layered_geometry.h"
+#include "tests/geometry/geometry_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/shape.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "tests/geometry/layered_geometry.h"
+#include "tests/geometry/geometry_fixture.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/geometry/layered_geometry.h"
+#include "tests/geometry/geometry_fixture.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/geometry/layered_geometry.h"
+#include "tests/geometry/geometry_fixture.h"
 
 using namespace layered_geometry;
 using Layer = GeometryFixture;

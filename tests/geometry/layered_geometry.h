@@ -1,12 +1,13 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <cstring>
 #include <sstream>
 #include <string>
 #include <vector>
 
-#include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -172,12 +173,5 @@ inline std::string Describe(KZemGeometryBase& geometry)
     }
     return text.str();
 }
-
-class GeometryFixture : public ManagerFixture {
-protected:
-    KZemLayer* NewLayer() { return geometry->GetLayer(geometry->CreateLayer()); }
-
-    KZemGeometry* geometry = KZemGeometry::Create(manager, "Body");
-};
 
 }  // namespace layered_geometry

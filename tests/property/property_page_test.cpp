@@ -333,6 +333,27 @@ TEST_F(PropertyPage, InstanceKeepsWhatItReadFromADestroyedPage)
     EXPECT_EQ(mObject->FastFind(0, "Order", nullptr, true), own);
 }
 
+TEST_F(PropertyPage, TreeOfALargePageFollowsEveryChange)
+{
+    std::vector<int> parents;
+    for (int i = 0; i < 300; ++i) parents.push_back(mClass->Add(0, "parent", eZemDouble));
+    std::vector<std::vector<int>> children;
+    for (int parent : parents) {
+        children.push_back({mClass->Add(parent, "a", eZemDouble), mObject->Add(parent, "b", eZemDouble),
+                            mObject->Add(parent, "c", eZemDouble)});
+        Write(*mObject, children.back()[0], 1.0);
+    }
+    for (size_t i = 0; i < children.size(); i += 2) {
+        mObject->Remove(children[i][1]);
+        children[i].erase(children[i].begin() + 1);
+    }
+    EXPECT_EQ(Children(*mObject, 0), parents);
+    for (size_t i = 0; i < parents.size(); ++i) {
+        ASSERT_EQ(Children(*mObject, parents[i]), children[i]) << i;
+        ASSERT_EQ(mObject->GetChild(children[i][0]), -1) << i;
+    }
+}
+
 TEST_F(PropertyPage, InstancesAreListedInTheirOrder)
 {
     std::vector<Page> pages;

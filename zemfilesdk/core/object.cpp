@@ -1,6 +1,8 @@
 #include "zemfilesdk/core/object.h"
 
+#include <algorithm>
 #include <new>
+#include <unordered_set>
 #include <vector>
 
 #include "zemfilesdk/base/memory.h"
@@ -8,6 +10,7 @@
 #include "zemfilesdk/core/destroyed_objects.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/property/property_page.h"
 
 namespace zemsdk_vq_infra {
 
@@ -92,6 +95,7 @@ void KZemObject::Destroy(bool recursive, bool dependents)
         sPutOff[size_t(mPrivate->mPutOffIndex)].mObject = nullptr;
     }
 
+    const KZemPropertyPage::KTeardown teardown;
     ++sDestroyDepth;
     KZemPlug::Destroy(recursive, dependents);
     while (sDestroyDepth == 1 && !sPutOff.empty()) {
@@ -108,20 +112,32 @@ void KZemObject::Destroy(bool recursive, bool dependents)
 void KZemObject::Destruct(bool recursive, bool dependents)
 {
     const KZemPropertyHandle root = GetPropertyHandle();
-    for (int i = 0; i < root.GetSrcCount(nullptr);) {
-        KZemObject* source = KZemGetObject(root.GetSrc(nullptr, i));
-        if (!source || source->mPrivate->mDestroying ||
-            !mPrivate->mManager->CanDestroyZemSrcObject(this, source, recursive, dependents)) {
-            ++i;
-        } else if (sDestroyDepth < kDeepestDestroy) {
-            // It leaves the list of sources.
-            source->Destroy(recursive, dependents);
-        } else {
-            if (source->mPrivate->mPutOffIndex < 0) {
-                source->mPrivate->mPutOffIndex = int32_t(sPutOff.size());
-                sPutOff.push_back({source, recursive, dependents});
+    // The walk may come by a source again, but the first answer holds.
+    std::unordered_set<uint64_t> spared;
+    // Sources that are connected meanwhile may hide how many left: the last round is one that destroys
+    // nothing.
+    for (bool hasDestroyed = true; hasDestroyed;) {
+        hasDestroyed = false;
+        for (int i = 0; i < root.GetSrcCount(nullptr);) {
+            KZemObject* source = KZemGetObject(root.GetSrc(nullptr, i));
+            if (!source || source->mPrivate->mDestroying || spared.count(source->GetUniqueID())) {
+                ++i;
+            } else if (!mPrivate->mManager->CanDestroyZemSrcObject(this, source, recursive, dependents)) {
+                spared.insert(source->GetUniqueID());
+                ++i;
+            } else if (sDestroyDepth < kDeepestDestroy) {
+                // It leaves the list of sources, and each that it takes along may have stood before it.
+                const int others = root.GetSrcCount(nullptr) - 1;
+                source->Destroy(recursive, dependents);
+                i -= std::clamp(others - root.GetSrcCount(nullptr), 0, i);
+                hasDestroyed = true;
+            } else {
+                if (source->mPrivate->mPutOffIndex < 0) {
+                    source->mPrivate->mPutOffIndex = int32_t(sPutOff.size());
+                    sPutOff.push_back({source, recursive, dependents});
+                }
+                ++i;
             }
-            ++i;
         }
     }
     mRootProperty.DisconnectAllSrc();

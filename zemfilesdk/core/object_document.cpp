@@ -104,7 +104,7 @@ void TakeSourcesAlong(const KZemObject& object, KZemDocument* document)
 
 KZemDocument* KZemObject::GetDocument() const
 {
-    return static_cast<KZemDocument*>(sDocuments.FindFirst(this, KZemDocument::ClassId));
+    return KZemCheckedCast<KZemDocument>(sDocuments.FindFirst(this, KZemDocument::ClassId));
 }
 
 KZemDocument* KZemObject::GetRootDocument() const

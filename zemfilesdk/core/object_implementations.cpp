@@ -14,7 +14,9 @@ constexpr int kImplementationRow = KZemFindClassRow("KZemImplementation");
 // WAITS FOR `KZemImplementationFilter`: it derives from `KZemObjectFilter` alone, or this cast is wrong.
 bool IsMatch(const KZemImplementationFilter* filter, const KZemObject* object)
 {
-    return !filter || reinterpret_cast<const KZemObjectFilter*>(filter)->Match(object);
+    // The lookup went by the runtime class, which any object can have.
+    return object->Is(KZemGetRowClassId(kImplementationRow)) &&
+           (!filter || reinterpret_cast<const KZemObjectFilter*>(filter)->Match(object));
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
+#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/string_symbol.h"
 
 namespace zemsdk_vq_infra {
@@ -120,12 +121,16 @@ KZemSdkManager::~KZemSdkManager()
         mPrivate->HandOverSettings(*(gManagers.front() == this ? gManagers[1] : gManagers.front()));
     }
 
-    // Each pointer is forgotten with its object.
-    if (mPrivate->mUserLibraries) mPrivate->mUserLibraries->Destroy();
-    if (mPrivate->mSystemLibraries) mPrivate->mSystemLibraries->Destroy();
-    if (mPrivate->mRootLibrary) mPrivate->mRootLibrary->Destroy();
-    mPrivate->mOwnObjects.clear();
-    KZemSdkManager::Clear(nullptr, true);
+    {
+        // Originals in the libraries may have their clones anywhere.
+        const KZemPropertyPage::KTeardown teardown;
+        // Each pointer is forgotten with its object.
+        if (mPrivate->mUserLibraries) mPrivate->mUserLibraries->Destroy();
+        if (mPrivate->mSystemLibraries) mPrivate->mSystemLibraries->Destroy();
+        if (mPrivate->mRootLibrary) mPrivate->mRootLibrary->Destroy();
+        mPrivate->mOwnObjects.clear();
+        KZemSdkManager::Clear(nullptr, true);
+    }
 
     if (isLast) {
         KZemTypesRelease(this);

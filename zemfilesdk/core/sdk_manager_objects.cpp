@@ -6,6 +6,7 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
+#include "zemfilesdk/property/property_page.h"
 
 namespace zemsdk_vq_infra {
 
@@ -128,6 +129,7 @@ void KZemSdkManagerPrivate::DestroyAll(EList list, bool recursive)
 
 void KZemSdkManagerPrivate::DestroyObjects(const kZemClassId& classId)
 {
+    const KZemPropertyPage::KTeardown teardown;
     // Each takes others along, before it in the list and behind it: start again until none is left.
     const KZemObjectList& objects = mLists[eAllObjects];
     for (bool isDone = false; !isDone;) {
@@ -173,6 +175,7 @@ bool KZemSdkManager::CanDestroyZemSrcObject(const KZemObject* object, const KZem
 
 void KZemSdkManager::Clear(const KArrayTemplate<kZemClassId>* classesToKeep, bool destroyUserNotification)
 {
+    const KZemPropertyPage::KTeardown teardown;
     Private& own = *mPrivate;
     own.DestroyAll(Private::eScenes, true);
     own.DestroyAll(Private::eNodes, true);

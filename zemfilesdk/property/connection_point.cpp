@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "zemfilesdk/property/connection_list_p.h"
+#include "zemfilesdk/property/query_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -53,6 +54,57 @@ struct KZemConnectionSide {
         const auto& entries = point.*list;
         return entries ? entries->FindLast(other) : -1;
     }
+
+    // Through a filter.
+
+    /// Looking through a few costs less than a filtered list, which each object would keep for each class
+    /// that it is asked for. What a host's filter costs is not known: it is asked once for each connection.
+    bool IsScanned(const KZemConnectionPoint& point, const KZemConnectionPointFilter* filter) const
+    {
+        constexpr int kFew = 16;
+        return filter && Count(point) <= kFew && KZemIsPlainQuery(*filter);
+    }
+
+    static bool Passes(const KZemConnection& entry, const KZemConnectionPointFilter& filter)
+    {
+        return filter.IsValidConnection(entry.point, kZemConnectionType(entry.type));
+    }
+
+    int Count(KZemConnectionPoint& point, KZemConnectionPointFilter* filter) const
+    {
+        if (!IsScanned(point, filter)) return Count(*point.SubConnectGetOrCreate(filter));
+        int count = 0;
+        for (int i = 0; i < Count(point); ++i) count += Passes(At(point, i), *filter);
+        return count;
+    }
+
+    KZemConnection At(KZemConnectionPoint& point, int index, KZemConnectionPointFilter* filter) const
+    {
+        if (!IsScanned(point, filter)) return At(*point.SubConnectGetOrCreate(filter), index);
+        for (int i = 0; index >= 0 && i < Count(point); ++i) {
+            const KZemConnection entry = At(point, i);
+            if (Passes(entry, *filter) && index-- == 0) return entry;
+        }
+        return KZemConnection();
+    }
+
+    /// The index in the point's own list.
+    int FindLast(KZemConnectionPoint& point, const KZemConnectionPoint* other,
+                 KZemConnectionPointFilter* filter) const
+    {
+        if (!filter) return FindLast(point, other);
+        if (!IsScanned(point, filter)) {
+            const KZemConnectionPoint& shown = *point.SubConnectGetOrCreate(filter);
+            return Find(point, At(shown, FindLast(shown, other)));
+        }
+        for (int i = Count(point) - 1; i >= 0; --i) {
+            const KZemConnection entry = At(point, i);
+            if (entry.point == other && Passes(entry, *filter)) return i;
+        }
+        return -1;
+    }
+
+    // Changes.
 
     void Insert(KZemConnectionPoint& point, int index, const KZemConnection& connection) const
     {
@@ -407,14 +459,12 @@ bool KZemConnectionPoint::DisconnectDst(KZemConnectionPoint* dst)
 
 bool KZemConnectionPoint::DisconnectSrc(KZemConnectionPoint* src, KZemConnectionPointFilter* filter)
 {
-    KZemConnectionPoint* shown = SubConnectGetOrCreate(filter);
-    return shown->DisconnectSrcAt(shown->FindSrc(src));
+    return DisconnectSrcAt(KZemConnectionSide::kSrc.FindLast(*this, src, filter));
 }
 
 bool KZemConnectionPoint::DisconnectDst(KZemConnectionPoint* dst, KZemConnectionPointFilter* filter)
 {
-    KZemConnectionPoint* shown = SubConnectGetOrCreate(filter);
-    return shown->DisconnectDstAt(shown->FindDst(dst));
+    return DisconnectDstAt(KZemConnectionSide::kDst.FindLast(*this, dst, filter));
 }
 
 bool KZemConnectionPoint::DisconnectSrcAt(int index)
@@ -653,32 +703,32 @@ kZemConnectionType KZemConnectionPoint::GetDstType(int index) const
 
 int KZemConnectionPoint::GetSrcCount(KZemConnectionPointFilter* filter)
 {
-    return SubConnectGetOrCreate(filter)->GetSrcCount();
+    return KZemConnectionSide::kSrc.Count(*this, filter);
 }
 
 int KZemConnectionPoint::GetDstCount(KZemConnectionPointFilter* filter)
 {
-    return SubConnectGetOrCreate(filter)->GetDstCount();
+    return KZemConnectionSide::kDst.Count(*this, filter);
 }
 
 KZemConnectionPoint* KZemConnectionPoint::GetSrc(int index, KZemConnectionPointFilter* filter)
 {
-    return SubConnectGetOrCreate(filter)->GetSrc(index);
+    return KZemConnectionSide::kSrc.At(*this, index, filter).point;
 }
 
 KZemConnectionPoint* KZemConnectionPoint::GetDst(int index, KZemConnectionPointFilter* filter)
 {
-    return SubConnectGetOrCreate(filter)->GetDst(index);
+    return KZemConnectionSide::kDst.At(*this, index, filter).point;
 }
 
 kZemConnectionType KZemConnectionPoint::GetSrcType(int index, KZemConnectionPointFilter* filter)
 {
-    return SubConnectGetOrCreate(filter)->GetSrcType(index);
+    return kZemConnectionType(KZemConnectionSide::kSrc.At(*this, index, filter).type);
 }
 
 kZemConnectionType KZemConnectionPoint::GetDstType(int index, KZemConnectionPointFilter* filter)
 {
-    return SubConnectGetOrCreate(filter)->GetDstType(index);
+    return kZemConnectionType(KZemConnectionSide::kDst.At(*this, index, filter).type);
 }
 
 int KZemConnectionPoint::FindSrc(const KZemConnectionPoint* point) const

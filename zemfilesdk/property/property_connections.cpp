@@ -1,5 +1,6 @@
 // How properties are connected, and how they go.
 
+#include <cstring>
 #include <new>
 
 #include "zemfilesdk/core/object.h"
@@ -44,6 +45,13 @@ KZemCriteria Objects(const kZemClassId& classId, const KZemCriteria& criteria)
 KZemConnectionPointFilter* GetFilter(const KZemCriteria& criteria)
 {
     return criteria.GetQuery() ? criteria.GetQuery()->GetFilter() : nullptr;
+}
+
+/// Compares with what `KZemProperty::GetName` answers, without a copy of it.
+bool HasName(const KZemPropertyHandle& property, const char* name)
+{
+    const KZemObject* object = property.IsRoot() ? KZemProperty(property).GetZemObject() : nullptr;
+    return std::strcmp(object ? object->GetName() : property.GetName(), name ? name : "") == 0;
 }
 
 kZemConnectionType CompleteType(kZemConnectionType type)
@@ -199,7 +207,7 @@ KZemProperty KZemProperty::GetSrc(const KZemCriteria& criteria, int index) const
 KZemProperty KZemProperty::FindSrc(const KZemCriteria& criteria, const char* name, int startIndex) const
 {
     KZemProperty source = GetSrc(criteria, startIndex);
-    while (source.IsValid() && source.GetName() != name) {
+    while (source.IsValid() && !HasName(source.mHandle, name)) {
         source = GetSrc(criteria, ++startIndex);
     }
     return source;
@@ -391,7 +399,7 @@ KZemProperty KZemProperty::GetDst(const KZemCriteria& criteria, int index) const
 KZemProperty KZemProperty::FindDst(const KZemCriteria& criteria, const char* name, int startIndex) const
 {
     KZemProperty destination = GetDst(criteria, startIndex);
-    while (destination.IsValid() && destination.GetName() != name) {
+    while (destination.IsValid() && !HasName(destination.mHandle, name)) {
         destination = GetDst(criteria, ++startIndex);
     }
     return destination;

@@ -4,7 +4,9 @@
 #include <atomic>
 #include <cstring>
 #include <new>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/property/value_copy.h"
@@ -15,6 +17,9 @@ namespace {
 
 constexpr int kRootId = 0;
 constexpr int kNoId = -1;
+constexpr int kMostSlotsWithoutIndex = 128;
+
+thread_local KZemPropertyPage::KTeardown* sOutermostTeardown = nullptr;
 
 bool IsWholeNumber(EZemType type)
 {
@@ -97,6 +102,9 @@ bool KeepsADifference(const KZemPropertyValue& value, const KZemPropertyValue& i
 
 }  // namespace
 
+/// The parent's id and the own one of each slot.
+struct KZemPropertyPage::KChildIndex : std::set<std::pair<int, int>> {};
+
 KZemPropertyPage::KZemPropertyPage(KZemPropertyPage* instanceOf) : mInstanceOf(instanceOf)
 {
     if (instanceOf) {
@@ -139,14 +147,12 @@ KZemPropertyPage::~KZemPropertyPage()
 
     // Disconnecting asks the filters of other properties, which may read this page: it stays whole until
     // then.
-    for (int i = 0; i < mSlots.GetCount(); ++i) {
-        mSlots[i].mEntry->Clear<KZemPropertyConnect>();
-    }
+    DisconnectAll();
     for (int i = 0; i < mSlots.GetCount(); ++i) {
         mSlots[i].mEntry->Destroy();
     }
 
-    if (mInstanceOf) {
+    if (mInstanceOf && !mIsRetired) {
         mInstanceOf->RemoveInstance(*this);
     }
     mIdGenerator->DecRef();
@@ -169,7 +175,60 @@ KZemPropertyPage* KZemPropertyPage::Create(const char* name, EZemType type)
 
 void KZemPropertyPage::Destroy()
 {
-    delete this;
+    if (sOutermostTeardown && GetInstanceCount() + mRetiredInstanceCount > 0) {
+        Retire();
+    } else {
+        delete this;
+    }
+}
+
+void KZemPropertyPage::DisconnectAll()
+{
+    for (int i = 0; i < mSlots.GetCount(); ++i) {
+        mSlots[i].mEntry->Clear<KZemPropertyConnect>();
+    }
+}
+
+// Teardowns.
+
+void KZemPropertyPage::Retire()
+{
+    sOutermostTeardown->mRetired.push_back(this);
+    DisconnectAll();
+    mDataPtr = nullptr;
+    mIsRetired = true;
+    if (mInstanceOf) {
+        mInstanceOf->RemoveInstance(*this);
+        ++mInstanceOf->mRetiredInstanceCount;
+    }
+}
+
+KZemPropertyPage::KTeardown::KTeardown()
+{
+    if (!sOutermostTeardown) {
+        sOutermostTeardown = this;
+    }
+}
+
+KZemPropertyPage::KTeardown::~KTeardown()
+{
+    if (sOutermostTeardown != this) {
+        return;
+    }
+    sOutermostTeardown = nullptr;
+    // From the ends of the chains upwards: a page goes after the retired ones that read through it.
+    const auto isRead = [](const KZemPropertyPage* page) { return page->mRetiredInstanceCount > 0; };
+    mRetired.erase(std::remove_if(mRetired.begin(), mRetired.end(), isRead), mRetired.end());
+    for (KZemPropertyPage* page : mRetired) {
+        while (page && page->mIsRetired && !isRead(page)) {
+            KZemPropertyPage* above = page->mInstanceOf;
+            delete page;
+            if (above) {
+                --above->mRetiredInstanceCount;
+            }
+            page = above;
+        }
+    }
 }
 
 // Instances.
@@ -314,6 +373,15 @@ KZemPropertyEntry* KZemPropertyPage::InsertEntry(int id, int parentId, KZemPrope
         entry->Destroy();
         throw std::bad_alloc();
     }
+    if (mChildIndex) {
+        mChildIndex->emplace(parentId, id);
+    } else if (mSlots.GetCount() > kMostSlotsWithoutIndex) {
+        auto index = std::make_unique<KChildIndex>();
+        for (int i = 0; i < mSlots.GetCount(); ++i) {
+            index->emplace(mSlots[i].mParentId, mSlots[i].mId);
+        }
+        mChildIndex = std::move(index);
+    }
     return entry;
 }
 
@@ -330,6 +398,9 @@ KZemPropertyEntry* KZemPropertyPage::ChangePropertyEntryState(int id, KZemInheri
         entry->Clear<KZemPropertyConnect>();
         UnindexName(id);
         mSlots.RemoveAt(GetSlotAtOrAbove(id));
+        if (mChildIndex) {
+            mChildIndex->erase({entry->GetParentId(), id});
+        }
         entry->Destroy();
     }
     return nullptr;
@@ -562,6 +633,14 @@ int KZemPropertyPage::GetNextChild(int parentId, int previousId) const
 {
     int next = kNoId;
     for (const KZemPropertyPage* page = this; page; page = page->mInstanceOf) {
+        if (const KChildIndex* index = page->mChildIndex.get()) {
+            const auto child = index->upper_bound({parentId, previousId});
+            if (child != index->end() && child->first == parentId &&
+                (next == kNoId || child->second < next)) {
+                next = child->second;
+            }
+            continue;
+        }
         const KSlot* slots = page->mSlots.GetArray();
         const int count = page->mSlots.GetCount();
         for (int i = page->GetSlotAtOrAbove(previousId + 1);

@@ -6,6 +6,7 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/property/property_info.h"
+#include "zemfilesdk/property/query_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -48,6 +49,12 @@ bool AskTheSame(KZemQuery* a, KZemQuery* b)
 }
 
 }  // namespace
+
+bool KZemIsPlainQuery(const KZemConnectionPointFilter& filter)
+{
+    const int id = filter.GetUniqueId();
+    return id == kClassIdId || id == kIsAId || id == kPropertyId || id == kConnectionTypeId;
+}
 
 // The filter.
 

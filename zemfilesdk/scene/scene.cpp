@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
+#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -125,6 +126,7 @@ void KZemScene::Construct(const KZemObject* from)
 
 void KZemScene::Clear()
 {
+    const KZemPropertyPage::KTeardown teardown;
     mPrivate->ReleaseTimeWarps();
     mPrivate->ReleaseAssetInstances();
 

@@ -1,0 +1,221 @@
+#include <algorithm>
+#include <functional>
+#include <random>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/geometry/tagged_mesh.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace tagged_mesh;
+using Ints = std::vector<int>;
+
+namespace {
+
+class Mesh : public ManagerFixture {
+protected:
+    KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2}, {2, 1, 3, 4}});
+    KZemLayerElementArrayTemplate<int>* indices = nullptr;
+};
+
+TEST_F(Mesh, QueriesAnswerForCornersAndOutOfRange)
+{
+    mesh->BeginPolygon(-1, -1, 9);
+    EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}, {2, 1, 3, 4}, {}}));
+    EXPECT_EQ(mesh->GetPolygonVertexCount(), 7);
+    EXPECT_EQ(mesh->GetPolygonIndex(1), 3);
+    EXPECT_EQ(mesh->GetPolygonGroup(2), 9);
+    EXPECT_FALSE(mesh->IsTriangleMesh());
+    for (const int index : {-1, 3, 99}) {
+        mesh->SetPolygonGroup(index, 5);
+        EXPECT_EQ((Ints{mesh->GetPolygonSize(index), mesh->GetPolygonVertex(index, 0),
+                        mesh->GetPolygonVertex(0, index), mesh->GetPolygonIndex(index),
+                        mesh->GetPolygonGroup(index), mesh->GetPolygonVertexIndex(index)}),
+                  (Ints{-1, -1, -1, -1, -1, 0}));
+    }
+
+    mesh->SetMeshPreviewDivisionLevels(2);
+    mesh->Reset();
+    mesh->AddPolygon(1);
+    EXPECT_EQ(mesh->GetPolygonVertices(), nullptr);
+    EXPECT_EQ(mesh->GetControlPointsCount() + mesh->GetLayerCount() + mesh->GetMeshPreviewDivisionLevels(),
+              0);
+    EXPECT_TRUE(mesh->IsTriangleMesh());
+}
+
+TEST_F(Mesh, ReservingLeavesNoGapAndNoPolygonWithoutItsCorners)
+{
+    mesh->ReservePolygonCount(0);
+    mesh->ReservePolygonVertexCount(1);
+    EXPECT_EQ(mesh->mPolygonVertices.GetCount(), 7);
+    mesh->ReservePolygonCount(1);
+    mesh->BeginPolygon();
+    mesh->AddPolygon(5);
+    EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}, {5}}));
+    EXPECT_EQ(mesh->GetPolygonIndex(1), 3);
+}
+
+TEST_F(Mesh, OnlyTheFirstPolygonMakesElementsAndOnlyMappedOnesGetIndices)
+{
+    mesh->BeginPolygon(5, 5);
+    EXPECT_EQ(mesh->GetLayer(0)->GetMaterials(), nullptr);
+    EXPECT_EQ(mesh->GetLayer(0)->GetDiffuseTextures(), nullptr);
+
+    mesh->Reset();
+    mesh->BeginPolygon(5, 6);
+    ASSERT_TRUE(mesh->GetLayer(0)->GetMaterials() && mesh->GetLayer(0)->GetDiffuseTextures());
+    EXPECT_FALSE(mesh->GetMaterialIndices(&indices));
+    mesh->InitMaterialIndices(Element::eByPolygon);
+    mesh->InitTextureIndices(Element::eByPolygon);
+    mesh->BeginPolygon(7, 8, -1, false);
+    mesh->BeginPolygon(-1, 9);
+    ASSERT_TRUE(mesh->GetMaterialIndices(&indices));
+    EXPECT_EQ(ItemsOf(*indices), (Ints{0, 7, -1}));
+    ASSERT_TRUE(mesh->GetTextureIndices(&indices));
+    EXPECT_EQ(ItemsOf(*indices), (Ints{0, 0, 9}));
+}
+
+TEST_F(Mesh, EachChannelGetsItsOwnTextureIndex)
+{
+    mesh->Reset();
+    Ints table(Element::eTypeCount);
+    for (int i = 0; i < Element::eTypeCount; ++i) table[i] = i == Element::eBumpTextures ? -1 : 100 + i;
+    mesh->BeginPolygonExt(-1, table.data());
+    EXPECT_EQ(mesh->GetLayer(0)->GetBumpTextures(), nullptr);
+    for (int channel = 13; channel <= 28; ++channel) {
+        EXPECT_EQ(mesh->GetTextureIndices(&indices, Type(channel)), channel != Element::eBumpTextures);
+        mesh->InitTextureIndices(Element::eByPolygon, Type(channel));
+    }
+    mesh->BeginPolygonExt(-1, table.data());
+    for (int channel = 13; channel <= 28; ++channel) {
+        ASSERT_TRUE(mesh->GetTextureIndices(&indices, Type(channel)));
+        EXPECT_EQ(ItemsOf(*indices), (Ints{0, table[channel]}));
+    }
+}
+
+TEST_F(Mesh, InitChoosesModesAndCounts)
+{
+    const struct {
+        int mode;
+        Ints materials, textures, uvs;
+    } cases[] = {
+        {1, {1, 6}, {5, 1}, {1, 0}}, {2, {5, 1}, {5, 1}, {2, 2}}, {3, {3, 2}, {3, 2}, {0, 0}},
+        {4, {5, 1}, {5, 1}, {0, 0}}, {5, {5, 1}, {5, 1}, {5, 0}},
+    };
+    const auto describe = [](auto* element) {
+        return Ints{element->GetMappingMode(), element->GetIndexArray().GetCount()};
+    };
+    KZemLayer& layer = *mesh->GetLayer(0);
+    for (const auto& c : cases) {
+        const auto mode = Element::EMappingMode(c.mode);
+        mesh->InitMaterialIndices(mode);
+        mesh->InitTextureIndices(mode, Element::eBumpTextures);
+        mesh->InitTextureUV(3, Element::eBumpTextures);
+        EXPECT_EQ(mesh->GetTextureUVCount(Element::eBumpTextures), 3);
+        mesh->InitTextureUVIndices(mode, Element::eBumpTextures);
+        EXPECT_EQ(mesh->GetTextureUVCount(Element::eBumpTextures), 0);
+        EXPECT_EQ(describe(layer.GetMaterials()), c.materials);
+        EXPECT_EQ(describe(layer.GetBumpTextures()), c.textures);
+        EXPECT_EQ((Ints{layer.GetBumpUV()->GetMappingMode(), layer.GetBumpUV()->GetReferenceMode()}), c.uvs);
+    }
+    mesh->InitControlPoints(0);
+    mesh->InitMaterialIndices(Element::eByControlPoint);
+    EXPECT_EQ(describe(layer.GetMaterials()), (Ints{5, 0}));
+    EXPECT_EQ(mesh->GetUVLayerCount(), 1);
+    EXPECT_EQ(mesh->GetAllChannelUV(0).GetCount(), 1);
+    EXPECT_EQ(mesh->GetAllChannelUV(1).GetCount(), 0);
+}
+
+TEST_F(Mesh, CornersFindTheirUVsDirectOrIndexed)
+{
+    mesh->AddTextureUV(KZemVector2(1, 2));
+    EXPECT_EQ(mesh->GetLayer(0)->GetUVs(), nullptr);
+    mesh->InitTextureUVIndices(Element::eByPolygonVertex);
+    EXPECT_EQ(mesh->GetTextureUVIndex(0, 0), -1);
+    mesh->SetTextureUVIndex(0, 1, 4);
+    mesh->SetTextureUVIndex(0, 3, 9);
+    mesh->AddPolygon(5, -1);
+    mesh->AddPolygon(0, -2);
+    EXPECT_EQ(ItemsOf(mesh->GetLayer(0)->GetUVs()->GetIndexArray()), (Ints{0, 4, 0, 0, 0, 0, 0, 0, -2}));
+    EXPECT_EQ(mesh->GetTextureUVIndex(0, 1), 4);
+
+    mesh->GetLayer(0)->GetUVs()->SetReferenceMode(Element::eDirect);
+    mesh->InitTextureUV(4);
+    mesh->AddTextureUV(KZemVector2(1, 2));
+    EXPECT_EQ(mesh->GetTextureUVIndex(1, 1), 4);
+    EXPECT_EQ(mesh->GetTextureUVIndex(1, 2), -1);
+}
+
+TEST_F(Mesh, EveryValueStaysOnItsComponentInCopies)
+{
+    KZemMesh* cube = MakeMesh(manager, 8, kCube);
+    Tag(*cube);
+    cube->SetMeshSmoothness(KZemMesh::MeshSmoothness(3));
+    const Tags tags = ReadTags(*cube);
+    ASSERT_EQ(tags.size(), 43u * 2 * (8 + 24 + 6 + 12));
+
+    const std::function<KZemMesh*()> ways[] = {
+        [&] { return cube->TypedClone(nullptr, KZemObject::eDeepClone); },
+        [&] { return cube->TypedClone(nullptr, KZemObject::eReferenceClone); },
+        [&] { return &(*mesh = *cube); },
+        [&] { return &(*cube = *std::addressof(*cube)); },
+        [&] {
+            mesh->ClearLayers();
+            mesh->CopyLayers(cube);
+            return mesh;
+        },
+        [&] {
+            ByteStream stream;
+            EXPECT_TRUE(cube->ContentWriteTo(stream));
+            cube->ContentClear();
+            EXPECT_TRUE(cube->ContentReadFrom(stream));
+            return cube;
+        },
+    };
+    for (const auto& way : ways) {
+        KZemMesh* copy = way();
+        EXPECT_EQ(FirstDifference(ReadTags(*copy), tags), "") << &way - ways;
+        EXPECT_EQ(copy->GetMeshSmoothness(), 3);
+    }
+    EXPECT_EQ(cube->Clone(nullptr, KZemObject::ECloneType(0)), nullptr);
+}
+
+TEST_F(Mesh, ACubeAndItsCloneComeApartInAnyOrder)
+{
+    std::mt19937 random(1);
+    for (int round = 0; round < 40; ++round) {
+        KZemMesh* cube = MakeMesh(manager, 8, kCube);
+        KZemNode* node = KZemNode::Create(manager, "");
+        node->SetNodeAttribute(cube);
+        cube->InitNormals();
+        cube->InitTextureUV(24);
+        cube->InitMaterialIndices(Element::eByPolygon);
+        auto* red = KZemSurfaceMaterial::Create(manager, "");
+        auto* blue = KZemSurfaceMaterial::Create(manager, "");
+        for (auto* material : {red, blue}) cube->GetLayer(0)->GetMaterials()->GetDirectArray().Add(material);
+        KZemShape* shape = KZemShape::Create(manager, "");
+        cube->AddShape(shape, "Smile");
+        KZemSkin* skin = KZemSkin::Create(manager, "");
+        skin->AddCluster(KZemCluster::Create(manager, ""));
+        cube->AddDeformer(skin);
+
+        KZemMesh* clone = cube->TypedClone(nullptr, KZemObject::eDeepClone);
+        EXPECT_EQ((Ints{clone->GetShapeCount(), clone->GetDeformerCount()}), (Ints{1, 1}));
+        red->Destroy();
+        for (KZemMesh* each : {cube, clone}) {
+            EXPECT_EQ(ItemsOf(each->GetLayer(0)->GetMaterials()->GetDirectArray()),
+                      (std::vector<KZemSurfaceMaterial*>{nullptr, blue}));
+        }
+
+        // The node takes its mesh along, and the mesh its skin.
+        std::vector<KZemObject*> parts = {node, clone, blue, shape, clone->GetShape(0)};
+        std::shuffle(parts.begin(), parts.end(), random);
+        for (KZemObject* part : parts) part->Destroy();
+        EXPECT_EQ((Ints{CountLiving<KZemMesh>(), CountLiving<KZemSkin>(), CountLiving<KZemCluster>()}),
+                  (Ints{1, 0, 0}));
+    }
+}
+
+}  // namespace
