@@ -69,6 +69,16 @@ void GiveUpName(filewxs* file)
     CloseFilewxs(file);
 }
 
+/// Most seeks go a few bytes ahead. Those lie in the buffer, while a true seek asks the system every time.
+bool ReadOnTo(FILE* stream, int64_t offset)
+{
+    char dropped[512];
+    const int64_t position = platform::TellFile(stream);
+    if (position < 0 || offset < position) return false;
+    const auto distance = static_cast<size_t>(offset - position);
+    return distance <= sizeof dropped && std::fread(dropped, 1, distance, stream) == distance;
+}
+
 void FailPositioning()
 {
     const bool writing = gTable.current != nullptr && gTable.current->state == WXS_WRITING;
@@ -262,8 +272,7 @@ void FileSeekwxs(ulongwxs offset)
 {
     FILE* stream = GetCurrentStreamwxs();
     if (stream == nullptr) return FailPositioning();
-    // Most reads go on where the last one ended, and a seek asks the system even then.
-    if (gTable.current->state == WXS_READING && platform::TellFile(stream) == offset) return;
+    if (gTable.current->state == WXS_READING && ReadOnTo(stream, offset)) return;
     if (!platform::SeekFile(stream, offset, SEEK_SET)) FailPositioning();
 }
 
