@@ -260,20 +260,19 @@ void GetMotionByIndex(databasewxs* database, ulongwxs index, M** holder)
     }
 }
 
-template <size_t N>
-bool RequireTerminator(const char (&field)[N])
-{
-    return Require(std::memchr(field, '\0', N) != nullptr, ERR_STRING_TOO_LONG);
-}
-
+/// A view of the record, sharing its arrays, in which a text that fills its field is cut to what the field
+/// holds.
 template <class M>
-bool CheckTexts([[maybe_unused]] const M& motion)
+M WithTerminatedTexts(M motion)
 {
-    bool good = true;
-    if constexpr (!kIsAmbient<M>) good = RequireTerminator(motion.name) && RequireTerminator(motion.parent);
-    if constexpr (kIsObject<M>) good = good && RequireTerminator(motion.instance);
-    if constexpr (kHasTarget<M>) good = good && RequireTerminator(motion.tparent);
-    return good;
+    [[maybe_unused]] const auto terminate = [](auto& field) { field[sizeof field - 1] = '\0'; };
+    if constexpr (!kIsAmbient<M>) {
+        terminate(motion.name);
+        terminate(motion.parent);
+    }
+    if constexpr (kIsObject<M>) terminate(motion.instance);
+    if constexpr (kHasTarget<M>) terminate(motion.tparent);
+    return motion;
 }
 
 /// Deletes the node with that name in the list, and answers its extended data.
@@ -300,8 +299,8 @@ void PutTarget(databasewxs* database, chunkwxs* kfdata, const M& motion)
 template <class M>
 void PutMotion(databasewxs* database, const M* record)
 {
-    if (!Require(record != nullptr) || !CheckDatabase(database) || !CheckTexts(*record)) return;
-    const M& motion = *record;
+    if (!Require(record != nullptr) || !CheckDatabase(database)) return;
+    const M motion = WithTerminatedTexts(*record);
     chunkwxs* kfdata = FindOrAddChild(database->topchunk, KFDATA);
     if (kfdata == nullptr) return;
 
