@@ -54,7 +54,7 @@ public:
 
     // The first of the keys between two others that `segment`, a curve of two keys at their times, misses
     // most; -1 when it misses none by more than the precision.
-    int Find(const KFCurve& segment, int from, int to, double precision)
+    int FindMaxError(const KFCurve& segment, int from, int to, double precision)
     {
         mSegment = &segment;
         mFirst = from + 1 - mOrigin;
@@ -162,6 +162,26 @@ private:
     double mWorstMiss = 0.0;
 };
 
+// Makes keys of a fit from those of its source.
+struct KeyWriter {
+    // The key `from` becomes one that leads to the key `next`.
+    void operator()(KFCurve& curve, int index, int from, int next) const
+    {
+        const float right = from == mLast ? 0.0f : mSource.KeyGetRightDerivative(from);
+        // The last key is automatic, and would read a slope stored for it as an auto value.
+        const float nextLeft = next == mLast ? 0.0f : mSource.KeyGetLeftDerivative(next);
+        const bool isSmooth = from == mFirst || mSource.KeyGetLeftDerivative(from) == right;
+        const uint32_t mode = from == mLast ? KFCURVE_TAN_AUTO
+                              : isSmooth    ? KFCURVE_TAN_USER
+                                            : KFCURVE_TAN_USER_BREAK;
+        curve.KeySet(index, mSource.KeyGetTime(from), mSource.KeyGetValue(from), KFCURVE_INTERP_CUBIC, mode,
+                     right, nextLeft);
+    }
+
+    const KFCurve& mSource;
+    int mFirst, mLast;
+};
+
 template <typename... Curves>
 void Synchronize(const KFCurveFilter& filter, Curves&&... curves)
 {
@@ -186,26 +206,13 @@ bool KFCurveFilterKeyReducer::Apply(KFCurve& curve)
 
     KFCurve fit;
     fit.CopyFrom(curve, false);
-    KeyReducer(curve, curve.KeyFindPlace(start).mKey, curve.KeyFindPlace(stop).GetFirstKeyFrom(), fit);
+    Subdivise(curve, curve.KeyFindPlace(start).mKey, curve.KeyFindPlace(stop).GetFirstKeyFrom(), fit);
     KFCurveUtils::Merge(curve, fit, curve);
     return true;
 }
 
-void KFCurveFilterKeyReducer::KeyReducer(const KFCurve& source, int first, int last, KFCurve& fit)
+void KFCurveFilterKeyReducer::Subdivise(const KFCurve& source, int first, int last, KFCurve& fit)
 {
-    // Writes the source key `from` as one that leads to `next`. The last key is automatic, and would read a
-    // slope stored for it as an auto value.
-    const auto write = [&](KFCurve& curve, int index, int from, int next) {
-        const float right = from == last ? 0.0f : source.KeyGetRightDerivative(from);
-        const float nextLeft = next == last ? 0.0f : source.KeyGetLeftDerivative(next);
-        const bool isSmooth = from == first || source.KeyGetLeftDerivative(from) == right;
-        curve.KeySet(index, source.KeyGetTime(from), source.KeyGetValue(from), KFCURVE_INTERP_CUBIC,
-                     from == last ? KFCURVE_TAN_AUTO
-                     : isSmooth   ? KFCURVE_TAN_USER
-                                  : KFCURVE_TAN_USER_BREAK,
-                     right, nextLeft);
-    };
-
     struct Stretch {
         int from, to;
         int depth;
@@ -213,6 +220,7 @@ void KFCurveFilterKeyReducer::KeyReducer(const KFCurve& source, int first, int l
     };
     std::vector<Stretch> stack{{first, last, 0, false}};
     std::vector<int> kept;
+    const KeyWriter write{source, first, last};
     WorstKeySearch search(source, first, last);
     KFCurve segment;
     segment.ResizeKeyBuffer(2);
@@ -228,7 +236,7 @@ void KFCurveFilterKeyReducer::KeyReducer(const KFCurve& source, int first, int l
             if (depth > 0 && depth < kProgressDepth) stack.push_back({from, to, depth, true});
             write(segment, 0, from, to);
             write(segment, 1, to, last);
-            worst = search.Find(segment, from, to, mPrecision);
+            worst = search.FindMaxError(segment, from, to, mPrecision);
         }
         if (worst < 0) {
             kept.push_back(from);

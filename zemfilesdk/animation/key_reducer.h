@@ -25,7 +25,7 @@ public:
 
 private:
     // Gives `fit` the keys that it needs of those from `first` to `last`.
-    void KeyReducer(const KFCurve& source, int first, int last, KFCurve& fit);
+    void Subdivise(const KFCurve& source, int first, int last, KFCurve& fit);
 
     double mPrecision = 1.0;
     bool mKeySync = false;
