@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "benchmarks/compare.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/key_sync.h"
@@ -25,6 +27,9 @@ struct Channels {
 /// Twice the keys may take 2.3 times as long.
 static void KeySyncOfTwiceTheKeys(benchmark::State& state)
 {
+    // Else the larger run alone pays for fresh pages, which the smaller one finds waiting.
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_TOP_PAD, 64 << 20);
     const Channels many(200000), half(100000);
     Compare(
         state, [&] { many.SyncCopies(); }, [&] { half.SyncCopies(); });

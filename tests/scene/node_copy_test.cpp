@@ -6,6 +6,7 @@
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_limits.h"
@@ -66,6 +67,46 @@ TEST_F(NodeCopyTest, ClonesKeepPivotsLimitsAndTakesThroughASave)
             type == KZemObject::eDeepClone ? KZemVector4(1, 1, 1) : KZemVector4(2, 3, 4);
         EXPECT_EQ(clone->GetGlobalFromCurrentTake(KTime(0)), KZemXMatrix({1, 7, 3}, {0, 0, 0}, scale));
     }
+}
+
+TEST_F(NodeCopyTest, AClonedTreeKeepsItsShapeAndAimsAtItsOwnTargets)
+{
+    constexpr int kClones = KZemCloneManager::eConnectToClones;
+    constexpr auto kType = KZemObject::eReferenceClone;
+    node->SetTarget(child);
+    const auto byManager = [&](KZemObject* container, int policy) {
+        KZemCloneManager::CloneSet set;
+        for (KZemNode* member : {node, child}) set.Insert(member, {policy, 0, kType});
+        EXPECT_TRUE(KZemCloneManager().Clone(set, container));
+        return set.Find(node)->GetValue().mClone;
+    };
+    for (KZemNode* container : {static_cast<KZemNode*>(nullptr), parent}) {
+        for (int policy : {kClones, kClones | KZemCloneManager::eConnectToOriginals}) {
+            for (KZemObject* made : {byManager(container, policy),
+                                     KCloneZemObject(node, container, policy, 0, kType, KZemCriteria(), 9)}) {
+                auto* clone = KZemCheckedCast<KZemNode>(made);
+                EXPECT_EQ(clone->GetParent(), container);
+                ASSERT_EQ(clone->GetChildCount(), 1);
+                EXPECT_EQ(clone->GetTarget(), clone->GetChild(0));
+                EXPECT_EQ(child->GetParent(), node);
+            }
+        }
+    }
+}
+
+TEST_F(NodeCopyTest, AGroupCloneSharesAllButChildrenAndSaysSo)
+{
+    node->AddNodeAttribute(KZemNodeAttribute::Create(manager, ""));
+    constexpr int kOriginals = KZemCloneManager::eConnectToOriginals;
+    KZemCloneManager::CloneSet set;
+    set.Insert(node, {kOriginals, kOriginals, KZemObject::eReferenceClone});
+    EXPECT_FALSE(KZemCloneManager().Clone(set, nullptr));
+
+    auto* clone = KZemCheckedCast<KZemNode>(set.Find(node)->GetValue().mClone);
+    EXPECT_EQ(clone->GetChildCount(), 0);
+    EXPECT_EQ(child->GetParent(), node);
+    EXPECT_EQ(clone->GetParent(), parent);
+    EXPECT_EQ(clone->GetNodeAttribute(), node->GetNodeAttribute());
 }
 
 TEST_F(NodeCopyTest, AssignmentReplacesTheAttributes)

@@ -200,6 +200,8 @@ TEST_F(NodeTest, WhatMovesANodeIsCounted)
              a->mLclScaling.Set({1, 2, 1});
          },
          true},
+        {"inherited again", [&] { a->mLclScaling.SetValueInheritType(eInheritTypeInherit); }, true},
+        {"inherited still", [&] { a->mLclScaling.SetValueInheritType(eInheritTypeInherit); }, false},
         {"inherit type", [&] { a->mInheritType.Set(eInheritRrs); }, true},
         {"parent", [&] { c->RemoveChild(d); }, true},
         {"target", [&] { a->SetTarget(b); }, true},

@@ -159,6 +159,39 @@ TEST_F(Zem7File, SceneComesBackInEveryForm)
     }
 }
 
+TEST_F(Zem7File, InstancesOfNodesComeBackAsTheyWere)
+{
+    KZemNode* original = AddNode("original");
+    original->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
+    original->SetTarget(AddNode("first"));
+    original->mShow.Set(false);
+    KZemNode* instance = original->TypedClone(scene->GetRootNode(), KZemObject::eReferenceClone);
+    instance->SetName("instance");
+    instance->mShow.Set(false);
+
+    const struct {
+        double pivot, visibility;
+        KZemNode* target;
+    } cases[] = {{0, 0.5, AddNode("second")}, {1, 0, nullptr}, {4, 1, original->GetTarget()}};
+    for (const auto& c : cases) {
+        const KZemVector4 pivot(c.pivot, 2 * c.pivot, 3 * c.pivot);
+        instance->SetRotationPivot(KZemNode::eSourceSet, pivot);
+        instance->SetTarget(c.target);
+        for (KZemNode* node : {original, instance}) node->SetDefaultVisibility(c.visibility);
+        copy = KZemScene::Create(manager, "");
+        ASSERT_EQ(Save(), KZemWriter::eNoError);
+        ASSERT_TRUE(Load());
+
+        const KZemNode* read = copy->GetRootNode()->FindChild("instance");
+        ASSERT_TRUE(read && read->IsAReferenceTo());
+        EXPECT_EQ(read->GetRotationPivot(KZemNode::eSourceSet), pivot);
+        EXPECT_EQ(read->GetDefaultVisibility(), c.visibility);
+        EXPECT_FALSE(read->mShow.Get());
+        EXPECT_EQ(read->GetTarget(),
+                  c.target ? copy->GetRootNode()->FindChild(c.target->GetName()) : nullptr);
+    }
+}
+
 TEST_F(Zem7File, SettingsComeBack)
 {
     KZemGlobalLightSettings& light = scene->GetGlobalLightSettings();

@@ -183,6 +183,25 @@ struct KeySlopes {
     float right;
 };
 
+// TCB numbers can't give every pair of slopes, and a broken user key behind them takes its left slope from
+// them too. New ones stay only when they do more good than harm.
+void RefitTCB(KFCurve& curve, const KeySlopes& slopes)
+{
+    const int index = slopes.index;
+    const bool hasNext = index + 1 < curve.KeyGetCount();
+    const auto getNextLeft = [&] { return hasNext ? curve.KeyGetLeftDerivative(index + 1) : 0.0f; };
+    const float nextLeft = getNextLeft();
+    const auto getMiss = [&] {
+        const float left = index > 0 ? curve.KeyGetLeftDerivative(index) - slopes.left : 0.0f;
+        const float right = hasNext ? curve.KeyGetRightDerivative(index) - slopes.right : 0.0f;
+        return std::abs(left) + std::abs(right) + std::abs(getNextLeft() - nextLeft);
+    };
+    const KFCurveKey key = curve.KeyGet(index);
+    const float miss = getMiss();
+    KFCurveSetSlopes(curve, index, slopes.left, slopes.right);
+    if (!(getMiss() < miss)) curve.KeySet(index, key);
+}
+
 // A key that has its slopes already is left alone: it would no longer be purely automatic.
 void RestoreSlopes(KFCurve& curve, const KeySlopes& slopes)
 {
@@ -191,7 +210,9 @@ void RestoreSlopes(KFCurve& curve, const KeySlopes& slopes)
         index > 0 && curve.KeyGet(index - 1).IsCubic() && curve.KeyGetLeftDerivative(index) != slopes.left;
     const bool isRightBent = index + 1 < curve.KeyGetCount() && curve.KeyGet(index).IsCubic() &&
                              curve.KeyGetRightDerivative(index) != slopes.right;
-    if (isLeftBent || isRightBent) KFCurveSetSlopes(curve, index, slopes.left, slopes.right);
+    if (!isLeftBent && !isRightBent) return;
+    if (curve.KeyGet(index).IsTCB()) return RefitTCB(curve, slopes);
+    KFCurveSetSlopes(curve, index, slopes.left, slopes.right);
 }
 
 template <typename GetBits>

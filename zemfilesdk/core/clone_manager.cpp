@@ -142,6 +142,8 @@ KZemProperty GetClonedSource(const KZemProperty& source, const KZemObject* owner
     return twin.IsValid() ? twin : source;
 }
 
+constexpr int kNodeRow = KZemFindClassRow("KZemNode");
+
 /// The classes whose `Clone` gives the clone sources of its own accord.
 constexpr struct KBringer {
     int mClassRow;
@@ -151,7 +153,9 @@ constexpr struct KBringer {
 } kBringers[] = {
     {KZemFindClassRow("KZemGeometry"), KZemFindClassRow("KZemDeformer"), true},
     {KZemFindClassRow("KZemSkin"), KZemFindClassRow("KZemCluster"), true},
-    {KZemFindClassRow("KZemCluster"), KZemFindClassRow("KZemNode"), false},
+    {KZemFindClassRow("KZemCluster"), kNodeRow, false},
+    // Its target.
+    {kNodeRow, kNodeRow, false},
 };
 
 /// Makes the clones of a group, and lets what the group connects take the place of what `Clone` brought: a
@@ -184,8 +188,12 @@ public:
                 all = ReplaceBrought(waiting, property, choose) && all;
             }
         }
+        if (!mContainer) return all;
+        // A node has one parent, and the clone of its own comes before a node that is the container.
+        const auto children =
+            IsNode(mContainer) ? FindChildren(choose) : std::unordered_set<const KZemObject*>();
         for (const KWaiting& waiting : mWaiting) {
-            if (!mContainer || waiting.mClone->IsConnectedDstObject(mContainer)) continue;
+            if (children.count(waiting.mClone) || waiting.mClone->IsConnectedDstObject(mContainer)) continue;
             all = mContainer->ConnectSrcObject(waiting.mClone) && all;
         }
         return all;
@@ -197,6 +205,22 @@ private:
         KZemObject* mClone;
         const KBringer* mBringer;
     };
+
+    static bool IsNode(const KZemObject* object) { return object && object->Is(KZemGetRowClassId(kNodeRow)); }
+
+    /// The nodes that the group is going to put under the clones of nodes.
+    template <class Choose>
+    std::unordered_set<const KZemObject*> FindChildren(const Choose& choose) const
+    {
+        std::unordered_set<const KZemObject*> children;
+        for (const KWaiting& waiting : mWaiting) {
+            if (!IsNode(waiting.mOriginal)) continue;
+            for (KZemObject* source : GetSrcObjects(waiting.mOriginal->GetRootProperty())) {
+                if (IsNode(source)) children.insert(choose(waiting.mOriginal, source));
+            }
+        }
+        return children;
+    }
 
     /// All are connected anew, in the original's order: that of deformers and clusters decides the result.
     template <class Choose>

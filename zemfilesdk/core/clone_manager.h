@@ -23,7 +23,12 @@ public:
 ///
 /// `KZemObject::Clone` leaves the connections behind. Here every object of the group says what its clone is
 /// connected to: to the clones of those in the group, to the objects that the cloned one is connected to, or
-/// to both. A deformer, cluster or link that is connected so takes the place of the one that `Clone` brought.
+/// to both. A deformer, cluster, link or target that is connected so takes the place of the one that `Clone`
+/// brought.
+///
+/// A node has one parent. So children can't be shared: they stay where they are, and asking for the originals
+/// of children counts as a refused connection. Of a tree that is cloned into a node only the top comes under
+/// it.
 class ZEMSDK_API KZemCloneManager {
 public:
     /// Bits of the policies.

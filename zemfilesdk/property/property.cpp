@@ -199,7 +199,16 @@ KZemInheritType KZemProperty::GetValueInheritType() const
 
 bool KZemProperty::SetValueInheritType(KZemInheritType type)
 {
-    return mHandle.SetValueInheritType(type);
+    const bool hadOwnValue = GetValueInheritType() == eInheritTypeLocal;
+    if (!mHandle.SetValueInheritType(type)) {
+        return false;
+    }
+    // The inherited value takes the place of its own: whatever the owner derived from that is out of date.
+    KZemObject* object = hadOwnValue && type == eInheritTypeInherit ? GetZemObject() : nullptr;
+    if (object) {
+        object->PropertyNotify(KZemObject::eNotifySet, this);
+    }
+    return true;
 }
 
 bool KZemProperty::Modified() const

@@ -257,7 +257,7 @@ void KZemNode::AddChildName(const char* name)
     mPrivate->mChildNames.push_back(std::make_unique<KString>(name));
 }
 
-const char* KZemNode::GetChildName(unsigned int index) const
+char* KZemNode::GetChildName(unsigned int index) const
 {
     return index < GetChildNameCount() ? mPrivate->mChildNames[index]->Buffer() : nullptr;
 }
@@ -397,7 +397,6 @@ KZemNode::EMultiTakeMode KZemNode::GetMultiTakeMode() const
 bool KZemNode::SetCurrentTakeNode(int index)
 {
     if (index == GetCurrentTakeNodeIndex()) return true;
-    KFCurve_CountChange();
     return KZemTakeNodeContainer::SetCurrentTakeNode(index);
 }
 
@@ -406,7 +405,6 @@ bool KZemNode::SetCurrentTakeNode(const char* name)
     if (!name) return false;
     const char* current = GetCurrentTakeNodeName();
     if (current && std::strcmp(current, name) == 0) return true;
-    KFCurve_CountChange();
     return KZemTakeNodeContainer::SetCurrentTakeNode(name);
 }
 

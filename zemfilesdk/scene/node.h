@@ -209,7 +209,7 @@ public:
 
     void AddChildName(const char* name);
     /// Null out of range.
-    const char* GetChildName(unsigned int index) const;
+    char* GetChildName(unsigned int index) const;
     unsigned int GetChildNameCount() const;
 
     // Attributes. One of them is the default attribute, which says what the node is.

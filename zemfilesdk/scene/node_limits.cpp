@@ -21,12 +21,10 @@ KZemNodeLimits::KZemNodeLimits(KZemNode* node, KQDTransform* engine)
       mScalingLimits(mTranslationLimits.mEngine, KZemLimits::eScaling), mLimitedNode(node),
       mEngine(mTranslationLimits.mEngine)
 {
-    // A new node's engine has nothing on, and making a node is no change to the others.
-    if (GetTranslationLimitActive()) SetTranslationLimitActive(false);
-    if (GetRotationLimitActive()) SetRotationLimitActive(false);
-    if (GetScalingLimitActive()) SetScalingLimitActive(false);
+    SetTranslationLimitActive(false);
+    SetRotationLimitActive(false);
+    SetScalingLimitActive(false);
     for (KZemLimits* limits : {&mTranslationLimits, &mRotationLimits, &mScalingLimits}) {
-        if (!limits->GetLimitSomethingActive()) continue;
         limits->SetLimitMinActive(false, false, false);
         limits->SetLimitMaxActive(false, false, false);
     }

@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -32,10 +33,21 @@ bool LoadContent(KZemObject& object)
     return object.ContentIsLoaded() || object.ContentLoad() != 0;
 }
 
+/// A file tells how an instance differs from the properties of its original, and gives it its connections.
+/// What `Clone` adds to these would stand in the way.
+void KeepOnlyInherited(KZemNode& clone)
+{
+    clone.Reset();
+    clone.SetTarget(nullptr);
+    clone.mVisibility.SetValueInheritType(eInheritTypeInherit);
+    clone.mShow.SetValueInheritType(eInheritTypeInherit);
+}
+
 KZemObject* CloneAs(const kZemClassId& classId, const KZemObject& reference, const char* name)
 {
     KZemObject* clone = Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), classId);
     if (clone) clone->SetInitialName(name);
+    if (auto* node = KZemCheckedCast<KZemNode>(clone)) KeepOnlyInherited(*node);
     return clone;
 }
 
