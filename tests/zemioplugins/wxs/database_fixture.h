@@ -8,9 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "tests/temporary_folder.h"
-#include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_data.h"
-#include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
+#include "tests/zemioplugins/wxs/chunk_fixture.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
 
 /// Files spelt out byte by byte, and the databases that are loaded from them.
@@ -18,7 +16,9 @@ namespace database_fixture {
 
 using namespace zemsdk_vq_infra;
 using Bytes = std::string;
-using Codes = std::vector<ulongwxs>;
+using chunk_test::Chunk;
+using chunk_test::Codes;
+using chunk_test::TakeErrors;
 using Names = std::vector<std::string>;
 
 template <class T>
@@ -41,10 +41,6 @@ inline Bytes Text(const std::string& text)
 inline Bytes Floats(std::initializer_list<float> values)
 {
     return {reinterpret_cast<const char*>(values.begin()), values.size() * sizeof(float)};
-}
-inline Bytes Chunk(ulongwxs tag, const Bytes& content = "")
-{
-    return Word(tag) + Dword(6 + content.size()) + content;
 }
 
 inline Bytes Object(const std::string& name, const Bytes& content)
@@ -84,14 +80,6 @@ protected:
         EXPECT_EQ(TakeErrors(), Codes{});
         for (databasewxs*& database : mDatabases) ReleaseDatabasewxs(&database);
         ReleaseAllFileswxs();
-    }
-
-    static Codes TakeErrors()
-    {
-        Codes codes;
-        for (auto* entry = ReturnErrListwxs(); entry->code != 0; ++entry) codes.push_back(entry->code);
-        ClearErrListwxs();
-        return codes;
     }
 
     databasewxs* Empty()

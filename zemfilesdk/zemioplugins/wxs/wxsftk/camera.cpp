@@ -25,12 +25,12 @@ void ReleaseCamerawxs(camerawxs** camera)
 
 ulongwxs GetCameraCountwxs(databasewxs* database)
 {
-    return Require(database != nullptr) ? CountObjects(database, ObjectKind::kCamera) : 0;
+    return CountObjects(database, ObjectKind::kCamera);
 }
 
 void GetCameraByIndexwxs(databasewxs* database, ulongwxs index, camerawxs** camera)
 {
-    if (!Require(database != nullptr && camera != nullptr)) return;
+    if (!Require(camera != nullptr)) return;
     if (chunkwxs* object = FindObject(database, ObjectKind::kCamera, index))
         GetCameraFromChunkwxs(object, camera);
 }
@@ -43,8 +43,7 @@ void GetCameraByNamewxs(databasewxs* database, const char* name, camerawxs** cam
 
 void GetCameraNameListwxs(databasewxs* database, namelistwxs** names)
 {
-    if (Require(database != nullptr && names != nullptr))
-        GetObjectNames(database, ObjectKind::kCamera, names);
+    if (Require(names != nullptr)) GetObjectNames(database, ObjectKind::kCamera, names);
 }
 
 void GetCameraFromChunkwxs(chunkwxs* object, camerawxs** holder)

@@ -131,7 +131,7 @@ void AddSpot(chunkwxs* light, const spotlightwxs& spot)
 
 void GetLightByIndex(databasewxs* database, ObjectKind kind, ulongwxs index, lightwxs** light)
 {
-    if (!Require(light != nullptr) || !CheckDatabase(database)) return;
+    if (!Require(light != nullptr)) return;
     if (chunkwxs* object = FindObject(database, kind, index)) GetLightFromChunkwxs(object, light);
 }
 
@@ -150,7 +150,7 @@ void InitLightwxs(lightwxs** holder)
 {
     lightwxs* light = FillHolder(holder);
     if (light == nullptr) return;
-    if (light->exclude != nullptr) ReleaseNameListwxs(&light->exclude);
+    ReleaseNameListwxs(&light->exclude);
     spotlightwxs* spot = light->spot;
     *light = {};
     light->color = {kDefaultBrightness, kDefaultBrightness, kDefaultBrightness};
@@ -181,19 +181,19 @@ void InitSpotlightwxs(lightwxs** holder)
 void ReleaseLightwxs(lightwxs** light)
 {
     if (!Require(light != nullptr && *light != nullptr)) return;
-    if ((*light)->exclude != nullptr) ReleaseNameListwxs(&(*light)->exclude);
+    ReleaseNameListwxs(&(*light)->exclude);
     ReleaseSpot(**light);
     Release(*light);
 }
 
 ulongwxs GetOmnilightCountwxs(databasewxs* database)
 {
-    return Require(database != nullptr) ? CountObjects(database, ObjectKind::kOmnilight) : 0;
+    return CountObjects(database, ObjectKind::kOmnilight);
 }
 
 ulongwxs GetSpotlightCountwxs(databasewxs* database)
 {
-    return Require(database != nullptr) ? CountObjects(database, ObjectKind::kSpotlight) : 0;
+    return CountObjects(database, ObjectKind::kSpotlight);
 }
 
 void GetOmnilightByIndexwxs(databasewxs* database, ulongwxs index, lightwxs** light)
@@ -218,14 +218,12 @@ void GetSpotlightByNamewxs(databasewxs* database, const char* name, lightwxs** l
 
 void GetOmnilightNameListwxs(databasewxs* database, namelistwxs** names)
 {
-    if (Require(database != nullptr && names != nullptr))
-        GetObjectNames(database, ObjectKind::kOmnilight, names);
+    if (Require(names != nullptr)) GetObjectNames(database, ObjectKind::kOmnilight, names);
 }
 
 void GetSpotlightNameListwxs(databasewxs* database, namelistwxs** names)
 {
-    if (Require(database != nullptr && names != nullptr))
-        GetObjectNames(database, ObjectKind::kSpotlight, names);
+    if (Require(names != nullptr)) GetObjectNames(database, ObjectKind::kSpotlight, names);
 }
 
 void GetLightFromChunkwxs(chunkwxs* object, lightwxs** holder)

@@ -337,16 +337,8 @@ bool CheckCopy(const databasewxs* target, const databasewxs* source)
 
 void CopyMaterial(databasewxs* target, chunkwxs* entry)
 {
-    if (entry == nullptr || !Require(FindChild(entry, MAT_NAME) != nullptr, ERR_INVALID_CHUNK)) return;
-    // The copy comes first: what it replaces may be the entry itself.
-    ChunkPtr copy = CopyOf(entry);
-    chunkwxs* replaced = MaterialOfName(target, GetText(FindChild(copy.get(), MAT_NAME)));
-    chunkwxs* top = target->topchunk;
-    chunkwxs* container = top->tag == MLIBMAGIC ? top : FindOrAddChild(top, MDATA);
-    if (ftkerrwxs) return;
-    DeleteListed(target, replaced);
-    Attach(container, std::move(copy));
-    MarkMaterialListStalewxs(target);
+    if (entry != nullptr && Require(FindChild(entry, MAT_NAME) != nullptr, ERR_INVALID_CHUNK))
+        CopyListed(target, entry);
 }
 
 void DeleteMaterial(databasewxs* database, chunkwxs* entry)
@@ -394,7 +386,6 @@ void ReleaseMaterialwxs(materialwxs** material)
 
 ulongwxs GetMaterialCountwxs(databasewxs* database)
 {
-    if (!Require(database != nullptr)) return 0;
     UpdateMaterialListwxs(database);
     return !ftkerrwxs && database->materiallist != nullptr ? database->materiallist->count : 0;
 }
@@ -408,7 +399,7 @@ void GetMaterialByIndexwxs(databasewxs* database, ulongwxs index, materialwxs** 
 
 void GetMaterialByNamewxs(databasewxs* database, const char* name, materialwxs** material)
 {
-    if (!Require(name != nullptr && material != nullptr)) return;
+    if (!Require(material != nullptr)) return;
     if (chunkwxs* entry = MaterialOfName(database, name)) GetMaterialFromChunkwxs(entry, material);
 }
 

@@ -291,7 +291,7 @@ ulongwxs GetMeshCountwxs(databasewxs* database)
 
 void GetMeshByIndexwxs(databasewxs* database, ulongwxs index, meshwxs** mesh)
 {
-    if (!Require(mesh != nullptr) || !CheckDatabase(database)) return;
+    if (!Require(mesh != nullptr)) return;
     if (chunkwxs* object = FindObject(database, ObjectKind::kMesh, index)) GetMeshFromChunkwxs(object, mesh);
 }
 
@@ -304,7 +304,7 @@ void GetMeshByNamewxs(databasewxs* database, const char* name, meshwxs** mesh)
 
 void GetMeshNameListwxs(databasewxs* database, namelistwxs** names)
 {
-    if (Require(database != nullptr && names != nullptr)) GetObjectNames(database, ObjectKind::kMesh, names);
+    if (Require(names != nullptr)) GetObjectNames(database, ObjectKind::kMesh, names);
 }
 
 void GetMeshFromChunkwxs(chunkwxs* object, meshwxs** holder)

@@ -51,22 +51,18 @@ inline void TakeBlock(chunkwxs* chunk, ulongwxs& size, ubytewxs*& data)
     size = data != nullptr ? block->size : 0;
 }
 
-inline fcolorwxs ColorOfBytes(const color24wxs& bytes)
-{
-    return {bytes.r / 255.0f, bytes.g / 255.0f, bytes.b / 255.0f};
-}
-
 /// Reads a chunk whose record is three bytes; the colour stays when there is none.
 inline void GetColor24(chunkwxs* chunk, fcolorwxs& color)
 {
-    if (const color24wxs* bytes = Record<color24wxs>(chunk)) color = ColorOfBytes(*bytes);
+    if (const color24wxs* bytes = Record<color24wxs>(chunk))
+        color = {bytes->r / 255.0f, bytes->g / 255.0f, bytes->b / 255.0f};
 }
 
-/// The named object, after the database was checked. Null when there is none.
+/// As `FindNamedObjectwxs`.
 inline chunkwxs* ObjectOfName(databasewxs* database, const char* name)
 {
     chunkwxs* object = nullptr;
-    if (Require(name != nullptr) && CheckDatabase(database)) FindNamedObjectwxs(database, name, &object);
+    FindNamedObjectwxs(database, name, &object);
     return object;
 }
 
