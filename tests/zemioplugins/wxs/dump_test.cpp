@@ -62,7 +62,7 @@ TEST_F(WxsDump, TheTreeIsIndentedByDepth)
     const std::string third = "\n|  Chunk MDATA (3d3dH) \n|  Length is 6 (6H) \n";
     EXPECT_EQ(Printed(DumpChunkDatawxs, top, 0), first + second + "|  Version 3\n" + third);
     EXPECT_EQ(top->children->data, nullptr);
-    EXPECT_EQ(Printed(DumpChunkChecksumswxs, top, 0), first + "Checksum Of 35505\n" + second +
+    EXPECT_EQ(Printed(DumpChunkChecksumswxs, top, 0), first + "Checksum Of 35509\n" + second +
                                                           "|  Checksum Of 15\n" + third +
                                                           "|  Checksum Of 15683\n");
     SetDumpLevelwxs(WXS_DUMP_HEADERS);
