@@ -176,9 +176,10 @@ std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double lim
     Hull hull(curve, index);
     for (int i = 0; i < last; ++i) {
         index += isKept[size_t(i)];
-        const auto around = isKept.begin() + std::max(i - 1, 0),
-                   end = isKept.begin() + std::min(i + 2, last) + 1;
-        if (std::find(around, end, false) == end) continue;
+        if (isKept[size_t(i)] && isKept[size_t(i + 1)] &&
+            curve.KeyGetRightDerivative(index) == old.KeyGetRightDerivative(i) &&
+            curve.KeyGetLeftDerivative(index + 1) == old.KeyGetLeftDerivative(i + 1))
+            continue;
         if (isKept[size_t(i)]) hull = Hull(curve, index);
         if (Strays(old, i, curve, hull, limit)) strays.push_back(i);
     }
