@@ -133,31 +133,6 @@ void SmoothFormerEnd(KFCurve& curve, int index, const KFCurveTangeantInfo& oldSi
     }
 }
 
-// Divides the weights of a segment between the two that a new key makes of it.
-void SplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
-                  KFCurveTangeantInfo& right, KFCurveTangeantInfo& end)
-{
-    // De Casteljau's points of the curve along which the time of the segment runs.
-    const double at = KFCurveFindParameter(float(fraction), start.mWeight, end.mWeight);
-    const double first = start.mWeight, second = 1.0 - end.mWeight;
-    const double q0 = at * first;
-    const double q1 = first + at * (second - first);
-    const double q2 = second + at * (1.0 - second);
-    const double r0 = q0 + at * (q1 - q0);
-    const double r1 = q1 + at * (q2 - q1);
-    const double middle = r0 + at * (r1 - r0);
-
-    const auto setWeight = [](KFCurveTangeantInfo& side, double weight) {
-        // Keys cut weights off to whole steps of 1/9999; half a step more makes that a rounding.
-        side.mWeight = float(weight + 0.5 / 9999.0);
-        side.mWeighted = true;
-    };
-    setWeight(start, q0 / fraction);
-    setWeight(left, (middle - r0) / fraction);
-    setWeight(right, (r1 - middle) / (1.0 - fraction));
-    setWeight(end, (1.0 - q2) / (1.0 - fraction));
-}
-
 void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, int* last)
 {
     const int previous = place.GetLastKeyBefore(), next = place.GetFirstKeyFrom();
@@ -198,7 +173,7 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
 
     if (hasPrevious && hasNext && (previousRight.mWeighted || nextLeft.mWeighted) &&
         curve.KeyGet(previous).IsCubic() && key.IsCubic() && !key.IsTCB()) {
-        SplitWeights(place.mFraction, previousRight, left, right, nextLeft);
+        KFCurveSplitWeights(place.mFraction, previousRight, left, right, nextLeft);
         curve.KeySetRightDerivativeInfo(previous, previousRight, true);
         curve.KeySetLeftDerivativeInfo(index, left, true);
         curve.KeySetRightDerivativeInfo(index, right, true);
@@ -230,6 +205,30 @@ bool MakeKey(KFCurve& curve, const Request& request, bool tangentOverride, doubl
 }
 
 }  // namespace
+
+void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
+                         KFCurveTangeantInfo& right, KFCurveTangeantInfo& end)
+{
+    // De Casteljau's points of the curve along which the time of the segment runs.
+    const double at = KFCurveFindParameter(float(fraction), start.mWeight, end.mWeight);
+    const double first = start.mWeight, second = 1.0 - end.mWeight;
+    const double q0 = at * first;
+    const double q1 = first + at * (second - first);
+    const double q2 = second + at * (1.0 - second);
+    const double r0 = q0 + at * (q1 - q0);
+    const double r1 = q1 + at * (q2 - q1);
+    const double middle = r0 + at * (r1 - r0);
+
+    const auto setWeight = [](KFCurveTangeantInfo& side, double weight) {
+        // Keys cut weights off to whole steps of 1/9999; half a step more makes that a rounding.
+        side.mWeight = float(weight + 0.5 / 9999.0);
+        side.mWeighted = true;
+    };
+    setWeight(start, q0 / fraction);
+    setWeight(left, (middle - r0) / fraction);
+    setWeight(right, (r1 - middle) / (1.0 - fraction));
+    setWeight(end, (1.0 - q2) / (1.0 - fraction));
+}
 
 void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right)
 {

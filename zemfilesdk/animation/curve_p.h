@@ -56,6 +56,21 @@ void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo
 /// Gives a key these slopes, whatever its kind keeps instead of them.
 void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right);
 
+/// Divides the weights of a segment between the two that a new key, at a fraction of its time, makes of it.
+void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
+                         KFCurveTangeantInfo& right, KFCurveTangeantInfo& end);
+
+/// Whether what a key stores for the left side of the next one is a derivative: it may also be an auto value
+/// or a TCB number.
+inline bool KFCurveStoresLeftDerivative(const KFCurveKey& key, const KFCurveKey& next)
+{
+    if (key.IsTCB()) return false;
+    return next.IsCubic() ? (next.GetTangeantMode() & KFCURVE_TAN_USER) != 0 : key.HasUserTangeants();
+}
+
+/// Multiplies both slopes of the keys from `first` to `last`, where they are stored as derivatives.
+void KFCurveScaleSlopes(KFCurve& curve, int first, int last, double factor);
+
 /// The Bezier parameter, 0 to 1, at which a weighted segment reaches a fraction of its time.
 ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWeight);
 

@@ -564,6 +564,18 @@ void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo
 
 // Many keys.
 
+void KFCurveScaleSlopes(KFCurve& curve, int first, int last, double factor)
+{
+    const auto scale = [&](int index, int slot) {
+        curve.KeySetDataFloat(index, slot, float(curve.KeyGetDataFloat(index, slot) * factor));
+    };
+    for (int i = first; i <= last; ++i) {
+        const KFCurveKey key = curve.KeyGet(i);
+        if (key.HasUserTangeants()) scale(i, eRightDerivative);
+        if (i > 0 && KFCurveStoresLeftDerivative(curve.KeyGet(i - 1), key)) scale(i - 1, eNextLeftDerivative);
+    }
+}
+
 void KFCurve::KeyTangeantSetInterpolation(bool selectedOnly, uint32_t interpolation)
 {
     const KFCurveModification modification(*this);

@@ -1,0 +1,75 @@
+#include "zemfilesdk/animation/curve_filter.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/animation/curve_node_helpers.h"
+#include "tests/animation/filter_helpers.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+const char* const kTexts[] = {"First", "Second"};
+
+// Refuses every curve, and remembers which it has seen.
+struct RefusingFilter : KFCurveFilter {
+    RefusingFilter() : KFCurveFilter("Refusing", kTexts) {}
+
+    using KFCurveFilter::Apply;
+    using KFCurveFilter::NeedApply;
+    bool Apply(KFCurve& curve) override { return NeedApply(curve); }
+    bool NeedApply(KFCurve& curve) override
+    {
+        seen.push_back(&curve);
+        return Fail(1);
+    }
+
+    std::vector<KFCurve*> seen;
+};
+
+}  // namespace
+
+TEST(CurveFilter, WalksGoOnPastFailuresAndTakeChildrenFirst)
+{
+    const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+    node->FCurveSet(KFCurveCreate());
+    std::vector<KFCurve*> curves = {node->Get(0)->FCurveGet(), node->Get(1)->FCurveGet(),
+                                    node->Get(2)->FCurveGet(), node->FCurveGet()};
+    RefusingFilter filter;
+    EXPECT_EQ(filter.GetLastErrorID(), -1);
+    const auto expectSeen = [&](bool result, const std::vector<KFCurve*>& wanted) {
+        EXPECT_TRUE(result);
+        EXPECT_EQ(std::exchange(filter.seen, {}), wanted);
+    };
+    expectSeen(filter.Apply(*node, true), curves);
+    expectSeen(filter.NeedApply(*node, true), curves);
+    expectSeen(filter.Apply(*node, false), {curves[3]});
+    expectSeen(filter.NeedApply(*node, false), {curves[3]});
+    expectSeen(filter.Apply(curves.data(), 4), curves);
+    expectSeen(filter.Apply(curves.data(), -1), {});
+
+    const RefusingFilter copy = filter;
+    EXPECT_EQ(copy.GetLastErrorID(), 1);
+    EXPECT_STREQ(copy.GetLastErrorString(), "Second");
+}
+
+TEST(CurveFilter, KeysOfTheSpanAreThoseAtOrBeforeItsEnds)
+{
+    KFCurve curve;
+    RefusingFilter filter;
+    EXPECT_EQ(filter.GetStartKey(curve), -1);
+    EXPECT_EQ(filter.GetStopKey(curve), -1);
+
+    AddKeys(curve, {{1, 0}, {2, 0}, {3, 0}});
+    const std::pair<KTime, int> cases[] = {
+        {Seconds(0), 0}, {Seconds(2) - KTime(1), 0}, {Seconds(2), 1}, {Seconds(2.9), 1}, {Seconds(9), 2}};
+    for (const auto& [time, key] : cases) {
+        filter.SetStartTime(time);
+        filter.SetStopTime(time);
+        EXPECT_EQ(filter.GetStartKey(curve), key) << time.Get();
+        EXPECT_EQ(filter.GetStopKey(curve), key) << time.Get();
+        filter.Reset();
+        EXPECT_EQ(filter.GetStartKey(curve), 0);
+        EXPECT_EQ(filter.GetStopKey(curve), 2);
+    }
+}

@@ -1,0 +1,280 @@
+#include "zemfilesdk/animation/curve_utilities.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "tests/animation/curve_node_helpers.h"
+#include "tests/animation/filter_helpers.h"
+
+using namespace zemsdk_vq_infra;
+using Utils = KFCurveUtils;
+using Ticks = std::vector<int64_t>;
+
+namespace {
+
+// A hundred-thousandth of the range of random values.
+constexpr double kTolerance = 2e-4;
+
+KTime GetEnd(const KFCurve& curve)
+{
+    return curve.KeyGetTime(curve.KeyGetCount() - 1);
+}
+
+// Random keys across a span, which meet the base at both of its ends.
+KFCurve MakeInserted(CurveMaker& maker, const KFCurve& base, RandomSpan span, int count, EKeyMix mix)
+{
+    KFCurve inserted = MakeRandomCurve(maker, count, mix);
+    const int last = count - 1;
+    for (int i = 0; i < last; ++i)
+        inserted.KeySetTime(i, span.start + (span.stop - span.start) / KTime(last) * KTime(i));
+    inserted.KeySetTime(last, span.stop);
+    for (const int i : {0, last}) inserted.KeySetValue(i, base.Evaluate(inserted.KeyGetTime(i)));
+    return inserted;
+}
+
+}  // namespace
+
+TEST(CurveUtilities, CompareSeesWhatTheKindOfAKeyMakesUseOf)
+{
+    KFCurve curve;
+    AddKeys(curve, {{0, 1}});
+    AddKeys(curve, {{1, 2}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+    AddKeys(curve, {{2, NAN}}, KFCURVE_INTERP_LINEAR);
+    curve.KeySetTCB(3, Seconds(3), 0);
+    const std::pair<std::function<void(KFCurve&)>, bool> cases[] = {
+        {[](KFCurve&) {}, true},
+        {[](KFCurve& c) { c.KeySetDataFloat(0, eRightDerivative, 5); }, true},
+        {[](KFCurve& c) { c.KeySetTangeantMode(2, KFCURVE_TAN_USER); }, true},
+        {[](KFCurve& c) { c.SetValue(1); }, false},
+        {[](KFCurve& c) { c.KeyRemove(3); }, false},
+        {[](KFCurve& c) { c.KeyIncTime(1, KTime(1)); }, false},
+        {[](KFCurve& c) { c.KeySetValue(0, std::nextafter(1.0f, 2.0f)); }, false},
+        {[](KFCurve& c) { c.KeySetInterpolation(2, KFCURVE_INTERP_CONSTANT); }, false},
+        {[](KFCurve& c) { c.KeySetBreak(0, true); }, false},
+        {[](KFCurve& c) { c.KeySetDataFloat(1, eNextLeftDerivative, 5); }, false},
+        {[](KFCurve& c) { c.KeySetDataFloat(3, eTcbBias, 0.5f); }, false},
+    };
+    for (const auto& c : cases) {
+        KFCurve other(curve);
+        c.first(other);
+        EXPECT_EQ(Utils::CompareCurve(&curve, &other), c.second) << &c - cases;
+    }
+}
+
+TEST(CurveUtilities, MergeIsTheInsertedCurveInItsSpanAndTheBaseElsewhere)
+{
+    CurveMaker maker(4);
+    for (int round = 0; round < 2000; ++round) {
+        const EKeyMix mix = round % 2 ? eUnweighted : eNoTCB;
+        const KFCurve base = MakeRandomCurve(maker, 9, mix);
+        RandomSpan span = MakeRandomSpan(maker, base);
+        if (round % 11 == 0) span = {GetEnd(base) + Seconds(1), GetEnd(base) + Seconds(4)};
+        if (round % 13 == 0) span = {Seconds(-4), Seconds(-1)};
+        if (round % 17 == 0) span.start = span.stop;
+        const KFCurve inserted =
+            MakeInserted(maker, base, span, span.start == span.stop ? 1 : 2 + round % 3, mix);
+
+        KFCurve out;
+        Utils::Merge(base, inserted, out);
+        // Weights that are shared between two segments are rounded to 16 bits.
+        const double tolerance = mix == eUnweighted ? kTolerance : 0.02;
+        ASSERT_LT(GetLargestDifference(out, inserted, span.start, span.stop), kTolerance) << round;
+        ASSERT_LT(GetLargestDifference(out, base, Seconds(-5), span.start), tolerance) << round;
+        ASSERT_LT(GetLargestDifference(out, base, span.stop, GetEnd(base) + Seconds(5)), tolerance) << round;
+
+        KFCurve inBase(base), inInserted(inserted);
+        Utils::Merge(inBase, inserted, inBase);
+        Utils::Merge(base, inInserted, inInserted);
+        ASSERT_TRUE(HaveSameKeys(inBase, out) && HaveSameKeys(inInserted, out)) << round;
+    }
+}
+
+TEST(CurveUtilities, MergeKeepsTheFarSidesOfTCBKeysBesideTheSpan)
+{
+    KFCurve base, inserted, out;
+    base.ResizeKeyBuffer(6);
+    for (const float value : {0.f, 3.f, -2.f, 5.f, 1.f, 4.f})
+        base.KeySetTCB(base.KeyGetCount(), Seconds(base.KeyGetCount()), value, 0.2f, -0.3f, 0.4f);
+    AddKeys(inserted, {{1.5, base.Evaluate(Seconds(1.5))}, {3.5, base.Evaluate(Seconds(3.5))}});
+    Utils::Merge(base, inserted, out);
+    EXPECT_LT(GetLargestDifference(out, base, Seconds(0), Seconds(1)), kTolerance);
+    EXPECT_LT(GetLargestDifference(out, base, Seconds(3.5), Seconds(5)), kTolerance);
+}
+
+TEST(CurveUtilities, MergeChoosesItsKeys)
+{
+    using Keys = std::vector<std::pair<double, float>>;
+    const struct {
+        Keys base, inserted;
+        std::vector<float> values;
+    } cases[] = {
+        {{{0, 1}, {10, 2}, {20, 3}, {30, 4}}, {{10, 7}, {20, 8}}, {1, 7, 8, 4}},
+        {{{0, 1}, {10, 2}}, {{0, 7}, {20, 8}}, {7, 8}},
+        {{}, {{0, 7}}, {7}},
+        {{{0, 1}}, {}, {1}},
+        {{}, {}, {99}},
+    };
+    for (const auto& c : cases) {
+        KFCurve base, inserted, out;
+        AddKeys(base, c.base);
+        AddKeys(inserted, c.inserted);
+        AddKeys(out, {{5, 99}});
+        Utils::Merge(base, inserted, out);
+        EXPECT_EQ(GetKeyValues(out), c.values);
+    }
+}
+
+TEST(CurveUtilities, ConvertedCurveIsOfOneKindAndMeetsTheSource)
+{
+    const std::pair<uint32_t, uint32_t> kinds[] = {
+        {KFCURVE_INTERP_CONSTANT, 0},
+        {KFCURVE_INTERP_LINEAR, 0},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK},
+    };
+    CurveMaker maker(5);
+    for (int round = 0; round < 240; ++round) {
+        const auto [interpolation, mode] = kinds[round % 6];
+        const KFCurve source = MakeRandomCurve(maker, 10, round % 4 ? eEveryKind : eUnweighted);
+        const bool hasStep = round % 5 != 0;
+        KFCurve curve(source);
+        Utils::ConvertCurve(curve, curve, interpolation, mode, hasStep ? Seconds(0.15) : KTime(0));
+        EXPECT_EQ(GetKeyTicks(curve) == GetKeyTicks(source), !hasStep);
+        for (int i = 0; i < curve.KeyGetCount(); ++i) {
+            const KTime time = curve.KeyGetTime(i);
+            ASSERT_EQ(curve.KeyGetValue(i), source.Evaluate(time));
+            ASSERT_EQ(curve.KeyGetInterpolation(i), interpolation);
+            if (interpolation != KFCURVE_INTERP_CUBIC) continue;
+            ASSERT_EQ(curve.KeyGetTangeantMode(i), mode);
+            if (!(mode & KFCURVE_TAN_USER)) continue;
+            ASSERT_EQ(curve.KeyGetLeftDerivative(i), source.EvaluateLeftDerivative(time)) << round;
+            ASSERT_EQ(curve.KeyGetRightDerivative(i), source.EvaluateRightDerivative(time)) << round;
+        }
+    }
+}
+
+TEST(CurveUtilities, ConversionToAutomaticReadsNoDerivativeAsAnAutoValue)
+{
+    KFCurve source, dest;
+    AddKeys(source, {{0, 0}});
+    AddKeys(source, {{1, 1}, {2, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+    source.KeySetLeftDerivative(1, 2000);
+    Utils::ConvertCurve(source, dest, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, KTime(0));
+    EXPECT_TRUE(dest.IsKeyInterpolationPureCubicAuto(1));
+}
+
+TEST(CurveUtilities, RecursiveConversionReachesTheChildren)
+{
+    const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+    KFCurve& curve = *node->Get(2)->FCurveGet();
+    AddKeys(curve, {{0, 1}, {1, 2}}, KFCURVE_INTERP_LINEAR, 0);
+    Utils::ConvertCurveInterpolationRecursive(KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, *node);
+    EXPECT_TRUE(curve.KeyGet(0).HasUserTangeants() && curve.KeyGet(1).HasUserTangeants());
+}
+
+TEST(CurveUtilities, SamplesLieOnThePeriod)
+{
+    const int64_t end = KTime::kInfiniteTicks;
+    const struct {
+        int64_t start, stop, period;
+        bool keyOnEnd;
+        Ticks ticks;
+    } cases[] = {
+        {0, 10, 3, false, {0, 3, 6, 9}}, {0, 10, 3, true, {0, 3, 6, 9, 10}},
+        {-3, 3, 3, true, {-3, 0, 3}},    {-end, end, end, true, {-end, 0, end}},
+        {5, 5, 3, true, {77}},           {0, 10, 0, true, {77}},
+        {-end, end, 1, true, {77}},
+    };
+    for (const auto& c : cases) {
+        KFCurve source, dest;
+        dest.KeyAdd(KTime(77));
+        Utils::Resample(source, dest, KTime(c.start), KTime(c.stop), KTime(c.period), KFCURVE_INTERP_LINEAR,
+                        0, c.keyOnEnd);
+        EXPECT_EQ(GetKeyTicks(dest), c.ticks);
+    }
+}
+
+TEST(CurveUtilities, UserSamplesOfACubicSegmentAreThatSegment)
+{
+    KFCurve source, plain, intelligent;
+    source.ResizeKeyBuffer(2);
+    source.KeySet(0, Seconds(0), 1, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 20, -7);
+    source.KeySet(1, Seconds(2), 5, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+    Utils::Resample(source, plain, Seconds(0), Seconds(2), Seconds(0.7), KFCURVE_INTERP_CUBIC,
+                    KFCURVE_TAN_USER, true);
+    Utils::Resample(source, intelligent, Seconds(0), Seconds(2), Seconds(0.7), true);
+    EXPECT_LT(GetLargestDifference(plain, source, Seconds(0), Seconds(2)), 1e-5);
+    EXPECT_TRUE(HaveSameKeys(intelligent, plain));
+}
+
+TEST(CurveUtilities, IntelligentSamplesTakeTheKindOfTheirSegment)
+{
+    KFCurve curve;
+    AddKeys(curve, {{1, 0}}, KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT);
+    AddKeys(curve, {{2, 3}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK);
+    curve.KeySetTCB(2, Seconds(3), 1);
+    AddKeys(curve, {{4, 9}}, KFCURVE_INTERP_LINEAR, 0);
+    Utils::Resample(curve, curve, Seconds(0), Seconds(5), Seconds(1), false);
+
+    std::vector<uint32_t> kinds;
+    for (int i = 0; i < curve.KeyGetCount(); ++i)
+        kinds.push_back(curve.KeyGetInterpolation(i) | curve.KeyGetTangeantMode(i));
+    EXPECT_EQ(kinds, (std::vector<uint32_t>{0x108, 0x102, 0xC08, 0x108, 0x4, 0x108}));
+    EXPECT_TRUE(curve.IsKeyInterpolationPureCubicAuto(3));
+}
+
+TEST(CurveUtilities, ResamplingInPlaceStartsOnAFrameWhenAsked)
+{
+    for (const bool keysOnFrame : {false, true}) {
+        KFCurve curve;
+        AddKeys(curve, {{2.5, 0}, {5.5, 3}}, KFCURVE_INTERP_LINEAR, 0);
+        Utils::Resample(curve, Seconds(1), KFCURVE_MINUS_INFINITE_TIME, KFCURVE_INFINITE_TIME, keysOnFrame);
+        for (double t = keysOnFrame ? 3 : 2.5; t <= 5.5; ++t) {
+            EXPECT_TRUE(curve.KeyFindPlace(Seconds(t)).IsOnKey()) << t;
+            EXPECT_FLOAT_EQ(curve.Evaluate(Seconds(t)), float(t - 2.5));
+        }
+    }
+    KFCurve empty;
+    Utils::Resample(empty, Seconds(1));
+    EXPECT_EQ(empty.KeyGetCount(), 0);
+}
+
+TEST(CurveUtilities, OffsetsLeadToTheNearestEndKey)
+{
+    KFCurve curve;
+    EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(5)).Get(), 0);
+    EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(-5)).Get(), 0);
+    curve.KeyAdd(KTime(10));
+    curve.KeyAdd(KTime(20));
+    EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(25)).Get(), -5);
+    EXPECT_EQ(Utils::FindTimeOffsetAfter(curve, KTime(15)).Get(), 0);
+    EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(3)).Get(), 7);
+    EXPECT_EQ(Utils::FindTimeOffsetBefore(curve, KTime(15)).Get(), 0);
+}
+
+TEST(CurveUtilities, SummariesRecordEmptyAndMixedCurves)
+{
+    KFCurve curve;
+    uint32_t bits = 0;
+    EXPECT_FALSE(Utils::GetGlobalInterpolation(bits, curve));
+    EXPECT_EQ(Utils::GetLastErrorID(), Utils::eNoKey);
+
+    AddKeys(curve, {{0, 0}}, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_USER);
+    AddKeys(curve, {{1, 0}, {2, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+    Utils::GetError().ClearLastError();
+    EXPECT_TRUE(Utils::GetGlobalTangeant(bits, curve));
+    EXPECT_EQ(bits, KFCURVE_TAN_USER);
+    EXPECT_EQ(Utils::GetLastErrorID(), -1);
+    EXPECT_TRUE(Utils::GetGlobalInterpolation(bits, curve));
+    EXPECT_EQ(bits, KFCURVE_INTERP_LINEAR | KFCURVE_INTERP_CUBIC);
+    EXPECT_EQ(Utils::GetLastErrorID(), Utils::eMultipleTypes);
+
+    AddKeys(curve, {{3, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO_BREAK | KFCURVE_TAN_CLAMP);
+    AddKeys(curve, {{4, 0}}, KFCURVE_INTERP_CUBIC, 0);
+    std::vector<int> counts(Utils::eKindCount, 9);
+    EXPECT_TRUE(Utils::GetInterpolationAndTangeantCount(curve, counts.data()));
+    EXPECT_EQ(counts, (std::vector<int>{0, 1, 0, 1, 2, 0, 0}));
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <initializer_list>
+#include <utility>
+#include <vector>
+
+#include "tests/animation/curve_helpers.h"
+
+/// Which keys a random curve is made of.
+enum EKeyMix {
+    eEveryKind,  ///< Constant, linear, automatic, user and TCB keys; broken, clamped and weighted ones too.
+    eNoTCB,      ///< A TCB key can't hold every pair of slopes, nor any for the key behind it.
+    eUnweighted  ///< Neither TCB keys nor weights.
+};
+
+/// Appends keys of mixed kinds, 0.2 to 2 seconds apart, with values between -10 and 10. The first key of a
+/// curve lies between 0 and 2 seconds, so that no two curves are keyed at the same times.
+inline void AddRandomKeys(CurveMaker& maker, zemsdk_vq_infra::KFCurve& curve, int count,
+                          EKeyMix mix = eEveryKind)
+{
+    for (int i = 0; i < count; ++i) {
+        const int index = curve.KeyGetCount();
+        maker.AddAnyKey(curve, mix != eUnweighted && maker.Get(0, 1) < 0.3);
+        if (index == 0) curve.KeySetTime(0, Seconds(maker.Get(0, 2)));
+        if (mix == eEveryKind && maker.Get(0, 1) < 0.15) {
+            curve.KeySetTCB(index, curve.KeyGetTime(index), curve.KeyGetValue(index),
+                            float(maker.Get(-0.8, 0.8)), float(maker.Get(-0.8, 0.8)),
+                            float(maker.Get(-0.8, 0.8)));
+        }
+    }
+}
+
+inline zemsdk_vq_infra::KFCurve MakeRandomCurve(CurveMaker& maker, int count, EKeyMix mix = eEveryKind)
+{
+    zemsdk_vq_infra::KFCurve curve;
+    AddRandomKeys(maker, curve, count, mix);
+    return curve;
+}
+
+/// Appends keys of one kind, given as seconds and value.
+inline void AddKeys(zemsdk_vq_infra::KFCurve& curve, const std::vector<std::pair<double, float>>& keys,
+                    uint32_t interpolation = zemsdk_vq_infra::KFCURVE_INTERP_CUBIC,
+                    uint32_t tangentMode = zemsdk_vq_infra::KFCURVE_TAN_AUTO)
+{
+    curve.ResizeKeyBuffer(curve.KeyGetCount() + int(keys.size()));
+    for (const auto& [seconds, value] : keys)
+        curve.KeySet(curve.KeyGetCount(), Seconds(seconds), value, interpolation, tangentMode);
+}
+
+struct RandomSpan {
+    zemsdk_vq_infra::KTime start, stop;
+};
+
+/// A span inside a curve of four keys or more. Each end lies on a key or between two, and a key between them.
+inline RandomSpan MakeRandomSpan(CurveMaker& maker, const zemsdk_vq_infra::KFCurve& curve)
+{
+    const auto getTime = [&](int index) {
+        const zemsdk_vq_infra::KTime time = curve.KeyGetTime(index);
+        const double gap = (curve.KeyGetTime(index + 1) - time).GetSecondDouble();
+        return maker.Get(0, 1) < 0.5 ? time : time + Seconds(gap * maker.Get(0.1, 0.9));
+    };
+    const int first = int(maker.Get(0, curve.KeyGetCount() - 3));
+    const int last = int(maker.Get(first + 2, curve.KeyGetCount() - 1));
+    return {getTime(first), getTime(last)};
+}
+
+/// The times of the keys, in ticks.
+inline std::vector<int64_t> GetKeyTicks(const zemsdk_vq_infra::KFCurve& curve)
+{
+    std::vector<int64_t> ticks;
+    for (int i = 0; i < curve.KeyGetCount(); ++i) ticks.push_back(curve.KeyGetTime(i).Get());
+    return ticks;
+}
+
+inline std::vector<float> GetKeyValues(const zemsdk_vq_infra::KFCurve& curve)
+{
+    std::vector<float> values;
+    for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
+    return values;
+}
+
+/// Whether two curves have the same keys, with every bit of their tangent data.
+inline bool HaveSameKeys(const zemsdk_vq_infra::KFCurve& a, const zemsdk_vq_infra::KFCurve& b)
+{
+    if (GetKeyTicks(a) != GetKeyTicks(b) || GetKeyValues(a) != GetKeyValues(b)) return false;
+    for (int i = 0; i < a.KeyGetCount(); ++i) {
+        if (a.KeyGetInterpolation(i) != b.KeyGetInterpolation(i) ||
+            a.KeyGetTangeantMode(i, true) != b.KeyGetTangeantMode(i, true) ||
+            a.KeyGetTangeantWeightMode(i) != b.KeyGetTangeantWeightMode(i) ||
+            std::memcmp(a.KeyGetDataPtr(i), b.KeyGetDataPtr(i), 4 * sizeof(float)) != 0)
+            return false;
+    }
+    return true;
+}
+
+/// How far two curves get from each other strictly between two times. Infinite where either is no number.
+inline double GetLargestDifference(const zemsdk_vq_infra::KFCurve& a, const zemsdk_vq_infra::KFCurve& b,
+                                   zemsdk_vq_infra::KTime start, zemsdk_vq_infra::KTime stop,
+                                   int sampleCount = 200)
+{
+    double largest = 0.0;
+    for (int i = 0; start < stop && i < sampleCount; ++i) {
+        const auto time = start + Seconds((stop - start).GetSecondDouble() * (i + 0.5) / sampleCount);
+        const double difference = std::abs(double(a.Evaluate(time)) - b.Evaluate(time));
+        largest = std::isnan(difference) ? INFINITY : std::max(largest, difference);
+    }
+    return largest;
+}

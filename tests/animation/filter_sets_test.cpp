@@ -1,0 +1,64 @@
+#include "zemfilesdk/animation/filter_sets.h"
+
+#include <gtest/gtest.h>
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+int Find(const char* name)
+{
+    return GetFilterSetInfo().ParamIndexByName(name);
+}
+
+}  // namespace
+
+TEST(FilterSets, NamesAreExactAndUnique)
+{
+    EXPECT_EQ(Find("SyncMode"), 176);
+    for (const char* name : {"syncmode", "", static_cast<const char*>(nullptr)}) EXPECT_EQ(Find(name), -1);
+    for (int i = 0; i < KFilterSetInfo::kParamCount; ++i) EXPECT_EQ(Find(GetFilterSetInfo()[i].mName), i);
+}
+
+TEST(FilterSets, PercentagesAreConvertedOnce)
+{
+    const KFilterSetBase set;
+    const int roll = Find("LeftUpLegRoll");
+    EXPECT_EQ(set[roll].mValue, 60.000003814697266);
+    EXPECT_EQ(GetFilterSetInfo()[roll].mMaximum, 100.0f);
+    EXPECT_NEAR(set.GetParamFact(roll), 0.6, 1e-6);
+    EXPECT_EQ(set.GetParamFact(Find("FootBottomToAnkle")), -1.0);
+    EXPECT_EQ(set.GetParamFact(Find("Unknown")), -1.0);
+}
+
+TEST(FilterSets, AutomaticValuesFollowTheirParents)
+{
+    KFilterSetBase edited;
+    edited[Find("Damping")].mValue = 40;
+    edited[Find("Stabilization")].mValue = 25;
+    edited[Find("ScaleCompensation")].mValue = 7;
+    edited[Find("HipsDisplacementDamping")] = {1, 3.0};
+    KFilterSetBase set;
+    set.Copy(&edited);
+    set.AutomaticParamSetup();
+
+    const std::pair<const char*, double> cases[] = {
+        {"Orientation", 0.1},              // A child.
+        {"WristDisplacementDamping", 40},  // A grandchild.
+        {"AnkleStabilizationTime", 0.75},  // Inverted.
+        {"ScaleCompensation", 100},        // Without a parent.
+        {"HipsDisplacementDamping", 3},    // Set by hand.
+    };
+    for (const auto& [name, value] : cases) EXPECT_DOUBLE_EQ(set[Find(name)].mValue, value) << name;
+}
+
+TEST(FilterSets, ActivityComesFromStateAndParent)
+{
+    KFilterSetBase set;
+    EXPECT_TRUE(set.IsParamActive(-1));
+    EXPECT_FALSE(set.IsParamActive(Find("FloorContact")));
+    EXPECT_TRUE(set.IsParamActive(Find("FootBottomToAnkle")));
+    EXPECT_TRUE(set.IsParamActive(Find("DisplacementMemory")));
+    set[Find("Displacement")].mState = 0;
+    EXPECT_FALSE(set.IsParamActive(Find("DisplacementMemory")));
+}

@@ -1,0 +1,113 @@
+#include <filesystem>
+
+#include "tests/fileio/disk_limit.h"
+#include "tests/zemioplugins/wxs/chunk_fixture.h"
+
+namespace chunk_test {
+namespace {
+
+using WxsFileTable = ChunkFixture;
+
+TEST_F(WxsFileTable, FailedOpenLeavesNothingBehind)
+{
+    const std::string name = mFolder / "late";
+    const struct {
+        const char* mode;
+        Codes errors;
+    } cases[] = {
+        {"rb", {ERR_OPENING_FILE}},
+        {"ab", {ERR_INIT_FAILED}},
+        {"wbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb", {ERR_STRING_TOO_LONG, ERR_INIT_FAILED}},
+        {nullptr, {ERR_INVALID_ARG}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(OpenFilewxs(name.c_str(), c.mode), nullptr);
+        EXPECT_EQ(TakeErrors(), c.errors);
+        EXPECT_FALSE(IsFileIndexOpenwxs(0));
+    }
+    EXPECT_EQ(OpenFilewxs(name.c_str(), "bwr")->state, WXS_WRITING);
+}
+
+TEST_F(WxsFileTable, LastCloseOfASharedFileClosesIt)
+{
+    filewxs* file = Open("ab");
+    EXPECT_EQ(OpenFilewxs(file->name, "rb"), file);
+    EXPECT_FALSE(IsFileIndexOpenwxs(1));
+    CloseFilewxs(file);
+    EXPECT_EQ(ReadBytewxs(), 'a');
+    CloseFilewxs(file);
+    EXPECT_EQ(GetCurrentFilewxs(), nullptr);
+    EXPECT_EQ(ReadBytewxs(), 0);
+    EXPECT_EQ(TakeErrors(), Codes{ERR_READING_FILE});
+}
+
+TEST_F(WxsFileTable, FullTableTakesAFileOnceASlotIsFree)
+{
+    for (int i = 0; i < WXS_MAX_FILES; ++i) Open("");
+    EXPECT_EQ(Open(""), nullptr);
+    EXPECT_EQ(TakeErrors(), Codes{ERR_TOO_MANY_FILES});
+    CloseFilewxs(GetFileByIndexwxs(7));
+    EXPECT_EQ(Open("")->index, 7);
+    SetCurrentFileByIndexwxs(WXS_MAX_FILES);
+    EXPECT_EQ(GetCurrentFileIndexwxs(), 7);
+}
+
+TEST_F(WxsFileTable, PendingErrorStopsTheReleaseAfterTheFirstSlot)
+{
+    Open("");
+    Open("");
+    PushErrListwxs(ERR_NO_MEM);
+    ReleaseAllFileswxs();
+    EXPECT_FALSE(IsFileIndexOpenwxs(0));
+    EXPECT_TRUE(IsFileIndexOpenwxs(1));
+    ClearErrListwxs();
+}
+
+TEST_F(WxsFileTable, FileThatIsWrittenOverStaysReadable)
+{
+    for (const bool movedByAnother : {false, true}) {
+        filewxs* old = Open("abc");
+        const std::string name = old->name;
+        EXPECT_EQ(ReadBytewxs(), 'a');
+        if (movedByAnother) std::filesystem::rename(name, mFolder / "kept");
+
+        filewxs* file = OpenFilewxs(name.c_str(), "wb");
+        ASSERT_NE(file, nullptr);
+        EXPECT_EQ(FindFileByNamewxs(name.c_str()), file);
+        EXPECT_EQ(ReadBytewxs(), 'b');
+        const std::string aside = old->name;
+        EXPECT_EQ(std::filesystem::exists(aside), !movedByAnother);
+        EXPECT_EQ(std::filesystem::path(aside).parent_path(), mFolder.Path());
+        ReleaseAllFileswxs();
+        EXPECT_FALSE(std::filesystem::exists(aside));
+        EXPECT_TRUE(std::filesystem::exists(name));
+    }
+    EXPECT_EQ(mFolder.Read("kept"), "abc");
+}
+
+TEST_F(WxsFileTable, ReadingWhatIsBeingWrittenClosesTheWriter)
+{
+    const std::string name = mFolder / "both";
+    SetCurrentFilewxs(OpenFilewxs(name.c_str(), "wb"));
+    WriteDwordwxs(7);
+    SetCurrentFilewxs(OpenFilewxs(name.c_str(), "rb"));
+    EXPECT_EQ(ReadDwordwxs(), 7u);
+    EXPECT_FALSE(IsFileIndexOpenwxs(0));
+}
+
+TEST_F(WxsFileTable, FullDiskShowsInTheSeekOrTheClose)
+{
+    for (const bool seek : {true, false}) {
+        {
+            const DiskLimit limit(2);
+            Written([&] {
+                WriteDwordwxs(1);
+                if (seek) FileSeekwxs(0);
+            });
+        }
+        EXPECT_EQ(TakeErrors().at(0), seek ? ERR_WRITING_FILE : ERR_CLOSING_FILE);
+    }
+}
+
+}  // namespace
+}  // namespace chunk_test

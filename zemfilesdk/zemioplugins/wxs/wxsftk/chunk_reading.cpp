@@ -1,0 +1,142 @@
+// Chunks from a file: the tree of their headers, and their checksums.
+
+#include <algorithm>
+
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_data_p.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_p.h"
+
+namespace zemsdk_vq_infra {
+
+using namespace wxsftk;
+
+namespace {
+
+constexpr int kDeepestNesting = 100;
+
+uint64_t EndOf(const chunkwxs& chunk)
+{
+    return uint64_t{chunk.position} + chunk.size;
+}
+
+bool HasSoundLength(const chunkwxs& chunk)
+{
+    return chunk.size >= kChunkHeaderSize && EndOf(chunk) <= kLargestOffset;
+}
+
+/// A chunk that was set up by hand may name no file, and then means the current one.
+bool UseFileOf(const chunkwxs& chunk)
+{
+    if (ftkerrwxs) return false;
+    if (chunk.readindex != WXS_NO_FILE) return UseSourceFile(chunk);
+    return Require(GetCurrentFilewxs() != nullptr, ERR_READING_FILE);
+}
+
+void SeekTo(uint64_t position)
+{
+    if (!ftkerrwxs && Require(position <= kLargestOffset, ERR_INVALID_CHUNK))
+        FileSeekwxs(static_cast<ulongwxs>(position));
+}
+
+uint64_t FindSubChunks(const chunkwxs& chunk)
+{
+    const uint64_t content = uint64_t{chunk.position} + kChunkHeaderSize;
+    switch (GetTagInfo(chunk.tag).subChunks) {
+        case kAfterHeader:
+            return content;
+        case kAfterDword:
+            return content + sizeof(ulongwxs);
+        case kAfterRecord:
+            return FindEndOfRecord(chunk);
+        case kLeaf:
+            break;
+    }
+    return EndOf(chunk);
+}
+
+/// Null after a failure.
+ChunkPtr ReadHeaderAt(uint64_t position)
+{
+    chunkwxs* made = nullptr;
+    SeekTo(position);
+    if (!ftkerrwxs) InitChunkwxs(&made);
+    ChunkPtr chunk(made);
+    if (chunk == nullptr) return nullptr;
+    chunk->position = static_cast<ulongwxs>(position);
+    chunk->readindex = GetCurrentFileIndexwxs();
+    chunk->readserial = GetCurrentFilewxs()->serial;
+    ReadChunkHeaderwxs(made, &made->size);
+    return ftkerrwxs ? nullptr : std::move(chunk);
+}
+
+/// Answers where the scan goes on. That is never before the end of the chunk's header, and may be behind the
+/// chunk's end: a child is believed when it claims more than its parent has.
+uint64_t ReadChildren(chunkwxs& parent, bool extendedData, int depth)
+{
+    chunkwxs** link = &parent.children;
+    while (*link != nullptr) link = &(*link)->next;
+
+    const uint64_t end = EndOf(parent);
+    uint64_t position = FindSubChunks(parent);
+    if (ftkerrwxs) return position;
+    while (position < end && !ftkerrwxs) {
+        if (extendedData && end - position < kChunkHeaderSize) return end;
+        ChunkPtr child = ReadHeaderAt(position);
+        if (child == nullptr) break;
+        if (extendedData && (child->tag < XDATA_APPNAME || child->tag > XDATA_RFU1)) return end;
+        if (extendedData && EndOf(*child) > end) {
+            position += kChunkHeaderSize;
+        } else if (!Require(HasSoundLength(*child) && depth < kDeepestNesting, ERR_INVALID_CHUNK)) {
+            break;
+        } else if (child->tag == PARENT_NAME) {
+            position = EndOf(*child);
+        } else {
+            chunkwxs& added = *(*link = child.release());
+            link = &added.next;
+            position = ReadChildren(added, extendedData || added.tag == XDATA_ENTRY, depth + 1);
+        }
+    }
+    Require(!ftkerrwxs, ERR_READING_DATABASE);
+    return position;
+}
+
+void ReadTree(chunkwxs* chunk, bool extendedData)
+{
+    if (!Require(chunk != nullptr) || !UseFileOf(*chunk)) return;
+    if (!Require(HasSoundLength(*chunk), ERR_INVALID_CHUNK)) return PushErrListwxs(ERR_READING_DATABASE);
+    chunk->readserial = GetCurrentFilewxs()->serial;
+    SeekTo(ReadChildren(*chunk, extendedData, 0));
+}
+
+}  // namespace
+
+void SkipChunkDatawxs(chunkwxs* chunk)
+{
+    if (Require(chunk != nullptr) && UseFileOf(*chunk)) SeekTo(FindSubChunks(*chunk));
+}
+
+void ReadChunkTreewxs(chunkwxs* chunk)
+{
+    ReadTree(chunk, false);
+}
+
+void ReadXDataEntryTreewxs(chunkwxs* chunk)
+{
+    ReadTree(chunk, true);
+}
+
+longwxs ChunkChecksumwxs(chunkwxs* chunk)
+{
+    if (!Require(chunk != nullptr) || chunk->readindex == WXS_NO_FILE || !UseFileOf(*chunk)) return 0;
+    FileSeekwxs(chunk->position);
+    ulongwxs sum = 0;
+    ubytewxs block[4096];
+    for (ulongwxs left = chunk->size; left > 0 && !ftkerrwxs;) {
+        const ulongwxs size = std::min<ulongwxs>(left, sizeof block);
+        ReadBlockwxs(block, size);
+        for (ulongwxs i = 0; i < size; ++i) sum += i % 2 == 0 ? block[i] : block[i] << 8;
+        left -= size;
+    }
+    return ftkerrwxs ? 0 : static_cast<longwxs>(sum);
+}
+
+}  // namespace zemsdk_vq_infra

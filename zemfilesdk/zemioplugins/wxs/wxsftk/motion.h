@@ -1,0 +1,217 @@
+#pragma once
+
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/database.h"
+
+namespace zemsdk_vq_infra {
+
+struct meshwxs;
+
+/// The nodes of the keyframer as records. A track is four fields: the number of keys, a flag word, the key
+/// headers and a value for each. A record owns its arrays. A parent is the name of a node, or that name, a
+/// point and the name of an instance.
+
+/// The bits of `flags1`.
+enum : ushortwxs {
+    NODE_RENDOB_HIDE = 0x0004,
+    NODE_OFF = 0x0008,
+    ATKEY1 = 0x0010,
+    ATKEY2 = 0x0020,
+    ATKEY3 = 0x0040,
+    ATKEY4 = 0x0080,
+    ATKEY5 = 0x0100,
+    ATKEYFLAGS = 0x01F0,
+    MARK_NODE = 0x0200,
+    DISABLE_NODE = 0x0400,
+    HIDE_NODE = 0x0800,
+    FAST_NODE = 0x1000,
+    PRIMARY_NODE = 0x4000,
+    NODE_CALC_PATH = 0x8000,
+};
+
+/// The bits of `flags2`.
+enum : ushortwxs {
+    NODE_HAS_PATH = 0x01,
+    NODE_AUTO_SMOOTH = 0x02,
+    NODE_FROZEN = 0x04,
+    NODE_ANI_HIDDEN = 0x08,
+    NODE_MOTION_BLUR = 0x10,
+    NODE_BLUR_BRANCH = 0x20,
+    NODE_MORPH_MTL = 0x40,
+    NODE_MORPH_OB = 0x80,
+};
+
+struct kfmeshwxs {
+    char name[11];  ///< Of the mesh, or "$$$DUMMY".
+    char parent[23];
+    ushortwxs flags1, flags2;
+    pointwxs pivot;
+    char instance[11];
+    pointwxs bmin, bmax;  ///< Written for dummies only.
+
+    ulongwxs npkeys;
+    ushortwxs npflag;
+    keyheaderwxs* pkeys;
+    pointwxs* pos;
+
+    ulongwxs nrkeys;
+    ushortwxs nrflag;
+    keyheaderwxs* rkeys;
+    kfrotkeywxs* rot;
+
+    ulongwxs nskeys;
+    ushortwxs nsflag;
+    keyheaderwxs* skeys;
+    pointwxs* scale;
+
+    ulongwxs nmkeys;
+    ushortwxs nmflag;
+    keyheaderwxs* mkeys;
+    kfmorphkeywxs* morph;
+
+    ulongwxs nhkeys;
+    ushortwxs nhflag;
+    keyheaderwxs* hkeys;
+
+    float msangle;  ///< The smoothing angle of the morph.
+};
+
+struct kfcamerawxs {
+    char name[11];
+    char parent[23];
+    ushortwxs flags1, flags2;
+
+    ulongwxs npkeys;
+    ushortwxs npflag;
+    keyheaderwxs* pkeys;
+    pointwxs* pos;
+
+    ulongwxs nfkeys;
+    ushortwxs nfflag;
+    keyheaderwxs* fkeys;
+    float* fov;
+
+    ulongwxs nrkeys;
+    ushortwxs nrflag;
+    keyheaderwxs* rkeys;
+    float* roll;
+
+    char tparent[23];
+    ulongwxs ntkeys;
+    ushortwxs ntflag;
+    keyheaderwxs* tkeys;
+    pointwxs* tpos;
+    ushortwxs tflags1, tflags2;
+};
+
+struct kfomniwxs {
+    char name[11];
+    char parent[23];
+    ushortwxs flags1, flags2;
+
+    ulongwxs npkeys;
+    ushortwxs npflag;
+    keyheaderwxs* pkeys;
+    pointwxs* pos;
+
+    ulongwxs nckeys;
+    ushortwxs ncflag;
+    keyheaderwxs* ckeys;
+    fcolorwxs* color;
+};
+
+struct kfspotwxs {
+    char name[11];
+    char parent[23];
+    ushortwxs flags1, flags2;
+
+    ulongwxs npkeys;
+    ushortwxs npflag;
+    keyheaderwxs* pkeys;
+    pointwxs* pos;
+
+    ulongwxs nckeys;
+    ushortwxs ncflag;
+    keyheaderwxs* ckeys;
+    fcolorwxs* color;
+
+    ulongwxs nhkeys;
+    ushortwxs nhflag;
+    keyheaderwxs* hkeys;
+    float* hotspot;
+
+    ulongwxs nfkeys;
+    ushortwxs nfflag;
+    keyheaderwxs* fkeys;
+    float* falloff;
+
+    ulongwxs nrkeys;
+    ushortwxs nrflag;
+    keyheaderwxs* rkeys;
+    float* roll;
+
+    char tparent[23];
+    ulongwxs ntkeys;
+    ushortwxs ntflag;
+    keyheaderwxs* tkeys;
+    pointwxs* tpos;
+    ushortwxs tflags1, tflags2;
+};
+
+struct kfambientwxs {
+    ushortwxs flags1, flags2;
+
+    ulongwxs nckeys;
+    ushortwxs ncflag;
+    keyheaderwxs* ckeys;
+    fcolorwxs* color;
+};
+
+/// An init makes the record when the holder is null, and new arrays for each count that isn't 0. A get of an
+/// index or a name that isn't there changes nothing; any other overwrites the record without freeing its
+/// arrays. A put replaces the node of that name and instance, and keeps its extended data.
+ZEMSDK_API void InitObjectMotionwxs(kfmeshwxs** motion, ulongwxs positionKeys, ulongwxs rotationKeys,
+                                    ulongwxs scaleKeys, ulongwxs morphKeys, ulongwxs hideKeys);
+ZEMSDK_API void GetObjectMotionFromChunkwxs(chunkwxs* node, kfmeshwxs** motion);
+ZEMSDK_API void GetObjectMotionByIndexwxs(databasewxs* database, ulongwxs index, kfmeshwxs** motion);
+ZEMSDK_API void GetObjectMotionByNamewxs(databasewxs* database, const char* name, kfmeshwxs** motion);
+ZEMSDK_API ulongwxs GetObjectNodeCountwxs(databasewxs* database);
+ZEMSDK_API void PutObjectMotionwxs(databasewxs* database, const kfmeshwxs* motion);
+ZEMSDK_API void ReleaseObjectMotionwxs(kfmeshwxs** motion);
+/// Sets `bmin` and `bmax` to the box of the mesh's vertices.
+ZEMSDK_API void ComputeMeshBoundswxs(const meshwxs* mesh, kfmeshwxs* motion);
+
+ZEMSDK_API void InitCameraMotionwxs(kfcamerawxs** motion, ulongwxs positionKeys, ulongwxs fovKeys,
+                                    ulongwxs rollKeys, ulongwxs targetKeys);
+/// The target may be null.
+ZEMSDK_API void GetCameraMotionFromChunkwxs(chunkwxs* node, chunkwxs* target, kfcamerawxs** motion);
+ZEMSDK_API void GetCameraMotionByIndexwxs(databasewxs* database, ulongwxs index, kfcamerawxs** motion);
+ZEMSDK_API void GetCameraMotionByNamewxs(databasewxs* database, const char* name, kfcamerawxs** motion);
+ZEMSDK_API ulongwxs GetCameraNodeCountwxs(databasewxs* database);
+ZEMSDK_API void PutCameraMotionwxs(databasewxs* database, const kfcamerawxs* motion);
+ZEMSDK_API void ReleaseCameraMotionwxs(kfcamerawxs** motion);
+
+ZEMSDK_API void InitOmnilightMotionwxs(kfomniwxs** motion, ulongwxs positionKeys, ulongwxs colorKeys);
+ZEMSDK_API void GetOmnilightMotionFromChunkwxs(chunkwxs* node, kfomniwxs** motion);
+ZEMSDK_API void GetOmnilightMotionByIndexwxs(databasewxs* database, ulongwxs index, kfomniwxs** motion);
+ZEMSDK_API void GetOmnilightMotionByNamewxs(databasewxs* database, const char* name, kfomniwxs** motion);
+ZEMSDK_API ulongwxs GetOmnilightNodeCountwxs(databasewxs* database);
+ZEMSDK_API void PutOmnilightMotionwxs(databasewxs* database, const kfomniwxs* motion);
+ZEMSDK_API void ReleaseOmnilightMotionwxs(kfomniwxs** motion);
+
+ZEMSDK_API void InitSpotlightMotionwxs(kfspotwxs** motion, ulongwxs positionKeys, ulongwxs colorKeys,
+                                       ulongwxs hotspotKeys, ulongwxs falloffKeys, ulongwxs rollKeys,
+                                       ulongwxs targetKeys);
+/// The target may be null.
+ZEMSDK_API void GetSpotlightMotionFromChunkwxs(chunkwxs* node, chunkwxs* target, kfspotwxs** motion);
+ZEMSDK_API void GetSpotlightMotionByIndexwxs(databasewxs* database, ulongwxs index, kfspotwxs** motion);
+ZEMSDK_API void GetSpotlightMotionByNamewxs(databasewxs* database, const char* name, kfspotwxs** motion);
+ZEMSDK_API void PutSpotlightMotionwxs(databasewxs* database, const kfspotwxs* motion);
+ZEMSDK_API void ReleaseSpotlightMotionwxs(kfspotwxs** motion);
+
+ZEMSDK_API void InitAmbientMotionwxs(kfambientwxs** motion, ulongwxs colorKeys);
+ZEMSDK_API void GetAmbientMotionFromChunkwxs(chunkwxs* node, kfambientwxs** motion);
+ZEMSDK_API void GetAmbientMotionwxs(databasewxs* database, kfambientwxs** motion);
+ZEMSDK_API void PutAmbientMotionwxs(databasewxs* database, const kfambientwxs* motion);
+ZEMSDK_API void ReleaseAmbientMotionwxs(kfambientwxs** motion);
+
+}  // namespace zemsdk_vq_infra

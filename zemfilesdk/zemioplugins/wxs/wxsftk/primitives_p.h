@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstring>
+
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/types.h"
+
+namespace zemsdk_vq_infra::wxsftk {
+
+static_assert(__BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__,
+              "values and arrays are copied as they lie in the file");
+
+constexpr ulongwxs kChunkHeaderSize = 6;
+/// Where a chunk's header holds the length.
+constexpr ulongwxs kChunkLengthOffset = 2;
+constexpr ulongwxs kShortestKeyHeader = 6;
+
+/// A header as the file holds it.
+class EncodedHeader {
+public:
+    EncodedHeader(ulongwxs tag, ulongwxs length);
+    explicit EncodedHeader(const keyheaderwxs& key);
+    explicit EncodedHeader(const trackheaderwxs& track);
+
+    const ubytewxs* Bytes() const { return mBytes; }
+    ulongwxs Size() const { return mSize; }
+
+private:
+    template <class T>
+    void Append(T value)
+    {
+        std::memcpy(mBytes + mSize, &value, sizeof value);
+        mSize += sizeof value;
+    }
+
+    ubytewxs mBytes[sizeof(keyheaderwxs)];
+    ulongwxs mSize = 0;
+};
+
+}  // namespace zemsdk_vq_infra::wxsftk
