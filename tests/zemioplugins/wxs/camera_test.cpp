@@ -25,6 +25,7 @@ TEST_F(WxsCamera, EveryFieldIsFetchedAndPutBackAsItWas)
     databasewxs* target = Create();
     PutCamerawxs(target, mCamera);
     EXPECT_EQ(Save(target), file);
+    ExpectLackOfMemoryIsReported(file, GetCameraByIndexwxs, PutCamerawxs, ReleaseCamerawxs);
 }
 
 TEST_F(WxsCamera, ACameraThatReplacesAnObjectGoesLastWithItsExtendedData)

@@ -48,6 +48,7 @@ TEST_F(WxsLight, EveryFieldIsFetchedAndPutBackAsItWas)
     databasewxs* target = Create();
     PutOmnilightwxs(target, mLight);
     EXPECT_EQ(Save(target), file);
+    ExpectLackOfMemoryIsReported(file, GetSpotlightByIndexwxs, PutLightwxs, ReleaseLightwxs);
 }
 
 TEST_F(WxsLight, AReplacedLightKeepsItsPlaceAndWritesOnlyFlagsOfOne)

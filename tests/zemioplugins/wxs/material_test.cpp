@@ -82,6 +82,12 @@ TEST_F(WxsMaterial, EveryValueIsFetchedAndPutBackAsItWas)
     ExpectPutAs(content);
 }
 
+TEST_F(WxsMaterial, LackOfMemoryIsReported)
+{
+    const std::string entry = Entry("m", Defaults() + Map(MAT_TEXMAP, 1) + Chunk(MAT_SXP_TEXT_DATA, "data"));
+    ExpectLackOfMemoryIsReported(Scene(entry), GetMaterialByIndexwxs, PutMaterialwxs, ReleaseMaterialwxs);
+}
+
 TEST_F(WxsMaterial, EachFlagHasItsChunk)
 {
     const std::pair<ulongwxs, ubytewxs materialwxs::*> cases[] = {

@@ -71,6 +71,11 @@ TEST_F(WxsMesh, EveryFieldIsFetchedAndPutBackAsItWas)
     }
 }
 
+TEST_F(WxsMesh, LackOfMemoryIsReported)
+{
+    ExpectLackOfMemoryIsReported(Scene(FullMesh()), GetMeshByIndexwxs, PutMeshwxs, ReleaseMeshwxs);
+}
+
 TEST_F(WxsMesh, EachFlagHasItsChunk)
 {
     const std::pair<ulongwxs, ubytewxs meshwxs::*> cases[] = {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
+#include "tests/zemioplugins/wxs/short_heap.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/database.h"
 
 namespace object_fixture {
@@ -86,6 +87,32 @@ protected:
     std::string Save(databasewxs* database)
     {
         return Written([&] { SaveDatabasewxs(GetCurrentFilewxs(), database); });
+    }
+
+    /// Fetches the scene's one object and puts it into a new scene, with memory running out at each block in
+    /// turn: that is always reported, and the first run without an error has lost nothing.
+    template <class T>
+    void ExpectLackOfMemoryIsReported(const std::string& scene, void (*get)(databasewxs*, ulongwxs, T**),
+                                      void (*put)(databasewxs*, const T*), void (*release)(T**))
+    {
+        databasewxs* source = Load(scene);
+        for (size_t blocks = 0; blocks < 10000; ++blocks) {
+            databasewxs* target = Create();
+            T* object = nullptr;
+            {
+                const ShortHeap heap(blocks);
+                get(source, 0, &object);
+                if (!ftkerrwxs) put(target, object);
+                if (object != nullptr) release(&object);
+            }
+            const Codes errors = TakeErrors();
+            if (errors.empty()) {
+                EXPECT_EQ(Save(target), scene) << blocks;
+                return;
+            }
+            ASSERT_EQ(errors.front(), ERR_NO_MEM) << blocks;
+        }
+        ADD_FAILURE() << "never done";
     }
 
 private:
