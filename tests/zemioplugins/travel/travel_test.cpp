@@ -87,6 +87,8 @@ TEST_F(Travel, BorrowedObjectsStayWhatTheyAre)
     ASSERT_EQ(studio.Save(name, eBinary), "");
     Facts built = GatherFacts(*studio.mScene);
     built.erase("objects");
+    const KZemDocument* home = studio.mScene->FindSrcObject("bent tile")->GetReferenceTo()->GetDocument();
+    EXPECT_TRUE(home && home->IsARootDocument() && home != studio.mScene);
     Facts first;
     for (const EForm form : {eText, eEncrypted, eBinary}) {
         Studio next;
