@@ -173,6 +173,29 @@ TEST_F(HostileScenes, WrongIds)
     Replace(R"(\b\d{13,}\b)", {"0", "-1"}, 25);
 }
 
+TEST_F(HostileScenes, ConnectionsInCircles)
+{
+    const std::string text = MakeFile(eText);
+    const auto pairs = FindAll(text, R"("OO",\d+,\d+)"), ids = FindAll(text, R"(\d{13,})");
+    for (int round = 0; round < kRounds; ++round) {
+        std::string records;
+        for (size_t count = 1 + Any(40); count > 0; --count) {
+            const auto [start, length] = pairs[Any(pairs.size())];
+            const auto [otherStart, otherLength] = ids[Any(ids.size())];
+            const std::string pair = text.substr(start + 5, length - 5);
+            const std::string source = pair.substr(0, pair.find(','));
+            const std::string choices[] = {source, pair.substr(source.size() + 1), "0",
+                                           text.substr(otherStart, otherLength)};
+            const char* const properties[] = {"LookAtProperty", "UpVectorProperty", "Lcl Translation"};
+            const std::string ends = choices[Any(4)] + "," + source;
+            records += Any(4) ? "C: \"OO\"," + ends + "\n"
+                              : "C: \"OP\"," + ends + ", \"" + properties[Any(3)] + "\"\n";
+        }
+        const size_t next = pairs[Any(pairs.size())].first;
+        Use(std::string(text).insert(text.rfind('\n', next) + 1, records));
+    }
+}
+
 TEST_F(HostileScenes, WrongWords)
 {
     Replace(R"("[^"\n]*")",
