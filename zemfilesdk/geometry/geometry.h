@@ -50,6 +50,10 @@ public:
 
     EAttributeType GetAttributeType() const override;
 
+    /// The connection to a node calls these. On a node, each shape gets the property for its weight.
+    void SetNode(KZemNode& node) override;
+    using KZemNodeAttribute::UnsetNode;
+
     // Deformers, in the order of their connections. Type 0 stands for every type.
 
     /// The deformer's index, or -1.
@@ -131,7 +135,6 @@ public:
 
 protected:
     void Destruct(bool recursive, bool dependents) override;
-    void SetNode(KZemNode& node) override;
     void SetDocumentOfParts(KZemDocument* document) override;
 
     /// Reading operations record their failures too.
