@@ -24,6 +24,9 @@ public:
     void SetKeySync(bool keySync) { mKeySync = keySync; }
 
 private:
+    // Gives `fit` the keys that it needs of those from `first` to `last`.
+    void Subdivise(const KFCurve& source, int first, int last, KFCurve& fit);
+
     double mPrecision = 1.0;
     bool mKeySync = false;
 };

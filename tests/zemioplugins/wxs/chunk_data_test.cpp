@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "tests/zemioplugins/wxs/chunk_fixture.h"
+#include "tests/zemioplugins/wxs/short_heap.h"
 #include "zemfilesdk/base/error.h"
 #include "zemfilesdk/base/memory.h"
 
@@ -117,37 +118,6 @@ TEST_F(WxsChunkData, CountWithoutItsArrayIsWrittenAsZero)
     static_cast<matgroupdatawxs*>(InitChunkDatawxs(group.get()))->faces.count = 3;
     EXPECT_EQ(Save(group), Chunk(MSH_MAT_GROUP, "\0\0\0"s));
 }
-
-/// While it lives, the heap grants that many blocks, and notes the largest request.
-class ShortHeap {
-public:
-    explicit ShortHeap(size_t blocks)
-    {
-        sLeft = blocks;
-        sLargest = 0;
-        SetMallocHandler([](size_t size) { return Grant(size) ? std::malloc(size) : nullptr; });
-        SetCallocHandler([](size_t count, size_t size) {
-            return Grant(count * size) ? std::calloc(count, size) : nullptr;
-        });
-    }
-    ~ShortHeap()
-    {
-        const KZemDefaultMemoryAllocator runtime;
-        SetMallocHandler(runtime.mMallocHandler);
-        SetCallocHandler(runtime.mCallocHandler);
-    }
-
-    static inline size_t sLargest;
-
-private:
-    static bool Grant(size_t size)
-    {
-        sLargest = std::max(sLargest, size);
-        return sLeft > 0 && sLeft-- > 0;
-    }
-
-    static inline size_t sLeft;
-};
 
 TEST_F(WxsChunkData, ClaimsAreCheckedBeforeMemoryIsTakenAndFailEveryTime)
 {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/database.h"
 
@@ -11,8 +13,10 @@ namespace zemsdk_vq_infra::wxsftk {
 /// of puts rebuilds nothing; the lists in tree order follow at the next lookup by index.
 /// `MarkObjectListStalewxs` and its like throw the hash away too, and are for changes that were made by hand.
 
-/// Records ERR_INVALID_ARG for null, ERR_INVALID_DATABASE without a top chunk, ERR_WRONG_DATABASE for what is
-/// neither a scene nor a project. False also while an earlier error is pending.
+/// Records ERR_INVALID_ARG for null and ERR_INVALID_DATABASE without a top chunk. False also while an earlier
+/// error is pending.
+bool CheckTopChunk(const databasewxs* database);
+/// The same, and ERR_WRONG_DATABASE for what is neither a scene nor a project.
 bool CheckDatabase(const databasewxs* database);
 /// The same, but a material library passes too.
 bool CheckMaterialDatabase(const databasewxs* database);
@@ -40,5 +44,25 @@ chunkwxs* BeginMaterial(databasewxs* database, const char* name, ChunkPtr& exten
 void NoteNode(databasewxs* database, chunkwxs* node);
 /// `DeleteChunkwxs` for a named object, material or node of the database. Null does nothing.
 void DeleteListed(databasewxs* database, chunkwxs* chunk);
+/// Copies a named object, material or node of any database, in place of what has its name in the target. Null
+/// does nothing.
+void CopyListed(databasewxs* target, chunkwxs* chunk);
+
+/// The name under which a named object, material or node is listed.
+std::string ListName(chunkwxs* chunk);
+/// Frees the lists and their hashes, and marks them stale.
+void ReleaseLists(databasewxs* database);
+
+/// The tag of the target that goes with the node of a camera or spotlight; NULL_CHUNK for any other.
+constexpr ulongwxs TargetTag(ulongwxs nodeTag)
+{
+    if (nodeTag == CAMERA_NODE_TAG) return TARGET_NODE_TAG;
+    return nodeTag == SPOTLIGHT_NODE_TAG ? L_TARGET_NODE_TAG : NULL_CHUNK;
+}
+
+/// In frames, of a database that doesn't say.
+constexpr ulongwxs kDefaultAnimationLength = 30;
+/// The record of KFHDR, for changing. It is made, and KFDATA too, when it is missing. Null after a failure.
+kfhdrdatawxs* EditKfHeader(chunkwxs* top);
 
 }  // namespace zemsdk_vq_infra::wxsftk

@@ -74,7 +74,8 @@ bool ReadOnTo(FILE* stream, int64_t offset)
 {
     char dropped[512];
     const int64_t position = platform::TellFile(stream);
-    if (position < 0 || offset < position) return false;
+    // The first seek is a true one: until then the stream asks the system for its position too.
+    if (position <= 0 || offset < position) return false;
     const auto distance = static_cast<size_t>(offset - position);
     return distance <= sizeof dropped && std::fread(dropped, 1, distance, stream) == distance;
 }

@@ -50,8 +50,10 @@ enum : ushortwxs {
 };
 
 /// Always makes vertices and faces; of the mask it heeds texture vertices, smoothing and vertex flags.
+/// The other arrays of a mesh that is used again are freed.
 ZEMSDK_API void InitMeshwxs(meshwxs** mesh, ushortwxs vertexCount, ushortwxs faceCount, ushortwxs mask);
-/// Brings the arrays of the mask to the counts in the mesh.
+/// Brings the arrays of the mask to the counts in the mesh. Entries that an existing array gains are not set,
+/// but for groups, which are empty; groups that are cut off lose their face lists.
 ZEMSDK_API void InitMeshFieldswxs(meshwxs* mesh, ushortwxs mask);
 /// The counts stay.
 ZEMSDK_API void ReleaseMeshFieldswxs(meshwxs* mesh, ushortwxs mask);

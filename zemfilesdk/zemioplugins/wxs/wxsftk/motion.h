@@ -167,8 +167,8 @@ struct kfambientwxs {
 };
 
 /// An init makes the record when the holder is null, and new arrays for each count that isn't 0. A get of an
-/// index or a name that isn't there changes nothing. A put replaces the node of that name and keeps its
-/// extended data.
+/// index or a name that isn't there changes nothing; any other overwrites the record without freeing its
+/// arrays. A put replaces the node of that name and instance, and keeps its extended data.
 ZEMSDK_API void InitObjectMotionwxs(kfmeshwxs** motion, ulongwxs positionKeys, ulongwxs rotationKeys,
                                     ulongwxs scaleKeys, ulongwxs morphKeys, ulongwxs hideKeys);
 ZEMSDK_API void GetObjectMotionFromChunkwxs(chunkwxs* node, kfmeshwxs** motion);

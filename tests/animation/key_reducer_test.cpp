@@ -1,0 +1,131 @@
+#include "zemfilesdk/animation/key_reducer.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/animation/curve_node_helpers.h"
+#include "tests/animation/filter_helpers.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+// The subdivision without any short cut, in one curve.
+void Subdivide(const KFCurve& source, KFCurve& fit, int from, int to, double precision)
+{
+    int worst = -1;
+    double worstMiss = precision;
+    for (int key = from; key < to; ++key) {
+        const double miss = std::abs(double(fit.Evaluate(source.KeyGetTime(key))) - source.KeyGetValue(key));
+        if (miss > worstMiss) worst = key, worstMiss = miss;
+    }
+    if (worst < 0) return;
+    const float left = source.KeyGetLeftDerivative(worst), right = source.KeyGetRightDerivative(worst);
+    const int index = fit.KeyAdd(source.KeyGetTime(worst));
+    fit.KeySet(index, source.KeyGetTime(worst), source.KeyGetValue(worst), KFCURVE_INTERP_CUBIC,
+               left == right ? KFCURVE_TAN_USER : KFCURVE_TAN_USER_BREAK, right,
+               fit.KeyGetDataFloat(index - 1, eNextLeftDerivative));
+    fit.KeySetDataFloat(index - 1, eNextLeftDerivative, left);
+    Subdivide(source, fit, from, worst, precision);
+    Subdivide(source, fit, worst, to, precision);
+}
+
+}  // namespace
+
+TEST(KeyReducer, NeedsAStretchOfTime)
+{
+    KFCurve curve;
+    AddKeys(curve, {{0, 1}});
+    KFCurveFilterKeyReducer reducer;
+    EXPECT_FALSE(reducer.Apply(curve));
+    EXPECT_STREQ(reducer.GetLastErrorString(), "KeyReducer, No key were changed by filter.");
+
+    AddKeys(curve, {{1, 1}, {2, 1}});
+    reducer.SetStartTime(Seconds(2));
+    EXPECT_FALSE(reducer.Apply(curve));
+    EXPECT_STREQ(reducer.GetLastErrorString(),
+                 "KeyReducer, Invalid Time Span. No key were changed by filter.");
+    EXPECT_EQ(curve.KeyGetCount(), 3);
+}
+
+TEST(KeyReducer, ASteepLineKeepsItsEnds)
+{
+    KFCurve curve;
+    for (int i = 0; i <= 20; ++i) AddKeys(curve, {{i, 2000.0f * float(i)}}, KFCURVE_INTERP_LINEAR);
+    ASSERT_TRUE(KFCurveFilterKeyReducer().Apply(curve));
+    EXPECT_EQ(curve.KeyGetCount(), 2);
+    EXPECT_NEAR(curve.Evaluate(Seconds(19.5)), 39000, 0.1);
+}
+
+TEST(KeyReducer, KeepsKeysThatAreNoNumbers)
+{
+    KFCurve curve;
+    AddKeys(curve, {{0, 0}, {1, 50}, {2, 0}, {3, NAN}}, KFCURVE_INTERP_LINEAR);
+    ASSERT_TRUE(KFCurveFilterKeyReducer().Apply(curve));
+    EXPECT_EQ(curve.KeyGetCount(), 4);
+}
+
+TEST(KeyReducer, ChoosesTheKeysOfAPlainSubdivision)
+{
+    CurveMaker maker(3);
+    for (int run = 0; run < 90; ++run) {
+        KFCurve curve;
+        if (run % 3 == 0) AddRandomKeys(maker, curve, 300);
+        // Steps between few values, so that many keys are missed alike, and a smooth wave.
+        for (int i = 0; run % 3 == 1 && i < 300; ++i)
+            AddKeys(curve, {{i, float(maker.GetOneOf({0, 5, 10}))}}, KFCURVE_INTERP_CONSTANT);
+        for (int i = 0; run % 3 == 2 && i < 900; ++i)
+            AddKeys(curve, {{i, float(50 * std::sin(i / (run + 1.0)))}});
+
+        const int last = curve.KeyGetCount() - 1;
+        const double precision = maker.Get(0.01, 6);
+        KFCurve expected;
+        expected.ResizeKeyBuffer(2);
+        expected.KeySet(0, curve.KeyGetTime(0), curve.KeyGetValue(0), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER,
+                        curve.KeyGetRightDerivative(0));
+        expected.KeySet(1, curve.KeyGetTime(last), curve.KeyGetValue(last), KFCURVE_INTERP_CUBIC,
+                        KFCURVE_TAN_AUTO);
+        Subdivide(curve, expected, 0, last, precision);
+
+        KFCurveFilterKeyReducer reducer;
+        reducer.SetPrecision(precision);
+        ASSERT_TRUE(reducer.Apply(curve));
+        EXPECT_TRUE(HaveSameKeys(curve, expected)) << run;
+    }
+}
+
+TEST(KeyReducer, StaysWithinThePrecisionAndTheSpan)
+{
+    CurveMaker maker(4);
+    for (int run = 0; run < 400; ++run) {
+        const KFCurve old = MakeRandomCurve(maker, 20, run % 2 ? eNoTCB : eEveryKind);
+        const auto [start, stop] = MakeRandomSpan(maker, old);
+        KFCurve curve(old);
+        KFCurveFilterKeyReducer reducer;
+        reducer.SetPrecision(5);
+        reducer.SetStartTime(start);
+        reducer.SetStopTime(stop);
+        ASSERT_TRUE(reducer.Apply(curve));
+        for (int i = 0; i < old.KeyGetCount(); ++i)
+            EXPECT_NEAR(curve.Evaluate(old.KeyGetTime(i)), old.KeyGetValue(i), 5.0001) << run;
+        if (run % 2 == 0) continue;
+        const KTime first = old.KeyGetTime(reducer.GetStartKey(old));
+        const KTime last = old.KeyGetTime(old.KeyFindPlace(stop).GetFirstKeyFrom());
+        EXPECT_LT(GetLargestDifference(curve, old, Seconds(-1), first), 2e-4) << run;
+        EXPECT_LT(GetLargestDifference(curve, old, last, Seconds(45)), 2e-4) << run;
+    }
+}
+
+TEST(KeyReducer, SynchronisesAfterwardsOnRequest)
+{
+    CurveMaker maker(5);
+    for (const bool asNode : {true, false}) {
+        const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+        KFCurve* curves[3];
+        for (int i = 0; i < 3; ++i) AddRandomKeys(maker, *(curves[i] = node->Get(i)->FCurveGet()), 9);
+        KFCurveFilterKeyReducer reducer;
+        reducer.SetKeySync(true);
+        EXPECT_TRUE(asNode ? reducer.Apply(*node) : reducer.Apply(curves, 3));
+        EXPECT_EQ(GetKeyTicks(*curves[0]), GetKeyTicks(*curves[2]));
+        EXPECT_TRUE(reducer.GetKeySync());
+    }
+}

@@ -1,0 +1,268 @@
+#include "zemfilesdk/animation/rotation_filter.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "tests/animation/curve_node_helpers.h"
+#include "tests/animation/filter_helpers.h"
+#include "zemfilesdk/animation/curve_settings.h"
+#include "zemfilesdk/animation/gimbal_killer.h"
+#include "zemfilesdk/animation/unroll.h"
+#include "zemfilesdk/math/kernel_types.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Triples = std::vector<std::array<float, 3>>;
+
+KFCurve& GetCurve(const NodePtr& node, int axis)
+{
+    return *node->Get(axis)->FCurveGet();
+}
+
+NodePtr MakeRotation(const Triples& triples, int order = 0, double period = 1,
+                     uint32_t tangentMode = KFCURVE_TAN_AUTO)
+{
+    NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+    node->SetRotationOrder(order);
+    for (size_t key = 0; key < triples.size(); ++key) {
+        for (int axis = 0; axis < 3; ++axis) {
+            AddKeys(GetCurve(node, axis), {{double(key) * period, triples[key][size_t(axis)]}},
+                    KFCURVE_INTERP_CUBIC, tangentMode);
+        }
+    }
+    return node;
+}
+
+Triples GetTriples(const NodePtr& node)
+{
+    Triples triples;
+    for (int key = 0; key < GetCurve(node, 0).KeyGetCount(); ++key) {
+        triples.push_back({GetCurve(node, 0).KeyGetValue(key), GetCurve(node, 1).KeyGetValue(key),
+                           GetCurve(node, 2).KeyGetValue(key)});
+    }
+    return triples;
+}
+
+double GetDegreesBetween(const NodePtr& a, const NodePtr& b, KTime time)
+{
+    const auto getRotation = [time](const NodePtr& node) {
+        return ToRotation(Collect([&](double* out) { return node->Evaluate(out, time); }),
+                          node->GetRotationOrder());
+    };
+    return Eigen::AngleAxisd(getRotation(a) * getRotation(b).transpose()).angle() * 180 / EIGEN_PI;
+}
+
+// The same rotation at every key that the node had, and nothing left to do for a second run.
+void CheckOnRandomCurves(KFCurveFilter& filter)
+{
+    CurveMaker maker(6);
+    for (int run = 0; run < 360; ++run) {
+        const bool hasSpan = run / 6 % 3 != 0;
+        const EKeyMix mix = run / 6 % 3 == 2 ? eUnweighted : eEveryKind;
+        const NodePtr old = MakeRotation({}, kEulerOrders[run % 6]);
+        for (int axis = 0; axis < 3; ++axis) {
+            AddRandomKeys(maker, GetCurve(old, axis), 8, mix);
+            GetCurve(old, axis).KeyScaleValue(false, 40);
+        }
+        const NodePtr node(old->Clone());
+        filter.Reset();
+        if (hasSpan) {
+            const auto [start, stop] = MakeRandomSpan(maker, GetCurve(old, 0));
+            filter.SetStartTime(start);
+            filter.SetStopTime(stop);
+        }
+        ASSERT_TRUE(filter.Apply(*node));
+        const NodePtr again(node->Clone());
+        ASSERT_TRUE(filter.Apply(*again));
+
+        for (int axis = 0; axis < 3; ++axis) {
+            for (const int64_t ticks : GetKeyTicks(GetCurve(old, axis))) {
+                // Split weights are rounded, and TCB keys follow their new neighbours.
+                const KTime time(ticks);
+                if (mix == eEveryKind && (time < filter.GetStartTime() || time > filter.GetStopTime()))
+                    continue;
+                ASSERT_LT(GetDegreesBetween(node, old, time), 0.001) << run << " " << time.GetSecondDouble();
+            }
+            ASSERT_EQ(GetKeyTicks(GetCurve(again, axis)), GetKeyTicks(GetCurve(node, axis))) << run;
+            EXPECT_THAT(GetKeyValues(GetCurve(again, axis)),
+                        testing::Pointwise(testing::FloatNear(0.001f), GetKeyValues(GetCurve(node, axis))))
+                << run;
+        }
+    }
+}
+
+}  // namespace
+
+TEST(Unroll, TakesTheNearestTriple)
+{
+    const struct {
+        int order;
+        double start, stop;
+        Triples before, after;
+    } cases[] = {
+        {0, 0, 9, {{170, 0, 0}, {-170, 0, 0}}, {{170, 0, 0}, {190, 0, 0}}},
+        {0, 0, 9, {{0, 0, 361}, {0, 0, 2}}, {{0, 0, 1}, {0, 0, 2}}},
+        {0, 1, 9, {{0, 0, 0}, {0, 0, 361}, {0, 0, 2}}, {{0, 0, 0}, {0, 0, 361}, {0, 0, 362}}},
+        {0, 0, 9, {{0, 0, 0}, {180, 10, 180}}, {{0, 0, 0}, {0, 170, 0}}},
+        {0, 0, 0.5, {{0, 0, 361}, {0, 0, 2}}, {{0, 0, 361}, {0, 0, 2}}},
+        {0, 0, 1, {{170, 0, 0}, {-170, 0, 0}, {500, 0, 0}}, {{170, 0, 0}, {190, 0, 0}, {860, 0, 0}}},
+        {1, 0, 9, {{0, 0, 0}, {170, 370, 170}}, {{0, 0, 0}, {170, 10, 170}}},
+        {12, 0, 9, {{170, 0, 0}, {-170, 0, 0}}, {{170, 0, 0}, {-170, 0, 0}}},
+    };
+    for (const auto& c : cases) {
+        for (const bool asNode : {true, false}) {
+            const NodePtr node = MakeRotation(c.before, c.order);
+            KFCurve* curves[] = {&GetCurve(node, 0), &GetCurve(node, 1), &GetCurve(node, 2)};
+            KFCurveFilterUnroll filter;
+            filter.SetRotationOrder(asNode ? 4 : c.order);
+            filter.SetStartTime(Seconds(c.start));
+            filter.SetStopTime(Seconds(c.stop));
+            EXPECT_TRUE(asNode ? filter.Apply(*node) : filter.Apply(curves, 3));
+            EXPECT_EQ(GetTriples(node), c.after) << &c - cases;
+        }
+    }
+}
+
+TEST(Unroll, TheOtherTripleTurnsTheMiddleSlopes)
+{
+    const NodePtr node = MakeRotation({{0, 60, 0}, {180, 80, 180}, {180, 60, 180}}, 0, 1, KFCURVE_TAN_USER);
+    GetCurve(node, 1).KeySetLeftDerivative(1, -20);
+    ASSERT_TRUE(KFCurveFilterUnroll().Apply(*node));
+    EXPECT_EQ(GetKeyValues(GetCurve(node, 1)), (std::vector<float>{60, 100, 120}));
+    EXPECT_EQ(GetCurve(node, 1).KeyGetLeftDerivative(1), 20);
+    EXPECT_EQ(GetCurve(node, 1).KeyGetRightDerivative(1), 20);
+}
+
+TEST(Unroll, ADetourIsNoReferenceWithTheTestForPath)
+{
+    EXPECT_EQ(KFCurveFilterUnroll::InterpolationQualityFactor({1, 2, 3}, {1, 2, 3}), 100);
+    EXPECT_NEAR(KFCurveFilterUnroll::InterpolationQualityFactor({0, 0, 10}, {0, 0, 70}), 1, 1e-9);
+    for (const bool test : {false, true}) {
+        // Near the lock the first and the third angle almost undo each other.
+        const NodePtr node = MakeRotation({{0, 85, 0}, {80, 85, 80}, {130, 85, 130}});
+        KFCurveFilterUnroll filter;
+        filter.SetTestForPath(test);
+        ASSERT_TRUE(filter.Apply(*node));
+        EXPECT_EQ(GetCurve(node, 0).KeyGetValue(2), test ? -50 : 130);
+    }
+}
+
+TEST(Unroll, KeepsEveryRotation)
+{
+    KFCurveFilterUnroll filter;
+    CheckOnRandomCurves(filter);
+}
+
+TEST(GimbalKiller, KeepsEveryRotation)
+{
+    KFCurveFilterGimbleKiller filter;
+    CheckOnRandomCurves(filter);
+}
+
+TEST(GimbalKiller, FillsInTheShortestRotation)
+{
+    const NodePtr node = MakeRotation({{0, 0, 0}, {0, 0, 90}}, 0, 1, KFCURVE_TAN_USER);
+    KFCurve* curves[] = {&GetCurve(node, 0), &GetCurve(node, 1), &GetCurve(node, 2)};
+    KFCurve& z = *curves[2];
+    z.KeySetLeftDerivative(1, 900);
+    ASSERT_TRUE(KFCurveFilterGimbleKiller().Apply(curves, 3));
+    ASSERT_EQ(z.KeyGetCount(), 16);
+    EXPECT_EQ(z.KeyGetTime(1), Seconds(0.0625));
+    EXPECT_NEAR(z.KeyGetValue(1), 5.1552, 1e-4);
+    EXPECT_NEAR(z.KeyGetTime(14).GetSecondDouble(), 0.926871, 1e-6);
+    EXPECT_NEAR(z.KeyGetValue(14), 83.1315, 1e-4);
+    for (int key = 1; key < 16; ++key) EXPECT_TRUE(z.IsKeyInterpolationPureCubicAuto(key)) << key;
+}
+
+TEST(GimbalKiller, InsertedKeysLieOnTheShortestRotationInEveryOrder)
+{
+    for (const int order : kEulerOrders) {
+        const NodePtr old = MakeRotation({{10, 70, -40}, {150, -20, 95}}, order), node(old->Clone());
+        ASSERT_TRUE(KFCurveFilterGimbleKiller().Apply(*node));
+        const auto get = [order](const std::array<float, 3>& angles) {
+            return Eigen::Quaterniond(ToRotation({angles[0], angles[1], angles[2]}, order));
+        };
+        const Eigen::Quaterniond from = get(GetTriples(old)[0]), to = get(GetTriples(old)[1]);
+        EXPECT_GT(node->KeyGetCount(), 30);
+        for (const auto& angles : GetTriples(node)) {
+            EXPECT_NEAR(from.angularDistance(get(angles)) + get(angles).angularDistance(to),
+                        from.angularDistance(to), 1e-5);
+        }
+    }
+}
+
+TEST(GimbalKiller, NearKeysAreNotSplit)
+{
+    for (const NodePtr& node :
+         {MakeRotation({{0, 0, 0}, {0, 0, 8}}), MakeRotation({{0, 0, 0}, {0, 0, 90}}, 0, 1 / 1300.0)}) {
+        const Triples before = GetTriples(node);
+        ASSERT_TRUE(KFCurveFilterGimbleKiller().Apply(*node));
+        EXPECT_EQ(GetTriples(node), before);
+    }
+}
+
+TEST(RotationFilter, AnAngleThatIsNoNumberSpoilsNoOther)
+{
+    KFCurveFilterUnroll unroll;
+    KFCurveFilterGimbleKiller killer;
+    for (KFCurveFilter* filter : std::initializer_list<KFCurveFilter*>{&unroll, &killer}) {
+        for (const float bad : {NAN, INFINITY}) {
+            const NodePtr node = MakeRotation({{0, 0, 0}, {0, 0, 362}, {bad, 5, 0}, {0, 0, 40}, {0, 0, 41}});
+            filter->SetStopTime(Seconds(std::isnan(bad) ? 2 : 9));
+            ASSERT_TRUE(filter->Apply(*node));
+            EXPECT_EQ(GetKeyValues(GetCurve(node, 2)), (std::vector<float>{0, 2, 0, 40, 41}));
+            EXPECT_EQ(GetCurve(node, 0).KeyGetValue(3), 0);
+        }
+    }
+}
+
+TEST(RotationFilter, RefusesWhatIsNoRotation)
+{
+    const char* const noRotation = "Unroll Filter, Works only on rotation CurveNodes.";
+    const struct {
+        void (*spoil)(KFCurveNode&);
+        const char *unrollError, *killerError;
+    } cases[] = {
+        {[](KFCurveNode& n) { n.Delete(2); }, noRotation,
+         "Gimble Killer. ioCurveNode does not have 3 childs."},
+        {[](KFCurveNode& n) { n.SetLayerType(0); }, noRotation, "Gimble Killer. Not a Rotation node!"},
+        {[](KFCurveNode& n) { n.Get(1)->FCurveSet(nullptr); }, noRotation, "Not 3 curve"},
+        {[](KFCurveNode& n) { n.Delete(); }, "Unroll Filter, No key to be filtered.", "No key"},
+    };
+    for (const auto& c : cases) {
+        const NodePtr node = MakeRotation({{170, 0, 0}, {-170, 0, 0}});
+        c.spoil(*node);
+        const KFCurve old(GetCurve(node, 0));
+        KFCurveFilterUnroll unroll;
+        KFCurveFilterGimbleKiller killer;
+        EXPECT_FALSE(unroll.Apply(*node));
+        EXPECT_FALSE(killer.Apply(*node));
+        EXPECT_STREQ(unroll.GetLastErrorString(), c.unrollError);
+        EXPECT_STREQ(killer.GetLastErrorString(), c.killerError);
+        EXPECT_TRUE(HaveSameKeys(GetCurve(node, 0), old));
+    }
+
+    const NodePtr node = MakeRotation({{0, 0, 0}, {90, 0, 0}});
+    GetCurve(node, 1).KeyRemove(1);
+    KFCurveFilterGimbleKiller killer;
+    killer.SetApplyKeySyncFilter(false);
+    EXPECT_FALSE(killer.Apply(*node));
+    EXPECT_EQ(killer.GetLastErrorID(), KFCurveFilterGimbleKiller::eLeftUnchanged);
+}
+
+TEST(RotationFilter, TheSettingChoosesTheFilter)
+{
+    const int setting = KFCURVE_GetRotationFilterToApply();
+    for (const int filter : {0, 1, 2, 3}) {
+        const NodePtr node = MakeRotation({{170, 0, 0}, {-170, 0, 0}});
+        KFCURVE_SetRotationFilterToApply(filter);
+        KFCURVE_ApplyRotationFilter(node.get());
+        EXPECT_EQ(GetTriples(node).back()[0], filter == 1 || filter == 2 ? 190 : -170);
+        EXPECT_EQ(GetTriples(node).size() > 2, filter == 1);
+    }
+    KFCURVE_SetRotationFilterToApply(setting);
+}

@@ -1,0 +1,120 @@
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "tests/zemioplugins/wxs/chunk_fixture.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
+
+/// Files spelt out byte by byte, and the databases that are loaded from them.
+namespace database_fixture {
+
+using namespace zemsdk_vq_infra;
+using Bytes = std::string;
+using chunk_test::Chunk;
+using chunk_test::Codes;
+using chunk_test::TakeErrors;
+using Names = std::vector<std::string>;
+
+template <class T>
+Bytes Raw(T value)
+{
+    return {reinterpret_cast<const char*>(&value), sizeof value};
+}
+inline Bytes Word(int value)
+{
+    return Raw(static_cast<uint16_t>(value));
+}
+inline Bytes Dword(size_t value)
+{
+    return Raw(static_cast<uint32_t>(value));
+}
+inline Bytes Text(const std::string& text)
+{
+    return text + '\0';
+}
+inline Bytes Floats(std::initializer_list<float> values)
+{
+    return {reinterpret_cast<const char*>(values.begin()), values.size() * sizeof(float)};
+}
+
+inline Bytes Object(const std::string& name, const Bytes& content)
+{
+    return Chunk(NAMED_OBJECT, Text(name) + content);
+}
+inline Bytes Material(const std::string& name)
+{
+    return Chunk(MAT_ENTRY, Chunk(MAT_NAME, Text(name)));
+}
+inline Bytes Header(const std::string& name, int parent, int flags1 = 0, int flags2 = 0)
+{
+    return Chunk(NODE_HDR, Text(name) + Word(flags1) + Word(flags2) + Word(parent));
+}
+inline Bytes Node(ulongwxs tag, int id, const std::string& name, int parent = -1, const Bytes& rest = "")
+{
+    return Chunk(tag, Chunk(NODE_ID, Word(id)) + Header(name, parent) + rest);
+}
+inline Bytes Instance(const std::string& name)
+{
+    return Chunk(INSTANCE_NAME, Text(name));
+}
+
+inline Bytes Scene(const Bytes& objects, const Bytes& keyframer, int length = 30)
+{
+    return Chunk(M3DMAGIC, Chunk(M3D_VERSION, Dword(3)) +
+                               Chunk(MDATA, Chunk(MESH_VERSION, Dword(3)) + objects) +
+                               Chunk(KFDATA, Chunk(KFHDR, Word(5) + Text("") + Dword(length)) + keyframer));
+}
+
+class DatabaseTest : public testing::Test {
+protected:
+    void SetUp() override { ClearErrListwxs(); }
+
+    void TearDown() override
+    {
+        EXPECT_EQ(TakeErrors(), Codes{});
+        for (databasewxs*& database : mDatabases) ReleaseDatabasewxs(&database);
+        ReleaseAllFileswxs();
+    }
+
+    databasewxs* Empty()
+    {
+        InitDatabasewxs(&mDatabases.emplace_back());
+        return mDatabases.back();
+    }
+
+    databasewxs* Create(ulongwxs kind = WXS_SCENE_FILE)
+    {
+        databasewxs* database = Empty();
+        CreateNewDatabasewxs(database, kind);
+        return database;
+    }
+
+    databasewxs* Load(const Bytes& bytes)
+    {
+        databasewxs* database = Empty();
+        filewxs* file = OpenFilewxs(mFolder.Write(std::to_string(mDatabases.size()), bytes).c_str(), "rb");
+        ConnectDatabasewxs(file, database);
+        return database;
+    }
+
+    Bytes Save(databasewxs* database)
+    {
+        if (filewxs* file = OpenFilewxs((mFolder / "saved").c_str(), "wb")) {
+            SaveDatabasewxs(file, database);
+            CloseFilewxs(file);
+        }
+        return mFolder.Read("saved");
+    }
+
+private:
+    TemporaryFolder mFolder;
+    std::deque<databasewxs*> mDatabases;
+};
+
+}  // namespace database_fixture

@@ -1,0 +1,115 @@
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/hierarchy.h"
+
+#include <cstdlib>
+
+#include "tests/zemioplugins/wxs/database_fixture.h"
+
+namespace database_fixture {
+namespace {
+
+using WxsHierarchy = DatabaseTest;
+
+Bytes Mesh(int id, const std::string& name, int parent = -1, const char* instance = nullptr)
+{
+    return Node(OBJECT_NODE_TAG, id, name, parent, instance != nullptr ? Instance(instance) : "");
+}
+
+std::string Printed(void (*print)(FILE*))
+{
+    char* buffer = nullptr;
+    size_t size = 0;
+    FILE* stream = open_memstream(&buffer, &size);
+    print(stream);
+    std::fclose(stream);
+    std::string text(buffer, size);
+    std::free(buffer);
+    return text;
+}
+
+TEST_F(WxsHierarchy, ParentsComeThroughALoadAndASave)
+{
+    const Bytes cases[] = {
+        Mesh(0, "child", 1) + Mesh(1, "root") + Node(AMBIENT_NODE_TAG, -1, "$AMBIENT$"),
+        Mesh(0, "m", -1, "a") + Mesh(1, "m", -1, "b") + Mesh(2, "m") + Mesh(3, "x", 1) + Mesh(4, "y", 2),
+        Node(TARGET_NODE_TAG, 0, "cam") + Node(CAMERA_NODE_TAG, 1, "cam") + Mesh(2, "x", 1),
+        Node(L_TARGET_NODE_TAG, 0, "alone") + Node(LIGHT_NODE_TAG, 1, "x", 0),
+        Mesh(0, "a.b") + Mesh(1, "a.b", -1, "c") + Mesh(2, "x", 0) + Mesh(3, "y", 1),
+        Mesh(0, "tenletters", -1, "TENLETTERS") + Mesh(1, "x", 0),
+    };
+    for (const Bytes& nodes : cases) EXPECT_EQ(Save(Load(Scene("", nodes))), Scene("", nodes));
+}
+
+TEST_F(WxsHierarchy, ASaveNumbersTheNodesInOrder)
+{
+    const std::pair<Bytes, Bytes> cases[] = {
+        {Mesh(7, "a") + Node(AMBIENT_NODE_TAG, 8, "x") + Mesh(3, "b", 7),
+         Mesh(0, "a") + Node(AMBIENT_NODE_TAG, -1, "x") + Mesh(1, "b", 0)},
+        {Mesh(0, "a") + Mesh(1, "orphan", 5), Mesh(0, "a") + Mesh(1, "orphan")},
+        {Mesh(-1, "a") + Mesh(-1, "b", 0), Mesh(0, "a") + Mesh(1, "b")},
+    };
+    for (const auto& [before, after] : cases) {
+        databasewxs* database = Load(Scene("", before));
+        EXPECT_EQ(Save(database), Scene("", after));
+        EXPECT_EQ(Save(database), Scene("", after));
+    }
+}
+
+TEST_F(WxsHierarchy, ANamelessNodeAdoptsNoRoots)
+{
+    databasewxs* database = Load(Scene("", Mesh(0, "")));
+    chunkwxs* kfdata = nullptr;
+    GetKfDatawxs(database->topchunk, &kfdata);
+    AddTargetNodewxs("", 0, 0, nullptr, nullptr, "a", 0, 0, 0, kfdata);
+    EXPECT_EQ(Save(database), Scene("", Mesh(0, "") + Node(L_TARGET_NODE_TAG, 1, "a")));
+}
+
+TEST_F(WxsHierarchy, ALongParentNameIsCut)
+{
+    chunkwxs* header = nullptr;
+    InitChunkAswxs(&header, NODE_HDR);
+    char name[23] = "old";
+    GetParentNamewxs(header, name);
+    EXPECT_STREQ(name, "");
+    AddParentNamewxs(header, "abcdefghijklmnopqrstuvwxyz");
+    GetParentNamewxs(header, name);
+    EXPECT_STREQ(name, "abcdefghijklmnopqrstuv");
+    ReleaseChunkwxs(&header);
+}
+
+TEST_F(WxsHierarchy, MoreNodesThanIdsFailTheSave)
+{
+    databasewxs* database = Create();
+    chunkwxs* kfdata = nullptr;
+    GetKfDatawxs(database->topchunk, &kfdata);
+    for (int i = 0; i < 65535; ++i) AddChunkOrderedwxs(OBJECT_NODE_TAG, kfdata);
+    AssignNodeIdswxs(database);
+    EXPECT_EQ(TakeErrors(), Codes{});
+    AddChunkOrderedwxs(LIGHT_NODE_TAG, kfdata);
+    Save(database);
+    EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_DATA, ERR_WRITING_DATABASE}));
+}
+
+TEST_F(WxsHierarchy, EachEntryIsPrintedOnce)
+{
+    const struct {
+        Bytes nodes;
+        const char *list, *tree;
+    } cases[] = {
+        {Mesh(4, "a") + Mesh(5, "b", 4, "i") + Mesh(6, "c", 4) + Mesh(7, "d", 5),
+         "ID:4\tName:a\tParent:65535\nID:5\tName:b.i\tParent:4\nID:6\tName:c\tParent:4\nID:7\tName:d\tParent:"
+         "5\n",
+         "a\n-b\n--d\n-c\n"},
+        {Mesh(1, "a") + Mesh(1, "b", 1), "ID:1\tName:a\tParent:65535\nID:1\tName:b\tParent:1\n", "a\n-b\n"},
+        {Mesh(9, "a") + Mesh(-1, "b"), "ID:0\tName:a\tParent:65535\nID:1\tName:b\tParent:65535\n", "a\nb\n"},
+    };
+    for (const auto& c : cases) {
+        BuildHierarchywxs(Load(Scene("", c.nodes)));
+        EXPECT_EQ(Printed(PrintHierarchyListwxs), c.list);
+        EXPECT_EQ(Printed(PrintHierarchyTreewxs), c.tree);
+        FreeHierarchywxs();
+        EXPECT_EQ(Printed(PrintHierarchyListwxs), "");
+    }
+}
+
+}  // namespace
+}  // namespace database_fixture

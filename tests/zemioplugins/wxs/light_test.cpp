@@ -1,0 +1,102 @@
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/light.h"
+
+#include "tests/zemioplugins/wxs/object_fixture.h"
+
+namespace {
+
+using namespace object_fixture;
+
+class WxsLight : public ObjectTest {
+protected:
+    ~WxsLight() override
+    {
+        if (mLight != nullptr) ReleaseLightwxs(&mLight);
+    }
+    lightwxs* mLight = nullptr;
+};
+
+std::string Light(const std::string& name, const std::string& children = "")
+{
+    return Object(name, Chunk(N_DIRECT_LIGHT, Floats(0, 0, 0) + children));
+}
+
+std::string Spot(const std::string& children = "")
+{
+    return Chunk(DL_SPOTLIGHT, Floats(1, 1, 1, 44, 45) + children);
+}
+
+TEST_F(WxsLight, EveryFieldIsFetchedAndPutBackAsItWas)
+{
+    const std::string spot =
+        Floats(11, 12, 13, 14, 15) + Chunk(DL_SPOT_ROLL, Floats(16)) + Chunk(DL_SPOT_ASPECT, Floats(17)) +
+        Chunk(DL_SHADOWED) + Chunk(DL_RAYSHAD) + Chunk(DL_RAY_BIAS, Floats(18)) + Chunk(DL_LOCAL_SHADOW) +
+        Chunk(DL_LOCAL_SHADOW2, Floats(19, 20) + Words(40000)) + Chunk(DL_SPOT_RECTANGULAR) +
+        Chunk(DL_SEE_CONE) + Chunk(DL_SPOT_OVERSHOOT) + Chunk(DL_SPOT_PROJECTOR, Text("slide.tif"));
+    const std::string light = Floats(1, 2, 3) + Chunk(COLOR_F, Floats(4, 5, 6)) +
+                              Chunk(DL_OUTER_RANGE, Floats(7)) + Chunk(DL_INNER_RANGE, Floats(8)) +
+                              Chunk(DL_MULTIPLIER, Floats(9)) + Chunk(DL_OFF) + Chunk(DL_ATTENUATE) +
+                              Chunk(DL_EXCLUDE, Text("x")) + Chunk(DL_EXCLUDE, Text("y")) +
+                              Chunk(DL_SPOTLIGHT, spot);
+    const std::string file = Scene(Object("lamp", Chunk(N_DIRECT_LIGHT, light)));
+    GetSpotlightByNamewxs(Load(file), "lamp", &mLight);
+    ASSERT_NE(mLight, nullptr);
+    const spotlightwxs& s = *mLight->spot;
+    EXPECT_EQ(Floats(mLight->outerrange, mLight->innerrange, mLight->multiplier), Floats(7, 8, 9));
+    EXPECT_EQ(
+        Floats(s.hotspot, s.falloff, s.roll, s.aspect, s.raybias, s.shadowbias, s.shadowfilter, s.shadowsize),
+        Floats(14, 15, 16, 17, 18, 19, 20, 40000));
+    databasewxs* target = Create();
+    PutOmnilightwxs(target, mLight);
+    EXPECT_EQ(Save(target), file);
+    ExpectLackOfMemoryIsReported(file, GetSpotlightByIndexwxs, PutLightwxs, ReleaseLightwxs);
+}
+
+TEST_F(WxsLight, AReplacedLightKeepsItsPlaceAndWritesOnlyFlagsOfOne)
+{
+    databasewxs* database = Load(Scene(Light("a", ExtendedData()) + Light("b")));
+    InitSpotlightwxs(&mLight);
+    std::strcpy(mLight->name, "a");
+    mLight->dloff = mLight->spot->shadowed = 2;
+    mLight->spot->projector = 1;  // Needs a name.
+    PutSpotlightwxs(database, mLight);
+    const std::string defaults = Chunk(COLOR_F, Floats(0.708852, 0.708852, 0.708852)) +
+                                 Chunk(DL_OUTER_RANGE, Floats(100)) + Chunk(DL_INNER_RANGE, Floats(10)) +
+                                 Chunk(DL_MULTIPLIER, Floats(1)) +
+                                 Spot(Chunk(DL_SPOT_ROLL, Floats(0)) + Chunk(DL_RAY_BIAS, Floats(1)));
+    EXPECT_EQ(Save(database), Scene(Light("a", defaults + ExtendedData()) + Light("b")));
+}
+
+TEST_F(WxsLight, TheTwoKindsAreKeptApart)
+{
+    databasewxs* database =
+        Load(Scene(Light("spot", Spot(Chunk(DL_LOCAL_SHADOW))) + Object("mesh", Chunk(N_TRI_OBJECT)) +
+                   Light("omni", Chunk(COLOR_24, Text("\xFF\x33"))) + Light("second")));
+    EXPECT_EQ((Codes{GetOmnilightCountwxs(database), GetSpotlightCountwxs(database)}), (Codes{2, 1}));
+    EXPECT_EQ(NamesOf(database, GetOmnilightNameListwxs), (Names{"omni", "second"}));
+    EXPECT_EQ(NamesOf(database, GetSpotlightNameListwxs), Names{"spot"});
+
+    GetSpotlightByNamewxs(database, "omni", &mLight);
+    GetSpotlightByNamewxs(database, "mesh", &mLight);
+    GetSpotlightByIndexwxs(database, 1, &mLight);
+    GetOmnilightByNamewxs(database, "spot", &mLight);
+    EXPECT_EQ(TakeErrors(), Codes{});
+    GetOmnilightByNamewxs(database, "mesh", &mLight);
+    EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
+    EXPECT_EQ(mLight, nullptr);
+
+    GetSpotlightByIndexwxs(database, 0, &mLight);
+    EXPECT_EQ(mLight->spot->shadowed, 1);
+    InitLightwxs(&mLight);
+    EXPECT_NE(mLight->spot, nullptr);
+    GetOmnilightByIndexwxs(database, 0, &mLight);
+    EXPECT_EQ(mLight->spot, nullptr);
+    EXPECT_EQ(Bytes(mLight->color), Floats(1, 0.2, 0));
+}
+
+TEST_F(WxsLight, ReleasingNoLightIsAnError)
+{
+    ReleaseLightwxs(&mLight);
+    EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_ARG});
+}
+
+}  // namespace

@@ -1,0 +1,246 @@
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/mesh.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/zemioplugins/wxs/object_fixture.h"
+
+namespace {
+
+using namespace object_fixture;
+using testing::ElementsAre;
+
+class WxsMesh : public ObjectTest {
+protected:
+    ~WxsMesh() override { ReleaseMeshwxs(&mMesh); }
+    meshwxs* mMesh = nullptr;
+};
+
+std::string Placement()
+{
+    return Chunk(MESH_MATRIX, std::string(48, '\0')) + Chunk(MESH_COLOR, Text(""));
+}
+
+std::string Faces(int count, const std::string& children = "")
+{
+    return Chunk(FACE_ARRAY, Words(count) + std::string(8 * count, '\0') + children);
+}
+
+std::string Mesh(const std::string& name, const std::string& geometry = Placement())
+{
+    return Object(name, Chunk(N_TRI_OBJECT, geometry));
+}
+
+std::string FullMesh()
+{
+    const std::string matrix = Floats(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12);
+    const std::string faces =
+        Words(2, 0, 1, 0, 7, 1, 1, 0, 3) + Chunk(MSH_MAT_GROUP, Text("sixteen letters.") + Words(1, 1)) +
+        Chunk(MSH_MAT_GROUP, Text("unused") + Words(0)) + Chunk(SMOOTH_GROUP, Bytes(5, 0x80000000u)) +
+        Chunk(MSH_BOXMAP, Text("a") + Text("b") + Text("") + Text("d") + Text("e") + Text("f"));
+    const std::string geometry =
+        Chunk(POINT_ARRAY, Words(2) + Floats(1, 2, 3, 4, 5, 6)) +
+        Chunk(TEX_VERTS, Words(1) + Floats(0.5, 0.25)) +
+        Chunk(MESH_TEXTURE_INFO, Words(2) + Floats(21, 22, 23, 24, 25, 26) + matrix + Floats(27, 28, 29)) +
+        Chunk(POINT_FLAG_ARRAY, Words(2, 8, 0xFFFF)) + Chunk(MESH_MATRIX, matrix) +
+        Chunk(MESH_COLOR, "\x09") + Chunk(FACE_ARRAY, faces) + Chunk(PROC_NAME, Text("ripple")) +
+        Chunk(PROC_DATA, "xyz");
+    return Object("ten.letter", Chunk(N_TRI_OBJECT, geometry) + Chunk(OBJ_PROCEDURAL));
+}
+
+TEST_F(WxsMesh, EveryFieldIsFetchedAndPutBackAsItWas)
+{
+    databasewxs* source = Load(Scene(FullMesh()));
+    // Once from the file, and twice from memory, where a fetch must leave the arrays behind.
+    for (int round = 0; round < 3; ++round) {
+        GetMeshByNamewxs(source, "ten.letter", &mMesh);
+        ASSERT_NE(mMesh, nullptr);
+        const meshwxs& m = *mMesh;
+        ASSERT_THAT((Codes{m.nvertices, m.ntextverts, m.nvflags, m.nfaces, m.nmats, m.procsize}),
+                    ElementsAre(2, 1, 2, 2, 2, 3));
+        EXPECT_EQ(m.vertexarray[1].y, 5);
+        EXPECT_EQ(m.textarray[0].v, 0.25);
+        EXPECT_EQ(m.facearray[0].flag, 7);
+        EXPECT_EQ(m.matarray[0].faceindex[0], 1);
+        EXPECT_EQ(m.map.scale, 26);
+        EXPECT_STREQ(m.boxmap[5], "f");
+
+        databasewxs* target = Create();
+        PutMeshwxs(target, mMesh);
+        EXPECT_EQ(Save(target), Scene(FullMesh()));
+        DisconnectDatabasewxs(source);
+    }
+}
+
+TEST_F(WxsMesh, LackOfMemoryIsReported)
+{
+    ExpectLackOfMemoryIsReported(Scene(FullMesh()), GetMeshByIndexwxs, PutMeshwxs, ReleaseMeshwxs);
+}
+
+TEST_F(WxsMesh, EachFlagHasItsChunk)
+{
+    const std::pair<ulongwxs, ubytewxs meshwxs::*> cases[] = {
+        {OBJ_HIDDEN, &meshwxs::ishidden}, {OBJ_VIS_LOFTER, &meshwxs::isvislofter},
+        {OBJ_MATTE, &meshwxs::ismatte},   {OBJ_DOESNT_CAST, &meshwxs::isnocast},
+        {OBJ_FAST, &meshwxs::isfast},     {OBJ_DONT_RCVSHADOW, &meshwxs::isnorcvshad},
+        {OBJ_FROZEN, &meshwxs::isfrozen},
+    };
+    for (const auto& [tag, flag] : cases) {
+        const std::string file = Scene(Object("m", Chunk(N_TRI_OBJECT, Placement()) + Chunk(tag)));
+        databasewxs* database = Load(file);
+        GetMeshByIndexwxs(database, 0, &mMesh);
+        EXPECT_EQ(mMesh->*flag, 1) << tag;
+        PutMeshwxs(database, mMesh);
+        EXPECT_EQ(Save(database), file) << tag;
+    }
+}
+
+TEST_F(WxsMesh, AReplacedMeshKeepsItsPlaceAndItsExtendedData)
+{
+    databasewxs* database = Load(Scene(Mesh("a", Faces(1) + ExtendedData()) + Mesh("b")));
+    InitMeshwxs(&mMesh, 0, 0, 0);
+    std::strcpy(mMesh->name, "a");
+    mMesh->useboxmap = 1;  // Needs faces.
+    mMesh->useproc = 1;    // Needs data.
+    PutMeshwxs(database, mMesh);
+    EXPECT_EQ(Save(database), Scene(Mesh("a", Placement() + ExtendedData()) + Mesh("b")));
+}
+
+TEST_F(WxsMesh, OnlyMeshesAreCountedAndFetched)
+{
+    databasewxs* database =
+        Load(Scene(Mesh("a") + Object("c", Chunk(N_CAMERA, std::string(32, '\0'))) + Mesh("b")));
+    EXPECT_EQ(GetMeshCountwxs(database), 2u);
+    EXPECT_EQ(NamesOf(database, GetMeshNameListwxs), (Names{"a", "b"}));
+    GetMeshByIndexwxs(database, 2, &mMesh);
+    GetMeshByNamewxs(database, "c", &mMesh);
+    GetMeshByNamewxs(database, "A", &mMesh);
+    EXPECT_EQ(mMesh, nullptr);
+    GetMeshByIndexwxs(database, 1, &mMesh);
+    EXPECT_STREQ(mMesh->name, "b");
+
+    chunkwxs* camera = nullptr;
+    FindNamedObjectwxs(database, "c", &camera);
+    GetMeshFromChunkwxs(camera, &mMesh);
+    EXPECT_EQ(TakeErrors(), Codes{ERR_WRONG_OBJECT});
+}
+
+TEST_F(WxsMesh, TheDatabaseIsChecked)
+{
+    InitMeshwxs(&mMesh, 3, 1, 0);
+    const std::pair<databasewxs*, Codes> cases[] = {
+        {nullptr, {ERR_INVALID_ARG}},
+        {Empty(), {ERR_INVALID_DATABASE}},
+        {Create(WXS_MATERIAL_FILE), {ERR_WRONG_DATABASE}},
+        {Create(WXS_PROJECT_FILE), {}},
+    };
+    for (const auto& [database, errors] : cases) {
+        PutMeshwxs(database, mMesh);
+        EXPECT_EQ(TakeErrors(), errors);
+        GetMeshByIndexwxs(database, 0, &mMesh);
+        EXPECT_EQ(TakeErrors(), errors);
+        GetMeshByNamewxs(database, "", &mMesh);
+        EXPECT_EQ(TakeErrors(), errors);
+    }
+}
+
+TEST_F(WxsMesh, SmoothingHasAWordForEachFaceOrIsNull)
+{
+    const std::pair<std::string, Codes> cases[] = {
+        {Faces(3, Chunk(SMOOTH_GROUP, Bytes(9))), {9, 0, 0}},      {Faces(2, Chunk(SMOOTH_GROUP)), {0, 0}},
+        {Faces(1, Chunk(SMOOTH_GROUP, Bytes(4, 5))), {4}},         {Faces(3), {}},
+        {Faces(1, Chunk(SMOOTH_GROUP, Bytes(9))) + Faces(30), {}},
+    };
+    for (const auto& [geometry, words] : cases) {
+        GetMeshByIndexwxs(Load(Scene(Mesh("m", geometry))), 0, &mMesh);
+        const ulongwxs* array = mMesh->smootharray;
+        EXPECT_EQ(Codes(array, array + (array != nullptr ? mMesh->nfaces : 0)), words);
+    }
+}
+
+TEST_F(WxsMesh, AFetchStopsAtAnArrayThatItsChunkCannotHold)
+{
+    const std::string points = Chunk(POINT_ARRAY, Words(1) + Floats(1, 2, 3));
+    GetMeshByIndexwxs(Load(Scene(Mesh("m", points + Chunk(TEX_VERTS, Words(999)) + Faces(1)))), 0, &mMesh);
+    EXPECT_THAT(TakeErrors(), testing::Contains(ERR_READING_FILE));
+    EXPECT_THAT((Codes{mMesh->nvertices, mMesh->ntextverts, mMesh->nfaces}), ElementsAre(1, 0, 0));
+}
+
+TEST_F(WxsMesh, ArraysFollowTheirCounts)
+{
+    InitMeshwxs(&mMesh, 4, 2, WXS_MESH_TEXTURE_VERTICES | WXS_MESH_VERTEX_FLAGS | WXS_MESH_SMOOTHING);
+    EXPECT_THAT((Codes{mMesh->ntextverts, mMesh->nvflags, mMesh->smootharray[1]}), ElementsAre(4, 4, 0));
+    EXPECT_THAT(mMesh->map.matrix, ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0));
+    const facewxs face = mMesh->facearray[1];
+    EXPECT_THAT((Codes{face.va, face.vb, face.vc, face.flag}), ElementsAre(0, 1, 2, 0));
+
+    mMesh->facearray[1].vc = 3;
+    mMesh->nfaces = 1000;
+    mMesh->ntextverts = 0;
+    InitMeshFieldswxs(mMesh, WXS_MESH_FACES | WXS_MESH_TEXTURE_VERTICES);
+    EXPECT_EQ(mMesh->facearray[1].vc, 3);
+    EXPECT_EQ(mMesh->textarray, nullptr);
+
+    ReleaseMeshFieldswxs(mMesh, WXS_MESH_FACES);
+    EXPECT_EQ(mMesh->facearray, nullptr);
+    EXPECT_EQ(mMesh->nfaces, 1000);
+}
+
+TEST_F(WxsMesh, GroupsThatAreAddedAreEmpty)
+{
+    InitMeshwxs(&mMesh, 3, 1, 0);
+    ushortwxs before = 0;
+    for (ushortwxs count : {1, 3, 40, 2, 41, 0, 2}) {
+        mMesh->nmats = count;
+        InitMeshFieldswxs(mMesh, WXS_MESH_MATERIALS);
+        for (ushortwxs i = 0; i < count; ++i) {
+            objmatwxs& group = mMesh->matarray[i];
+            ASSERT_EQ(group.faceindex != nullptr, i < before) << count;
+            ASSERT_STREQ(group.name, i < before ? "kept" : "");
+            InitMatGroupFaceswxs(mMesh, i, 1);
+            std::strcpy(group.name, "kept");
+        }
+        before = count;
+    }
+    InitMatGroupFaceswxs(mMesh, 2, 1);
+    InitMatGroupFaceswxs(mMesh, 0, 0);
+    EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_DATA, ERR_INVALID_ARG}));
+}
+
+TEST_F(WxsMesh, AGroupWithoutAListHasNoFacesAndAFullNameIsCut)
+{
+    InitMeshwxs(&mMesh, 0, 1, 0);
+    mMesh->facearray[0] = {};
+    mMesh->nmats = 1;
+    InitMeshFieldswxs(mMesh, WXS_MESH_MATERIALS);
+    mMesh->matarray[0].nfaces = 5;
+    std::memset(mMesh->name, 'n', sizeof mMesh->name);
+    databasewxs* database = Create();
+    PutMeshwxs(database, mMesh);
+    EXPECT_EQ(CountMatGroupswxs(database->topchunk), 1);
+    EXPECT_EQ(Save(database),
+              Scene(Mesh("nnnnnnnnnn", Placement() + Faces(1, Chunk(MSH_MAT_GROUP, Text("") + Words(0))))));
+}
+
+TEST_F(WxsMesh, TheMatrixIsCentredOnTheBox)
+{
+    InitMeshwxs(&mMesh, 0, 0, 0);
+    CentreMeshMatrixwxs(mMesh);
+    EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_DATA});
+    InitMeshwxs(&mMesh, 3, 0, 0);
+    mMesh->vertexarray[0] = {1, -8, 5};
+    mMesh->vertexarray[1] = {2, -2, 5};
+    mMesh->vertexarray[2] = {9, -3, 5};
+    CentreMeshMatrixwxs(mMesh);
+    EXPECT_THAT(mMesh->locmatrix, ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 1, 5, -5, 5));
+}
+
+TEST_F(WxsMesh, SettingsAreCopiedOverTheOldOnes)
+{
+    const std::string settings = Chunk(MASTER_SCALE, Floats(2)) + Chunk(RAY_BIAS, Floats(3));
+    databasewxs* target = Load(Scene(Chunk(MASTER_SCALE, Floats(7)) + Mesh("kept")));
+    CopyMeshSettingswxs(target, Load(Scene(settings + Chunk(HI_SHADOW_BIAS, Floats(4)) + Mesh("left"))));
+    CopyMeshSettingswxs(target, target);
+    EXPECT_EQ(Save(target), Scene(settings + Mesh("kept")));
+}
+
+}  // namespace

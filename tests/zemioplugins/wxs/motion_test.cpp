@@ -1,0 +1,260 @@
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/motion.h"
+
+#include "tests/zemioplugins/wxs/database_fixture.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/mesh.h"
+
+namespace database_fixture {
+namespace {
+
+using WxsMotion = DatabaseTest;
+
+/// One key, at frame 0 and without parameters.
+Bytes Still(ulongwxs tag, const Bytes& value)
+{
+    return Chunk(tag, Word(0) + Dword(0) + Dword(0) + Dword(1) + Dword(0) + Word(0) + value);
+}
+
+/// Two keys, the second with a bias.
+Bytes Moving(ulongwxs tag, int flags, const Bytes& first, const Bytes& second)
+{
+    return Chunk(tag, Word(flags) + Dword(0) + Dword(0) + Dword(2) + Dword(0) + Word(0) + first + Dword(10) +
+                          Word(WXS_KEY_BIAS) + Floats({0.5f}) + second);
+}
+
+Bytes ExtendedData(const std::string& application)
+{
+    return Chunk(XDATA_SECTION, Chunk(XDATA_ENTRY, Chunk(XDATA_APPNAME, Text(application))));
+}
+
+const Bytes kZeros = Floats({0, 0, 0});
+const Bytes kOnes = Floats({1, 1, 1});
+const Bytes kPivot = Chunk(PIVOT, kZeros);
+const Bytes kAtRest = Still(POS_TRACK_TAG, kZeros);
+
+/// A record that is released at the end of its scope.
+template <class M, void (*Release)(M**)>
+struct Held {
+    ~Held() { Release(&record); }
+    M* operator->() const { return record; }
+    M* record = nullptr;
+};
+using ObjectMotion = Held<kfmeshwxs, ReleaseObjectMotionwxs>;
+using CameraMotion = Held<kfcamerawxs, ReleaseCameraMotionwxs>;
+using OmniMotion = Held<kfomniwxs, ReleaseOmnilightMotionwxs>;
+using SpotMotion = Held<kfspotwxs, ReleaseSpotlightMotionwxs>;
+using AmbientMotion = Held<kfambientwxs, ReleaseAmbientMotionwxs>;
+
+TEST_F(WxsMotion, NewKeysHaveTheValuesOfTheirKind)
+{
+    ObjectMotion object;
+    CameraMotion camera;
+    OmniMotion omni;
+    SpotMotion spot;
+    AmbientMotion ambient;
+    InitObjectMotionwxs(&object.record, 1, 1, 1, 1, 1);
+    InitCameraMotionwxs(&camera.record, 1, 1, 1, 1);
+    InitOmnilightMotionwxs(&omni.record, 1, 1);
+    InitSpotlightMotionwxs(&spot.record, 1, 1, 1, 1, 1, 1);
+    InitAmbientMotionwxs(&ambient.record, 1);
+    object->flags2 = 1;
+
+    databasewxs* database = Create();
+    PutOmnilightMotionwxs(database, omni.record);
+    PutAmbientMotionwxs(database, ambient.record);
+    PutObjectMotionwxs(database, object.record);
+    PutCameraMotionwxs(database, camera.record);
+    PutSpotlightMotionwxs(database, spot.record);
+
+    const Bytes roll = Still(ROLL_TRACK_TAG, Floats({0}));
+    EXPECT_EQ(
+        Save(database),
+        Scene("", Chunk(OBJECT_NODE_TAG, Chunk(NODE_ID, Word(0)) + Header("", -1, 0, 1) +
+                                             Chunk(MORPH_SMOOTH, Floats({24})) + kPivot + kAtRest +
+                                             Still(ROT_TRACK_TAG, Floats({0, 0, 0, 1})) +
+                                             Still(SCL_TRACK_TAG, kOnes) + Still(MORPH_TRACK_TAG, Text(" ")) +
+                                             Still(HIDE_TRACK_TAG, "")) +
+                      Node(TARGET_NODE_TAG, 1, "", -1, kAtRest) +
+                      Node(CAMERA_NODE_TAG, 2, "", -1, kAtRest + Still(FOV_TRACK_TAG, Floats({60})) + roll) +
+                      Node(L_TARGET_NODE_TAG, 3, "", -1, kAtRest) +
+                      Node(SPOTLIGHT_NODE_TAG, 4, "", -1,
+                           kAtRest + Still(COL_TRACK_TAG, kZeros) + Still(HOT_TRACK_TAG, Floats({90})) +
+                               Still(FALL_TRACK_TAG, Floats({90})) + roll) +
+                      Node(AMBIENT_NODE_TAG, -1, "$AMBIENT$", -1, Still(COL_TRACK_TAG, kOnes)) +
+                      Node(LIGHT_NODE_TAG, 5, "", -1, kAtRest + Still(COL_TRACK_TAG, kOnes))));
+}
+
+TEST_F(WxsMotion, AnInitLeavesTracksWithoutACountAlone)
+{
+    ObjectMotion motion;
+    InitObjectMotionwxs(&motion.record, 2, 0, 0, 0, 1);
+    motion->pos[1].x = motion->msangle = 5;
+    motion->npflag = motion->nhflag = 3;
+    InitObjectMotionwxs(&motion.record, 0, 0, 0, 0, 4);
+    EXPECT_EQ((Codes{motion->npkeys, motion->npflag, motion->nrkeys, motion->nhkeys, motion->nhflag}),
+              (Codes{2, 3, 0, 4, 0}));
+    EXPECT_EQ(motion->pos[1].x, 5);
+    EXPECT_EQ(motion->msangle, 5);
+}
+
+TEST_F(WxsMotion, EveryFieldComesThroughAGetAndAPut)
+{
+    const auto node = [](ulongwxs tag, int id, const char* name, int parent, const Bytes& rest) {
+        return Chunk(tag, Chunk(NODE_ID, Word(id)) + Header(name, parent, 0x4000 + tag % 16, 0x11 + id * 2) +
+                              rest);
+    };
+    const auto points = [](ulongwxs tag, int n) {
+        return Moving(tag, n, Floats({1, 2, 3}), Floats({4, 5, 1.f * n}));
+    };
+    const auto angles = [](ulongwxs tag, int n) { return Moving(tag, n, Floats({7}), Floats({1.f * n})); };
+    const Bytes bytes = Scene(
+        "",
+        node(OBJECT_NODE_TAG, 0, "$$$DUMMY", 2,
+             Instance("d") + Chunk(BOUNDBOX, Floats({1, 2, 3, 4, 5, 6})) + Chunk(MORPH_SMOOTH, Floats({12})) +
+                 Chunk(PIVOT, Floats({7, 8, 9})) + points(POS_TRACK_TAG, 1) +
+                 Moving(ROT_TRACK_TAG, 2, Floats({1, 0, 1, 0}), Floats({2, 1, 0, 0})) +
+                 points(SCL_TRACK_TAG, 3) + Moving(MORPH_TRACK_TAG, 4, Text("a"), Text("tenletters")) +
+                 Moving(HIDE_TRACK_TAG, 5, "", "")) +
+            node(TARGET_NODE_TAG, 1, "cam", 0, points(POS_TRACK_TAG, 6)) +
+            node(CAMERA_NODE_TAG, 2, "cam", 5,
+                 points(POS_TRACK_TAG, 7) + angles(FOV_TRACK_TAG, 8) + angles(ROLL_TRACK_TAG, 9)) +
+            node(L_TARGET_NODE_TAG, 3, "spot", 2, points(POS_TRACK_TAG, 10)) +
+            node(SPOTLIGHT_NODE_TAG, 4, "spot", 0,
+                 points(POS_TRACK_TAG, 11) + points(COL_TRACK_TAG, 12) + angles(HOT_TRACK_TAG, 13) +
+                     angles(FALL_TRACK_TAG, 14) + angles(ROLL_TRACK_TAG, 15)) +
+            node(AMBIENT_NODE_TAG, -1, "$AMBIENT$", -1, points(COL_TRACK_TAG, 16)) +
+            node(LIGHT_NODE_TAG, 5, "omni", -1, points(POS_TRACK_TAG, 17) + points(COL_TRACK_TAG, 18)));
+
+    databasewxs* source = Load(bytes);
+    ObjectMotion object;
+    CameraMotion camera;
+    OmniMotion omni;
+    SpotMotion spot;
+    AmbientMotion ambient;
+    GetObjectMotionByNamewxs(source, "$$$DUMMY.d", &object.record);
+    GetCameraMotionByIndexwxs(source, 0, &camera.record);
+    GetOmnilightMotionByIndexwxs(source, 0, &omni.record);
+    GetSpotlightMotionByNamewxs(source, "spot", &spot.record);
+    GetAmbientMotionwxs(source, &ambient.record);
+    ASSERT_TRUE(object.record && camera.record && omni.record && spot.record && ambient.record);
+    EXPECT_STREQ(camera->parent, "omni");
+    EXPECT_STREQ(camera->tparent, "$$$DUMMY.d");
+    EXPECT_EQ((std::vector<float>{object->bmax.z, object->scale[1].z, camera->tpos[1].z, spot->hotspot[1],
+                                  spot->falloff[1], spot->fkeys[1].bias}),
+              (std::vector<float>{6, 3, 6, 13, 14, 0.5f}));
+
+    EXPECT_EQ(Save(source), bytes);
+
+    databasewxs* target = Create();
+    const auto putAll = [&] {
+        PutObjectMotionwxs(target, object.record);
+        PutCameraMotionwxs(target, camera.record);
+        PutOmnilightMotionwxs(target, omni.record);
+        PutSpotlightMotionwxs(target, spot.record);
+        PutAmbientMotionwxs(target, ambient.record);
+    };
+    putAll();
+    EXPECT_EQ(Save(target), bytes);
+    putAll();
+    EXPECT_EQ(Save(target).size(), bytes.size());
+    EXPECT_EQ((Codes{GetObjectNodeCountwxs(target), GetCameraNodeCountwxs(target),
+                     GetOmnilightNodeCountwxs(target)}),
+              (Codes{1, 1, 1}));
+}
+
+TEST_F(WxsMotion, AnInstanceReplacesItselfAndKeepsItsExtendedData)
+{
+    const Bytes original = Node(OBJECT_NODE_TAG, 0, "box", -1, ExtendedData("one"));
+    databasewxs* database =
+        Load(Scene("", original + Node(OBJECT_NODE_TAG, 1, "box", -1, Instance("b") + ExtendedData("two"))));
+    ObjectMotion motion;
+    GetObjectMotionByIndexwxs(database, 2, &motion.record);
+    EXPECT_EQ(motion.record, nullptr);
+    GetObjectMotionByIndexwxs(database, 1, &motion.record);
+    EXPECT_EQ(motion->msangle, 0);
+    std::strcpy(motion->parent, "box");
+    motion->bmax = {1, 1, 1};
+    PutObjectMotionwxs(database, motion.record);
+    EXPECT_EQ(Save(database), Scene("", original + Node(OBJECT_NODE_TAG, 1, "box", 0,
+                                                        Instance("b") + kPivot + ExtendedData("two"))));
+}
+
+TEST_F(WxsMotion, ATargetKeepsItsOwnExtendedDataAndGoesWithItsKeys)
+{
+    const Bytes bytes = Scene("", Node(TARGET_NODE_TAG, 0, "cam", -1, kAtRest + ExtendedData("one")) +
+                                      Node(CAMERA_NODE_TAG, 1, "cam", -1, ExtendedData("two")));
+    databasewxs* database = Load(bytes);
+    CameraMotion motion;
+    GetCameraMotionByNamewxs(database, "cam", &motion.record);
+    PutCameraMotionwxs(database, motion.record);
+    EXPECT_EQ(Save(database), bytes);
+    motion->ntkeys = 0;
+    PutCameraMotionwxs(database, motion.record);
+    EXPECT_EQ(Save(database), Scene("", Node(CAMERA_NODE_TAG, 0, "cam", -1, ExtendedData("two"))));
+}
+
+TEST_F(WxsMotion, ANameThatFillsItsFieldIsCut)
+{
+    kfomniwxs motion = {};
+    std::memcpy(motion.name, "elevenchars", sizeof motion.name);
+    databasewxs* database = Create();
+    PutOmnilightMotionwxs(database, &motion);
+    EXPECT_EQ(Save(database), Scene("", Node(LIGHT_NODE_TAG, 0, "elevenchar")));
+}
+
+TEST_F(WxsMotion, GettersRefuseWhatIsNotTheirNode)
+{
+    const Bytes cutTrack = Chunk(POS_TRACK_TAG, Word(0) + Dword(0) + Dword(0) + Dword(1000));
+    const std::pair<Bytes, ulongwxs> cases[] = {
+        {"", ERR_INVALID_ARG},
+        {Node(CAMERA_NODE_TAG, 0, "a"), ERR_WRONG_OBJECT},
+        {Chunk(OBJECT_NODE_TAG, kPivot), ERR_UNFOUND_CHUNK},
+        {Node(OBJECT_NODE_TAG, 0, "a", -1, cutTrack), ERR_READING_FILE},
+    };
+    for (const auto& [node, code] : cases) {
+        chunkwxs* kfdata = nullptr;
+        GetKfDatawxs(Load(Scene("", node))->topchunk, &kfdata);
+        ObjectMotion motion;
+        GetObjectMotionFromChunkwxs(kfdata->children->next, &motion.record);
+        EXPECT_EQ(TakeErrors(), Codes{code});
+    }
+}
+
+TEST_F(WxsMotion, EachPutHasItsOwnCodesForADatabase)
+{
+    const struct {
+        databasewxs* database;
+        Codes object, camera, ambient;
+    } cases[] = {
+        {nullptr, {ERR_INVALID_ARG}, {ERR_INVALID_ARG}, {ERR_INVALID_ARG}},
+        {Empty(), {ERR_INVALID_DATABASE}, {ERR_INVALID_DATA}, {ERR_INVALID_DATA}},
+        {Create(WXS_PROJECT_FILE), {}, {ERR_INVALID_DATA}, {}},
+        {Create(WXS_MATERIAL_FILE), {ERR_WRONG_DATABASE}, {ERR_INVALID_DATA}, {ERR_WRONG_DATABASE}},
+    };
+    const kfmeshwxs object = {};
+    const kfcamerawxs camera = {};
+    const kfambientwxs ambient = {};
+    for (const auto& c : cases) {
+        PutObjectMotionwxs(c.database, &object);
+        EXPECT_EQ(TakeErrors(), c.object);
+        PutCameraMotionwxs(c.database, &camera);
+        EXPECT_EQ(TakeErrors(), c.camera);
+        PutAmbientMotionwxs(c.database, &ambient);
+        EXPECT_EQ(TakeErrors(), c.ambient);
+    }
+}
+
+TEST_F(WxsMotion, BoundsAreThoseOfTheVertices)
+{
+    pointwxs vertices[] = {{1, -5, 3}, {2, -4, 1}, {4, -6, 2}};
+    meshwxs mesh = {};
+    kfmeshwxs motion = {};
+    ComputeMeshBoundswxs(&mesh, &motion);
+    EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_DATA});
+    mesh.nvertices = 3;
+    mesh.vertexarray = vertices;
+    ComputeMeshBoundswxs(&mesh, &motion);
+    EXPECT_EQ(Raw(motion.bmin) + Raw(motion.bmax), Floats({1, -6, 1, 4, -4, 3}));
+}
+
+}  // namespace
+}  // namespace database_fixture

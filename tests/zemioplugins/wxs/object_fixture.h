@@ -1,0 +1,122 @@
+#pragma once
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "tests/zemioplugins/wxs/chunk_fixture.h"
+#include "tests/zemioplugins/wxs/short_heap.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/database.h"
+
+namespace object_fixture {
+
+using namespace chunk_test;
+
+using Names = std::vector<std::string>;
+
+template <class... T>
+std::string Words(T... values)
+{
+    return Bytes(static_cast<uint16_t>(values)...);
+}
+
+template <class... T>
+std::string Floats(T... values)
+{
+    return Bytes(static_cast<float>(values)...);
+}
+
+inline std::string Text(const std::string& text)
+{
+    return text + '\0';
+}
+
+inline std::string Object(const std::string& name, const std::string& content)
+{
+    return Chunk(NAMED_OBJECT, Text(name) + content);
+}
+
+inline std::string ExtendedData()
+{
+    return Chunk(XDATA_SECTION, Chunk(XDATA_ENTRY, Chunk(XDATA_APPNAME, Text("other"))));
+}
+
+/// A scene as it is saved, with that content behind the version of its MDATA.
+inline std::string Scene(const std::string& content)
+{
+    return Chunk(M3DMAGIC, Chunk(M3D_VERSION, Bytes(3)) +
+                               Chunk(MDATA, Chunk(MESH_VERSION, Bytes(3)) + content) +
+                               Chunk(KFDATA, Chunk(KFHDR, Words(5) + Text("") + Bytes(30))));
+}
+
+inline Names NamesOf(databasewxs* database, void (*getter)(databasewxs*, namelistwxs**))
+{
+    namelistwxs* list = nullptr;
+    getter(database, &list);
+    const Names names = list != nullptr ? Names(list->list, list->list + list->count) : Names{"no list"};
+    ReleaseNameListwxs(&list);
+    return names;
+}
+
+/// Databases that go when the test ends.
+class ObjectTest : public ChunkFixture {
+protected:
+    void TearDown() override
+    {
+        for (databasewxs* database : mDatabases) ReleaseDatabasewxs(&database);
+        ChunkFixture::TearDown();
+    }
+
+    databasewxs* Empty()
+    {
+        InitDatabasewxs(&mDatabases.emplace_back());
+        return mDatabases.back();
+    }
+    databasewxs* Create(ulongwxs kind = WXS_SCENE_FILE)
+    {
+        databasewxs* database = Empty();
+        CreateNewDatabasewxs(database, kind);
+        return database;
+    }
+    databasewxs* Load(const std::string& bytes)
+    {
+        databasewxs* database = Empty();
+        ConnectDatabasewxs(Open(bytes), database);
+        return database;
+    }
+    std::string Save(databasewxs* database)
+    {
+        return Written([&] { SaveDatabasewxs(GetCurrentFilewxs(), database); });
+    }
+
+    /// Fetches the scene's one object and puts it into a new scene, with memory running out at each block in
+    /// turn: that is always reported, and the first run without an error has lost nothing.
+    template <class T>
+    void ExpectLackOfMemoryIsReported(const std::string& scene, void (*get)(databasewxs*, ulongwxs, T**),
+                                      void (*put)(databasewxs*, const T*), void (*release)(T**))
+    {
+        databasewxs* source = Load(scene);
+        for (size_t blocks = 0; blocks < 10000; ++blocks) {
+            databasewxs* target = Create();
+            T* object = nullptr;
+            {
+                const ShortHeap heap(blocks);
+                get(source, 0, &object);
+                if (!ftkerrwxs) put(target, object);
+                if (object != nullptr) release(&object);
+            }
+            const Codes errors = TakeErrors();
+            if (errors.empty()) {
+                EXPECT_EQ(Save(target), scene) << blocks;
+                return;
+            }
+            ASSERT_EQ(errors.front(), ERR_NO_MEM) << blocks;
+        }
+        ADD_FAILURE() << "never done";
+    }
+
+private:
+    std::vector<databasewxs*> mDatabases;
+};
+
+}  // namespace object_fixture

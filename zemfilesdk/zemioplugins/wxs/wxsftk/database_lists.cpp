@@ -1,0 +1,501 @@
+// The lists of a database: rebuilding them, and finding, replacing, deleting and copying what they hold.
+
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/database_p.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
+
+namespace zemsdk_vq_infra {
+
+using namespace wxsftk;
+
+struct databaseindexwxs {
+    struct Named {
+        chunkwxs* first;
+        bool hasNamesakes;
+    };
+
+    /// What stands beside one list.
+    struct Lookup {
+        /// By the low byte of the tag, which tells the kinds of node apart, and the name.
+        std::unordered_map<std::string, Named> names;
+        bool namesAreCurrent = false;
+        /// The list is stale only from changes that `names` has followed.
+        bool namesHaveFollowed = false;
+        /// Entries in list order: of nodes by tag, of objects by `ObjectKind`. Each is made on first use.
+        std::map<ulongwxs, std::vector<const chunklistentrywxs*>> selections;
+    };
+
+    Lookup objects, materials, nodes;
+};
+
+namespace {
+
+using Lookup = databaseindexwxs::Lookup;
+using Selection = std::vector<const chunklistentrywxs*>;
+
+struct ListKind {
+    ulongwxs section;
+    ulongwxs firstTag, lastTag;
+    bool (*check)(const databasewxs*);
+    bool databasewxs::*stale;
+    chunklistwxs* databasewxs::*list;
+    Lookup databaseindexwxs::*lookup;
+
+    bool Lists(ulongwxs tag) const { return tag >= firstTag && tag <= lastTag; }
+};
+
+// clang-format off
+constexpr ListKind kObjects   = {MDATA,  NAMED_OBJECT,     NAMED_OBJECT,       CheckDatabase,
+                                 &databasewxs::objectliststale,   &databasewxs::objectlist,   &databaseindexwxs::objects};
+constexpr ListKind kMaterials = {MDATA,  MAT_ENTRY,        MAT_ENTRY,          CheckMaterialDatabase,
+                                 &databasewxs::materialliststale, &databasewxs::materiallist, &databaseindexwxs::materials};
+constexpr ListKind kNodes     = {KFDATA, AMBIENT_NODE_TAG, SPOTLIGHT_NODE_TAG, CheckDatabase,
+                                 &databasewxs::nodeliststale,     &databasewxs::nodelist,     &databaseindexwxs::nodes};
+// clang-format on
+
+const ListKind& KindOfList(ulongwxs tag)
+{
+    if (kObjects.Lists(tag)) return kObjects;
+    return kMaterials.Lists(tag) ? kMaterials : kNodes;
+}
+
+std::string Key(ulongwxs tag, const std::string& name)
+{
+    return static_cast<char>(tag) + name;
+}
+
+/// One list of a database that has passed its check.
+class List {
+public:
+    List(databasewxs* database, const ListKind& kind)
+        : mKind(kind), mTop(database->topchunk), mStale(database->*kind.stale), mList(database->*kind.list),
+          mLookup(IndexOf(database).*kind.lookup)
+    {
+        if (mStale && !mLookup.namesHaveFollowed) mLookup.namesAreCurrent = false;
+    }
+
+    /// Null after a failure. The list stays stale then, so that a part of it never passes for the whole.
+    const chunklistwxs* Entries()
+    {
+        if (mStale || mList == nullptr) Rebuild();
+        return mStale ? nullptr : mList;
+    }
+
+    chunkwxs* Find(ulongwxs tag, const std::string& name)
+    {
+        if (!mLookup.namesAreCurrent && !HashNames()) return nullptr;
+        const auto found = mLookup.names.find(Key(tag, name));
+        return found != mLookup.names.end() && found->second.first->tag == tag ? found->second.first
+                                                                               : nullptr;
+    }
+
+    /// The entries whose chunks pass a test, remembered under `key` until the list is rebuilt.
+    template <class Test>
+    const Selection& Select(ulongwxs key, Test test)
+    {
+        static const Selection kNone;
+        const chunklistwxs* entries = Entries();
+        if (entries == nullptr) return kNone;
+        const auto [place, isNew] = mLookup.selections.try_emplace(key);
+        for (ulongwxs i = 0; isNew && i < entries->count; ++i) {
+            const chunklistentrywxs& entry = entries->list[i];
+            if (entry.chunk != nullptr && test(entry.chunk)) place->second.push_back(&entry);
+        }
+        return place->second;
+    }
+
+    /// Where a new chunk of this list goes; made when it is missing.
+    chunkwxs* Container() { return mTop->tag == MLIBMAGIC ? mTop : FindOrAddChild(mTop, mKind.section); }
+
+    void Changed() { mStale = mLookup.namesHaveFollowed = true; }
+
+    /// Which of several namesakes is the first only the tree knows, so they cost a rebuild, here and below.
+    void Added(chunkwxs* chunk)
+    {
+        Changed();
+        if (!mLookup.namesAreCurrent) return;
+        mLookup.namesAreCurrent =
+            !ftkerrwxs && mLookup.names.insert({Key(chunk->tag, ListName(chunk)), {chunk, false}}).second;
+    }
+
+    void Removing(chunkwxs* chunk)
+    {
+        Changed();
+        if (!mLookup.namesAreCurrent) return;
+        const auto found = mLookup.names.find(Key(chunk->tag, ListName(chunk)));
+        mLookup.namesAreCurrent =
+            found != mLookup.names.end() && found->second.first == chunk && !found->second.hasNamesakes;
+        if (mLookup.namesAreCurrent) mLookup.names.erase(found);
+    }
+
+private:
+    static databaseindexwxs& IndexOf(databasewxs* database)
+    {
+        if (database->index == nullptr) database->index = new databaseindexwxs;
+        return *database->index;
+    }
+
+    /// Direct children only: a chunk that lay inside another would be freed with it while it is still listed.
+    std::vector<chunkwxs*> Members() const
+    {
+        std::vector<chunkwxs*> members;
+        for (chunkwxs* parent : {FindChild(mTop, mKind.section), mTop->tag == MLIBMAGIC ? mTop : nullptr}) {
+            for (chunkwxs* child : Children(parent)) {
+                if (mKind.Lists(child->tag)) members.push_back(child);
+            }
+        }
+        return members;
+    }
+
+    void Rebuild()
+    {
+        const std::vector<chunkwxs*> members = Members();
+        mLookup.selections.clear();
+        InitChunkListwxs(&mList, static_cast<ulongwxs>(members.size()));
+        for (size_t i = 0; i < members.size() && !ftkerrwxs; ++i) {
+            chunkwxs* chunk = members[i];
+            if (kNodes.Lists(chunk->tag) && FindInside(chunk, NODE_HDR) == nullptr) continue;
+            if (chunk->tag == MAT_ENTRY && !Require(FindInside(chunk, MAT_NAME) != nullptr)) break;
+            mList->list[i] = {DuplicateText(ListName(chunk).c_str()), chunk};
+        }
+        mStale = ftkerrwxs;
+        mLookup.namesHaveFollowed = false;
+    }
+
+    bool HashNames()
+    {
+        const chunklistwxs* entries = Entries();
+        if (entries == nullptr) return false;
+        mLookup.names.clear();
+        mLookup.names.reserve(entries->count);
+        for (ulongwxs i = 0; i < entries->count; ++i) {
+            const auto& [name, chunk] = entries->list[i];
+            if (chunk == nullptr) continue;
+            const auto [place, isNew] = mLookup.names.insert({Key(chunk->tag, name), {chunk, false}});
+            place->second.hasNamesakes = !isNew;
+        }
+        return mLookup.namesAreCurrent = true;
+    }
+
+    const ListKind& mKind;
+    chunkwxs* const mTop;
+    bool& mStale;
+    chunklistwxs*& mList;
+    Lookup& mLookup;
+};
+
+const chunklistwxs* Update(databasewxs* database, const ListKind& kind)
+{
+    return kind.check(database) ? List(database, kind).Entries() : nullptr;
+}
+
+void MarkStale(databasewxs* database, const ListKind& kind)
+{
+    if (!Require(database != nullptr)) return;
+    database->*kind.stale = true;
+    if (database->index != nullptr) (database->index->*kind.lookup).namesHaveFollowed = false;
+}
+
+chunkwxs* FindByName(databasewxs* database, const ListKind& kind, ulongwxs tag, const char* name)
+{
+    return Require(name != nullptr) && kind.check(database) ? List(database, kind).Find(tag, name) : nullptr;
+}
+
+bool Holds(chunkwxs* object, ulongwxs tag)
+{
+    return FindInside(tag == DL_SPOTLIGHT ? FindInside(object, N_DIRECT_LIGHT) : object, tag) != nullptr;
+}
+
+/// By `ObjectKind`.
+constexpr ulongwxs kObjectTags[] = {N_TRI_OBJECT, N_CAMERA, N_DIRECT_LIGHT, DL_SPOTLIGHT};
+
+/// Null when the database fails its check, here and below.
+const Selection* SelectObjects(databasewxs* database, ObjectKind kind)
+{
+    if (!CheckDatabase(database)) return nullptr;
+    const auto row = static_cast<ulongwxs>(kind);
+    return &List(database, kObjects).Select(row, [=](chunkwxs* object) {
+        return Holds(object, kObjectTags[row]) &&
+               !(kind == ObjectKind::kOmnilight && Holds(object, DL_SPOTLIGHT));
+    });
+}
+
+const Selection* SelectNodes(databasewxs* database, ulongwxs tag)
+{
+    if (!CheckDatabase(database)) return nullptr;
+    return &List(database, kNodes).Select(tag, [=](const chunkwxs* node) { return node->tag == tag; });
+}
+
+ulongwxs CountOf(const Selection* selection)
+{
+    return selection != nullptr ? static_cast<ulongwxs>(selection->size()) : 0;
+}
+
+chunkwxs* ChunkAt(const Selection* selection, ulongwxs index)
+{
+    return index < CountOf(selection) ? (*selection)[index]->chunk : nullptr;
+}
+
+void CopyNames(const Selection* selection, namelistwxs** names)
+{
+    if (!Require(names != nullptr) || ftkerrwxs) return;
+    InitNameListwxs(names, CountOf(selection));
+    for (ulongwxs i = 0; i < CountOf(selection) && !ftkerrwxs; ++i) {
+        (*names)->list[i] = DuplicateText((*selection)[i]->name);
+    }
+}
+
+chunkwxs* Begin(databasewxs* database, ulongwxs tag, const std::string& name, Replace replace,
+                ChunkPtr& extendedData)
+{
+    List list(database, KindOfList(tag));
+    chunkwxs* chunk = list.Find(tag, name);
+    extendedData = CopyOf(FindInside(chunk, XDATA_SECTION));
+    if (ftkerrwxs) return nullptr;
+
+    if (chunk != nullptr) list.Removing(chunk);
+    if (chunk != nullptr && replace == Replace::kInPlace) {
+        EmptyChunk(chunk);
+    } else {
+        if (chunk != nullptr) DeleteChunkwxs(chunk);
+        chunk = AddChunk(list.Container(), tag);
+        if (chunk == nullptr) return nullptr;
+    }
+    SetText(tag == MAT_ENTRY ? AddChunk(chunk, MAT_NAME) : chunk, name.c_str());
+    list.Added(chunk);
+    if (!ftkerrwxs) return chunk;
+    // Without its name it would make the list, and any file, unreadable.
+    DeleteChunkwxs(chunk);
+    return nullptr;
+}
+
+/// The target that goes with the node of that tag and name.
+chunkwxs* FindTarget(databasewxs* database, ulongwxs nodeTag, const std::string& name)
+{
+    const ulongwxs tag = TargetTag(nodeTag);
+    return tag != NULL_CHUNK && !ftkerrwxs ? FindKfNodeByNamewxs(database, name.c_str(), tag) : nullptr;
+}
+
+void DeleteNode(databasewxs* database, chunkwxs* node)
+{
+    if (node == nullptr) return;
+    DeleteListed(database, FindTarget(database, node->tag, ListName(node)));
+    if (!ftkerrwxs) DeleteListed(database, node);
+}
+
+void CopyNode(databasewxs* target, databasewxs* source, chunkwxs* node)
+{
+    if (node == nullptr) return;
+    const ulongwxs tag = node->tag;
+    const std::string name = ListName(node);
+    CopyListed(target, node);
+    if (chunkwxs* aim = FindTarget(source, tag, name)) {
+        CopyListed(target, aim);
+    } else {
+        DeleteListed(target, FindTarget(target, tag, name));
+    }
+}
+
+}  // namespace
+
+std::string wxsftk::ListName(chunkwxs* chunk)
+{
+    if (chunk->tag == NAMED_OBJECT) return GetText(chunk);
+    if (chunk->tag == MAT_ENTRY) return GetText(FindInside(chunk, MAT_NAME));
+
+    const auto* header = Record<nodehdrdatawxs>(FindInside(chunk, NODE_HDR));
+    std::string name = header != nullptr && header->name != nullptr ? header->name : "";
+    if (chunkwxs* instance = chunk->tag == OBJECT_NODE_TAG ? FindInside(chunk, INSTANCE_NAME) : nullptr) {
+        name.append(".").append(GetText(instance));
+    }
+    return name;
+}
+
+void wxsftk::ReleaseLists(databasewxs* database)
+{
+    delete database->index;
+    database->index = nullptr;
+    for (const ListKind* kind : {&kObjects, &kMaterials, &kNodes}) {
+        if (database->*kind->list != nullptr) ReleaseChunkListwxs(&(database->*kind->list));
+        MarkStale(database, *kind);
+    }
+}
+
+ulongwxs wxsftk::CountObjects(databasewxs* database, ObjectKind kind)
+{
+    return CountOf(SelectObjects(database, kind));
+}
+
+chunkwxs* wxsftk::FindObject(databasewxs* database, ObjectKind kind, ulongwxs index)
+{
+    return ChunkAt(SelectObjects(database, kind), index);
+}
+
+void wxsftk::GetObjectNames(databasewxs* database, ObjectKind kind, namelistwxs** names)
+{
+    CopyNames(SelectObjects(database, kind), names);
+}
+
+chunkwxs* wxsftk::BeginObject(databasewxs* database, const char* name, Replace replace,
+                              ChunkPtr& extendedData)
+{
+    return Begin(database, NAMED_OBJECT, name, replace, extendedData);
+}
+
+chunkwxs* wxsftk::BeginMaterial(databasewxs* database, const char* name, ChunkPtr& extendedData)
+{
+    return Begin(database, MAT_ENTRY, name, Replace::kInPlace, extendedData);
+}
+
+void wxsftk::NoteNode(databasewxs* database, chunkwxs* node)
+{
+    if (node != nullptr) List(database, kNodes).Added(node);
+}
+
+void wxsftk::DeleteListed(databasewxs* database, chunkwxs* chunk)
+{
+    if (chunk == nullptr) return;
+    List(database, KindOfList(chunk->tag)).Removing(chunk);
+    DeleteChunkwxs(chunk);
+}
+
+void wxsftk::CopyListed(databasewxs* target, chunkwxs* chunk)
+{
+    if (chunk == nullptr) return;
+    // The copy comes first, since what it replaces may be the chunk itself.
+    ChunkPtr copy = CopyOf(chunk);
+    if (ftkerrwxs) return;
+    List list(target, KindOfList(copy->tag));
+    chunkwxs* old = list.Find(copy->tag, ListName(copy.get()));
+    chunkwxs* container = list.Container();
+    if (ftkerrwxs) return;
+    DeleteListed(target, old);
+    list.Added(Attach(container, std::move(copy)));
+}
+
+void UpdateObjectListwxs(databasewxs* database)
+{
+    Update(database, kObjects);
+}
+void UpdateMaterialListwxs(databasewxs* database)
+{
+    Update(database, kMaterials);
+}
+void UpdateNodeListwxs(databasewxs* database)
+{
+    Update(database, kNodes);
+}
+
+void MarkObjectListStalewxs(databasewxs* database)
+{
+    MarkStale(database, kObjects);
+}
+void MarkMaterialListStalewxs(databasewxs* database)
+{
+    MarkStale(database, kMaterials);
+}
+void MarkNodeListStalewxs(databasewxs* database)
+{
+    MarkStale(database, kNodes);
+}
+
+void FindNamedObjectwxs(databasewxs* database, const char* name, chunkwxs** found)
+{
+    if (Require(found != nullptr)) *found = FindByName(database, kObjects, NAMED_OBJECT, name);
+}
+
+chunkwxs* FindNamedObjectByIndexwxs(databasewxs* database, ulongwxs tag, ulongwxs index)
+{
+    if (tag == N_TRI_OBJECT) return FindObject(database, ObjectKind::kMesh, index);
+    if (tag == N_CAMERA) return FindObject(database, ObjectKind::kCamera, index);
+    if (tag == DL_SPOTLIGHT) return FindObject(database, ObjectKind::kSpotlight, index);
+    if (!CheckDatabase(database)) return nullptr;
+
+    List list(database, kObjects);
+    const auto holds = [=](chunkwxs* object) { return Holds(object, tag); };
+    if (tag == N_DIRECT_LIGHT) return ChunkAt(&list.Select(tag, holds), index);
+
+    // Any other chunk, extended data for one, may come and go without the list becoming stale.
+    const chunklistwxs* objects = list.Entries();
+    for (ulongwxs i = 0; objects != nullptr && i < objects->count; ++i) {
+        if (holds(objects->list[i].chunk) && index-- == 0) return objects->list[i].chunk;
+    }
+    return nullptr;
+}
+
+void FindMaterialByNamewxs(databasewxs* database, const char* name, chunkwxs** found)
+{
+    if (Require(found != nullptr)) *found = FindByName(database, kMaterials, MAT_ENTRY, name);
+}
+
+chunkwxs* GetMaterialChunkByIndexwxs(databasewxs* database, ulongwxs index)
+{
+    const chunklistwxs* materials = Update(database, kMaterials);
+    return materials != nullptr && index < materials->count ? materials->list[index].chunk : nullptr;
+}
+
+chunkwxs* FindKfNodeByIndexwxs(databasewxs* database, ulongwxs index, ulongwxs tag)
+{
+    return ChunkAt(SelectNodes(database, tag), index);
+}
+
+chunkwxs* FindKfNodeByNamewxs(databasewxs* database, const char* name, ulongwxs tag)
+{
+    return FindByName(database, kNodes, tag, name);
+}
+
+ulongwxs CountNodesOfTagwxs(databasewxs* database, ulongwxs tag)
+{
+    return CountOf(SelectNodes(database, tag));
+}
+
+void GetNodeNameListwxs(databasewxs* database, ulongwxs tag, namelistwxs** names)
+{
+    CopyNames(SelectNodes(database, tag), names);
+}
+
+void DeleteObjectByIndexwxs(databasewxs* database, ulongwxs tag, ulongwxs index)
+{
+    DeleteListed(database, FindNamedObjectByIndexwxs(database, tag, index));
+}
+
+void DeleteObjectByNamewxs(databasewxs* database, const char* name)
+{
+    DeleteListed(database, FindByName(database, kObjects, NAMED_OBJECT, name));
+}
+
+void DeleteKfNodeByIndexwxs(databasewxs* database, ulongwxs index, ulongwxs tag)
+{
+    DeleteNode(database, FindKfNodeByIndexwxs(database, index, tag));
+}
+
+void DeleteKfNodeByNamewxs(databasewxs* database, const char* name, ulongwxs tag)
+{
+    DeleteNode(database, FindKfNodeByNamewxs(database, name, tag));
+}
+
+void CopyObjectByIndexwxs(databasewxs* target, databasewxs* source, ulongwxs tag, ulongwxs index)
+{
+    if (CheckDatabase(target)) CopyListed(target, FindNamedObjectByIndexwxs(source, tag, index));
+}
+
+void CopyObjectByNamewxs(databasewxs* target, databasewxs* source, const char* name)
+{
+    if (CheckDatabase(target)) CopyListed(target, FindByName(source, kObjects, NAMED_OBJECT, name));
+}
+
+void CopyKfNodeByIndexwxs(databasewxs* target, databasewxs* source, ulongwxs index, ulongwxs tag)
+{
+    if (CheckDatabase(target)) CopyNode(target, source, FindKfNodeByIndexwxs(source, index, tag));
+}
+
+void CopyKfNodeByNamewxs(databasewxs* target, databasewxs* source, const char* name, ulongwxs tag)
+{
+    if (CheckDatabase(target)) CopyNode(target, source, FindKfNodeByNamewxs(source, name, tag));
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,393 @@
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/mesh.h"
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/object_fields_p.h"
+
+namespace zemsdk_vq_infra {
+
+using namespace wxsftk;
+
+namespace {
+
+constexpr ushortwxs kAllArrays = WXS_MESH_VERTICES | WXS_MESH_TEXTURE_VERTICES | WXS_MESH_FACES |
+                                 WXS_MESH_MATERIALS | WXS_MESH_SMOOTHING | WXS_MESH_PROCEDURE |
+                                 WXS_MESH_VERTEX_FLAGS;
+constexpr size_t kMaxGroups = std::numeric_limits<ushortwxs>::max();
+constexpr meshmapwxs kDefaultMap = {0, 1, 1, 0, 0, 0, 1, {1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0}, 1, 1, 1};
+
+/// In the order in which they are written.
+constexpr TaggedField<meshwxs, ubytewxs> kFlags[] = {
+    {OBJ_HIDDEN, &meshwxs::ishidden}, {OBJ_VIS_LOFTER, &meshwxs::isvislofter},
+    {OBJ_MATTE, &meshwxs::ismatte},   {OBJ_DOESNT_CAST, &meshwxs::isnocast},
+    {OBJ_FAST, &meshwxs::isfast},     {OBJ_DONT_RCVSHADOW, &meshwxs::isnorcvshad},
+    {OBJ_FROZEN, &meshwxs::isfrozen},
+};
+
+constexpr ulongwxs kSettings[] = {MASTER_SCALE, LO_SHADOW_BIAS, SHADOW_MAP_SIZE, SHADOW_FILTER,
+                                  RAY_BIAS,     O_CONSTS,       MESH_VERSION};
+
+/// For a count above 0. The array stays as it is when there is no memory.
+template <class T>
+bool Resize(T*& array, size_t count)
+{
+    void* block = Reallocwxs(array, count * sizeof(T));
+    if (block != nullptr) array = static_cast<T*>(block);
+    return Require(block != nullptr, ERR_NO_MEM);
+}
+
+/// Only an array that is new gets the value.
+template <class T>
+bool FitArray(T*& array, size_t count, const T& value = {})
+{
+    if (count == 0) {
+        Release(array);
+        return true;
+    }
+    if (array != nullptr) return Resize(array, count);
+    array = Allocate<T>(count);
+    if (array != nullptr) std::fill_n(array, count, value);
+    return array != nullptr;
+}
+
+/// The caller has put the new count in place of the old one, so only the block knows how many groups there
+/// were. For that, every block of groups is kept empty from the last group to its very end.
+bool FitGroups(meshwxs& mesh)
+{
+    const size_t held = mesh.matarray != nullptr ? ZemSdkMsize(mesh.matarray) / sizeof(objmatwxs) : 0;
+    for (size_t i = mesh.nmats; i < held; ++i) Release(mesh.matarray[i].faceindex);
+    if (mesh.matarray == nullptr || mesh.nmats == 0) {
+        Release(mesh.matarray);
+        mesh.matarray = Allocate<objmatwxs>(mesh.nmats);
+        if (mesh.matarray == nullptr) return mesh.nmats == 0;
+    } else if (!Resize(mesh.matarray, mesh.nmats)) {
+        mesh.nmats = static_cast<ushortwxs>(std::min<size_t>(held, mesh.nmats));
+        return false;
+    }
+    const size_t room = ZemSdkMsize(mesh.matarray) / sizeof(objmatwxs);
+    for (size_t i = std::min<size_t>(held, mesh.nmats); i < room; ++i) mesh.matarray[i] = {};
+    return true;
+}
+
+size_t CountGroups(chunkwxs* first)
+{
+    size_t count = 0;
+    for (; first != nullptr; first = first->next) count += first->tag == MSH_MAT_GROUP;
+    return count;
+}
+
+/// Moves the items out of a record, in place of the ones held before.
+template <class T>
+void TakeArray(arraydatawxs<T>* record, ushortwxs& count, T*& items)
+{
+    if (record == nullptr) return;
+    Release(items);
+    items = std::exchange(record->items, nullptr);
+    count = items != nullptr ? record->count : 0;
+}
+
+template <class T>
+void TakeArray(chunkwxs* chunk, ushortwxs& count, T*& items)
+{
+    TakeArray(Record<arraydatawxs<T>>(chunk), count, items);
+}
+
+void TakeGroups(chunkwxs* faces, meshwxs& mesh)
+{
+    chunkwxs* chunk = FindInside(faces, MSH_MAT_GROUP);
+    const size_t count = CountGroups(chunk);
+    if (!Require(count <= kMaxGroups, ERR_INVALID_CHUNK)) return;
+    mesh.nmats = static_cast<ushortwxs>(count);
+    if (!FitGroups(mesh)) {
+        mesh.nmats = 0;
+        return;
+    }
+    for (objmatwxs* group = mesh.matarray; chunk != nullptr && !ftkerrwxs; chunk = chunk->next) {
+        if (chunk->tag != MSH_MAT_GROUP) continue;
+        if (matgroupdatawxs* record = Record<matgroupdatawxs>(chunk)) {
+            CopyText(group->name, record->name);
+            TakeArray(&record->faces, group->nfaces, group->faceindex);
+        }
+        ++group;
+    }
+}
+
+/// Everybody reads one word for each face, however few the file has.
+void TakeSmoothing(chunkwxs* chunk, meshwxs& mesh)
+{
+    if (chunk == nullptr) return;
+    ushortwxs count = 0;
+    TakeArray(chunk, count, mesh.smootharray);
+    if (ftkerrwxs || count >= mesh.nfaces) return;
+    ulongwxs* words = Allocate<ulongwxs>(mesh.nfaces);
+    if (words != nullptr) std::copy_n(mesh.smootharray, count, words);
+    Release(mesh.smootharray);
+    mesh.smootharray = words;
+}
+
+void TakeFaces(chunkwxs* faces, meshwxs& mesh)
+{
+    // The groups and smoothing of an earlier FACE_ARRAY go with its faces.
+    ReleaseMeshFieldswxs(&mesh, WXS_MESH_MATERIALS | WXS_MESH_SMOOTHING);
+    mesh.nmats = 0;
+
+    TakeArray(faces, mesh.nfaces, mesh.facearray);
+    if (!ftkerrwxs) TakeGroups(faces, mesh);
+    if (!ftkerrwxs) TakeSmoothing(FindChild(faces, SMOOTH_GROUP), mesh);
+    if (ftkerrwxs) return;
+    if (const boxmapdatawxs* box = Record<boxmapdatawxs>(FindChild(faces, MSH_BOXMAP))) {
+        for (size_t side = 0; side < std::size(box->names); ++side)
+            CopyText(mesh.boxmap[side], box->names[side]);
+        mesh.useboxmap = 1;
+    }
+}
+
+void TakeGeometry(chunkwxs* chunk, meshwxs& mesh)
+{
+    switch (chunk->tag) {
+        case POINT_ARRAY:
+            TakeArray(chunk, mesh.nvertices, mesh.vertexarray);
+            break;
+        case POINT_FLAG_ARRAY:
+            TakeArray(chunk, mesh.nvflags, mesh.vflagarray);
+            break;
+        case TEX_VERTS:
+            TakeArray(chunk, mesh.ntextverts, mesh.textarray);
+            break;
+        case FACE_ARRAY:
+            TakeFaces(chunk, mesh);
+            break;
+        case MESH_COLOR:
+            GetValue(chunk, mesh.meshcolor);
+            break;
+        case PROC_NAME:
+            CopyText(mesh.procname, GetText(chunk));
+            break;
+        case PROC_DATA:
+            TakeBlock(chunk, mesh.procsize, mesh.procdata);
+            break;
+        case MESH_TEXTURE_INFO:
+            if (GetValue(chunk, mesh.map)) mesh.usemapinfo = 1;
+            break;
+        case MESH_MATRIX:
+            if (const matrixdatawxs* record = Record<matrixdatawxs>(chunk)) {
+                std::copy(std::begin(record->matrix), std::end(record->matrix), mesh.locmatrix);
+            }
+            break;
+        default:
+            break;
+    }
+}
+
+/// Null, with nothing added, for an array without items.
+template <class T>
+chunkwxs* AddArray(chunkwxs* parent, ulongwxs tag, ushortwxs count, T* items)
+{
+    return count > 0 && items != nullptr ? AddRecord(parent, tag, arraydatawxs<T>{count, items}) : nullptr;
+}
+
+void AddFaces(chunkwxs* geometry, const meshwxs& mesh)
+{
+    chunkwxs* faces = AddArray(geometry, FACE_ARRAY, mesh.nfaces, mesh.facearray);
+    if (faces == nullptr) return;
+
+    for (size_t i = 0; mesh.matarray != nullptr && i < mesh.nmats; ++i) {
+        const objmatwxs& group = mesh.matarray[i];
+        Terminated name(group.name);
+        matgroupdatawxs record = {name.text, {}};
+        if (group.nfaces > 0 && group.faceindex != nullptr) record.faces = {group.nfaces, group.faceindex};
+        AddRecord(faces, MSH_MAT_GROUP, record);
+    }
+    AddArray(faces, SMOOTH_GROUP, mesh.nfaces, mesh.smootharray);
+    if (mesh.useboxmap != 0) {
+        decltype(meshwxs::boxmap) names;
+        boxmapdatawxs record;
+        for (size_t side = 0; side < std::size(names); ++side) {
+            CopyText(names[side], mesh.boxmap[side]);
+            record.names[side] = names[side];
+        }
+        AddRecord(faces, MSH_BOXMAP, record);
+    }
+}
+
+}  // namespace
+
+void InitMeshwxs(meshwxs** holder, ushortwxs vertexCount, ushortwxs faceCount, ushortwxs mask)
+{
+    meshwxs* mesh = FillHolder(holder);
+    if (mesh == nullptr) return;
+
+    mask &= WXS_MESH_TEXTURE_VERTICES | WXS_MESH_SMOOTHING | WXS_MESH_VERTEX_FLAGS;
+    mask |= WXS_MESH_VERTICES | WXS_MESH_FACES;
+    // An array that stayed behind would be taken to have the new counts.
+    ReleaseMeshFieldswxs(mesh, kAllArrays & ~mask);
+
+    const meshwxs old = std::exchange(*mesh, {});
+    mesh->vertexarray = old.vertexarray;
+    mesh->vflagarray = old.vflagarray;
+    mesh->textarray = old.textarray;
+    mesh->facearray = old.facearray;
+    mesh->smootharray = old.smootharray;
+
+    mesh->map = kDefaultMap;
+    mesh->nvertices = vertexCount;
+    mesh->nfaces = faceCount;
+    if (mask & WXS_MESH_TEXTURE_VERTICES) mesh->ntextverts = vertexCount;
+    if (mask & WXS_MESH_VERTEX_FLAGS) mesh->nvflags = vertexCount;
+    InitMeshFieldswxs(mesh, mask);
+}
+
+void InitMeshFieldswxs(meshwxs* mesh, ushortwxs mask)
+{
+    if (!Require(mesh != nullptr)) return;
+    if ((mask & WXS_MESH_VERTICES) && !FitArray(mesh->vertexarray, mesh->nvertices)) return;
+    if ((mask & WXS_MESH_TEXTURE_VERTICES) && !FitArray(mesh->textarray, mesh->ntextverts)) return;
+    if ((mask & WXS_MESH_FACES) && !FitArray(mesh->facearray, mesh->nfaces, {0, 1, 2, 0})) return;
+    if ((mask & WXS_MESH_MATERIALS) && !FitGroups(*mesh)) return;
+    if ((mask & WXS_MESH_SMOOTHING) && !FitArray(mesh->smootharray, mesh->nfaces)) return;
+    if ((mask & WXS_MESH_PROCEDURE) && !FitArray(mesh->procdata, mesh->procsize)) return;
+    if (mask & WXS_MESH_VERTEX_FLAGS) FitArray(mesh->vflagarray, mesh->nvertices);
+}
+
+void ReleaseMeshFieldswxs(meshwxs* mesh, ushortwxs mask)
+{
+    if (mesh == nullptr) return;
+    if (mask & WXS_MESH_VERTICES) Release(mesh->vertexarray);
+    if (mask & WXS_MESH_TEXTURE_VERTICES) Release(mesh->textarray);
+    if (mask & WXS_MESH_FACES) Release(mesh->facearray);
+    if ((mask & WXS_MESH_MATERIALS) && mesh->matarray != nullptr) {
+        for (size_t i = 0; i < mesh->nmats; ++i) Release(mesh->matarray[i].faceindex);
+        Release(mesh->matarray);
+    }
+    if (mask & WXS_MESH_SMOOTHING) Release(mesh->smootharray);
+    if (mask & WXS_MESH_PROCEDURE) Release(mesh->procdata);
+    if (mask & WXS_MESH_VERTEX_FLAGS) Release(mesh->vflagarray);
+}
+
+void ReleaseMeshwxs(meshwxs** mesh)
+{
+    if (mesh == nullptr) return;
+    ReleaseMeshFieldswxs(*mesh, kAllArrays);
+    Release(*mesh);
+}
+
+void InitMatGroupFaceswxs(meshwxs* mesh, ushortwxs group, ushortwxs count)
+{
+    if (!Require(mesh != nullptr && count > 0)) return;
+    if (!Require(mesh->nfaces > 0 && group < mesh->nmats && mesh->matarray != nullptr, ERR_INVALID_DATA))
+        return;
+    ushortwxs*& faces = mesh->matarray[group].faceindex;
+    Release(faces);
+    faces = Allocate<ushortwxs>(count);
+}
+
+ulongwxs GetMeshCountwxs(databasewxs* database)
+{
+    return CountObjects(database, ObjectKind::kMesh);
+}
+
+void GetMeshByIndexwxs(databasewxs* database, ulongwxs index, meshwxs** mesh)
+{
+    if (!Require(mesh != nullptr)) return;
+    if (chunkwxs* object = FindObject(database, ObjectKind::kMesh, index)) GetMeshFromChunkwxs(object, mesh);
+}
+
+void GetMeshByNamewxs(databasewxs* database, const char* name, meshwxs** mesh)
+{
+    if (!Require(mesh != nullptr)) return;
+    chunkwxs* object = ObjectOfName(database, name);
+    if (FindInside(object, N_TRI_OBJECT) != nullptr) GetMeshFromChunkwxs(object, mesh);
+}
+
+void GetMeshNameListwxs(databasewxs* database, namelistwxs** names)
+{
+    if (Require(names != nullptr)) GetObjectNames(database, ObjectKind::kMesh, names);
+}
+
+void GetMeshFromChunkwxs(chunkwxs* object, meshwxs** holder)
+{
+    if (!Require(object != nullptr && holder != nullptr) || ftkerrwxs) return;
+    if (!Require(object->tag == NAMED_OBJECT && FindChild(object, N_TRI_OBJECT) != nullptr,
+                 ERR_WRONG_OBJECT)) {
+        return;
+    }
+    InitMeshwxs(holder, 0, 0, 0);
+    if (ftkerrwxs) return;
+    meshwxs& mesh = **holder;
+
+    // The arrays are read into a copy and taken from there, so the database holds none of them.
+    const ChunkPtr copy = CopyOf(object);
+    CopyText(mesh.name, GetText(copy.get()));
+    for (chunkwxs* child : Children(FindChild(copy.get(), N_TRI_OBJECT))) {
+        if (!ftkerrwxs) TakeGeometry(child, mesh);
+    }
+    if (ftkerrwxs) return;
+    for (const auto& flag : kFlags) mesh.*flag.member = FindChild(object, flag.tag) != nullptr;
+    mesh.useproc = FindChild(object, OBJ_PROCEDURAL) != nullptr;
+}
+
+void PutMeshwxs(databasewxs* database, const meshwxs* mesh)
+{
+    if (!Require(mesh != nullptr) || !CheckDatabase(database)) return;
+    ChunkPtr extendedData;
+    chunkwxs* object = BeginObject(database, Terminated(mesh->name).text, Replace::kInPlace, extendedData);
+    chunkwxs* geometry = AddChunk(object, N_TRI_OBJECT);
+
+    AddArray(geometry, POINT_ARRAY, mesh->nvertices, mesh->vertexarray);
+    AddArray(geometry, TEX_VERTS, mesh->ntextverts, mesh->textarray);
+    if (mesh->usemapinfo != 0) AddRecord(geometry, MESH_TEXTURE_INFO, mesh->map);
+    AddArray(geometry, POINT_FLAG_ARRAY, mesh->nvflags, mesh->vflagarray);
+    matrixdatawxs matrix;
+    std::copy(std::begin(mesh->locmatrix), std::end(mesh->locmatrix), matrix.matrix);
+    AddRecord(geometry, MESH_MATRIX, matrix);
+    AddRecord(geometry, MESH_COLOR, mesh->meshcolor);
+    AddFaces(geometry, *mesh);
+    if (mesh->procdata != nullptr) {
+        AddText(geometry, PROC_NAME, Terminated(mesh->procname).text);
+        AddRecord(geometry, PROC_DATA, blockdatawxs{mesh->procsize, mesh->procdata});
+    }
+
+    AddFlags(object, kFlags, *mesh);
+    if (mesh->useproc == 1 && mesh->procdata != nullptr) AddChunk(object, OBJ_PROCEDURAL);
+    FinishPut(geometry, std::move(extendedData));
+}
+
+ushortwxs CountMatGroupswxs(chunkwxs* chunk)
+{
+    return static_cast<ushortwxs>(std::min(CountGroups(FindInside(chunk, MSH_MAT_GROUP)), kMaxGroups));
+}
+
+void CentreMeshMatrixwxs(meshwxs* mesh)
+{
+    if (!Require(mesh != nullptr)) return;
+    if (!Require(mesh->nvertices > 0 && mesh->vertexarray != nullptr, ERR_INVALID_DATA)) return;
+
+    const auto middle = [mesh](float pointwxs::*axis) {
+        const auto [least, most] =
+            std::minmax_element(mesh->vertexarray, mesh->vertexarray + mesh->nvertices,
+                                [axis](const pointwxs& a, const pointwxs& b) { return a.*axis < b.*axis; });
+        return static_cast<float>((double{least->*axis} + most->*axis) / 2);
+    };
+    const float matrix[] = {
+        1, 0, 0, 0, 1, 0, 0, 0, 1, middle(&pointwxs::x), middle(&pointwxs::y), middle(&pointwxs::z)};
+    std::copy(std::begin(matrix), std::end(matrix), mesh->locmatrix);
+}
+
+void CopyMeshSettingswxs(databasewxs* target, databasewxs* source)
+{
+    if (!Require(target != nullptr && source != nullptr)) return;
+    if (!CheckDatabase(target) || !CheckDatabase(source) || target == source) return;
+    const chunkwxs* from = FindChild(source->topchunk, MDATA);
+    if (from == nullptr) return;
+    chunkwxs* to = FindOrAddChild(target->topchunk, MDATA);
+    for (chunkwxs* child : Children(from)) {
+        if (ftkerrwxs) return;
+        if (std::count(std::begin(kSettings), std::end(kSettings), child->tag) > 0)
+            ReplaceChildByCopy(to, child);
+    }
+}
+
+}  // namespace zemsdk_vq_infra
