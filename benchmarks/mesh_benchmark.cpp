@@ -22,9 +22,7 @@ struct Meshes {
     /// With `freshPages` no large block is recycled, from then on in the whole process.
     explicit Meshes(bool freshPages = true)
     {
-        if (!freshPages) return;
-        mallopt(M_MMAP_THRESHOLD, 128 * 1024);
-        malloc_trim(0);
+        if (freshPages) mallopt(M_MMAP_THRESHOLD, 128 * 1024);
     }
     ~Meshes() { manager->Destroy(); }
 
@@ -80,6 +78,8 @@ void TwoMillionQuadsAndTheirEdgesAgainstOne(benchmark::State& state)
         KZemMesh* mesh = meshes.Grid(count);
         mesh->BuildMeshEdgeArray();
         mesh->Destroy();
+        // What the run before this one left in the heap would be recycled too.
+        if (state.range(0)) malloc_trim(0);
         faults += CountPageFaults();
     };
     long larger = 0, smaller = 0;
