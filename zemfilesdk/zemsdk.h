@@ -15,6 +15,7 @@
 #include "zemfilesdk/animation/curve_node_candidate_state.h"
 #include "zemfilesdk/animation/curve_settings.h"
 #include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/filter_objects.h"
 #include "zemfilesdk/animation/filter_sets.h"
 #include "zemfilesdk/animation/gimbal_killer.h"
 #include "zemfilesdk/animation/key_reducer.h"

@@ -252,19 +252,48 @@ void Studio::Furnish()
 void Studio::AddBorrowedObjects()
 {
     mScene->GetGlobalCameraSettings().RestoreDefaultSettings();
+    mScene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemDocument* library = KZemDocument::Create(mManager.get(), "library");
     KZemSurfacePhong* brass = KZemSurfacePhong::Create(library, "brass");
     brass->GetShininess().Set(90);
     KZemLight* candle = KZemLight::Create(KZemDocument::Create(mScene, "shelf"), "candle");
     candle->Intensity.Set(3);
 
-    KZemSurfacePhong* dull = brass->TypedClone(mScene, KZemObject::eReferenceClone);
-    dull->SetName("dull brass");
+    const auto clone = [this](auto* original, const char* name) {
+        auto* copy = original->TypedClone(mScene, KZemObject::eReferenceClone);
+        copy->SetName(name);
+        return copy;
+    };
+
+    KZemSurfacePhong* dull = clone(brass, "dull brass");
     dull->GetSpecularFactor().Set(0.125);
-    KZemLight* stub = candle->TypedClone(mScene, KZemObject::eReferenceClone);
-    stub->SetName("stub");
+    KZemTexture* bands = clone(KZemCheckedCast<KZemTexture>(mScene->FindSrcObject("stripes")), "bands");
+    bands->SetCropping(0, 0, 0, 0);
+    dull->GetBump().ConnectSrcObject(bands);
+    KZemLight* stub = clone(candle, "stub");
     stub->Fog.Set(1);
-    AddNode(mScene->GetRootNode(), "holder", stub, {4, 0, 0})->AddMaterial(dull);
+    KZemNode* holder = AddNode(mScene->GetRootNode(), "holder", stub, {4, 0, 0});
+    holder->AddMaterial(dull);
+
+    KZemMesh* tile = KZemMesh::Create(library, "tile");
+    tile->InitControlPoints(3);
+    tile->InitMaterialIndices(Element::eAllSame);
+    tile->BeginPolygon(0);
+    for (const int point : {2, 0, 1}) tile->AddPolygon(point);
+    tile->EndPolygon();
+    KZemMesh* bent = clone(tile, "bent tile");
+    bent->SetControlPointAt({0, 0, 1}, 2);
+    AddNode(holder, "floor", bent, {0, -1, 0})->AddMaterial(dull);
+
+    KZemNode* peg = AddNode(holder, "peg", nullptr, {1, 2, 3});
+    peg->SetDefaultR({0, 30, 0});
+    peg->SetVisibility(false);
+    AddUserProperties(peg);
+    KZemNode* second = clone(peg, "second peg");
+    holder->AddChild(second);
+    second->SetDefaultT({0, 0, 0});
+    second->SetVisibility(true);
+    KZemTypedProperty<double>(second->FindProperty("Wind")).Set(9);
 }
 
 std::string Studio::Save(const std::string& fileName, EForm form) const

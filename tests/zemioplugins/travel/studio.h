@@ -16,7 +16,7 @@ class Studio {
 public:
     /// Fills the scene with something of every kind that a file holds.
     void Furnish();
-    /// Adds what a reader needs more than records by name for: clones, nested and other documents.
+    /// Adds to a furnished scene: clones, objects of nested and other documents, the viewer's cameras.
     void AddBorrowedObjects();
 
     /// The text of the error, empty after a clean success.
@@ -25,7 +25,7 @@ public:
 
     const std::unique_ptr<KZemSdkManager, void (*)(KZemSdkManager*)> mManager{
         KZemSdkManager::Create(), [](KZemSdkManager* manager) { manager->Destroy(); }};
-    KZemScene* const mScene = KZemScene::Create(mManager.get(), "studio");
+    KZemScene* mScene = KZemScene::Create(mManager.get(), "studio");
 };
 
 }  // namespace zemsdk_vq_infra

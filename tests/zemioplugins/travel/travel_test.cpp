@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <random>
 #include <sstream>
+#include <utility>
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/scene_facts.h"
@@ -81,10 +82,13 @@ TEST_F(Travel, EveryFormKeepsTheSceneThroughAnyNumberOfSaves)
 
 TEST_F(Travel, BorrowedObjectsStayWhatTheyAre)
 {
+    studio.Furnish();
     studio.AddBorrowedObjects();
+    ASSERT_EQ(studio.Save(name, eBinary), "");
     Facts built = GatherFacts(*studio.mScene);
     built.erase("objects");
-    ASSERT_EQ(studio.Save(name, eBinary), "");
+    const KZemDocument* home = studio.mScene->FindSrcObject("bent tile")->GetReferenceTo()->GetDocument();
+    EXPECT_TRUE(home && home->IsARootDocument() && home != studio.mScene);
     Facts first;
     for (const EForm form : {eText, eEncrypted, eBinary}) {
         Studio next;
@@ -95,6 +99,26 @@ TEST_F(Travel, BorrowedObjectsStayWhatTheyAre)
         EXPECT_EQ(read.at("objects"), first.at("objects"));
         ASSERT_EQ(next.Save(name, form), "");
     }
+}
+
+TEST_F(Travel, ReadingLeavesTheOpenSceneAloneAndReplacesWhatWasThere)
+{
+    studio.Furnish();
+    studio.AddBorrowedObjects();
+    ASSERT_EQ(studio.Save(name, eBinary), "");
+    const Facts saved = GatherFacts(*studio.mScene);
+    Studio alone;
+    ASSERT_EQ(alone.Load(name), "");
+    const Facts expected = GatherFacts(*alone.mScene);
+
+    KZemScene* open = std::exchange(studio.mScene, KZemScene::Create(studio.mManager.get(), ""));
+    for (int time = 1; time <= 2; ++time) {
+        ASSERT_EQ(studio.Load(name), "");
+        EXPECT_EQ(FindMissing(expected, GatherFacts(*studio.mScene)), "") << time;
+        EXPECT_EQ(FindMissing(saved, GatherFacts(*open)), "") << time;
+    }
+    open->Destroy();
+    EXPECT_EQ(FindMissing(expected, GatherFacts(*studio.mScene)), "");
 }
 
 TEST_F(Travel, TheSecondFileEqualsTheFirstButForIdsTimesAndOrder)

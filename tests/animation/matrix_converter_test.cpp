@@ -1,0 +1,295 @@
+#include "zemfilesdk/animation/matrix_converter.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "tests/animation/filter_helpers.h"
+#include "tests/animation/transform_node.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Converter = KFCurveFilterMatrixConverter;
+using Values = TransformNode::Values;
+using Eigen::Affine3d;
+
+constexpr KTime kFrame(KTime::kSecondTicks / 30);
+
+/// One side of a conversion, worked out for columns: the last factor applies first.
+struct Side {
+    std::map<int, Affine3d> matrices;
+    int order = 0;
+
+    Affine3d GetTotal(const Values& v) const
+    {
+        const auto c = [&](int id) { return matrices.count(id) ? matrices.at(id) : Affine3d::Identity(); };
+        const Affine3d r(ToRotation(&v[3], order));
+        Eigen::Vector3d offset = Eigen::Vector3d::Zero();
+        if (matrices.count(8))
+            offset = (c(matrices.count(3) ? 3 : 9) * r * c(matrices.count(4) ? 4 : 10) * c(8)).translation();
+        return c(0) * c(1) * Eigen::Translation3d(v[0], v[1], v[2]) * c(2) * Eigen::Translation3d(offset) *
+               c(11) * c(3) * r * c(4) * c(11).inverse() * c(12) * c(5) * Eigen::Scaling(v[6], v[7], v[8]) *
+               c(6) * c(12).inverse() * c(7);
+    }
+};
+
+KgeAMatrix ToKernel(const Affine3d& transform)
+{
+    KgeAMatrix matrix;
+    std::copy_n(transform.data(), 16, static_cast<double*>(matrix));
+    return matrix;
+}
+
+Affine3d MakeTurn(double x, double y, double z)
+{
+    return Affine3d(ToRotation({x, y, z}));
+}
+
+Converter MakeConverter(const Side& source, const Side& dest)
+{
+    Converter converter;
+    for (const auto& [id, m] : source.matrices)
+        converter.SetSourceMatrix(Converter::EMatrixID(id), ToKernel(m));
+    for (const auto& [id, m] : dest.matrices) converter.SetDestMatrix(Converter::EMatrixID(id), ToKernel(m));
+    converter.SetSrcRotateOrder(source.order);
+    converter.SetDestRotateOrder(dest.order);
+    converter.SetResamplingPeriod(kFrame);
+    converter.SetApplyConstantKeyReducer(false);
+    return converter;
+}
+
+double GetDistance(const Affine3d& a, const Affine3d& b)
+{
+    return (a.matrix() - b.matrix()).cwiseAbs().maxCoeff<Eigen::PropagateNaN>();
+}
+
+Side MakeRandomSide(CurveMaker& maker, int order, bool isUniform)
+{
+    Side side{{}, order};
+    for (int id = 0; id < Converter::eMatrixCount; ++id) {
+        if (maker.Get(0, 1) < 0.5 || (!isUniform && (id == 6 || id == 7))) continue;
+        Affine3d matrix(Eigen::Translation3d(maker.Get(-2, 2), maker.Get(-2, 2), maker.Get(-2, 2)));
+        if (id < Converter::eRotationPivot)
+            matrix = matrix * MakeTurn(maker.Get(-180, 180), maker.Get(-90, 90), maker.Get(-180, 180));
+        if (id < Converter::eScalingOffset && maker.Get(0, 1) < 0.2) matrix.scale(maker.Get(0.8, 1.25));
+        side.matrices[id] = matrix;
+    }
+    return side;
+}
+
+}  // namespace
+
+TEST(MatrixConverter, KeepsTheMotionBetweenAnyTwoCellsAndOrders)
+{
+    CurveMaker maker(1);
+    for (int round = 0; round < 144; ++round) {
+        SCOPED_TRACE(round);
+        const bool isUniform = round / 36 % 2 == 1;
+        const Side source = MakeRandomSide(maker, kEulerOrders[round % 6], isUniform);
+        const Side dest = MakeRandomSide(maker, kEulerOrders[round / 6 % 6], isUniform);
+        TransformNode old;
+        for (int c = 0; c < 9; ++c) {
+            AddRandomKeys(maker, *old.curves[c], 5);
+            old.curves[c]->KeyScaleValueAndTangeant(false, c < 3 ? 1.0f : c < 6 ? 20.0f : 0.1f);
+            old.curves[c]->SetValue(float(maker.Get(0.5, 2)));
+            if (isUniform && c > 6) old.curves[c]->CopyFrom(*old.curves[6]);
+        }
+
+        Converter converter = MakeConverter(source, dest);
+        converter.SetResamplingOnFrameRateMultiple(round % 5 != 0);
+        converter.SetGenerateLastKeyExactlyAtEndTime(round % 7 != 0);
+        if (round >= 72) {
+            const RandomSpan span = MakeRandomSpan(maker, *old.curves[0]);
+            converter.SetStartTime(span.start);
+            converter.SetStopTime(span.stop);
+        }
+        TransformNode now(old);
+        if (maker.Get(0, 1) < 0.3) {
+            ASSERT_TRUE(converter.Apply(now.curves, 9));
+            EXPECT_LT(GetDistance(dest.GetTotal(now.GetDefaults()), source.GetTotal(old.GetDefaults())),
+                      1e-4);
+        } else {
+            ASSERT_TRUE(converter.Apply(*now.node));
+        }
+
+        const std::vector<int64_t> ticks = GetKeyTicks(*now.curves[0]);
+        ASSERT_GT(ticks.size(), 5u);
+        EXPECT_EQ(std::adjacent_find(ticks.begin(), ticks.end(), std::greater_equal<>()), ticks.end());
+        for (const int64_t time : ticks)
+            ASSERT_LT(GetDistance(dest.GetTotal(now.At(time)), source.GetTotal(old.At(time))), 1e-4) << time;
+    }
+}
+
+TEST(MatrixConverter, PlacesTheFirstAndTheLastKey)
+{
+    // In tenths of a second, which is the period.
+    const struct {
+        double first, last;
+        bool onMultiple, exactEnd;
+        std::vector<double> times;
+    } cases[] = {
+        {0, 2, true, true, {0, 1, 2}},
+        {0, 2.01, true, true, {0, 1, 2.01}},
+        {0, 2.5, true, true, {0, 1, 2, 2.5}},
+        {0, 2, true, false, {0, 1, 2, 3}},
+        {0, 1.99, true, false, {0, 1, 2, 3}},
+        {0, 1.5, true, false, {0, 1, 2}},
+        {1.5, 3, true, true, {1, 2, 3}},
+        {1.5, 3, false, true, {1.5, 2.5, 3}},
+        {2, 2, true, true, {2}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        TransformNode t;
+        AddKeys(*t.curves[0], {{c.first / 10, 1.0f}});
+        AddKeys(*t.curves[8], {{c.last / 10, 2.0f}});
+        Converter converter;
+        converter.SetResamplingPeriod(KTime(KTime::kSecondTicks / 10));
+        converter.SetResamplingOnFrameRateMultiple(c.onMultiple);
+        converter.SetGenerateLastKeyExactlyAtEndTime(c.exactEnd);
+        ASSERT_TRUE(converter.Apply(t.curves, 9));
+        ASSERT_EQ(t.curves[4]->KeyGetCount(), int(c.times.size()));
+        for (size_t i = 0; i < c.times.size(); ++i)
+            EXPECT_NEAR(t.curves[4]->KeyGetTime(int(i)).GetSecondDouble() * 10, c.times[i], 1e-8);
+    }
+}
+
+TEST(MatrixConverter, SamplesMoveBetweenThemAsTheirKeysDid)
+{
+    const struct {
+        uint32_t interpolation, mode;
+    } cases[] = {
+        {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD},
+        {KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_NEXT},
+        {KFCURVE_INTERP_LINEAR, 0},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER},
+        {KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        // The Y angle passes 90 degrees, beyond which a matrix gives the other triple.
+        TransformNode old;
+        for (const int channel : {0, 4}) {
+            old.curves[channel]->ResizeKeyBuffer(2);
+            old.curves[channel]->KeySet(0, Seconds(0), 11, c.interpolation, c.mode, 150, 150);
+            old.curves[channel]->KeySet(1, Seconds(1), 161, c.interpolation, c.mode);
+        }
+        const TransformNode now(old);
+        Converter converter;
+        converter.SetForceApply(true);
+        converter.SetApplyConstantKeyReducer(false);
+        ASSERT_TRUE(converter.Apply(*now.node));
+        EXPECT_EQ(now.curves[0]->KeyGetCount(), 31);
+        EXPECT_LT(GetLargestDifference(*now.curves[0], *old.curves[0], Seconds(0), Seconds(1)), 1e-3);
+        if (c.interpolation == KFCURVE_INTERP_CONSTANT) continue;
+        EXPECT_LT(GetLargestDifference(*now.curves[4], *old.curves[4], Seconds(0), Seconds(1)), 1e-2);
+    }
+}
+
+TEST(MatrixConverter, KeepsFlatMirroredAndNearlyLockedPoses)
+{
+    const Values poses[] = {
+        {1, 2, 3, 10, 20, 30, 0, 2, 3},  {1, 2, 3, 10, 20, 30, 0, 0, 3},    {1, 2, 3, 10, 20, 30, 0, 0, 0},
+        {1, 2, 3, 10, 20, 30, -1, 2, 3}, {1, 2, 3, 10, 89.95, 30, 1, 2, 3}, {1, 2, 3, 10, 90, 30, 1, 2, 3},
+        {1, 2, 3, 10, -90, 30, 1, 2, 3},
+    };
+    const Affine3d pivot(Eigen::Translation3d(1, -2, 3));
+    const Side dests[] = {{}, {{}, 10}, {{{4, MakeTurn(40, 50, 60)}, {11, pivot}}, 4}};
+    for (const Values& pose : poses) {
+        for (const Side& dest : dests) {
+            TransformNode t;
+            for (int c = 0; c < 9; ++c) t.curves[c]->SetValue(float(pose[c]));
+            ASSERT_TRUE(MakeConverter({}, dest).Apply(t.curves, 9));
+            EXPECT_EQ(t.curves[3]->KeyGetCount(), 0);
+            EXPECT_LT(GetDistance(dest.GetTotal(t.GetDefaults()), Side().GetTotal(pose)), 1e-5)
+                << &pose - poses << " to " << &dest - dests;
+        }
+    }
+}
+
+TEST(MatrixConverter, AHiddenNodeKeepsItsRotation)
+{
+    TransformNode t;
+    t.curves[3]->SetValue(40);
+    for (int c = 6; c < 9; ++c) AddKeys(*t.curves[c], {{0, 1.0f}, {1, 0.0f}}, KFCURVE_INTERP_LINEAR);
+    ASSERT_TRUE(Converter().Apply(t.curves, 9));
+    EXPECT_EQ(GetKeyValues(*t.curves[3]), std::vector<float>(31, 40.0f));
+}
+
+TEST(MatrixConverter, PivotsAndOffsetsSwitchTheTranslationOn)
+{
+    for (const int id : {3, 8, 11, 12}) {
+        const Side side{{{id, Affine3d(Eigen::Translation3d(1, 0, 0))}}, 0};
+        for (Converter converter : {MakeConverter(side, {}), MakeConverter({}, side)}) {
+            TransformNode t;
+            AddKeys(*t.curves[5], {{0, 0.0f}, {1, 90.0f}});
+            converter.SetResampleTranslation(false);
+            ASSERT_TRUE(converter.Apply(*t.node));
+            EXPECT_EQ(converter.GetResampleTranslation(), id != 3);
+            EXPECT_EQ(t.curves[0]->KeyGetCount(), id != 3 ? 31 : 0);
+        }
+    }
+}
+
+TEST(MatrixConverter, FiltersFollowEvenWithoutAConversion)
+{
+    for (const bool converts : {false, true}) {
+        TransformNode t;
+        KFCurveNode& rotation = *t.node->FindRecursive("R");
+        rotation.SetRotationOrder(2);
+        AddKeys(*t.curves[0], {{0, 5.0f}, {0.5, 5.0f}, {1, 5.0f}});
+        AddKeys(*t.curves[3], {{0, 170.0f}, {1, converts ? 190.0f : -170.0f}}, KFCURVE_INTERP_LINEAR);
+        for (const int c : {4, 5}) AddKeys(*t.curves[c], {{0, 0.0f}, {1, 0.0f}});
+
+        Converter converter;
+        converter.SetDestRotateOrder(converts ? 10 : 0);
+        converter.SetSourceMatrix(Converter::eAfterAll, KgeTVector(5e-7, 0, 0));
+        EXPECT_EQ(converter.Apply(*t.node), converts);
+        EXPECT_EQ(converter.GetLastErrorID(), converts ? -1 : Converter::eLeftUnchanged);
+        EXPECT_EQ(rotation.GetRotationOrder(), converts ? 10 : 2);
+        EXPECT_EQ(t.curves[3]->KeyGetCount(), 31);
+        EXPECT_NEAR(t.At(Seconds(1))[3] - t.At(Seconds(0))[3], 20, 1e-3);
+        EXPECT_LE(t.curves[0]->KeyGetCount(), 1);
+        EXPECT_EQ(t.At(Seconds(1))[0], 5);
+    }
+}
+
+TEST(MatrixConverter, ResetTakesEveryMatrixOutOfTheConversion)
+{
+    const KgeAMatrix move(KgeTVector(1, 0, 0));
+    Converter converter;
+    converter.SetSourceMatrix(Converter::eAfterAll, move);
+    converter.Reset();
+    converter.SetDestMatrix(Converter::eAfterAll, move);
+    TransformNode t;
+    ASSERT_TRUE(converter.Apply(*t.node));
+    EXPECT_EQ(t.GetDefaults(), (Values{-1, 0, 0, 0, 0, 0, 1, 1, 1}));
+}
+
+TEST(MatrixConverter, RefusalsChangeNothing)
+{
+    TransformNode old;
+    AddKeys(*old.curves[3], {{0, 170.0f}, {1, -170.0f}});
+    TransformNode t(old);
+    Converter converter;
+    converter.SetDestRotateOrder(10);
+    const auto expectRefusal = [&](bool result, int id, const char* text) {
+        EXPECT_FALSE(result) << text;
+        EXPECT_EQ(converter.GetLastErrorID(), id);
+        EXPECT_STREQ(converter.GetLastErrorString(), text);
+        EXPECT_TRUE(HaveSameKeys(*t.curves[3], *old.curves[3])) << text;
+        EXPECT_EQ(t.node->FindRecursive("R")->GetRotationOrder(), 0);
+    };
+    expectRefusal(converter.Apply(*t.curves[3]), 2, "MatrixConverter, invalid apply method.");
+    expectRefusal(converter.Apply(t.curves, 8), 3, "Matrix Converter, You need 9 curves.");
+    converter.SetResamplingPeriod(KTime(1));
+    expectRefusal(converter.Apply(*t.node), 1, "Left unchanged");
+    converter.SetResamplingPeriod(kFrame);
+    t.curves[0]->KeyAppendFast(KFCURVE_MINUS_INFINITE_TIME, 0);
+    t.curves[0]->KeyAppendFast(KFCURVE_INFINITE_TIME, 1);
+    expectRefusal(converter.Apply(*t.node), 1, "Left unchanged");
+    t.node->FindRecursive("S/Z")->FCurveSet(nullptr);
+    expectRefusal(converter.Apply(*t.node), 3, "MatrixConverter, Missing curve.");
+}
