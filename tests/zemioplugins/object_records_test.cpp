@@ -293,7 +293,7 @@ TEST_F(ObjectRecords, ClonesOfWhatIsNotReadBackBringTheirProperties)
         auto* clone =
             KZemCheckedCast<KZemObject>(manager->CreateClassFrom(original->GetClassId(), "clone", original));
         clone->SetObjectFlags(KZemObject::eObjectNotSaved, false);
-        if (auto* curve = KZemCheckedCast<KZemAnimCurve>(clone)) curve->KeyAdd(KTime(0), {});
+        if (auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(clone)) curve->KeyInsert(KTime(0));
         scene->AddMember(clone);
 
         const std::string bytes = Save(*scene);
@@ -309,7 +309,7 @@ TEST_F(ObjectRecords, AMarkerKeepsTheColorThatItsClassHas)
     const auto* read = KZemCheckedCast<KZemMarker>(Read(Save(*scene))->FindSrcObject("grey"));
     ASSERT_TRUE(read);
     KZemColor color;
-    EXPECT_EQ(read->GetDefaultColor(color).mGreen, 0.8);
+    EXPECT_EQ(read->GetDefaultColor(color).green, 0.8);
 }
 
 struct Borrower : kzemevents::KZemListener {
