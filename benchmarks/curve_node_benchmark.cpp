@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <memory>
+#include <string>
 
 #include "benchmarks/compare.h"
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 
 using namespace zemsdk_vq_infra;
@@ -35,6 +37,35 @@ void Play(KFCurveNode& node, int* hint)
     }
 }
 
+enum ESiblings { eOwnNames, eBlankNames, eBetweenTransforms, eInLayer, eReopened, eOneByOne };
+
+/// An ASCII file of a node with that many channels.
+std::string MakeSiblings(ESiblings kind, int count)
+{
+    const auto repeat = [count](const auto& getRecord) {
+        std::string records;
+        for (int i = 0; i < count; ++i) records += getRecord(std::to_string(i));
+        return records;
+    };
+    const auto channel = [](const std::string& name, const std::string& block = "") {
+        return "Channel: \"" + name + "\" {\n" + block + "}\n";
+    };
+    std::string block = repeat([&](const std::string& i) { return channel(kind == eBlankNames ? " " : i); });
+    if (kind == eBetweenTransforms) block += repeat([&](const std::string&) { return channel("T"); });
+    if (kind == eInLayer) block += "LayerChannel: \"Root\" {\n" + channel("First") + block + "}\n";
+    if (kind == eReopened) block = repeat([&](const std::string& i) { return channel("Group", channel(i)); });
+    return "; ZEM 6.1.0 project file\n" + (kind == eOneByOne ? block : channel("Root", block));
+}
+
+void ReadSiblings(std::string& text)
+{
+    KZem file;
+    file.ProjectOpen(text.data(), text.size(), nullptr);
+    KFCurveNode root("Root", "Root", nullptr);
+    while (KFCurveNodeCreate(&file, &root, false, true, false)) {
+    }
+}
+
 }  // namespace
 
 /// Every frame of a node whose channels have 10,000, 2 and 10,000 keys, against one whose channels have 2.
@@ -48,5 +79,20 @@ static void UnevenChannels(benchmark::State& state)
         [&] { Play(*even, hasHint ? &evenHint : nullptr); });
 }
 BENCHMARK(UnevenChannels)->ArgName("hint")->Arg(0)->Arg(1)->UseManualTime();
+
+/// Reading twice the channels against reading them once: 2 when it is linear.
+static void SiblingChannels(benchmark::State& state)
+{
+    const auto kind = ESiblings(state.range(0));
+    const int count = int(state.range(1));
+    std::string many = MakeSiblings(kind, 2 * count), few = MakeSiblings(kind, count);
+    Compare(
+        state, [&] { ReadSiblings(many); }, [&] { ReadSiblings(few); });
+}
+BENCHMARK(SiblingChannels)
+    ->ArgNames({"kind", "channels"})
+    ->ArgsProduct({benchmark::CreateDenseRange(eOwnNames, eOneByOne, 1), {40000}})
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 BENCHMARK_MAIN();

@@ -63,6 +63,30 @@ INSTANTIATE_TEST_SUITE_P(Form, CurveNodeStorage, testing::Bool(),
 
 }  // namespace
 
+TEST(CurveNodeSiblings, AreFoundAfterTheHostHasChangedThem)
+{
+    std::string records;
+    for (int i = 0; i < 40; ++i) records += "Channel: \"c" + std::to_string(i) + "\" {\n}\n";
+    const NodePtr root = ReadText(records);
+    const auto find = [&](const std::string& name) {
+        KFCurveNode* channel = nullptr;
+        ReadRecords(MakeAsciiFile("Channel: \"" + name + "\" {\n}\n"),
+                    [&](KZem& file) { channel = KFCurveNodeCreate(&file, root.get(), false, false, false); });
+        return root->Find(channel);
+    };
+    EXPECT_EQ(find("C30"), 30);
+    root->Delete(0);
+    EXPECT_EQ(find("c30"), 29);
+    root->Get(0)->Destroy();
+    EXPECT_EQ(find("c30"), 28);
+    const NodePtr model = MakeNode(KDataTypeLclScaling::DataType);
+    root->Get(28)->TemplateSet(model.get());
+    EXPECT_EQ(find("c30"), -1);
+    EXPECT_EQ(find("S"), 28);
+    root->Add(KFCurveNodeCreate("c30", KDataTypeNumber::DataType));
+    EXPECT_EQ(find("c30"), 38);
+}
+
 TEST_P(CurveNodeStorage, AWholeObjectSamplesTheSameWhenItIsReadBack)
 {
     CurveMaker maker(3);

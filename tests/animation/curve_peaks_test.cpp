@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/animation/curve_helpers.h"
+#include "zemfilesdk/animation/curve_peaks.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -35,5 +36,54 @@ TEST(CurvePeaks, LieStrictlyBetweenTheKeys)
             EXPECT_EQ(values[i], same[i]) << c.name;
         }
         for (const int none : {-1, 1}) EXPECT_EQ(curve.FindPeaks(none, times[0], times[1]), 0);
+    }
+}
+
+TEST(CurvePeaks, AreTheTurningPointsThatDenseSamplingFinds)
+{
+    CurveMaker maker(1);
+    for (int round = 0; round < 1000; ++round) {
+        const float first = float(maker.Get(-10, 10)), right = float(maker.Get(-20, 20));
+        float second = float(maker.Get(-10, 10)), left = float(maker.Get(-20, 20));
+        // Symmetric humps, and level ends.
+        if (round % 4 == 1) second = first, left = -right;
+        if (round % 4 >= 2) left = 0;
+        const KTime start = Seconds(maker.Get(-50, 50)), end = start + Seconds(maker.Get(0.2, 2));
+        KFCurve curve;
+        curve.ResizeKeyBuffer(2);
+        curve.KeySet(0, start, first, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK,
+                     round % 4 == 3 ? 0 : right, left);
+        curve.KeySet(1, end, second, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER_BREAK);
+
+        std::vector<KTime> turns;
+        const KTime margin = Seconds(1e-5);
+        float slope = curve.EvaluateRightDerivative(start + margin);
+        for (KTime time = start; time < end - margin;) {
+            time = std::min(time + Seconds(0.0005), end - margin);
+            const float next = curve.EvaluateRightDerivative(time);
+            if ((next < 0) != (slope < 0)) turns.push_back(time);
+            slope = next;
+        }
+        KTime peaks[2];
+        ASSERT_EQ(curve.FindPeaks(0, peaks[0], peaks[1]), int(turns.size())) << round;
+        for (size_t i = 0; i < turns.size(); ++i)
+            EXPECT_NEAR(peaks[i].GetSecondDouble(), turns[i].GetSecondDouble(), 1e-3) << round;
+    }
+}
+
+TEST(AxisAlignment, TurnsOneDirectionIntoTheOther)
+{
+    const double origin[] = {1, 2, 3};
+    const struct {
+        double from[3], to[3], angles[3];
+    } cases[] = {
+        {{2, 2, 3}, {1, 7, 3}, {0, 0, 90}},
+        {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},
+        {{1, 2, 3}, {5, 5, 5}, {0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        double angles[3];
+        EXPECT_TRUE(AxisAlignmentInEulerAngle(origin, c.from, c.to, angles));
+        for (int i = 0; i < 3; ++i) EXPECT_NEAR(angles[i], c.angles[i], 1e-9);
     }
 }

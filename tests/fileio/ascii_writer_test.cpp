@@ -1,3 +1,6 @@
+#include <cfloat>
+#include <cmath>
+
 #include "tests/fileio/record_sink.h"
 
 using namespace zemsdk_vq_infra;
@@ -44,6 +47,55 @@ TEST(AsciiWriter, NamesAreQuotedWhereTheyNeedIt)
         sink->FieldWriteI(c.name, 1);
         EXPECT_EQ(sink.Content(), std::string(c.written) + ": 1\n");
     }
+}
+
+TEST(AsciiWriter, ANameIsReadBackOrRefused)
+{
+    const std::string letters = "a\"\n\r\f ;:{}";
+    for (const char first : letters) {
+        for (const char second : letters) {
+            for (const std::string end : {"", "z"}) {
+                const std::string name = end + first + second + "z";
+                // Quotes around a name are no part of it.
+                if (name.front() == '"') continue;
+                RecordSink sink(eAscii);
+                sink->FieldWriteI(name.c_str(), 1);
+                sink->FieldWriteI("Last", 2);
+                if (sink->GetLastErrorID() != KZem::eNoError) {
+                    EXPECT_EQ(sink->GetLastErrorID(), KZem::eInvalidData);
+                    EXPECT_NE(name.find_first_of("\"\n\r\f"), name.npos) << name;
+                    continue;
+                }
+                std::string text = "; ZEM 6.1.0 project file\n" + sink.Content();
+                KZem file;
+                EXPECT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr)) << text;
+                EXPECT_EQ(file.FieldReadI(name.c_str(), 0), 1) << text;
+                EXPECT_EQ(file.FieldReadI("Last", 0), 2) << text;
+            }
+        }
+    }
+}
+
+TEST(AsciiWriter, TheLargestNumberStaysFinite)
+{
+    const double numbers[] = {DBL_MAX, -DBL_MAX, HUGE_VAL};
+    RecordSink sink(eAscii);
+    for (const double number : numbers) sink->FieldWriteD("Number", number);
+    sink->FieldWriteBegin("Array");
+    sink->FieldWriteArrayD(3, numbers);
+    sink->FieldWriteEnd();
+    std::string text = "; ZEM 7.0.0 project file\n" + sink.Content() + "Larger: 1.79769313486233e+308\n";
+
+    KZem file;
+    file.Zem7Support(true);
+    ASSERT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr));
+    for (const double number : numbers) EXPECT_EQ(file.FieldReadD("Number", 0.0), number);
+    ASSERT_TRUE(file.FieldReadBegin("Array"));
+    int count = 0;
+    const double* array = file.FieldReadArrayD(count);
+    EXPECT_EQ(std::vector<double>(array, array + count), std::vector<double>(numbers, numbers + 3));
+    file.FieldReadEnd();
+    EXPECT_EQ(file.FieldReadD("Larger", 0.0), HUGE_VAL);
 }
 
 TEST(AsciiWriter, LinesBreakBehindTheValueThatCrossesTheWidth)

@@ -40,6 +40,12 @@ protected:
         return path;
     }
 
+    /// Matches a name in a folder that the engine has made among the temporary files.
+    auto InOwnFolder(const std::string& name) const
+    {
+        return testing::MatchesRegex(mFolder / "temporary/[^/]+/" + name);
+    }
+
     TemporaryFolder mFolder;
 
 private:
@@ -99,6 +105,44 @@ TEST_F(EmbeddedMedia, EachFileIsStoredOnceAndExtractedToAPlaceOfItsOwn)
     EXPECT_TRUE(file.GetHaveLoadedEmbededFile());
 }
 
+TEST_F(EmbeddedMedia, ClashesPassOverNumbersThatAreNoFolders)
+{
+    const std::vector<std::string> names = {mFolder.Write("1", "one"), mFolder.Write("a/notes.txt", "a"),
+                                            mFolder.Write("b/notes.txt", "b"), mFolder.Write("c/1", "c")};
+    mFolder.Write("temporary/notes.txt", "mine");
+    std::filesystem::create_directory(mFolder / "scene.zmf");
+    std::filesystem::create_directory_symlink(mFolder / "temporary", mFolder / "scene.zmf/2");
+
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpen(WriteVideos(names).c_str(), nullptr));
+    const char* const places[] = {"1", "notes.txt", "3/notes.txt", "3/1"};
+    for (size_t i = 0; i < names.size(); ++i)
+        EXPECT_EQ(ReadNext(file, names[i]).name.Buffer(), mFolder / "scene.zmf/" + places[i]);
+    EXPECT_EQ(mFolder.Read("scene.zmf/3/notes.txt"), "b");
+    EXPECT_EQ(mFolder.Read("temporary/notes.txt"), "mine");
+}
+
+TEST_F(EmbeddedMedia, EachSceneInMemoryIsExtractedToAPrivateFolder)
+{
+    namespace fs = std::filesystem;
+    std::string scene = WriteScene([](KZem& file) {
+        for (int i = 0; i < 2; ++i) file.FieldWriteR("Content", "bytes", 5);
+    });
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+    EXPECT_TRUE(fs::is_empty(mFolder / "temporary"));
+    mFolder.Write("temporary/notes.txt", "mine");
+
+    const fs::path first = ReadNext(file, "notes.txt").name.Buffer();
+    EXPECT_THAT(first.string(), InOwnFolder("notes.txt"));
+    EXPECT_EQ(fs::status(first.parent_path()).permissions(), fs::perms::owner_all);
+    EXPECT_EQ(ReadNext(file, "skin.png").name.Buffer(), first.parent_path() / "skin.png");
+
+    ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+    EXPECT_NE(ReadNext(file, "notes.txt").name.Buffer(), first);
+    EXPECT_EQ(mFolder.Read("temporary/notes.txt"), "mine");
+}
+
 TEST_F(EmbeddedMedia, ARecordWithoutBytesFindsItsFileInAnyCase)
 {
     const std::string path = mFolder / "scene.zem";
@@ -131,14 +175,16 @@ TEST_F(EmbeddedMedia, WhatCantBeExtractedIsLookedForElsewhere)
     for (int i = 0; i < 3; ++i) file.FieldWriteR("Content", "bytes", 5);
     ASSERT_TRUE(file.ProjectClose());
 
-    // A file stands where the media folder would be made, and a folder where the first file would.
+    // A file stands where the media folder would be made.
     mFolder.Write("scene.zmf");
-    std::filesystem::create_directories(mFolder / "temporary/taken.png");
     const std::string existing = mFolder.Write("maps/taken.png");
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
     file.GetError().SetLastErrorID(KZem::eCountError);
 
-    EXPECT_EQ(ReadNext(file, "skin.png").name.Buffer(), mFolder / "temporary/skin.png");
+    const std::string skin = ReadNext(file, "skin.png").name.Buffer();
+    ASSERT_THAT(skin, InOwnFolder("skin.png"));
+    // And a folder where the next file would.
+    std::filesystem::create_directory(std::filesystem::path(skin).replace_filename("taken.png"));
     const Extracted found = ReadNext(file, existing);
     EXPECT_TRUE(found.isFound);
     EXPECT_FALSE(found.isCreated);
@@ -155,7 +201,8 @@ TEST_F(EmbeddedMedia, AFullDiskLeavesNoHalfFiles)
     const DiskLimit disk(5000);
     EXPECT_FALSE(ReadNext(file, "skin.png").isFound);
     EXPECT_TRUE(std::filesystem::is_empty(mFolder / "scene.zmf"));
-    EXPECT_TRUE(std::filesystem::is_empty(mFolder / "temporary"));
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(mFolder / "temporary"))
+        EXPECT_TRUE(entry.is_directory()) << entry.path();
 
     mFolder.Write("scene.zmf/skin.png", "from an earlier import");
     file.FieldReadResetPosition();
@@ -181,7 +228,7 @@ TEST_F(EmbeddedMedia, NothingIsWrittenThroughALink)
     ASSERT_TRUE(file.ProjectClose());
 
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
-    EXPECT_EQ(ReadNext(file, "skin.png", media.c_str()).name.Buffer(), mFolder / "temporary/skin.png");
+    EXPECT_THAT(ReadNext(file, "skin.png", media.c_str()).name.Buffer(), InOwnFolder("skin.png"));
     EXPECT_EQ(mFolder.Read("secret"), "untouched");
 }
 
@@ -235,7 +282,7 @@ TEST_F(EmbeddedMedia, TheFolderStandsBesideTheSceneOrWhereTheManagerSays)
     // In memory there is nothing to stand beside.
     WriteScene([&](KZem& inMemory) {
         EXPECT_TRUE(inMemory.GetContainerTemplateDirectory("rig.arm", false).IsEmpty());
-        EXPECT_EQ(inMemory.GetMediaDirectory(true).Buffer(), mFolder / "temporary/");
+        EXPECT_THAT(inMemory.GetMediaDirectory(true).Buffer(), InOwnFolder(""));
     });
     WriteScene([&](KZem& inMemory) {
         inMemory.ProjectSetXRefManager(&manager);

@@ -587,3 +587,18 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     EXPECT_TRUE(folder.Has("other.zmd/notes")) << "nothing was replaced";
     EXPECT_EQ(folder.Read("other.zem"), "new");
 }
+
+TEST(Project, AnEngineThatHoldsAnErrorLeavesTheTargetAlone)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "scene.zem";
+    WriteNumber(path, 7);
+    KZem file;
+    EXPECT_FALSE(file.ProjectOpen((folder / "missing.zem").c_str(), nullptr));
+    EXPECT_FALSE(file.ProjectCreate(path.c_str(), nullptr, true, false));
+    EXPECT_FALSE(file.ProjectCreateDirect(path.c_str(), nullptr, false, false));
+    EXPECT_FALSE(file.ProjectCreateEmpty(path.c_str(), nullptr, 7000, true, false));
+    EXPECT_EQ(file.GetLastErrorID(), KZem::eFileNotOpened);
+    file.ProjectClose();
+    EXPECT_EQ(ReadNumber(path), 7);
+}

@@ -10,11 +10,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-uint64_t GetTicks(KTime from, KTime to)
-{
-    return uint64_t(to.Get()) - uint64_t(from.Get());
-}
-
 // For how many seconds a slope is kept that far beyond the keys.
 double GetKeptSeconds(uint64_t distance, uint64_t span, uint32_t count)
 {
@@ -173,7 +168,8 @@ KFCurvePlace KFCurve::KeyFindPlace(KTime time, int* hint) const
         if (KeyGetTime(low) == time) return {low, 0.0};
     }
     const KTime before = KeyGetTime(low);
-    return {low, double(GetTicks(before, time)) / double(GetTicks(before, KeyGetTime(low + 1)))};
+    return {low,
+            double(KFCurveGetTicks(before, time)) / double(KFCurveGetTicks(before, KeyGetTime(low + 1)))};
 }
 
 KFCurvePlace KFCurve::KeyFindAllPlace(KTime time, int* hint) const
@@ -185,8 +181,8 @@ KFCurvePlace KFCurve::KeyFindAllPlace(KTime time, int* hint) const
     const bool isBefore = time < first;
     const uint32_t mode = isBefore ? mPreExtrapolation : mPostExtrapolation;
     const uint32_t count = isBefore ? mPreExtrapolationCount : mPostExtrapolationCount;
-    const uint64_t span = GetTicks(first, last);
-    const uint64_t distance = isBefore ? GetTicks(time, first) : GetTicks(last, time);
+    const uint64_t span = KFCurveGetTicks(first, last);
+    const uint64_t distance = isBefore ? KFCurveGetTicks(time, first) : KFCurveGetTicks(last, time);
     const bool isInfinite = time <= KFCURVE_MINUS_INFINITE_TIME || time >= KFCURVE_INFINITE_TIME;
     const bool hasMode = mode >= KFCURVE_EXTRAP_REPETITION && mode <= KFCURVE_EXTRAP_KEEP_SLOPE;
     if (!hasMode || isInfinite || span == 0 || distance / span >= count) {
@@ -210,13 +206,13 @@ float KFCurve::Evaluate(KTime time, int* hint) const
         const int end = mKeyCount - 1;
         const KTime first = KeyGetTime(0), last = KeyGetTime(end);
         if (time < first && mPreExtrapolation == KFCURVE_EXTRAP_KEEP_SLOPE) {
-            const double seconds =
-                GetKeptSeconds(GetTicks(time, first), GetTicks(first, last), mPreExtrapolationCount);
+            const double seconds = GetKeptSeconds(KFCurveGetTicks(time, first), KFCurveGetTicks(first, last),
+                                                  mPreExtrapolationCount);
             return KeyGetValue(0) - float(seconds * KeyGetRightDerivative(0));
         }
         if (time > last && mPostExtrapolation == KFCURVE_EXTRAP_KEEP_SLOPE) {
-            const double seconds =
-                GetKeptSeconds(GetTicks(last, time), GetTicks(first, last), mPostExtrapolationCount);
+            const double seconds = GetKeptSeconds(KFCurveGetTicks(last, time), KFCurveGetTicks(first, last),
+                                                  mPostExtrapolationCount);
             return KeyGetValue(end) + float(seconds * KeyGetLeftDerivative(end));
         }
     }

@@ -79,7 +79,10 @@ KFCurveNode::~KFCurveNode()
         if (mChildren[i]->mParent == this) mChildren[i]->mParent = nullptr;
     }
     KFCurveNode::Clear();
-    if (mParent) mParent->mChildren.RemoveIt(this);
+    if (mParent) {
+        mParent->mChildren.RemoveIt(this);
+        mParent->mChannelIndex.reset();
+    }
     if (mHandle) *mHandle = nullptr;
     ShareNameInfo(nullptr);
 }
@@ -140,6 +143,7 @@ int KFCurveNode::SortedAdd(KFCurveNode* node)
     int index = 0;
     while (index < GetCount() && KCompareNoCase(node->GetName(), Get(index)->GetName()) > 0) ++index;
     KFCurve_CountChange();
+    mChannelIndex.reset();
     return mChildren.InsertAt(index, node);
 }
 
@@ -149,6 +153,7 @@ void KFCurveNode::Remove(int index)
     if (!node) return;
     if (!GetContainerType()) node->SetParent(nullptr);
     mChildren.RemoveAt(index);
+    mChannelIndex.reset();
     KFCurve_CountChange();
 }
 
@@ -208,6 +213,7 @@ void KFCurveNode::Delete(KFCurveNode* node)
     if (!GetContainerType() && node->GetParent() == this) node->SetParent(nullptr);
     const int index = Find(node);
     if (index >= 0) mChildren.RemoveAt(index);
+    mChannelIndex.reset();
     KFCurve_CountChange();
     delete node;
 }
@@ -433,6 +439,7 @@ void KFCurveNode::TemplateSet(KFCurveNode* templateNode)
     // Without a template the names stay those that the node had.
     if (!templateNode) return;
     ShareNameInfo(templateNode->mNameInfo);
+    ChannelIndex::NoteRenaming();
     for (int i = 0, count = std::min(GetCount(), templateNode->GetCount()); i < count; ++i)
         Get(i)->TemplateSet(templateNode->Get(i));
 }

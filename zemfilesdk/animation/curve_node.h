@@ -408,6 +408,9 @@ private:
     friend KFCurveNode* KFCurveNodeCreate(KZem* file, KFCurveNode* parent, bool onlyDefaults,
                                           bool createMissingChannels, bool withColor);
 
+    friend class KFCurveLayerValues;
+
+    class ChannelIndex;
     class ChannelReader;
     struct NameInfo;
 
@@ -510,6 +513,7 @@ private:
     uint32_t mFlags = eFlagExpanded | eFlagMultiLayer;
     int mReferenceCount = 0;
     KArrayTemplate<KFCurveNode*> mChildren;
+    std::unique_ptr<ChannelIndex> mChannelIndex;  // Made by readers; dropped when channels go or move.
     KFCurve* mCurve = nullptr;
     KFCurveNode* mTimeWarp = nullptr;
     KFCurveNode* mNextLayer = nullptr;

@@ -370,34 +370,33 @@ bool KFCurveNode::SetPostExtrapolationCount(uint32_t count, bool respectUserLock
 
 // Trees of curves.
 
-static void BreakTangents(KFCurve& curve, const KFCurve& reference, KTime step, double tolerance)
+void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance)
 {
     const double seconds = step.GetSecondDouble();
-    for (int i = 0; i < curve.KeyGetCount(); ++i) {
-        const KTime time = curve.KeyGetTime(i);
-        const double value = curve.KeyGetValue(i);
-        double left = 0, right = 0;
-        bool differs = false;
-        if (i > 0) {
-            left = (value - reference.Evaluate(KFCurveMoveTime(time, KTime(0) - step))) / seconds;
-            differs = std::abs(left - curve.KeyGetLeftDerivative(i)) > tolerance;
-        }
-        if (i < curve.KeyGetCount() - 1) {
-            right = (reference.Evaluate(KFCurveMoveTime(time, step)) - value) / seconds;
-            differs = differs || std::abs(right - curve.KeyGetRightDerivative(i)) > tolerance;
-        }
-        if (!differs) continue;
-        curve.KeySetTangeantMode(i, KFCURVE_TAN_USER_BREAK);
-        curve.KeySetLeftDerivative(i, float(left));
-        curve.KeySetRightDerivative(i, float(right));
+    const KTime time = curve.KeyGetTime(index);
+    const double value = curve.KeyGetValue(index);
+    double left = 0, right = 0;
+    bool differs = false;
+    if (index > 0) {
+        left = (value - reference.Evaluate(KFCurveMoveTime(time, KTime(0) - step))) / seconds;
+        differs = std::abs(left - curve.KeyGetLeftDerivative(index)) > tolerance;
     }
+    if (index < curve.KeyGetCount() - 1) {
+        right = (reference.Evaluate(KFCurveMoveTime(time, step)) - value) / seconds;
+        differs = differs || std::abs(right - curve.KeyGetRightDerivative(index)) > tolerance;
+    }
+    if (!differs) return;
+    curve.KeySetTangeantMode(index, KFCURVE_TAN_USER_BREAK);
+    curve.KeySetLeftDerivative(index, float(left));
+    curve.KeySetRightDerivative(index, float(right));
 }
 
 void KFCURVE_BreakTangents(KFCurveNode* node, KFCurveNode* reference, KTime step, double tolerance)
 {
     if (!node || !reference || step <= KTime(0) || node->GetCount() != reference->GetCount()) return;
     if (KFCurve* curve = node->FCurveGet()) {
-        if (reference->FCurveGet()) BreakTangents(*curve, *reference->FCurveGet(), step, tolerance);
+        for (int i = 0; reference->FCurveGet() && i < curve->KeyGetCount(); ++i)
+            KFCurveBreakTangent(*curve, i, *reference->FCurveGet(), step, tolerance);
         return;
     }
     for (int i = 0, count = node->GetCount(); i < count; ++i)

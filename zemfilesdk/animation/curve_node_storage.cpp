@@ -1,6 +1,7 @@
 // A curve node in native files.
 
 #include <algorithm>
+#include <atomic>
 #include <climits>
 #include <cstring>
 #include <vector>
@@ -29,6 +30,11 @@ const struct {
 // In this version, nodes with long names had plain layers.
 constexpr int kVersionWithPlainLayers = 4000;
 
+// A node with more channels keeps its index for the next reader.
+constexpr int kFewChannels = 16;
+
+std::atomic<uint64_t> gRenamings{0};
+
 bool IsAxis(const char* name)
 {
     return std::strcmp(name, "X") == 0 || std::strcmp(name, "Y") == 0 || std::strcmp(name, "Z") == 0;
@@ -44,6 +50,50 @@ const char* GetShortName(const KFCurveNode& node)
 
 }  // namespace
 
+KFCurveNode::ChannelIndex& KFCurveNode::ChannelIndex::Of(KFCurveNode& node)
+{
+    const uint64_t renamings = gRenamings;
+    if (!node.mChannelIndex || node.mChannelIndex->mRenamings != renamings)
+        node.mChannelIndex = std::make_unique<ChannelIndex>();
+    ChannelIndex& index = *node.mChannelIndex;
+    index.mRenamings = renamings;
+    for (; index.mCount < node.GetCount(); ++index.mCount) {
+        const KFCurveNode& channel = *node.Get(index.mCount);
+        index.mByName[KString(channel.GetName()).Lower().Buffer()].push_back(index.mCount);
+        index.ChangeType(index.mCount, nullptr, channel.GetDataType());
+    }
+    return index;
+}
+
+void KFCurveNode::ChannelIndex::NoteRenaming()
+{
+    ++gRenamings;
+}
+
+const std::vector<int>* KFCurveNode::ChannelIndex::Find(const char* name) const
+{
+    const auto found = mByName.find(KString(name).Lower().Buffer());
+    return found == mByName.end() ? nullptr : &found->second;
+}
+
+int KFCurveNode::ChannelIndex::FindFirst(const char* name) const
+{
+    const std::vector<int>* channels = Find(name);
+    return channels ? channels->front() : -1;
+}
+
+int KFCurveNode::ChannelIndex::FindFirst(const KDataType* dataType) const
+{
+    const auto found = mByType.find(dataType);
+    return found == mByType.end() || found->second.empty() ? -1 : *found->second.begin();
+}
+
+void KFCurveNode::ChannelIndex::ChangeType(int channel, const KDataType* from, const KDataType* to)
+{
+    if (from) mByType[from].erase(channel);
+    if (to) mByType[to].insert(channel);
+}
+
 /// Reads the "Channel" records of the current block into the channels of a node.
 class KFCurveNode::ChannelReader {
 public:
@@ -53,6 +103,11 @@ public:
     {
     }
 
+    ~ChannelReader()
+    {
+        if (mParent && mParent->GetCount() <= kFewChannels) mParent->mChannelIndex.reset();
+    }
+
     /// The channel of the next record; null when there is none left.
     KFCurveNode* Read(bool withColor)
     {
@@ -60,20 +115,21 @@ public:
             const KString name(mFile.FieldReadC());
             if (name.IsEmpty())
                 mFile.GetError().SetLastError(KZem::eFileCorrupted, "Incomplete Animation data.");
-            KFCurveNode* channel = FindOrMake(name);
+            int index = -1;
+            KFCurveNode* channel = FindOrMake(name, index);
             if (!channel) continue;
             channel->ZemInternalRetrieve(&mFile, mOnlyDefaults, mCreateMissing, withColor);
             mFile.FieldReadEnd();
-            if (mParent && channel->mLayerId > 0) LinkToBase(*channel);
+            if (mParent && channel->mLayerId > 0) LinkToBase(*channel, index);
             return channel;
         }
         return nullptr;
     }
 
 private:
-    KFCurveNode* FindOrMake(const KString& name)
+    KFCurveNode* FindOrMake(const KString& name, int& index)
     {
-        int index = mParent ? Find(name) : -1;
+        index = mParent ? Find(name) : -1;
         KFCurveNode* channel = nullptr;
         if (index >= 0) {
             channel = mParent->Get(index);
@@ -81,45 +137,42 @@ private:
             channel = new KFCurveNode(name.Buffer(), name.Buffer(), nullptr);
             if (mParent) index = mParent->Add(channel);
         }
-        if (index >= 0) {
-            mIsRead.resize(std::max(mIsRead.size(), size_t(index) + 1));
-            mIsRead[size_t(index)] = true;
-        }
+        if (index >= 0) mRead.insert(mRead.end(), index);
         return channel;
     }
 
     // The channel that a record of that name belongs to, or -1.
-    int Find(const KString& name) const
+    int Find(const KString& name)
     {
+        const ChannelIndex& channels = ChannelIndex::Of(*mParent);
         for (const auto& transform : kTransforms) {
-            if (name != transform.mName) continue;
-            if (KFCurveNode* channel = mParent->Find(transform.mDataType)) return mParent->Find(channel);
+            const int index = name == transform.mName ? channels.FindFirst(transform.mDataType) : -1;
+            if (index >= 0) return index;
         }
         // Several channels may share a name, such as those of a matrix: each takes one record.
-        const int first = mParent->Find(name.Buffer());
-        if (first >= 0) {
-            for (int i = first, count = mParent->GetCount(); i < count; ++i) {
-                const bool isRead = size_t(i) < mIsRead.size() && mIsRead[size_t(i)];
-                if (!isRead && KCompareNoCase(mParent->Get(i)->GetName(), name.Buffer()) == 0) return i;
-            }
+        if (const std::vector<int>* namesakes = channels.Find(name.Buffer())) {
+            size_t& next = mReadNamesakes[namesakes->front()];
+            while (next < namesakes->size() && mRead.count((*namesakes)[next])) ++next;
+            if (next < namesakes->size()) return (*namesakes)[next];
             // A blank is no name: one more record of it is one more channel.
-            return name == " " ? -1 : first;
+            return name == " " ? -1 : namesakes->front();
         }
         const char* end = std::strchr(name.Buffer(), '(');
         if (!end) return -1;
         for (int blanks = 0; blanks < 2 && end > name.Buffer() && end[-1] == ' '; ++blanks) --end;
-        return mParent->Find(name.Left(size_t(end - name.Buffer())).Buffer());
+        return channels.FindFirst(name.Left(size_t(end - name.Buffer())).Buffer());
     }
 
     // Links the channel of a layer to its namesake in the first layer.
-    void LinkToBase(KFCurveNode& channel) const
+    void LinkToBase(KFCurveNode& channel, int index) const
     {
-        const KFCurveNode* firstLayer = mParent->ObjectLayerGet();
+        KFCurveNode* firstLayer = mParent->ObjectLayerGet();
         if (firstLayer == mParent) return;
-        KFCurveNode* base = firstLayer->Get(mParent->Find(&channel));
+        KFCurveNode* base = firstLayer->Get(index);
         if (!base || KCompareNoCase(base->GetName(), channel.GetName()) != 0)
-            base = firstLayer->Get(firstLayer->Find(channel.GetName()));
+            base = firstLayer->Get(ChannelIndex::Of(*firstLayer).FindFirst(channel.GetName()));
         if (!base) return;
+        ChannelIndex::Of(*mParent).ChangeType(index, channel.GetDataType(), base->GetDataType());
         channel.ObjectLayerSet(base);
         channel.ShareNameInfo(base->mNameInfo);
     }
@@ -128,7 +181,8 @@ private:
     KFCurveNode* mParent;
     bool mOnlyDefaults;
     bool mCreateMissing;
-    std::vector<bool> mIsRead;
+    std::set<int> mRead;
+    std::map<int, size_t> mReadNamesakes;  // By the first channel of a name: how many are known to be read.
 };
 
 // Writing.
@@ -164,7 +218,9 @@ bool KFCurveNode::ZemStore(KZem* file, bool onlyDefaults, bool shortNames, bool 
 bool KFCurveNode::ZemRetrieve(KZem* file, bool onlyDefaults, bool createMissingChannels, bool withColor)
 {
     if (!file->FieldReadBegin("Channel")) return false;
-    mNameInfo->mName = file->FieldReadC();
+    const KString name(file->FieldReadC());
+    if (name != mNameInfo->mName) ChannelIndex::NoteRenaming();
+    mNameInfo->mName = name;
     mNameInfo->mTimeWarpName = mNameInfo->mName;
     ZemInternalRetrieve(file, onlyDefaults, createMissingChannels, withColor);
     file->FieldReadEnd();

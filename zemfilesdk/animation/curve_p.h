@@ -19,11 +19,16 @@ private:
     KFCurve& mCurve;
 };
 
-/// The seconds from one time to a later one. Keys may lie at both infinite times, whose difference no KTime
+/// The ticks from one time to a later one. Keys may lie at both infinite times, whose difference no KTime
 /// holds.
+inline uint64_t KFCurveGetTicks(KTime from, KTime to)
+{
+    return uint64_t(to.Get()) - uint64_t(from.Get());
+}
+
 inline double KFCurveGetSeconds(KTime from, KTime to)
 {
-    return double(uint64_t(to.Get()) - uint64_t(from.Get())) / double(KTime::kSecondTicks);
+    return double(KFCurveGetTicks(from, to)) / double(KTime::kSecondTicks);
 }
 
 /// A time moved by an offset. Infinite times stay infinite, and nothing moves past them.

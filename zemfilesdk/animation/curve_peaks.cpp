@@ -1,30 +1,36 @@
-// The peaks and valleys of a curve between two keys.
+// The peaks and valleys of a curve between two keys, and the turn from one direction to another.
+
+#include "zemfilesdk/animation/curve_peaks.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/math/vector.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Where the slope a·s² + b·s + c of a segment is 0; s runs from 0 to 1 over the segment, and the places
-/// found may lie outside. Returns how many there are.
-int FindLevelPlaces(float a, float b, float c, float (&places)[2])
+/// Where a Bezier curve whose points are that far apart is level; it runs from 0 to 1, and the places found
+/// may lie outside. Returns how many there are.
+int FindLevelPlaces(double first, double middle, double last, double (&places)[2])
 {
-    // Equal values with opposite slopes make a parabola, which has one.
-    if (a == 0.0f) {
-        places[0] = -c / b;
-        return b != 0.0f ? 1 : 0;
-    }
-    const float discriminant = b * b - 4.0f * a * c;
-    if (!(discriminant >= 0.0f)) return 0;
-    const float root = std::sqrt(discriminant);
-    places[0] = (-b - root) / (2.0f * a);
-    places[1] = (-b + root) / (2.0f * a);
-    if (places[0] > places[1]) std::swap(places[0], places[1]);
-    return root > 0.0f ? 2 : 1;
+    // The slope is 3 times a·s² + b·s + c.
+    const double a = first - 2 * middle + last, b = 2 * (middle - first), c = first;
+    const double discriminant = 4 * (middle * middle - first * last);
+    if (!(discriminant >= 0)) return 0;
+
+    // This form subtracts nothing of like size: a symmetric hump, where a is 0 or nearly, keeps its digits.
+    const double q = -(b + std::copysign(std::sqrt(discriminant), b)) / 2;
+    int count = 0;
+    if (a != 0) places[count++] = q / a;
+    if (q != 0 && (count == 0 || discriminant > 0)) places[count++] = c / q;
+    if (count == 2 && places[0] > places[1]) std::swap(places[0], places[1]);
+    // Rounding must not move a level end into the segment.
+    if (count > 0 && last == 0)
+        places[count == 2 && std::abs(places[1] - 1) < std::abs(places[0] - 1) ? 1 : 0] = 1;
+    return count;
 }
 
 }  // namespace
@@ -36,20 +42,18 @@ int KFCurve::FindPeaks(int index, KTime& peakTime1, KTime& peakTime2) const
     const KTime end = KeyGetTime(index + 1);
     const double duration = KFCurveGetSeconds(start, end);
 
-    // The segment as a Bezier curve of its values.
-    const float p0 = KeyGetValue(index);
-    const float p3 = KeyGetValue(index + 1);
-    const float p1 = float(p0 + KeyGetRightDerivative(index) * duration / 3.0);
-    const float p2 = float(p3 - KeyGetLeftDerivative(index + 1) * duration / 3.0);
-    float places[2];
-    const int count = FindLevelPlaces(3 * p3 - 9 * p2 + 9 * p1 - 3 * p0, 6 * p2 - 12 * p1 + 6 * p0,
-                                      3 * p1 - 3 * p0, places);
+    const double first = KeyGetRightDerivative(index) * duration / 3;
+    const double last = KeyGetLeftDerivative(index + 1) * duration / 3;
+    const double middle = double(KeyGetValue(index + 1)) - KeyGetValue(index) - first - last;
+    double places[2];
+    const int count = FindLevelPlaces(first, middle, last, places);
 
     KTime* const times[] = {&peakTime1, &peakTime2};
     int inside = 0;
     for (int i = 0; i < count; ++i) {
         times[i]->SetSecondDouble(start.GetSecondDouble() + places[i] * duration);
-        if (start < *times[i] && *times[i] < end) *times[inside++] = *times[i];
+        if (0 < places[i] && places[i] < 1 && start < *times[i] && *times[i] < end)
+            *times[inside++] = *times[i];
     }
     return inside;
 }
@@ -66,6 +70,15 @@ int KFCurve::FindPeaks(int index, float& peak1, float& peak2) const
 {
     KTime time1, time2;
     return FindPeaks(index, time1, peak1, time2, peak2);
+}
+
+bool AxisAlignmentInEulerAngle(const double* origin, const double* from, const double* to, double* angles)
+{
+    const auto toVector = [](const double* point) { return KZemVector4(point[0], point[1], point[2]); };
+    KZemVector4 result;
+    KZemVector4::AxisAlignmentInEulerAngle(toVector(origin), toVector(from), toVector(to), result);
+    for (int i = 0; i < 3; ++i) angles[i] = result[i];
+    return true;
 }
 
 }  // namespace zemsdk_vq_infra

@@ -1,6 +1,7 @@
 // Writing names, values and comments of ASCII files.
 
 #include "zemfilesdk/fileio/engine_p.h"
+#include "zemfilesdk/fileio/field_list_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -11,6 +12,22 @@ constexpr const char* kEscapes[] = {"&quot;", "&lf;", "&cr;"};
 
 /// What would end an unquoted name, or begin something else.
 constexpr char kQuotedNameCharacters[] = "@:;, \t\n\r{}";
+
+/// Whether a reader finds the name that is written so. Names have no escapes, and readers go line by line:
+/// they drop leading blanks and comments, take any line end for a line feed, and see a brace as text only
+/// between two quotes of one line.
+bool IsReadBack(std::string_view written)
+{
+    if (written.empty()) return true;
+    if (written.front() != '"') return !IsBlank(written.front()) && written.find('"') == written.npos;
+    const std::string_view name = written.substr(1, written.size() - 2);
+    if (name.find_first_of("\"\r") != name.npos) return false;
+    if (name.find('\n') == name.npos) return true;
+    for (size_t i = 1; i < name.size(); ++i) {
+        if (name[i - 1] == '\n' && (IsBlank(name[i]) || name[i] == ';')) return false;
+    }
+    return name.find_first_of("{}") == name.npos;
+}
 
 }  // namespace
 
@@ -28,6 +45,10 @@ void KZemEnginePrivate::ASCIIWriteFieldName(const char* name)
 {
     KString quoted;
     QuoteFieldName(name, quoted);
+    if (!IsReadBack(quoted.Buffer())) {
+        Fail(KZem::eInvalidData, "Begin Field error : Field name cannot be read back");
+        return;
+    }
     ASCIIWriteIndent();
     WriteText(quoted.Buffer());
     WriteText(": ");

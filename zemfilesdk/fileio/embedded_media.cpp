@@ -48,6 +48,14 @@ bool OpenOrCreateFolder(const char* path)
     return KDirectoryExist(path) || KDir().Create(path);
 }
 
+/// Whether a folder stands there, or nothing does. A link is no folder.
+bool IsPlaceForFolder(const char* path)
+{
+    std::error_code ignored;
+    const auto status = std::filesystem::symlink_status(platform::NativePath(path), ignored);
+    return !std::filesystem::exists(status) || std::filesystem::is_directory(status);
+}
+
 bool OpenSource(KFile& file, const char* name)
 {
     return IsFile(name) && file.Open(name, "rb");
@@ -80,6 +88,7 @@ void KZemEmbeddedNames::Clear()
 {
     mPaths.clear();
     mClashes.clear();
+    mClashNumbers.clear();
 }
 
 void KZemEmbeddedNames::Add(const char* name, const char* path)
@@ -100,19 +109,34 @@ const char* KZemEmbeddedNames::FindPath(const char* name) const
 }
 
 /// Where a file of that name goes: into the folder, or into its subfolder 1, 2 ... when another file of the
-/// project has taken the place. False when there is no safe place.
+/// project has taken the place. Numbers under which something else than a folder stands are passed over.
+/// False when there is no safe place.
 bool KZemEnginePrivate::GetUnusedEmbeddedName(const KString& folder, const char* fileName, KString& path)
 {
     KString name;
     if (!KZemMakeSafePath(folder, fileName, path, &name)) return false;
     if (!mEmbeddedNames.IsTaken(path)) return true;
     const KString first = path;
+    std::vector<int>& numbers = mEmbeddedNames.GetClashNumbers(folder);
     do {
-        const KString subfolder = KString(mEmbeddedNames.AddClash(first)) + "/";
+        const auto clash = size_t(mEmbeddedNames.AddClash(first));
+        for (int number = numbers.empty() ? 1 : numbers.back() + 1; numbers.size() < clash; ++number) {
+            if (IsPlaceForFolder(folder + KString(number))) numbers.push_back(number);
+        }
+        const KString subfolder = KString(numbers[clash - 1]) + "/";
         if (!KZemMakeSafePath(folder, subfolder + name, path)) return false;
     } while (mEmbeddedNames.IsTaken(path));
     OpenOrCreateFolder(ExtractDirectory(path));
     return true;
+}
+
+/// The project's own folder among the temporary files, where the names in a scene can't hit anybody's files.
+/// It is made on first need, and stays for the host that uses them. Empty when it can't be made.
+const KString& KZemEnginePrivate::GetTemporaryFolder()
+{
+    if (mTemporaryFolder.IsEmpty())
+        mTemporaryFolder = platform::MakeTemporaryFolder("", "zem-media-").c_str();
+    return mTemporaryFolder;
 }
 
 bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, const char* mediaFolder,
@@ -141,23 +165,24 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
             KAppendPathSeparator(folder);
             OpenOrCreateFolder(folder);
         } else {
-            folder = engine.mProjectName.IsEmpty() ? kGetTempPath() : GetMediaDirectory(true);
+            folder = engine.mProjectName.IsEmpty() ? engine.GetTemporaryFolder() : GetMediaDirectory(true);
         }
         engine.mError = error;
 
         const KString name = ExtractFileName(fileName);
         const std::string_view bytes(static_cast<const char*>(content), size_t(size));
-        for (const KString& place : {folder, kGetTempPath()}) {
+        const auto extract = [&](const KString& place) {
             KString candidate;
-            if (!engine.GetUnusedEmbeddedName(place, name, candidate)) continue;
+            if (place.IsEmpty() || !engine.GetUnusedEmbeddedName(place, name, candidate)) return false;
             const KString beside = ExtractDirectory(candidate) + "/embedded";
             const bool written = platform::ReplaceFile(candidate.Buffer(), bytes, beside.Buffer());
-            if (!written && !Serves(candidate, bytes)) continue;
+            if (!written && !Serves(candidate, bytes)) return false;
             path = candidate;
             engine.mEmbeddedNames.Add(fileName, path);
             if (created) *created = written;
-            break;
-        }
+            return true;
+        };
+        if (!extract(folder)) extract(engine.GetTemporaryFolder());
     }
     if (path.IsEmpty() && IsFile(fileName)) path = fileName;
     if (path.IsEmpty()) {
@@ -224,8 +249,9 @@ KString KZem::GetMediaDirectory(bool create)
         KString folder;
         if (!engine.mXRefManager || !ProjectCreateEmbeddedFolder(*engine.mXRefManager, folder)) {
             // A project in memory has no file that a folder could stand beside.
-            engine.mMediaDirectory =
-                engine.mProjectName.IsEmpty() ? kGetTempPath() : engine.GetDirectory(true, kMediaExtension);
+            engine.mMediaDirectory = engine.mProjectName.IsEmpty()
+                                         ? engine.GetTemporaryFolder()
+                                         : engine.GetDirectory(true, kMediaExtension);
         }
     }
     return engine.mMediaDirectory;
@@ -241,7 +267,7 @@ bool KZem::ProjectCreateEmbeddedFolder(const KZemXRefManager& manager, KString& 
         if (OpenOrCreateFolder(beside)) media = beside;
     }
     if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "TemporaryFileProject");
-    if (media.IsEmpty() && OpenOrCreateFolder(kGetTempPath())) media = kGetTempPath();
+    if (media.IsEmpty()) media = engine.GetTemporaryFolder();
     if (media.IsEmpty()) return false;
     folder = media;
     return true;

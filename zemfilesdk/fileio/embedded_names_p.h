@@ -2,6 +2,7 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 #include "zemfilesdk/base/string.h"
 
@@ -24,6 +25,8 @@ public:
     bool IsTaken(const char* path) const { return mClashes.count(path) != 0; }
     /// Counts the files that wanted a path which was taken.
     int AddClash(const char* path) { return ++mClashes[path]; }
+    /// The numbers of the subfolders that take such files, as far as they have been needed.
+    std::vector<int>& GetClashNumbers(const char* folder) { return mClashNumbers[folder]; }
 
 private:
     /// Without regard to ASCII case first, so that names which differ in nothing else are neighbours.
@@ -44,6 +47,7 @@ private:
 
     std::map<std::string, std::string, Order> mPaths;
     std::map<std::string, int, PathOrder> mClashes;
+    std::map<std::string, std::vector<int>> mClashNumbers;
 };
 
 }  // namespace zemsdk_vq_infra

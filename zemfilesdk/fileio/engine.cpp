@@ -60,8 +60,8 @@ void KZemEnginePrivate::ProjectClear()
     mOpenMode = eOpenReadOnly;
 
     ReleaseFile();
-    for (KString* text :
-         {&mProjectDirectory, &mProjectName, &mFileName, &mOpenedPath, &mPathResult, &mMediaDirectory}) {
+    for (KString* text : {&mProjectDirectory, &mProjectName, &mFileName, &mOpenedPath, &mPathResult,
+                          &mMediaDirectory, &mTemporaryFolder}) {
         text->Empty();
     }
     mEmbeddedNames.Clear();

@@ -99,6 +99,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     KString mOpenedPath;
     KString mPathResult;
     KString mMediaDirectory;
+    KString mTemporaryFolder;
     KZemReader* mReader = nullptr;
     KZemWriter* mWriter = nullptr;
     const KZemXRefManager* mXRefManager = nullptr;
@@ -214,6 +215,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     /// For reading and writing, or for reading alone.
     bool OpenFile(const KString& path);
     bool FinishOpen(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);
+    bool BeginCreate(KZemWriter* writer, KString name = KString());
     bool FinishCreate(bool opened, bool binary, bool encrypted, uint32_t version);
     int64_t GetFileEnd();
     uint64_t GetStoredEnd() const;
@@ -242,6 +244,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     // embedded_media.cpp
     KString GetDirectory(bool create, const char* extension);
     bool GetUnusedEmbeddedName(const KString& folder, const char* fileName, KString& path);
+    const KString& GetTemporaryFolder();
 };
 
 template <typename T>

@@ -83,6 +83,20 @@ int32_t ParseInt32(const char* text)
     return int32_t(std::clamp<int64_t>(ParseInt64(text), INT32_MIN, INT32_MAX));
 }
 
+/// The 15 digits of a file round the largest double up, past what a double holds.
+double ParseNumber(const char* text)
+{
+    constexpr long double kRoundedLargest = 1.79769313486232e+308L;
+    const char* end = nullptr;
+    const double value = ParseDouble(text, &end);
+    if (!std::isinf(value)) return value;
+    while (IsBlank(*text) || *text == '+' || *text == '-') ++text;
+    long double size = 0;
+    const auto result = std::from_chars(text, end, size);
+    const bool isRounded = result.ec == std::errc() && result.ptr == end && size <= kRoundedLargest;
+    return isRounded ? std::copysign(std::numeric_limits<double>::max(), value) : value;
+}
+
 /// The text as each type reads it.
 template <typename T>
 T ParseValue(const char* text)
@@ -90,7 +104,7 @@ T ParseValue(const char* text)
     if constexpr (std::is_same_v<T, bool>) {
         return ParseUInt32(text) != 0;
     } else if constexpr (std::is_floating_point_v<T>) {
-        return FlushSmall(T(ParseDouble(text)));
+        return FlushSmall(T(ParseNumber(text)));
     } else if constexpr (std::is_same_v<T, int64_t>) {
         return ParseInt64(text);
     } else if constexpr (std::is_same_v<T, uint64_t>) {
@@ -342,7 +356,7 @@ double KZemFieldInstance::GetNumber(int index, bool swap) const
 {
     if (IsText()) {
         const char* text = FindText(index);
-        return text ? ParseDouble(text) : 0;
+        return text ? ParseNumber(text) : 0;
     }
     const Value value = FindValue(index);
     if (value.mCode == 'D') return LoadWhole<double>(value.mData, value.mSize, swap);

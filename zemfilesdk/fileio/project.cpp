@@ -322,6 +322,13 @@ void KZemEnginePrivate::ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& in
 
 // Creating
 
+/// False while the engine holds an error: it would write nothing, so the target must not be emptied.
+bool KZemEnginePrivate::BeginCreate(KZemWriter* writer, KString name)
+{
+    ProjectBegin(nullptr, writer, name);
+    return mError.GetLastErrorID() == KZem::eNoError;
+}
+
 bool KZemEnginePrivate::FinishCreate(bool opened, bool binary, bool encrypted, uint32_t version)
 {
     KLib_GetCurrentLocalTime(mCreationTime);
@@ -336,7 +343,7 @@ bool KZemEnginePrivate::FinishCreate(bool opened, bool binary, bool encrypted, u
 bool KZem::ProjectCreateEmpty(const char* name, KZemWriter* writer, int version, bool binary, bool encrypted)
 {
     KZemEnginePrivate& engine = *mPrivate;
-    engine.ProjectBegin(nullptr, writer, name);
+    if (!engine.BeginCreate(writer, name)) return false;
     engine.mFileName = ExtractFileName(engine.mProjectName);
     if (!TestFileExtension(engine.mProjectName, kTemporaryExtension + 1)) {
         engine.mProjectName = WithExtension(engine.mProjectName);
@@ -358,7 +365,7 @@ bool KZem::ProjectCreate(void* address, unsigned int size, KZemWriter* writer, b
                          KZemFileHeaderInfo* info)
 {
     KZemEnginePrivate& engine = *mPrivate;
-    engine.ProjectBegin(nullptr, writer);
+    if (!engine.BeginCreate(writer)) return false;
     const bool opened = engine.mFile->Open(address, size, true);
     engine.mOwnsBlock = opened && !address;
     return engine.FinishCreate(opened, binary, encrypted, TakeVersion(info)) && ProjectWriteHeader(info);
@@ -368,7 +375,7 @@ bool KZem::ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary
                                KZemFileHeaderInfo* info)
 {
     KZemEnginePrivate& engine = *mPrivate;
-    engine.ProjectBegin(nullptr, writer, name);
+    if (!engine.BeginCreate(writer, name)) return false;
     engine.mOpenedPath = engine.mProjectName;
     engine.mProjectDirectory = GetFolder(engine.mProjectName);
     engine.mFileName = ExtractFileName(engine.mProjectName);

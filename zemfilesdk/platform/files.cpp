@@ -513,6 +513,12 @@ std::string MakeTemporaryFile(const std::string& folder, const std::string& pref
     return file.IsOpen() ? name : std::string();
 }
 
+std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix)
+{
+    std::string name = TemporaryPrefix(folder, prefix) + "XXXXXX";
+    return mkdtemp(name.data()) ? name + '/' : std::string();
+}
+
 bool ReadFile(const std::string& name, std::string& content)
 {
     content.clear();

@@ -111,6 +111,11 @@ ZEMSDK_API std::string GetTemporaryName(const std::string& folder, const std::st
 /// Makes an empty file of a name that nothing had, for this user alone. Empty when that fails.
 ZEMSDK_API std::string MakeTemporaryFile(const std::string& folder, const std::string& prefix);
 
+/// Makes an empty folder of a name that nothing had, which this user alone may enter: the place for files
+/// whose names a stranger chooses. It ends in '/', and is empty when that fails. The folder to make it in is
+/// chosen as in `GetTemporaryName`.
+ZEMSDK_API std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix);
+
 /// The whole file.
 ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
 

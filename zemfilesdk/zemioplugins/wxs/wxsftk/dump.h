@@ -8,7 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Chunks and structures as text, for inspection. Numbers are printed in the "C" locale.
+/// Chunks and structures as text, for inspection. Numbers are printed in the "C" locale, and a stream that
+/// refuses the text is ERR_WRITING_FILE.
 
 /// How much `DumpChunkDatawxs` prints.
 enum : ulongwxs {
@@ -32,7 +33,7 @@ ZEMSDK_API void PrintMaterialwxs(FILE* stream, const materialwxs* material);
 ZEMSDK_API void PrintTexMapwxs(FILE* stream, const texmapwxs* map);
 ZEMSDK_API void PrintMeshwxs(FILE* stream, const meshwxs* mesh);
 ZEMSDK_API void PrintMeshMapwxs(FILE* stream, const meshmapwxs* map);
-/// As initialisers in C, whose names start with the prefix.
+/// In the manner of initialisers in C, whose names start with the prefix.
 ZEMSDK_API void PrintMeshAsSourcewxs(FILE* stream, const meshwxs* mesh, const char* prefix);
 
 }  // namespace zemsdk_vq_infra

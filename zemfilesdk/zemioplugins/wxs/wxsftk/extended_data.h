@@ -22,7 +22,8 @@ ZEMSDK_API void GetXDataByAppNamewxs(chunkwxs* chunk, const char* appName, xdata
 /// An entry without XDATA_APPNAME has the empty name.
 ZEMSDK_API void GetXDataAppNameListwxs(chunkwxs* chunk, namelistwxs** names);
 ZEMSDK_API void GetXDataAppChunkListwxs(chunkwxs* chunk, chunklistwxs** entries);
-/// The tree takes the entry over, in place of that application's old one.
+/// The tree takes the entry over, in place of that application's old one. After a failure it is still the
+/// caller's.
 ZEMSDK_API void PutXDataEntrywxs(chunkwxs* chunk, const char* appName, chunkwxs* entry);
 
 /// The same for the mesh of that name.

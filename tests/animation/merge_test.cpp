@@ -1,0 +1,129 @@
+#include "zemfilesdk/animation/merge.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/animation/curve_node_helpers.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr int64_t kStep = KTime::kSecondTicks / 120;
+constexpr uint32_t kHold = KFCURVE_CONST_HOLD, kNext = KFCURVE_CONST_NEXT;
+
+/// Times, in steps of 1/120 second, with constant modes.
+using Steps = std::vector<std::pair<double, uint32_t>>;
+
+KTime ToTime(double steps)
+{
+    return KTime(int64_t(steps * kStep));
+}
+
+void Refine(KFCurveNode& node, KFCurveNode& reference, int subdivisions, bool syncChannels)
+{
+    KFCURVE_IncreaseFidelity(&node, &reference, 0.25, subdivisions, true, KTime(kStep), 1.0, syncChannels);
+}
+
+}  // namespace
+
+TEST(ConstantCurveMerge, KeysStandWhereTheLayersHaveTheirs)
+{
+    const struct {
+        const char* name;
+        Steps base, layer;
+        double start;
+        Steps merged;
+    } cases[] = {
+        {"all next", {{0, kNext}, {120, kNext}}, {{0, kNext}, {120, kNext}}, 0, {{0, kNext}, {120, kNext}}},
+        {"hold", {{0, kHold}}, {{60, kHold}}, 0, {{0, kHold}, {60, kHold}}},
+        {"mixed", {{0, kHold}}, {{0, kNext}, {60, kHold}}, 0, {{0, kHold}, {1, kHold}, {60, kHold}}},
+        {"a key on the start", {{0, kHold}, {60, kHold}}, {{300, kHold}}, 60, {{60, kHold}}},
+        {"dense",
+         {{0, kNext}, {2, kHold}},
+         {{1, kHold}},
+         0,
+         {{0, kHold}, {0.5, kHold}, {1, kHold}, {2, kHold}}},
+    };
+    for (const auto& c : cases) {
+        const NodePtr source = MakeNode(KDataTypeNumber::DataType),
+                      merged = MakeNode(KDataTypeNumber::DataType);
+        float value = 1;
+        for (const int id : {0, 1}) {
+            for (const auto& [steps, mode] : id == 0 ? c.base : c.layer) {
+                KFCurveKey key;
+                key.Set(ToTime(steps), value *= 2, KFCURVE_INTERP_CONSTANT, mode);
+                source->GetCorrectLayer(id, true)->FCurveGet()->KeyAdd(ToTime(steps), key);
+            }
+        }
+        KFCURVE_ConstantCurveMerge(merged.get(), source.get(), ToTime(c.start), ToTime(200));
+
+        const KFCurve& curve = *merged->FCurveGet();
+        Steps steps;
+        for (int i = 0; i < curve.KeyGetCount(); ++i)
+            steps.emplace_back(double(curve.KeyGetTime(i).Get()) / kStep, curve.KeyGetConstantMode(i));
+        EXPECT_EQ(steps, c.merged) << c.name;
+        for (double at = c.start + 1.1; at < 200; at += 0.25)
+            EXPECT_EQ(Evaluate(*merged, at / 120), Evaluate(*source, at / 120)) << c.name << at;
+    }
+}
+
+TEST(IncreaseFidelity, AddsKeysWhereTheCurveStrays)
+{
+    const struct {
+        const char* name;
+        double steps;
+        float hump;
+        bool syncChannels;
+        bool isRefined;
+    } cases[] = {
+        {"far", 120, 10, false, true},
+        {"all channels", 120, 10, true, true},
+        {"near", 120, 0.2f, true, false},
+        {"short", 2, 10, true, false},
+    };
+    for (const auto& c : cases) {
+        KDataType* type = KDataTypeLclTranslation::DataType;
+        const NodePtr node = MakeNode(type), reference = MakeNode(type);
+        for (const double part : {0.0, 0.5, 1.0}) {
+            const double values[] = {0, part == 0.5 ? c.hump : 0, part == 0.5 ? 0.1 : 0};
+            reference->KeyAppend(ToTime(c.steps * part), values);
+            if (part != 0.5) node->KeyAppend(ToTime(c.steps * part), values);
+        }
+        Refine(*node, *reference, 2, c.syncChannels);
+        const KTime middle = ToTime(c.steps / 2);
+        EXPECT_EQ(node->Get(1)->KeyGetCount() > 2, c.isRefined) << c.name;
+        EXPECT_EQ(node->Get(1)->FCurveGet()->Evaluate(middle), c.isRefined ? c.hump : 0) << c.name;
+        const bool isSynced = c.isRefined && c.syncChannels;
+        EXPECT_EQ(node->Get(2)->KeyGetCount(), isSynced ? node->Get(1)->KeyGetCount() : 2) << c.name;
+        EXPECT_EQ(node->Get(2)->FCurveGet()->Evaluate(middle), isSynced ? 0.1f : 0) << c.name;
+    }
+}
+
+TEST(IncreaseFidelity, ALongCurveGetsTheKeysOfAShortOne)
+{
+    for (const int subdivisions : {2, 3}) {
+        KDataType* type = KDataTypeLclTranslation::DataType;
+        const NodePtr longNode = MakeNode(type), reference = MakeNode(type);
+        CurveMaker maker(3);
+        for (int i = 0; i < 3; ++i) {
+            for (int key = 0; key < 600; ++key) {
+                maker.AddAnyKey(*longNode->Get(i)->FCurveGet(), true);
+                maker.AddKey(*reference->Get(i)->FCurveGet(), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+            }
+        }
+        const NodePtr shortNode(longNode->Copy(Seconds(0), Seconds(100)));
+        const bool syncChannels = subdivisions == 2;
+        Refine(*longNode, *reference, subdivisions, syncChannels);
+        Refine(*shortNode, *reference, subdivisions, syncChannels);
+        for (int i = 0; i < 3; ++i) {
+            const KFCurve &got = *longNode->Get(i)->FCurveGet(), &expected = *shortNode->Get(i)->FCurveGet();
+            EXPECT_GT(got.KeyGetCount(), 1200);
+            for (int key = 0; expected.KeyGetTime(key) < Seconds(70); ++key) {
+                ASSERT_EQ(got.KeyGetTime(key), expected.KeyGetTime(key));
+                ASSERT_EQ(got.KeyGetValue(key), expected.KeyGetValue(key));
+                ASSERT_EQ(got.KeyGetLeftDerivative(key), expected.KeyGetLeftDerivative(key));
+                ASSERT_EQ(got.KeyGetRightDerivative(key), expected.KeyGetRightDerivative(key));
+            }
+        }
+    }
+}

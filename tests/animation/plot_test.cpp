@@ -1,0 +1,294 @@
+#include "zemfilesdk/animation/plot.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/animation/curve_node_helpers.h"
+#include "tests/animation/filter_helpers.h"
+
+using namespace zemsdk_vq_infra;
+using testing::DoubleNear;
+using testing::Pointwise;
+
+namespace {
+
+using Numbers = std::vector<double>;
+
+void AddKeysToTree(KFCurveNode& node, CurveMaker& maker, float scale)
+{
+    if (KFCurve* curve = node.FCurveGet()) {
+        AddRandomKeys(maker, *curve, 6);
+        curve->KeyScaleValueAndTangeant(false, scale);
+    }
+    for (int i = 0; i < node.GetCount(); ++i) AddKeysToTree(*node.Get(i), maker, scale);
+}
+
+/// Nodes of every layer type, rotation order and odd shape, with random keys in the layers 0, 2 and 5.
+std::vector<NodePtr> MakeLayeredNodes(unsigned seed)
+{
+    std::vector<NodePtr> nodes;
+    const auto add = [&nodes](KDataType* type) -> KFCurveNode& {
+        return *nodes.emplace_back(MakeNode(type));
+    };
+    add(KDataTypeNumber::DataType);
+    add(KDataTypeMatrix::DataType);
+    add(KDataTypeLclTranslation::DataType);
+    add(KDataTypeLclScaling::DataType);
+    for (const int order : kEulerOrders) add(KDataTypeLclRotation::DataType).SetRotationOrder(order);
+    nodes.push_back(MakeQuaternionNode());
+    // What only files hold: a curve beside the channels, a channel without one or with channels, and
+    // rotations of one number.
+    add(KDataTypeLclRotation::DataType).FCurveSet(KFCurveCreate());
+    add(KDataTypeLclRotation::DataType).Get(1)->FCurveSet(nullptr);
+    add(KDataTypeLclRotation::DataType).Get(0)->Add(MakeNode(KDataTypeLclTranslation::DataType).release());
+    add(KDataTypeNumber::DataType).SetLayerType(KFCURVENODE_LAYER_EULER);
+    add(KDataTypeNumber::DataType).SetLayerType(KFCURVENODE_LAYER_QUATERNION);
+
+    CurveMaker maker(seed);
+    for (NodePtr& node : nodes) {
+        const int type = node->GetLayerType();
+        const bool isRotation = type == KFCURVENODE_LAYER_EULER && node->GetCount() == 3;
+        for (const int id : {0, 2, 5})
+            AddKeysToTree(*node->GetCorrectLayer(id, true), maker,
+                          isRotation && !node->Get(0)->GetCount() ? 9 : 0.2f);
+    }
+    return nodes;
+}
+
+void ExpectSame(const KFCurveNode& node, Numbers got, Numbers expected)
+{
+    ASSERT_EQ(got.size(), expected.size());
+    const bool isRotation = node.GetCount() >= 3 && node.GetLayerType() % 2 == 0 && node.GetLayerType() > 0 &&
+                            node.Get(0)->GetValueCount() == 1 && node.Get(1)->FCurveGet();
+    if (isRotation) {
+        const size_t own = got.size() - 3;
+        const int order = node.GetRotationOrder();
+        EXPECT_LT((ToRotation(&got[own], order) - ToRotation(&expected[own], order)).norm(), 1e-4);
+        got.resize(own);
+        expected.resize(own);
+    }
+    EXPECT_THAT(got, Pointwise(DoubleNear(1e-4), expected));
+}
+
+void SetLine(KFCurve& curve, const std::vector<std::pair<double, float>>& keys)
+{
+    AddKeys(curve, keys, KFCURVE_INTERP_LINEAR, 0);
+}
+
+/// A number whose layers 0, 1 and 2 rise from 0 to 10, 100 and 1000 in ten seconds.
+NodePtr MakeRamps()
+{
+    NodePtr node = MakeNode(KDataTypeNumber::DataType);
+    float top = 1;
+    for (const int id : {0, 1, 2})
+        SetLine(*node->GetCorrectLayer(id, true)->FCurveGet(), {{0, 0}, {10, top *= 10}});
+    return node;
+}
+
+Numbers GetKeySeconds(const KFCurveNode& node)
+{
+    Numbers seconds;
+    for (int i = 0; i < node.FCurveGet()->KeyGetCount(); ++i)
+        seconds.push_back(node.FCurveGet()->KeyGetTime(i).GetSecondDouble());
+    return seconds;
+}
+
+KArrayTemplate<int> MakeIds(const std::vector<int>& ids)
+{
+    KArrayTemplate<int> list;
+    for (const int id : ids) list.Add(id);
+    return list;
+}
+
+}  // namespace
+
+TEST(Plot, ShowsWhatTheLayersShowedAtEverySample)
+{
+    KSmartPlotOptions everySample;
+    everySample.mSmartPlot = everySample.mKeepEverySample = true;
+    for (unsigned seed = 0; seed < 8; ++seed) {
+        for (const NodePtr& node : MakeLayeredNodes(seed)) {
+            const NodePtr before(node->Copy());
+            auto ids = MakeIds({0, 2, 5});
+            const double start = seed % 2 ? 0 : 0.625;
+            const auto flags = seed & 2 ? KFCURVE_PLOT_REMOVE_LAYERS | KFCURVE_PLOT_REPLACE_TARGET
+                                        : KFCURVE_PLOT_ZERO_LAYERS | KFCURVE_PLOT_MERGE_SPAN;
+            KFCurve_PlotInLayers(node.get(), &ids, 0, flags, Seconds(start), Seconds(5), Seconds(0.125),
+                                 nullptr, nullptr, false, seed & 4 ? &everySample : nullptr);
+            for (double time = start; time <= 5; time += 0.125)
+                ExpectSame(*node, Evaluate(*node, time), Evaluate(*before, time));
+        }
+    }
+}
+
+TEST(Plot, ATargetLayerMakesAllLayersShowTheDesiredNode)
+{
+    for (const int target : {0, 2, 3, 5}) {
+        const auto nodes = MakeLayeredNodes(1), desired = MakeLayeredNodes(2);
+        for (size_t i = 0; i < nodes.size(); ++i) {
+            KFCurveNode& node = *nodes[i];
+            // A curve beside a rotation is the base layer's alone.
+            if (node.FCurveGet() && node.GetCount() > 0 && target > 0) continue;
+            desired[i]->LayerSet(nullptr);
+            KFCurve_PlotInLayers(&node, nullptr, target, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(5),
+                                 Seconds(0.25), nullptr, desired[i].get());
+            for (double time = 0; time <= 5; time += 0.25)
+                ExpectSame(node, Evaluate(node, time), Evaluate(*desired[i], time));
+        }
+    }
+}
+
+TEST(Plot, AScalingThatOtherLayersMakeZeroIsOne)
+{
+    const NodePtr node = MakeNode(KDataTypeLclScaling::DataType, {0, 2, 4});
+    const NodePtr desired = MakeNode(KDataTypeLclScaling::DataType, {8, 8, 8});
+    node->CreateLayerAt(1);
+    KFCurve_PlotInLayers(node.get(), nullptr, 1, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(1),
+                         Seconds(1), nullptr, desired.get());
+    EXPECT_EQ(EvaluateLayer(*node, 0, 1), (Numbers{1, 4, 2}));
+}
+
+TEST(Plot, AnglesGoOnPastHalfATurn)
+{
+    const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+    for (const int id : {0, 1})
+        SetLine(*node->GetCorrectLayer(id, true)->Get(1)->FCurveGet(), {{0, 0}, {2, 350}});
+    KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(2),
+                         KTime(0));
+    EXPECT_THAT(EvaluateLayer(*node, 2, 0), Pointwise(DoubleNear(1e-3), Numbers{0, 700, 0}));
+}
+
+TEST(Plot, SamplesReachOnePastTheStop)
+{
+    const KTime end = KFCURVE_INFINITE_TIME;
+    const struct {
+        KTime start, stop, period;
+        int keyCount;
+    } cases[] = {
+        {Seconds(0), Seconds(1), Seconds(0.5), 4},
+        {Seconds(0), Seconds(1), KTime(-5), 32},
+        {Seconds(1), Seconds(0), Seconds(0.5), 0},
+        {end - Seconds(1.25), end, Seconds(0.5), 4},
+        // Too many: the two old keys stay.
+        {Seconds(0), Seconds(1), KTime(1), 2},
+        {KFCURVE_MINUS_INFINITE_TIME, end, Seconds(1), 2},
+    };
+    for (const auto& c : cases) {
+        const NodePtr node = MakeRamps();
+        KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, c.start, c.stop, c.period);
+        EXPECT_EQ(node->KeyGetCount(), c.keyCount) << &c - cases;
+    }
+}
+
+TEST(Plot, LayersWithoutKeysKeepTheirValue)
+{
+    const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
+    node->GetCorrectLayer(1, true)->SetValue(Numbers{10, 10, 10}.data());
+    KTime start, stop;
+    node->GetTimeSpan(start, stop);
+    KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, start, stop, Seconds(1));
+    EXPECT_EQ(EvaluateLayer(*node, 0, 0), (Numbers{11, 12, 13}));
+}
+
+TEST(Plot, FlagsSayWhatBecomesOfTheLayers)
+{
+    constexpr unsigned kRemove = KFCURVE_PLOT_REMOVE_LAYERS, kZero = KFCURVE_PLOT_ZERO_LAYERS,
+                       kMerge = KFCURVE_PLOT_MERGE_SPAN, kReplace = KFCURVE_PLOT_REPLACE_TARGET;
+    const struct {
+        std::vector<int> ids;
+        int target;
+        unsigned flags;
+        double result;
+        Numbers inside, outside;  // The layers of the chain at 3 and at 10 seconds.
+    } cases[] = {
+        {{}, 0, kRemove, 333, {3, 30, 300}, {10, 100, 1000}},
+        {{}, 1, kZero | kMerge, 333, {0, 333, 0}, {10, 100, 1000}},
+        {{}, 1, kZero | kRemove | kReplace, 333, {0, 333, 0}, {10, 555, 1000}},
+        {{}, 3, kReplace, 333, {3, 30, 300}, {10, 100, 1000}},
+        {{-1, 0, 2, 7}, 0, kZero, 303, {0, 30, 0}, {10, 100, 1000}},
+        {{0, 1}, 1, kRemove | kMerge, 33, {0, 33, 300}, {0, 100, 1000}},
+        {{1, 2}, 2, kRemove | kReplace, 330, {3, 330}, {10, 550}},
+    };
+    for (const auto& c : cases) {
+        const NodePtr node = MakeRamps(), result = MakeNode(KDataTypeNumber::DataType);
+        auto ids = MakeIds(c.ids);
+        KFCurve_PlotInLayers(node.get(), c.ids.empty() ? nullptr : &ids, c.target, c.flags, Seconds(2),
+                             Seconds(4), Seconds(1), result.get());
+        Numbers inside, outside;
+        for (const KFCurveNode* layer = node.get(); layer; layer = layer->LayerGet()) {
+            inside.push_back(layer->FCurveGet()->Evaluate(Seconds(3)));
+            outside.push_back(layer->FCurveGet()->Evaluate(Seconds(10)));
+        }
+        EXPECT_NEAR(Evaluate(*result, 3)[0], c.result, 1e-3) << &c - cases;
+        EXPECT_THAT(inside, Pointwise(DoubleNear(1e-3), c.inside)) << &c - cases;
+        EXPECT_THAT(outside, Pointwise(DoubleNear(1e-3), c.outside)) << &c - cases;
+    }
+}
+
+TEST(Plot, FollowsTheTimeWarpIfAskedAndKeepsTheColour)
+{
+    for (const bool useTimeWarp : {false, true}) {
+        const NodePtr node = MakeRamps();
+        const float color[] = {0.5f, 0, 1};
+        node->SetColor(color);
+        node->TimeWarpSet(MakeNode(KDataTypeNumber::DataType).release());
+        SetLine(*node->TimeWarpGet()->FCurveGet(), {{0, 0}, {5, 10}});
+        KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(5),
+                             Seconds(1), nullptr, nullptr, useTimeWarp);
+        EXPECT_NEAR(EvaluateLayer(*node, 2, 0)[0], useTimeWarp ? 444 : 222, 1e-3);
+        EXPECT_EQ(node->GetColor()[0], 0.5f);
+    }
+}
+
+TEST(SmartPlot, SamplesAroundTheKeysOfTheLayersAndKeepsThose)
+{
+    constexpr double kStep = 1.0 / 120;
+    const struct {
+        bool keepEverySample;
+        Numbers seconds;
+    } cases[] = {{true, {0, 0.3 - kStep, 0.3, 0.3 + kStep, 1, 2}}, {false, {0, 0.3}}};
+    for (const auto& c : cases) {
+        // More than a few channels, and keys before the start, change nothing in that.
+        const NodePtr node = MakeNode(KDataTypeMatrix::DataType);
+        SetLine(*node->Get(9)->FCurveGet(), {{-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}, {0, 1}});
+        SetLine(*node->GetCorrectLayer(1, true)->Get(9)->FCurveGet(), {{0.3, 2}});
+        KSmartPlotOptions options;
+        options.mSmartPlot = true;
+        options.mKeepEverySample = c.keepEverySample;
+        KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, Seconds(0), Seconds(1),
+                             Seconds(1), nullptr, nullptr, false, &options);
+        EXPECT_THAT(GetKeySeconds(*node->Get(9)), Pointwise(DoubleNear(1e-9), c.seconds));
+        EXPECT_EQ(node->Get(0)->KeyGetCount(), c.keepEverySample ? 6 : 1);
+    }
+}
+
+TEST(SmartPlot, RefinesUntilTheKeysGiveTheShape)
+{
+    const NodePtr node = MakeNode(KDataTypeNumber::DataType);
+    node->SetLayerType(KFCURVENODE_LAYER_MULTIPLY);
+    for (const int id : {0, 1, 2, 3, 4})
+        SetLine(*node->GetCorrectLayer(id, true)->FCurveGet(), {{0, 0}, {4, 3}});
+    const NodePtr result = MakeNode(KDataTypeNumber::DataType);
+    KSmartPlotOptions options;
+    options.mSmartPlot = true;
+    KFCurve_PlotInLayers(node.get(), nullptr, 0, 0, Seconds(0), Seconds(4), KTime(0), result.get(), nullptr,
+                         false, &options);
+    EXPECT_LT(result->KeyGetCount(), 20);
+    for (double time = 0; time <= 4; time += 0.1)
+        EXPECT_NEAR(Evaluate(*result, time)[0], Evaluate(*node, time)[0], 2 * options.mFidelityTolerance)
+            << time;
+}
+
+TEST(SmartPlot, StepsStaySteps)
+{
+    const NodePtr node = MakeRamps();
+    for (const int id : {0, 1, 2})
+        node->LayerGet(id)->FCurveGet()->KeyTangeantSetInterpolation(false, KFCURVE_INTERP_CONSTANT);
+    KSmartPlotOptions options;
+    options.mSmartPlot = true;
+    KFCurve_PlotInLayers(node.get(), nullptr, 0, KFCURVE_PLOT_REPLACE_TARGET, KFCURVE_MINUS_INFINITE_TIME,
+                         KFCURVE_INFINITE_TIME, Seconds(1), nullptr, nullptr, false, &options);
+    EXPECT_EQ(GetKeySeconds(*node), (Numbers{0, 10}));
+    EXPECT_EQ(EvaluateLayer(*node, 9, 0), Numbers{0});
+    EXPECT_EQ(EvaluateLayer(*node, 10, 0), Numbers{1110});
+}

@@ -1,0 +1,480 @@
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/scene_settings.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <iterator>
+
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/object_fields_p.h"
+
+namespace zemsdk_vq_infra {
+
+using namespace wxsftk;
+
+namespace {
+
+constexpr float kDefaultAmbient = 0.39216f;
+constexpr float kDefaultZoom = 0.7395f;
+constexpr float kDefaultHorizontalAngle = 20;
+constexpr float kDefaultVerticalAngle = 30;
+
+constexpr atmospherewxs kDefaultAtmosphere = {
+    {0, 0, 1000, 100, {}, true}, {0, 100, 50, {}, 0, true}, {0, 0, 1000, 100, false}, WXS_NO_ATMOSPHERE};
+constexpr backgroundwxs kDefaultBackground = {nullptr, {}, {0.5f, {}, {}, {}}, WXS_NO_BACKGROUND};
+constexpr meshsetwxs kDefaultMeshSettings = {
+    1, 1, 1, 512, 3, {kDefaultAmbient, kDefaultAmbient, kDefaultAmbient}, {}};
+constexpr viewportwxs kDefaultViewport = {WXS_TOP_VIEW,
+                                          {0, 0, 1000, 1000},
+                                          {{}, kDefaultZoom},
+                                          {{}, kDefaultZoom, kDefaultHorizontalAngle, kDefaultVerticalAngle},
+                                          ""};
+
+/// The bits of `layerfogdatawxs::flags`.
+enum : ulongwxs { kFalloff2 = 0x1, kFalloff1 = 0x2, kLayerFogBackground = 0x100000 };
+
+/// An empty chunk that says which of several settings is in use. Of two in one file, the earlier row holds.
+struct Usage {
+    ulongwxs tag;
+    ulongwxs active;
+};
+using Usages = Usage[3];
+
+constexpr Usages kAtmosphereUsages = {
+    {USE_FOG, WXS_FOG}, {USE_LAYER_FOG, WXS_LAYER_FOG}, {USE_DISTANCE_CUE, WXS_DISTANCE_CUE}};
+constexpr Usages kBackgroundUsages = {{USE_BIT_MAP, WXS_BITMAP_BACKGROUND},
+                                      {USE_SOLID_BGND, WXS_SOLID_BACKGROUND},
+                                      {USE_V_GRADIENT, WXS_GRADIENT_BACKGROUND}};
+
+struct View {
+    ulongwxs type;
+    shortwxs number;  ///< In a layout.
+    ulongwxs tag;     ///< As the default view.
+};
+
+constexpr View kViews[] = {
+    {WXS_NO_VIEW, 0, NULL_CHUNK},  {WXS_TOP_VIEW, 1, VIEW_TOP},     {WXS_BOTTOM_VIEW, 2, VIEW_BOTTOM},
+    {WXS_LEFT_VIEW, 3, VIEW_LEFT}, {WXS_RIGHT_VIEW, 4, VIEW_RIGHT}, {WXS_FRONT_VIEW, 5, VIEW_FRONT},
+    {WXS_BACK_VIEW, 6, VIEW_BACK}, {WXS_USER_VIEW, 7, VIEW_USER},   {WXS_CAMERA_VIEW, -1, VIEW_CAMERA},
+    {WXS_VIEW_18, 18, NULL_CHUNK},
+};
+
+constexpr int kViewportsInLayout = 5;
+
+/// The row of no view when there is no other.
+template <class T>
+const View& FindView(T View::*column, T value)
+{
+    for (const View& view : kViews) {
+        if (view.*column == value) return view;
+    }
+    return kViews[0];
+}
+
+template <class T>
+void Reset(T** holder, const T& defaults)
+{
+    if (T* settings = FillHolder(holder)) *settings = defaults;
+}
+
+/// The start of a get: the MDATA to read, with the structure at its defaults. Null when there is nothing to
+/// read.
+template <class T>
+chunkwxs* BeginGet(databasewxs* database, T** holder, const T& defaults)
+{
+    if (!Require(holder != nullptr) || !CheckDatabase(database)) return nullptr;
+    Reset(holder, defaults);
+    return ftkerrwxs ? nullptr : FindChild(database->topchunk, MDATA);
+}
+
+/// The start of a put: the MDATA to write into. Null after a failure.
+chunkwxs* BeginPut(databasewxs* database, const void* settings)
+{
+    if (!Require(settings != nullptr) || !CheckDatabase(database)) return nullptr;
+    return FindOrAddChild(database->topchunk, MDATA);
+}
+
+/// Leaves no record in memory that the file can give again.
+template <class T>
+bool TakeValue(chunkwxs* chunk, T& value)
+{
+    if (ftkerrwxs || !GetValue(chunk, value)) return false;
+    FreeFileChunkDatawxs(chunk);
+    return true;
+}
+
+ulongwxs GetUsage(const chunkwxs* mdata, const Usages& usages)
+{
+    for (const Usage& usage : usages) {
+        if (!ftkerrwxs && FindChild(mdata, usage.tag) != nullptr) return usage.active;
+    }
+    return 0;
+}
+
+/// The new chunk takes the place of the first old one. All the old ones go: one that stayed might outrank it.
+void PutUsage(chunkwxs* mdata, const Usages& usages, ulongwxs active)
+{
+    if (ftkerrwxs) return;
+    chunkwxs* place = nullptr;
+    for (chunkwxs* child : Children(mdata)) {
+        const auto isOfChild = [child](const Usage& usage) { return usage.tag == child->tag; };
+        if (std::none_of(std::begin(usages), std::end(usages), isOfChild)) continue;
+        DeleteChunkwxs(child);
+        if (place == nullptr) place = child;
+    }
+    for (const Usage& usage : usages) {
+        if (usage.active != active) continue;
+        if (place != nullptr) {
+            place->tag = usage.tag;
+        } else {
+            AddChunk(mdata, usage.tag);
+        }
+    }
+}
+
+/// Fills the colours from the children in their order. The linear ones, where there are any, hold.
+void GetColors(const chunkwxs* parent, std::initializer_list<fcolorwxs*> colors)
+{
+    for (const ulongwxs tag : {COLOR_F, LIN_COLOR_F}) {
+        auto color = colors.begin();
+        for (chunkwxs* child : Children(parent)) {
+            if (child->tag == tag && color != colors.end()) TakeValue(child, **color++);
+        }
+    }
+}
+
+void AddColors(chunkwxs* parent, std::initializer_list<fcolorwxs> colors)
+{
+    for (const fcolorwxs& color : colors) {
+        for (const ulongwxs tag : {COLOR_F, LIN_COLOR_F}) AddRecord(parent, tag, color, Place::kLast);
+    }
+}
+
+/// Unlike those of materials, these bytes count in 256ths.
+void GetAmbientColor(const chunkwxs* ambient, ulongwxs floatTag, ulongwxs byteTag, fcolorwxs& color)
+{
+    if (TakeValue(FindChild(ambient, floatTag), color)) return;
+    if (color24wxs bytes; TakeValue(FindChild(ambient, byteTag), bytes))
+        color = {bytes.r / 256.0f, bytes.g / 256.0f, bytes.b / 256.0f};
+}
+
+void CopySettings(databasewxs* target, databasewxs* source, ulongwxs section,
+                  std::initializer_list<ulongwxs> tags)
+{
+    if (!Require(target != nullptr && source != nullptr)) return;
+    if (!CheckDatabase(target) || !CheckDatabase(source) || target == source) return;
+    const chunkwxs* from = FindChild(source->topchunk, section);
+    if (from == nullptr) return;
+    chunkwxs* to = FindOrAddChild(target->topchunk, section);
+    for (chunkwxs* child : Children(from)) {
+        if (std::count(tags.begin(), tags.end(), child->tag) > 0) ReplaceChildByCopy(to, child);
+    }
+}
+
+void GetActiveView(chunkwxs* chunk, viewportwxs& viewport)
+{
+    const viewportdatawxs* data = Record<viewportdatawxs>(chunk);
+    if (data == nullptr) return;
+    viewport.type = FindView(&View::number, data->view).type;
+    viewport.ortho = {data->center, data->zoom};
+    viewport.user = {data->center, data->zoom, data->horangle, data->verangle};
+    CopyText(viewport.camera, data->camera);
+}
+
+void GetLayout(chunkwxs* chunk, viewportwxs& viewport)
+{
+    viewportlayoutwxs layout = {};
+    TakeValue(chunk, layout);
+    int count = 0;
+    bool hasNewerData = false;
+    for (chunkwxs* child : Children(chunk)) {
+        if (ftkerrwxs) return;
+        if (child->tag == VIEWPORT_SIZE) TakeValue(child, viewport.size);
+        hasNewerData = hasNewerData || child->tag == VIEWPORT_DATA_3;
+        if (child->tag == (hasNewerData ? VIEWPORT_DATA_3 : VIEWPORT_DATA) && count++ == layout.top)
+            GetActiveView(child, viewport);
+    }
+}
+
+float ViewWidth(const viewportwxs& viewport, float zoom)
+{
+    return viewport.size.width / (zoom != 0 ? zoom : kDefaultZoom);
+}
+
+float Zoom(const viewportwxs& viewport, float viewWidth)
+{
+    return viewWidth != 0 ? viewport.size.width / viewWidth : kDefaultZoom;
+}
+
+}  // namespace
+
+void InitAtmospherewxs(atmospherewxs** atmosphere)
+{
+    Reset(atmosphere, kDefaultAtmosphere);
+}
+
+void ReleaseAtmospherewxs(atmospherewxs** atmosphere)
+{
+    if (atmosphere != nullptr) Release(*atmosphere);
+}
+
+void GetAtmospherewxs(databasewxs* database, atmospherewxs** atmosphere)
+{
+    const chunkwxs* mdata = BeginGet(database, atmosphere, kDefaultAtmosphere);
+    if (mdata == nullptr) return;
+    auto& [fog, layer, cue, active] = **atmosphere;
+
+    chunkwxs* chunk = FindChild(mdata, FOG);
+    if (fogdatawxs data; TakeValue(chunk, data)) {
+        const bool background = FindChild(chunk, FOG_BGND) != nullptr;
+        fog = {data.nearplane, data.neardensity, data.farplane, data.fardensity, {}, background};
+        TakeValue(FindChild(chunk, COLOR_F), fog.color);
+    }
+
+    chunk = FindChild(mdata, LAYER_FOG);
+    if (layerfogdatawxs data; TakeValue(chunk, data)) {
+        const ulongwxs falloff = (data.flags & kFalloff1) != 0 ? 1 : (data.flags & kFalloff2) != 0 ? 2 : 0;
+        layer = {data.zmin, data.zmax, data.density, {}, falloff, (data.flags & kLayerFogBackground) != 0};
+        TakeValue(FindChild(chunk, COLOR_F), layer.color);
+    }
+
+    chunk = FindChild(mdata, DISTANCE_CUE);
+    if (fogdatawxs data; TakeValue(chunk, data)) {
+        const bool background = FindChild(chunk, DCUE_BGND) != nullptr;
+        cue = {data.nearplane, data.neardensity, data.farplane, data.fardensity, background};
+    }
+
+    active = GetUsage(mdata, kAtmosphereUsages);
+}
+
+void PutAtmospherewxs(databasewxs* database, const atmospherewxs* atmosphere)
+{
+    chunkwxs* mdata = BeginPut(database, atmosphere);
+    if (mdata == nullptr) return;
+    const auto& [fog, layer, cue, active] = *atmosphere;
+
+    chunkwxs* chunk = ReplaceChild(mdata, FOG);
+    SetRecord(chunk, fogdatawxs{fog.nearplane, fog.neardensity, fog.farplane, fog.fardensity});
+    AddRecord(chunk, COLOR_F, fog.color);
+    if (fog.background != 0) AddChunk(chunk, FOG_BGND);
+
+    ulongwxs flags = 0;
+    if (layer.falloff == 1) flags |= kFalloff1;
+    if (layer.falloff == 2) flags |= kFalloff2;
+    if (layer.background != 0) flags |= kLayerFogBackground;
+    chunk = ReplaceChild(mdata, LAYER_FOG);
+    SetRecord(chunk, layerfogdatawxs{layer.zmin, layer.zmax, layer.density, flags});
+    AddRecord(chunk, COLOR_F, layer.color);
+
+    chunk = ReplaceChild(mdata, DISTANCE_CUE);
+    SetRecord(chunk, fogdatawxs{cue.nearplane, cue.neardimming, cue.farplane, cue.fardimming});
+    if (cue.background != 0) AddChunk(chunk, DCUE_BGND);
+
+    PutUsage(mdata, kAtmosphereUsages, active);
+}
+
+void CopyAtmospherewxs(databasewxs* target, databasewxs* source)
+{
+    CopySettings(target, source, MDATA,
+                 {FOG, USE_FOG, DISTANCE_CUE, USE_DISTANCE_CUE, LAYER_FOG, USE_LAYER_FOG});
+}
+
+void InitBackgroundwxs(backgroundwxs** background)
+{
+    Reset(background, kDefaultBackground);
+}
+
+void ReleaseBackgroundwxs(backgroundwxs** background)
+{
+    if (background == nullptr || *background == nullptr) return;
+    Freewxs((*background)->bitmap);
+    Release(*background);
+}
+
+void GetBackgroundwxs(databasewxs* database, backgroundwxs** background)
+{
+    if (!Require(background != nullptr) || !CheckDatabase(database)) return;
+    if (*background != nullptr) Release((*background)->bitmap);
+    const chunkwxs* mdata = BeginGet(database, background, kDefaultBackground);
+    if (mdata == nullptr) return;
+    auto& [bitmap, solid, gradient, active] = **background;
+
+    if (chunkwxs* chunk = FindChild(mdata, BIT_MAP)) {
+        const char* name = GetText(chunk);
+        if (!ftkerrwxs) bitmap = DuplicateText(name);
+    }
+    GetColors(FindChild(mdata, SOLID_BGND), {&solid});
+
+    chunkwxs* chunk = FindChild(mdata, V_GRADIENT);
+    TakeValue(chunk, gradient.midpoint);
+    GetColors(chunk, {&gradient.top, &gradient.middle, &gradient.bottom});
+
+    active = GetUsage(mdata, kBackgroundUsages);
+}
+
+void PutBackgroundwxs(databasewxs* database, const backgroundwxs* background)
+{
+    chunkwxs* mdata = BeginPut(database, background);
+    if (mdata == nullptr) return;
+    const auto& [bitmap, solid, gradient, active] = *background;
+
+    SetText(ReplaceChild(mdata, BIT_MAP), bitmap);
+    AddColors(ReplaceChild(mdata, SOLID_BGND), {solid});
+    AddColors(SetRecord(ReplaceChild(mdata, V_GRADIENT), gradient.midpoint),
+              {gradient.top, gradient.middle, gradient.bottom});
+    PutUsage(mdata, kBackgroundUsages, active);
+}
+
+void CopyBackgroundwxs(databasewxs* target, databasewxs* source)
+{
+    CopySettings(target, source, MDATA,
+                 {BIT_MAP, USE_BIT_MAP, SOLID_BGND, USE_SOLID_BGND, V_GRADIENT, USE_V_GRADIENT});
+}
+
+void InitMeshSettingswxs(meshsetwxs** settings)
+{
+    Reset(settings, kDefaultMeshSettings);
+}
+
+void ReleaseMeshSettingswxs(meshsetwxs** settings)
+{
+    if (settings != nullptr) Release(*settings);
+}
+
+void GetMeshSettingswxs(databasewxs* database, meshsetwxs** holder)
+{
+    const chunkwxs* mdata = BeginGet(database, holder, kDefaultMeshSettings);
+    if (mdata == nullptr) return;
+    meshsetwxs& settings = **holder;
+
+    TakeValue(FindChild(mdata, MASTER_SCALE), settings.masterscale);
+    TakeValue(FindChild(mdata, LO_SHADOW_BIAS), settings.shadowbias);
+    TakeValue(FindChild(mdata, RAY_BIAS), settings.raybias);
+    TakeValue(FindChild(mdata, SHADOW_MAP_SIZE), settings.shadowmapsize);
+    TakeValue(FindChild(mdata, SHADOW_FILTER), settings.shadowfilter);
+    TakeValue(FindChild(mdata, O_CONSTS), settings.oconsts);
+
+    const chunkwxs* ambient = FindChild(mdata, AMBIENT_LIGHT);
+    GetAmbientColor(ambient, COLOR_F, COLOR_24, settings.ambientlight);
+    GetAmbientColor(ambient, LIN_COLOR_F, LIN_COLOR_24, settings.ambientlight);
+}
+
+void PutMeshSettingswxs(databasewxs* database, const meshsetwxs* settings)
+{
+    chunkwxs* mdata = BeginPut(database, settings);
+    if (mdata == nullptr) return;
+    // A save stamps the version.
+    SetRecord(ReplaceChild(mdata, MESH_VERSION), longwxs{0});
+    SetRecord(ReplaceChild(mdata, MASTER_SCALE), settings->masterscale);
+    SetRecord(ReplaceChild(mdata, LO_SHADOW_BIAS), settings->shadowbias);
+    SetRecord(ReplaceChild(mdata, SHADOW_MAP_SIZE), settings->shadowmapsize);
+    SetRecord(ReplaceChild(mdata, SHADOW_FILTER), settings->shadowfilter);
+    SetRecord(ReplaceChild(mdata, RAY_BIAS), settings->raybias);
+    AddColors(ReplaceChild(mdata, AMBIENT_LIGHT), {settings->ambientlight});
+    SetRecord(ReplaceChild(mdata, O_CONSTS), settings->oconsts);
+}
+
+void InitViewportwxs(viewportwxs** viewport)
+{
+    Reset(viewport, kDefaultViewport);
+}
+
+void ReleaseViewportwxs(viewportwxs** viewport)
+{
+    if (viewport != nullptr) Release(*viewport);
+}
+
+void GetViewportwxs(databasewxs* database, viewportwxs** viewport)
+{
+    if (!Require(viewport != nullptr) || !CheckDatabase(database)) return;
+    const chunkwxs* section = FindChild(database->topchunk, KFDATA);
+    if (section == nullptr) section = FindChild(database->topchunk, MDATA);
+    chunkwxs* layout = FindChild(section, VIEWPORT_LAYOUT);
+    if (layout == nullptr) return ReleaseViewportwxs(viewport);
+
+    InitViewportwxs(viewport);
+    if (!ftkerrwxs) GetLayout(layout, **viewport);
+    Require(!ftkerrwxs, ERR_GET_FAILED);
+}
+
+void PutViewportwxs(databasewxs* database, const viewportwxs* viewport)
+{
+    chunkwxs* mdata = BeginPut(database, viewport);
+    if (mdata == nullptr) return;
+    PutViewportLayoutwxs(mdata, viewport);
+    PutDefaultViewwxs(mdata, viewport);
+    if (chunkwxs* kfdata = FindOrAddChild(database->topchunk, KFDATA)) PutViewportLayoutwxs(kfdata, viewport);
+}
+
+void CopyViewportwxs(databasewxs* target, databasewxs* source)
+{
+    CopySettings(target, source, MDATA, {VIEWPORT_LAYOUT, DEFAULT_VIEW});
+    if (!ftkerrwxs) CopySettings(target, source, KFDATA, {VIEWPORT_LAYOUT});
+}
+
+void PutViewportLayoutwxs(chunkwxs* parent, const viewportwxs* viewport)
+{
+    if (!Require(parent != nullptr && viewport != nullptr)) return;
+    const auto& [type, size, ortho, user, cameraField] = *viewport;
+
+    viewportlayoutwxs record = {};
+    record.ready = 1;
+    chunkwxs* layout = SetRecord(ReplaceChild(parent, VIEWPORT_LAYOUT), record);
+    AddRecord(layout, VIEWPORT_SIZE, size);
+
+    viewportdatawxs data = {};
+    data.flags = 1;
+    data.x = static_cast<shortwxs>(size.x);
+    data.y = static_cast<shortwxs>(size.y);
+    data.width = static_cast<shortwxs>(size.width);
+    data.height = static_cast<shortwxs>(size.height);
+    data.view = FindView(&View::type, type).number;
+    data.horangle = type == WXS_USER_VIEW ? user.horangle : kDefaultHorizontalAngle;
+    data.verangle = type == WXS_USER_VIEW ? user.verangle : kDefaultVerticalAngle;
+    if (type != WXS_CAMERA_VIEW) {
+        data.zoom = type == WXS_USER_VIEW ? user.zoom : ortho.zoom;
+        data.center = type == WXS_USER_VIEW ? user.center : ortho.center;
+    }
+    Terminated camera(cameraField);
+    if (type != WXS_CAMERA_VIEW && type != WXS_VIEW_18) camera.text[0] = '\0';
+    data.camera = camera.text;
+
+    for (const ulongwxs tag : {VIEWPORT_DATA_3, VIEWPORT_DATA}) {
+        for (int i = 0; i < kViewportsInLayout; ++i) AddRecord(layout, tag, data, Place::kLast);
+    }
+}
+
+void GetDefaultViewwxs(chunkwxs* mdata, viewportwxs* viewport)
+{
+    if (!Require(mdata != nullptr && viewport != nullptr) || ftkerrwxs) return;
+    chunkwxs* chunk = *Children(FindChild(mdata, DEFAULT_VIEW));
+    const ulongwxs type = chunk != nullptr ? FindView(&View::tag, chunk->tag).type : WXS_NO_VIEW;
+    if (type == WXS_NO_VIEW) return;
+
+    if (type == WXS_CAMERA_VIEW) {
+        const char* name = GetText(chunk);
+        if (!ftkerrwxs) CopyText(viewport->camera, name);
+    } else if (type == WXS_USER_VIEW) {
+        if (userviewdatawxs view; TakeValue(chunk, view))
+            viewport->user = {view.target, Zoom(*viewport, view.width), view.horangle, view.verangle};
+    } else if (viewdatawxs view; TakeValue(chunk, view)) {
+        viewport->ortho = {view.target, Zoom(*viewport, view.width)};
+    }
+    if (!ftkerrwxs) viewport->type = type;
+}
+
+void PutDefaultViewwxs(chunkwxs* mdata, const viewportwxs* viewport)
+{
+    if (!Require(mdata != nullptr && viewport != nullptr)) return;
+    const auto& [type, size, ortho, user, camera] = *viewport;
+    chunkwxs* parent = ReplaceChild(mdata, DEFAULT_VIEW);
+    const ulongwxs tag = FindView(&View::type, type).tag;
+    if (tag == VIEW_CAMERA) {
+        AddText(parent, tag, Terminated(camera).text);
+    } else if (tag == VIEW_USER) {
+        const float width = ViewWidth(*viewport, user.zoom);
+        AddRecord(parent, tag, userviewdatawxs{user.center, width, user.horangle, user.verangle, 0});
+    } else if (tag != NULL_CHUNK) {
+        AddRecord(parent, tag, viewdatawxs{ortho.center, ViewWidth(*viewport, ortho.zoom)});
+    }
+}
+
+}  // namespace zemsdk_vq_infra
