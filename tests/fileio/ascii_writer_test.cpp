@@ -59,7 +59,7 @@ TEST(AsciiWriter, ANameIsReadBackOrRefused)
                 // Quotes around a name are no part of it.
                 if (name.front() == '"') continue;
                 RecordSink sink(eAscii);
-                sink->FieldWriteI(name.c_str(), 1);
+                sink->FieldWriteC(name.c_str(), "{");
                 sink->FieldWriteI("Last", 2);
                 if (sink->GetLastErrorID() != KZem::eNoError) {
                     EXPECT_EQ(sink->GetLastErrorID(), KZem::eInvalidData);
@@ -69,7 +69,7 @@ TEST(AsciiWriter, ANameIsReadBackOrRefused)
                 std::string text = "; ZEM 6.1.0 project file\n" + sink.Content();
                 KZem file;
                 EXPECT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr)) << text;
-                EXPECT_EQ(file.FieldReadI(name.c_str(), 0), 1) << text;
+                EXPECT_STREQ(file.FieldReadC(name.c_str(), ""), "{") << text;
                 EXPECT_EQ(file.FieldReadI("Last", 0), 2) << text;
             }
         }

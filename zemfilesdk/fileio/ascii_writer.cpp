@@ -52,6 +52,15 @@ void KZemEnginePrivate::ASCIIWriteFieldName(const char* name)
     ASCIIWriteIndent();
     WriteText(quoted.Buffer());
     WriteText(": ");
+    mNameSpansLines = std::strchr(quoted.Buffer(), '\n') != nullptr;
+}
+
+/// On the last line of such a name the quotes pair wrongly, and a brace in a value would count as a block's.
+void KZemEnginePrivate::ASCIIProtectBraces(std::string_view text)
+{
+    if (!mNameSpansLines || text.find_first_of("{}") == text.npos) return;
+    WriteText("\n");
+    mNameSpansLines = false;
 }
 
 void KZemEnginePrivate::QuoteFieldName(const char* name, KString& quoted) const
@@ -80,6 +89,7 @@ std::string KZemEnginePrivate::Escape(std::string_view text)
 void KZemEnginePrivate::ASCIIWriteValue(std::string_view text)
 {
     const bool separated = mValueCounter > 1;
+    ASCIIProtectBraces(text);
     if (separated) WriteText(",");
     WriteText(text);
     WrapLine(text.size() + separated);

@@ -74,6 +74,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     int mContinuationIndent = 0;
     int mCurrentColumn = 0;
     int mAsciiLineWidth = 120;
+    /// The quotes of the open record's name stand on two lines.
+    bool mNameSpansLines = false;
 
     // Sections: the main one, then the extensions in file order.
     std::vector<int64_t> mSectionPositions;
@@ -180,6 +182,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     void QuoteFieldName(const char* name, KString& quoted) const;
     /// The text without the characters that can't stand between quotes.
     static std::string Escape(std::string_view text);
+    /// Before a value with that text.
+    void ASCIIProtectBraces(std::string_view text);
     /// A number or a character, behind the separator that it needs.
     void ASCIIWriteValue(std::string_view text);
     /// After a value whose text had that length: breaks the line when it has become too long.

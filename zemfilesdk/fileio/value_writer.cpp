@@ -87,6 +87,7 @@ void WriteString(KZemEnginePrivate& engine, const char* value)
         BinaryWriteString(engine, text);
     } else {
         const std::string_view opening = engine.mValueCounter > 1 ? ", \"" : "\"";
+        engine.ASCIIProtectBraces(text);
         engine.WriteText(opening);
         engine.WriteText(KZemEnginePrivate::Escape(text));
         engine.WriteText("\"");
