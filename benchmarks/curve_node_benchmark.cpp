@@ -86,6 +86,8 @@ static void SiblingChannels(benchmark::State& state)
     const auto kind = ESiblings(state.range(0));
     const int count = int(state.range(1));
     std::string many = MakeSiblings(kind, 2 * count), few = MakeSiblings(kind, count);
+    // The first run gets its memory from the system, page by page, and leaves it to the next one for free.
+    ReadSiblings(many);
     Compare(
         state, [&] { ReadSiblings(many); }, [&] { ReadSiblings(few); });
 }
