@@ -69,6 +69,18 @@ TEST(AsciiFieldList, TellsATextThatDoesntEndWithItsRecords)
         {"A: 1\n}\nB: 2\n", "A:1 damaged"},
         {"A: 1\n} }", "A:1 damaged"},
         {"A: {\n}\n} B", "A{} damaged"},
+        // The last line has no end: it is cut only where no record could end.
+        {"A: 1\nB: ", "A:1 B damaged"},
+        {"A: 1\nB: \n", "A:1 B"},
+        {"A: 1,2,", "A:1,2 damaged"},
+        {"A: *3", "A:*3 damaged"},
+        {"A: {\n}\nConnec", "A:Connec{} damaged"},
+        {"A: 1,\n Y", "A:1,Y"},
+        {"A: 1\n ,Y", "A:1,Y"},
+        {"A: 1\n 2", "A:1,2"},
+        {"A: \"*\"", "A:*"},
+        {"A: { B: }", "A{B}"},
+        {"A:\n; a comment", "A"},
         {"A: 1\nB: \"x", "A:1 B:x\n damaged"},
         {"A: \"x\" \" {\nB: 1 }", "A:x, \n\n{B:1} damaged"},
     };

@@ -15,6 +15,7 @@
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
@@ -357,6 +358,33 @@ TEST_F(Zem7File, DamagedArrayFailsTheReadButTheRestIsRead)
     EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileCorrupted);
     ASSERT_TRUE(copy->GetRootNode()->GetChild(0));
     EXPECT_TRUE(copy->GetRootNode()->GetChild(0)->GetMesh());
+}
+
+TEST_F(Zem7File, TextThatIsCutInsideARecordFailsTheRead)
+{
+    AddNode("body");
+    ASSERT_EQ(Save(eZemFileAscii), KZemWriter::eNoError);
+    const std::string text = folder.Read("scene.zem");
+    const auto loadUpTo = [&](const char* mark, size_t more) {
+        EXPECT_NE(text.find(mark), text.npos) << mark;
+        folder.Write("scene.zem", text.substr(0, text.find(mark) + more));
+        return Load();
+    };
+    // The section is parsed before the read, which enters neither the header's block nor the last one.
+    for (const char* mark : {"All rights", "Year:", "CreationTime:", " build ",
+                             "\nObjects:", "Connections:", "Version5:", "AmbientLightColor"}) {
+        EXPECT_FALSE(loadUpTo(mark, 3)) << mark;
+        EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileCorrupted) << mark;
+    }
+    EXPECT_TRUE(copy->FindNodeByName("body")) << "what is there is read";
+    EXPECT_TRUE(loadUpTo("\nVersion5:", 0)) << "a file may lack records, and its last line end";
+
+    // The same for a section that the caller has opened.
+    EXPECT_FALSE(loadUpTo("Year:", 0));
+    KZem file;
+    file.Zem7Support(true);
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    EXPECT_FALSE(reader->Read(copy, reader->GetReadOptions(&file), &file));
 }
 
 TEST_F(Zem7File, ObjectsOfOtherDocumentsTravelAlongAndReturn)

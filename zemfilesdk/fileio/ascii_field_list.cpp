@@ -17,6 +17,11 @@ bool IsLineEnd(char c)
     return c == '\n' || c == '\r';
 }
 
+bool IsLetter(char c)
+{
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
 /// A block that the text of a level leaves out.
 struct BlockPlace {
     /// Where it stood in that text.
@@ -38,6 +43,8 @@ public:
     /// Whether the brace that ends the level was met, and where.
     bool IsEnded() const { return mDepth < 0; }
     int64_t GetEnd() const { return mEnd; }
+    /// Whether the last text that was taken has no line end behind it.
+    bool EndsInLine() const { return mEndsInLine; }
 
     /// Takes whole lines, which begin there in the file.
     void TakeLines(const char* lines, const char* end, int64_t position)
@@ -48,7 +55,10 @@ public:
                 continue;
             }
             const char* lineEnd = std::find_if(lines, end, IsLineEnd);
-            if (*lines != ';') TakeLine(lines, lineEnd, position);
+            if (*lines != ';') {
+                TakeLine(lines, lineEnd, position);
+                mEndsInLine = lineEnd == end;
+            }
             position += lineEnd - lines;
             lines = lineEnd;
         }
@@ -101,6 +111,7 @@ private:
     std::vector<BlockPlace> mBlocks;
     int64_t mDepth = 0;
     int64_t mEnd;
+    bool mEndsInLine = false;
 };
 
 /// A run of the text up to a separator: a name when that is ':', else a value.
@@ -256,6 +267,10 @@ void KZemFieldListPrivate::AsciiParse()
     KZemFieldInstance* record = nullptr;
     const char* arrayHead = nullptr;
     bool lineStart = true;
+    // Whether no record can end with the last token: it is a name, a comma, an array's head, or the beginning
+    // of a name, which is a bare word that opens a line although no comma asked for a value.
+    bool isUnfinished = false;
+    bool afterComma = false;
     while (true) {
         for (; next < end && IsBlank(*next); ++next) lineStart |= IsLineEnd(*next);
         const auto position = size_t(next - mText.Data());
@@ -265,11 +280,16 @@ void KZemFieldListPrivate::AsciiParse()
             arrayHead = nullptr;
             record->mExtensionPosition = block->mStart;
             record->mBlockEnd = block->mEnd;
+            isUnfinished = false;
         }
         if (next == end) break;
 
         const Token token = tokenizer.ParseLine(next);
         const bool isEmpty = token.mBegin == token.mEnd && !token.mIsEmptyText;
+        const bool isBare = token.mBegin == next;
+        const bool opensWord = lineStart && !afterComma && isBare && IsLetter(*next);
+        afterComma = *token.mSeparator == ',';
+        isUnfinished = token.mIsName || afterComma || opensWord || (isBare && *next == '*');
         next = token.mSeparator + (token.mSeparator < end);
         if (token.mIsName && (!isEmpty || lineStart)) {
             record = &AddRecord({token.mBegin, size_t(token.mEnd - token.mBegin)});
@@ -292,6 +312,8 @@ void KZemFieldListPrivate::AsciiParse()
         lineStart = false;
     }
     mDamaged |= tokenizer.EndsInQuotes();
+    // A missing line end alone proves nothing: other programs leave the last one out.
+    mDamaged |= isUnfinished && level.EndsInLine() && !level.IsEnded();
 }
 
 bool KZemFieldListPrivate::AsciiSetPositionToFirstBlock(const char* name)

@@ -168,6 +168,9 @@ public:
     bool ProjectRemoveLastExtensionSection();
     /// -1 when none is open.
     int ProjectGetCurrentSection() const;
+    /// Whether the open section is a text that is cut short, or whose braces or quotes don't pair. It is read
+    /// all the same. Its error is recorded only once, when it is parsed.
+    bool ProjectIsSectionDamaged() const;
     ESectionMode ProjectGetCurrentSectionMode() const;
     int ProjectGetCurrentSectionVersion() const;
     int ProjectGetSectionVersion(int index) const;

@@ -160,8 +160,8 @@ public:
     /// False when the records are damaged; those before the damage stay. A file that is not open gives an
     /// empty list.
     bool Parse();
-    /// Whether the text of an ASCII list ends inside a block, or goes on behind the end of the list. What it
-    /// holds is read all the same.
+    /// Whether the text of an ASCII list ends inside a block or an unfinished record, or goes on behind the
+    /// end of the list. What it holds is read all the same.
     bool IsDamaged() const;
     /// Moves the list into the block of its first record when that has the name, before parsing. `next` is
     /// where the file goes on behind the record, and behind a null record that follows it; an ASCII list

@@ -550,6 +550,13 @@ bool KZemEnginePrivate::ProjectOpenSection(int index)
     return true;
 }
 
+bool KZem::ProjectIsSectionDamaged() const
+{
+    const KZemEnginePrivate& engine = *mPrivate;
+    const auto& list = engine.mCurrentSection == 0 ? engine.mKeptMainList : engine.mSectionList;
+    return list && list->IsDamaged();
+}
+
 bool KZemEnginePrivate::BinaryReadSectionHeader()
 {
     const bool hasId = mEngine.FieldGetInstanceCount("FileId") > 0;

@@ -344,6 +344,11 @@ void KZemReaderZem7Impl::AdoptViewerCameras()
 
 bool KZemReaderZem7Impl::CheckFileIsSound()
 {
+    // Any record may be missing in a whole file, but a text without a single one was cut in its heading.
+    if (mFile->ProjectIsSectionDamaged() || (!mFile->IsBinary() && mFile->FieldGetCount() == 0)) {
+        mError.SetLastErrorID(KZemReader::eFileCorrupted);
+        return false;
+    }
     const KZem::EError id = mFile->GetLastErrorID();
     if (id != KZem::eFileCorrupted && id != KZem::eReadError) return true;
     mError.SetLastError(KZemReader::eFileCorrupted, mFile->GetLastErrorString());
