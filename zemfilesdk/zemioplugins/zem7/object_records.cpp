@@ -357,6 +357,7 @@ void KZemReaderZem7Impl::ReadObject(KZemDocument& document, const char* typeName
     KZemObject* object = type.mRead({*this, type, document, typeName, subType, name, id, reference});
     if (!object) return;
     if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) mNodes.push_back(node);
+    if (KZemCluster* cluster = KZemCheckedCast<KZemCluster>(object)) mClusters.push_back(cluster);
     RegisterObject(id, object, &document);
 }
 

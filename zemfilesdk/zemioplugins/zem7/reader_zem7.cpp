@@ -220,6 +220,7 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
             mObjectsById.clear();
             mIdsByObject.clear();
             mNodes.clear();
+            mClusters.clear();
             mTemplates.Clear();
         });
         if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
@@ -282,10 +283,10 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
         native::ReadVersion5Settings(*mFile, *mScene, *this);
     }
     ReadConnections(document);
+    native::FinishClusters(mClusters);
 
     if (mScene) {
         AdoptViewerCameras();
-        native::FinishClusters(*mScene);
         if (settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Animation", true) &&
             mOptions->mTakeInfo.GetCount() > 0) {
             native::ReadTakes(*mFile, *mScene, *mOptions, *this);

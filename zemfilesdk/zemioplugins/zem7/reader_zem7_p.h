@@ -206,7 +206,7 @@ public:
     /// Between `ReadProperties` and `ReadLinks`.
     void ReadMesh(KZemMesh& mesh) { native::ReadMesh(*mFile, mesh, *this); }
     void ReadLayers(KZemGeometry& geometry) { native::ReadLayers(*mFile, geometry, *this); }
-    void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this); }
+    void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this, mClusters); }
     void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
     void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
     /// Makes the material.
@@ -247,6 +247,7 @@ public:
     std::unordered_map<const KZemObject*, int64_t> mIdsByObject;
     /// In the order of their records.
     std::vector<KZemNode*> mNodes;
+    native::KReadClusters mClusters;
     Zem7PropertyTemplateMap mTemplates;
 
     // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding" and the media folder.
