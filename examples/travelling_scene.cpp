@@ -144,8 +144,8 @@ void PrintChildren(KZemNode* parent, int indent = 2)
     for (int i = 0; i < parent->GetChildCount(); ++i) {
         KZemNode* node = parent->GetChild(i);
         const KZemVector4 place = node->GetGlobalFromDefaultTake().GetT();
-        std::printf("%*s%s (%s) at %g %g %g", indent, "", node->GetName(), node->GetTypeName().Buffer(), place.x,
-                    place.y, place.z);
+        std::printf("%*s%s (%s) at %g %g %g", indent, "", node->GetName(), node->GetTypeName().Buffer(),
+                    place.x, place.y, place.z);
         if (node->GetTarget()) std::printf(", aimed at %s", node->GetTarget()->GetName());
         if (node->GetLight()) std::printf(", intensity %g", node->GetLight()->Intensity.Get());
         std::printf("\n");
@@ -189,7 +189,8 @@ int main()
     const KString reserved = GetTempNameInDir(nullptr, "parade");
     const KString fileName = reserved + ".zem";
     bool isDone = true;
-    for (const char* format : {"ZEM 7.0 binary (*.zem)", "ZEM 7.0 ascii (*.zem)", "ZEM 7.0 encrypted (*.zem)"}) {
+    for (const char* format :
+         {"ZEM 7.0 binary (*.zem)", "ZEM 7.0 ascii (*.zem)", "ZEM 7.0 encrypted (*.zem)"}) {
         isDone = isDone && Travel(scene, fileName, format);
     }
     for (const KString& name : {fileName, reserved}) KFile::Remove(name);

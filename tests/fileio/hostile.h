@@ -116,7 +116,7 @@ private:
 
 /// Calls `use` with copies of a file that have other numbers at one place.
 inline void ForEachWrongNumber(const std::string& file, const std::function<void(const std::string&)>& use,
- size_t first = 0, size_t step = 1)
+                               size_t first = 0, size_t step = 1)
 {
     for (size_t offset = first; offset + 4 <= file.size(); offset += step) {
         for (const uint32_t number :
@@ -130,7 +130,7 @@ inline void ForEachWrongNumber(const std::string& file, const std::function<void
 
 /// Calls `use` with copies of a text that have another character at one place.
 inline void ForEachWrongCharacter(const std::string& file, const std::function<void(const std::string&)>& use,
- size_t first = 0, size_t step = 1)
+                                  size_t first = 0, size_t step = 1)
 {
     for (size_t offset = first; offset < file.size(); offset += step) {
         for (const char character :

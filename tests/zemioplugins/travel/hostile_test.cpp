@@ -1,5 +1,5 @@
-// Damaged copies of a file with every record. Other damage: --gtest_random_seed=N. A crash leaves the file that
-// caused it in the test's temporary folder.
+// Damaged copies of a file with every record. Other damage: --gtest_random_seed=N. A crash leaves the file
+// that caused it in the test's temporary folder.
 
 #include "tests/fileio/hostile.h"
 
@@ -140,7 +140,8 @@ protected:
                 if (Any(matches.size()) >= size_t(places)) continue;
                 const auto [start, length] = matches[Any(matches.size())];
                 damaged.replace(match->first, match->second,
-                                Any(claims.size() + 8) < 8 ? text.substr(start, length) : claims[Any(claims.size())]);
+                                Any(claims.size() + 8) < 8 ? text.substr(start, length)
+                                                           : claims[Any(claims.size())]);
             }
             Use(damaged);
         }

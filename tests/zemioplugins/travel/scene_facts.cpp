@@ -100,7 +100,8 @@ private:
             if (auto* mesh = KZemCheckedCast<KZemMesh>(object)) AddMesh(name, *mesh);
             if (auto* cluster = KZemCheckedCast<KZemCluster>(object)) AddCluster(name, *cluster);
             if (auto* texture = KZemCheckedCast<KZemTexture>(object)) AddTexture(name, *texture);
-            if (auto* video = KZemCheckedCast<KZemVideo>(object)) Fact(name + " file") << video->GetFileName();
+            if (auto* video = KZemCheckedCast<KZemVideo>(object))
+                Fact(name + " file") << video->GetFileName();
             if (auto* skin = KZemCheckedCast<KZemSkin>(object))
                 Fact(name + " accuracy") << skin->GetDeformAccuracy();
             if (auto* pose = KZemCheckedCast<KZemPose>(object)) {
@@ -132,7 +133,8 @@ private:
             AddValue(Fact(name + " property " + path), p);
             if (object.Is(KZemDocument::ClassId)) continue;
             AddSources(name + " sources " + path, p);
-            for (int i = 0; p.GetSrcObjectCount() && i < mScene.GetSrcObjectCount(KZemAnimLayer::ClassId); ++i) {
+            for (int i = 0; p.GetSrcObjectCount() && i < mScene.GetSrcObjectCount(KZemAnimLayer::ClassId);
+                 ++i) {
                 auto* layer = KZemCheckedCast<KZemAnimLayer>(mScene.GetSrcObject(KZemAnimLayer::ClassId, i));
                 KZemAnimCurveNode* curves = layer ? p.GetCurveNode(layer) : nullptr;
                 if (!curves) continue;
@@ -160,7 +162,8 @@ private:
         } else if (type == eZemEnum) {
             values << KZemGet<int>(p);
             std::string texts;
-            for (int i = 0; i < p.GetEnumCount(); ++i) texts += (i ? "~" : "") + std::string(p.GetEnumValue(i));
+            for (int i = 0; i < p.GetEnumCount(); ++i)
+                texts += (i ? "~" : "") + std::string(p.GetEnumValue(i));
             if (isUsers) values << texts;
         } else if (type == eZemString) {
             values << KZemGet<KString>(p);

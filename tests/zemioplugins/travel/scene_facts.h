@@ -8,8 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// What a host can find out about a scene, under keys such as "KZemNode hand property Lcl Scaling". Objects go
-/// by class and name, so neither their order nor their addresses show.
+/// What a host can find out about a scene, under keys such as "KZemNode hand property Lcl Scaling". Objects
+/// go by class and name, so neither their order nor their addresses show.
 using Facts = std::map<std::string, std::vector<std::string>>;
 
 /// Walks and evaluates all of a scene, which may have come from any file.

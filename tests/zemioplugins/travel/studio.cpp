@@ -66,7 +66,8 @@ KZemMesh* MakeMesh(KZemScene* scene)
     first.SetMaterials(MakeElement<KZemLayerElementMaterial>(mesh, Element::eByPolygon, {}, {1, 0}));
     first.SetPolygonGroups(MakeElement<KZemLayerElementPolygonGroup>(mesh, Element::eByPolygon, {}, {4, 2}));
     first.SetSmoothing(MakeElement<KZemLayerElementSmoothing>(mesh, Element::eByPolygon, {1, 6}));
-    first.SetEdgeCrease(MakeElement<KZemLayerElementCrease>(mesh, Element::eByEdge, {0., .5, 0., 1., 0., 0.}));
+    first.SetEdgeCrease(
+        MakeElement<KZemLayerElementCrease>(mesh, Element::eByEdge, {0., .5, 0., 1., 0., 0.}));
     first.SetVertexCrease(
         MakeElement<KZemLayerElementCrease>(mesh, Element::eByControlPoint, {0., 0., .25, 0., 1.}));
     KZemTexture* weave = MakeTexture(scene, "weave");
