@@ -121,6 +121,34 @@ TEST_F(Travel, ReadingLeavesTheOpenSceneAloneAndReplacesWhatWasThere)
     EXPECT_EQ(FindMissing(expected, GatherFacts(*studio.mScene)), "");
 }
 
+TEST_F(Travel, NoFilePutsTheSceneIntoItsOwnDocuments)
+{
+    for (const char* record : {R"(C: "OO",1,2)", R"(C: "OO",1,3)", R"(C: "EP",3, "LookAtProperty")"}) {
+        folder.Write("scene.zem", std::string(R"(; ZEM 7.0.0 project file
+Documents: {
+Count: 2
+Document: 1, "scene", "Scene" {
+}
+Document: 2, "shelf", "Document" {
+}
+}
+Definitions: {
+ObjectType: "Model" {
+}
+}
+Objects: {
+Model: 3, "Model::vase", "Null", "Doc",2 {
+}
+}
+Connections: {
+C: "OO",2,1
+)") + record + "\n}\n");
+        ASSERT_EQ(studio.Load(name), "");
+        ASSERT_EQ(studio.mScene->GetDocument(), nullptr) << record;
+        EXPECT_TRUE(studio.mScene->FindSrcObject("shelf")->FindSrcObject("vase"));
+    }
+}
+
 TEST_F(Travel, TheSecondFileEqualsTheFirstButForIdsTimesAndOrder)
 {
     studio.Furnish();
