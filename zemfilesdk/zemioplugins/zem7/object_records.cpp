@@ -238,13 +238,10 @@ bool KZemWriterZem7Impl::WriteObjectHeader(KZemObject& object, const char* typeN
 {
     if (!typeName || !*typeName || !subType) return false;
 
-    // A reader takes everything up to the first "::" for the prefix.
-    KString prefix = object.GetNameSpacePrefix();
-    if (prefix.IsEmpty() && std::strstr(object.GetName(), "::")) prefix = "::";
-
+    const KString prefix = object.GetNameSpacePrefix();
     mFile->FieldWriteBegin(typeName);
     mFile->FieldWriteLL(GetObjectId(&object));
-    mFile->FieldWriteS(prefix + object.GetName());
+    mFile->FieldWriteS(prefix.IsEmpty() ? native::GuardName(object.GetName()) : prefix + object.GetName());
     mFile->FieldWriteS(subType);
     if (const KZemObject* reference = GetWrittenReference(object)) {
         mFile->FieldWriteS(kReferenceMark);

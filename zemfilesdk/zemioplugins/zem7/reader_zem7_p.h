@@ -127,6 +127,8 @@ public:
     bool BeginRead();
     bool ReadSections(KZemDocument& document);
     void ReadSwitcherSection();
+    /// "Version5". The scene is whole without it, so damage there goes into the message and fails no read.
+    void ReadSettingsSection();
     /// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes.
     void AdoptViewerCameras();
     /// False, with the reader's error set, when the file has met damage on the way.
