@@ -349,7 +349,8 @@ void KZemReaderZem7Impl::AdoptViewerCameras()
 bool KZemReaderZem7Impl::CheckFileIsSound()
 {
     // Any record may be missing in a whole file, but a text without a single one was cut in its heading.
-    if (mFile->ProjectIsSectionDamaged() || (!mFile->IsBinary() && mFile->FieldGetCount() == 0)) {
+    const bool isEmptyText = mFile == mOwnFile.get() && !mFile->IsBinary() && mFile->FieldGetCount() == 0;
+    if (isEmptyText || mFile->ProjectIsSectionDamaged()) {
         mError.SetLastErrorID(KZemReader::eFileCorrupted);
         return false;
     }
