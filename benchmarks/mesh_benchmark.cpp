@@ -1,6 +1,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 
 #include <malloc.h>
+#include <sys/resource.h>
 
 #include <vector>
 
@@ -18,9 +19,11 @@ namespace {
 constexpr int kMillion = 1'000'000;
 
 struct Meshes {
-    // Left alone, the allocator recycles blocks of up to 32 MiB, and only the larger mesh pays for fresh
-    // pages.
-    Meshes() { mallopt(M_MMAP_THRESHOLD, 128 * 1024); }
+    /// With `freshPages` no large block is recycled, from then on in the whole process.
+    explicit Meshes(bool freshPages = true)
+    {
+        if (freshPages) mallopt(M_MMAP_THRESHOLD, 128 * 1024);
+    }
     ~Meshes() { manager->Destroy(); }
 
     static void Add(KZemMesh* mesh, std::initializer_list<int> points)
@@ -58,18 +61,38 @@ struct Meshes {
     KZemSdkManager* manager = KZemSdkManager::Create();
 };
 
+long CountPageFaults()
+{
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_minflt;
+}
+
+/// Stands first, to find the allocator as a host has it. That recycles blocks of up to 32 MiB, which spares
+/// the smaller mesh most of its page faults; with fresh pages for both, the ratio is that of the work.
 void TwoMillionQuadsAndTheirEdgesAgainstOne(benchmark::State& state)
 {
-    const Meshes meshes;
-    const auto build = [&](int count) {
+    const Meshes meshes(state.range(0));
+    const auto build = [&](int count, long& faults) {
+        faults -= CountPageFaults();
         KZemMesh* mesh = meshes.Grid(count);
         mesh->BuildMeshEdgeArray();
         mesh->Destroy();
+        // What the run before this one left in the heap would be recycled too.
+        if (state.range(0)) malloc_trim(0);
+        faults += CountPageFaults();
     };
+    long larger = 0, smaller = 0;
     Compare(
-        state, [&] { build(2 * kMillion); }, [&] { build(kMillion); });
+        state, [&] { build(2 * kMillion, larger); }, [&] { build(kMillion, smaller); });
+    state.counters["page fault ratio"] = double(larger) / double(smaller);
 }
-BENCHMARK(TwoMillionQuadsAndTheirEdgesAgainstOne)->UseManualTime()->Iterations(10);
+BENCHMARK(TwoMillionQuadsAndTheirEdgesAgainstOne)
+    ->UseManualTime()
+    ->Iterations(10)
+    ->ArgName("fresh pages")
+    ->Arg(0)
+    ->Arg(1);
 
 void EdgesOfAFanAgainstAGrid(benchmark::State& state)
 {

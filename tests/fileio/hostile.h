@@ -115,9 +115,10 @@ private:
 };
 
 /// Calls `use` with copies of a file that have other numbers at one place.
-inline void ForEachWrongNumber(const std::string& file, const std::function<void(const std::string&)>& use)
+inline void ForEachWrongNumber(const std::string& file, const std::function<void(const std::string&)>& use,
+                               size_t first = 0, size_t step = 1)
 {
-    for (size_t offset = 0; offset + 4 <= file.size(); ++offset) {
+    for (size_t offset = first; offset + 4 <= file.size(); offset += step) {
         for (const uint32_t number :
              {0u, 1u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu, uint32_t(offset), uint32_t(file.size())}) {
             std::string damaged = file;
@@ -128,9 +129,10 @@ inline void ForEachWrongNumber(const std::string& file, const std::function<void
 }
 
 /// Calls `use` with copies of a text that have another character at one place.
-inline void ForEachWrongCharacter(const std::string& file, const std::function<void(const std::string&)>& use)
+inline void ForEachWrongCharacter(const std::string& file, const std::function<void(const std::string&)>& use,
+                                  size_t first = 0, size_t step = 1)
 {
-    for (size_t offset = 0; offset < file.size(); ++offset) {
+    for (size_t offset = first; offset < file.size(); offset += step) {
         for (const char character :
              {'"', '{', '}', ':', ';', ',', '*', '-', '9', ' ', '\n', '\r', '\0', '\xFF'}) {
             std::string damaged = file;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/geometry/geometry_fixture.h"
+#include "zemfilesdk/base/memory.h"
 
 using namespace layered_geometry;
 using Layer = GeometryFixture;
@@ -101,6 +102,52 @@ TEST_F(Layer, DeletedElementLeavesEverySlot)
     }
     second->CreateLayerElementOfType(Element::eNormal)->Destroy();
     EXPECT_EQ(second->GetNormals(), nullptr);
+}
+
+TEST_F(Layer, ElementsOfOtherOwnersLeaveTheirSlotsToo)
+{
+    KZemLayer* layer = NewLayer();
+    KZemGeometry* other = KZemGeometry::Create(manager, "");
+    other->InitNormals();
+    layer->SetNormals(other->GetLayer(0)->GetNormals());
+    layer->SetUVs(KZemLayerElementUV::Create(other, ""));
+    other->Destroy();
+    EXPECT_EQ(layer->GetNormals(), nullptr);
+    EXPECT_EQ(layer->GetUVs(), nullptr);
+
+    layer->SetMaterials(KZemLayerElementMaterial::Create(nullptr, ""));
+    layer->GetMaterials()->Destroy();
+    EXPECT_EQ(layer->GetMaterials(), nullptr);
+}
+
+TEST_F(Layer, ReplacedElementDoesNotEmptyItsFormerSlot)
+{
+    KZemLayer* layer = NewLayer();
+    Element* former = layer->CreateLayerElementOfType(Element::eNormal);
+    layer->SetNormals(layer->GetNormals());
+    const Element* present = layer->CreateLayerElementOfType(Element::eNormal);
+    former->Destroy();
+    EXPECT_EQ(layer->GetNormals(), present);
+}
+
+TEST_F(Layer, CloneWithoutMemoryForTheValuesThrowsAndChangesNothing)
+{
+    KZemLayer* withNormals = NewLayer();
+    geometry->InitNormals(10'000);
+    KArrayTemplate<KZemDataType> types;
+    types.Add(DTDouble);
+    KZemLayer* withUserData = NewLayer();
+    withUserData->SetUserData(KZemLayerElementUserData::Create(geometry, "", 0, types, {}));
+    withUserData->GetUserData()->ResizeAllDirectArrays(10'000);
+    KZemLayer* target = NewLayer();
+    const Element* kept = target->CreateLayerElementOfType(Element::eUV);
+
+    SetReallocHandler(
+        [](void* block, size_t size) { return size > 10'000 ? nullptr : std::realloc(block, size); });
+    EXPECT_THROW(target->Clone(*withNormals), std::bad_alloc);
+    EXPECT_THROW(target->Clone(*withUserData), std::bad_alloc);
+    SetReallocHandler(std::realloc);
+    EXPECT_EQ(target->GetUVs(), kept);
 }
 
 TEST_F(Layer, CountedTexturesOutliveOneOfTheirSlotsEmptied)

@@ -158,6 +158,14 @@ TEST_F(MeshEdges, TheTablePrefersTheSideThatArrivesAtTheFirstUse)
     EXPECT_EQ(EdgesOf(*mesh), (Ints{0, 1, 0}));
 }
 
+TEST_F(MeshEdges, ControlPointsMayComeAfterTheTable)
+{
+    quads->InitControlPoints(0);
+    quads->BeginAddMeshEdgeIndex();
+    quads->InitControlPoints(6);
+    EXPECT_EQ(quads->GetMeshEdgeIndexForPolygon(1, 2), 5);
+}
+
 TEST_F(MeshEdges, CornersNameEdges)
 {
     EXPECT_EQ(EdgesOf(*quads), (Ints{0, 1, 2, 3, 5, 6, 7}));

@@ -146,6 +146,31 @@ TEST_F(Exporter, TheWriterGetsTheNameThatItsKindNeeds)
     }
 }
 
+TEST_F(Exporter, OnlyWhatTheWriterHasMadeReplacesTheOldFile)
+{
+    folder.Write("a.zem", "old");
+    script.strayName = folder / "elsewhere";
+    EXPECT_FALSE(Export(eNative));
+    EXPECT_EQ(folder.Read("a.zem"), "old");
+    EXPECT_EQ(List(), (Names{"a.zem", "elsewhere"}));
+
+    script = {};
+    script.content = "";
+    EXPECT_TRUE(Export(eNative));
+}
+
+TEST_F(Exporter, ARelativeNameKeepsItsMeaningWhenTheCurrentFolderChanges)
+{
+    const auto exportAndLeave = [&] {
+        fs::current_path(folder.Path());
+        script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { fs::current_path("/"); };
+        exporter->SetFileFormat(firstWriter + eNative);
+        return exporter->Initialize("a.zem") && exporter->Export(document);
+    };
+    EXPECT_EXIT(_exit(exportAndLeave() ? 0 : 1), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(List(), Names{"a.zem"});
+}
+
 TEST_F(Exporter, LinksAndPermissionsStay)
 {
     const fs::perms secret = fs::perms::owner_read | fs::perms::owner_write;

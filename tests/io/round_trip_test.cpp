@@ -127,3 +127,36 @@ TEST_F(RoundTrip, TheOldSceneSurvivesADiskThatFillsAtAnyByte)
         }
     }
 }
+
+TEST_F(RoundTrip, ANameThatLeavesALinkedFolderMeansOneFileThroughout)
+{
+    folder.Write("store/a.zem", "another scene");
+    std::filesystem::create_directory(folder / "store/inner");
+    std::filesystem::create_directory_symlink("store/inner", folder / "link");
+    exporter->SetFileFormat(kBinary7);
+    for (const char* way : {"link/../a.zem", "missing/../a.zem"}) {
+        SCOPED_TRACE(way);
+        folder.Write("a.zem", "old");
+        EXPECT_TRUE(exporter->Initialize((folder / way).c_str()) && exporter->Export(scene));
+        EXPECT_EQ(folder.Read("store/a.zem"), "another scene");
+        EXPECT_FALSE(folder.Has("a.tmp"));
+        KZemScene* read = KZemScene::Create(manager, "");
+        EXPECT_TRUE(importer->Initialize((folder / way).c_str()) && importer->Import(read));
+        ExpectSameChildren(*scene->GetRootNode(), *read->GetRootNode());
+    }
+}
+
+TEST_F(RoundTrip, AnImporterAndOptionsThatBelongToTheSceneOutliveItsEmptying)
+{
+    ASSERT_TRUE(Export(kBinary7));
+    for (const bool belongToANode : {false, true}) {
+        KZemScene* read = KZemScene::Create(manager, "");
+        KZemObject* container = read;
+        if (belongToANode) container = KZemNode::Create(read, "Old");
+        KZemImporter* in = KZemImporter::Create(container, "");
+        KZemStreamOptions* options = KZemStreamOptionsZemReader::Create(container, "");
+        EXPECT_TRUE(in->Initialize(name.c_str()) && in->Import(read, options));
+        EXPECT_TRUE(read->IsMember(in) && read->IsMember(options));
+        ExpectSameChildren(*scene->GetRootNode(), *read->GetRootNode());
+    }
+}

@@ -30,6 +30,8 @@ struct Script {
     int major = 7;
     std::string content = "the new scene";
     std::function<void(KZemDocument*, KZemStreamOptions*)> duringTransfer = nullptr;
+    /// Where the writer writes, whatever it is told.
+    std::string strayName = "";
 
     std::string name = "";
     int flags = 0;
@@ -92,7 +94,8 @@ public:
     bool FileCreate(char* name) override
     {
         script.name = name;
-        return mFile.Open(name, "wb") && script.Passes(eOpening, GetError());
+        return mFile.Open(script.strayName.empty() ? name : script.strayName.c_str(), "wb") &&
+               script.Passes(eOpening, GetError());
     }
     bool Write(KZemDocument* document, KZemStreamOptions* options) override
     {

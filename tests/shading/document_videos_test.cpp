@@ -1,8 +1,9 @@
 #include "tests/shading/shading_fixture.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -26,27 +27,6 @@ protected:
         }
         return text;
     }
-};
-
-/// An attribute that counts as one of the class of that name, and names a file.
-class FileAttribute : public KZemNodeAttribute {
-public:
-    static FileAttribute* Create(KZemSdkManager& manager, const char* className, const char* fileName)
-    {
-        auto* attribute = new FileAttribute(manager, manager.FindClass(className));
-        attribute->Construct(nullptr);
-        manager.RegisterObject(attribute);
-        KZemTypedProperty<KString>(KZemProperty::Create(attribute, "FileName", DTString)).Set(fileName);
-        return attribute;
-    }
-    kZemClassId GetClassId() const override { return mClassId; }
-
-private:
-    FileAttribute(KZemSdkManager& manager, const kZemClassId& classId)
-        : KZemNodeAttribute(manager, ""), mClassId(classId)
-    {
-    }
-    kZemClassId mClassId;
 };
 
 }  // namespace
@@ -75,23 +55,30 @@ TEST_F(DocumentVideos, EachOriginalTextureWithANameGetsOne)
     }
 }
 
-TEST_F(DocumentVideos, TheNodeOfALightWithAFileGetsOne)
+TEST_F(DocumentVideos, TheNodeOfAnOriginalLightWithAFileGetsOne)
 {
     document->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
-    KZemTypedProperty<KString>(document->GetDocumentInfo()->mDocumentUrl).Set("/show/scenes/stage.zem");
+    KZemTypedProperty<zemURI> url = document->GetDocumentInfo()->mDocumentUrl;
+    const std::string here = Text(KFullPath("maps/gobo.png"));
     const struct {
-        const char *className, *file, *video;
+        std::string url, file, video;
     } cases[] = {
-        {"KZemLight", "", ""},
-        {"KZemLight", "gobo.png", "gobo.png,gobo.png,"},
-        {"KZemLight", "/show/maps/gobo.png", "gobo.png,/show/maps/gobo.png,..\\maps\\gobo.png"},
-        {"KZemCamera", "plate.png", ""},
+        {"/my show/scenes/stage.zem", "", ""},
+        {"/my show/scenes/stage.zem", "gobo.png", "gobo.png,gobo.png,"},
+        {"/my show/scenes/stage.zem", "/my show/gobo.png", "gobo.png,/my show/gobo.png,..\\gobo.png"},
+        {"", here, "gobo.png," + here + ",maps\\gobo.png"},
     };
     for (const auto& c : cases) {
+        url.Set(zemURI(c.url.c_str()));
         KZemNode* node = KZemNode::Create(document, "");
-        node->SetNodeAttribute(FileAttribute::Create(*manager, c.className, c.file));
+        KZemLight* light = KZemLight::Create(manager, "");
+        node->SetNodeAttribute(light);
+        light->SetFileName(c.file.c_str());
+        KZemNode* withReference = KZemNode::Create(document, "");
+        withReference->SetNodeAttribute(light->TypedClone(nullptr, KZemObject::eReferenceClone));
         document->ConnectVideos();
         document->ConnectVideos();
         EXPECT_EQ(VideosOf(node), c.video);
+        EXPECT_EQ(VideosOf(withReference), "");
     }
 }

@@ -1,6 +1,7 @@
 #include "zemfilesdk/shading/images/video.h"
 
 #include "tests/shading/shading_fixture.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 using namespace zemsdk_vq_infra;
@@ -69,15 +70,15 @@ TEST_F(Video, ConnectingGivesATextureTheNamesThatTheVideoHas)
 TEST_F(Video, ConnectingGivesALightItsFile)
 {
     video->SetFileName("/gobo.png");
-    const struct {
-        const char *className, *fileName;
-    } cases[] = {{"KZemLight", "/gobo.png"}, {"KZemCamera", ""}};
-    for (const auto& c : cases) {
-        KZemObject* object = RegisteredObject::Create(*manager, c.className);
-        const KZemTypedProperty<KString> fileName = KZemProperty::Create(object, "FileName", DTString);
-        object->ConnectSrcObject(video);
-        EXPECT_EQ(Text(fileName.Get()), c.fileName);
-    }
+    KZemLight* light = KZemLight::Create(manager, "");
+    light->SetFileName("/own.png");
+    light->ConnectSrcObject(video);
+    EXPECT_STREQ(light->GetFileName(), "/gobo.png");
+
+    KZemObject* other = KZemObject::Create(manager, "");
+    const KZemTypedProperty<KString> fileName = KZemProperty::Create(other, KZemLight::sFileName, DTString);
+    other->ConnectSrcObject(video);
+    EXPECT_EQ(Text(fileName.Get()), "");
 }
 
 TEST_F(Video, ANameReachesAllTexturesOfOneVideoAndNoOtherVideo)

@@ -4,6 +4,7 @@
 
 #include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/procedural_geometry.h"
 #include "zemfilesdk/attributes/shape.h"
@@ -257,6 +258,58 @@ TEST_F(ObjectRecords, ClonesFindTheirOriginalInTheFileWhileANamesakeIsOpen)
     EXPECT_EQ(Number(read->FindSrcObject("orphan"), "Age"), 4);
     EXPECT_EQ(Number(read->FindSrcObject("second pose"), "Age"), 5);
     EXPECT_EQ(readerError.GetLastErrorID(), -1);
+}
+
+TEST_F(ObjectRecords, InstancesOfClassesWithoutACloneKeepWhatTheyInherit)
+{
+    ASSERT_TRUE(ReadText(OneRecord("Rock", "Round"), *scene));
+    for (const char* name :
+         {"KZemObject", "KZemAnimStack", "KZemAnimLayer", "KZemAnimCurveNode", "Rock_Round"}) {
+        SCOPED_TRACE(name);
+        KZemScene* saved = KZemScene::Create(manager, "");
+        const kZemClassId classId = manager->FindClass(name);
+        auto* original = KZemCheckedCast<KZemObject>(manager->CreateClass(saved, classId, "original"));
+        AddNumber(original, "Age", 3);
+        saved->AddMember(KZemCheckedCast<KZemObject>(manager->CreateClassFrom(classId, "clone", original)));
+
+        const KZemScene* read = Read(Save(*saved));
+        const KZemObject* clone = read->FindSrcObject("clone");
+        ASSERT_EQ(Number(clone, "Age"), 3);
+        EXPECT_EQ(clone->GetClassId(), original->GetClassId());
+        EXPECT_EQ(clone->GetRuntimeClassId(), classId);
+        EXPECT_EQ(clone->GetReferenceTo(), read->FindSrcObject("original"));
+    }
+}
+
+TEST_F(ObjectRecords, ClonesOfWhatIsNotReadBackBringTheirProperties)
+{
+    KZemObject* hidden = KZemObject::Create(scene, "hidden");
+    hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
+    KZemObject* const originals[] = {hidden, KZemSkin::Create(KZemDocument::Create(scene, "shelf"), "skin"),
+                                     KZemAnimCurveKFCurve::Create(scene, "without keys")};
+    for (KZemObject* original : originals) {
+        SCOPED_TRACE(original->GetName());
+        AddNumber(original, "Age", 3);
+        auto* clone =
+            KZemCheckedCast<KZemObject>(manager->CreateClassFrom(original->GetClassId(), "clone", original));
+        clone->SetObjectFlags(KZemObject::eObjectNotSaved, false);
+        if (auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(clone)) curve->KeyInsert(KTime(0));
+        scene->AddMember(clone);
+
+        const std::string bytes = Save(*scene);
+        clone->Destroy();
+        original->SetName("gone");
+        EXPECT_EQ(Number(Read(bytes)->FindSrcObject("clone"), "Age"), 3);
+    }
+}
+
+TEST_F(ObjectRecords, AMarkerKeepsTheColorThatItsClassHas)
+{
+    KZemMarker::Create(scene, "grey")->SetDefaultColor(KZemColor(0.8, 0.8, 0.8, 1));
+    const auto* read = KZemCheckedCast<KZemMarker>(Read(Save(*scene))->FindSrcObject("grey"));
+    ASSERT_TRUE(read);
+    KZemColor color;
+    EXPECT_EQ(read->GetDefaultColor(color).green, 0.8);
 }
 
 struct Borrower : kzemevents::KZemListener {

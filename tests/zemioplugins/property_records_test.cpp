@@ -124,6 +124,39 @@ TEST_F(PropertyRecords, ClonesAreComparedByWholeNames)
     EXPECT_THAT(Records(clone), ElementsAre("A,Compound,,", testing::StartsWith("A|Size,"), "B,Compound,,"));
 }
 
+TEST_F(PropertyRecords, AClonesURIMayDifferInCaseAlone)
+{
+    KZemObject* original = New();
+    Set(KZemProperty::Create(original, "file", DTBaseURI), eZemURI, zemURI("Wood.png"));
+    KZemObject* clone = CloneOf(original);
+    EXPECT_THAT(Records(clone), ElementsAre());
+    Set(clone->FindProperty("file"), eZemURI, zemURI("wood.png"));
+    EXPECT_THAT(Records(clone), ElementsAre(testing::EndsWith(",wood.png")));
+}
+
+TEST_F(PropertyRecords, BothTypesCalledVisibilityComeBack)
+{
+    for (const KZemDataType& type : {DTVisibility, DTLayerElementVisibility}) {
+        for (const bool animatable : {false, true}) {
+            KZemObject* object = New();
+            KZemProperty::Create(object, "seen", type).ModifyFlag(Flags::eFlagAnimatable, animatable);
+            // Text doesn't tell an animatable bool from a number.
+            for (const bool binary : {true, animatable})
+                EXPECT_EQ(Travel(object, New(), binary)->FindProperty("seen").GetPropertyDataType(), type);
+        }
+    }
+}
+
+TEST_F(PropertyRecords, ARefusedBlobDoesNotHideEarlierDamage)
+{
+    const int error = LoadText("Properties70: {\nP: \"b\", \"Blob\", \"\", \"\", -1\n}", [&](KZem& file) {
+        file.GetError().SetLastErrorID(KZem::eFileCorrupted);
+        reader.ReadProperties(*New());
+    });
+    EXPECT_EQ(error, KZem::eFileCorrupted);
+    EXPECT_NE(readerError.GetLastErrorID(), -1);
+}
+
 TEST_F(PropertyRecords, ObjectFlagsTravelAlsoWhenOnlyTheOriginalHasSome)
 {
     KZemObject* original = New();

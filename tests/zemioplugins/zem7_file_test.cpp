@@ -15,6 +15,7 @@
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/exporter.h"
@@ -27,6 +28,7 @@
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7.h"
@@ -156,6 +158,40 @@ TEST_F(Zem7File, SceneComesBackInEveryForm)
         ASSERT_TRUE(First<KZemMarker>() && First<KZemSkeleton>());
         EXPECT_EQ(First<KZemMarker>()->GetDefaultIKReachRotation(), 40);
         EXPECT_EQ(First<KZemSkeleton>()->GetSkeletonType(), KZemSkeleton::eLimbNode);
+    }
+}
+
+TEST_F(Zem7File, TexturesOfASharedMeshStayInWhateverOrderItsNodesGotIt)
+{
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    mesh->InitControlPoints(3);
+    for (int polygon = 0; polygon < 2; ++polygon) {
+        mesh->BeginPolygon();
+        for (int corner : {0, 1, 2}) mesh->AddPolygon(corner);
+        mesh->EndPolygon();
+    }
+    auto* element = KZemLayerElementTexture::Create(mesh, "");
+    mesh->GetOrCreateLayer(0)->SetTextures(KZemLayerElement::eDiffuseTextures, element);
+    element->SetMappingMode(KZemLayerElement::eByPolygon);
+    for (const char* name : {"t", "u"}) {
+        element->GetIndexArray().Add(element->GetDirectArray().Add(KZemTexture::Create(scene, name)));
+    }
+    KZemNode* early = AddNode("early");
+    early->ConnectSrcObject(KZemTexture::Create(scene, "own"));
+    AddNode("late", mesh);
+    early->SetNodeAttribute(mesh);
+
+    for (int save = 0; save < 3; ++save) {
+        ASSERT_EQ(Save(), KZemWriter::eNoError);
+        ASSERT_TRUE(Load());
+        element = First<KZemMesh>()->GetLayer(0)->GetTextures(KZemLayerElement::eDiffuseTextures);
+        std::string worn;
+        for (int polygon = 0; polygon < 2; ++polygon) {
+            const int index = element->GetIndexArray().GetAt(polygon);
+            worn += index < 0 ? "-" : element->GetDirectArray().GetAt(index)->GetName();
+        }
+        EXPECT_EQ(worn, "tu") << save;
+        scene = std::exchange(copy, KZemScene::Create(manager, ""));
     }
 }
 

@@ -49,6 +49,8 @@ public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Back to a red standard marker with the defaults. The properties of the earlier type stay.
     void Reset();
+    /// With false only the type goes back.
+    void Reset(bool resetProperties);
 
     EAttributeType GetAttributeType() const override;
     KString GetTypeName() const override;
@@ -90,7 +92,6 @@ protected:
 
     void Construct(const KZemObject* from) override;
     bool ConstructProperties(bool forceSet) override;
-    void Reset(bool resetProperties);
 
 private:
     KZemProperty* HandOutProperty(const char* name);

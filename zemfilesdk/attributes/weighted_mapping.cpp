@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
+#include <utility>
 
 namespace zemsdk_vq_infra {
 
@@ -16,61 +16,48 @@ bool Has(const KSide& side, int element)
     return element >= 0 && size_t(element) < side.size();
 }
 
-/// The relations of the other side, grouped by the element of this side that they name. Searching the other
-/// side's lists instead is quadratic where few elements stand against many.
+/// Walks every list of a side once, by rising index. Searching the lists anew for each relation is quadratic
+/// where few elements stand against many.
 class KReciprocals {
 public:
-    KReciprocals(const KSide& side, KSide& other)
-        : mOther(other), mStarts(side.size() + 1), mFirst(other.size())
+    explicit KReciprocals(KSide& side) : mSide(side), mWalks(side.size())
+    {
+        const auto byIndex = [](const KElement& a, const KElement& b) { return a.mIndex < b.mIndex; };
+        for (size_t owner = 0; owner < side.size(); ++owner) {
+            const std::vector<KElement>& relations = side[owner];
+            if (std::is_sorted(relations.begin(), relations.end(), byIndex)) continue;
+            const size_t start = mWalks[owner].mOrderStart = mOrders.size();
+            for (size_t i = 0; i < relations.size(); ++i) mOrders.push_back({relations[i].mIndex, int(i)});
+            std::sort(mOrders.begin() + std::ptrdiff_t(start), mOrders.end());
+        }
+    }
+
+    /// The owner's first relation to `index`, or null. No call asks for a lower index than the one before it.
+    KElement* Find(int owner, int index)
     {
         // Indices can be written from outside, so none is trusted.
-        for (const auto& relations : other) {
-            for (const KElement& relation : relations) {
-                if (Has(side, relation.mIndex)) ++mStarts[size_t(relation.mIndex)];
-            }
+        if (!Has(mSide, owner)) return nullptr;
+        std::vector<KElement>& relations = mSide[size_t(owner)];
+        auto& [step, start] = mWalks[size_t(owner)];
+        for (; step < relations.size(); ++step) {
+            KElement& relation = relations[start == kInOrder ? step : size_t(mOrders[start + step].second)];
+            if (relation.mIndex >= index) return relation.mIndex == index ? &relation : nullptr;
         }
-        std::partial_sum(mStarts.begin(), mStarts.end(), mStarts.begin());
-        mEntries.resize(mStarts.back());
-        // Each group is filled from its end, so the first relation of a repeated pair is met last.
-        for (int owner = 0; Has(other, owner); ++owner) {
-            int position = 0;
-            for (const KElement& relation : other[size_t(owner)]) {
-                if (Has(side, relation.mIndex)) {
-                    mEntries[--mStarts[size_t(relation.mIndex)]] = {owner, position};
-                }
-                ++position;
-            }
-        }
-    }
-
-    /// Makes `Find` answer for this element.
-    void Select(int element)
-    {
-        mSelected = element;
-        for (size_t i = mStarts[size_t(element)]; i < mStarts[size_t(element) + 1]; ++i) {
-            const size_t owner = size_t(mEntries[i].mOwner);
-            mFirst[owner] = &mOther[owner][size_t(mEntries[i].mPosition)];
-        }
-    }
-
-    /// The first relation of that element of the other side to the selected one, or null.
-    KElement* Find(int owner) const
-    {
-        KElement* relation = Has(mOther, owner) ? mFirst[size_t(owner)] : nullptr;
-        return relation && relation->mIndex == mSelected ? relation : nullptr;
+        return nullptr;
     }
 
 private:
-    struct KEntry {
-        int mOwner;
-        int mPosition;
+    static constexpr size_t kInOrder = size_t(-1);
+
+    struct KWalk {
+        size_t mStep = 0;
+        size_t mOrderStart = kInOrder;
     };
 
-    KSide& mOther;
-    std::vector<size_t> mStarts;
-    std::vector<KEntry> mEntries;
-    std::vector<KElement*> mFirst;
-    int mSelected = -1;
+    KSide& mSide;
+    std::vector<KWalk> mWalks;
+    /// Index and position of the relations of each list that isn't in order, sorted.
+    std::vector<std::pair<int, int>> mOrders;
 };
 
 }  // namespace
@@ -140,14 +127,13 @@ double KZemWeightedMapping::GetRelationSum(ESet set, int element, bool absoluteV
 
 void KZemWeightedMapping::Normalize(ESet set, bool absoluteValue)
 {
-    KReciprocals reciprocals(mElements[set], mElements[set == eSource ? eDestination : eSource]);
+    KReciprocals reciprocals(mElements[set == eSource ? eDestination : eSource]);
     for (int element = 0; element < GetElementCount(set); ++element) {
         const double sum = GetRelationSum(set, element, absoluteValue);
-        reciprocals.Select(element);
         for (KElement& relation : mElements[set][size_t(element)]) {
             const double weight = sum != 0.0 ? relation.mWeight / sum : 0.0;
             relation.mWeight = absoluteValue ? std::fabs(weight) : weight;
-            if (KElement* reciprocal = reciprocals.Find(relation.mIndex))
+            if (KElement* reciprocal = reciprocals.Find(relation.mIndex, element))
                 reciprocal->mWeight = relation.mWeight;
         }
     }

@@ -50,6 +50,10 @@ public:
 
     EAttributeType GetAttributeType() const override;
 
+    /// The connection to a node calls these. On a node, each shape gets the property for its weight.
+    void SetNode(KZemNode& node) override;
+    using KZemNodeAttribute::UnsetNode;
+
     // Deformers, in the order of their connections. Type 0 stands for every type.
 
     /// The deformer's index, or -1.
@@ -81,7 +85,8 @@ public:
 
     // Shapes. The geometry doesn't own them, but takes them along into its document, and one that is
     // destroyed leaves the list. Once on a node the geometry has an animatable property for the weight of
-    // each, under the shape's name.
+    // each, under the shape's name. Names that differ only in case have weights of their own, but share one
+    // channel in each take.
 
     /// The shape's index; -1 and an error for a shape or a name that is missing or there already.
     virtual int AddShape(KZemShape* shape, const char* name);
@@ -131,7 +136,6 @@ public:
 
 protected:
     void Destruct(bool recursive, bool dependents) override;
-    void SetNode(KZemNode& node) override;
     void SetDocumentOfParts(KZemDocument* document) override;
 
     /// Reading operations record their failures too.

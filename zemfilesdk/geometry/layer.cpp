@@ -5,7 +5,9 @@
 #include <climits>
 #include <cstdint>
 #include <iterator>
+#include <new>
 #include <utility>
+#include <vector>
 
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/layer_container.h"
@@ -34,12 +36,24 @@ KZemLayerElement* Create(KZemLayerContainer* owner)
     return Element::Create(owner, "");
 }
 
+/// A copy that lacks values must not pass for a whole one.
+template <class T>
+KZemLayerElement* ThrowUnlessFilled(KZemLayerElementTemplate<T>& copy)
+{
+    if (copy.GetDirectArray().GetStatus() == LockAccessStatus::eBadValue ||
+        copy.GetIndexArray().GetStatus() == LockAccessStatus::eBadValue) {
+        throw std::bad_alloc();
+    }
+    return &copy;
+}
+
 template <class Element>
 KZemLayerElement* Copy(KZemLayerContainer* owner, const KZemLayerElement& source)
 {
     Element* copy = Element::Create(owner, source.GetName());
-    if (copy) *copy = static_cast<const Element&>(source);
-    return copy;
+    if (!copy) throw std::bad_alloc();
+    *copy = static_cast<const Element&>(source);
+    return ThrowUnlessFilled(*copy);
 }
 
 template <class Element>
@@ -58,12 +72,12 @@ KZemLayerElement* CopyUserData(KZemLayerContainer* owner, const KZemLayerElement
 {
     const auto& data = static_cast<const KZemLayerElementUserData&>(source);
     KZemLayerElementUserData* copy = KZemLayerElementUserData::Create(owner, data);
-    if (!copy) return nullptr;
+    if (!copy) throw std::bad_alloc();
     copy->SetName(data.GetName());
     copy->SetMappingMode(data.GetMappingMode());
     copy->SetReferenceMode(data.GetReferenceMode());
     if (data.GetReferenceMode() != KZemLayerElement::eDirect) copy->GetIndexArray() = data.GetIndexArray();
-    return copy;
+    return ThrowUnlessFilled(*copy);
 }
 
 template <class Element>
@@ -189,21 +203,25 @@ KZemLayerElement* KZemLayer::CreateLayerElementOfType(EType type, bool isUV)
 {
     const int slot = FindSlot(type, isUV);
     if (slot == kNoSlot) return nullptr;
-    if (type != EType::eUserData) mSlots[slot] = kSlots[slot].mKind.mCreate(&mOwner);
+    if (type != EType::eUserData) SetSlot(slot, kSlots[slot].mKind.mCreate(&mOwner));
     return mSlots[slot];
 }
 
 void KZemLayer::Store(EType type, bool isUV, KZemLayerElement* element)
 {
     const int slot = FindSlot(type, isUV);
-    mSlots[slot] = element;
+    SetSlot(slot, element);
     if (element && kSlots[slot].mTextureType) element->SetType(kSlots[slot].mTextureType);
 }
 
-void KZemLayer::Forget(const KZemLayerElement* element)
+void KZemLayer::SetSlot(int slot, KZemLayerElement* element)
 {
-    for (KZemLayerElement*& slot : mSlots) {
-        if (slot == element) slot = nullptr;
+    KZemLayerElement** place = &mSlots[slot];
+    if (element) element->mSlots.push_back(place);
+    if (KZemLayerElement* former = std::exchange(*place, element)) {
+        // From the back, since layers go in the reverse order of their coming.
+        std::vector<KZemLayerElement**>& places = former->mSlots;
+        places.erase(std::find(places.rbegin(), places.rend(), place).base() - 1);
     }
 }
 
@@ -272,11 +290,10 @@ KArrayTemplate<const KZemLayerElementUV*> KZemLayer::GetUVSets() const
 void KZemLayer::Clear()
 {
     for (int i = 0; i < kSlotCount; ++i) {
-        KZemLayerElement* element = std::exchange(mSlots[i], nullptr);
+        KZemLayerElement* element = mSlots[i];
         if (!element) continue;
+        SetSlot(i, nullptr);
         kSlots[i].mKind.mEmpty(*element);
-        // An element of another owner, or of none, doesn't know which slots here hold it.
-        if (element->mRefCount <= 1) mOwner.ForgetLayerElement(element);
         element->Destroy();
     }
 }
@@ -290,7 +307,7 @@ void KZemLayer::Clone(const KZemLayer& source, KZemSdkManager*)
         if (source.mSlots[i]) copies[i] = kSlots[i].mKind.mCopy(&mOwner, *source.mSlots[i]);
     }
     Clear();
-    std::copy(std::begin(copies), std::end(copies), mSlots);
+    for (int i = 0; i < kSlotCount; ++i) SetSlot(i, copies[i]);
 }
 
 bool KZemLayer::ContentWriteTo(KZemStream& stream) const
@@ -312,7 +329,7 @@ bool KZemLayer::ContentReadFrom(const KZemStream& stream)
             return false;
         if (storedType != type || isPresent != 1) return true;
         const int slot = FindSlot(type, isUV);
-        if (!mSlots[slot]) mSlots[slot] = kSlots[slot].mKind.mCreate(&mOwner);
+        if (!mSlots[slot]) SetSlot(slot, kSlots[slot].mKind.mCreate(&mOwner));
         return mSlots[slot] && mSlots[slot]->ContentReadFrom(stream);
     });
 }

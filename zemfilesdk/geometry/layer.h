@@ -27,8 +27,8 @@ class KZemStream;
 /// its textures and one for its UVs. The UVs of the diffuse channel are the layer's plain UVs.
 ///
 /// Getters answer null for an empty slot. Setters take null, and leave the element that was in the slot to
-/// its container. An element may stand in several slots of its container; when it is deleted they become
-/// empty.
+/// its container. An element may stand in several slots, also of other containers; when it is deleted they
+/// become empty.
 class ZEMSDK_API KZemLayer {
 public:
     using ELayerElementType = KZemLayerElement::ELayerElementType;
@@ -66,7 +66,8 @@ public:
 
     /// Empties and releases every element in a slot. One that a raised count keeps alive is emptied too.
     void Clear();
-    /// Makes this layer a deep copy of the source. The manager isn't used.
+    /// Makes this layer a deep copy of the source. The manager isn't used. Without memory it throws
+    /// `std::bad_alloc`, and the layer stays as it was.
     void Clone(const KZemLayer& source, KZemSdkManager* manager = nullptr);
     bool ContentWriteTo(KZemStream& stream) const;
     /// Makes the elements that are missing. After a failure the layer keeps what was read.
@@ -228,8 +229,8 @@ private:
     virtual ~KZemLayer();
 
     void Store(ELayerElementType type, bool isUV, KZemLayerElement* element);
-    /// Empties the slots that hold the element.
-    void Forget(const KZemLayerElement* element);
+    /// The only way to change a slot: elements keep track of where they stand.
+    void SetSlot(int slot, KZemLayerElement* element);
     void SetDocumentOfTextures(KZemDocument* document);
 
     KZemLayerContainer& mOwner;

@@ -54,7 +54,7 @@ void KZemLayerContainer::Destruct(bool recursive, bool dependents)
     while (mLayerElements.GetCount() > 0) {
         KZemLayerElement* element = mLayerElements.GetFirst();
         RemoveFromLayerElementsList(element);
-        if (element->mRefCount <= 1) ForgetLayerElement(element);
+        if (element->mRefCount <= 1) DisownLayerElement(element);
         element->Destruct();
     }
     while (mUnlistedElements.GetCount() > 0) mUnlistedElements.RemoveLast()->mOwner = nullptr;
@@ -107,11 +107,7 @@ KZemLayer* KZemLayerContainer::GetOrCreateLayer(int index)
 
 void KZemLayerContainer::ClearLayers()
 {
-    while (mLayers.GetCount() > 0) {
-        // Cleared while it is listed, so that an element which it holds twice leaves both slots.
-        mLayers.GetLast()->Clear();
-        delete mLayers.RemoveLast();
-    }
+    while (mLayers.GetCount() > 0) delete mLayers.RemoveLast();
 }
 
 void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
@@ -196,12 +192,6 @@ void KZemLayerContainer::DisownLayerElement(KZemLayerElement* element)
     while (mLayerElements.RemoveIt(element)) {
     }
     mUnlistedElements.RemoveIt(element);
-}
-
-void KZemLayerContainer::ForgetLayerElement(KZemLayerElement* element)
-{
-    DisownLayerElement(element);
-    for (int i = 0; i < GetLayerCount(); ++i) mLayers[i]->Forget(element);
 }
 
 // The short names.

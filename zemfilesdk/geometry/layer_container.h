@@ -82,12 +82,9 @@ protected:
     virtual void SetDocumentOfParts(KZemDocument* document);
 
 private:
-    friend class KZemLayer;
     friend class KZemLayerElement;
 
-    /// For an element that is being deleted: no slot and no list holds it any longer.
-    void ForgetLayerElement(KZemLayerElement* element);
-    /// For an element that gets another owner.
+    /// For an element that is being deleted, or gets another owner.
     void DisownLayerElement(KZemLayerElement* element);
 
     KArrayTemplate<KZemLayer*> mLayers;

@@ -7,7 +7,8 @@ namespace zemsdk_vq_infra {
 
 KZemLayerElement::~KZemLayerElement()
 {
-    if (mOwner) mOwner->ForgetLayerElement(this);
+    for (KZemLayerElement** slot : mSlots) *slot = nullptr;
+    if (mOwner) mOwner->DisownLayerElement(this);
 }
 
 KZemLayerElement& KZemLayerElement::operator=(const KZemLayerElement& other)

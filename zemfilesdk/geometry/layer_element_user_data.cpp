@@ -145,7 +145,9 @@ KZemLayerElementUserData& KZemLayerElementUserData::operator=(const KZemLayerEle
     mDataTypes = other.mDataTypes;
     Init();
     for (size_t i = 0; i < other.mFieldArrays.size(); ++i) {
-        if (mFieldArrays[i] && other.mFieldArrays[i]) mFieldArrays[i]->CopyItems(*other.mFieldArrays[i]);
+        if (!mFieldArrays[i] || !other.mFieldArrays[i]) continue;
+        mFieldArrays[i]->CopyItems(*other.mFieldArrays[i]);
+        if (mFieldArrays[i]->GetStatus() == LockAccessStatus::eBadValue) throw std::bad_alloc();
     }
     if (UsesIndexArray() && other.UsesIndexArray()) *mIndexArray = *other.mIndexArray;
     return *this;

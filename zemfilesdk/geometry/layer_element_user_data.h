@@ -23,7 +23,7 @@ public:
     static KZemLayerElementUserData* Create(KZemLayerContainer* owner, const KZemLayerElementUserData& other);
 
     /// Takes the id, the fields and their values, and the indices when both elements use theirs. The name and
-    /// the modes stay.
+    /// the modes stay. Throws `std::bad_alloc` when the fields find no memory.
     KZemLayerElementUserData& operator=(const KZemLayerElementUserData& other);
 
     int GetId() const { return mId; }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <new>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -73,12 +74,13 @@ int FindNextCorner(const KZemMesh& mesh, int corner)
     return corner + 1 < polygon.mStart + polygon.mSize ? corner + 1 : polygon.mStart;
 }
 
-/// Calls `action` with each corner and with the first corner whose side joins the same two control points.
+/// Calls `prepare` with the number of pairs of control points that sides join, then `action` with each corner
+/// in order and with the first corner whose side joins the same pair. Calls neither without corners.
 ///
 /// The sides are dealt out by their lower point, and within one such heap the higher point tells them apart:
 /// no mesh, however its points are shared or numbered, takes more than a few steps for a corner.
-template <class Action>
-void MatchSides(const KZemMesh& mesh, Action action)
+template <class Prepare, class Action>
+void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
 {
     const int cornerCount = mesh.GetPolygonVertexCount();
     if (cornerCount == 0) return;
@@ -98,37 +100,53 @@ void MatchSides(const KZemMesh& mesh, Action action)
         pointCount = cornerCount;
     }
 
-    struct KSide {
-        int mCorner;
-        int mHigherPoint;
+    const auto lowerPoint = [&](int corner, int next) {
+        return size_t(std::min(points[corner], points[next]));
     };
+    // Filling a heap moves its entry from its first place to that of the next heap.
     std::vector<int> places(pointCount + 1);
-    ForEachSide(mesh,
-                [&](int corner, int next) { ++places[size_t(std::min(points[corner], points[next])) + 1]; });
+    ForEachSide(mesh, [&](int corner, int next) { ++places[lowerPoint(corner, next) + 1]; });
     std::partial_sum(places.begin(), places.end(), places.begin());
-    const std::unique_ptr<KSide[]> sides(new KSide[cornerCount]);
+
+    // One number for each side serves three ends in turn, since fresh memory costs more than the work in it.
+    // First it is the higher point.
+    const std::unique_ptr<int[]> sides(new int[cornerCount]);
     ForEachSide(mesh, [&](int corner, int next) {
-        const auto [lower, higher] = std::minmax(points[corner], points[next]);
-        sides[places[lower]++] = {corner, higher};
+        sides[places[lowerPoint(corner, next)]++] = std::max(points[corner], points[next]);
     });
 
-    // For each higher point, the place of the first side that led to it in the latest heap that has one.
+    // Then it is the place of the first side of the heap that leads to the same point.
     std::vector<int> seenAt(pointCount, -1);
-    int place = 0;
+    int place = 0, pairCount = 0;
     for (size_t lower = 0; lower < pointCount; ++lower) {
-        for (const int heap = place; place < places[lower]; ++place) {
-            int& first = seenAt[sides[place].mHigherPoint];
-            if (first < heap) first = place;
-            action(sides[place].mCorner, sides[first].mCorner);
+        const int heap = place;
+        for (const int end = std::exchange(places[lower], heap); place < end; ++place) {
+            int& first = seenAt[sides[place]];
+            if (first < heap) {
+                first = place;
+                ++pairCount;
+            }
+            sides[place] = first;
         }
     }
+    prepare(pairCount);
+
+    // Dealt out once more, each first side leaves its corner there for those that follow.
+    ForEachSide(mesh, [&](int corner, int next) {
+        const int own = places[lowerPoint(corner, next)]++;
+        const int first = sides[own];
+        if (first == own) sides[own] = corner;
+        action(corner, sides[first]);
+    });
 }
 
-/// Null when there is none, or when corners have come or gone since it was built.
+/// Null when there is none, or when corners or control points have come or gone since it was built.
 KZemMeshSideTable* GetSideTable(const KZemMesh& mesh, const KZemMeshEdgeTables& tables)
 {
     KZemMeshSideTable* table = tables.mSides.get();
-    return table && table->mNext.GetCount() == mesh.GetPolygonVertexCount() ? table : nullptr;
+    const bool isCurrent = table && table->mNext.GetCount() == mesh.GetPolygonVertexCount() &&
+                           table->mOffsets.GetCount() - 1 == mesh.GetControlPointsCount();
+    return isCurrent ? table : nullptr;
 }
 
 void List(KZemMeshSideTable* table, int edge, int corner)
@@ -147,11 +165,9 @@ void Unlist(KZemMeshSideTable* table, int edge, int corner)
 }
 
 /// The side that meets the earliest use of `start`, the one that arrives there before the one that leaves;
-/// or -1.
+/// or -1. Both are control points of the mesh.
 int FindSide(const KZemMesh& mesh, const KZemMeshSideTable& table, int start, int end)
 {
-    const int pointCount = table.mOffsets.GetCount() - 1;
-    if (!IsBelow(start, pointCount) || !IsBelow(end, pointCount)) return -1;
     const int* offsets = table.mOffsets.GetArray();
     const int* points = mesh.mPolygonVertices.GetArray();
 
@@ -239,17 +255,16 @@ bool SetCrease(KZemMesh& mesh, KZemLayerElement::ELayerElementType type, int ind
 
 void KZemMesh::BuildMeshEdgeArray()
 {
-    std::vector<char> isEdge(GetPolygonVertexCount());
-    MatchSides(*this, [&](int corner, int first) { isEdge[corner] = corner == first; });
-
     SetMeshEdgeCount(0);
-    mEdges.Resize(int(std::count(isEdge.begin(), isEdge.end(), true)));
     KZemMeshSideTable* table = mEdgeTables->mSides.get();
-    for (int corner = 0, edge = 0; corner < int(isEdge.size()); ++corner) {
-        if (!isEdge[corner]) continue;
-        List(table, edge, corner);
-        mEdges[edge++] = corner;
-    }
+    int edge = 0;
+    MatchSides(
+        *this, [&](int count) { mEdges.Resize(count); },
+        [&](int corner, int first) {
+            if (corner != first) return;
+            List(table, edge, corner);
+            mEdges[edge++] = corner;
+        });
 }
 
 int KZemMesh::GetMeshEdgeCount() const
@@ -407,8 +422,9 @@ void KZemMesh::BeginAddMeshEdgeIndex()
             table->mUses[--offsets[mPolygonVertices[corner]]] = corner;
     }
 
-    table->mFirstSide.SetCount(cornerCount);
-    MatchSides(*this, [&](int corner, int first) { table->mFirstSide[corner] = first; });
+    MatchSides(
+        *this, [&](int) { table->mFirstSide.SetCount(cornerCount); },
+        [&](int corner, int first) { table->mFirstSide[corner] = first; });
     table->mListings.SetCount(cornerCount);
     for (int edge = 0; edge < mEdges.GetCount(); ++edge) List(table.get(), edge, mEdges[edge]);
     mEdgeTables->mSides = std::move(table);

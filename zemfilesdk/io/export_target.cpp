@@ -1,10 +1,12 @@
 #include "zemfilesdk/io/export_target_p.h"
 
 #include <cerrno>
+#include <chrono>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/io/native_formats_p.h"
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {
@@ -15,6 +17,7 @@ namespace {
 
 constexpr int kMaxLinks = 40;
 constexpr size_t kMaxPrefixLength = 64;
+constexpr std::chrono::hours kPlaceholderAge{24};
 
 /// The last link may lead to a file that doesn't exist yet.
 fs::path FollowLinks(fs::path path)
@@ -53,12 +56,13 @@ fs::path MakeCopyIn(const fs::path& folder, const fs::path& file)
 }  // namespace
 
 KZemExportTarget::KZemExportTarget(const char* name, bool isNative)
-    : mGivenName(name), mUsesTemporary(isNative && !TestFileExtension(name, "tmp"))
+    : mGivenName(isNative ? KZemResolveNativeName(name).Buffer() : name),
+      mUsesTemporary(isNative && !TestFileExtension(mGivenName.c_str(), "tmp"))
 {
     // The file engine completes a name in this way.
-    const bool lacksExtension = mUsesTemporary && !TestQDFileExtension(name);
+    const bool lacksExtension = mUsesTemporary && !TestQDFileExtension(mGivenName.c_str());
     std::error_code error;
-    mName = fs::absolute(platform::NativePath(name) + (lacksExtension ? ".zem" : ""), error);
+    mName = fs::absolute(platform::NativePath(mGivenName) + (lacksExtension ? ".zem" : ""), error);
     mFile = FollowLinks(mName);
 }
 
@@ -84,6 +88,9 @@ bool KZemExportTarget::Begin()
     if (!platform::MakeFileLike(temporary, mFile))
         return errno != ENOSPC && errno != EDQUOT && BeginInPlace();
     mTemporary = temporary;
+    // Dated back, it shows afterwards whether the writer has touched it.
+    fs::last_write_time(mTemporary, fs::file_time_type::clock::now() - kPlaceholderAge, error);
+    mPlaceholderTime = fs::last_write_time(mTemporary, error);
     return true;
 }
 
@@ -113,7 +120,7 @@ bool KZemExportTarget::BeginInPlace()
 bool KZemExportTarget::Commit()
 {
     if (!mTemporary.empty()) {
-        if (!platform::SyncFile(mTemporary)) return false;
+        if (IsTemporaryUntouched() || !platform::SyncFile(mTemporary)) return false;
         if (!RenameTemporary()) {
             // A mount point, or a file of somebody else in a shared folder.
             if (!FileExist(mTemporary.c_str())) return false;
@@ -128,6 +135,12 @@ bool KZemExportTarget::Commit()
     mKept.clear();
     mIsInPlace = false;
     return true;
+}
+
+bool KZemExportTarget::IsTemporaryUntouched() const
+{
+    std::error_code error;
+    return fs::is_empty(mTemporary, error) && fs::last_write_time(mTemporary, error) == mPlaceholderTime;
 }
 
 bool KZemExportTarget::RenameTemporary()

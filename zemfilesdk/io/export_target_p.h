@@ -22,7 +22,8 @@ public:
     /// For the writer, after `Begin`.
     const char* GetNameToWrite() const { return (mTemporary.empty() ? mGivenName : mTemporary).c_str(); }
 
-    /// Makes what the writer has written and closed the file for good.
+    /// Makes what the writer has written and closed the file for good. False also when it never came to the
+    /// temporary file.
     bool Commit();
     /// Leaves the file as it was before `Begin`, unless it is committed. False when the old content couldn't
     /// be put back: it then stays under `GetNameOfKept`.
@@ -31,6 +32,7 @@ public:
 
 private:
     bool BeginInPlace();
+    bool IsTemporaryUntouched() const;
     bool RenameTemporary();
     bool PutBack();
 
@@ -41,7 +43,9 @@ private:
     std::filesystem::path mFile;
     bool mExisted = false;
 
+    /// Made empty by `Begin`, with the rights of the old file, for the writer to fill.
     std::string mTemporary;
+    std::filesystem::file_time_type mPlaceholderTime;
     /// The file itself may have been changed.
     bool mIsInPlace = false;
     /// A copy of the old file or, when there was no room for one, the old file under another name.

@@ -59,6 +59,26 @@ struct KOptionsDestroyer {
 };
 using KOwnedOptions = std::unique_ptr<KZemStreamOptions, KOptionsDestroyer>;
 
+/// A reader empties the document, which destroys its members. While this lives, the object is none.
+class KLeaveOfAbsence {
+public:
+    KLeaveOfAbsence(KZemDocument* document, KZemObject* object)
+        : mDocument(document), mMember(document && object && document->IsMember(object) ? object : nullptr)
+    {
+        if (mMember) mMember->DisconnectAllDstObject();
+    }
+    KLeaveOfAbsence(const KLeaveOfAbsence&) = delete;
+    KLeaveOfAbsence& operator=(const KLeaveOfAbsence&) = delete;
+    ~KLeaveOfAbsence()
+    {
+        if (mMember) mDocument->ConnectSrcObject(mMember);
+    }
+
+private:
+    KZemDocument* mDocument;
+    KZemObject* mMember;
+};
+
 KZemIO::EError TranslateOpenError(KZemReader::EError error)
 {
     switch (error) {
@@ -419,6 +439,8 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
         state.mTakesAreGathered = true;
     }
 
+    const KLeaveOfAbsence ownLeave(document, this);
+    const KLeaveOfAbsence optionsLeave(document, options);
     KZemReader& reader = *state.mReader;
     reader.GetError().ClearLastError();
     const bool isRead = reader.Read(document, options);

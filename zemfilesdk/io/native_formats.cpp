@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "zemfilesdk/base/file.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/importer.h"
 
@@ -59,9 +60,14 @@ KZemNativeProbe Probe(Source source, const char* readerOfVersion7)
 
 }  // namespace
 
+KString KZemResolveNativeName(const char* fileName)
+{
+    return KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
+}
+
 KZemNativeProbe KZemProbeNativeFile(const char* fileName, KFile* stream)
 {
-    if (fileName && *fileName) return Probe(fileName, kReader7);
+    if (fileName && *fileName) return Probe<const char*>(KZemResolveNativeName(fileName), kReader7);
     if (!stream) return {kReader6, 0};
     // The reader of version 7 opens named files only.
     KBorrowedStream borrowed(*stream);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zemfilesdk/base/string.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/io/builtin_formats.h"
 
@@ -13,6 +14,10 @@ struct KZemNativeFormats {
     static KZemWriter* CreateWriter(const char* className, KZemSdkManager& manager, KZemExporter& exporter,
                                     int subID, int pluginID);
 };
+
+/// The file that the native readers and writers mean by a name. They clean it as a text, so ".." behind a
+/// link doesn't lead where the system would take it.
+KString KZemResolveNativeName(const char* fileName);
 
 struct KZemNativeProbe {
     /// Null when no reader takes the file.

@@ -2,12 +2,11 @@
 
 #include <vector>
 
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -57,11 +56,10 @@ void KZemDocument::ConnectVideos()
     // Empty for a document that was never saved; its files count from the current folder.
     const KZemDocumentInfo* info = GetDocumentInfo();
     const KString documentFile = info ? KZemGet<KString>(info->mDocumentUrl) : KString();
-    const kZemClassId lightClass = GetZemSdkManager()->FindClass("KZemLight");
     for (KZemNode* node : GetOriginalsWithoutVideo<KZemNode>(*this)) {
-        const KZemNodeAttribute* light = node->GetNodeAttribute();
-        if (!light || !light->Is(lightClass) || light->IsAReferenceTo()) continue;
-        const KString fileName = KZemGet<KString>(light->FindProperty("FileName"));
+        const KZemLight* light = node->GetLight();
+        if (!light || light->IsAReferenceTo()) continue;
+        const KString fileName = light->FileName.Get();
         if (fileName.IsEmpty()) continue;
         ConnectVideo(*node, ExtractFileName(fileName), fileName,
                      GetIsRelativePath(fileName) ? KString() : GetRelativeFilePath(documentFile, fileName));

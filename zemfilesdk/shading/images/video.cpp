@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/images/video.h"
 
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -145,9 +146,9 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
 {
     KZemObject* object = destination.GetZemObject();
     KZemTexture* texture = KZemCheckedCast<KZemTexture>(object);
-    const bool takesNames = texture || (object && object->Is(GetZemSdkManager()->FindClass("KZemLight")));
+    KZemLight* light = KZemCheckedCast<KZemLight>(object);
     // Owners are also told of an attempt to connect that failed.
-    if (!takesNames || !destination.IsConnectedSrcObject(this)) return;
+    if ((!texture && !light) || !destination.IsConnectedSrcObject(this)) return;
 
     const KString fileName = GetFileName();
     if (texture) {
@@ -156,7 +157,7 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
         if (!GetRelativeFileName().IsEmpty()) texture->mImage.mRelativeFileName = GetRelativeURI();
         texture->SetMediaName(GetName());
     } else {
-        object->FindProperty("FileName").Set(&fileName, eZemString);
+        light->SetFileName(fileName);
     }
 }
 

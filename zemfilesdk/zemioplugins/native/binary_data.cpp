@@ -116,7 +116,10 @@ bool WriteBinaryData(KZem& file, KZemBinaryDataReader& source)
 bool ReadBinaryData(KZem& file, KZemBinaryTarget& target, KError& readerError)
 {
     const auto fail = [&](KZem::EError fileID, KZemReader::EError readerID) {
-        file.GetError().SetLastError(fileID, "Error decoding binary data chunk.");
+        // Damage that was met before fails the read at its end, and must still be there then.
+        const KZem::EError former = file.GetLastErrorID();
+        if (former != KZem::eFileCorrupted && former != KZem::eReadError)
+            file.GetError().SetLastError(fileID, "Error decoding binary data chunk.");
         readerError.SetLastErrorID(readerID);
         return false;
     };

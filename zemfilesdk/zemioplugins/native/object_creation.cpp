@@ -43,9 +43,17 @@ void KeepOnlyInherited(KZemNode& clone)
     clone.mShow.SetValueInheritType(eInheritTypeInherit);
 }
 
-KZemObject* CloneAs(const kZemClassId& classId, const KZemObject& reference, const char* name)
+/// A clone that is of the kind, for a record of the class.
+KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, const KZemObject& reference,
+                    const char* name)
 {
-    KZemObject* clone = Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), classId);
+    KZemObject* clone = Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), kind);
+    // A class without a `Clone` of its own has instances all the same, and a file leaves out what they
+    // inherit.
+    if (!clone && (reference.Is(classId) || reference.GetRuntimeClassId() == classId)) {
+        clone = Keep(reference.GetZemSdkManager()->CreateClassFrom(reference.GetClassId(), name, &reference),
+                     kind);
+    }
     if (clone) clone->SetInitialName(name);
     if (auto* node = KZemCheckedCast<KZemNode>(clone)) KeepOnlyInherited(*node);
     return clone;
@@ -100,7 +108,7 @@ KZemObject* CreateOrCloneObject(const kZemClassId& classId, const char* name, KZ
     KZemObject* object = nullptr;
     if (reference && reference->Is(classId)) {
         const bool canClone = LoadContent(*reference) || IsAssetInstance(*reference);
-        object = canClone ? CloneAs(classId, *reference, name) : reference;
+        object = canClone ? CloneAs(classId, classId, *reference, name) : reference;
     }
     if (!object) {
         KZemSdkManager& manager = form.GetManager();
@@ -115,7 +123,8 @@ KZemObject* Zem7CreateOrCloneByClassId(const kZemClassId& classId, const char* n
 {
     KZemObject* object = nullptr;
     if (reference)
-        object = LoadContent(*reference) ? CloneAs(KZemObject::ClassId, *reference, name) : reference;
+        object =
+            LoadContent(*reference) ? CloneAs(KZemObject::ClassId, classId, *reference, name) : reference;
     if (!object) object = Keep(form.GetManager().CreateClass(classId, name), KZemObject::ClassId);
     return WithTemplate(object, form);
 }

@@ -128,6 +128,7 @@ void KZemReaderZem7Impl::ReadConnections(KZemDocument& document)
 {
     const native::KReadBlock section(*mFile, "Connections");
     if (!section) return;
+    KZemDocument* const home = document.GetDocument();
     while (const native::KReadRecord record{*mFile, "C"}) {
         const KCode* code = FindCode(mFile->FieldReadS());
         if (!code) continue;
@@ -136,6 +137,14 @@ void KZemReaderZem7Impl::ReadConnections(KZemDocument& document)
         if (source.IsValid() && destination.IsValid() && !destination.IsConnectedSrcProperty(source))
             destination.ConnectSrcProperty(source);
     }
+
+    // A connection into a nested document makes the one that is read its member, and it would be destroyed
+    // with what it holds.
+    for (int i = document.GetDstObjectCount(KZemDocument::ClassId) - 1; i >= 0; --i) {
+        KZemObject* holder = document.GetDstObject(KZemDocument::ClassId, i);
+        if (holder != home) document.DisconnectDstObject(holder);
+    }
+    document.SetDocument(home);
 }
 
 }  // namespace zemsdk_vq_infra

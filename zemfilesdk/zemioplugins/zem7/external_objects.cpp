@@ -22,6 +22,14 @@ bool IsWithin(const KZemDocument* inner, KZemDocument& outer)
     return path.Find(&outer) >= 0;
 }
 
+/// Geometry joins no document while it is in another.
+void Move(KZemObject& object, KZemDocument* document)
+{
+    if (object.GetDocument() == document) return;
+    object.SetDocument(nullptr);
+    object.SetDocument(document);
+}
+
 /// The mirror will be found in the written file; it notes where it was before.
 void Relocate(KZemDocumentInfo& mirror, const KZemDocumentInfo& written)
 {
@@ -98,7 +106,7 @@ bool KZemWriterZem7Impl::MoveIntoExternals(KZemObject& object, KZemDocument& wri
     }
     for (size_t next = first; next < mMovedObjects.size(); ++next) {
         const KMovedObject& moved = mMovedObjects[next];
-        if (moved.mObject != &written && !IsWithin(moved.mHome, written)) moved.mObject->SetDocument(target);
+        if (moved.mObject != &written && !IsWithin(moved.mHome, written)) Move(*moved.mObject, target);
     }
     return true;
 }
@@ -131,7 +139,7 @@ void KZemWriterZem7Impl::RestoreExternalObjects()
         isSettled = true;
         for (const KMovedObject& moved : mMovedObjects) {
             if (moved.mObject->GetDocument() == moved.mHome) continue;
-            moved.mObject->SetDocument(moved.mHome);
+            Move(*moved.mObject, moved.mHome);
             isSettled = false;
         }
     }

@@ -107,9 +107,25 @@ KObjectList KZemWriterZem7Impl::CollectObjectsByReferenceDepth(KZemDocument& doc
     return objects;
 }
 
+bool KZemWriterZem7Impl::IsReadBack(KZemObject& object) const
+{
+    const kZemClassId classId = object.GetRuntimeClassId();
+    const auto counted = mRecordNames.find(classId.GetClassIdInfo());
+    const char* recordName = counted != mRecordNames.end() ? counted->second : nullptr;
+    if (!recordName && object.GetObjectFlags(KZemObject::eObjectNotSaved)) return false;
+    if (KString(recordName ? recordName : classId.GetZemFileTypeName(true)) == "Deformer")
+        return KZemCheckedCast<KZemScene>(object.GetDocument()) != nullptr;
+    KZemAnimCurve* curve = KZemCheckedCast<KZemAnimCurve>(&object);
+    return !curve || curve->KeyGetCount() > 0;
+}
+
 void KZemWriterZem7Impl::WriteObjects(KZemDocument& document)
 {
     const KObjectList objects = CollectObjectsByReferenceDepth(document);
+    for (const auto& entry : objects) {
+        if (mReferences.count(entry.mObject) && !IsReadBack(*entry.mObject)) mReferences.erase(entry.mObject);
+    }
+
     WriteBanner(" Object properties");
     const native::KWriteBlock section(*mFile, "Objects");
     if (KZemScene* scene = KZemCheckedCast<KZemScene>(&document))

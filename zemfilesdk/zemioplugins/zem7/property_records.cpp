@@ -3,6 +3,7 @@
 #include <cstring>
 #include <optional>
 
+#include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/zemioplugins/native/property_values_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -13,19 +14,26 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+/// The property in which a new object differs from its class, if any: a marker starts red.
+KZemProperty GetPresetProperty(const KZemObject& object)
+{
+    return object.Is(KZemMarker::ClassId) ? object.FindProperty("Color") : KZemProperty();
+}
+
 /// Tells which properties a reader gives an object by itself, so that the file may leave them out: those of
 /// the reference that it clones, and the defaults of the class.
 class KImpliedProperties {
 public:
     KImpliedProperties(KZemObject& object, const KZemObject* writtenReference, bool hasTemplate)
         : mWrittenReference(writtenReference), mReference(object.GetReferenceTo()),
-          mDefaults(hasTemplate ? object.GetClassRootProperty() : KZemProperty())
+          mDefaults(hasTemplate ? object.GetClassRootProperty() : KZemProperty()),
+          mPreset(writtenReference ? KZemProperty() : GetPresetProperty(object))
     {
     }
 
     bool Contain(const KZemProperty& property) const
     {
-        if (HasOwnFlags(property)) return false;
+        if (HasOwnFlags(property) || property == mPreset) return false;
         if (mReference) return ContainOfClone(property);
         if (HasOwnValue(property) || !mDefaults.IsValid()) return false;
         // Whoever adds a property holds its value; only one without a value may be the object's own.
@@ -45,6 +53,9 @@ private:
 
     bool ContainOfClone(const KZemProperty& property) const
     {
+        // URIs that differ in case compare equal, but name other files.
+        if (HasOwnValue(property) && property.GetPropertyDataType().GetType() == eZemURI) return false;
+
         const KString name = property.GetHierarchicalName();
         if (mWrittenReference) {
             const KZemProperty original = mWrittenReference->FindPropertyHierarchical(name);
@@ -62,6 +73,7 @@ private:
     const KZemObject* mWrittenReference;
     const KZemObject* mReference;
     KZemProperty mDefaults;
+    KZemProperty mPreset;
 };
 
 KZemDataType FindDataType(const KZemSdkManager& manager, const char* typeName, const char* dataTypeName)
@@ -71,11 +83,13 @@ KZemDataType FindDataType(const KZemSdkManager& manager, const char* typeName, c
 }
 
 /// "Visibility" names the bool of a layer element, and the double that properties of that type hold; a name
-/// finds the first. Unless the record says "bool", the double loses nothing of either.
-KZemDataType GetTypeOfNewProperty(const KZemDataType& type, const char* typeName, char valueCode)
+/// finds the first. Unless the record tells of a bool, the double loses nothing of either.
+KZemDataType GetTypeOfNewProperty(const KZemDataType& type, const char* typeName, KZem& file)
 {
     if (type != DTLayerElementVisibility) return type;
-    const bool isBool = FormatPropertyTypeToZemDataType(typeName) == DTBool || valueCode == 'C';
+    const char valueCode = file.IsBinary() ? file.FieldReadGetType() : 'D';
+    const bool isBool = FormatPropertyTypeToZemDataType(typeName).GetType() == eZemBool || valueCode == 'C' ||
+                        valueCode == 'I';
     return isBool ? type : DTVisibility;
 }
 
@@ -150,8 +164,7 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
 
         KZemProperty property = root.FindHierarchical(name.c_str());
         if (!property.IsValid()) {
-            property = CreateProperty(
-                root, name, GetTypeOfNewProperty(type, typeName.c_str(), mFile->FieldReadGetType()));
+            property = CreateProperty(root, name, GetTypeOfNewProperty(type, typeName.c_str(), *mFile));
             if (!property.IsValid()) continue;
         }
         native::SetFlagLetters(property, letters);

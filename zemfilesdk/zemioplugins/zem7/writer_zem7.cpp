@@ -116,6 +116,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mDocument = mScene = nullptr;
         mRootNode = nullptr;
         mReferences.clear();
+        mMemberPlaces.clear();
     });
     mFile = file ? file : mOwnFile.get();
     mDocument = &document;

@@ -109,6 +109,9 @@ public:
     static KObjectList CollectObjectsByReferenceDepth(KZemDocument& document);
     /// The export option "Model".
     static bool WritesAttributes();
+    /// False for a member that gets no record, or one that readers pass over.
+    bool IsReadBack(KZemObject& object) const;
+    /// The clones of what isn't read back are written whole.
     void WriteObjects(KZemDocument& document);
     void WriteSceneObjects(KZemScene& scene, const KObjectList& objects);
     void WriteDocumentObjects(const KObjectList& objects);
@@ -202,6 +205,8 @@ public:
     KZemScene* mScene = nullptr;
     const KZemObject* mRootNode = nullptr;
     KTypeWriteReferences mReferences;
+    /// The places of objects among the members of their documents, noted when a geometry has several nodes.
+    mutable std::unordered_map<const KZemObject*, int> mMemberPlaces;
 
     KZemDocument* mExternals = nullptr;
     /// An object, and where it belonged before the collapse.

@@ -1,0 +1,133 @@
+// All kinds of attribute in one scene, cloned and taken apart.
+
+#include <algorithm>
+#include <random>
+#include <set>
+#include <vector>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skeleton.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/clone_manager.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class RiggedScene : public ManagerFixture {
+protected:
+    KZemNode* AddNode(KZemNode* parent, KZemNodeAttribute* attribute)
+    {
+        KZemNode* node = KZemNode::Create(scene, "node");
+        node->SetNodeAttribute(attribute);
+        parent->AddChild(node);
+        return node;
+    }
+
+    /// Two nodes share a mesh that is bound to three joints; two share a light, whose texture the camera has.
+    KZemNode* BuildRig()
+    {
+        KZemMarker* marker = KZemMarker::Create(scene, "marker");
+        marker->SetType(KZemMarker::eOptical);
+        KZemNode* top = AddNode(scene->GetRootNode(), marker);
+
+        KZemMesh* mesh = KZemMesh::Create(scene, "mesh");
+        KZemLight* light = KZemLight::Create(scene, "light");
+        KZemCamera* camera = KZemCamera::Create(scene, "camera");
+        for (KZemNodeAttribute* attribute :
+             std::initializer_list<KZemNodeAttribute*>{mesh, mesh, light, light, camera}) {
+            AddNode(top, attribute);
+        }
+        light->SetShadowTexture(KZemTexture::Create(scene, "texture"));
+        camera->SetForegroundTexture(light->GetShadowTexture());
+
+        mesh->InitControlPoints(3);
+        mesh->AddShape(KZemShape::Create(manager, "shape"), "shape");
+        KZemGeometryWeightedMap* map = KZemGeometryWeightedMap::Create(mesh, "map");
+        map->SetValues(new KZemWeightedMapping(3, 3));
+        map->ConnectSrcObject(KZemMesh::Create(scene, "source"));
+
+        KZemSkin* skin = KZemSkin::Create(mesh, "skin");
+        KZemNode* joint = top;
+        for (int i = 0; i < 3; ++i) {
+            joint = AddNode(joint, KZemSkeleton::Create(scene, "joint"));
+            KZemCluster* cluster = KZemCluster::Create(skin, "cluster");
+            cluster->SetLink(joint);
+            cluster->SetAssociateModel(top);
+            cluster->AddControlPointIndex(i, 1.0);
+        }
+        return top;
+    }
+
+    std::set<const KZemObject*> GetLiving() const
+    {
+        const auto& list = KZemSdkManagerPrivate::Of(*manager).mLists[KZemSdkManagerPrivate::eAllObjects];
+        std::set<const KZemObject*> living;
+        for (int i = 0; i < list.GetCount(); ++i) living.insert(list.Get(i));
+        return living;
+    }
+
+    KZemScene* scene = nullptr;
+};
+
+/// Whether all that the objects know of is among them.
+bool IsClosed(const std::set<const KZemObject*>& objects)
+{
+    bool closed = true;
+    const auto check = [&](const KZemObject* other) { closed = closed && (!other || objects.count(other)); };
+    for (const KZemObject* object : objects) {
+        for (int i = 0; i < object->GetSrcObjectCount(); ++i) check(object->GetSrcObject(i));
+        for (int i = 0; i < object->GetDstObjectCount(); ++i) check(object->GetDstObject(i));
+        if (auto* attribute = KZemCheckedCast<KZemNodeAttribute>(object)) check(attribute->GetNode());
+        if (auto* cluster = KZemCheckedCast<KZemCluster>(object)) check(cluster->GetAssociateModel());
+        if (auto* camera = KZemCheckedCast<KZemCamera>(object)) check(camera->GetForegroundTexture());
+        if (auto* geometry = KZemCheckedCast<KZemGeometry>(object)) {
+            for (int i = 0; i < geometry->GetShapeCount(); ++i) check(geometry->GetShape(i));
+        }
+    }
+    return closed;
+}
+
+}  // namespace
+
+TEST_F(RiggedScene, NothingDanglesOrStaysInWhateverOrderThePartsGo)
+{
+    const size_t before = GetLiving().size();
+    std::mt19937 random(7);
+    for (int round = 0; round < 60; ++round) {
+        SCOPED_TRACE(round);
+        scene = KZemScene::Create(manager, "scene");
+        const std::set<const KZemObject*> ofTheScene = GetLiving();
+        const auto type = round % 2 ? KZemObject::eReferenceClone : KZemObject::eDeepClone;
+        ASSERT_TRUE(KCloneZemObject(BuildRig(), scene, KZemCloneManager::eConnectToClones, 0, type,
+                                    KZemCriteria(), 20));
+        ASSERT_EQ(CountLiving<KZemCluster>(), 6);
+
+        std::vector<KZemObject*> parts;
+        for (int i = 0; i < scene->GetSrcObjectCount(); ++i) {
+            if (!ofTheScene.count(scene->GetSrcObject(i))) parts.push_back(scene->GetSrcObject(i));
+        }
+        std::shuffle(parts.begin(), parts.end(), random);
+        // The scene takes the rest along.
+        parts.resize(random() % parts.size());
+        std::set<const KZemObject*> living = GetLiving();
+        for (KZemObject* part : parts) {
+            if (!living.count(part)) continue;
+            part->Destroy(random() % 4 == 0);
+            living = GetLiving();
+            ASSERT_TRUE(IsClosed(living));
+        }
+        scene->Destroy();
+        ASSERT_EQ(GetLiving().size(), before);
+    }
+}

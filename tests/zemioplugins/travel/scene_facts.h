@@ -1,0 +1,21 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "zemfilesdk/scene/scene.h"
+
+namespace zemsdk_vq_infra {
+
+/// What a host can find out about a scene, under keys such as "KZemNode hand property Lcl Scaling". Objects
+/// go by class and name, so neither their order nor their addresses show.
+using Facts = std::map<std::string, std::vector<std::string>>;
+
+/// Walks and evaluates all of a scene, which may have come from any file.
+Facts GatherFacts(KZemScene& scene);
+
+/// A line for each expected fact that is missing or different. Numbers may differ by what a text file rounds.
+std::string FindMissing(const Facts& expected, const Facts& found);
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/scene/scene.h"
+
+namespace zemsdk_vq_infra {
+
+/// The ids of the writers of version 7.
+enum EForm { eBinary = 3, eText = 4, eEncrypted = 5 };
+
+/// A manager of its own with one scene.
+class Studio {
+public:
+    /// Fills the scene with something of every kind that a file holds.
+    void Furnish();
+    /// Adds to a furnished scene: clones, objects of nested and other documents, the viewer's cameras.
+    void AddBorrowedObjects();
+
+    /// The text of the error, empty after a clean success.
+    std::string Save(const std::string& fileName, EForm form) const;
+    std::string Load(const std::string& fileName);
+
+    const std::unique_ptr<KZemSdkManager, void (*)(KZemSdkManager*)> mManager{
+        KZemSdkManager::Create(), [](KZemSdkManager* manager) { manager->Destroy(); }};
+    KZemScene* mScene = KZemScene::Create(mManager.get(), "studio");
+};
+
+}  // namespace zemsdk_vq_infra

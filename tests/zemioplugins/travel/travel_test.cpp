@@ -1,0 +1,279 @@
+// Whole scenes on their way through exporter and importer, and through another program.
+
+#include <gmock/gmock.h>
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <random>
+#include <sstream>
+#include <utility>
+
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/travel/scene_facts.h"
+#include "tests/zemioplugins/travel/studio.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> Split(const std::string& text, char end)
+{
+    std::vector<std::string> parts;
+    std::istringstream stream(text);
+    for (std::string part; std::getline(stream, part, end);) parts.push_back(part);
+    return parts;
+}
+
+class Travel : public testing::Test {
+protected:
+    /// The lines that it prints.
+    std::vector<std::string> RunOtherProgram(const std::string& verb, const std::string& rest = "")
+    {
+        const std::string command =
+            "python3 '" OTHER_PROGRAM "' " + verb + " '" + name + "' " + rest + " >'" + folder / "said" + "'";
+        EXPECT_EQ(std::system(command.c_str()), 0) << command;
+        return Split(folder.Read("said"), '\n');
+    }
+
+    Facts AskOtherProgram()
+    {
+        Facts facts;
+        for (const std::string& line : RunOtherProgram("facts")) {
+            const std::vector<std::string> parts = Split(line + '\t', '\t');
+            facts[parts[0]].assign(parts.begin() + 1, parts.end());
+        }
+        EXPECT_FALSE(facts["objects"].empty());
+        return facts;
+    }
+
+    TemporaryFolder folder;
+    const std::string name = folder / "scene.zem";
+    Studio studio;
+};
+
+TEST_F(Travel, EveryFormKeepsTheSceneThroughAnyNumberOfSaves)
+{
+    studio.Furnish();
+    Facts built = GatherFacts(*studio.mScene);
+    EXPECT_THAT(built["KZemNode twin wears"], ElementsAre("KZemSurfacePhong red", "KZemSurfaceLambert blue"));
+    EXPECT_FALSE(built["KZemSurfaceLambert grey DiffuseColor in KZemAnimLayer base Y samples"].empty());
+
+    // A save gives textures their videos, and connects those of a mesh to its nodes.
+    ASSERT_EQ(studio.Save(name, eBinary), "");
+    const Facts saved = GatherFacts(*studio.mScene);
+    for (const char* key : {"objects", "KZemNode hero sources", "KZemNode twin sources"}) built.erase(key);
+    EXPECT_EQ(FindMissing(built, saved), "");
+
+    for (const EForm form : {eBinary, eText, eEncrypted}) {
+        ASSERT_EQ(studio.Save(name, form), "");
+        for (int generation = 1; generation <= 3; ++generation) {
+            Studio next;
+            ASSERT_EQ(next.Load(name), "");
+            EXPECT_EQ(FindMissing(saved, GatherFacts(*next.mScene)), "") << form << ", " << generation;
+            ASSERT_EQ(next.Save(name, form), "");
+        }
+    }
+}
+
+TEST_F(Travel, BorrowedObjectsStayWhatTheyAre)
+{
+    studio.Furnish();
+    studio.AddBorrowedObjects();
+    ASSERT_EQ(studio.Save(name, eBinary), "");
+    Facts built = GatherFacts(*studio.mScene);
+    built.erase("objects");
+    const KZemDocument* home = studio.mScene->FindSrcObject("bent tile")->GetReferenceTo()->GetDocument();
+    EXPECT_TRUE(home && home->IsARootDocument() && home != studio.mScene);
+    Facts first;
+    for (const EForm form : {eText, eEncrypted, eBinary}) {
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        const Facts read = GatherFacts(*next.mScene);
+        EXPECT_EQ(FindMissing(built, read), "");
+        if (first.empty()) first = read;
+        EXPECT_EQ(read.at("objects"), first.at("objects"));
+        ASSERT_EQ(next.Save(name, form), "");
+    }
+}
+
+TEST_F(Travel, ReadingLeavesTheOpenSceneAloneAndReplacesWhatWasThere)
+{
+    studio.Furnish();
+    studio.AddBorrowedObjects();
+    ASSERT_EQ(studio.Save(name, eBinary), "");
+    const Facts saved = GatherFacts(*studio.mScene);
+    Studio alone;
+    ASSERT_EQ(alone.Load(name), "");
+    const Facts expected = GatherFacts(*alone.mScene);
+
+    KZemScene* open = std::exchange(studio.mScene, KZemScene::Create(studio.mManager.get(), ""));
+    for (int time = 1; time <= 2; ++time) {
+        ASSERT_EQ(studio.Load(name), "");
+        EXPECT_EQ(FindMissing(expected, GatherFacts(*studio.mScene)), "") << time;
+        EXPECT_EQ(FindMissing(saved, GatherFacts(*open)), "") << time;
+    }
+    open->Destroy();
+    EXPECT_EQ(FindMissing(expected, GatherFacts(*studio.mScene)), "");
+}
+
+TEST_F(Travel, NoFilePutsTheSceneIntoItsOwnDocuments)
+{
+    for (const char* record : {R"(C: "OO",1,2)", R"(C: "OO",1,3)", R"(C: "EP",3, "LookAtProperty")"}) {
+        folder.Write("scene.zem", std::string(R"(; ZEM 7.0.0 project file
+Documents: {
+Count: 2
+Document: 1, "scene", "Scene" {
+}
+Document: 2, "shelf", "Document" {
+}
+}
+Definitions: {
+ObjectType: "Model" {
+}
+}
+Objects: {
+Model: 3, "Model::vase", "Null", "Doc",2 {
+}
+}
+Connections: {
+C: "OO",2,1
+)") + record + "\n}\n");
+        ASSERT_EQ(studio.Load(name), "");
+        ASSERT_EQ(studio.mScene->GetDocument(), nullptr) << record;
+        EXPECT_TRUE(studio.mScene->FindSrcObject("shelf")->FindSrcObject("vase"));
+    }
+}
+
+TEST_F(Travel, TheSecondFileEqualsTheFirstButForIdsTimesAndOrder)
+{
+    studio.Furnish();
+    for (const EForm form : {eBinary, eText}) {
+        ASSERT_EQ(studio.Save(name, form), "");
+        const std::vector<std::string> first = RunOtherProgram("records");
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        ASSERT_EQ(next.Save(name, form), "");
+        const std::vector<std::string> second = RunOtherProgram("records");
+
+        std::string lines;
+        std::vector<std::string> different;
+        std::set_symmetric_difference(first.begin(), first.end(), second.begin(), second.end(),
+                                      std::back_inserter(different));
+        for (const std::string& line : different)
+            lines += (std::binary_search(first.begin(), first.end(), line) ? "- " : "+ ") + line + "\n";
+        EXPECT_TRUE(!first.empty() && different.empty()) << form << "\n" << lines;
+    }
+}
+
+TEST_F(Travel, AnotherProgramFindsOurSceneByName)
+{
+    studio.Furnish();
+    for (const EForm form : {eBinary, eText}) {
+        ASSERT_EQ(studio.Save(name, form), "");
+        const Facts ours = GatherFacts(*studio.mScene);
+        const Facts theirs = AskOtherProgram();
+        EXPECT_EQ(FindMissing(theirs, ours), "") << form;
+        for (const char* key :
+             {"KZemMesh cape layer 1 UV", "KZemCluster bone 2 transform", "KZemLight spot property LightType",
+              "KZemNode hero Lcl Translation in KZemAnimLayer limp X keys"}) {
+            EXPECT_EQ(theirs.count(key), 1u) << key;
+        }
+    }
+}
+
+TEST_F(Travel, TheSceneOfAnotherProgramIsReadAndSurvivesASave)
+{
+    for (const char* how : {"little 1", "big 2", "text 3"}) {
+        SCOPED_TRACE(how);
+        RunOtherProgram("write", how);
+        const Facts theirs = AskOtherProgram();
+        for (int generation = 1; generation <= 2; ++generation) {
+            Studio next;
+            ASSERT_EQ(next.Load(name), "");
+            EXPECT_EQ(FindMissing(theirs, GatherFacts(*next.mScene)), "") << generation;
+            ASSERT_EQ(next.Save(name, eBinary), "");
+        }
+    }
+}
+
+Eigen::Matrix4d ToEigen(const KZemXMatrix& matrix)
+{
+    return Eigen::Matrix4d::NullaryExpr([&](auto row, auto column) { return matrix[int(row)][int(column)]; });
+}
+
+/// Where each bone alone takes each point of the scene's mesh, as it stands now.
+Eigen::MatrixX4d SkinPoints(KZemScene& scene)
+{
+    const KZemMesh& mesh = *scene.FindNodeByName("body")->GetMesh();
+    KZemSkin& skin = *KZemCheckedCast<KZemSkin>(mesh.GetDeformer(0));
+    Eigen::MatrixX4d points(0, 4);
+    for (int i = 0; i < skin.GetClusterCount(); ++i) {
+        KZemCluster& cluster = *skin.GetCluster(i);
+        KZemXMatrix transform, link;
+        const Eigen::Matrix4d move = ToEigen(cluster.GetTransformMatrix(transform)) *
+                                     ToEigen(cluster.GetTransformLinkMatrix(link)).inverse() *
+                                     ToEigen(cluster.GetLink()->GetGlobalFromDefaultTake());
+        for (int k = 0; k < cluster.GetControlPointIndicesCount(); ++k) {
+            const KZemVector4& v = mesh.GetControlPoints()[cluster.GetControlPointIndices()[k]];
+            points.conservativeResize(points.rows() + 1, 4);
+            points.bottomRows(1) =
+                cluster.GetControlPointWeights()[k] * Eigen::RowVector4d(v.x, v.y, v.z, 1) * move;
+        }
+    }
+    return points;
+}
+
+TEST_F(Travel, ASkinDoesNotMoveByBeingSaved)
+{
+    std::mt19937 random(1);
+    const auto any = [&](double low, double high) {
+        std::uniform_real_distribution<double> number(low, high);
+        return KZemVector4{number(random), number(random), number(random)};
+    };
+    const auto addNode = [&](KZemNode* parent, const char* nodeName) {
+        KZemNode* node = KZemNode::Create(parent, nodeName);
+        node->SetDefaultT(any(-50, 50));
+        node->SetDefaultR(any(-180, 180));
+        node->SetDefaultS(any(0.3, 3));
+        if (random() % 8 == 0) node->SetDefaultS({-1, 2, 1});
+        node->SetTransformationInheritType(ETransformInheritType(random() % 3));
+        return node;
+    };
+    for (int round = 0; round < 60; ++round) {
+        SCOPED_TRACE(round);
+        Studio rig;
+        KZemNode* body = addNode(addNode(rig.mScene->GetRootNode(), "group"), "body");
+        KZemMesh* mesh = KZemMesh::Create(rig.mScene, "");
+        KZemSkin* skin = KZemSkin::Create(rig.mScene, "");
+        body->SetNodeAttribute(mesh);
+        mesh->AddDeformer(skin);
+        mesh->InitControlPoints(8);
+        for (int i = 0; i < 8; ++i) mesh->SetControlPointAt(any(-100, 100), i);
+        KZemNode* bone = rig.mScene->GetRootNode();
+        for (int i = 0; i <= round % 7; ++i) {
+            bone = addNode(bone, "bone");
+            KZemCluster* cluster = KZemCluster::Create(rig.mScene, "");
+            cluster->SetLink(bone);
+            cluster->SetTransformMatrix(body->GetGlobalFromDefaultTake());
+            cluster->SetTransformLinkMatrix(bone->GetGlobalFromDefaultTake());
+            for (int point = i % 2; point < 8; point += 2) cluster->AddControlPointIndex(point, any(0, 1).x);
+            skin->AddCluster(cluster);
+        }
+        // Every other rig is saved in another pose than it was bound in.
+        for (; round % 2 && bone->GetParent(); bone = bone->GetParent()) bone->SetDefaultR(any(-180, 180));
+
+        Studio next;
+        ASSERT_EQ(rig.Save(name, EForm(eBinary + round % 3)), "");
+        ASSERT_EQ(next.Load(name), "");
+        const Eigen::MatrixX4d before = SkinPoints(*rig.mScene), after = SkinPoints(*next.mScene);
+        ASSERT_EQ(after.rows(), before.rows());
+        EXPECT_LE((after - before).norm(), 1e-9 * before.norm());
+    }
+}
+
+}  // namespace
