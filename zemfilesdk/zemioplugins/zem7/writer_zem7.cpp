@@ -195,7 +195,11 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
 
     const KString password =
         KZemIOSettings::IOSettingsRef().GetStringProp("Export|AdvOptGrp|Zem|Password", "");
-    if (IsOn("Export|AdvOptGrp|Zem|Password_Enable") && password != "") mFile->WritePassword(password);
+    if (IsOn("Export|AdvOptGrp|Zem|Password_Enable") && password != "") {
+        mFile->WritePassword(password);
+        if (!mFile->IsBinary())
+            mWriter->GetMessage() += "An ASCII file has no password: anyone can read it.\n";
+    }
 
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
