@@ -37,7 +37,7 @@ float Spin(int frame)
 }
 
 template <typename Filter>
-void Growth(benchmark::State& state, Filter filter, float (*getValue)(int))
+void Growth(benchmark::State& state, Filter filter, float (*getValue)(int), bool onFirstHalf = false)
 {
     // Else the larger run alone pays for fresh pages, which the smaller one finds waiting.
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
@@ -52,6 +52,7 @@ void Growth(benchmark::State& state, Filter filter, float (*getValue)(int))
     const auto run = [&](const KFCurve& curve) {
         KFCurve x(curve), y(curve), z(curve);
         KFCurve* curves[] = {&x, &y, &z};
+        if (onFirstHalf) filter.SetStopTime(curve.KeyGetTime(curve.KeyGetCount() / 2));
         filter.Apply(curves, 3);
     };
     run(many);
@@ -65,6 +66,8 @@ BENCHMARK_CAPTURE(Growth, FitRests, KFCurveFilterKeyReducer(), Rests)->UseManual
 BENCHMARK_CAPTURE(Growth, FitZigzag, KFCurveFilterKeyReducer(), Zigzag)->UseManualTime();
 BENCHMARK_CAPTURE(Growth, Unroll, KFCurveFilterUnroll(), Spin)->UseManualTime();
 BENCHMARK_CAPTURE(Growth, GimbalKiller, KFCurveFilterGimbleKiller(), Spin)->UseManualTime();
+BENCHMARK_CAPTURE(Growth, UnrollSpan, KFCurveFilterUnroll(), Spin, true)->UseManualTime();
+BENCHMARK_CAPTURE(Growth, GimbalKillerSpan, KFCurveFilterGimbleKiller(), Spin, true)->UseManualTime();
 
 }  // namespace
 

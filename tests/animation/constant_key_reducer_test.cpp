@@ -167,3 +167,51 @@ TEST(ConstantKeyReducer, NoisyRestsDoNotDrift)
             << run;
     }
 }
+
+TEST(ConstantKeyReducer, UnevenRestsOfEveryKindStayWithinTwiceTheTolerance)
+{
+    CurveMaker maker(7);
+    int keyCount = 0, keptCount = 0;
+    for (int run = 0; run < 600; ++run) {
+        KFCurve old;
+        double seconds = 0, level = 0;
+        for (int i = 0; i < 60; ++i) {
+            if (maker.Get(0, 1) < 0.05) level = maker.Get(-1, 1);
+            seconds += std::pow(10.0, maker.Get(-2, run % 4 - 1));
+            if (run % 3 == 0 && maker.Get(0, 1) < 0.2) {
+                AddRandomKeys(maker, old, 1);
+                old.KeySetTime(i, Seconds(seconds));
+                old.KeySetValue(i, float(level));
+                continue;
+            }
+            AddKeys(old, {{seconds, float(level + maker.Get(-0.005, 0.005))}},
+                    maker.Get(0, 1) < 0.9 ? KFCURVE_INTERP_CUBIC
+                                          : maker.GetOneOf({KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CONSTANT}));
+            if (maker.Get(0, 1) < 0.1) old.KeySetRightTangeantWeight(i - (i > 0), float(maker.Get(0.1, 0.9)));
+        }
+        if (run % 5 == 0) {
+            old.SetPreExtrapolation(KFCURVE_EXTRAP_KEEP_SLOPE);
+            old.SetPreExtrapolationCount(KFCURVE_EXTRAP_ENDLESS);
+            old.SetPostExtrapolation(KFCURVE_EXTRAP_KEEP_SLOPE);
+            old.SetPostExtrapolationCount(KFCURVE_EXTRAP_ENDLESS);
+        }
+        KFCurve curve(old);
+        Reducer reducer;
+        reducer.SetKeepNotPureAutoKeys(run % 2);
+        if (run % 7 < 3) {
+            const auto [start, stop] = MakeRandomSpan(maker, old);
+            reducer.SetStartTime(start);
+            reducer.SetStopTime(stop);
+        }
+        ASSERT_TRUE(reducer.Apply(curve));
+        keyCount += old.KeyGetCount();
+        keptCount += curve.KeyGetCount();
+        for (int i = 0; i <= old.KeyGetCount(); ++i) {
+            const KTime from = i > 0 ? old.KeyGetTime(i - 1) : Seconds(-100);
+            const KTime to = i < old.KeyGetCount() ? old.KeyGetTime(i) : Seconds(seconds + 100);
+            ASSERT_LE(GetLargestDifference(curve, old, from, to, 20), 2 * reducer.GetValueTolerance())
+                << run << " " << i;
+        }
+    }
+    EXPECT_LT(keptCount, keyCount * 0.8);
+}

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <memory>
 
 #include "tests/animation/curve_node_helpers.h"
 #include "tests/animation/filter_helpers.h"
@@ -66,7 +67,7 @@ TEST(CurveUtilities, MergeIsTheInsertedCurveInItsSpanAndTheBaseElsewhere)
 {
     CurveMaker maker(4);
     for (int round = 0; round < 2000; ++round) {
-        const EKeyMix mix = round % 2 ? eUnweighted : eNoTCB;
+        const EKeyMix mix = round % 2 ? eEveryKind : eMostlyTCB;
         const KFCurve base = MakeRandomCurve(maker, 9, mix);
         RandomSpan span = MakeRandomSpan(maker, base);
         if (round % 11 == 0) span = {GetEnd(base) + Seconds(1), GetEnd(base) + Seconds(4)};
@@ -77,11 +78,8 @@ TEST(CurveUtilities, MergeIsTheInsertedCurveInItsSpanAndTheBaseElsewhere)
 
         KFCurve out;
         Utils::Merge(base, inserted, out);
-        // Weights that are shared between two segments are rounded to 16 bits.
-        const double tolerance = mix == eUnweighted ? kTolerance : 0.02;
         ASSERT_LT(GetLargestDifference(out, inserted, span.start, span.stop), kTolerance) << round;
-        ASSERT_LT(GetLargestDifference(out, base, Seconds(-5), span.start), tolerance) << round;
-        ASSERT_LT(GetLargestDifference(out, base, span.stop, GetEnd(base) + Seconds(5)), tolerance) << round;
+        ASSERT_LT(GetChangeOutside(out, base, span), 1) << round;
 
         KFCurve inBase(base), inInserted(inserted);
         Utils::Merge(inBase, inserted, inBase);
@@ -90,16 +88,28 @@ TEST(CurveUtilities, MergeIsTheInsertedCurveInItsSpanAndTheBaseElsewhere)
     }
 }
 
-TEST(CurveUtilities, MergeKeepsTheFarSidesOfTCBKeysBesideTheSpan)
+TEST(CurveUtilities, MergeTurnsOnlyThoseTCBKeysThatCannotKeepTheCurve)
 {
-    KFCurve base, inserted, out;
-    base.ResizeKeyBuffer(6);
-    for (const float value : {0.f, 3.f, -2.f, 5.f, 1.f, 4.f})
+    KFCurve base;
+    base.ResizeKeyBuffer(8);
+    for (const float value : {2.f, 1.f, 0.f, 3.f, -2.f, 5.f, 1.f, 4.f})
         base.KeySetTCB(base.KeyGetCount(), Seconds(base.KeyGetCount()), value, 0.2f, -0.3f, 0.4f);
-    AddKeys(inserted, {{1.5, base.Evaluate(Seconds(1.5))}, {3.5, base.Evaluate(Seconds(3.5))}});
-    Utils::Merge(base, inserted, out);
-    EXPECT_LT(GetLargestDifference(out, base, Seconds(0), Seconds(1)), kTolerance);
-    EXPECT_LT(GetLargestDifference(out, base, Seconds(3.5), Seconds(5)), kTolerance);
+    const auto getModes = [&](const KFCurve& inserted) {
+        KFCurve out;
+        Utils::Merge(base, inserted, out);
+        EXPECT_LT(GetChangeOutside(out, base, {inserted.KeyGetTime(0), GetEnd(inserted)}, 7), 1);
+        std::vector<uint32_t> modes;
+        for (int i = 0; i < out.KeyGetCount(); ++i) modes.push_back(out.KeyGetTangeantMode(i));
+        return modes;
+    };
+    constexpr uint32_t tcb = KFCURVE_TAN_TCB, user = KFCURVE_TAN_USER_BREAK, automatic = KFCURVE_TAN_AUTO;
+
+    KFCurve samples;
+    AddKeys(samples, {{3.5, base.Evaluate(Seconds(3.5))}, {5.5, base.Evaluate(Seconds(5.5))}});
+    EXPECT_EQ(getModes(samples),
+              (std::vector<uint32_t>{tcb, tcb, user, user, automatic, automatic, tcb, tcb}));
+    EXPECT_EQ(getModes(*std::unique_ptr<KFCurve>(base.Copy(Seconds(0), Seconds(4)))),
+              std::vector<uint32_t>(8, tcb));
 }
 
 TEST(CurveUtilities, MergeChoosesItsKeys)

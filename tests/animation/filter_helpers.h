@@ -12,7 +12,7 @@
 /// Which keys a random curve is made of.
 enum EKeyMix {
     eEveryKind,  ///< Constant, linear, automatic, user and TCB keys; broken, clamped and weighted ones too.
-    eNoTCB,      ///< A TCB key can't hold every pair of slopes, nor any for the key behind it.
+    eMostlyTCB,  ///< The same, with runs of TCB keys.
     eUnweighted  ///< Neither TCB keys nor weights.
 };
 
@@ -25,7 +25,7 @@ inline void AddRandomKeys(CurveMaker& maker, zemsdk_vq_infra::KFCurve& curve, in
         const int index = curve.KeyGetCount();
         maker.AddAnyKey(curve, mix != eUnweighted && maker.Get(0, 1) < 0.3);
         if (index == 0) curve.KeySetTime(0, Seconds(maker.Get(0, 2)));
-        if (mix == eEveryKind && maker.Get(0, 1) < 0.15) {
+        if (mix != eUnweighted && maker.Get(0, 1) < (mix == eMostlyTCB ? 0.7 : 0.15)) {
             curve.KeySetTCB(index, curve.KeyGetTime(index), curve.KeyGetValue(index),
                             float(maker.Get(-0.8, 0.8)), float(maker.Get(-0.8, 0.8)),
                             float(maker.Get(-0.8, 0.8)));
@@ -96,6 +96,16 @@ inline bool HaveSameKeys(const zemsdk_vq_infra::KFCurve& a, const zemsdk_vq_infr
     return true;
 }
 
+/// Whether two times lie in one weighted segment, and the first cuts it. The weights of its parts are rounded
+/// to 16 bits.
+inline bool IsInCutWeightedSegment(const zemsdk_vq_infra::KFCurve& curve, zemsdk_vq_infra::KTime cut,
+                                   zemsdk_vq_infra::KTime time)
+{
+    const zemsdk_vq_infra::KFCurvePlace place = curve.KeyFindPlace(cut), other = curve.KeyFindPlace(time);
+    return !place.IsOnKey() && !other.IsOnKey() && place.mKey == other.mKey && place.mKey >= 0 &&
+           curve.KeyGet(place.mKey).IsCubic() && curve.KeyGetTangeantWeightMode(place.mKey) != 0;
+}
+
 /// How far two curves get from each other strictly between two times. Infinite where either is no number.
 inline double GetLargestDifference(const zemsdk_vq_infra::KFCurve& a, const zemsdk_vq_infra::KFCurve& b,
                                    zemsdk_vq_infra::KTime start, zemsdk_vq_infra::KTime stop,
@@ -106,6 +116,29 @@ inline double GetLargestDifference(const zemsdk_vq_infra::KFCurve& a, const zems
         const auto time = start + Seconds((stop - start).GetSecondDouble() * (i + 0.5) / sampleCount);
         const double difference = std::abs(double(a.Evaluate(time)) - b.Evaluate(time));
         largest = std::isnan(difference) ? INFINITY : std::max(largest, difference);
+    }
+    return largest;
+}
+
+/// How far a curve gets from a random one outside a span, in parts of what is allowed: a hundred-thousandth
+/// of the range of the values, and twenty times that in a weighted segment which an end of the span cuts.
+inline double GetChangeOutside(const zemsdk_vq_infra::KFCurve& curve, const zemsdk_vq_infra::KFCurve& old,
+                               RandomSpan span, double range = 20)
+{
+    std::vector<zemsdk_vq_infra::KTime> times{span.start, span.stop};
+    for (int i = 0; i < old.KeyGetCount(); ++i) times.push_back(old.KeyGetTime(i));
+    std::sort(times.begin(), times.end());
+    times.insert(times.begin(), times.front() - Seconds(1));
+    times.push_back(times.back() + Seconds(1));
+
+    double largest = 0.0;
+    for (size_t i = 0; i + 1 < times.size(); ++i) {
+        const auto from = times[i], to = times[i + 1];
+        if (from >= span.start && to <= span.stop) continue;
+        const bool isCut = IsInCutWeightedSegment(old, from < span.start ? span.start : span.stop,
+                                                  from + zemsdk_vq_infra::KTime(1));
+        largest = std::max(largest,
+                           GetLargestDifference(curve, old, from, to, 12) / (range * (isCut ? 2e-4 : 1e-5)));
     }
     return largest;
 }

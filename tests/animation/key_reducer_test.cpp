@@ -97,7 +97,7 @@ TEST(KeyReducer, StaysWithinThePrecisionAndTheSpan)
 {
     CurveMaker maker(4);
     for (int run = 0; run < 400; ++run) {
-        const KFCurve old = MakeRandomCurve(maker, 20, run % 2 ? eNoTCB : eEveryKind);
+        const KFCurve old = MakeRandomCurve(maker, 20, run % 2 ? eMostlyTCB : eEveryKind);
         const auto [start, stop] = MakeRandomSpan(maker, old);
         KFCurve curve(old);
         KFCurveFilterKeyReducer reducer;
@@ -107,11 +107,9 @@ TEST(KeyReducer, StaysWithinThePrecisionAndTheSpan)
         ASSERT_TRUE(reducer.Apply(curve));
         for (int i = 0; i < old.KeyGetCount(); ++i)
             EXPECT_NEAR(curve.Evaluate(old.KeyGetTime(i)), old.KeyGetValue(i), 5.0001) << run;
-        if (run % 2 == 0) continue;
         const KTime first = old.KeyGetTime(reducer.GetStartKey(old));
         const KTime last = old.KeyGetTime(old.KeyFindPlace(stop).GetFirstKeyFrom());
-        EXPECT_LT(GetLargestDifference(curve, old, Seconds(-1), first), 2e-4) << run;
-        EXPECT_LT(GetLargestDifference(curve, old, last, Seconds(45)), 2e-4) << run;
+        EXPECT_LT(GetChangeOutside(curve, old, {first, last}), 1) << run;
     }
 }
 

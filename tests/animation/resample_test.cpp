@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/animation/filter_helpers.h"
+#include "zemfilesdk/animation/scale.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -71,21 +72,25 @@ TEST(ResampleFilter, TakesAFrameAndKeepsKindsOnlyInIntelligentMode)
 TEST(ResampleFilter, SamplesAreExactAndTheRestStays)
 {
     CurveMaker maker(1);
-    for (int run = 0; run < 400; ++run) {
-        const KFCurve old = MakeRandomCurve(maker, 10, eNoTCB);
+    for (int run = 0; run < 1200; ++run) {
+        // Auto values are too coarse for the slopes of the smallest curves.
+        const float scale = run % 5 == 0 ? 1e-6f : run % 5 == 1 ? 1000.0f : 1.0f;
+        KFCurve old = MakeRandomCurve(maker, 10, run % 3 ? eEveryKind : eMostlyTCB);
+        KFCurveFilterScale scaler;
+        scaler.SetScale(scale);
+        scaler.Apply(old);
+        const KTime period = Seconds(run % 7 < 3 ? 0.25 : 1 / 30.0);
         const auto [start, stop] = MakeRandomSpan(maker, old);
         KFCurve curve(old);
         KFCurveFilterResample filter;
         filter.SetIntelligentMode(run % 2);
         filter.SetStartTime(start);
         filter.SetStopTime(stop);
-        filter.SetPeriodTime(Seconds(0.25));
+        filter.SetPeriodTime(period);
         ASSERT_TRUE(filter.Apply(curve));
-        for (KTime time = start; time < stop; time += Seconds(0.25))
+        for (KTime time = start; time < stop; time += period)
             ASSERT_EQ(curve.Evaluate(time), old.Evaluate(time)) << run;
         EXPECT_EQ(curve.Evaluate(stop), old.Evaluate(stop)) << run;
-        // Weights that are split are rounded to 16 bits.
-        EXPECT_LT(GetLargestDifference(curve, old, Seconds(-1), start), 0.02) << run;
-        EXPECT_LT(GetLargestDifference(curve, old, stop, Seconds(22)), 0.02) << run;
+        EXPECT_LT(GetChangeOutside(curve, old, {start, stop}, 20 * scale), 1) << run;
     }
 }

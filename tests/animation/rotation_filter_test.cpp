@@ -56,13 +56,14 @@ double GetDegreesBetween(const NodePtr& a, const NodePtr& b, KTime time)
     return Eigen::AngleAxisd(getRotation(a) * getRotation(b).transpose()).angle() * 180 / EIGEN_PI;
 }
 
-// The same rotation at every key that the node had, and nothing left to do for a second run.
+// The same rotation at every key that the node had and all along outside the span, and nothing left to do for
+// a second run.
 void CheckOnRandomCurves(KFCurveFilter& filter)
 {
     CurveMaker maker(6);
-    for (int run = 0; run < 360; ++run) {
+    for (int run = 0; run < 540; ++run) {
         const bool hasSpan = run / 6 % 3 != 0;
-        const EKeyMix mix = run / 6 % 3 == 2 ? eUnweighted : eEveryKind;
+        const EKeyMix mix = run / 18 % 2 ? eMostlyTCB : eEveryKind;
         const NodePtr old = MakeRotation({}, kEulerOrders[run % 6]);
         for (int axis = 0; axis < 3; ++axis) {
             AddRandomKeys(maker, GetCurve(old, axis), 8, mix);
@@ -79,14 +80,28 @@ void CheckOnRandomCurves(KFCurveFilter& filter)
         const NodePtr again(node->Clone());
         ASSERT_TRUE(filter.Apply(*again));
 
+        // The filters begin and end at keys, of whichever channel.
+        std::vector<KTime> times;
         for (int axis = 0; axis < 3; ++axis) {
-            for (const int64_t ticks : GetKeyTicks(GetCurve(old, axis))) {
-                // Split weights are rounded, and TCB keys follow their new neighbours.
-                const KTime time(ticks);
-                if (mix == eEveryKind && (time < filter.GetStartTime() || time > filter.GetStopTime()))
-                    continue;
-                ASSERT_LT(GetDegreesBetween(node, old, time), 0.001) << run << " " << time.GetSecondDouble();
-            }
+            for (const int64_t ticks : GetKeyTicks(GetCurve(old, axis))) times.emplace_back(ticks);
+        }
+        std::sort(times.begin(), times.end());
+        const auto getKeyTime = [&](KTime time) {
+            return *(std::upper_bound(times.begin() + 1, times.end(), time) - 1);
+        };
+        const KTime first = getKeyTime(filter.GetStartTime()), last = getKeyTime(filter.GetStopTime());
+        for (KTime time = times.front(), end = times.back(); time < end; time += Seconds(0.13)) {
+            if (time < first || time > last) times.push_back(time);
+        }
+        for (const KTime time : times) {
+            bool isCut = false;
+            for (int axis = 0; axis < 3 && (time < first || time > last); ++axis)
+                isCut |= IsInCutWeightedSegment(GetCurve(old, axis), time < first ? first : last, time);
+            ASSERT_LT(GetDegreesBetween(node, old, time), isCut ? 0.16 : 0.001)
+                << run << " " << time.GetSecondDouble();
+        }
+
+        for (int axis = 0; axis < 3; ++axis) {
             ASSERT_EQ(GetKeyTicks(GetCurve(again, axis)), GetKeyTicks(GetCurve(node, axis))) << run;
             EXPECT_THAT(GetKeyValues(GetCurve(again, axis)),
                         testing::Pointwise(testing::FloatNear(0.001f), GetKeyValues(GetCurve(node, axis))))

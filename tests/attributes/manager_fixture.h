@@ -5,10 +5,14 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 
-/// A manager for the length of a test.
+/// A manager that goes with the test. Tests with an order of their own destroy it themselves and set it to
+/// null.
 class ManagerFixture : public testing::Test {
 protected:
-    ~ManagerFixture() override { manager->Destroy(); }
+    ~ManagerFixture() override
+    {
+        if (manager) manager->Destroy();
+    }
 
     /// The living objects of a class and of its subclasses.
     template <class T>

@@ -11,7 +11,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::UnorderedElementsAre;
 
-class ClassRegistry : public ManagerFixture {};
+class ClassRegistry : public RegisteredObjectFixture {};
 
 TEST(ClassId, TheInvalidIdAnswersNeutrally)
 {

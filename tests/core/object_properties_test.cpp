@@ -52,7 +52,7 @@ private:
 
 }  // namespace
 
-class ObjectProperties : public ManagerFixture {
+class ObjectProperties : public RegisteredObjectFixture {
 protected:
     ObjectProperties()
     {

@@ -6,6 +6,8 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/sdk_manager.h"
 
+#include "tests/attributes/manager_fixture.h"
+
 /// An object of any registered class, whether the library builds that class or not.
 class RegisteredObject : public zemsdk_vq_infra::KZemObject {
 public:
@@ -38,20 +40,12 @@ private:
     std::string mFirstName;
 };
 
-/// A manager that goes with the test. Tests with an order of their own destroy it themselves and set it to
-/// null.
-class ManagerFixture : public testing::Test {
+class RegisteredObjectFixture : public ManagerFixture {
 protected:
-    ManagerFixture() { RegisteredObject::deleted.clear(); }
-    ~ManagerFixture() override
-    {
-        if (manager) manager->Destroy();
-    }
+    RegisteredObjectFixture() { RegisteredObject::deleted.clear(); }
 
     RegisteredObject* Make(const char* className, const char* name = "")
     {
         return RegisteredObject::Create(*manager, className, name);
     }
-
-    zemsdk_vq_infra::KZemSdkManager* manager = zemsdk_vq_infra::KZemSdkManager::Create();
 };

@@ -23,7 +23,7 @@ KZemTexture* const kTexture = nullptr;
 
 }  // namespace
 
-class ManagerObjects : public ManagerFixture {
+class ManagerObjects : public RegisteredObjectFixture {
 protected:
     template <class T>
     std::vector<std::string> Names(T* tag) const

@@ -28,7 +28,7 @@ struct Plugin : kzemevents::KZemListener {
 
 }  // namespace
 
-class SdkManager : public ManagerFixture {
+class SdkManager : public RegisteredObjectFixture {
 protected:
     static KZemObject* AsObject(KZemLibrary* library) { return reinterpret_cast<KZemObject*>(library); }
 };

@@ -45,7 +45,7 @@ T Get(const KZemObject* options, const char* name)
     return value;
 }
 
-class StreamOptions : public ManagerFixture {
+class StreamOptions : public RegisteredObjectFixture {
 protected:
     /// With a whole number for each letter, counting from `first`.
     KZemStreamOptions* Make(const std::string& names, int first)

@@ -6,11 +6,14 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/evaluation_info.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
@@ -213,6 +216,40 @@ TEST_F(Takes, WellKnownChannelsAreFoundByTheirAccessors)
     EXPECT_EQ(take.GetParentConstraintRotationOffsetY(Actor::Create(manager, "left/arm")),
               offset.GetKFCurve("Y"));
     EXPECT_EQ(take.GetConstraintObjectWeight(nullptr), nullptr);
+}
+
+TEST_F(Takes, TheCurveOfAShapeIsThatOfTheTakeWithTheSameName)
+{
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    KZemNode::Create(scene, "")->SetNodeAttribute(mesh);
+    mesh->AddShape(KZemShape::Create(scene, ""), "Smile");
+    mesh->AddShape(KZemShape::Create(scene, ""), "Frown");
+    const KFCurve* walking = mesh->GetShapeChannel(1, true, "Walk");
+    ASSERT_NE(walking, nullptr);
+    ASSERT_NE(mesh->GetShapeChannel(1, true, "Run"), walking);
+    scene->SetCurrentTake("Run");
+    EXPECT_EQ(KZemTakeNode("Walk").GetShapeChannel(mesh, 1), walking);
+
+    const struct {
+        const char* take;
+        KZemGeometry* geometry;
+        int index;
+    } missing[] = {{"Walk", nullptr, 1}, {"Walk", mesh, 2}, {"Walk", mesh, -1}, {"Jump", mesh, 1}};
+    for (const auto& c : missing) {
+        const KZemTakeNode take(c.take);
+        EXPECT_EQ(take.GetShapeChannel(c.geometry, c.index), nullptr) << &c - missing;
+        EXPECT_EQ(take.GetLastErrorID(), KZemTakeNode::eCurveNotFound) << &c - missing;
+    }
+    EXPECT_EQ(mesh->GetTakeNodeCount(), 3);
+}
+
+TEST_F(Takes, AnObjectWithoutTakesEvaluatesThePropertyOfAnother)
+{
+    actor->translation.GetKFCurveNode(true, nullptr);
+    Key(actor->translation.GetKFCurve("Y"), 0, 7);
+    const KZemEvaluationInfo info{KTime(0)};
+    EXPECT_TRUE(scene->Evaluate(actor->translation, &info));
+    EXPECT_EQ(actor->translation.Get()[1], 7);
 }
 
 TEST_F(Takes, APropertyNamedLikeAPartOfTheTransformLeavesItAlone)

@@ -120,7 +120,7 @@ TEST_F(DeformerRecords, LinkRecordsBecomeOneSkinWithItsBones)
     scene->ConnectSrcObject(mesh);
     KZemNode* bone = AddNode("bone");
     KZemNode* helper = AddNode("helper");
-    native::FinishClusters(*scene);
+    native::FinishClusters(reader.mClusters);
 
     ASSERT_EQ(mesh->GetDeformerCount(), 1);
     KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));

@@ -13,7 +13,7 @@
 namespace zemsdk_vq_infra {
 
 /// The insides of a version-7 writer and reader on files in memory, for records without a whole file.
-class RecordFixture : public ManagerFixture {
+class RecordFixture : public RegisteredObjectFixture {
 protected:
     ~RecordFixture() override { reader.mTemplates.Clear(); }
 

@@ -4,6 +4,8 @@
 
 #include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "tests/core/registered_object.h"
 #include "tests/temporary_folder.h"
@@ -15,10 +17,14 @@
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -27,6 +33,7 @@
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7.h"
@@ -55,6 +62,7 @@ protected:
         EXPECT_TRUE(writer.Write(scene, options));
         options->Destroy();
         if (writer.GetLastErrorID() == KZemWriter::eNoError) writer.FileClose();
+        writer.GetMessage(writerMessage);
         return writer.GetLastErrorID();
     }
 
@@ -95,6 +103,36 @@ protected:
     KZemScene* scene = KZemScene::Create(manager, "scene");
     KZemScene* copy = KZemScene::Create(manager, "");
     std::unique_ptr<KZemReaderZem7> reader;
+    KString writerMessage;
+};
+
+/// Hears what a loaded plug-in hears: each event with the number of nodes that its scene has just then.
+class Plugin : public kzemevents::KZemListener {
+public:
+    explicit Plugin(KZemSdkManager& manager) : mLoaded(KZemSdkManagerPrivate::Of(manager).mPluginEmitters)
+    {
+        mLoaded.push_back(&mEmitter);
+        BindHandler(mEmitter, &Plugin::Hear<KZemEventPreImport>);
+        BindHandler(mEmitter, &Plugin::Hear<KZemEventPostImport>);
+        BindHandler(mEmitter, &Plugin::Hear<KZemEventPreExport>);
+        BindHandler(mEmitter, &Plugin::Hear<KZemEventPostExport>);
+    }
+    ~Plugin() { mLoaded.clear(); }
+
+    using Heard = std::vector<std::pair<std::string, int>>;
+    Heard TakeHeard() { return std::exchange(mHeard, {}); }
+
+private:
+    template <class Event>
+    void Hear(const Event& event)
+    {
+        mHeard.emplace_back(Event::ZemEventName(),
+                            KZemCheckedCast<KZemScene>(event.mDocument)->GetNodeCount());
+    }
+
+    decltype(KZemSdkManagerPrivate::mPluginEmitters)& mLoaded;
+    kzemevents::KZemEmitter mEmitter;
+    Heard mHeard;
 };
 
 TEST_F(Zem7File, SceneComesBackInEveryForm)
@@ -156,6 +194,40 @@ TEST_F(Zem7File, SceneComesBackInEveryForm)
         ASSERT_TRUE(First<KZemMarker>() && First<KZemSkeleton>());
         EXPECT_EQ(First<KZemMarker>()->GetDefaultIKReachRotation(), 40);
         EXPECT_EQ(First<KZemSkeleton>()->GetSkeletonType(), KZemSkeleton::eLimbNode);
+    }
+}
+
+TEST_F(Zem7File, TexturesOfASharedMeshStayInWhateverOrderItsNodesGotIt)
+{
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    mesh->InitControlPoints(3);
+    for (int polygon = 0; polygon < 2; ++polygon) {
+        mesh->BeginPolygon();
+        for (int corner : {0, 1, 2}) mesh->AddPolygon(corner);
+        mesh->EndPolygon();
+    }
+    auto* element = KZemLayerElementTexture::Create(mesh, "");
+    mesh->GetOrCreateLayer(0)->SetTextures(KZemLayerElement::eDiffuseTextures, element);
+    element->SetMappingMode(KZemLayerElement::eByPolygon);
+    for (const char* name : {"t", "u"}) {
+        element->GetIndexArray().Add(element->GetDirectArray().Add(KZemTexture::Create(scene, name)));
+    }
+    KZemNode* early = AddNode("early");
+    early->ConnectSrcObject(KZemTexture::Create(scene, "own"));
+    AddNode("late", mesh);
+    early->SetNodeAttribute(mesh);
+
+    for (int save = 0; save < 3; ++save) {
+        ASSERT_EQ(Save(), KZemWriter::eNoError);
+        ASSERT_TRUE(Load());
+        element = First<KZemMesh>()->GetLayer(0)->GetTextures(KZemLayerElement::eDiffuseTextures);
+        std::string worn;
+        for (int polygon = 0; polygon < 2; ++polygon) {
+            const int index = element->GetIndexArray().GetAt(polygon);
+            worn += index < 0 ? "-" : element->GetDirectArray().GetAt(index)->GetName();
+        }
+        EXPECT_EQ(worn, "tu") << save;
+        scene = std::exchange(copy, KZemScene::Create(manager, ""));
     }
 }
 
@@ -262,6 +334,7 @@ TEST_F(Zem7File, OpeningReadsAheadWhatIsAskedFor)
 
         EXPECT_TRUE(opened.Read(copy, opened.GetReadOptions()));
         EXPECT_TRUE(copy->FindNodeByName("b"));
+        EXPECT_EQ(copy->GetGlobalSettings().GetSystemUnit().GetScaleFactor(), 100.0);
         EXPECT_TRUE(opened.FileClose());
         EXPECT_FALSE(opened.FileClose());
         EXPECT_EQ(opened.GetLastErrorID(), KZemReader::eFileNotOpened);
@@ -284,10 +357,151 @@ TEST_F(Zem7File, WrongPasswordLeavesAnEmptyScene)
     EXPECT_FALSE(copy->FindNodeByName("secret"));
 }
 
+TEST_F(Zem7File, APasswordThatTheFormCannotHoldIsToldOf)
+{
+    settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true);
+    settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "right");
+    for (EZemFileMode mode : {eZemFileBinary, eZemFileAscii, eZemFileEncrypted}) {
+        ASSERT_EQ(Save(mode), KZemWriter::eNoError);
+        EXPECT_EQ(Load(), mode == eZemFileAscii) << mode;
+        EXPECT_EQ(!writerMessage.IsEmpty(), mode == eZemFileAscii) << mode;
+    }
+}
+
+TEST_F(Zem7File, PluginsHearOfEveryStartAndOfAGoodEnd)
+{
+    Plugin plugin(*manager);
+    AddNode("a");
+    settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true);
+    settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "right");
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    EXPECT_EQ(plugin.TakeHeard(), (Plugin::Heard{{"KZemEventPreExport", 2}, {"KZemEventPostExport", 2}}));
+
+    EXPECT_FALSE(Load());
+    EXPECT_EQ(plugin.TakeHeard(), (Plugin::Heard{{"KZemEventPreImport", 1}}));
+    settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "right");
+    EXPECT_TRUE(Load());
+    EXPECT_EQ(plugin.TakeHeard(), (Plugin::Heard{{"KZemEventPreImport", 1}, {"KZemEventPostImport", 2}}));
+
+    path = folder / "full.zem";
+    std::filesystem::create_symlink("/dev/full", path);
+    EXPECT_NE(Save(), KZemWriter::eNoError);
+    EXPECT_EQ(plugin.TakeHeard(), (Plugin::Heard{{"KZemEventPreExport", 2}}));
+}
+
+TEST_F(Zem7File, TheFileOfACallerStandsInForOneCall)
+{
+    const std::string theirs = folder / "theirs.zem";
+    for (const bool binary : {true, false}) {
+        SCOPED_TRACE(binary);
+        scene->Clear();
+        KZemNode* node = AddNode("theirs");
+        {
+            KZemWriterZem7 writer(*manager, *exporter, eZemFileBinary, 0);
+            ASSERT_TRUE(writer.FileCreate(path.c_str()));
+            KZem file;
+            file.Zem7Support(true);
+            ASSERT_TRUE(file.ProjectCreateEmpty(theirs.c_str(), &writer, 7000, binary, false));
+            EXPECT_TRUE(writer.Write(scene, writer.GetWriteOptions(), &file));
+            file.FieldWriteI("Appended", 7);
+            EXPECT_TRUE(file.ProjectClose());
+
+            node->SetName("own");
+            EXPECT_TRUE(writer.Write(scene, writer.GetWriteOptions()));
+            EXPECT_TRUE(writer.FileClose());
+            EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eNoError);
+        }
+
+        KZemReaderZem7 opened(*manager, *importer, 0);
+        ASSERT_TRUE(opened.FileOpen(path.c_str()));
+        for (const bool sectionIsOpen : {true, false}) {
+            KZem file;
+            file.Zem7Support(true);
+            ASSERT_TRUE(file.ProjectOpen(theirs.c_str(), nullptr, false, sectionIsOpen));
+            const KZemXRefManager* references = file.ProjectGetXRefManager();
+            EXPECT_FALSE(opened.GetReadOptions(&file, false)) << "it has no summary";
+            EXPECT_TRUE(opened.Read(copy, opened.GetReadOptions(&file), &file));
+            EXPECT_TRUE(copy->GetRootNode()->FindChild("theirs"));
+            EXPECT_EQ(file.FieldReadI("Appended", 0), 7);
+            EXPECT_EQ(file.ProjectGetXRefManager(), references);
+        }
+        EXPECT_TRUE(opened.Read(copy, opened.GetReadOptions(false)));
+        EXPECT_TRUE(copy->GetRootNode()->FindChild("own"));
+    }
+}
+
+TEST_F(Zem7File, OnlyTheSettingsMayBeDamaged)
+{
+    AddNode("body");
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    const std::string sound = folder.Read("scene.zem");
+    const struct {
+        std::vector<const char*> blocks;
+        bool isRead;
+    } cases[] = {{{"FogOptions"}, true}, {{"Connections"}, false}, {{"Properties70", "FogOptions"}, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.blocks[0]);
+        std::string bytes = sound;
+        // The end of the first record in the block.
+        for (const std::string name : c.blocks) bytes.replace(sound.rfind(name) + name.size(), 4, 4, '\x7f');
+        folder.Write("scene.zem", bytes);
+        EXPECT_EQ(Load(), c.isRead);
+        EXPECT_EQ(reader->GetLastErrorID(), c.isRead ? KZemReader::eNoError : KZemReader::eFileCorrupted);
+        EXPECT_TRUE(copy->FindNodeByName("body"));
+        EXPECT_TRUE(!c.isRead || !reader->GetMessage().IsEmpty());
+    }
+}
+
+TEST_F(Zem7File, NamesWithASeparatorComeBackWhole)
+{
+    KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(scene, "");
+    switcher->AddCameraName("rig::eye");
+    AddNode("rig::eye", switcher);
+    ASSERT_TRUE(scene->GetGlobalCameraSettings().SetDefaultCamera("rig::eye"));
+    scene->GetGlobalTimeSettings().AddTimeMarker({"act 1::in", 10, false});
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    ASSERT_TRUE(Load());
+    EXPECT_STREQ(First<KZemCameraSwitcher>()->GetCameraName(0), "rig::eye");
+    EXPECT_STREQ(copy->GetGlobalCameraSettings().GetDefaultCamera(), "rig::eye");
+    EXPECT_STREQ(copy->GetGlobalTimeSettings().GetTimeMarker(0)->mName, "act 1::in");
+}
+
+TEST_F(Zem7File, ShowAndVisibilityTravelApart)
+{
+    KZemNode* original = AddNode("original");
+    KZemNode* instance = original->TypedClone(scene->GetRootNode(), KZemObject::eReferenceClone);
+    instance->SetName("instance");
+    for (int bits = 0; bits < 16; ++bits) {
+        original->SetDefaultVisibility(bool(bits & 1));
+        original->mShow.Set(bits & 2);
+        instance->SetDefaultVisibility(bool(bits & 4));
+        instance->mShow.Set(bits & 8);
+        ASSERT_EQ(Save(), KZemWriter::eNoError);
+        ASSERT_TRUE(Load());
+        for (const KZemNode* node : {original, instance}) {
+            const KZemNode* read = copy->GetRootNode()->FindChild(node->GetName());
+            EXPECT_EQ(read->GetVisibility(), node->GetVisibility()) << node->GetName() << bits;
+            EXPECT_EQ(read->mShow.Get(), node->mShow.Get()) << node->GetName() << bits;
+        }
+    }
+}
+
+TEST_F(Zem7File, EveryFrameRateComesBack)
+{
+    for (int mode = KTime::eRate120; mode < KTime::eRateCustom; ++mode) {
+        scene->GetGlobalTimeSettings().SetTimeMode(KTime::ETimeMode(mode));
+        ASSERT_EQ(Save(), KZemWriter::eNoError);
+        ASSERT_TRUE(Load());
+        EXPECT_EQ(copy->GetGlobalTimeSettings().GetTimeMode(), mode);
+    }
+}
+
 TEST_F(Zem7File, FailuresAreReported)
 {
     EXPECT_FALSE(Load());
     EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileNotOpened);
+    EXPECT_FALSE(reader->GetReadOptions());
+    EXPECT_FALSE(reader->Read(copy, KZemStreamOptionsZemReader::Create(manager, "")));
 
     KZemWriterZem7 writer(*manager, *exporter, eZemFileBinary, 0);
     EXPECT_TRUE(writer.Write(scene, writer.GetWriteOptions()));
@@ -363,6 +577,16 @@ TEST_F(Zem7File, CameraSwitcherBecomesThatOfTheScene)
     ASSERT_EQ(switcher->GetCameraNameCount(), 1u);
     EXPECT_STREQ(switcher->GetCameraName(0), "A");
     EXPECT_EQ(switcher->GetDefaultCameraIndex(), 1);
+}
+
+TEST_F(Zem7File, OfSeveralSwitchersNoneIsLost)
+{
+    for (const char* name : {"b", "c", "a"}) AddNode(name, KZemCameraSwitcher::Create(scene, name));
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    ASSERT_TRUE(Load());
+    EXPECT_EQ(copy->GetRootNode()->GetChildCount(), 3);
+    EXPECT_EQ(copy->GetSrcObjectCount(KZemCameraSwitcher::ClassId), 3);
+    EXPECT_STREQ(copy->GetGlobalCameraSettings().GetCameraSwitcher()->GetName(), "c");
 }
 
 TEST_F(Zem7File, SwitcherKeysFollowTheOrderOfTheScene)

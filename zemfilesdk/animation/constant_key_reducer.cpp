@@ -1,6 +1,8 @@
 #include "zemfilesdk/animation/constant_key_reducer.h"
 
 #include <algorithm>
+#include <cfloat>
+#include <cmath>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -40,11 +42,36 @@ bool IsFlatAround(const KFCurve& curve, int index, const Band& band, bool mustBe
     return true;
 }
 
+// The values that a segment stays between: its ends and its control values. Beyond the keys, the end's value.
+struct Hull {
+    Hull(const KFCurve& curve, int index)
+    {
+        const int last = curve.KeyGetCount() - 1;
+        mLow = mHigh = last < 0 ? curve.GetValue() : curve.KeyGetValue(std::max(index, 0));
+        if (index < 0 || index >= last) return;
+        const double start = curve.KeyGetValue(index), end = curve.KeyGetValue(index + 1);
+        Add(end);
+        if (!curve.KeyGet(index).IsCubic()) return;
+        const double seconds = KFCurveGetSeconds(curve.KeyGetTime(index), curve.KeyGetTime(index + 1));
+        Add(start + curve.KeyGetRightDerivative(index) * curve.KeyGetRightTangeantWeight(index) * seconds);
+        Add(end -
+            curve.KeyGetLeftDerivative(index + 1) * curve.KeyGetLeftTangeantWeight(index + 1) * seconds);
+    }
+
+    void Add(double value)
+    {
+        mLow = std::min(mLow, value);
+        mHigh = std::max(mHigh, value);
+    }
+
+    double mLow, mHigh;
+};
+
 // Deletes runs of keys from the end of a curve towards its start. Deleting moves all keys behind, so those
 // that no longer matter wait aside until `Finish`.
 class RunRemover {
 public:
-    explicit RunRemover(KFCurve& curve) : mCurve(curve), mModification(curve) {}
+    explicit RunRemover(KFCurve& curve) : mCurve(curve) {}
 
     void Remove(int first, int last, const Band& band)
     {
@@ -86,12 +113,8 @@ private:
         if (!mCurve.KeyGet(index).IsCubic()) return false;
         // Weights move the peaks, but never past the control values.
         if (mCurve.KeyGetTangeantWeightMode(index) != 0) {
-            const auto getControl = [&](int key, const KFCurveTangeantInfo& side, double seconds) {
-                return float(mCurve.KeyGetValue(key) + side.mDerivative * side.mWeight * seconds);
-            };
-            const double seconds = KFCurveGetSeconds(mCurve.KeyGetTime(index), mCurve.KeyGetTime(index + 1));
-            return !band.Holds(getControl(index, mCurve.KeyGetRightDerivativeInfo(index), seconds)) ||
-                   !band.Holds(getControl(index + 1, mCurve.KeyGetLeftDerivativeInfo(index + 1), -seconds));
+            const Hull hull(mCurve, index);
+            return !band.Holds(float(hull.mLow)) || !band.Holds(float(hull.mHigh));
         }
         float peaks[2];
         const int count = mCurve.FindPeaks(index, peaks[0], peaks[1]);
@@ -107,10 +130,66 @@ private:
     }
 
     KFCurve& mCurve;
-    const KFCurveModification mModification;
     std::vector<KFCurveKey> mAside;  // The last key first.
     std::vector<Gap> mGaps;          // The last gap first.
 };
+
+// Whether a reduced curve gets further than a limit from a segment of the one that it was made of.
+bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& hull, double limit)
+{
+    const Hull oldHull(old, segment);
+    const double rounding = 2 * FLT_EPSILON * std::max(std::abs(hull.mLow), std::abs(hull.mHigh));
+    if (std::max(oldHull.mHigh - hull.mLow, hull.mHigh - oldHull.mLow) <= limit + rounding) return false;
+
+    // Between its samples the distance may grow a little; at the keys it is known.
+    constexpr int kSteps = 32;
+    constexpr double kMargin = 0.98;
+    const KTime start = old.KeyGetTime(segment);
+    const uint64_t step = KFCurveGetTicks(start, old.KeyGetTime(segment + 1)) / kSteps;
+    KTime time = start;
+    for (int i = 1; i < kSteps; ++i) {
+        time += KTime(int64_t(step));
+        if (std::abs(double(curve.Evaluate(time)) - old.Evaluate(time)) > kMargin * limit + rounding)
+            return true;
+    }
+    return false;
+}
+
+// The old segments that a reduced curve strays from, in order. Level keys don't make a level curve: the slope
+// between two close keys swings far out in a long segment beside them.
+std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double limit)
+{
+    const int last = old.KeyGetCount() - 1;
+    std::vector<bool> isKept(size_t(last + 1));
+    for (int i = 0, kept = 0; i <= last && kept < curve.KeyGetCount(); ++i) {
+        isKept[size_t(i)] = old.KeyGetTime(i) == curve.KeyGetTime(kept);
+        kept += isKept[size_t(i)];
+    }
+
+    // A slope that is kept beyond the keys leads anywhere in time.
+    std::vector<int> strays;
+    if (old.GetPreExtrapolation() == KFCURVE_EXTRAP_KEEP_SLOPE &&
+        curve.KeyGetRightDerivative(0) != old.KeyGetRightDerivative(0) && !isKept[1])
+        strays.push_back(0);
+
+    int index = -1;
+    Hull hull(curve, index);
+    for (int i = 0; i < last; ++i) {
+        index += isKept[size_t(i)];
+        if (isKept[size_t(i)] && isKept[size_t(i + 1)] &&
+            curve.KeyGetRightDerivative(index) == old.KeyGetRightDerivative(i) &&
+            curve.KeyGetLeftDerivative(index + 1) == old.KeyGetLeftDerivative(i + 1))
+            continue;
+        if (isKept[size_t(i)]) hull = Hull(curve, index);
+        if (Strays(old, i, curve, hull, limit)) strays.push_back(i);
+    }
+
+    if (old.GetPostExtrapolation() == KFCURVE_EXTRAP_KEEP_SLOPE &&
+        curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1) != old.KeyGetLeftDerivative(last) &&
+        !isKept[size_t(last - 1)])
+        strays.push_back(last - 1);
+    return strays;
+}
 
 }  // namespace
 
@@ -135,11 +214,36 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve)
         highest = std::min(highest, count - 2);
     }
 
+    // Keys in the way of a stray are spared the next time, more of them in each round, so that rounds are
+    // few.
+    const KFCurveModification modification(curve);
+    const KFCurve old(curve);
+    std::vector<bool> isSpared(size_t(count), false);
+    for (int64_t reach = 1;; reach *= 2) {
+        RemoveRuns(curve, lowest, highest, isSpared);
+        if (curve.KeyGetCount() == count) return true;
+        const std::vector<int> strays = FindStrays(old, curve, 2 * mSettings.mValueTolerance);
+        if (strays.empty()) return true;
+
+        int64_t key = 0;
+        for (const int segment : strays) {
+            const int64_t end = std::min<int64_t>(segment + 2 + reach, count);
+            for (key = std::max(key, segment - reach); key < end; ++key) isSpared[size_t(key)] = true;
+        }
+        curve.CopyFrom(old, true);
+    }
+}
+
+void KFCurveFilterConstantKeyReducer::RemoveRuns(KFCurve& curve, int lowest, int highest,
+                                                 const std::vector<bool>& isSpared) const
+{
     RunRemover remover(curve);
     for (int index = highest; index >= lowest; --index) {
         const int last = index;
         const Band band(curve.KeyGetValue(last), mSettings.mValueTolerance);
-        while (index >= lowest && IsFlatAround(curve, index, band, mSettings.mKeepNotPureAutoKeys)) --index;
+        while (index >= lowest && !isSpared[size_t(index)] &&
+               IsFlatAround(curve, index, band, mSettings.mKeepNotPureAutoKeys))
+            --index;
 
         if (last - index < curve.KeyGetCount()) {
             if (index < last) remover.Remove(index + 1, last, band);
@@ -151,7 +255,6 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve)
         }
     }
     remover.Finish();
-    return true;
 }
 
 bool KFCurveFilterConstantKeyReducer::Apply(KFCurveNode& node, bool recursive)

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <vector>
+
 #include "zemfilesdk/animation/curve_filter.h"
 
 namespace zemsdk_vq_infra {
 
-/// Removes the keys inside the flat stretches of a curve.
+/// Removes the keys inside the flat stretches of a curve, but for those without which the curve would
+/// move by more than twice the value tolerance.
 class ZEMSDK_API KFCurveFilterConstantKeyReducer : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eErrorCount };
@@ -44,6 +47,8 @@ public:
     void SetKeepNotPureAutoKeys(bool keep) { mSettings.mKeepNotPureAutoKeys = keep; }
 
 private:
+    void RemoveRuns(KFCurve& curve, int lowest, int highest, const std::vector<bool>& isSpared) const;
+
     struct Settings {
         double mDerivativeTolerance = 0.009;
         double mValueTolerance = 0.009;

@@ -431,6 +431,10 @@ private:
     // Takes the keys from `first` to `last` out of the storage, and what they say about the next key with
     // them. Sends no event.
     void RemoveKeys(int first, int last);
+    /// Copies a run of keys, moved in time, to where this curve has none but perhaps at the first one's time,
+    /// and gives the key behind them a left side. Returns the index of the last one.
+    int CopyKeys(const KFCurve& source, int first, int last, KTime offset,
+                 const KFCurveTangeantInfo& nextLeft);
 
     // Appends keys from the open record of a file. False when some had to be dropped.
     bool RetrieveKeys(KZem& file, int version, int count);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "zemfilesdk/animation/curve_p.h"
 
@@ -62,20 +63,6 @@ struct Span {
     {
     }
 
-    /// Copies a run of keys with their sides, and gives the key behind them its left side back. Returns the
-    /// index of the last one.
-    int Copy(const KFCurve& source, int first, int last, KFCurve& curve,
-             const KFCurveTangeantInfo& nextLeft) const
-    {
-        int added = 0;
-        for (int i = first; i <= last; ++i) {
-            added = curve.KeyAdd(GetNewTime(source, i), &source, i, &added);
-            if (i == first) KFCurveRestoreLeftSide(curve, added, source.KeyGetLeftDerivativeInfo(i));
-        }
-        KFCurveRestoreLeftSide(curve, added + 1, nextLeft);
-        return added;
-    }
-
     KTime GetNewTime(const KFCurve& source, int index) const
     {
         return KFCurveMoveTime(source.KeyGetTime(index), mOffset);
@@ -88,15 +75,6 @@ struct Span {
     KTime mOffset;
 };
 
-// Whether what a key keeps for the left side of the next one is a slope, not an auto value.
-bool HasNextLeftSlope(const KFCurve& curve, int index)
-{
-    const KFCurveKey key = curve.KeyGet(index);
-    if (index + 1 < curve.KeyGetCount() && curve.KeyGetInterpolation(index + 1) == KFCURVE_INTERP_CUBIC)
-        return !key.IsTCB() && curve.KeyGet(index + 1).HasUserTangeants();
-    return key.HasUserTangeants();
-}
-
 /// How the values of an angle change so that it means the same rotation as before. Nearly no offset means no
 /// change.
 struct AngleChange {
@@ -106,20 +84,13 @@ struct AngleChange {
     void Apply(KFCurve& curve, int first, int last) const
     {
         if (IsNone()) return;
-        for (int i = first; i <= last; ++i) {
-            curve.KeySetValue(i, Apply(curve.KeyGetValue(i)));
-            if (!mIsMirrored) continue;
-            if (curve.KeyGet(i).HasUserTangeants()) Flip(curve, i, eRightDerivative);
-            if (i > 0 && HasNextLeftSlope(curve, i - 1)) Flip(curve, i - 1, eNextLeftDerivative);
-        }
+        for (int i = first; i <= last; ++i) curve.KeySetValue(i, Apply(curve.KeyGetValue(i)));
+        if (!mIsMirrored) return;
+        KFCurveScaleSlopes(curve, first, last, -1.0);
         // What the last key of all keeps for one to come turns along.
-        if (mIsMirrored && last == curve.KeyGetCount() - 1 && curve.KeyGet(last).HasUserTangeants())
-            Flip(curve, last, eNextLeftDerivative);
-    }
-
-    static void Flip(KFCurve& curve, int index, int data)
-    {
-        curve.KeySetDataFloat(index, data, -curve.KeyGetDataFloat(index, data));
+        if (first <= last && last == curve.KeyGetCount() - 1 && curve.KeyGet(last).HasUserTangeants())
+            curve.KeySetDataFloat(last, eNextLeftDerivative,
+                                  -curve.KeyGetDataFloat(last, eNextLeftDerivative));
     }
 
     float mOffset;
@@ -185,6 +156,34 @@ void Hold(KFCurve& curve, KTime start, KTime stop, float value)
 
 }  // namespace
 
+int KFCurve::CopyKeys(const KFCurve& source, int first, int last, KTime offset,
+                      const KFCurveTangeantInfo& nextLeft)
+{
+    std::vector<KFCurveKey> keys;
+    keys.reserve(size_t(last - first + 1));
+    for (int i = first; i <= last; ++i) {
+        KFCurveKey key = source.KeyGet(i);
+        key.SetTime(KFCurveMoveTime(key.GetTime(), offset));
+        // At the ends of time, several keys may come to one.
+        if (!keys.empty() && keys.back().GetTime() == key.GetTime()) keys.pop_back();
+        keys.push_back(key);
+    }
+    const int start = KeyAdd(keys[0].GetTime(), keys[0]);
+    KFCurveRestoreLeftSide(*this, start, source.KeyGetLeftDerivativeInfo(first));
+
+    // The keys behind move once for all the others.
+    const int others = int(keys.size()) - 1;
+    InitBuffers(mKeyCount + others);
+    for (int i = mKeyCount - 1; i > start; --i) *InternalKeyGetPtr(i + others) = *InternalKeyGetPtr(i);
+    mKeyCount += others;
+    for (int i = 1; i <= others; ++i) {
+        *InternalKeyGetPtr(start + i) = keys[size_t(i)];
+        CallbackAddEvent(KFCURVE_EVENT_KEYS_ADDED, start + i);
+    }
+    KFCurveRestoreLeftSide(*this, start + others + 1, nextLeft);
+    return start + others;
+}
+
 void KFCurve::Replace(const KFCurve* source, KTime start, KTime stop, bool useExactGivenSpan,
                       bool keyStartEndOnNoKey, KTime timeOffset)
 {
@@ -219,7 +218,7 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
     DeleteRange(*this, old);
     if (span.mKeys.IsEmpty()) return;
     const int first = old.mFirst;
-    const int last = span.Copy(*source, span.mKeys.mFirst, span.mKeys.mLast, *this, seams.mNextLeft);
+    const int last = CopyKeys(*source, span.mKeys.mFirst, span.mKeys.mLast, timeOffset, seams.mNextLeft);
     AngleChange{spanValueOffset, spanMirror}.Apply(*this, first, last);
 
     // The slopes at both seams stay. An open end is a seam only when the span counts from its first to its
@@ -257,9 +256,10 @@ void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime sto
     // A span that isn't exact reaches from the first key at most a tick before its start to the first key at
     // or behind its stop.
     KeyRange keys = span.mKeys;
-    int last = span.Copy(*source, keys.mFirst, keys.mLast, *this, seams.mNextLeft);
+    int last = CopyKeys(*source, keys.mFirst, keys.mLast, timeOffset, seams.mNextLeft);
     const auto copyOne = [&](int index) {
-        return span.Copy(*source, index, index, *this, GetNextLeft(*this, span.GetNewTime(*source, index)));
+        return CopyKeys(*source, index, index, timeOffset,
+                        GetNextLeft(*this, span.GetNewTime(*source, index)));
     };
     if (!useExactGivenSpan) {
         if (keys.mFirst > 0 && source->KeyGetTime(keys.mFirst - 1) + KTime(1) == span.mStart) {

@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/animation/curve_seams_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -50,7 +51,7 @@ void ReplaceKeys(KFCurve& curve, const Keys& keys)
 
 uint64_t CountPeriods(KTime start, KTime stop, KTime period)
 {
-    return (uint64_t(stop.Get()) - uint64_t(start.Get())) / uint64_t(period.Get());
+    return KFCurveGetTicks(start, stop) / uint64_t(period.Get());
 }
 
 bool CanSample(KTime start, KTime stop, KTime period)
@@ -154,15 +155,6 @@ Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
     return seam == eSeamBefore ? Sides{whole.start, left} : Sides{right, whole.end};
 }
 
-void SetWeights(KFCurveKey& key, const Sides& sides)
-{
-    if (!key.IsCubic()) return;
-    key.SetTangeantWeightMode((sides.start.mWeighted ? KFCURVE_WEIGHT_RIGHT : 0u) |
-                              (sides.end.mWeighted ? KFCURVE_WEIGHT_NEXT_LEFT : 0u));
-    if (sides.start.mWeighted) key.SetDataDouble(eRightWeight, sides.start.mWeight);
-    if (sides.end.mWeighted) key.SetDataDouble(eNextLeftWeight, sides.end.mWeight);
-}
-
 // Gives the last inserted key a kind that can finish the segment which a key of the base has begun.
 void ContinueSegment(KFCurveKey& key, const KFCurveKey& baseKey)
 {
@@ -175,44 +167,6 @@ void ContinueSegment(KFCurveKey& key, const KFCurveKey& baseKey)
     } else if (!key.IsCubic()) {
         key.SetInterpolation(baseKey.GetInterpolation());
     }
-}
-
-struct KeySlopes {
-    int index;
-    float left;
-    float right;
-};
-
-// TCB numbers can't give every pair of slopes, and a broken user key behind them takes its left slope from
-// them too. New ones stay only when they do more good than harm.
-void RefitTCB(KFCurve& curve, const KeySlopes& slopes)
-{
-    const int index = slopes.index;
-    const bool hasNext = index + 1 < curve.KeyGetCount();
-    const auto getNextLeft = [&] { return hasNext ? curve.KeyGetLeftDerivative(index + 1) : 0.0f; };
-    const float nextLeft = getNextLeft();
-    const auto getMiss = [&] {
-        const float left = index > 0 ? curve.KeyGetLeftDerivative(index) - slopes.left : 0.0f;
-        const float right = hasNext ? curve.KeyGetRightDerivative(index) - slopes.right : 0.0f;
-        return std::abs(left) + std::abs(right) + std::abs(getNextLeft() - nextLeft);
-    };
-    const KFCurveKey key = curve.KeyGet(index);
-    const float miss = getMiss();
-    KFCurveSetSlopes(curve, index, slopes.left, slopes.right);
-    if (!(getMiss() < miss)) curve.KeySet(index, key);
-}
-
-// A key that has its slopes already is left alone: it would no longer be purely automatic.
-void RestoreSlopes(KFCurve& curve, const KeySlopes& slopes)
-{
-    const int index = slopes.index;
-    const bool isLeftBent =
-        index > 0 && curve.KeyGet(index - 1).IsCubic() && curve.KeyGetLeftDerivative(index) != slopes.left;
-    const bool isRightBent = index + 1 < curve.KeyGetCount() && curve.KeyGet(index).IsCubic() &&
-                             curve.KeyGetRightDerivative(index) != slopes.right;
-    if (!isLeftBent && !isRightBent) return;
-    if (curve.KeyGet(index).IsTCB()) return RefitTCB(curve, slopes);
-    KFCurveSetSlopes(curve, index, slopes.left, slopes.right);
 }
 
 template <typename GetBits>
@@ -321,31 +275,31 @@ void KFCurveUtils::Merge(const KFCurve& base, const KFCurve& inserted, KFCurve& 
     // The keys at the seams get other neighbours, from which automatic and TCB keys take their slopes, and
     // which store their left sides.
     const int first = before + 1, last = before + count;
-    KeySlopes firstSlopes{first, inserted.KeyGetLeftDerivative(0), inserted.KeyGetRightDerivative(0)};
-    KeySlopes lastSlopes{last, inserted.KeyGetLeftDerivative(count - 1),
-                         inserted.KeyGetRightDerivative(count - 1)};
-    KeySlopes& onlyOrLastSlopes = count == 1 ? firstSlopes : lastSlopes;
-    KeySlopes beforeSlopes{}, afterSlopes{};
+    KFCurveKeySlopes firstSlopes{first, inserted.KeyGetLeftDerivative(0), inserted.KeyGetRightDerivative(0)};
+    KFCurveKeySlopes lastSlopes{last, inserted.KeyGetLeftDerivative(count - 1),
+                                inserted.KeyGetRightDerivative(count - 1)};
+    KFCurveKeySlopes& onlyOrLastSlopes = count == 1 ? firstSlopes : lastSlopes;
+    KFCurveKeySlopes beforeSlopes{}, afterSlopes{};
     if (hasBefore) {
         const Sides rest = GetRest(base, start, eSeamBefore);
-        SetWeights(keys[size_t(before)], rest);
+        KFCurveSetWeights(keys[size_t(before)], rest.start, rest.end);
         beforeSlopes = {before, base.KeyGetLeftDerivative(before), rest.start.mDerivative};
-        firstSlopes.left = rest.end.mDerivative;
+        firstSlopes.mLeft = rest.end.mDerivative;
     }
     if (hasAfter) {
         const Sides rest = GetRest(base, stop, eSeamAfter);
         if (after > 0) ContinueSegment(keys[size_t(last)], base.KeyGet(after - 1));
-        SetWeights(keys[size_t(last)], rest);
-        onlyOrLastSlopes.right = rest.start.mDerivative;
+        KFCurveSetWeights(keys[size_t(last)], rest.start, rest.end);
+        onlyOrLastSlopes.mRight = rest.start.mDerivative;
         afterSlopes = {last + 1, rest.end.mDerivative, base.KeyGetRightDerivative(after)};
     }
 
     const KFCurveModification modification(out);
     ReplaceKeys(out, keys);
-    if (hasBefore) RestoreSlopes(out, beforeSlopes);
-    RestoreSlopes(out, firstSlopes);
-    if (count > 1) RestoreSlopes(out, lastSlopes);
-    if (hasAfter) RestoreSlopes(out, afterSlopes);
+    if (hasBefore) KFCurveRestoreSlopes(out, beforeSlopes);
+    KFCurveRestoreSlopes(out, firstSlopes);
+    if (count > 1) KFCurveRestoreSlopes(out, lastSlopes);
+    if (hasAfter) KFCurveRestoreSlopes(out, afterSlopes);
 }
 
 void KFCurveUtils::Resample(const KFCurve& source, KFCurve& dest, const KTime& start, const KTime& stop,

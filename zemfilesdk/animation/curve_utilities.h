@@ -51,8 +51,9 @@ public:
                                                            KFCurveNode& node);
 
     /// `out` gets the keys of `inserted`, and those of `base` before and after them. Both keep their slopes
-    /// at the seams, but beside a TCB key, which stores no slope for the key behind it. When `inserted`
-    /// covers all of `base`, or either has no key, `out` is a copy of one of them, settings included.
+    /// at the seams: a key there whose tangent mode can't hold them, mostly a TCB key, becomes a broken user
+    /// key. When `inserted` covers all of `base`, or either has no key, `out` is a copy of one of them,
+    /// settings included.
     static void Merge(const KFCurve& base, const KFCurve& inserted, KFCurve& out);
 
     /// Replaces the keys of `dest` by samples of one kind at start, start + period and so on; with `keyOnEnd`

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/animation/curve_seams_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/euler_curves_p.h"
 #include "zemfilesdk/animation/key_sync.h"
@@ -31,9 +32,13 @@ public:
 // The segment of a curve that lies beside a span, outside of it.
 class Seam {
 public:
-    Seam(const KFCurve& curve, int index)
-        : mKey(curve.KeyGet(index)), mStart(curve.KeyGetRightDerivativeInfo(index)),
-          mEnd(curve.KeyGetLeftDerivativeInfo(index + 1))
+    enum ESide { eBefore, eBehind };
+
+    Seam(const KFCurve& curve, int index, ESide side)
+        : mSide(side), mKey(curve.KeyGet(index)), mStart(curve.KeyGetRightDerivativeInfo(index)),
+          mEnd(curve.KeyGetLeftDerivativeInfo(index + 1)),
+          mOuterSlope(side == eBefore ? curve.KeyGetLeftDerivative(index)
+                                      : curve.KeyGetRightDerivative(index + 1))
     {
     }
 
@@ -41,26 +46,27 @@ public:
     void Restore(KFCurve& curve, bool isMirrored) const
     {
         const int index = curve.KeyFindPlace(mKey.GetTime()).mKey;
-        if (mKey.GetInterpolation() == KFCURVE_INTERP_CONSTANT) {
-            curve.KeySetInterpolation(index, KFCURVE_INTERP_CONSTANT);
-            curve.KeySetTangeantMode(index, mKey.GetConstantMode());
-        }
-        if (!curve.KeyGet(index).IsCubic()) return;
-
-        curve.KeySetTangeantWeightMode(index, mKey.IsCubic() ? mKey.GetTangeantWeightMode() : 0u);
-        if (mStart.mWeighted) curve.KeySetDataDouble(index, eRightWeight, mStart.mWeight);
-        if (mEnd.mWeighted) curve.KeySetDataDouble(index, eNextLeftWeight, mEnd.mWeight);
         const float sign = isMirrored ? -1.0f : 1.0f;
-        const float start = sign * mStart.mDerivative, end = sign * mEnd.mDerivative;
-        if (curve.KeyGetRightDerivative(index) != start)
-            KFCurveSetSlopes(curve, index, curve.KeyGetLeftDerivative(index), start);
-        if (curve.KeyGetLeftDerivative(index + 1) != end)
-            KFCurveSetSlopes(curve, index + 1, end, curve.KeyGetRightDerivative(index + 1));
+        const float left = mSide == eBefore ? sign * mOuterSlope : curve.KeyGetLeftDerivative(index);
+        const float right = mSide == eBehind ? sign * mOuterSlope : curve.KeyGetRightDerivative(index + 1);
+
+        KFCurveKey key = curve.KeyGet(index);
+        if (mKey.GetInterpolation() == KFCURVE_INTERP_CONSTANT) {
+            key.SetInterpolation(KFCURVE_INTERP_CONSTANT);
+            key.SetTangeantMode(mKey.GetConstantMode());
+        }
+        // A line may have weights left from its time as a curve.
+        KFCurveSetWeights(key, mStart, mKey.IsCubic() ? mEnd : KFCurveTangeantInfo());
+        curve.KeySet(index, key);
+        KFCurveRestoreSlopes(curve, {index, left, sign * mStart.mDerivative});
+        KFCurveRestoreSlopes(curve, {index + 1, sign * mEnd.mDerivative, right});
     }
 
 private:
+    ESide mSide;
     KFCurveKey mKey;
     KFCurveTangeantInfo mStart, mEnd;
+    float mOuterSlope;  // On the other side of the key that lies outside the span.
 };
 
 // Sees to a key at a time. Unlike with `KeyInsert`, automatic neighbours keep their slopes.
@@ -86,8 +92,8 @@ void ReplaceSpan(KFCurve& curve, const KFCurve& source, KTime start, KTime stop,
     if (hasBefore) Pin(curve, start);
     if (hasBehind) Pin(curve, stop);
     std::optional<Seam> before, behind;
-    if (hasBefore) before.emplace(curve, curve.KeyFindPlace(start).mKey - 1);
-    if (hasBehind) behind.emplace(curve, curve.KeyFindPlace(stop).mKey);
+    if (hasBefore) before.emplace(curve, curve.KeyFindPlace(start).mKey - 1, Seam::eBefore);
+    if (hasBehind) behind.emplace(curve, curve.KeyFindPlace(stop).mKey, Seam::eBehind);
 
     curve.ReplaceForEulerXYZ(&source, start, stop, 0.0f, behindOffset, false, isBehindMirrored);
     if (before) before->Restore(curve, false);

@@ -36,9 +36,10 @@ int KZemObject::IncUpdateId(eZemUpdateIdType type)
 
 // Only what is kept in takes has curves: its classes override these.
 
-bool KZemObject::Evaluate(KZemProperty&, const KZemEvaluationInfo*)
+bool KZemObject::Evaluate(KZemProperty& property, const KZemEvaluationInfo* info)
 {
-    return false;
+    KZemObject* owner = property.GetZemObject();
+    return owner && owner != this && owner->GetTakeNodeContainer() && owner->Evaluate(property, info);
 }
 
 void KZemObject::AddChannels(KZemTakeNode*) {}

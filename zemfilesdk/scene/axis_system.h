@@ -9,9 +9,8 @@ class KZemMatrix;
 /// Which axis of the world points up, which to the front, and which completes the frame, each with a sign.
 ///
 ///     // Z is up and -Y is the front.
-///     KZemAxisSystem system(KZemAxisSystem::eUpZ,
-///     KZemAxisSystem::eFrontVector(-KZemAxisSystem::eFrontSecond),
-///                           KZemAxisSystem::eRightHanded);
+///     using Axes = KZemAxisSystem;
+///     Axes system(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eRightHanded);
 class ZEMSDK_API KZemAxisSystem {
 public:
     /// A negated code means the same axis, pointing the other way.

@@ -1,6 +1,7 @@
 #include "zemfilesdk/scene/global_settings.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
 
@@ -37,22 +38,20 @@ void KZemGlobalSettings::Init()
 
 bool KZemGlobalSettings::ConstructProperties(bool forceSet)
 {
-    KZemObject::ConstructProperties(forceSet);
-    const struct {
-        KZemTypedProperty<int>& member;
-        const char* name;
-        int value;
-    } axes[] = {
-        {mUpAxis, "UpAxis", KZemAxisSystem::eY},       {mUpAxisSign, "UpAxisSign", 1},
-        {mFrontAxis, "FrontAxis", KZemAxisSystem::eZ}, {mFrontAxisSign, "FrontAxisSign", 1},
-        {mCoordAxis, "CoordAxis", KZemAxisSystem::eX}, {mCoordAxisSign, "CoordAxisSign", 1},
-        {mOriginalUpAxis, "OriginalUpAxis", kNoAxis},  {mOriginalUpAxisSign, "OriginalUpAxisSign", 1},
+    using Self = KZemGlobalSettings;
+    static const KZemPropertyTable table = {
+        {KZemMember<&Self::mUpAxis>, "UpAxis", DTInteger, int(KZemAxisSystem::eY)},
+        {KZemMember<&Self::mUpAxisSign>, "UpAxisSign", DTInteger, 1},
+        {KZemMember<&Self::mFrontAxis>, "FrontAxis", DTInteger, int(KZemAxisSystem::eZ)},
+        {KZemMember<&Self::mFrontAxisSign>, "FrontAxisSign", DTInteger, 1},
+        {KZemMember<&Self::mCoordAxis>, "CoordAxis", DTInteger, int(KZemAxisSystem::eX)},
+        {KZemMember<&Self::mCoordAxisSign>, "CoordAxisSign", DTInteger, 1},
+        {KZemMember<&Self::mOriginalUpAxis>, "OriginalUpAxis", DTInteger, kNoAxis},
+        {KZemMember<&Self::mOriginalUpAxisSign>, "OriginalUpAxisSign", DTInteger, 1},
+        {KZemMember<&Self::mUnitScaleFactor>, "UnitScaleFactor", DTDouble, 1.0},
     };
-    for (const auto& row : axes)
-        KZemTypedProperty<int>::FindOrCreate(row.member, this, row.name, &row.value, forceSet);
-    const double centimetres = 1.0;
-    KZemTypedProperty<double>::FindOrCreate(mUnitScaleFactor, this, "UnitScaleFactor", &centimetres,
-                                            forceSet);
+    KZemObject::ConstructProperties(forceSet);
+    table.Construct(*this, forceSet);
     return true;
 }
 

@@ -61,19 +61,6 @@ void DestroyMembers(KZemScene& scene, const kZemClassId& classId, bool recursive
 struct KZemScenePrivate {
     KZemScenePrivate(KZemSdkManager& manager, KZemScene& scene) : mCameraSettings(manager, scene) {}
 
-    KSet* AddTimeWarps(const std::shared_ptr<KTimeWarps>& warps)
-    {
-        mTimeWarps.push_back(warps);
-        mTimeWarpsByTake.Add(warps->mTakeName.Buffer(), reinterpret_cast<size_t>(&warps->mSet));
-        return &warps->mSet;
-    }
-
-    void ReleaseTimeWarps()
-    {
-        mTimeWarpsByTake.Clear();
-        mTimeWarps.clear();
-    }
-
     void ReleaseAssetInstances()
     {
         // One may take others along.
@@ -89,7 +76,6 @@ struct KZemScenePrivate {
     KZemGlobalCameraSettings mCameraSettings;
     KZemGlobalTimeSettings mTimeSettings;
     std::vector<std::shared_ptr<KTimeWarps>> mTimeWarps;
-    KCharPtrSet mTimeWarpsByTake;
     std::map<uint64_t, KZemWeakPointer<KZemObject>> mAssetInstances;
     bool mIsGoing = false;
 };
@@ -127,7 +113,7 @@ void KZemScene::Construct(const KZemObject* from)
 void KZemScene::Clear()
 {
     const KZemPropertyPage::KTeardown teardown;
-    mPrivate->ReleaseTimeWarps();
+    mPrivate->mTimeWarps.clear();
     mPrivate->ReleaseAssetInstances();
 
     DisconnectSrcObject(mPrivate->mRootNode.Get());
@@ -138,6 +124,8 @@ void KZemScene::Clear()
     KZemNode* root = GetRootNode();
     if (!IsMember(root)) ConnectSrcObject(root);
     for (int i = root->GetTakeNodeCount() - 1; i > 0; --i) root->RemoveTakeNode(i);
+    // Removing the last take by name may have left it without a current one.
+    root->SetCurrentTakeNode(0);
 
     mPrivate->mLightSettings.RestoreDefaultSettings();
     mPrivate->mTimeSettings.RestoreDefaultSettings();
@@ -154,7 +142,7 @@ void KZemScene::Destruct(bool recursive, bool dependents)
     // The settings themselves stay to the end, for whoever hears of the members going.
     mPrivate->mIsGoing = true;
     mPrivate->mCameraSettings.DestroyProducerCameras();
-    mPrivate->ReleaseTimeWarps();
+    mPrivate->mTimeWarps.clear();
 
     // Hosts register this class. Its objects go while the scene that they work on is still whole.
     KZemSdkManager* manager = KZemSdkManager::GetDefaultKZemManager();
@@ -185,8 +173,7 @@ KZemScene& KZemScene::operator=(const KZemScene& source)
 {
     if (this == &source) return *this;
     CopySettings(*this, source);
-    mPrivate->ReleaseTimeWarps();
-    for (const auto& warps : source.mPrivate->mTimeWarps) mPrivate->AddTimeWarps(warps);
+    mPrivate->mTimeWarps = source.mPrivate->mTimeWarps;
     return *this;
 }
 
@@ -247,12 +234,19 @@ void KZemScene::SetSceneInfo(KZemDocumentInfo* info)
 
 KSet* KZemScene::AddTakeTimeWarpSet(const char* takeName)
 {
-    return mPrivate->AddTimeWarps(std::make_shared<KTimeWarps>(takeName));
+    return &mPrivate->mTimeWarps.emplace_back(std::make_shared<KTimeWarps>(takeName))->mSet;
 }
 
 KSet* KZemScene::GetTakeTimeWarpSet(const char* takeName) const
 {
-    return reinterpret_cast<KSet*>(mPrivate->mTimeWarpsByTake.Get(takeName ? takeName : ""));
+    const KString name(takeName);
+    KSet* exact = nullptr;
+    KSet* alike = nullptr;
+    for (const auto& warps : mPrivate->mTimeWarps) {
+        if (warps->mTakeName == name) exact = &warps->mSet;
+        if (warps->mTakeName.CompareNoCase(name.Buffer()) == 0) alike = &warps->mSet;
+    }
+    return exact ? exact : alike;
 }
 
 void KZemScene::AddAssetInstances(KZemObject* object)

@@ -144,6 +144,7 @@ public:
     /// Materials are counted on the first node of a geometry. Further nodes keep theirs, and get those of the
     /// first that lie beyond them.
     void ConnectMaterials();
+    /// Textures go through every node of a geometry, and end up counted on the one that got it last.
     void ConnectTextures();
     /// From the nodes to the layers.
     void BuildMaterialLayersDirectArray();
@@ -165,6 +166,7 @@ public:
     /// The time warps of a take by their ids. The scene owns the set, together with its deep clones. Whoever
     /// adds a warp raises its reference count; the set gives that reference back when it goes.
     KSet* AddTakeTimeWarpSet(const char* takeName);
+    /// The latest of that name; failing that, of a name that differs only in case.
     KSet* GetTakeTimeWarpSet(const char* takeName) const;
     /// The object is released with the scene.
     void AddAssetInstances(KZemObject* object);
@@ -181,7 +183,8 @@ private:
     /// Copies the settings and shares the time warps.
     KZemScene& operator=(const KZemScene& source);
 
-    /// `knownCount` is the number of textures that the node had before the conversion began.
+    /// `knownCount` is the number of textures that the node had before the conversion began, or -1 when
+    /// it isn't the first node of the geometry.
     void ConnectTextureLayerElement(KZemLayerContainer* geometry, KZemLayerElement::ELayerElementType type,
                                     KZemNode* node, int knownCount);
     void BuildTextureLayersDirectArrayForLayerType(KZemLayerContainer* geometry,

@@ -42,6 +42,8 @@ constexpr Element::ELayerElementType kChannels[] = {
 };
 
 constexpr int kNoItem = -1;
+/// In place of the count of a node's items: another node came before, and left no index beyond the element's.
+constexpr int kFurtherNode = -1;
 
 /// What the indices of an element count. Null keeps the place of a source that only passes for an item.
 template <class Item>
@@ -184,6 +186,7 @@ struct KZemScene::LayerItems {
             if (item && !node.IsConnectedSrcObject(item)) node.ConnectSrcObject(item);
         }
         const Items items = GetItemsOf<Item>(node);
+        if (knownCount == kFurtherNode && items == own) return true;
         const auto placeOf = GetPlaces(items);
         std::vector<int> places;
         for (const Item* item : own) {
@@ -281,13 +284,18 @@ void KZemScene::ConnectTextures()
                                        element.Destroy();
                                    });
             }
+            continue;
         }
-        for (KZemNode* node : nodes) {
-            for (int knownCount = -1; knownCount < KZemCountSources<KZemTexture>(node);) {
-                knownCount = KZemCountSources<KZemTexture>(node);
-                for (const auto channel : kChannels)
-                    ConnectTextureLayerElement(geometry, channel, node, knownCount);
-            }
+
+        KZemNode* first = nodes.front();
+        for (int knownCount = -1; knownCount < KZemCountSources<KZemTexture>(first);) {
+            knownCount = KZemCountSources<KZemTexture>(first);
+            for (const auto channel : kChannels)
+                ConnectTextureLayerElement(geometry, channel, first, knownCount);
+        }
+        for (size_t i = 1; i < nodes.size(); ++i) {
+            for (const auto channel : kChannels)
+                ConnectTextureLayerElement(geometry, channel, nodes[i], kFurtherNode);
         }
     }
 }

@@ -103,7 +103,7 @@ void ReadClusterContent(KZem& file, KZemCluster& cluster, EClusterForm clusterFo
 
 KZemSkin* GetOrAddSkin(KZemGeometry& geometry, KZemSdkManager& manager)
 {
-    KZemSkin* skin = KZemCheckedCast<KZemSkin>(geometry.GetDeformer(0, KZemDeformer::eSkin));
+    KZemSkin* skin = KZemCheckedCast<KZemSkin>(geometry.GetSrcObject(KZemSkin::ClassId));
     if (skin) return skin;
     skin = KZemSkin::Create(&manager, "");
     geometry.AddDeformer(skin);
@@ -111,12 +111,17 @@ KZemSkin* GetOrAddSkin(KZemGeometry& geometry, KZemSdkManager& manager)
 }
 
 /// Writers have stored the name with and without the prefix of nodes.
-KZemNode* FindNode(KZemScene& scene, const char* name)
+KZemNode* FindNode(const KZemDocument* document, const char* storedName)
 {
-    KZemNode* root = scene.GetRootNode();
-    if (!root || !*name) return nullptr;
-    KZemNode* node = root->FindChild(name);
-    return node ? node : root->FindChild(KZemObject::StripPrefix(name));
+    if (!document || !*storedName) return nullptr;
+    const KZemScene* scene = KZemCheckedCast<KZemScene>(document);
+    KZemNode* root = scene ? scene->GetRootNode() : nullptr;
+    const auto find = [&](const char* name) {
+        return root ? root->FindChild(name, true, false)
+                    : KZemCheckedCast<KZemNode>(document->FindSrcObject(KZemNode::ClassId, name));
+    };
+    KZemNode* node = find(storedName);
+    return node ? node : find(KZemObject::StripPrefix(storedName));
 }
 
 /// How many control points all the geometries that the cluster deforms have at least.
@@ -206,7 +211,7 @@ void ReadLink(KZem& file, KZemCluster& cluster)
     if (const KReadBlock block{file}) ReadClusterContent(file, cluster, eLinkRecord);
 }
 
-void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form)
+void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadClusters& clusters)
 {
     if (file.FieldGetInstanceCount("Link") < 1 ||
         !KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Link", true)) {
@@ -217,17 +222,17 @@ void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form)
         KZemCluster* cluster = KZemCluster::Create(&form.GetManager(), "");
         ReadLink(file, *cluster);
         skin->AddCluster(cluster);
+        clusters.push_back(cluster);
     }
 }
 
-void FinishClusters(KZemScene& scene)
+void FinishClusters(const KReadClusters& clusters)
 {
-    for (int i = 0; KZemObject* member = scene.GetSrcObject(KZemCluster::ClassId, i); ++i) {
-        KZemCluster* cluster = KZemCheckedCast<KZemCluster>(member);
-        if (!cluster) continue;
-        if (!cluster->GetLink()) cluster->SetLink(FindNode(scene, cluster->GetLinkName()));
+    for (KZemCluster* cluster : clusters) {
+        const KZemDocument* document = cluster->GetDocument();
+        if (!cluster->GetLink()) cluster->SetLink(FindNode(document, cluster->GetLinkName()));
         if (!cluster->GetAssociateModel())
-            cluster->SetAssociateModel(FindNode(scene, cluster->GetAssociateModelName()));
+            cluster->SetAssociateModel(FindNode(document, cluster->GetAssociateModelName()));
         DropEntriesOutside(*cluster, GetCommonPointCount(*cluster));
     }
 }

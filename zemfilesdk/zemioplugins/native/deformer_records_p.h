@@ -2,6 +2,8 @@
 
 // The bodies of skins and clusters.
 
+#include <vector>
+
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
 namespace zemsdk_vq_infra {
@@ -9,10 +11,12 @@ namespace zemsdk_vq_infra {
 class KZem;
 class KZemCluster;
 class KZemGeometry;
-class KZemScene;
 class KZemSkin;
 
 namespace native {
+
+/// The clusters that a read has made, in whatever document.
+using KReadClusters = std::vector<KZemCluster*>;
 
 ZEMSDK_API void WriteSkin(KZem& file, KZemSkin& skin, RecordWriteForm& form);
 ZEMSDK_API void ReadSkin(KZem& file, KZemSkin& skin, RecordReadForm& form);
@@ -24,12 +28,13 @@ ZEMSDK_API void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& fo
 ZEMSDK_API void ReadLink(KZem& file, KZemCluster& cluster);
 
 /// Turns the older "Link" records in the open block of a geometry into a skin with its clusters, unless the
-/// import option "Link" is off. The clusters keep the names of their nodes for `FinishClusters`.
-ZEMSDK_API void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form);
+/// import option "Link" is off. The clusters are appended, and keep the names of their nodes for
+/// `FinishClusters`.
+ZEMSDK_API void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadClusters& clusters);
 
-/// Once the connections are read: clusters that know their link or associate model by name take that node,
-/// and entries past the control points of their geometry go.
-ZEMSDK_API void FinishClusters(KZemScene& scene);
+/// Once the connections are read: clusters that know their link or associate model by name take that node
+/// of their document, and entries past the control points of their geometry go.
+ZEMSDK_API void FinishClusters(const KReadClusters& clusters);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

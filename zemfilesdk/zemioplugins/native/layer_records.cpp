@@ -4,7 +4,6 @@
 #include <iterator>
 #include <memory>
 #include <new>
-#include <string>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -614,9 +613,7 @@ void WriteElement(const KArrayWriter& out, const KKind& kind, const KElement& el
     file.FieldWriteI("Version", kind.IsCrease()  ? kCreaseVersion
                                 : isIntSmoothing ? kIntSmoothingVersion
                                                  : kElementVersion);
-    // Readers take all up to the first "::" for a prefix.
-    const std::string prefix = std::strstr(element.GetName(), "::") ? "::" : "";
-    file.FieldWriteS("Name", (prefix + element.GetName()).c_str());
+    file.FieldWriteS("Name", GuardName(element.GetName()));
     file.FieldWriteC("MappingInformationType", ToWord(kMappingWords, element.GetMappingMode()));
     file.FieldWriteC("ReferenceInformationType", ToWord(kReferenceWords, element.GetReferenceMode()));
     kind.mBody.mWrite(out, kind, element);

@@ -19,6 +19,28 @@ constexpr const char* kEdges = "Edges";
 
 constexpr int kLowestWrittenSmoothness = 2;
 
+bool IsSmoothed(const KZemMesh* mesh)
+{
+    return mesh && mesh->GetMeshSmoothness() >= kLowestWrittenSmoothness;
+}
+
+/// The corners, with the last of each polygon as its complement.
+std::vector<int> EncodePolygons(const KZemMesh& mesh)
+{
+    const int* corners = mesh.GetPolygonVertices();
+    std::vector<int> entries(mesh.GetPolygonVertexCount());
+    // A negative control point would end its polygon early, and shift all that is mapped by polygon.
+    std::transform(corners, corners + entries.size(), entries.begin(),
+                   [](int point) { return std::max(point, 0); });
+    for (int i = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
+        const KZemMesh::KPolygon& polygon = mesh.mPolygons[i];
+        if (polygon.mSize < 1) continue;
+        int& last = entries[polygon.mStart + polygon.mSize - 1];
+        last = ~last;
+    }
+    return entries;
+}
+
 void ReadVertices(KZem& file, KZemMesh& mesh)
 {
     const KReadRecord record(file, kVertices);
@@ -28,6 +50,8 @@ void ReadVertices(KZem& file, KZemMesh& mesh)
     mesh.SetControlPointCount(count);
     KZemVector4* points = mesh.GetControlPoints();
     for (int i = 0; i < count; ++i) std::copy_n(&numbers[3 * i], 3, &points[i][0]);
+    // The points went out through the pivot: one that a clone has from its original would move them again.
+    if (KZemXMatrix pivot; mesh.GetPivot(pivot) != KZemXMatrix()) mesh.SetPivot(KZemXMatrix());
 }
 
 /// The polygons of the record replace those that a clone has from its original.
@@ -38,6 +62,13 @@ void ReadPolygonVertexIndex(KZem& file, KZemMesh& mesh)
     const KNumbers<int> entries = ReadNumbers<int>(file);
     const int count = entries.mCount;
     if (count < 1) return;
+
+    // Edges and layers describe the polygons that they came with.
+    const std::vector<int> former = EncodePolygons(mesh);
+    if (!former.empty() && !std::equal(former.begin(), former.end(), entries.begin(), entries.end())) {
+        mesh.SetMeshEdgeCount(0);
+        mesh.ClearLayers();
+    }
 
     // The last entry ends a polygon, marked or not.
     const auto isEnd = [](int entry) { return entry < 0; };
@@ -105,17 +136,7 @@ void WriteControlPoints(KZem& file, const char* name, int count, const KZemVecto
 
 void WritePolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 {
-    const int* corners = mesh.GetPolygonVertices();
-    std::vector<int> entries(mesh.GetPolygonVertexCount());
-    // A negative control point would end its polygon early, and shift all that is mapped by polygon.
-    std::transform(corners, corners + entries.size(), entries.begin(),
-                   [](int point) { return std::max(point, 0); });
-    for (int i = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
-        const KZemMesh::KPolygon& polygon = mesh.mPolygons[i];
-        if (polygon.mSize < 1) continue;
-        int& last = entries[polygon.mStart + polygon.mSize - 1];
-        last = ~last;
-    }
+    const std::vector<int> entries = EncodePolygons(mesh);
     WriteNumberRecord(file, form, kPolygonVertexIndex, entries.data(), int(entries.size()));
 }
 
@@ -127,7 +148,8 @@ void WriteMeshEdges(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form)
 {
     if (mesh.GetControlPointsCount() == 0) return;
-    if (mesh.GetMeshSmoothness() >= kLowestWrittenSmoothness) {
+    // Without the records, a clone would come back as smooth as its original.
+    if (IsSmoothed(&mesh) || IsSmoothed(KZemCheckedCast<KZemMesh>(form.GetWrittenReference(mesh)))) {
         file.FieldWriteI(kSmoothness, mesh.GetMeshSmoothness());
         file.FieldWriteI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels());
     }

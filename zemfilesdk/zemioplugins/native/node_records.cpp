@@ -119,7 +119,7 @@ void WriteCameraSwitcher(KZem& file, const KZemCameraSwitcher& switcher)
     file.FieldWriteI("CameraName", kSwitcherNameVersion);
     const KWriteRecord names(file, "CameraIndexName");
     for (unsigned int i = 0; i < switcher.GetCameraNameCount(); ++i) {
-        file.FieldWriteS(switcher.GetCameraName(i));
+        file.FieldWriteS(GuardName(switcher.GetCameraName(i)));
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra::native {
@@ -43,6 +44,15 @@ void KeepOnlyInherited(KZemNode& clone)
     clone.mShow.SetValueInheritType(eInheritTypeInherit);
 }
 
+void KeepOnlyInherited(KZemGeometry& clone)
+{
+    while (clone.GetDeformerCount() > 0) {
+        KZemDeformer* copy = clone.RemoveDeformer(0);
+        if (!copy) return;
+        copy->Destroy();
+    }
+}
+
 /// A clone that is of the kind, for a record of the class.
 KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, const KZemObject& reference,
                     const char* name)
@@ -56,6 +66,7 @@ KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, const K
     }
     if (clone) clone->SetInitialName(name);
     if (auto* node = KZemCheckedCast<KZemNode>(clone)) KeepOnlyInherited(*node);
+    if (auto* geometry = KZemCheckedCast<KZemGeometry>(clone)) KeepOnlyInherited(*geometry);
     return clone;
 }
 

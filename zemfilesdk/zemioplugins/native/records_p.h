@@ -3,6 +3,7 @@
 // What every body of a record uses: scopes that close what they open, and numbers in either form.
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 #include <type_traits>
 
@@ -79,6 +80,12 @@ private:
     bool mOwnsRecord;
     bool mOpen;
 };
+
+/// A name without a prefix, as it is stored where readers take everything up to the first "::" for one.
+inline KString GuardName(const char* name)
+{
+    return std::strstr(name, "::") ? KString("::") + name : KString(name);
+}
 
 /// A record that holds nothing but numbers; no record for a count below 1.
 template <class T>

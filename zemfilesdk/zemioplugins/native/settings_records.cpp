@@ -101,7 +101,7 @@ void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings)
     for (int i = 0; i < settings.GetTimeMarkerCount(); ++i) {
         const KZemGlobalTimeSettings::KZemTimeMarker& marker = *settings.GetTimeMarker(i);
         const KWriteRecord record(file, "TimeMarker");
-        file.FieldWriteS(marker.mName);
+        file.FieldWriteS(GuardName(marker.mName));
         const KWriteBlock body(file);
         file.FieldWriteT("Time", marker.mTime);
         file.FieldWriteI("Loop", marker.mLoop);
@@ -150,7 +150,7 @@ void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
 void WriteCameraSettings(KZem& file, const KZemGlobalCameraSettings& settings)
 {
     const KWriteBlock block(file, "RendererSetting");
-    file.FieldWriteS("DefaultCamera", settings.GetDefaultCamera());
+    file.FieldWriteS("DefaultCamera", GuardName(settings.GetDefaultCamera()));
     file.FieldWriteI("DefaultViewingMode", settings.GetDefaultViewingMode());
 }
 

@@ -36,7 +36,13 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form)
 void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form)
 {
     form.ReadProperties(video);
-    if (KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) return;
+    if (const auto* original = KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) {
+        // The record has no relative name, and that of the original would lead to another image.
+        const KString fileName = video.GetFileName();
+        if (!fileName.IsEmpty() && fileName != original->GetFileName())
+            video.SetRelativeFileName(file.GetRelativeFilePath(fileName));
+        return;
+    }
 
     video.ImageTextureSetMipMap(file.FieldReadB("UseMipMap", false));
     if (file.FieldReadI("Version", 0) >= kVersionWithOriginalFormat) {

@@ -3,10 +3,15 @@
 
 #include <utility>
 
+#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/geometry/layer.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
 namespace zemsdk_vq_infra {
@@ -28,6 +33,23 @@ void Move(KZemObject& object, KZemDocument* document)
     if (object.GetDocument() == document) return;
     object.SetDocument(nullptr);
     object.SetDocument(document);
+}
+
+/// What follows a geometry into a document without being connected to it.
+template <class Visit>
+void VisitParts(KZemGeometry& geometry, Visit visit)
+{
+    for (int i = 0; i < geometry.GetShapeCount(); ++i) visit(geometry.GetShape(i));
+    for (int i = 0; i < geometry.GetLayerCount(); ++i) {
+        for (int type = KZemLayerElement::eDiffuseTextures; type <= KZemLayerElement::eDisplacementTextures;
+             ++type) {
+            const KZemLayerElementTexture* element =
+                geometry.GetLayer(i)->GetTextures(KZemLayerElement::ELayerElementType(type));
+            if (!element) continue;
+            for (int j = 0; j < element->GetDirectArray().GetCount(); ++j)
+                visit(element->GetDirectArray().GetAt(j));
+        }
+    }
 }
 
 /// The mirror will be found in the written file; it notes where it was before.
@@ -76,6 +98,11 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
     for (KZemObject* implementation : implementations) {
         if (!MoveIntoExternals(*implementation, document)) return fail();
     }
+
+    // The document keeps its own objects, though an external one has taken them along.
+    for (const KMovedObject& moved : mMovedObjects) {
+        if (IsWithin(moved.mHome, document)) Move(*moved.mObject, moved.mHome);
+    }
     return true;
 }
 
@@ -94,9 +121,10 @@ bool KZemWriterZem7Impl::MoveIntoExternals(KZemObject& object, KZemDocument& wri
     };
     note(&object);
     for (size_t next = first; next < mMovedObjects.size(); ++next) {
-        const KZemObject* found = mMovedObjects[next].mObject;
+        KZemObject* found = mMovedObjects[next].mObject;
         if (found == &written) continue;
         note(found->GetReferenceTo());
+        if (auto* geometry = KZemCheckedCast<KZemGeometry>(found)) VisitParts(*geometry, note);
         for (KZemPropertyHandle property = found->GetPropertyHandle(); property.Valid();
              property = property.GetNextConnected()) {
             for (int i = 0, count = property.GetSrcCount(nullptr); i < count; ++i) {

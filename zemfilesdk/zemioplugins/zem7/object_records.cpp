@@ -238,13 +238,10 @@ bool KZemWriterZem7Impl::WriteObjectHeader(KZemObject& object, const char* typeN
 {
     if (!typeName || !*typeName || !subType) return false;
 
-    // A reader takes everything up to the first "::" for the prefix.
-    KString prefix = object.GetNameSpacePrefix();
-    if (prefix.IsEmpty() && std::strstr(object.GetName(), "::")) prefix = "::";
-
+    const KString prefix = object.GetNameSpacePrefix();
     mFile->FieldWriteBegin(typeName);
     mFile->FieldWriteLL(GetObjectId(&object));
-    mFile->FieldWriteS(prefix + object.GetName());
+    mFile->FieldWriteS(prefix.IsEmpty() ? native::GuardName(object.GetName()) : prefix + object.GetName());
     mFile->FieldWriteS(subType);
     if (const KZemObject* reference = GetWrittenReference(object)) {
         mFile->FieldWriteS(kReferenceMark);
@@ -357,6 +354,7 @@ void KZemReaderZem7Impl::ReadObject(KZemDocument& document, const char* typeName
     KZemObject* object = type.mRead({*this, type, document, typeName, subType, name, id, reference});
     if (!object) return;
     if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) mNodes.push_back(node);
+    if (KZemCluster* cluster = KZemCheckedCast<KZemCluster>(object)) mClusters.push_back(cluster);
     RegisterObject(id, object, &document);
 }
 

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/native/property_values_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
@@ -116,10 +117,14 @@ bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
     const KImpliedProperties implied(object, GetWrittenReference(object),
                                      definition && definition->mHasTemplate);
 
+    // A reader takes "Show" to follow the visibility unless it is told otherwise.
+    const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    const bool showDiffers = node && node->mShow.Get() != node->GetVisibility();
+
     std::optional<native::KWriteBlock> block;
     for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
          property = object.GetNextProperty(property)) {
-        if (implied.Contain(property)) continue;
+        if (implied.Contain(property) && !(showDiffers && property == node->mShow)) continue;
         if (!block) block.emplace(*mFile, "Properties70");
         WriteProperty(property);
     }

@@ -1,6 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7.h"
 
-#include <unordered_set>
 #include <utility>
 
 #include "zemfilesdk/attributes/camera_switcher.h"
@@ -220,6 +219,7 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
             mObjectsById.clear();
             mIdsByObject.clear();
             mNodes.clear();
+            mClusters.clear();
             mTemplates.Clear();
         });
         if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
@@ -279,13 +279,13 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     if (mScene) ReadSwitcherSection();
     if (!ReadObjectsSection(document, typeNames, references)) return false;
     if (mScene && settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Global_Settings", true)) {
-        native::ReadVersion5Settings(*mFile, *mScene, *this);
+        ReadSettingsSection();
     }
     ReadConnections(document);
+    native::FinishClusters(mClusters);
 
     if (mScene) {
         AdoptViewerCameras();
-        native::FinishClusters(*mScene);
         if (settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Animation", true) &&
             mOptions->mTakeInfo.GetCount() > 0) {
             native::ReadTakes(*mFile, *mScene, *mOptions, *this);
@@ -309,6 +309,17 @@ void KZemReaderZem7Impl::ReadSwitcherSection()
     mFile->FieldReadResetPosition();
 }
 
+void KZemReaderZem7Impl::ReadSettingsSection()
+{
+    const KError before = mFile->GetError();
+    mFile->GetError().ClearLastError();
+    native::ReadVersion5Settings(*mFile, *mScene, *this);
+    if (mFile->GetLastErrorID() != KZem::eNoError) {
+        mReader->GetMessage() += "The light, time and camera settings of the file are damaged.\n";
+    }
+    mFile->GetError() = before;
+}
+
 void KZemReaderZem7Impl::AdoptViewerCameras()
 {
     // The set moves its entries with every new one: it gets only the few that matter.
@@ -319,27 +330,20 @@ void KZemReaderZem7Impl::AdoptViewerCameras()
     }
 
     KZemGlobalCameraSettings& settings = mScene->GetGlobalCameraSettings();
-    // A switcher that is replaced takes its node along, and that may still be to come.
-    std::unordered_set<const KZemNode*> destroyed;
+    KZemCameraSwitcher* last = nullptr;
     for (int i = 0; i < nodesByName.GetCount(); ++i) {
         const auto* node = reinterpret_cast<const KZemNode*>(nodesByName.GetFromIndex(i));
-        if (destroyed.count(node)) continue;
         if (const KZemCamera* camera = node->GetCamera()) {
             settings.CopyProducerCamera(node->GetNameWithoutNameSpacePrefix(), camera);
         }
-
-        KZemCameraSwitcher* switcher = node->GetCameraSwitcher();
-        const KZemCameraSwitcher* former = settings.GetCameraSwitcher();
-        if (!switcher || switcher == former) continue;
-        if (const KZemNode* formerNode = former ? former->GetNode() : nullptr) {
-            // A node that holds both would take the new switcher along too.
-            if (formerNode->IsConnectedSrcObject(switcher)) continue;
-            UnregisterObject(former);
-            UnregisterObject(formerNode);
-            destroyed.insert(formerNode);
-        }
-        settings.SetCameraSwitcher(switcher);
+        if (node->GetCameraSwitcher()) last = node->GetCameraSwitcher();
     }
+
+    // A switcher that is replaced takes its node along, so the settings get only one of those in the file.
+    const KZemCameraSwitcher* former = settings.GetCameraSwitcher();
+    if (!last || last == former) return;
+    if (former) UnregisterObject(former->GetNode());
+    settings.SetCameraSwitcher(last);
 }
 
 bool KZemReaderZem7Impl::CheckFileIsSound()

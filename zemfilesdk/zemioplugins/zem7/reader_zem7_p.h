@@ -127,6 +127,8 @@ public:
     bool BeginRead();
     bool ReadSections(KZemDocument& document);
     void ReadSwitcherSection();
+    /// "Version5". The scene is whole without it, so damage there goes into the message and fails no read.
+    void ReadSettingsSection();
     /// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes.
     void AdoptViewerCameras();
     /// False, with the reader's error set, when the file has met damage on the way.
@@ -206,7 +208,7 @@ public:
     /// Between `ReadProperties` and `ReadLinks`.
     void ReadMesh(KZemMesh& mesh) { native::ReadMesh(*mFile, mesh, *this); }
     void ReadLayers(KZemGeometry& geometry) { native::ReadLayers(*mFile, geometry, *this); }
-    void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this); }
+    void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this, mClusters); }
     void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
     void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
     /// Makes the material.
@@ -247,6 +249,7 @@ public:
     std::unordered_map<const KZemObject*, int64_t> mIdsByObject;
     /// In the order of their records.
     std::vector<KZemNode*> mNodes;
+    native::KReadClusters mClusters;
     Zem7PropertyTemplateMap mTemplates;
 
     // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding" and the media folder.

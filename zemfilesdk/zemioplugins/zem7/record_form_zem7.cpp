@@ -1,5 +1,7 @@
 // The form in which version 7 writes and reads the bodies of records.
 
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
@@ -63,7 +65,25 @@ KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) co
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
 {
-    return geometry.GetNode();
+    // A reader counts on the node that gets the geometry last, and connections are written in the order of
+    // the members.
+    KZemNode* last = geometry.GetNode();
+    const KZemDocument* document = geometry.GetDocument();
+    if (!document || geometry.GetDstObjectCount(KZemNode::ClassId) < 2) return last;
+    if (mMemberPlaces.count(&geometry) == 0) {
+        for (int i = 0; const KZemObject* member = document->GetSrcObject(i); ++i) mMemberPlaces[member] = i;
+    }
+    int lastPlace = -1;
+    for (int i = 0; KZemObject* user = geometry.GetDstObject(KZemNode::ClassId, i); ++i) {
+        KZemNode* node = KZemCheckedCast<KZemNode>(user);
+        if (!node || node->GetDocument() != document || node->GetObjectFlags(KZemObject::eObjectNotSaved))
+            continue;
+        if (mMemberPlaces[node] > lastPlace) {
+            lastPlace = mMemberPlaces[node];
+            last = node;
+        }
+    }
+    return last;
 }
 
 // Reading.

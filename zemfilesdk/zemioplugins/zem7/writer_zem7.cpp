@@ -116,6 +116,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mDocument = mScene = nullptr;
         mRootNode = nullptr;
         mReferences.clear();
+        mMemberPlaces.clear();
     });
     mFile = file ? file : mOwnFile.get();
     mDocument = &document;
@@ -194,7 +195,11 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
 
     const KString password =
         KZemIOSettings::IOSettingsRef().GetStringProp("Export|AdvOptGrp|Zem|Password", "");
-    if (IsOn("Export|AdvOptGrp|Zem|Password_Enable") && password != "") mFile->WritePassword(password);
+    if (IsOn("Export|AdvOptGrp|Zem|Password_Enable") && password != "") {
+        mFile->WritePassword(password);
+        if (!mFile->IsBinary())
+            mWriter->GetMessage() += "An ASCII file has no password: anyone can read it.\n";
+    }
 
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;

@@ -205,6 +205,8 @@ public:
     KZemScene* mScene = nullptr;
     const KZemObject* mRootNode = nullptr;
     KTypeWriteReferences mReferences;
+    /// The places of objects among the members of their documents, noted when a geometry has several nodes.
+    mutable std::unordered_map<const KZemObject*, int> mMemberPlaces;
 
     KZemDocument* mExternals = nullptr;
     /// An object, and where it belonged before the collapse.
