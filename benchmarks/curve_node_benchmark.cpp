@@ -1,4 +1,7 @@
+#include <malloc.h>
+
 #include <algorithm>
+#include <climits>
 #include <memory>
 #include <string>
 
@@ -86,7 +89,9 @@ static void SiblingChannels(benchmark::State& state)
     const auto kind = ESiblings(state.range(0));
     const int count = int(state.range(1));
     std::string many = MakeSiblings(kind, 2 * count), few = MakeSiblings(kind, count);
-    // The first run gets its memory from the system, page by page, and leaves it to the next one for free.
+    // Memory fresh from the system costs more than used one. The allocator gives back only what passes a
+    // limit, so the larger run alone might pay for it each time: keep it, and let both use it.
+    mallopt(M_TRIM_THRESHOLD, INT_MAX);
     ReadSiblings(many);
     Compare(
         state, [&] { ReadSiblings(many); }, [&] { ReadSiblings(few); });
