@@ -35,7 +35,7 @@ bool Print(const char* fileName, ulongwxs level)
     // Only the headers are in memory: the data of each chunk is read from the open file as it is printed.
     SetDumpLevelwxs(level);
     if (!ftkerrwxs) DumpChunkDatawxs(stdout, database->topchunk, 0);
-    if (std::fflush(stdout) != 0) PushErrListwxs(ERR_WRITING_FILE);
+    if (!ftkerrwxs && std::fflush(stdout) != 0) PushErrListwxs(ERR_WRITING_FILE);
 
     ReleaseDatabasewxs(&database);
     CloseFilewxs(file);

@@ -292,3 +292,54 @@ TEST(SmartPlot, StepsStaySteps)
     EXPECT_EQ(EvaluateLayer(*node, 9, 0), Numbers{0});
     EXPECT_EQ(EvaluateLayer(*node, 10, 0), Numbers{1110});
 }
+
+TEST(SmartPlot, StepsAreRightUpToBothEndsOfASpan)
+{
+    KSmartPlotOptions options;
+    options.mSmartPlot = true;
+    CurveMaker maker(4);
+    for (int round = 0; round < 1000; ++round) {
+        const NodePtr node = MakeNode(KDataTypeNumber::DataType);
+        for (const int id : {0, 1}) {
+            for (int second = 0; second < 8; ++second) {
+                if (maker.Get(0, 1) < 0.3) continue;
+                AddKeys(*node->GetCorrectLayer(id, true)->FCurveGet(), {{second, float(maker.Get(-9, 9))}},
+                        KFCURVE_INTERP_CONSTANT,
+                        maker.Get(0, 1) < 0.5 ? KFCURVE_CONST_HOLD : KFCURVE_CONST_NEXT);
+            }
+        }
+        const NodePtr before(node->Copy());
+        const double start = round % 2 ? 2 : 2.5, stop = round % 3 ? 5.5 : 5;
+        const auto store = round % 5 < 2 ? KFCURVE_PLOT_REPLACE_TARGET : KFCURVE_PLOT_MERGE_SPAN;
+        KFCurve_PlotInLayers(node.get(), nullptr, 0, store | KFCURVE_PLOT_ZERO_LAYERS, Seconds(start),
+                             Seconds(stop), Seconds(1), nullptr, nullptr, false, &options);
+        for (double time = start; time <= stop; time += 0.25)
+            ASSERT_NEAR(Evaluate(*node, time)[0], Evaluate(*before, time)[0], 1e-4) << round << " " << time;
+    }
+}
+
+TEST(SmartPlot, FollowsMotionThatHasNoKeyInTheSpan)
+{
+    enum ESource { eLaterKeys, eDesiredNode, eTimeWarp };
+    const struct {
+        ESource source;
+        Numbers values;  // At 0, 2 and 4 seconds.
+    } cases[] = {{eLaterKeys, {0, 222, 444}}, {eDesiredNode, {0, 7, 0}}, {eTimeWarp, {0, 0, 1110}}};
+    for (const auto& c : cases) {
+        const NodePtr node = MakeRamps(), desired = MakeNode(KDataTypeNumber::DataType),
+                      result = MakeNode(KDataTypeNumber::DataType);
+        for (int id = 0; id < 3 && c.source != eLaterKeys; ++id)
+            node->LayerGet(id)->FCurveGet()->KeyTangeantSetInterpolation(false, KFCURVE_INTERP_CONSTANT);
+        SetLine(*desired->FCurveGet(), {{0, 0}, {2, 7}, {4, 0}});
+        node->TimeWarpSet(MakeNode(KDataTypeNumber::DataType).release());
+        SetLine(*node->TimeWarpGet()->FCurveGet(), {{0, 0}, {4, 16}});
+        KSmartPlotOptions options;
+        options.mSmartPlot = true;
+        KFCurve_PlotInLayers(node.get(), nullptr, 0, 0, Seconds(0), Seconds(4), KTime(0), result.get(),
+                             c.source == eDesiredNode ? desired.get() : nullptr, c.source == eTimeWarp,
+                             &options);
+        for (size_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(Evaluate(*result, 2.0 * double(i))[0], c.values[i], options.mFidelityTolerance)
+                << c.source;
+    }
+}

@@ -104,7 +104,7 @@ KgeRVector GetAngles(const KgeAMatrix& matrix, int order)
 uint64_t CountSamples(KTime start, KTime limit, KTime period)
 {
     if (start >= limit) return 0;
-    return (uint64_t(limit.Get()) - uint64_t(start.Get()) - 1) / uint64_t(period.Get()) + 1;
+    return (KFCurveGetTicks(start, limit) - 1) / uint64_t(period.Get()) + 1;
 }
 
 }  // namespace

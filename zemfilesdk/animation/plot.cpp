@@ -1,6 +1,7 @@
 #include "zemfilesdk/animation/plot.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -45,6 +46,9 @@ public:
           mWarp(useTimeWarp ? node.TimeWarpGet() : nullptr), mSeconds(mWarp ? mWarp->GetValueCount() : 0)
     {
     }
+
+    /// Whether the values depend on more than the keys of the layers.
+    bool HasOtherSources() const { return mDesired || mSeconds.GetCount() > 0; }
 
     const std::vector<double>& Get(KTime time)
     {
@@ -108,6 +112,18 @@ private:
     bool mIsStart = true;
 };
 
+/// Refinement works between keys only: samples that move on behind the last one need a key at the stop.
+void CloseSpan(KFCurve& keys, const KFCurve& samples, KTime stop, double tolerance)
+{
+    const KFCurveKey last = keys.KeyGet(keys.KeyGetCount() - 1);
+    const int end = samples.KeyFindPlace(stop).GetFirstKeyAfter();
+    const auto strays = [&](float value) { return std::abs(value - last.GetValue()) > tolerance; };
+    bool moves = strays(samples.Evaluate(stop));
+    for (int i = samples.KeyFindPlace(last.GetTime()).GetFirstKeyAfter(); i < end && !moves; ++i)
+        moves = strays(samples.KeyGetValue(i));
+    if (moves && last.GetTime() < stop) Append(keys, stop, samples.Evaluate(stop));
+}
+
 /// The plotted curves; null when the span has too many samples. The options are those of a smart plot, or
 /// null.
 NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTime period,
@@ -140,6 +156,8 @@ NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTi
     }
     if (!smart || smart->mKeepEverySample) return samples;
 
+    for (size_t i = 0; smart->mIncreaseFidelity && i < curves.size(); ++i)
+        CloseSpan(*keyCurves[i], *curves[i], stop, smart->mFidelityTolerance);
     if (smart->mBreakTangents)
         KFCURVE_BreakTangents(keys.get(), samples.get(), smart->mKeyTimeStep, smart->mBreakTolerance);
     if (smart->mIncreaseFidelity) {
@@ -148,6 +166,32 @@ NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTi
                                  smart->mKeyTimeStep, smart->mBreakTolerance);
     }
     return keys;
+}
+
+/// The steps of layers that have constant keys only. Once merged, they stand between keys of the target.
+NodePtr MergeSteps(KFCurveNode& node, KTime start, KTime stop, bool isMerged)
+{
+    NodePtr steps = MakeEmptyCopy(node);
+    KFCURVE_ConstantCurveMerge(steps.get(), &node, start, stop);
+    if (start > stop || steps->KeyGetCount() == 0) return steps;
+
+    // Keys beyond an end of the span may have a say up to the nearest step; such an end needs a key.
+    KFCurveLayerValues layers(node, KFCurveListLayers(node));
+    const std::vector<KFCurve*> curves = ListCurves(*steps);
+    const auto pin = [&](KTime time, bool isOpenToTarget) {
+        const std::vector<double>& values = layers.Combine(time);
+        for (size_t i = 0; i < curves.size(); ++i) {
+            KFCurveKey key;
+            key.Set(time, float(values[i]), KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD);
+            if (isOpenToTarget || curves[i]->Evaluate(time) != key.GetValue()) curves[i]->KeyAdd(time, key);
+        }
+    };
+    if (node.GetFirstKeyTime(nullptr, true) < start && start < steps->GetFirstKeyTime()) pin(start, isMerged);
+    if (steps->GetLastKeyTime() < stop && stop < node.GetLastKeyTime(nullptr, true)) {
+        const KFCurve& any = *curves.front();
+        pin(stop, isMerged && any.KeyGetConstantMode(any.KeyGetCount() - 1) == KFCURVE_CONST_NEXT);
+    }
+    return steps;
 }
 
 void ZeroLayer(KFCurveNode& layer, KTime start, KTime stop)
@@ -210,10 +254,11 @@ void KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int 
     if (!node) return;
     const KSmartPlotOptions* smart = options && options->mSmartPlot ? options : nullptr;
     Sampler sampler(*node, layerIds, targetLayerId, desiredNode, useTimeWarp);
+    const bool isMerged = (mergeFlags & KFCURVE_PLOT_MERGE_SPAN) != 0;
     NodePtr result;
-    if (smart && !layerIds && KFCURVE_IsAllSameInterpolation(node, KFCURVE_INTERP_CONSTANT, !desiredNode)) {
-        result = MakeEmptyCopy(*node);
-        KFCURVE_ConstantCurveMerge(result.get(), node, start, stop);
+    if (smart && !layerIds && !sampler.HasOtherSources() &&
+        KFCURVE_IsAllSameInterpolation(node, KFCURVE_INTERP_CONSTANT, true)) {
+        result = MergeSteps(*node, start, stop, isMerged);
     } else {
         result = Sample(*node, sampler, start, stop, period < KTime(1) ? kDefaultPeriod : period, smart);
         if (!result) return;
@@ -224,7 +269,6 @@ void KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int 
 
     // Where the chain reaches the target now, the result has its place even if that part is removed.
     const bool hasPlace = KFCurveListLayers(*node).back()->GetLayerID() >= targetLayerId;
-    const bool isMerged = (mergeFlags & KFCURVE_PLOT_MERGE_SPAN) != 0;
     const bool isStored = hasPlace && (isMerged || (mergeFlags & KFCURVE_PLOT_REPLACE_TARGET));
     CleanUp(*node, layerIds, targetLayerId, mergeFlags, start, stop);
 

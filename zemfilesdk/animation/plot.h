@@ -32,7 +32,7 @@ struct ZEMSDK_API KSmartPlotOptions {
     double mBreakTolerance = 1.0;
     KTime mKeyTimeStep{KTime::kSecondTicks / 120};
 
-    /// As in `KFCURVE_IncreaseFidelity`.
+    /// As in `KFCURVE_IncreaseFidelity`. A channel that moves on behind its last key gets one at the stop.
     bool mIncreaseFidelity = true;
     double mFidelityTolerance = 0.25;
     bool mBreakFidelityTangents = true;

@@ -358,6 +358,23 @@ bool IsSameFile(const std::string& first, const std::string& second)
            one.st_dev == other.st_dev && one.st_ino == other.st_ino;
 }
 
+bool IsSameFile(FILE* file, const std::string& name)
+{
+    struct stat one {};
+    struct stat other {};
+    return fstat(fileno(file), &one) == 0 && stat(NativePath(name).c_str(), &other) == 0 &&
+           one.st_dev == other.st_dev && one.st_ino == other.st_ino;
+}
+
+std::string FollowLink(const std::string& name)
+{
+    const std::string path = NativePath(name);
+    struct stat status {};
+    const bool isLink = lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+    const std::string target = isLink ? Resolved(path) : "";
+    return target.empty() ? path : target;
+}
+
 bool SetFileTime(const std::string& name, int64_t seconds)
 {
     timespec times[2] = {};

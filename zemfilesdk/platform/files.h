@@ -64,6 +64,12 @@ ZEMSDK_API bool IsHidden(const std::string& name);
 /// Whether both names lead to the same existing file.
 ZEMSDK_API bool IsSameFile(const std::string& first, const std::string& second);
 
+/// Whether the name leads to the file that is open, by whichever name that was opened.
+ZEMSDK_API bool IsSameFile(FILE* file, const std::string& name);
+
+/// The name of what a link leads to; the native name itself for anything else.
+ZEMSDK_API std::string FollowLink(const std::string& name);
+
 /// Sets the times of access and of modification, in seconds since 1970.
 ZEMSDK_API bool SetFileTime(const std::string& name, int64_t seconds);
 

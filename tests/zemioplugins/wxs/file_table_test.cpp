@@ -85,6 +85,44 @@ TEST_F(WxsFileTable, FileThatIsWrittenOverStaysReadable)
     EXPECT_EQ(mFolder.Read("kept"), "abc");
 }
 
+TEST_F(WxsFileTable, FileThatIsWrittenOverByAnotherNameStaysReadable)
+{
+    namespace fs = std::filesystem;
+    const struct {
+        std::vector<const char*> read;
+        const char* written;
+        const char* afterwards;  ///< In "a".
+    } cases[] = {
+        {{"a"}, "./a", "new"},     {{"a"}, "link", "new"}, {{"link"}, "a", "new"},
+        {{"link"}, "link", "new"}, {{"a"}, "hard", "old"}, {{"./a", "a", "link"}, "a", "new"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.read[0] + " and "s + c.written);
+        const TemporaryFolder folder;
+        fs::create_hard_link(folder.Write("a", "old"), folder / "hard");
+        fs::create_symlink("a", folder / "link");
+        std::vector<filewxs*> readers;
+        for (const char* name : c.read) readers.push_back(OpenFilewxs((folder / name).c_str(), "rb"));
+
+        SetCurrentFilewxs(OpenFilewxs((folder / c.written).c_str(), "wb"));
+        WriteBlockwxs("new", 3);
+        CloseFilewxs(GetCurrentFilewxs());
+        for (filewxs* reader : readers) {
+            SetCurrentFilewxs(reader);
+            EXPECT_EQ(ReadBytewxs(), 'o');
+        }
+        SetCurrentFilewxs(OpenFilewxs((folder / c.read[0]).c_str(), "rb"));
+        EXPECT_EQ(ReadBytewxs(), c.afterwards[0]);
+
+        EXPECT_EQ(TakeErrors(), Codes{});
+        ReleaseAllFileswxs();
+        EXPECT_EQ(folder.Read(c.written), "new");
+        EXPECT_EQ(folder.Read("a"), c.afterwards);
+        EXPECT_TRUE(fs::is_symlink(folder / "link"));
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.Path()), {}), 3);
+    }
+}
+
 TEST_F(WxsFileTable, ReadingWhatIsBeingWrittenClosesTheWriter)
 {
     const std::string name = mFolder / "both";

@@ -66,6 +66,29 @@ TEST_F(WxsLight, AReplacedLightKeepsItsPlaceAndWritesOnlyFlagsOfOne)
     EXPECT_EQ(Save(database), Scene(Light("a", defaults + ExtendedData()) + Light("b")));
 }
 
+TEST_F(WxsLight, NamesThatCouldNotBeFetchedAgainAreRefused)
+{
+    const struct {
+        const char *excluded, *projector;
+        Codes errors;
+    } cases[] = {
+        {"ten.letter", "twelve12.tif", {}},
+        {"elevenchars", "a.tif", {ERR_STRING_TOO_LONG}},
+        {"a", "thirteen3.tif", {ERR_STRING_TOO_LONG}},
+    };
+    databasewxs* database = Create();
+    for (const auto& c : cases) {
+        InitSpotlightwxs(&mLight);
+        AddToNameListwxs(&mLight->exclude, c.excluded);
+        mLight->spot->projector = 1;
+        mLight->spot->projectorname = ZemStrDup(c.projector);
+        PutLightwxs(database, mLight);
+        EXPECT_EQ(TakeErrors(), c.errors) << c.excluded;
+    }
+    GetSpotlightByIndexwxs(Load(Save(database)), 0, &mLight);
+    EXPECT_STREQ(mLight->spot->projectorname, "twelve12.tif");
+}
+
 TEST_F(WxsLight, TheTwoKindsAreKeptApart)
 {
     databasewxs* database =

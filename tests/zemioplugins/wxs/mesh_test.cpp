@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/zemioplugins/wxs/object_fixture.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/scene_settings.h"
 
 namespace {
 
@@ -204,6 +205,43 @@ TEST_F(WxsMesh, GroupsThatAreAddedAreEmpty)
     InitMatGroupFaceswxs(mMesh, 2, 1);
     InitMatGroupFaceswxs(mMesh, 0, 0);
     EXPECT_EQ(TakeErrors(), (Codes{ERR_INVALID_DATA, ERR_INVALID_ARG}));
+}
+
+TEST_F(WxsMesh, GroupsAreResizedOnAHeapThatKnowsNoSizes)
+{
+    SetMsizeHandler([](void*) { return size_t{0}; });
+    GetMeshByIndexwxs(Load(Scene(FullMesh())), 0, &mMesh);
+    mMesh->nmats = 300;
+    InitMeshFieldswxs(mMesh, WXS_MESH_MATERIALS);
+    SetMsizeHandler(KZemDefaultMemoryAllocator().mMsizeHandler);
+    EXPECT_STREQ(mMesh->matarray[1].name, "unused");
+    for (int i = 2; i < mMesh->nmats; ++i) ASSERT_EQ(mMesh->matarray[i].faceindex, nullptr) << i;
+
+    // A count that was raised, with no resize behind it, names no group.
+    mMesh->nmats = 60000;
+    InitMatGroupFaceswxs(mMesh, 300, 1);
+    EXPECT_EQ(TakeErrors(), Codes{ERR_INVALID_DATA});
+}
+
+TEST_F(WxsMesh, TheCallersOwnGroupsSurviveAResize)
+{
+    InitMeshwxs(&mMesh, 3, 1, 0);
+    mMesh->matarray = static_cast<objmatwxs*>(ZemSdkCalloc(1, sizeof(objmatwxs)));
+    std::strcpy(mMesh->matarray[0].name, "own");
+    mMesh->nmats = 50;
+    InitMeshFieldswxs(mMesh, WXS_MESH_MATERIALS);
+    EXPECT_STREQ(mMesh->matarray[0].name, "own");
+    for (int i = 1; i < mMesh->nmats; ++i) ASSERT_EQ(mMesh->matarray[i].faceindex, nullptr) << i;
+}
+
+TEST_F(WxsMesh, NoMoreFlagsArePutThanTheirArrayHolds)
+{
+    const std::string point = Chunk(POINT_ARRAY, Words(1) + Floats(1, 2, 3));
+    GetMeshByIndexwxs(Load(Scene(Mesh("a", point + Chunk(POINT_FLAG_ARRAY, Words(3, 7, 8, 9))))), 0, &mMesh);
+    InitMeshFieldswxs(mMesh, WXS_MESH_VERTEX_FLAGS);
+    databasewxs* target = Create();
+    PutMeshwxs(target, mMesh);
+    EXPECT_EQ(Save(target), Scene(Mesh("a", point + Chunk(POINT_FLAG_ARRAY, Words(1, 7)) + Placement())));
 }
 
 TEST_F(WxsMesh, AGroupWithoutAListHasNoFacesAndAFullNameIsCut)

@@ -201,6 +201,21 @@ TEST_F(WxsMotion, ANameThatFillsItsFieldIsCut)
     EXPECT_EQ(Save(database), Scene("", Node(LIGHT_NODE_TAG, 0, "elevenchar")));
 }
 
+TEST_F(WxsMotion, AMorphNameThatCouldNotBeFetchedAgainIsRefused)
+{
+    databasewxs* database = Create();
+    ObjectMotion motion, fetched;
+    InitObjectMotionwxs(&motion.record, 0, 0, 0, 2, 0);
+    for (const char* name : {"ten.letter", "elevenchars"}) {
+        std::strcpy(motion->morph[1], name);
+        PutObjectMotionwxs(database, motion.record);
+    }
+    EXPECT_EQ(TakeErrors(), Codes{ERR_STRING_TOO_LONG});
+    GetObjectMotionByIndexwxs(Load(Save(database)), 0, &fetched.record);
+    ASSERT_EQ(fetched->nmkeys, 2u);
+    EXPECT_STREQ(fetched->morph[1], "ten.letter");
+}
+
 TEST_F(WxsMotion, GettersRefuseWhatIsNotTheirNode)
 {
     const Bytes cutTrack = Chunk(POS_TRACK_TAG, Word(0) + Dword(0) + Dword(0) + Dword(1000));

@@ -113,6 +113,41 @@ TEST_F(WxsSceneSettings, APutLeavesOnlyTheEffectThatWasAskedFor)
     }
 }
 
+TEST_F(WxsSceneSettings, ACopyBringsTheSourcesChoiceWhereItHasOne)
+{
+    databasewxs* target = Load(Scene(Chunk(USE_BIT_MAP) + Chunk(USE_FOG), ""));
+    const struct {
+        Bytes source;
+        ulongwxs atmosphere, background;
+    } copies[] = {
+        {"", WXS_FOG, WXS_BITMAP_BACKGROUND},
+        {kBackground + kAtmosphere, WXS_LAYER_FOG, WXS_GRADIENT_BACKGROUND},
+    };
+    for (const auto& copy : copies) {
+        databasewxs* source = Load(Scene(copy.source, ""));
+        CopyAtmospherewxs(target, source);
+        CopyBackgroundwxs(target, source);
+        GetAtmospherewxs(target, &mAtmosphere);
+        GetBackgroundwxs(target, &mBackground);
+        EXPECT_EQ(mAtmosphere->active, copy.atmosphere);
+        EXPECT_EQ(mBackground->active, copy.background);
+    }
+}
+
+TEST_F(WxsSceneSettings, ABitmapNameThatWouldNotLoadIsRefused)
+{
+    databasewxs* database = Create();
+    backgroundwxs background = {};
+    char twelve[] = "twelve12.tif", thirteen[] = "thirteen3.tif";
+    for (char* name : {twelve, thirteen}) {
+        background.bitmap = name;
+        PutBackgroundwxs(database, &background);
+    }
+    EXPECT_EQ(TakeErrors(), Codes{ERR_STRING_TOO_LONG});
+    GetBackgroundwxs(Load(Save(database)), &mBackground);
+    EXPECT_STREQ(mBackground->bitmap, twelve);
+}
+
 TEST_F(WxsSceneSettings, LinearColoursAndFloatsHoldOverTheOthers)
 {
     const Bytes bytes = Chunk(COLOR_24, Bytes("\x80\x40\0", 3));

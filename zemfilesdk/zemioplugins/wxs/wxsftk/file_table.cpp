@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/file_table_p.h"
@@ -60,10 +61,44 @@ void Destroy(filewxs* file)
     Require(closed, ERR_CLOSING_FILE);
 }
 
-/// Clears the way for opening the file's name in the other direction.
-void GiveUpName(filewxs* file)
+/// Renames what `name` leads to, and makes it the record's temporary file. The stream follows the file. When
+/// somebody else has moved it already, the record only gives up its name.
+void MoveAside(filewxs& file, const char* name)
 {
-    if (file->state == WXS_READING) return MoveFileToTempwxs(file);
+    const std::string path = platform::FollowLink(name);
+    const size_t separator = path.rfind('/');
+    const std::string folder =
+        separator != std::string::npos ? path.substr(0, separator + 1) : platform::GetCurrentFolder();
+    char* const newName = DuplicateText(platform::GetTemporaryName(folder, "wxs").c_str());
+    if (newName == nullptr) return;
+
+    const bool present = platform::IsRegularFile(path);
+    if (present && !Require(platform::RenameFile(path, newName), ERR_OPENING_FILE)) return Freewxs(newName);
+    if (file.temporary) platform::DeleteFile(file.name);
+    file.temporary = present;
+    Freewxs(file.name);
+    file.name = newName;
+}
+
+/// Opening for writing empties a file, so it is taken out of the way of all that read it, by whichever name.
+void SpareReaders(const char* name)
+{
+    std::vector<filewxs*> readers;
+    for (ulongwxs index = 0; index < gTable.count; ++index) {
+        filewxs* file = gTable.slots[index];
+        if (file == nullptr || file->state != WXS_READING || file->name == nullptr) continue;
+        if (std::strcmp(file->name, name) == 0 ||
+            (file->stream != nullptr && platform::IsSameFile(file->stream, name))) {
+            readers.push_back(file);
+        }
+    }
+    for (filewxs* file : readers) {
+        if (!ftkerrwxs) MoveAside(*file, name);
+    }
+}
+
+void CloseWriter(filewxs* file)
+{
     // Whoever else shares the file keeps it open, but what was written so far has to be there for the reader.
     if (file->opens > 1) Require(std::fflush(file->stream) == 0, ERR_WRITING_FILE);
     CloseFilewxs(file);
@@ -113,8 +148,9 @@ filewxs* OpenFilewxs(const char* name, const char* mode)
             ++existing->opens;
             return existing;
         }
-        GiveUpName(existing);
+        if (existing->state == WXS_WRITING) CloseWriter(existing);
     }
+    if (!ftkerrwxs && file->state == WXS_WRITING) SpareReaders(name);
     if (!ftkerrwxs && OpenStream(*file)) return file;
     Destroy(file);
     return nullptr;
@@ -141,22 +177,7 @@ void ReleaseAllFileswxs()
 
 void MoveFileToTempwxs(filewxs* file)
 {
-    if (!Require(file != nullptr && file->name != nullptr)) return;
-    const std::string path = platform::NativePath(file->name);
-    const size_t separator = path.rfind('/');
-    const std::string folder =
-        separator != std::string::npos ? path.substr(0, separator + 1) : platform::GetCurrentFolder();
-    char* const newName = DuplicateText(platform::GetTemporaryName(folder, "wxs").c_str());
-    if (newName == nullptr) return;
-
-    // The stream follows the file. When somebody else has moved it already, the record only gives up the
-    // name.
-    platform::FileStatus status;
-    const bool present = platform::GetStatus(path, status);
-    if (present && !Require(platform::RenameFile(path, newName), ERR_OPENING_FILE)) return Freewxs(newName);
-    file->temporary = present;
-    Freewxs(file->name);
-    file->name = newName;
+    if (Require(file != nullptr && file->name != nullptr)) MoveAside(*file, file->name);
 }
 
 void InitFileListwxs()

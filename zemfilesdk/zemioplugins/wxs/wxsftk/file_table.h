@@ -36,15 +36,16 @@ struct filewxs {
 extern ZEMSDK_API longwxs filebuffersizewxs;
 
 /// The first 'r' or 'w' of the mode decides. A name that is open in the same way gives the same record; one
-/// that is being read is moved aside before it is written, so a database can be saved over its own file; one
-/// that is being written is closed before it is read. The file doesn't become current. Null after a failure,
-/// which leaves nothing in the table.
+/// that is being written is closed before it is read. A file that is being read, by whichever name, is moved
+/// aside before it is written, so a database can be saved over its own file. The file doesn't become current.
+/// Null after a failure, which leaves nothing in the table.
 ZEMSDK_API filewxs* OpenFilewxs(const char* name, const char* mode);
 /// The last close of a shared record closes it. When it was current, none is afterwards.
 ZEMSDK_API void CloseFilewxs(filewxs* file);
 /// Closes slot after slot, however often each was opened, and stops when an error is pending.
 ZEMSDK_API void ReleaseAllFileswxs();
-/// Gives the file a temporary name in its folder. It stays readable, and is deleted when it is closed.
+/// Gives the file a temporary name in its folder. It stays readable, and is deleted when it is closed. Of a
+/// link, what it leads to is moved.
 ZEMSDK_API void MoveFileToTempwxs(filewxs* file);
 
 ZEMSDK_API void InitFileListwxs();

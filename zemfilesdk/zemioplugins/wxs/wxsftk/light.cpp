@@ -129,6 +129,15 @@ void AddSpot(chunkwxs* light, const spotlightwxs& spot)
         AddText(chunk, DL_SPOT_PROJECTOR, spot.projectorname);
 }
 
+bool CheckNames(const lightwxs& light)
+{
+    for (ulongwxs i = 0; light.exclude != nullptr && i < light.exclude->count; ++i) {
+        if (!CheckTextFits(DL_EXCLUDE, light.exclude->list[i])) return false;
+    }
+    const bool projects = light.spot != nullptr && light.spot->projector == 1;
+    return !projects || CheckTextFits(DL_SPOT_PROJECTOR, light.spot->projectorname);
+}
+
 void GetLightByIndex(databasewxs* database, ObjectKind kind, ulongwxs index, lightwxs** light)
 {
     if (!Require(light != nullptr)) return;
@@ -258,7 +267,7 @@ void GetLightFromChunkwxs(chunkwxs* object, lightwxs** holder)
 
 void PutLightwxs(databasewxs* database, const lightwxs* light)
 {
-    if (!Require(light != nullptr) || !CheckDatabase(database)) return;
+    if (!Require(light != nullptr) || !CheckDatabase(database) || !CheckNames(*light)) return;
     ChunkPtr extendedData;
     chunkwxs* object = BeginObject(database, Terminated(light->name).text, Replace::kInPlace, extendedData);
     chunkwxs* chunk = AddRecord(object, N_DIRECT_LIGHT, light->pos);
@@ -285,9 +294,10 @@ void PutSpotlightwxs(databasewxs* database, const lightwxs* light)
     PutLightwxs(database, light);
 }
 
-void AddFloatChunkwxs(chunkwxs* parent, ulongwxs tag, const float* value)
+void AddFloatChunkwxs(chunkwxs* parent, ulongwxs tag, const void* value)
 {
-    if (Require(parent != nullptr && value != nullptr)) AddRecord(parent, tag, *value);
+    if (Require(parent != nullptr && value != nullptr))
+        SetRecordOf(AddChunk(parent, tag), value, sizeof(float));
 }
 
 }  // namespace zemsdk_vq_infra

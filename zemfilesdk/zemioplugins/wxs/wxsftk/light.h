@@ -47,10 +47,12 @@ ZEMSDK_API void GetSpotlightNameListwxs(databasewxs* database, namelistwxs** nam
 ZEMSDK_API void GetLightFromChunkwxs(chunkwxs* object, lightwxs** light);
 
 /// All three go by `spot`. They replace an object of that name in its place and keep its extended data.
+/// An excluded name of more than 10 characters, or a projector's of more than 12, is ERR_STRING_TOO_LONG.
 ZEMSDK_API void PutLightwxs(databasewxs* database, const lightwxs* light);
 ZEMSDK_API void PutOmnilightwxs(databasewxs* database, const lightwxs* light);
 ZEMSDK_API void PutSpotlightwxs(databasewxs* database, const lightwxs* light);
 
-ZEMSDK_API void AddFloatChunkwxs(chunkwxs* parent, ulongwxs tag, const float* value);
+/// The value is any four bytes.
+ZEMSDK_API void AddFloatChunkwxs(chunkwxs* parent, ulongwxs tag, const void* value);
 
 }  // namespace zemsdk_vq_infra

@@ -27,9 +27,6 @@ constexpr TaggedField<meshwxs, ubytewxs> kFlags[] = {
     {OBJ_FROZEN, &meshwxs::isfrozen},
 };
 
-constexpr ulongwxs kSettings[] = {MASTER_SCALE, LO_SHADOW_BIAS, SHADOW_MAP_SIZE, SHADOW_FILTER,
-                                  RAY_BIAS,     O_CONSTS,       MESH_VERSION};
-
 /// For a count above 0. The array stays as it is when there is no memory.
 template <class T>
 bool Resize(T*& array, size_t count)
@@ -53,23 +50,39 @@ bool FitArray(T*& array, size_t count, const T& value = {})
     return array != nullptr;
 }
 
-/// The caller has put the new count in place of the old one, so only the block knows how many groups there
-/// were. For that, every block of groups is kept empty from the last group to its very end.
+bool HasSizedGroups(const meshwxs& mesh)
+{
+    return mesh.matarray != nullptr && mesh.matarray == mesh.sized.array;
+}
+
+/// How many of the `nmats` groups exist: the caller raises the count before the array follows.
+size_t CountHeldGroups(const meshwxs& mesh)
+{
+    if (mesh.matarray == nullptr) return 0;
+    return HasSizedGroups(mesh) ? std::min(mesh.nmats, mesh.sized.count) : mesh.nmats;
+}
+
+void ReleaseGroups(meshwxs& mesh)
+{
+    for (size_t i = CountHeldGroups(mesh); i-- > 0;) Release(mesh.matarray[i].faceindex);
+    Release(mesh.matarray);
+    mesh.sized = {};
+}
+
 bool FitGroups(meshwxs& mesh)
 {
-    const size_t held = mesh.matarray != nullptr ? ZemSdkMsize(mesh.matarray) / sizeof(objmatwxs) : 0;
-    for (size_t i = mesh.nmats; i < held; ++i) Release(mesh.matarray[i].faceindex);
-    if (mesh.matarray == nullptr || mesh.nmats == 0) {
-        Release(mesh.matarray);
-        mesh.matarray = Allocate<objmatwxs>(mesh.nmats);
-        if (mesh.matarray == nullptr) return mesh.nmats == 0;
-    } else if (!Resize(mesh.matarray, mesh.nmats)) {
-        mesh.nmats = static_cast<ushortwxs>(std::min<size_t>(held, mesh.nmats));
-        return false;
+    size_t kept = CountHeldGroups(mesh);
+    if (HasSizedGroups(mesh)) {
+        for (size_t i = kept; i < mesh.sized.count; ++i) Release(mesh.matarray[i].faceindex);
+    } else if (mesh.matarray != nullptr) {
+        // Of an array that the caller has made, only the heap knows the length.
+        kept = std::min(kept, ZemSdkMsize(mesh.matarray) / sizeof(objmatwxs));
     }
-    const size_t room = ZemSdkMsize(mesh.matarray) / sizeof(objmatwxs);
-    for (size_t i = std::min<size_t>(held, mesh.nmats); i < room; ++i) mesh.matarray[i] = {};
-    return true;
+    const bool fits = FitArray(mesh.matarray, mesh.nmats);
+    if (fits) std::fill(mesh.matarray + kept, mesh.matarray + mesh.nmats, objmatwxs{});
+    if (!fits) mesh.nmats = static_cast<ushortwxs>(kept);
+    mesh.sized = {mesh.matarray, mesh.nmats};
+    return fits;
 }
 
 size_t CountGroups(chunkwxs* first)
@@ -101,10 +114,7 @@ void TakeGroups(chunkwxs* faces, meshwxs& mesh)
     const size_t count = CountGroups(chunk);
     if (!Require(count <= kMaxGroups, ERR_INVALID_CHUNK)) return;
     mesh.nmats = static_cast<ushortwxs>(count);
-    if (!FitGroups(mesh)) {
-        mesh.nmats = 0;
-        return;
-    }
+    if (!FitGroups(mesh)) return;
     for (objmatwxs* group = mesh.matarray; chunk != nullptr && !ftkerrwxs; chunk = chunk->next) {
         if (chunk->tag != MSH_MAT_GROUP) continue;
         if (matgroupdatawxs* record = Record<matgroupdatawxs>(chunk)) {
@@ -249,7 +259,9 @@ void InitMeshFieldswxs(meshwxs* mesh, ushortwxs mask)
     if ((mask & WXS_MESH_MATERIALS) && !FitGroups(*mesh)) return;
     if ((mask & WXS_MESH_SMOOTHING) && !FitArray(mesh->smootharray, mesh->nfaces)) return;
     if ((mask & WXS_MESH_PROCEDURE) && !FitArray(mesh->procdata, mesh->procsize)) return;
-    if (mask & WXS_MESH_VERTEX_FLAGS) FitArray(mesh->vflagarray, mesh->nvertices);
+    // The flags are sized by one count and put by another, which mustn't reach past them.
+    if ((mask & WXS_MESH_VERTEX_FLAGS) && FitArray(mesh->vflagarray, mesh->nvertices))
+        mesh->nvflags = std::min(mesh->nvflags, mesh->nvertices);
 }
 
 void ReleaseMeshFieldswxs(meshwxs* mesh, ushortwxs mask)
@@ -258,10 +270,7 @@ void ReleaseMeshFieldswxs(meshwxs* mesh, ushortwxs mask)
     if (mask & WXS_MESH_VERTICES) Release(mesh->vertexarray);
     if (mask & WXS_MESH_TEXTURE_VERTICES) Release(mesh->textarray);
     if (mask & WXS_MESH_FACES) Release(mesh->facearray);
-    if ((mask & WXS_MESH_MATERIALS) && mesh->matarray != nullptr) {
-        for (size_t i = 0; i < mesh->nmats; ++i) Release(mesh->matarray[i].faceindex);
-        Release(mesh->matarray);
-    }
+    if (mask & WXS_MESH_MATERIALS) ReleaseGroups(*mesh);
     if (mask & WXS_MESH_SMOOTHING) Release(mesh->smootharray);
     if (mask & WXS_MESH_PROCEDURE) Release(mesh->procdata);
     if (mask & WXS_MESH_VERTEX_FLAGS) Release(mesh->vflagarray);
@@ -277,8 +286,7 @@ void ReleaseMeshwxs(meshwxs** mesh)
 void InitMatGroupFaceswxs(meshwxs* mesh, ushortwxs group, ushortwxs count)
 {
     if (!Require(mesh != nullptr && count > 0)) return;
-    if (!Require(mesh->nfaces > 0 && group < mesh->nmats && mesh->matarray != nullptr, ERR_INVALID_DATA))
-        return;
+    if (!Require(mesh->nfaces > 0 && group < CountHeldGroups(*mesh), ERR_INVALID_DATA)) return;
     ushortwxs*& faces = mesh->matarray[group].faceindex;
     Release(faces);
     faces = Allocate<ushortwxs>(count);
@@ -363,31 +371,15 @@ ushortwxs CountMatGroupswxs(chunkwxs* chunk)
 void CentreMeshMatrixwxs(meshwxs* mesh)
 {
     if (!Require(mesh != nullptr)) return;
-    if (!Require(mesh->nvertices > 0 && mesh->vertexarray != nullptr, ERR_INVALID_DATA)) return;
+    const auto box = BoxAround(mesh->vertexarray, mesh->nvertices);
+    if (!box) return;
 
-    const auto middle = [mesh](float pointwxs::*axis) {
-        const auto [least, most] =
-            std::minmax_element(mesh->vertexarray, mesh->vertexarray + mesh->nvertices,
-                                [axis](const pointwxs& a, const pointwxs& b) { return a.*axis < b.*axis; });
-        return static_cast<float>((double{least->*axis} + most->*axis) / 2);
+    const auto middle = [&box](float pointwxs::*axis) {
+        return static_cast<float>((double{box->min.*axis} + box->max.*axis) / 2);
     };
     const float matrix[] = {
         1, 0, 0, 0, 1, 0, 0, 0, 1, middle(&pointwxs::x), middle(&pointwxs::y), middle(&pointwxs::z)};
     std::copy(std::begin(matrix), std::end(matrix), mesh->locmatrix);
-}
-
-void CopyMeshSettingswxs(databasewxs* target, databasewxs* source)
-{
-    if (!Require(target != nullptr && source != nullptr)) return;
-    if (!CheckDatabase(target) || !CheckDatabase(source) || target == source) return;
-    const chunkwxs* from = FindChild(source->topchunk, MDATA);
-    if (from == nullptr) return;
-    chunkwxs* to = FindOrAddChild(target->topchunk, MDATA);
-    for (chunkwxs* child : Children(from)) {
-        if (ftkerrwxs) return;
-        if (std::count(std::begin(kSettings), std::end(kSettings), child->tag) > 0)
-            ReplaceChildByCopy(to, child);
-    }
 }
 
 }  // namespace zemsdk_vq_infra

@@ -7,10 +7,10 @@
 #include <tuple>
 #include <type_traits>
 
-#include "zemfilesdk/zemioplugins/wxs/wxsftk/database_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/hierarchy.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/mesh.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/object_fields_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -275,6 +275,15 @@ M WithTerminatedTexts(M motion)
     return motion;
 }
 
+/// The slot of a morph key has more room than the name of an object may take in a file.
+bool CheckMorphNames(const kfmeshwxs& motion)
+{
+    for (ulongwxs i = 0; motion.mkeys != nullptr && motion.morph != nullptr && i < motion.nmkeys; ++i) {
+        if (!CheckTextFits(NAMED_OBJECT, motion.morph[i])) return false;
+    }
+    return true;
+}
+
 /// Deletes the node with that name in the list, and answers its extended data.
 ChunkPtr RemoveNode(databasewxs* database, const std::string& listName, ulongwxs tag)
 {
@@ -300,6 +309,9 @@ template <class M>
 void PutMotion(databasewxs* database, const M* record)
 {
     if (!Require(record != nullptr) || !CheckDatabase(database)) return;
+    if constexpr (kIsObject<M>) {
+        if (!CheckMorphNames(*record)) return;
+    }
     const M motion = WithTerminatedTexts(*record);
     chunkwxs* kfdata = FindOrAddChild(database->topchunk, KFDATA);
     if (kfdata == nullptr) return;
@@ -336,13 +348,9 @@ void PutMotion(databasewxs* database, const M* record)
 void ComputeMeshBoundswxs(const meshwxs* mesh, kfmeshwxs* motion)
 {
     if (!Require(mesh != nullptr && motion != nullptr)) return;
-    if (!Require(mesh->nvertices != 0 && mesh->vertexarray != nullptr, ERR_INVALID_DATA)) return;
-    motion->bmin = motion->bmax = mesh->vertexarray[0];
-    for (ushortwxs i = 1; i < mesh->nvertices; ++i) {
-        for (float pointwxs::*axis : {&pointwxs::x, &pointwxs::y, &pointwxs::z}) {
-            motion->bmin.*axis = std::min(motion->bmin.*axis, mesh->vertexarray[i].*axis);
-            motion->bmax.*axis = std::max(motion->bmax.*axis, mesh->vertexarray[i].*axis);
-        }
+    if (const auto box = BoxAround(mesh->vertexarray, mesh->nvertices)) {
+        motion->bmin = box->min;
+        motion->bmax = box->max;
     }
 }
 

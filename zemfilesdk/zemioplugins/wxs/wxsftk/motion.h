@@ -66,7 +66,7 @@ struct kfmeshwxs {
     ulongwxs nmkeys;
     ushortwxs nmflag;
     keyheaderwxs* mkeys;
-    kfmorphkeywxs* morph;
+    kfmorphkeywxs* morph;  ///< A put refuses a name of more than 10 characters.
 
     ulongwxs nhkeys;
     ushortwxs nhflag;

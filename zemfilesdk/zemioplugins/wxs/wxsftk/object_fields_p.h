@@ -1,8 +1,12 @@
 #pragma once
 
+#include <algorithm>
+#include <optional>
 #include <utility>
 
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/database_p.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/primitives.h"
 
 namespace zemsdk_vq_infra::wxsftk {
 
@@ -41,6 +45,15 @@ struct Terminated {
     char text[N];
 };
 
+/// Records ERR_STRING_TOO_LONG for a text that a chunk of that tag would take into a file and never give
+/// back. Null fits.
+inline bool CheckTextFits(ulongwxs tag, const char* text)
+{
+    const auto limit = static_cast<ulongwxs>(LayoutOf(tag).fields.begin()->size);
+    if (text != nullptr && !ftkerrwxs) CheckStringLengthwxs(text, limit);
+    return !ftkerrwxs;
+}
+
 /// Moves the bytes out of a chunk that is a private copy, in place of the ones held before.
 inline void TakeBlock(chunkwxs* chunk, ulongwxs& size, ubytewxs*& data)
 {
@@ -56,6 +69,20 @@ inline void GetColor24(chunkwxs* chunk, fcolorwxs& color)
 {
     if (const color24wxs* bytes = Record<color24wxs>(chunk))
         color = {bytes->r / 255.0f, bytes->g / 255.0f, bytes->b / 255.0f};
+}
+
+/// The box around a mesh's vertices. None are ERR_INVALID_DATA.
+inline std::optional<boundboxdatawxs> BoxAround(const pointwxs* vertices, size_t count)
+{
+    if (!Require(count > 0 && vertices != nullptr, ERR_INVALID_DATA)) return std::nullopt;
+    boundboxdatawxs box = {vertices[0], vertices[0]};
+    for (size_t i = 1; i < count; ++i) {
+        for (float pointwxs::*axis : {&pointwxs::x, &pointwxs::y, &pointwxs::z}) {
+            box.min.*axis = std::min(box.min.*axis, vertices[i].*axis);
+            box.max.*axis = std::max(box.max.*axis, vertices[i].*axis);
+        }
+    }
+    return box;
 }
 
 /// As `FindNamedObjectwxs`.

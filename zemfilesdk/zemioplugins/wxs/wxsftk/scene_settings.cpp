@@ -109,14 +109,19 @@ ulongwxs GetUsage(const chunkwxs* mdata, const Usages& usages)
     return 0;
 }
 
+bool IsUsage(const chunkwxs& chunk, const Usages& usages)
+{
+    return std::any_of(std::begin(usages), std::end(usages),
+                       [&chunk](const Usage& usage) { return usage.tag == chunk.tag; });
+}
+
 /// The new chunk takes the place of the first old one. All the old ones go: one that stayed might outrank it.
 void PutUsage(chunkwxs* mdata, const Usages& usages, ulongwxs active)
 {
     if (ftkerrwxs) return;
     chunkwxs* place = nullptr;
     for (chunkwxs* child : Children(mdata)) {
-        const auto isOfChild = [child](const Usage& usage) { return usage.tag == child->tag; };
-        if (std::none_of(std::begin(usages), std::end(usages), isOfChild)) continue;
+        if (!IsUsage(*child, usages)) continue;
         DeleteChunkwxs(child);
         if (place == nullptr) place = child;
     }
@@ -166,6 +171,19 @@ void CopySettings(databasewxs* target, databasewxs* source, ulongwxs section,
     chunkwxs* to = FindOrAddChild(target->topchunk, section);
     for (chunkwxs* child : Children(from)) {
         if (std::count(tags.begin(), tags.end(), child->tag) > 0) ReplaceChildByCopy(to, child);
+    }
+}
+
+/// After a copy: where the source says which setting is in use, the target's own choice mustn't outrank it.
+void DropOtherUsages(databasewxs* target, databasewxs* source, const Usages& usages)
+{
+    if (ftkerrwxs) return;
+    const chunkwxs* from = FindChild(source->topchunk, MDATA);
+    const ulongwxs active = GetUsage(from, usages);
+    const chunkwxs* to = FindChild(target->topchunk, MDATA);
+    if (active == 0 || GetUsage(to, usages) == active) return;
+    for (chunkwxs* child : Children(to)) {
+        if (IsUsage(*child, usages) && FindChild(from, child->tag) == nullptr) DeleteChunkwxs(child);
     }
 }
 
@@ -275,6 +293,7 @@ void CopyAtmospherewxs(databasewxs* target, databasewxs* source)
 {
     CopySettings(target, source, MDATA,
                  {FOG, USE_FOG, DISTANCE_CUE, USE_DISTANCE_CUE, LAYER_FOG, USE_LAYER_FOG});
+    DropOtherUsages(target, source, kAtmosphereUsages);
 }
 
 void InitBackgroundwxs(backgroundwxs** background)
@@ -313,7 +332,7 @@ void GetBackgroundwxs(databasewxs* database, backgroundwxs** background)
 void PutBackgroundwxs(databasewxs* database, const backgroundwxs* background)
 {
     chunkwxs* mdata = BeginPut(database, background);
-    if (mdata == nullptr) return;
+    if (mdata == nullptr || !CheckTextFits(BIT_MAP, background->bitmap)) return;
     const auto& [bitmap, solid, gradient, active] = *background;
 
     SetText(ReplaceChild(mdata, BIT_MAP), bitmap);
@@ -327,6 +346,7 @@ void CopyBackgroundwxs(databasewxs* target, databasewxs* source)
 {
     CopySettings(target, source, MDATA,
                  {BIT_MAP, USE_BIT_MAP, SOLID_BGND, USE_SOLID_BGND, V_GRADIENT, USE_V_GRADIENT});
+    DropOtherUsages(target, source, kBackgroundUsages);
 }
 
 void InitMeshSettingswxs(meshsetwxs** settings)
@@ -370,6 +390,13 @@ void PutMeshSettingswxs(databasewxs* database, const meshsetwxs* settings)
     SetRecord(ReplaceChild(mdata, RAY_BIAS), settings->raybias);
     AddColors(ReplaceChild(mdata, AMBIENT_LIGHT), {settings->ambientlight});
     SetRecord(ReplaceChild(mdata, O_CONSTS), settings->oconsts);
+}
+
+void CopyMeshSettingswxs(databasewxs* target, databasewxs* source)
+{
+    CopySettings(
+        target, source, MDATA,
+        {MASTER_SCALE, LO_SHADOW_BIAS, SHADOW_MAP_SIZE, SHADOW_FILTER, RAY_BIAS, O_CONSTS, MESH_VERSION});
 }
 
 void InitViewportwxs(viewportwxs** viewport)

@@ -6,7 +6,8 @@
 namespace zemsdk_vq_infra {
 
 /// What holds for a whole scene. An init or a get makes the structure when the holder is null, and starts
-/// from the defaults.
+/// from the defaults. A copy replaces what the source has, its choice of the setting in use included, and
+/// leaves the rest.
 
 /// `atmospherewxs::active`
 enum : ulongwxs { WXS_NO_ATMOSPHERE, WXS_FOG, WXS_LAYER_FOG, WXS_DISTANCE_CUE };
@@ -34,7 +35,7 @@ struct atmospherewxs {
 enum : ulongwxs { WXS_NO_BACKGROUND, WXS_SOLID_BACKGROUND, WXS_GRADIENT_BACKGROUND, WXS_BITMAP_BACKGROUND };
 
 struct backgroundwxs {
-    char* bitmap;  ///< Owned; may be null.
+    char* bitmap;  ///< Owned; may be null. A put refuses more than 12 characters.
     fcolorwxs solid;
     struct {
         float midpoint;
@@ -97,6 +98,8 @@ ZEMSDK_API void InitMeshSettingswxs(meshsetwxs** settings);
 ZEMSDK_API void ReleaseMeshSettingswxs(meshsetwxs** settings);
 ZEMSDK_API void GetMeshSettingswxs(databasewxs* database, meshsetwxs** settings);
 ZEMSDK_API void PutMeshSettingswxs(databasewxs* database, const meshsetwxs* settings);
+/// All but the ambient light.
+ZEMSDK_API void CopyMeshSettingswxs(databasewxs* target, databasewxs* source);
 
 ZEMSDK_API void InitViewportwxs(viewportwxs** viewport);
 ZEMSDK_API void ReleaseViewportwxs(viewportwxs** viewport);

@@ -1,0 +1,598 @@
+// A scene with every kind of record: against a walker that shares nothing with the toolkit, damaged, and on a
+// full disk.
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "tests/fileio/disk_limit.h"
+#include "tests/zemioplugins/wxs/chunk_fixture.h"
+#include "tests/zemioplugins/wxs/short_heap.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/camera.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/dump.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/extended_data.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/hierarchy.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/light.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/material.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/mesh.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/motion.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/scene_settings.h"
+
+namespace chunk_test {
+namespace {
+
+enum class Lines { kOfPuts, kAll };
+
+std::string Listing(Lines lines)
+{
+    std::ifstream file(WXS_TESTS "whole_scene.txt");
+    std::string listing;
+    for (std::string line; std::getline(file, line);) {
+        if (line[0] == '#' || (line[0] == '+' && lines == Lines::kOfPuts)) continue;
+        listing += line.substr(line[0] == '+') + '\n';
+    }
+    return listing;
+}
+
+/// "list" makes a listing of a file, "write" a file of a listing.
+std::string Walker(const std::string& task, const std::string& input)
+{
+    const TemporaryFolder folder;
+    const std::string command = "python3 '" WXS_TESTS "walk_chunks.py' " + task + " '" +
+                                folder.Write("in", input) + "' > '" + folder / "out" + "'";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    return folder.Read("out");
+}
+
+/// Owns one of the toolkit's structures.
+template <class T, void (*release)(T**)>
+class Held {
+public:
+    Held() = default;
+    Held(const Held&) = delete;
+    Held& operator=(const Held&) = delete;
+    ~Held()
+    {
+        if (mValue != nullptr) release(&mValue);
+    }
+    T** Holder() { return &mValue; }
+    operator T*() const { return mValue; }
+    T* operator->() const { return mValue; }
+
+private:
+    T* mValue = nullptr;
+};
+
+using Database = Held<databasewxs, ReleaseDatabasewxs>;
+using Material = Held<materialwxs, ReleaseMaterialwxs>;
+
+void Create(Database& database)
+{
+    InitDatabasewxs(database.Holder());
+    CreateNewDatabasewxs(database, WXS_SCENE_FILE);
+}
+
+void Connect(Database& database, const std::string& path)
+{
+    InitDatabasewxs(database.Holder());
+    ConnectDatabasewxs(OpenFilewxs(path.c_str(), "rb"), database);
+}
+
+void SaveAs(databasewxs* database, const std::string& path)
+{
+    filewxs* file = OpenFilewxs(path.c_str(), "wb");
+    SaveDatabasewxs(file, database);
+    CloseFilewxs(file);
+}
+
+void PutSettings(databasewxs* database)
+{
+    const meshsetwxs mesh = {2.5f, 1.25f, 0.75f, 1024, 3.5f, {0.25f, 0.5f, 0.75f}, {1, 2, 3}};
+    PutMeshSettingswxs(database, &mesh);
+    char sky[] = "sky.tif";
+    const backgroundwxs background = {
+        sky, {1, 0.5f, 0}, {0.25f, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, WXS_GRADIENT_BACKGROUND};
+    PutBackgroundwxs(database, &background);
+    const atmospherewxs atmosphere = {{1, 2, 3, 4, {0.5f, 0.25f, 1}, 1},
+                                      {5, 6, 7, {1, 0.25f, 0.5f}, 1, 1},
+                                      {8, 9, 10, 11, 1},
+                                      WXS_LAYER_FOG};
+    PutAtmospherewxs(database, &atmosphere);
+    const viewportwxs viewport = {WXS_USER_VIEW, {2, 3, 640, 480}, {}, {{4, 5, 6}, 2, 25, 35}, ""};
+    PutViewportwxs(database, &viewport);
+    const kfsetswxs keyframer = {{90, 12}, {1, 10, 80}};
+    PutKfSettingswxs(database, &keyframer);
+}
+
+void PutMaterial(databasewxs* database)
+{
+    Material held;
+    InitMaterialwxs(held.Holder());
+    materialwxs m = *held;
+    std::strcpy(m.name, "sixteen letters.");
+    m.ambient = {1, 0, 0};
+    m.diffuse = {0, 0.5f, 1};
+    m.specular = {0.25f, 1, 0};
+    m.shininess = 0.53f;
+    m.shinstrength = 0.12f;
+    m.transparency = 0.13f;
+    m.blur = 0.14f;
+    m.selfillumpct = 0.15f;
+    m.transfalloff = -0.25f;
+    m.wiresize = 1.5f;
+    m.shading = WXS_SHADING_METAL;
+    m.twosided = m.additive = m.firstframe = m.useauto = 1;
+    m.automapsize = 128;
+    m.nthframe = 2;
+
+    ubytewxs parameters[] = {7, 8, 9};
+    m.texture = {"woodwork.tif",
+                 0.75f,
+                 WXS_DECAL,
+                 0,
+                 0,
+                 0.125f,
+                 1,
+                 0,
+                 2,
+                 3,
+                 0.25f,
+                 0.5f,
+                 30,
+                 WXS_SOURCE_LUMINANCE_TINT,
+                 {0, 0, 0},
+                 {1, 1, 1},
+                 {},
+                 {},
+                 {},
+                 3,
+                 parameters};
+    std::strcpy(m.bump.name, "bump.tif");
+    m.bump.percent = 0.5f;
+    m.bump.source = WXS_SOURCE_RGB_TINT;
+    PutMaterialwxs(database, &m);
+}
+
+void PutMesh(databasewxs* database)
+{
+    pointwxs points[] = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}};
+    ushortwxs pointFlags[] = {4, 5, 6}, groupFaces[] = {1, 0};
+    textvertwxs places[] = {{0, 0.25f}, {0.5f, 0.75f}, {1, 2}};
+    facewxs faces[] = {{0, 1, 2, 7}, {2, 1, 0, 3}};
+    ulongwxs smoothing[] = {1, 0x80000000};
+    objmatwxs group = {"sixteen letters.", 2, groupFaces};
+    ubytewxs parameters[] = {1, 2, 3};
+    // clang-format off
+    const meshwxs mesh = {
+        "tenletters", 1, 0, 1, 0, 0, 0, 0,
+        3, points, 3, pointFlags, 3, places,
+        1, {2, 1, 2, 3, 4, 5, 6, {7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18}, 19, 20, 21},
+        {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12},
+        2, faces, smoothing, 1, {"a", "b", "c", "d", "e", "f"}, 200, 1, &group,
+        1, 3, "waves", parameters};
+    // clang-format on
+    PutMeshwxs(database, &mesh);
+
+    chunkwxs *entry = Make(XDATA_ENTRY), *name = nullptr, *object = nullptr;
+    static_cast<textdatawxs*>(InitChunkAndDatawxs(&name, XDATA_APPNAME))->text = StrDupwxs("modeller");
+    AddChildwxs(entry, name);
+    FindNamedObjectwxs(database, mesh.name, &object);
+    PutXDataEntrywxs(object, "modeller", entry);
+}
+
+void PutCameraAndLights(databasewxs* database)
+{
+    const camerawxs camera = {"eye", {1, 2, 3}, {4, 5, 6}, 7, 48, 1, 8, 9};
+    PutCamerawxs(database, &camera);
+
+    char meshName[] = "tenletters", gobo[] = "gobo.tif";
+    char* excluded = meshName;
+    namelistwxs exclusions = {1, 1, &excluded};
+    const lightwxs bulb = {"bulb", {1, 2, 3}, {1, 0.5f, 0.25f}, 2, 1, 1, 10, 100, &exclusions, nullptr};
+    PutOmnilightwxs(database, &bulb);
+    spotlightwxs spot = {{7, 8, 9}, 30, 40, 5, 1.5f, 1, 1, 1, 2, 4, 256, 0.5f, 1, 1, 1, 1, gobo};
+    const lightwxs beam = {"beam", {4, 5, 6}, {0.25f, 0.5f, 1}, 1, 0, 0, 10, 100, nullptr, &spot};
+    PutSpotlightwxs(database, &beam);
+}
+
+void PutMotions(databasewxs* database)
+{
+    keyheaderwxs keys[] = {
+        {}, {30, WXS_KEY_TENSION | WXS_KEY_BIAS | WXS_KEY_EASE_FROM, 0.5f, 9, 0.25f, 9, 0.125f}};
+    keyheaderwxs eased = {7, WXS_KEY_CONTINUITY | WXS_KEY_EASE_TO, 9, 0.75f, 9, 1, 9};
+    pointwxs points[] = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}}, origin = {}, scale = {2, 3, 4};
+    fcolorwxs white = {1, 1, 1}, blue = {0.25f, 0.5f, 1};
+    float fov = 60, cameraRoll = 15, hotspot = 30, falloff = 40, spotRoll = 5;
+    kfrotkeywxs turn = {1.5f, 0, 1, 0};
+    kfmorphkeywxs morphs[] = {"tenletters", " "};
+
+    // A line for each track: its count, its flags, its keys and their values.
+    // clang-format off
+    const kfcamerawxs camera = {"eye", "", PRIMARY_NODE, 0,
+        1, 0, keys, points,
+        1, 2, keys, &fov,
+        1, 0, &eased, &cameraRoll,
+        "$$$DUMMY.handle", 2, 1, keys, points, NODE_OFF, NODE_FROZEN};
+    const kfmeshwxs mesh = {"tenletters", "eye", 0, NODE_HAS_PATH, {7, 8, 9}, "", {}, {},
+        1, 0, keys, &origin,
+        1, 0, keys, &turn,
+        1, 0, keys, &scale,
+        2, 0, keys, morphs,
+        1, 0, &eased, 24};
+    const kfspotwxs spot = {"beam", "eye", 0, 0,
+        1, 0, keys, points + 1,
+        1, 0, keys, &blue,
+        1, 0, keys, &hotspot,
+        1, 0, keys, &falloff,
+        1, 0, keys, &spotRoll,
+        "tenletters", 1, 0, keys, points + 2, 0, 0};
+    const kfomniwxs omni = {"bulb", "tenletters.second one", 0, 0,
+        1, 0, keys, points,
+        1, 0, keys, &white};
+    // clang-format on
+    const kfambientwxs ambient = {0, 0, 1, 0, keys, &white};
+
+    kfmeshwxs dummy = {}, instance = {};
+    std::strcpy(dummy.name, "$$$DUMMY");
+    std::strcpy(dummy.instance, "handle");
+    dummy.bmin = {-1, -2, -3};
+    dummy.bmax = {1, 2, 3};
+    std::strcpy(instance.name, "tenletters");
+    std::strcpy(instance.instance, "second one");
+    std::strcpy(instance.parent, "beam");
+
+    PutOmnilightMotionwxs(database, &omni);
+    PutAmbientMotionwxs(database, &ambient);
+    PutCameraMotionwxs(database, &camera);
+    PutObjectMotionwxs(database, &dummy);
+    PutObjectMotionwxs(database, &mesh);
+    PutObjectMotionwxs(database, &instance);
+    PutSpotlightMotionwxs(database, &spot);
+}
+
+void PutWholeScene(Database& database)
+{
+    Create(database);
+    for (const auto put : {PutMotions, PutMesh, PutCameraAndLights, PutSettings, PutMaterial}) put(database);
+}
+
+/// Fetches all of a database with every getter, prints it, and puts it into another. After an error it goes
+/// on with the next thing.
+class Transfer {
+public:
+    Transfer(databasewxs* from, databasewxs* to) : mFrom(from), mTo(to)
+    {
+        One<meshsetwxs, ReleaseMeshSettingswxs>(GetMeshSettingswxs, PutMeshSettingswxs);
+        One<backgroundwxs, ReleaseBackgroundwxs>(GetBackgroundwxs, PutBackgroundwxs);
+        One<atmospherewxs, ReleaseAtmospherewxs>(GetAtmospherewxs, PutAtmospherewxs);
+        One<viewportwxs, ReleaseViewportwxs>(GetViewportwxs, PutViewportwxs);
+        One<kfsetswxs, ReleaseKfSettingswxs>(GetKfSettingswxs, PutKfSettingswxs);
+        One<kfambientwxs, ReleaseAmbientMotionwxs>(GetAmbientMotionwxs, PutAmbientMotionwxs);
+
+        Each<materialwxs, ReleaseMaterialwxs>(GetMaterialNameListwxs, GetMaterialByIndexwxs,
+                                              GetMaterialByNamewxs, PutMaterialwxs);
+        Each<meshwxs, ReleaseMeshwxs>(GetMeshNameListwxs, GetMeshByIndexwxs, GetMeshByNamewxs, PutMeshwxs);
+        Each<camerawxs, ReleaseCamerawxs>(GetCameraNameListwxs, GetCameraByIndexwxs, GetCameraByNamewxs,
+                                          PutCamerawxs);
+        Each<lightwxs, ReleaseLightwxs>(GetOmnilightNameListwxs, GetOmnilightByIndexwxs,
+                                        GetOmnilightByNamewxs, PutOmnilightwxs);
+        Each<lightwxs, ReleaseLightwxs>(GetSpotlightNameListwxs, GetSpotlightByIndexwxs,
+                                        GetSpotlightByNamewxs, PutSpotlightwxs);
+
+        Each<kfcamerawxs, ReleaseCameraMotionwxs>(NodeNames<CAMERA_NODE_TAG>, GetCameraMotionByIndexwxs,
+                                                  GetCameraMotionByNamewxs, PutCameraMotionwxs);
+        Each<kfmeshwxs, ReleaseObjectMotionwxs>(NodeNames<OBJECT_NODE_TAG>, GetObjectMotionByIndexwxs,
+                                                GetObjectMotionByNamewxs, PutObjectMotionwxs);
+        Each<kfspotwxs, ReleaseSpotlightMotionwxs>(NodeNames<SPOTLIGHT_NODE_TAG>,
+                                                   GetSpotlightMotionByIndexwxs, GetSpotlightMotionByNamewxs,
+                                                   PutSpotlightMotionwxs);
+        Each<kfomniwxs, ReleaseOmnilightMotionwxs>(NodeNames<LIGHT_NODE_TAG>, GetOmnilightMotionByIndexwxs,
+                                                   GetOmnilightMotionByNamewxs, PutOmnilightMotionwxs);
+        ExtendedData();
+        Rest();
+    }
+
+    const Codes& Errors() const { return mErrors; }
+
+private:
+    using NameList = Held<namelistwxs, ReleaseNameListwxs>;
+
+    template <ulongwxs tag>
+    static void NodeNames(databasewxs* database, namelistwxs** names)
+    {
+        GetNodeNameListwxs(database, tag, names);
+    }
+
+    /// Whether the last steps went well.
+    bool Passed()
+    {
+        const Codes errors = TakeErrors();
+        mErrors.insert(mErrors.end(), errors.begin(), errors.end());
+        return errors.empty();
+    }
+
+    void Print(const void*) {}
+    void Print(const materialwxs* material) { PrintMaterialwxs(mSink.get(), material); }
+    void Print(const meshwxs* mesh)
+    {
+        PrintMeshwxs(mSink.get(), mesh);
+        PrintMeshAsSourcewxs(mSink.get(), mesh, "mesh");
+    }
+
+    template <class T, void (*release)(T**), class Get>
+    void One(Get get, void (*put)(databasewxs*, const T*))
+    {
+        Held<T, release> value;
+        get(mFrom, value.Holder());
+        if (!Passed() || value == nullptr) return;
+        Print(static_cast<T*>(value));
+        put(mTo, value);
+        Passed();
+    }
+
+    /// What is fetched by name replaces what was fetched by index.
+    template <class T, void (*release)(T**)>
+    void Each(void (*getNames)(databasewxs*, namelistwxs**), void (*byIndex)(databasewxs*, ulongwxs, T**),
+              void (*byName)(databasewxs*, const char*, T**), void (*put)(databasewxs*, const T*))
+    {
+        NameList names;
+        getNames(mFrom, names.Holder());
+        if (!Passed()) return;
+        for (ulongwxs i = 0; i < names->count; ++i) {
+            One<T, release>([&](databasewxs* from, T** value) { byIndex(from, i, value); }, put);
+            One<T, release>([&](databasewxs* from, T** value) { byName(from, names->list[i], value); }, put);
+        }
+    }
+
+    static void ReleaseEntry(xdataentrywxs** entry)
+    {
+        Freewxs((*entry)->data);
+        Freewxs(*entry);
+    }
+
+    void ExtendedData(chunkwxs* owner, chunkwxs* newOwner)
+    {
+        NameList names;
+        GetXDataAppNameListwxs(owner, names.Holder());
+        for (ulongwxs i = 0; Passed() && names != nullptr && i < names->count; ++i) {
+            Held<xdataentrywxs, ReleaseEntry> byIndex, byName;
+            GetXDataByIndexwxs(owner, i, byIndex.Holder());
+            GetXDataByAppNamewxs(owner, names->list[i], byName.Holder());
+            if (newOwner == nullptr) continue;
+            chunkwxs *entry = nullptr, *copy = nullptr;
+            GetXDataEntryChunkByIndexwxs(owner, i, &entry);
+            CopyChunkwxs(entry, &copy);
+            PutXDataEntrywxs(newOwner, names->list[i], copy);
+            if (ftkerrwxs) ReleaseChunkwxs(&copy);
+        }
+    }
+
+    void ExtendedData()
+    {
+        ExtendedData(mFrom->topchunk, nullptr);
+        chunkwxs* mesh = FindNamedObjectByIndexwxs(mFrom, N_TRI_OBJECT, 0);
+        if (Passed() && mesh != nullptr) ExtendedData(mesh, FindNamedObjectByIndexwxs(mTo, N_TRI_OBJECT, 0));
+    }
+
+    void Rest()
+    {
+        GetDatabaseReleasewxs(mFrom);
+        GetMeshReleasewxs(mFrom);
+        GetKfReleasewxs(mFrom);
+        Passed();
+        viewportwxs view = {};
+        if (chunkwxs* mdata = FindNextChunkwxs(mFrom->topchunk->children, MDATA, nullptr))
+            GetDefaultViewwxs(mdata, &view);
+        Passed();
+        DumpChunkDatawxs(mSink.get(), mFrom->topchunk, 0);
+        Passed();
+        DumpChunkChecksumswxs(mSink.get(), mFrom->topchunk, 0);
+        Passed();
+        BuildHierarchywxs(mFrom);
+        PrintHierarchyListwxs(mSink.get());
+        PrintHierarchyTreewxs(mSink.get());
+        ReleaseHierarchywxs();
+        Passed();
+    }
+
+    databasewxs* const mFrom;
+    databasewxs* const mTo;
+    const std::unique_ptr<FILE, int (*)(FILE*)> mSink{std::fopen("/dev/null", "w"), std::fclose};
+    Codes mErrors;
+};
+
+class WxsWholeFile : public ChunkFixture {
+protected:
+    static const std::string& ForeignFile()
+    {
+        static const std::string bytes = Walker("write", Listing(Lines::kAll));
+        return bytes;
+    }
+
+    /// Some file systems wait for the disk when a file is written over, which thousands of runs can't afford.
+    void Remove(const char* name) { std::filesystem::remove(mFolder / name); }
+
+    std::string Saved(databasewxs* database)
+    {
+        Remove("out");
+        return Written([&] { SaveDatabasewxs(GetCurrentFilewxs(), database); });
+    }
+
+    /// Does all there is with a file that may be anything, and answers whether it could be loaded and saved.
+    bool Endure(const std::string& bytes)
+    {
+        const ShortHeap heap(SIZE_MAX);
+        Database database, fresh;
+        Remove("stranger");
+        Connect(database, mFolder.Write("stranger", bytes));
+        Codes errors = TakeErrors();
+        if (!errors.empty()) {
+            // A deep failure fills the stack before the last code comes.
+            EXPECT_TRUE(errors.size() == 19 || (errors.size() > 1 && errors.back() == ERR_CREATING_DATABASE));
+        } else {
+            Create(fresh);
+            const Transfer transfer(database, fresh);
+            Saved(fresh);
+            ClearErrListwxs();
+            Saved(database);
+            errors = TakeErrors();
+            EXPECT_TRUE(errors.empty() || errors[0] == ERR_READING_FILE) << errors[0];
+        }
+        ReleaseAllFileswxs();
+        EXPECT_TRUE(mFolder.Read("stranger") == bytes);
+        EXPECT_LT(ShortHeap::sLargest, 8 * ForeignFile().size());
+        return errors.empty();
+    }
+};
+
+TEST_F(WxsWholeFile, WalkerFindsEveryValueThatWasPut)
+{
+    Database database;
+    PutWholeScene(database);
+    EXPECT_EQ(Walker("list", Saved(database)), Listing(Lines::kOfPuts));
+}
+
+TEST_F(WxsWholeFile, GettersFindEveryValueThatTheWalkerWrote)
+{
+    Database database, fresh;
+    Connect(database, mFolder.Write("foreign", ForeignFile()));
+    Create(fresh);
+    EXPECT_EQ(Transfer(database, fresh).Errors(), Codes{});
+    EXPECT_EQ(Walker("list", Saved(fresh)), Listing(Lines::kOfPuts));
+    EXPECT_TRUE(Saved(database) == ForeignFile());
+}
+
+TEST_F(WxsWholeFile, ForeignFileIsSavedByteForByte)
+{
+    for (const bool disconnect : {false, true}) {
+        for (const char* name : {"other", "foreign", "./foreign"}) {
+            SCOPED_TRACE(name);
+            Database database;
+            Connect(database, mFolder.Write("foreign", ForeignFile()));
+            if (disconnect) {
+                DisconnectDatabasewxs(database);
+                ReleaseAllFileswxs();
+            }
+            for (int save = 0; save < 2; ++save) {
+                SaveAs(database, mFolder / name);
+                EXPECT_TRUE(mFolder.Read(name) == ForeignFile());
+            }
+            ReleaseAllFileswxs();
+            EXPECT_EQ(std::distance(std::filesystem::directory_iterator(mFolder.Path()), {}), 2);
+        }
+    }
+}
+
+TEST_F(WxsWholeFile, ReplacedMaterialLeavesAllTheRest)
+{
+    Database database;
+    Connect(database, mFolder.Write("foreign", ForeignFile()));
+    Material material;
+    GetMaterialByIndexwxs(database, 0, material.Holder());
+    material->wiresize = 9;
+    PutMaterialwxs(database, material);
+    SaveAs(database, mFolder / "foreign");
+
+    // The material is made anew up to its extended data.
+    const auto ofMaterial = [](const std::string& listing, const char* end) {
+        const size_t start = listing.find("      MAT_NAME");
+        return listing.substr(start, listing.find(end) - start);
+    };
+    const auto replaced = [](std::string text, const std::string& old, const std::string& by) {
+        return text.replace(text.find(old), old.size(), by);
+    };
+    const std::string all = Listing(Lines::kAll);
+    const std::string anew =
+        replaced(ofMaterial(Listing(Lines::kOfPuts), "    MASTER_SCALE"), "WIRESIZE 1.5", "WIRESIZE 9");
+    EXPECT_EQ(Walker("list", mFolder.Read("foreign")),
+              replaced(all, ofMaterial(all, "      XDATA_SECTION"), anew));
+}
+
+TEST_F(WxsWholeFile, CutFileNeverPassesForWhole)
+{
+    const std::string& whole = ForeignFile();
+    for (size_t length = 0; length < whole.size(); ++length)
+        ASSERT_FALSE(Endure(whole.substr(0, length))) << length;
+    EXPECT_TRUE(Endure(whole));
+}
+
+void Gather(const chunkwxs& chunk, std::vector<chunkwxs>& chunks)
+{
+    chunks.push_back(chunk);
+    for (const chunkwxs* child = chunk.children; child != nullptr; child = child->next)
+        Gather(*child, chunks);
+}
+
+TEST_F(WxsWholeFile, DamagedFileDoesNoHarm)
+{
+    std::vector<chunkwxs> chunks;
+    Gather(*Load(ForeignFile()), chunks);
+    std::mt19937 random(1);
+    const auto anyChunk = [&]() -> const chunkwxs& { return chunks[random() % chunks.size()]; };
+
+    constexpr int kFiles = 1500;
+    int saved = 0;
+    for (int i = 0; i < kFiles && !HasFailure(); ++i) {
+        SCOPED_TRACE(i);
+        std::string bytes = ForeignFile();
+        for (int harm = 0; harm <= i % 3; ++harm) {
+            const chunkwxs& chunk = anyChunk();
+            const ulongwxs lengths[] = {
+                0, 6, chunk.size - 1, chunk.size + anyChunk().size, 0x7FFFFFFF, -chunk.position};
+            // Random bytes seldom make a tag that is known, or a length that leads to another header.
+            switch (random() % 5) {
+                case 0:
+                    bytes.replace(chunk.position, 6, Header(anyChunk().tag, chunk.size));
+                    break;
+                case 1:
+                    bytes.replace(chunk.position, 6, Header(DUMMY, chunk.size));
+                    break;
+                case 2:
+                    bytes.replace(chunk.position, 6,
+                                  Header(chunk.tag, lengths[random() % std::size(lengths)]));
+                    break;
+                default:
+                    const size_t place = random() % bytes.size();
+                    bytes[place] = static_cast<char>(random());
+            }
+        }
+        saved += Endure(bytes);
+    }
+    // Or the getters would have seen little.
+    EXPECT_GT(saved, kFiles / 4);
+}
+
+TEST_F(WxsWholeFile, FullDiskFailsTheSaveAtEverySizeAndTheNextSaveIsWhole)
+{
+    Database made, loaded;
+    PutWholeScene(made);
+    Connect(loaded, mFolder.Write("foreign", ForeignFile()));
+    const longwxs usualBuffer = filebuffersizewxs;
+    for (databasewxs* database : {&*made, &*loaded}) {
+        const std::string whole = Saved(database);
+        for (size_t room = 0; room <= whole.size() && !HasFailure(); ++room) {
+            // The usual buffer holds all of this file, and so fails only at the end.
+            filebuffersizewxs = room % 8 == 0 ? usualBuffer : 256;
+            Remove("out");
+            {
+                const DiskLimit limit(room);
+                SaveAs(database, mFolder / "out");
+            }
+            Codes errors = TakeErrors();
+            errors.erase(std::remove(errors.begin(), errors.end(), ERR_CLOSING_FILE), errors.end());
+            errors.erase(std::unique(errors.begin(), errors.end()), errors.end());
+            EXPECT_EQ(errors, room < whole.size() ? Codes({ERR_WRITING_FILE, ERR_WRITING_DATABASE}) : Codes{})
+                << room;
+        }
+        filebuffersizewxs = usualBuffer;
+        EXPECT_TRUE(mFolder.Read("out") == whole);
+    }
+}
+
+}  // namespace
+}  // namespace chunk_test
