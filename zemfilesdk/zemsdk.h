@@ -98,6 +98,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/document_info_holder.h"
+#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/evaluation_info.h"
 #include "zemfilesdk/core/map.h"
 #include "zemfilesdk/core/modules.h"

@@ -51,13 +51,20 @@ KZemLayerContainer::~KZemLayerContainer() = default;
 void KZemLayerContainer::Destruct(bool recursive, bool dependents)
 {
     ClearLayers();
-    while (mLayerElements.GetCount() > 0) {
-        KZemLayerElement* element = mLayerElements.GetFirst();
-        RemoveFromLayerElementsList(element);
-        if (element->mRefCount <= 1) DisownLayerElement(element);
+    while (mUnlistedElements.GetCount() > 0) mUnlistedElements.RemoveLast()->mOwner = nullptr;
+    // An element that goes searches the list for itself, so that is emptied first. It may name one twice.
+    const KArrayTemplate<KZemLayerElement*> listed = mLayerElements;
+    mLayerElements.Clear();
+    std::unordered_set<const KZemLayerElement*> gone;
+    for (int i = 0; i < listed.GetCount(); ++i) {
+        KZemLayerElement* element = listed[i];
+        if (gone.count(element)) continue;
+        if (element->mRefCount <= 1)
+            gone.insert(element);
+        else if (element->mOwner == this)
+            element->mOwner = nullptr;
         element->Destruct();
     }
-    while (mUnlistedElements.GetCount() > 0) mUnlistedElements.RemoveLast()->mOwner = nullptr;
     KZemNodeAttribute::Destruct(recursive, dependents);
 }
 

@@ -155,9 +155,14 @@ TEST_F(HostileScenes, WrongBytes)
 {
     for (const EForm form : {eBinary, eText, eEncrypted}) {
         const std::string file = MakeFile(form);
-        const size_t step = file.size() / 2;
-        const auto use = [&](const std::string& damaged) { Use(damaged); };
-        (form == eText ? ForEachWrongCharacter : ForEachWrongNumber)(file, use, Any(step), step);
+        // One kind of damage at each of many places reaches more records than all kinds at a few.
+        for (int round = 0; round < kRounds; ++round) {
+            std::vector<std::string> copies;
+            const auto keep = [&](const std::string& damaged) { copies.push_back(damaged); };
+            (form == eText ? ForEachWrongCharacter : ForEachWrongNumber)(file, keep, Any(file.size() - 4),
+                                                                         file.size());
+            Use(copies[Any(copies.size())]);
+        }
     }
 }
 

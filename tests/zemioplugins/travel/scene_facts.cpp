@@ -63,7 +63,11 @@ public:
         AddProperties("settings", scene.GetGlobalSettings());
         Fact("ambient") << scene.GetGlobalLightSettings().GetAmbientColor();
         Fact("camera") << scene.GetGlobalCameraSettings().GetDefaultCamera();
-        Fact("markers") << scene.GetGlobalTimeSettings().GetTimeMarkerCount();
+        KZemGlobalTimeSettings& time = scene.GetGlobalTimeSettings();
+        for (int i = 0; i < time.GetTimeMarkerCount(); ++i) {
+            const auto* marker = time.GetTimeMarker(i);
+            Fact("markers") << marker->mName << marker->mTime.Get() << marker->mLoop;
+        }
         if (const KZemDocumentInfo* info = scene.GetSceneInfo()) Fact("title") << info->mTitle;
     }
 
@@ -167,6 +171,10 @@ private:
             if (isUsers) values << texts;
         } else if (type == eZemString) {
             values << KZemGet<KString>(p);
+        } else if (type == eZemBlob) {
+            const zemBlob blob = KZemGet<zemBlob>(p);
+            const auto* bytes = static_cast<const unsigned char*>(blob.Access());
+            for (int i = 0; i < int(blob.Size()); ++i) values << bytes[i];
         } else if (type == eZemTime) {
             values << KZemGet<KTime>(p).Get();
         } else if (type != eZemNone && type <= eZemDouble) {
@@ -216,6 +224,7 @@ private:
         Values values = Fact(key) << element->GetName() << element->GetMappingMode();
         if constexpr (!std::is_same_v<Element, KZemLayerElementMaterial>) values << element->GetDirectArray();
         values << ";" << element->GetIndexArray();
+        Fact(key + " reference") << element->GetReferenceMode();
     }
 
     void AddMesh(const std::string& name, KZemMesh& mesh)
@@ -252,8 +261,14 @@ private:
             AddElement(key + "Visibility", layer.GetVisibility());
             AddElement(key + "Material", layer.GetMaterials());
             AddElement(key + "PolygonGroup", layer.GetPolygonGroups());
-            if (const auto* data = layer.GetUserData())
-                Fact(key + "UserData") << data->GetId() << data->GetDataName(0) << data->GetArrayCount(0);
+            if (const auto* data = layer.GetUserData()) {
+                Values values = Fact(key + "UserData") << data->GetId() << data->GetDataName(0);
+                values << data->GetMappingMode() << data->GetArrayCount(0);
+                if (data->GetDataType(0).GetType() == eZemDouble) {
+                    const KZemLayerElementArray& array = *data->GetDirectArrayVoid(0);
+                    values << static_cast<const KZemLayerElementArrayTemplate<double>&>(array);
+                }
+            }
             for (const auto* textures : {layer.GetDiffuseTextures(), layer.GetBumpTextures()}) {
                 for (int k = 0; textures && k < textures->GetIndexArray().GetCount(); ++k) {
                     const int index = textures->GetIndexArray().GetAt(k);

@@ -89,6 +89,8 @@ KZemMesh* MakeMesh(KZemScene* scene)
     second.SetUserData(KZemLayerElementUserData::Create(mesh, "notes", 7, types, names));
     second.GetUserData()->SetMappingMode(Element::eByPolygon);
     second.GetUserData()->ResizeAllDirectArrays(2);
+    KZemLayerElementArray& wear = *second.GetUserData()->GetDirectArrayVoid(0);
+    static_cast<KZemLayerElementArrayTemplate<double>&>(wear).SetAt(1, 0.75);
     return mesh;
 }
 

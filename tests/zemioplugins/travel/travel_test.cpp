@@ -14,7 +14,9 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/take_info.h"
 
 using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
@@ -69,13 +71,42 @@ TEST_F(Travel, EveryFormKeepsTheSceneThroughAnyNumberOfSaves)
     for (const char* key : {"objects", "KZemNode hero sources", "KZemNode twin sources"}) built.erase(key);
     EXPECT_EQ(FindMissing(built, saved), "");
 
+    Facts first;
     for (const EForm form : {eBinary, eText, eEncrypted}) {
         ASSERT_EQ(studio.Save(name, form), "");
+        EXPECT_EQ(folder.Read("scene.zem").find("hero") == std::string::npos, form == eEncrypted);
         for (int generation = 1; generation <= 3; ++generation) {
             Studio next;
             ASSERT_EQ(next.Load(name), "");
-            EXPECT_EQ(FindMissing(saved, GatherFacts(*next.mScene)), "") << form << ", " << generation;
+            const Facts read = GatherFacts(*next.mScene);
+            EXPECT_EQ(FindMissing(saved, read), "") << form << ", " << generation;
+            if (first.empty()) first = read;
+            EXPECT_EQ(FindMissing(read, first) + FindMissing(first, read), "") << form << ", " << generation;
             ASSERT_EQ(next.Save(name, form), "");
+        }
+    }
+
+    // Nothing is gained on the way but the properties that materials carry for older readers.
+    for (const auto& [key, values] : first) {
+        const bool isOfMaterial = key.rfind("KZemSurface", 0) == 0 && key.find(" property ") != key.npos;
+        EXPECT_TRUE(saved.count(key) || isOfMaterial) << key;
+    }
+}
+
+TEST_F(Travel, TheImporterStillKnowsTheTakesAfterAnImport)
+{
+    studio.Furnish();
+    for (const EForm form : {eBinary, eEncrypted}) {
+        ASSERT_EQ(studio.Save(name, form), "");
+        Studio next;
+        KZemImporter* importer = KZemImporter::Create(next.mManager.get(), "");
+        ASSERT_TRUE(importer->Initialize(name.c_str()));
+        for (int time = 1; time <= 2; ++time) {
+            ASSERT_TRUE(importer->Import(next.mScene));
+            EXPECT_TRUE(next.mScene->FindNodeByName("hero"));
+            importer->ReleaseImportOptions(importer->GetImportOptions());
+            ASSERT_EQ(importer->GetTakeCount(), 1) << form << ", " << time;
+            EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "walk");
         }
     }
 }

@@ -174,7 +174,7 @@ void PutMesh(databasewxs* database)
         1, {2, 1, 2, 3, 4, 5, 6, {7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18}, 19, 20, 21},
         {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12},
         2, faces, smoothing, 1, {"a", "b", "c", "d", "e", "f"}, 200, 1, &group,
-        1, 3, "waves", parameters};
+        1, 3, "waves", parameters, {}};
     // clang-format on
     PutMeshwxs(database, &mesh);
 

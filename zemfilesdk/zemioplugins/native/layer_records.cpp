@@ -97,7 +97,7 @@ private:
 
 /// Reads the record of that name, which holds `components` numbers of type `Number` for each item.
 template <class Number, class T>
-void ReadItemsAs(KZem& file, const char* name, KItems<T>& array, int components)
+void ReadLayerElementArray(KZem& file, const char* name, KItems<T>& array, int components)
 {
     const KReadRecord record(file, name);
     if (!record) return;
@@ -122,7 +122,7 @@ void ReadItemsAs(KZem& file, const char* name, KItems<T>& array, int components)
 template <class T>
 void ReadItems(KZem& file, const char* name, KItems<T>& array, int components = 1)
 {
-    ReadItemsAs<KNumberOf<T>>(file, name, array, components);
+    ReadLayerElementArray<KNumberOf<T>>(file, name, array, components);
 }
 
 /// Writes the arrays of one geometry's elements.
@@ -344,7 +344,7 @@ void ReadLayerElementsSmoothing(KZem& file, const KKind& kind, KElement& element
     if (version >= kIntSmoothingVersion) {
         ReadItems(file, kind.mValues, values);
     } else {
-        ReadItemsAs<bool>(file, kind.mValues, values, 1);
+        ReadLayerElementArray<bool>(file, kind.mValues, values, 1);
     }
 }
 

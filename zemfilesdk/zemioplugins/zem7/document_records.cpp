@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/reader.h"
@@ -60,6 +62,20 @@ KString GetRelativeLocation(KZem& file, const KZemDocument& document)
         }
     }
     return location;
+}
+
+/// What `GetReferencedObjects` answers for each lending document, from a single walk.
+auto GetOriginalsByLender(const KZemDocument& document)
+{
+    std::unordered_map<const KZemDocument*, std::vector<const KZemObject*>> originals;
+    std::unordered_set<const KZemObject*> seen;
+    const auto add = [&](const KZemObject* object) {
+        const KZemObject* original = object->GetReferenceTo();
+        if (original && seen.insert(original).second) originals[original->GetDocument()].push_back(original);
+    };
+    ForMembersWithin(document, add);
+    add(&document);
+    return originals;
 }
 
 void WriteDocumentPath(KZem& file, const KArrayTemplate<KZemDocument*>& path)
@@ -210,13 +226,11 @@ void KZemWriterZem7Impl::WriteReferences(KZemDocument& document)
         WriteDocumentPath(*mFile, path);
     }
 
-    KArrayTemplate<KZemObject*> originals;
+    auto originals = GetOriginalsByLender(document);
     for (int i = 0; i < lenders.GetCount(); ++i) {
         lenders[i]->GetDocumentPathToRootDocument(path);
         const bool isInternal = path.Find(&document) >= 0;
-        document.GetReferencedObjects(lenders[i], originals);
-        for (int j = 0; j < originals.GetCount(); ++j) {
-            const KZemObject* original = originals[j];
+        for (const KZemObject* original : originals[lenders[i]]) {
             const KString name = KString("Reference_") + std::to_string(mReferences.size() + 1).c_str();
             mReferences.emplace(original, name);
 

@@ -192,6 +192,9 @@ KZemStreamOptionsZemReader* KZemReaderZem7Impl::GetReadOptions(KZem* file, bool 
 
 bool KZemReaderZem7Impl::ReadSummary(bool parseFile)
 {
+    // A read leaves the main section open, which would hide the summary. A caller's file stays where it is.
+    if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != kNoSection)
+        mFile->ProjectCloseSection();
     const bool wasOpen = mFile->ProjectGetCurrentSection() != kNoSection;
     if (!wasOpen && native::ReadSummary(*mFile, *mOptions, *this)) return true;
     if (!parseFile || (!wasOpen && !mFile->ProjectOpenMainSection())) return false;

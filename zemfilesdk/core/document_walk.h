@@ -1,0 +1,43 @@
+#pragma once
+
+// The walk through a document and all documents within it.
+
+#include <unordered_set>
+#include <vector>
+
+#include "zemfilesdk/core/document.h"
+
+namespace zemsdk_vq_infra {
+
+/// Calls `visit` with every member of a document and of the documents within it, and `leave` with each of
+/// these documents after its members. Documents may be nested as deep as a file likes, and in a circle.
+template <class Visit, class Leave>
+void ForMembersWithin(const KZemDocument& top, Visit visit, Leave leave)
+{
+    struct KLevel {
+        const KZemDocument* mDocument;
+        int mNext;
+    };
+    std::vector<KLevel> levels = {{&top, 0}};
+    std::unordered_set<const KZemDocument*> seen = {&top};
+    while (!levels.empty()) {
+        KLevel& level = levels.back();
+        KZemObject* member = level.mDocument->GetMember(level.mNext++);
+        if (!member) {
+            leave(level.mDocument);
+            levels.pop_back();
+            continue;
+        }
+        visit(member);
+        const KZemDocument* inner = KZemCheckedCast<KZemDocument>(member);
+        if (inner && seen.insert(inner).second) levels.push_back({inner, 0});
+    }
+}
+
+template <class Visit>
+void ForMembersWithin(const KZemDocument& top, Visit visit)
+{
+    ForMembersWithin(top, visit, [](const KZemDocument*) {});
+}
+
+}  // namespace zemsdk_vq_infra
