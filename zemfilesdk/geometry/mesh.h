@@ -182,6 +182,9 @@ public:
     double GetVertexCreaseInfo(int controlPoint) const;
     bool SetVertexCreaseInfo(int controlPoint, double value);
 
+    // WAITS FOR the editing of meshes: the bodies of the next three groups, and of
+    // `RemoveBadPolygonsFromMeshes`.
+
     // Removing polygons; edges and layers keep in step. A bad polygon uses a control point twice.
 
     /// The index, or -1 when it is out of range.
