@@ -33,6 +33,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/deformer.h"
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/light.h"
