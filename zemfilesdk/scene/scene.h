@@ -99,7 +99,6 @@ public:
     KZemTakeNodeContainer* GetTakeNodeContainer(int index) const;
     using KZemDocument::GetTakeNodeContainer;
 
-    // WAITS FOR `KZemGenericNode`: the bodies of these.
     bool AddGenericNode(KZemGenericNode* node);
     bool RemoveGenericNode(KZemGenericNode* node);
     int GetGenericNodeCount() const;
