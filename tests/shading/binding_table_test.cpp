@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/shading/shading_fixture.h"
+#include "zemfilesdk/attributes/environment.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/geometry/layer.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -198,8 +199,6 @@ TEST_F(Implementation, FilterComparesEachTextWithItsOwnProperty)
 
 TEST_F(Implementation, AnEnvironmentMeetsTheCriteriaButIsNoShadingObject)
 {
-    KZemObject* environment = KZemObject::Create(manager, "");
-    environment->SetRuntimeClassId(manager->FindClass("KZemEnvironment"));
     const struct {
         KZemObject* object;
         bool isSelected;
@@ -207,7 +206,7 @@ TEST_F(Implementation, AnEnvironmentMeetsTheCriteriaButIsNoShadingObject)
     } cases[] = {{KZemLight::Create(manager, ""), true, true},
                  {KZemSurfacePhong::Create(manager, ""), true, true},
                  {KZemTexture::Create(manager, ""), true, true},
-                 {environment, true, false},
+                 {KZemEnvironment::Create(manager, ""), true, false},
                  {KZemMesh::Create(manager, ""), false, false}};
     for (const auto& c : cases) {
         KZemObject* holder = KZemObject::Create(manager, "");

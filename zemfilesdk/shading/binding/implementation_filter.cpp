@@ -1,7 +1,7 @@
 #include "zemfilesdk/shading/binding/implementation_filter.h"
 
+#include "zemfilesdk/attributes/environment.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/shading/binding/implementation.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -43,10 +43,9 @@ bool KZemImplementationFilter::Match(const KZemObject* object) const
 
 KZemCriteria KZemImplementationFilter::Criteria()
 {
-    // WAITS FOR `KZemEnvironment`: its `ClassId` in place of its row.
-    const kZemClassId environment = KZemGetRowClassId(KZemFindClassRow("KZemEnvironment"));
     KZemCriteria criteria = Take(KZemQueryClassId::Create(KZemLight::ClassId));
-    for (const kZemClassId& classId : {KZemSurfaceMaterial::ClassId, KZemTexture::ClassId, environment}) {
+    for (const kZemClassId& classId :
+         {KZemSurfaceMaterial::ClassId, KZemTexture::ClassId, KZemEnvironment::ClassId}) {
         const KZemCriteria ofClass = Take(KZemQueryClassId::Create(classId));
         criteria = Take(KZemQueryOperator::Create(criteria.GetQuery(), eQueryOr, ofClass.GetQuery()));
     }
