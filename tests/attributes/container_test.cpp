@@ -31,6 +31,13 @@ TEST_F(Container, KnowsItsTemplateWhileThatLives)
     EXPECT_EQ(container->GetContainerTemplate(), nullptr);
 }
 
+TEST_F(Container, TakesItsTemplateAlong)
+{
+    KZemContainer::Create(manager, "goes with the manager");
+    KZemContainer::Create(manager, "rig")->Destroy();
+    EXPECT_EQ(CountLiving<KZemContainerTemplate>(), 1);
+}
+
 TEST_F(Container, LastTemplateThatExtendsWinsAndBadFilesChangeNothingInSilence)
 {
     const std::string two = "<template><extends template='A'/><!-- --><extends template='B'/></template>";

@@ -14,6 +14,12 @@ KZemContainer::KZemContainer(KZemSdkManager& manager, const char* name)
 
 KZemContainer::~KZemContainer() = default;
 
+void KZemContainer::Destruct(bool recursive, bool dependents)
+{
+    if (KZemContainerTemplate* own = mTemplate.Get()) own->Destroy();
+    KZemObject::Destruct(recursive, dependents);
+}
+
 bool KZemContainer::ConstructProperties(bool forceSet)
 {
     static const KZemPropertyTable table = {

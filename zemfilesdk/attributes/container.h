@@ -23,10 +23,11 @@ public:
     /// A property of that name that is there already is returned as it is.
     KZemProperty CreateProperty(KString name, const KZemDataType& type, KString label);
 
-    /// Made with the container, under its name, and owned by the manager. Null once it has been destroyed.
+    /// Made with the container, under its name, and destroyed with it. Null when it went earlier.
     KZemContainerTemplate* GetContainerTemplate() const { return mTemplate.Get(); }
 
 protected:
+    void Destruct(bool recursive, bool dependents) override;
     bool ConstructProperties(bool forceSet) override;
 
 private:
