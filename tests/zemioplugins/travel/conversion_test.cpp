@@ -1,0 +1,50 @@
+#include <cstdio>
+
+#include "tests/scene/random_scene.h"
+#include "tests/zemioplugins/travel/studio.h"
+#include "zemfilesdk/scene/axis_system.h"
+#include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/system_unit.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
+{
+    const std::string file =
+        testing::TempDir() + "converted_" + std::to_string(std::random_device()()) + ".zem";
+    Studio maker, host, reader;
+    RandomScene random(maker.mManager.get(), 5, true);
+    maker.mScene = random.scene;
+    for (size_t i = 0; i < random.nodes.size(); ++i) random.nodes[i]->SetName(std::to_string(i).c_str());
+    random.scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
+    random.scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::Inch);
+    ASSERT_EQ(maker.Save(file, eBinary), "");
+    ASSERT_EQ(host.Load(file), "");
+
+    const auto play = [&](KZemScene& scene) {
+        std::vector<KZemNode*> nodes;
+        for (KZemNode* node : random.nodes) nodes.push_back(scene.GetRootNode()->FindChild(node->GetName()));
+        return RandomScene::Sample(scene, nodes);
+    };
+    const std::vector<KZemXMatrix> before = play(*host.mScene);
+    KZemAxisSystem::ToviYUp.ConvertScene(host.mScene);
+    KZemSystemUnit::cm.ConvertScene(host.mScene);
+    ASSERT_EQ(host.Save(file, eBinary), "");
+    ASSERT_EQ(reader.Load(file), "");
+    std::remove(file.c_str());
+
+    const KZemXMatrix change({}, {-90, 0, 0}, {2.54, 2.54, 2.54});
+    for (KZemScene* scene : {host.mScene, reader.mScene}) {
+        EXPECT_TRUE(scene->GetGlobalSettings().GetAxisSystem() == KZemAxisSystem::ToviYUp);
+        EXPECT_TRUE(scene->GetGlobalSettings().GetSystemUnit() == KZemSystemUnit::cm);
+        const std::vector<KZemXMatrix> after = play(*scene);
+        for (size_t i = 0; i < before.size(); ++i)
+            ASSERT_TRUE(AreNear(after[i], change * before[i], 2e-5)) << i;
+    }
+    const std::vector<KZemXMatrix> made = random.Sample();
+    for (size_t i = 0; i < before.size(); ++i) ASSERT_TRUE(AreNear(before[i], made[i], 2e-5)) << i;
+}
+
+}  // namespace
