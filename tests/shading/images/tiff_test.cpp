@@ -80,7 +80,7 @@ TEST_F(Tiff, SavedFilesHoldRedFirst)
     ASSERT_TRUE(Make({Format::e16Bit, Format::eBGR}, 1, 2, blueFirst)->Save(ours.c_str()));
     folder.Write("theirs.tif",
                  HandMade({{eWidth, 1}, {eHeight, 2}, {eBits, 16}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
-    EXPECT_TRUE(Run("tiffcmp -t ours.tif theirs.tif"));
+    EXPECT_TRUE(Run("tiffcmp -t ours.tif theirs.tif >/dev/null"));
     EXPECT_TRUE(Run("tiffinfo ours.tif | grep -q LZW"));
 
     ASSERT_TRUE(
