@@ -3,6 +3,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/lod_group.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/optical_reference.h"
@@ -187,6 +188,11 @@ KZemLight* KZemNode::GetLight() const
     return As<KZemLight>(FindDefault(this), EType::eLight);
 }
 
+KZemLodGroup* KZemNode::GetLodGroup() const
+{
+    return As<KZemLodGroup>(FindDefault(this), EType::eLodGroup);
+}
+
 KZemOpticalReference* KZemNode::GetOpticalReference() const
 {
     return As<KZemOpticalReference>(FindDefault(this), EType::eOpticalReference);
@@ -217,7 +223,6 @@ KZemPatch* KZemNode::GetPatch() const
     return FindGeometry<KZemPatch>(this, EType::ePatch);
 }
 
-// WAITS FOR `KZemLodGroup`: `GetLodGroup`, as `GetLight`.
 // WAITS FOR `KZemTrimNurbsSurface`: `GetTrimNurbsSurface`, as `GetMesh`.
 // WAITS FOR `KZemSubdiv`: `GetSubdiv`, likewise.
 
