@@ -85,6 +85,9 @@ TEST_F(UserNotification, KeepsEachDetailOnceAndEveryOccurrence)
         EXPECT_EQ(entry, window->GetEntry(sequence[i].id));
     }
 
+    for (int i = 0; i < 2000; ++i) window->AddDetail(8, KString(i % 1000));
+    EXPECT_EQ(window->GetEntry(8)->GetDetailsCount(), 1000);
+
     window->ClearAccumulator();
     EXPECT_EQ(window->GetNbEntries(), -1);
     EXPECT_EQ(window->GetDetail(0, entry), 0);

@@ -2,15 +2,59 @@
 
 #include <deque>
 #include <string_view>
-#include <unordered_set>
+#include <utility>
+#include <vector>
 
 namespace zemsdk_vq_infra {
 
+/// Texts in the order of their arrival, each once.
 class AccumulatorEntry::Details {
 public:
-    /// They never move: hosts hold pointers to them, and so does `known`.
-    std::deque<KString> texts;
-    std::unordered_set<std::string_view> known;
+    int GetCount() const { return static_cast<int>(mTexts.size()); }
+    const KString& Get(int index) const { return mTexts[static_cast<size_t>(index)]; }
+
+    /// The index of the text; -1 when it is there already.
+    int Add(const KString& text)
+    {
+        if (mSlots.size() <= 2 * mTexts.size()) Grow();
+        const auto hash =
+            static_cast<uint32_t>(std::hash<std::string_view>()({text.Buffer(), text.GetLen()}));
+        KSlot& slot =
+            Probe(hash, [&](const KSlot& taken) { return taken.hash == hash && Get(taken.index) == text; });
+        if (slot.index >= 0) return -1;
+        mTexts.push_back(text);
+        slot = {hash, GetCount() - 1};
+        return slot.index;
+    }
+
+private:
+    struct KSlot {
+        uint32_t hash = 0;
+        int index = -1;
+    };
+
+    /// The first slot from the place of the hash on that is free or wanted.
+    template <typename Predicate>
+    KSlot& Probe(uint32_t hash, Predicate isWanted)
+    {
+        for (size_t place = hash;; ++place) {
+            KSlot& slot = mSlots[place & (mSlots.size() - 1)];
+            if (slot.index < 0 || isWanted(slot)) return slot;
+        }
+    }
+
+    void Grow()
+    {
+        const std::vector<KSlot> old = std::exchange(mSlots, std::vector<KSlot>(2 * mSlots.size()));
+        for (const KSlot& slot : old) {
+            if (slot.index >= 0) Probe(slot.hash, [](const KSlot&) { return false; }) = slot;
+        }
+    }
+
+    /// They never move: hosts hold pointers to them.
+    std::deque<KString> mTexts;
+    /// A power of two, at most half of them taken. A set of nodes leaves the cache far sooner.
+    std::vector<KSlot> mSlots = std::vector<KSlot>(4);
 };
 
 AccumulatorEntry::AccumulatorEntry(AEClass entryClass, const char* name, const char* description,
@@ -30,12 +74,12 @@ AccumulatorEntry::~AccumulatorEntry() = default;
 
 int AccumulatorEntry::GetDetailsCount() const
 {
-    return mDetails ? static_cast<int>(mDetails->texts.size()) : 0;
+    return mDetails ? mDetails->GetCount() : 0;
 }
 
 const KString* AccumulatorEntry::GetDetail(int index) const
 {
-    return index >= 0 && index < GetDetailsCount() ? &mDetails->texts[static_cast<size_t>(index)] : nullptr;
+    return index >= 0 && index < GetDetailsCount() ? &mDetails->Get(index) : nullptr;
 }
 
 AccumulatorEntry::Details& AccumulatorEntry::GetDetails()
@@ -46,12 +90,7 @@ AccumulatorEntry::Details& AccumulatorEntry::GetDetails()
 
 int AccumulatorEntry::AddDetail(const KString& detail)
 {
-    if (detail.IsEmpty()) return -1;
-    Details& details = GetDetails();
-    const KString& kept = details.texts.emplace_back(detail);
-    if (details.known.emplace(kept.Buffer(), kept.GetLen()).second) return GetDetailsCount() - 1;
-    details.texts.pop_back();
-    return -1;
+    return detail.IsEmpty() ? -1 : GetDetails().Add(detail);
 }
 
 }  // namespace zemsdk_vq_infra
