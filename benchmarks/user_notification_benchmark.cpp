@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include "zemfilesdk/core/sdk_manager.h"
 
@@ -14,6 +15,9 @@ using namespace zemsdk_vq_infra;
 /// "ratio" is how many times as long twice as many different details take; the best run of each counts.
 static void AddDetailGrowth(benchmark::State& state)
 {
+    // Else one of the runs alone may pay for fresh pages.
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_MMAP_MAX, 0);
     std::vector<KString> details;
     for (int i = 0; i < state.range(0); ++i) details.push_back(KString("Skeleton:joint") + i);
     KZemSdkManager* manager = KZemSdkManager::Create();
