@@ -15,9 +15,10 @@ using namespace zemsdk_vq_infra;
 /// "ratio" is how many times as long twice as many different details take; the best run of each counts.
 static void AddDetailGrowth(benchmark::State& state)
 {
-    // Else one of the runs alone may pay for fresh pages.
+    // Else one of the runs alone may pay for fresh pages, or for merging the blocks that the other freed.
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_MMAP_MAX, 0);
+    mallopt(M_MXFAST, 0);
     std::vector<KString> details;
     for (int i = 0; i < state.range(0); ++i) details.push_back(KString("Skeleton:joint") + i);
     KZemSdkManager* manager = KZemSdkManager::Create();
