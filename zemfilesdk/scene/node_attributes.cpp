@@ -3,6 +3,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/lod_group.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/optical_reference.h"
@@ -183,6 +184,11 @@ KZemLight* KZemNode::GetLight() const
     return As<KZemLight>(FindDefault(this), EType::eLight);
 }
 
+KZemLodGroup* KZemNode::GetLodGroup() const
+{
+    return As<KZemLodGroup>(FindDefault(this), EType::eLodGroup);
+}
+
 KZemOpticalReference* KZemNode::GetOpticalReference() const
 {
     return As<KZemOpticalReference>(FindDefault(this), EType::eOpticalReference);
@@ -193,7 +199,6 @@ KZemMesh* KZemNode::GetMesh() const
     return FindGeometry<KZemMesh>(this, EType::eMesh);
 }
 
-// WAITS FOR `KZemLodGroup`: `GetLodGroup`, as `GetLight`.
 // WAITS FOR `KZemNurb`, `KZemPatch` and `KZemNurbsCurve`: `GetNurb`, `GetPatch`, `GetNurbsCurve`, as
 // `GetMesh`. WAITS FOR `KZemNurbsSurface` and `KZemTrimNurbsSurface`: `GetNurbsSurface`,
 // `GetTrimNurbsSurface`, likewise. WAITS FOR `KZemSubdiv`: `GetSubdiv`, likewise.

@@ -99,14 +99,13 @@ public:
     KZemTakeNodeContainer* GetTakeNodeContainer(int index) const;
     using KZemDocument::GetTakeNodeContainer;
 
-    // WAITS FOR `KZemGenericNode`: the bodies of these.
     bool AddGenericNode(KZemGenericNode* node);
     bool RemoveGenericNode(KZemGenericNode* node);
     int GetGenericNodeCount() const;
     KZemGenericNode* GetGenericNode(int index) const;
     KZemGenericNode* GetGenericNode(const char* name) const;
 
-    // WAITS FOR `KZemCharacter`, `KZemCharacterPose` and `KZemControlSetPlug`: the bodies of these.
+    // Those that create answer the index of the new member, or -1.
     int CreateCharacter(const char* name);
     void DestroyCharacter(int index);
     int GetCharacterCount() const;

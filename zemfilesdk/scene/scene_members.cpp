@@ -1,5 +1,6 @@
 // The members of a scene, by kind.
 
+#include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
@@ -52,6 +53,7 @@ KZEM_MEMBERS_OF(KZemSurfaceMaterial, Material)
 KZEM_MEMBERS_OF(KZemTexture, Texture)
 KZEM_MEMBERS_OF(KZemVideo, Video)
 KZEM_MEMBERS_OF(KZemPose, Pose)
+KZEM_MEMBERS_OF(KZemGenericNode, GenericNode)
 KZEM_MEMBERS_OF(KZemTakeNodeContainer, TakeNodeContainer)
 
 bool KZemScene::RemovePose(int index)
@@ -73,6 +75,11 @@ KZemSurfaceMaterial* KZemScene::GetMaterial(const char* name) const
 KZemTexture* KZemScene::GetTexture(const char* name) const
 {
     return Find<KZemTexture>(this, name);
+}
+
+KZemGenericNode* KZemScene::GetGenericNode(const char* name) const
+{
+    return Find<KZemGenericNode>(this, name);
 }
 
 void KZemScene::FillNodeArray(KArrayTemplate<KZemNode*>& nodes) const

@@ -1,0 +1,46 @@
+#include "zemfilesdk/attributes/cache.h"
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
+
+using namespace zemsdk_vq_infra;
+
+using Cache = ManagerFixture;
+
+TEST_F(Cache, RefusesItsFileAndSaysWhy)
+{
+    KZemCache* cache = KZemCache::Create(manager, "");
+    EXPECT_STREQ(cache->GetLastErrorString(), "Point cache data is not supported on this architecture");
+    EXPECT_EQ(cache->TypedClone(nullptr, KZemObject::eReferenceClone)->GetLastErrorID(), -1);
+
+    cache->GetError().ClearLastError();
+    KString relative = "a", absolute = "b";
+    cache->GetCacheFileName(relative, absolute);
+    EXPECT_STREQ((relative + absolute).Buffer(), "ab");
+    EXPECT_EQ(cache->GetCacheFileFormat(), 0);
+    EXPECT_EQ(cache->GetLastErrorID(), -1);
+    EXPECT_EQ(cache->GetChannelCount(), -1);
+    EXPECT_EQ(cache->GetLastErrorID(), KZemCache::eUnsupportedArchitecture);
+}
+
+TEST_F(Cache, DeformerHasOneAndSharesItWithItsClone)
+{
+    auto* deformer = KZemVertexCacheDeformer::Create(manager, "");
+    EXPECT_TRUE(deformer->IsActive());
+    KZemCache::Create(deformer, "first");
+    KZemCache::Create(deformer, "second");
+    KZemCache* cache = KZemCache::Create(manager, "third");
+    deformer->SetCache(cache);
+    deformer->SetCache(nullptr);
+    deformer->SetActive(false);
+    deformer->SetCacheChannel("cloth");
+    EXPECT_EQ(deformer->GetSrcObjectCount(), 1);
+
+    const auto* clone = deformer->TypedClone(nullptr, KZemObject::eDeepClone);
+    deformer->Destroy();
+    EXPECT_EQ(clone->GetCache(), cache);
+    EXPECT_FALSE(clone->IsActive());
+    EXPECT_STREQ(clone->GetCacheChannel().Buffer(), "cloth");
+    cache->Destroy();
+    EXPECT_EQ(clone->GetCache(), nullptr);
+}

@@ -1,0 +1,233 @@
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/constraint_aim.h"
+#include "zemfilesdk/attributes/constraint_custom.h"
+#include "zemfilesdk/attributes/constraint_parent.h"
+#include "zemfilesdk/attributes/constraint_position.h"
+#include "zemfilesdk/attributes/constraint_rotation.h"
+#include "zemfilesdk/attributes/constraint_scale.h"
+#include "zemfilesdk/attributes/constraint_single_chain_ik.h"
+#include "zemfilesdk/attributes/constraint_utils.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Constraint : public ManagerFixture {
+protected:
+    KZemScene* scene = KZemScene::Create(manager, "scene");
+    KZemNode* arm = KZemNode::Create(scene, "Arm");
+    KZemNode* leg = KZemNode::Create(scene, "Leg");
+    KZemNode* prop = KZemNode::Create(scene, "Prop");
+};
+
+template <class T>
+class WeightedConstraint : public Constraint {
+protected:
+    T* constraint = T::Create(scene, "constraint");
+};
+
+using WeightedClasses = testing::Types<KZemConstraintPosition, KZemConstraintRotation, KZemConstraintScale,
+                                       KZemConstraintAim, KZemConstraintParent>;
+TYPED_TEST_SUITE(WeightedConstraint, WeightedClasses);
+
+}  // namespace
+
+TYPED_TEST(WeightedConstraint, KeepsItsSourcesInOrderWithTheirLastWeights)
+{
+    auto& constraint = *this->constraint;
+    constraint.AddConstraintSource(this->arm, 30);
+    constraint.AddConstraintSource(nullptr, 1);
+    constraint.AddConstraintSource(this->leg, -5);
+
+    EXPECT_EQ(constraint.GetConstraintSourceCount(), 2);
+    EXPECT_EQ(constraint.GetConstraintSource(0), this->arm);
+    EXPECT_EQ(constraint.GetConstraintSource(1), this->leg);
+    EXPECT_EQ(constraint.GetConstraintSource(2), nullptr);
+    EXPECT_EQ(constraint.GetConstraintSource(-1), nullptr);
+    constraint.AddConstraintSource(this->arm, 170);
+    EXPECT_EQ(constraint.GetSourceWeight(this->arm), 170);
+    EXPECT_EQ(constraint.GetSourceWeight(this->leg), -5);
+    EXPECT_EQ(constraint.GetSourceWeight(this->prop), 100);
+    EXPECT_EQ(constraint.GetSourceWeight(nullptr), 100);
+    EXPECT_TRUE(constraint.FindProperty("Arm.Weight").GetFlag(ZemPropertyFlags::eFlagAnimatable));
+    EXPECT_FALSE(TypeParam::Create(this->scene, "other")->FindProperty("Arm.Weight").IsValid());
+
+    this->arm->Destroy();
+    EXPECT_EQ(constraint.GetConstraintSourceCount(), 1);
+    EXPECT_EQ(constraint.GetConstraintSource(0), this->leg);
+}
+
+TYPED_TEST(WeightedConstraint, HasOneConstrainedObjectAndOutlivesIt)
+{
+    auto& constraint = *this->constraint;
+    constraint.SetConstrainedObject(this->arm);
+    constraint.SetConstrainedObject(this->prop);
+    constraint.SetConstrainedObject(nullptr);
+    EXPECT_EQ(constraint.GetConstrainedObject(), this->prop);
+    this->prop->Destroy();
+    ASSERT_EQ(this->template CountLiving<KZemConstraint>(), 1);
+    EXPECT_EQ(constraint.GetConstrainedObject(), nullptr);
+}
+
+TYPED_TEST(WeightedConstraint, CloneTakesTheValuesAndNoObjects)
+{
+    auto& constraint = *this->constraint;
+    constraint.SetActive(false);
+    constraint.SetLock(true);
+    constraint.SetWeight(40);
+    constraint.SetConstrainedObject(this->prop);
+    constraint.AddConstraintSource(this->arm, 30);
+
+    TypeParam* clone = constraint.TypedClone(this->scene, KZemObject::eDeepClone);
+    constraint.Destroy();
+    EXPECT_EQ(clone->GetScene(), this->scene);
+    EXPECT_FALSE(clone->GetActive());
+    EXPECT_TRUE(clone->GetLock());
+    EXPECT_EQ(clone->Weight.Get(), 40);
+    EXPECT_EQ(clone->GetConstrainedObject(), nullptr);
+    EXPECT_EQ(clone->GetConstraintSourceCount(), 0);
+    EXPECT_EQ(clone->GetSourceWeight(this->arm), 100);
+}
+
+TEST_F(Constraint, FileSubtypeLeadsToTheClassWithThatTypeName)
+{
+    const char* const names[] = {"Position From Positions",
+                                 "Rotation From Rotations",
+                                 "Scale From Scales",
+                                 "Parent-Child",
+                                 "Single Chain IK",
+                                 "Aim",
+                                 nullptr,
+                                 "Custom"};
+    int type = 0;
+    for (const char* name : names) {
+        ++type;
+        if (!name) continue;
+        auto* constraint = KZemCheckedCast<KZemConstraint>(
+            manager->CreateClass(manager->FindZemFileClass("Constraint", name), "c"));
+        ASSERT_TRUE(constraint) << name;
+        EXPECT_STREQ(constraint->GetTypeName().Buffer(), name);
+        EXPECT_EQ(constraint->GetConstraintType(), type);
+        EXPECT_EQ(constraint->GetTypeFlags().GetCount(), 1);
+        EXPECT_EQ(constraint->Clone(nullptr, KZemObject::eReferenceClone), nullptr);
+
+        EXPECT_FALSE(constraint->RemoveTakeNode(7));
+        const KZemConstraint* clone = constraint->TypedClone(nullptr, KZemObject::eDeepClone);
+        EXPECT_EQ(clone->GetConstraintType(), type);
+        EXPECT_EQ(clone->GetLastErrorID(), KZemConstraint::eError);
+    }
+}
+
+TEST_F(Constraint, OffsetLosesItsFourthComponentAndReachesTheClone)
+{
+    const struct {
+        KZemConstraint* constraint;
+        const char* property;
+    } cases[] = {
+        {KZemConstraintPosition::Create(scene, ""), "Translation"},
+        {KZemConstraintRotation::Create(scene, ""), "Rotation"},
+        {KZemConstraintScale::Create(scene, ""), "Scaling"},
+        {KZemConstraintAim::Create(scene, ""), "RotationOffset"},
+    };
+    using Vector = zemVectorTemplate3<double>;
+    for (const auto& c : cases) {
+        EXPECT_EQ(KZemGet<Vector>(c.constraint->FindProperty(c.property)), Vector(0, 0, 0));
+        c.constraint->SetOffset({1, 2, 3, 9});
+        const KZemObject* clone = c.constraint->Clone(nullptr, KZemObject::eDeepClone);
+        EXPECT_EQ(KZemGet<Vector>(clone->FindProperty(c.property)), Vector(1, 2, 3)) << c.property;
+    }
+    EXPECT_EQ(static_cast<KZemConstraintScale*>(cases[2].constraint)->GetOffset(), KZemVector4(1, 2, 3, 0));
+}
+
+TEST_F(Constraint, RemovedSourceKeepsItsWeight)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    position->AddConstraintSource(arm, 40);
+    EXPECT_FALSE(position->RemoveConstraintSource(nullptr));
+    EXPECT_TRUE(position->RemoveConstraintSource(leg));
+    EXPECT_EQ(position->GetConstraintSourceCount(), 1);
+    EXPECT_TRUE(position->RemoveConstraintSource(arm));
+    EXPECT_EQ(position->GetConstraintSourceCount(), 0);
+    EXPECT_EQ(position->GetSourceWeight(arm), 40);
+}
+
+TEST_F(Constraint, WeightAndOffsetsAreFoundUnderEitherNameOfTheSource)
+{
+    const struct {
+        const char* initial;
+        const char* whenAdded;
+        const char* later;
+    } cases[] = {
+        {"", "Hand", "Hand"},
+        {"Hand", "Hand", "Paw"},
+        {"Model::Hand", "Hand", "Paw"},
+    };
+    for (const auto& c : cases) {
+        auto* parent = KZemConstraintParent::Create(scene, "");
+        KZemNode* node = KZemNode::Create(scene, c.initial);
+        node->SetName(c.whenAdded);
+        parent->AddConstraintSource(node, 25);
+        parent->SetTranslationOffset(node, {1, 2, 3, 0});
+        node->SetName(c.later);
+        parent->SetRotationOffset(node, {10, 20, 30, 0});
+        EXPECT_EQ(parent->GetSourceWeight(node), 25) << c.initial;
+        EXPECT_EQ(parent->GetTranslationOffset(node), KZemVector4(1, 2, 3, 1)) << c.initial;
+        EXPECT_EQ(parent->GetRotationOffset(node), KZemVector4(10, 20, 30, 1)) << c.initial;
+    }
+}
+
+TEST_F(Constraint, ParentOffsetsBelongToAddedSourcesAndStartAnew)
+{
+    auto* parent = KZemConstraintParent::Create(scene, "");
+    parent->AddConstraintSource(arm, 50);
+    for (KZemNode* node : {arm, leg, static_cast<KZemNode*>(nullptr)}) {
+        parent->SetTranslationOffset(node, {1, 2, 3});
+        parent->SetRotationOffset(node, {4, 5, 6});
+        parent->AddConstraintSource(arm, 60);
+        EXPECT_EQ(parent->GetTranslationOffset(node), KZemVector4(0, 0, 0, 1));
+        EXPECT_EQ(parent->GetRotationOffset(node), KZemVector4(0, 0, 0, 1));
+    }
+}
+
+TEST_F(Constraint, AimKeepsItsUpDirection)
+{
+    auto* aim = KZemConstraintAim::Create(scene, "");
+    aim->SetWorldUpObject(arm);
+    aim->SetWorldUpObject(leg);
+    aim->SetWorldUpObject(nullptr);
+    aim->SetWorldUpType(KZemConstraintAim::EAimConstraintWoldUpType(17));
+    aim->SetAimVector({0, 0, -1, 5});
+    EXPECT_EQ(aim->GetWorldUpObject(), leg);
+
+    const KZemConstraintAim* clone = aim->TypedClone(nullptr, KZemObject::eDeepClone);
+    EXPECT_EQ(clone->GetWorldUpType(), 17);
+    EXPECT_EQ(clone->GetAimVector(), KZemVector4(0, 0, -1, 1));
+    EXPECT_EQ(clone->GetUpVector(), KZemVector4(0, 1, 0, 1));
+    EXPECT_EQ(KZemConstraintAim::Create(scene, "")->GetWorldUpType(), 0);
+}
+
+TEST_F(Constraint, OnlyTheEffectorOfAChainIsOne)
+{
+    auto* chain = KZemConstraintSingleChainIK::Create(scene, "");
+    chain->SetFirstJointObject(leg);
+    chain->SetFirstJointObject(arm);
+    chain->SetEndJointObject(leg);
+    chain->AddPoleVectorObject(leg, 30);
+    chain->SetEffectorObject(prop);
+    EXPECT_EQ(chain->GetFirstJointObject(), arm);
+    EXPECT_EQ(chain->GetEndJointObject(), leg);
+    EXPECT_EQ(chain->GetConstraintPoleVectorCount(), 1);
+    EXPECT_EQ(chain->GetPoleVectorObject(0), leg);
+    EXPECT_EQ(chain->GetPoleVectorObjectWeight(leg), 30);
+    EXPECT_EQ(chain->GetConstraintSourceCount(), 0);
+    for (KZemNode* node : {arm, leg, prop, static_cast<KZemNode*>(nullptr)}) {
+        EXPECT_EQ(KZemConstraintUtils::IsNodeSingleChainIKEffector(node), node == prop);
+    }
+
+    chain->SetEffectorObject(nullptr);
+    chain->SetEndJointObject(nullptr);
+    EXPECT_FALSE(KZemConstraintUtils::IsNodeSingleChainIKEffector(prop));
+    EXPECT_EQ(chain->GetEndJointObject(), nullptr);
+}

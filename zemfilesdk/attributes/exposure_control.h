@@ -1,0 +1,18 @@
+#pragma once
+
+#include "zemfilesdk/core/object.h"
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra {
+
+/// Describes the exposure of rendered pictures, in the properties that a file or the host gives it.
+class ZEMSDK_API KZemExposureControl : public KZemObject {
+    KZEM_DECLARE_OBJECT(KZemExposureControl);
+
+public:
+    KZemObject* Clone(KZemObject* container, ECloneType type) const override;
+    /// Copies the names alone.
+    KZemExposureControl& operator=(const KZemExposureControl& other) = default;
+};
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,73 @@
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
+
+#include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/property_table.h"
+
+namespace zemsdk_vq_infra {
+
+KZEM_BIND_OBJECT(KZemVertexCacheDeformer);
+
+KZemVertexCacheDeformer::KZemVertexCacheDeformer(KZemSdkManager& manager, const char* name)
+    : KZemDeformer(manager, name)
+{
+}
+
+KZemVertexCacheDeformer::~KZemVertexCacheDeformer() = default;
+
+bool KZemVertexCacheDeformer::ConstructProperties(bool forceSet)
+{
+    static const KZemPropertyTable table = {
+        {KZemMember<&KZemVertexCacheDeformer::ChannelName>, ChannelPropertyName, DTString},
+        {KZemMember<&KZemVertexCacheDeformer::Active>, ActivePropertyName, DTBool, true},
+    };
+    KZemDeformer::ConstructProperties(forceSet);
+    table.Construct(*this, forceSet);
+    return true;
+}
+
+KZemObject* KZemVertexCacheDeformer::Clone(KZemObject* container, ECloneType type) const
+{
+    return KZemObjectBinding<KZemVertexCacheDeformer>::Clone(*this, container, type);
+}
+
+KZemVertexCacheDeformer& KZemVertexCacheDeformer::operator=(const KZemVertexCacheDeformer& other)
+{
+    if (this == &other) return *this;
+    SetActive(other.IsActive());
+    ChannelName.Set(other.GetCacheChannel());
+    SetCache(other.GetCache());
+    KZemDeformer::operator=(other);
+    return *this;
+}
+
+KZemDeformer::EDeformerType KZemVertexCacheDeformer::GetDeformerType() const
+{
+    return eVertexCache;
+}
+
+KString KZemVertexCacheDeformer::GetTypeName() const
+{
+    return "VertexCacheDeformer";
+}
+
+KStringList KZemVertexCacheDeformer::GetTypeFlags() const
+{
+    KStringList flags;
+    flags.Add("Deformer");
+    return flags;
+}
+
+void KZemVertexCacheDeformer::SetCache(KZemCache* cache)
+{
+    if (!cache) return;
+    DisconnectAllSrcObject(KZemCache::ClassId);
+    ConnectSrcObject(cache);
+}
+
+KZemCache* KZemVertexCacheDeformer::GetCache() const
+{
+    return KZemCheckedCast<KZemCache>(GetSrcObject(KZemCache::ClassId));
+}
+
+}  // namespace zemsdk_vq_infra
