@@ -583,8 +583,9 @@ bool SyncFile(const std::string& name)
     return file.IsOpen() && Sync(file.Get());
 }
 
-bool ReplaceFile(const std::string& name, std::string_view content, const std::string& besideName,
-                 unsigned newMode)
+/// `write` gets the new file, both open and by its name.
+template <class Write>
+static bool Replace(const std::string& name, const std::string& besideName, unsigned newMode, Write write)
 {
     std::string target = NativePath(name);
     std::string beside = NativePath(besideName);
@@ -609,7 +610,7 @@ bool ReplaceFile(const std::string& name, std::string_view content, const std::s
     std::string temporary;
     Descriptor file(MakeUniqueFile(beside + '.', exists ? 0600 : newMode, temporary));
     if (!file.IsOpen()) return false;
-    bool good = WriteAll(file.Get(), content);
+    bool good = write(file.Get(), temporary);
     if (good && exists) good = TakeAccess(file.Get(), old);
     good = good && fsync(file.Get()) == 0;
     int reason = errno;
@@ -623,6 +624,18 @@ bool ReplaceFile(const std::string& name, std::string_view content, const std::s
     }
     unlink(temporary.c_str());
     return Fail(reason);
+}
+
+bool ReplaceFile(const std::string& name, std::string_view content, const std::string& besideName,
+                 unsigned newMode)
+{
+    return Replace(name, besideName, newMode,
+                   [&](int file, const std::string&) { return WriteAll(file, content); });
+}
+
+bool ReplaceFileBy(const std::string& name, const std::function<bool(const std::string& nativeName)>& write)
+{
+    return Replace(name, "", 0666, [&](int, const std::string& temporary) { return write(temporary); });
 }
 
 }  // namespace zemsdk_vq_infra::platform

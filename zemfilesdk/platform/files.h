@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -145,5 +146,10 @@ ZEMSDK_API bool SyncFile(const std::string& name);
 /// the process's mask. A link stays, and what it leads to is replaced.
 ZEMSDK_API bool ReplaceFile(const std::string& name, std::string_view content,
                             const std::string& besideName = std::string(), unsigned newMode = 0666);
+
+/// The same for a library that opens its files itself: `write` fills the empty file whose name it gets,
+/// closes it, and tells whether it is complete.
+ZEMSDK_API bool ReplaceFileBy(const std::string& name,
+                              const std::function<bool(const std::string& nativeName)>& write);
 
 }  // namespace zemsdk_vq_infra::platform
