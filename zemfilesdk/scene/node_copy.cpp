@@ -10,17 +10,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-void CopyValues(KZemProperty& root, const KZemProperty& fromRoot)
-{
-    root.BeginCreateOrFindProperty();
-    for (KZemProperty from = fromRoot.GetFirstDescendent(); from.IsValid();
-         from = fromRoot.GetNextDescendent(from)) {
-        KZemProperty property = root.FindHierarchical(from.GetHierarchicalName());
-        if (property.IsValid()) property.CopyValue(from);
-    }
-    root.EndCreateOrFindProperty();
-}
-
 void CloneAttributes(KZemNode& node, const KZemNode& source)
 {
     const int count = source.GetNodeAttributeCount();
@@ -33,6 +22,17 @@ void CloneAttributes(KZemNode& node, const KZemNode& source)
 }
 
 }  // namespace
+
+void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot)
+{
+    root.BeginCreateOrFindProperty();
+    for (KZemProperty from = fromRoot.GetFirstDescendent(); from.IsValid();
+         from = fromRoot.GetNextDescendent(from)) {
+        KZemProperty property = root.FindHierarchical(from.GetHierarchicalName());
+        if (property.IsValid()) property.CopyValue(from);
+    }
+    root.EndCreateOrFindProperty();
+}
 
 KZemNode& KZemNode::operator=(const KZemNode& source)
 {
@@ -77,7 +77,7 @@ KZemObject* KZemNode::Clone(KZemObject* container, ECloneType type) const
                       : type == eDeepClone    ? Create(GetZemSdkManager(), GetName())
                                               : nullptr;
     if (!clone) return nullptr;
-    if (type == eReferenceClone) CopyValues(clone->GetRootProperty(), GetRootProperty());
+    if (type == eReferenceClone) KZemCopyPropertyValues(clone->GetRootProperty(), GetRootProperty());
     clone->DeepCopy(*this, false);
     if (container) container->ConnectSrcObject(clone);
     return clone;

@@ -143,6 +143,10 @@ struct KZemNodePrivate {
 /// The curves "T", "R" or "S" of a local transform property in a take; null when it has none.
 KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name);
 
+/// Gives each property below `root` the value of the one of the same path below `fromRoot`, where there is
+/// one.
+void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
+
 // The sources of a class. A null object has none.
 
 template <class T>

@@ -105,7 +105,7 @@ public:
     KZemGenericNode* GetGenericNode(int index) const;
     KZemGenericNode* GetGenericNode(const char* name) const;
 
-    // WAITS FOR `KZemCharacter`, `KZemCharacterPose` and `KZemControlSetPlug`: the bodies of these.
+    // Those that create answer the index of the new member, or -1.
     int CreateCharacter(const char* name);
     void DestroyCharacter(int index);
     int GetCharacterCount() const;
