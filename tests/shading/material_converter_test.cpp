@@ -8,6 +8,7 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/shading/textured_scene.h"
 #include "zemfilesdk/property/connection_place.h"
+#include "zemfilesdk/shading/binding/implementation.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -238,6 +239,9 @@ TEST_F(MaterialConverter, ACloneIsFedLikeItsOriginalAndTheHostsStackStays)
     m->FindProperty("DiffuseColor").ConnectSrcObject(own);
     m->FindProperty("Bump").ConnectSrcObject(own);
     m->FindProperty("DiffuseFactor").ConnectSrcProperty(own->mAlpha);
+    KZemImplementation* implementation = KZemImplementation::Create(scene, "");
+    m->AddImplementation(implementation);
+    m->SetDefaultImplementation(implementation);
     KZemLayeredTexture* hosts = Stack({{a, 0}, {b, 3}});
     KZemMesh* mesh = Mesh(2, {0});
     Paint(mesh, 0, kDiffuse, {hosts}, {0});
@@ -247,6 +251,7 @@ TEST_F(MaterialConverter, ACloneIsFedLikeItsOriginalAndTheHostsStackStays)
     ASSERT_TRUE(ToMaterials());
     EXPECT_EQ(Wear(*node), (Texts{"m DiffuseColor: a b*3 a*1 Bump: own", "m DiffuseColor: a b*3 Bump: own"}));
     EXPECT_EQ(TextureOn(node->GetMaterial(1)), hosts);
+    EXPECT_EQ(node->GetMaterial(1)->GetDefaultImplementation(), implementation);
     EXPECT_EQ(node->GetMaterial(0)->FindProperty("DiffuseColor").GetSrcObjectCount(), 1);
     EXPECT_TRUE(node->GetMaterial(0)->FindProperty("DiffuseFactor").IsConnectedSrcProperty(own->mAlpha));
 }
