@@ -1,5 +1,5 @@
 // Converting the axes and the unit of many nodes that a pose holds. "ratio" compares with half as many and is
-// at most 2.3.
+// at most 2.3; a carrier, which connects every node anew twice, has no such target.
 #include <algorithm>
 #include <ctime>
 #include <limits>
