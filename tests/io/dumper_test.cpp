@@ -89,7 +89,7 @@ TEST_F(Dumper, FollowsOriginalsAndImplementationsAndListsBindings)
     const std::string all = Dump(clone);
     EXPECT_THAT(all, HasSubstr("\n. . . . . reference-to -> original ["));
     EXPECT_THAT(all, HasSubstr("\n. . . . . . implementation -> shader [KZemImplementation]"));
-    EXPECT_THAT(all, HasSubstr("\n        . . . . Diffuse [From] <=> color [To] }"));
+    EXPECT_THAT(all, HasSubstr("\n        . . . . Diffuse [From] <=> color [To]\n        . . . }"));
 
     options.mFollowReference = false;
     options.mImplementationLimit = options.mBindingEntries = 0;
