@@ -33,6 +33,7 @@
 #include "zemfilesdk/attributes/boundary.h"
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/camera_manipulator.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/character_link.h"
