@@ -96,8 +96,9 @@ TEST_F(CameraManipulator, DragsCountFromTheirStart)
 TEST_F(CameraManipulator, RollIsTurnedOnceWhilePastThePole)
 {
     camera->Roll.Set(15);
+    node->mLclTranslation.Set({0, 400, 400});
     manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
-    for (const auto& [y, roll] : {std::pair(170, 15), {190, 195}, {200, 195}, {170, 15}}) {
+    for (const auto& [y, roll] : {std::pair(80, 15), {100, 195}, {110, 195}, {80, 15}}) {
         manipulator->ManipNotify(0, y);
         EXPECT_EQ(camera->Roll.Get(), roll) << y;
     }

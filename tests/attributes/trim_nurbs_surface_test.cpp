@@ -270,5 +270,5 @@ TEST_F(TrimNurbsSurface, PointsAndShapesAreThoseOfTheSurface)
 
     EXPECT_EQ(trim->AddShape(shape, "smile"), 0);
     EXPECT_EQ(surface->GetShape(0), shape);
-    EXPECT_NE(trim->GetShapeChannel("smile"), nullptr);
+    EXPECT_NE(trim->GetShapeChannel("smile", false, "Default"), nullptr);
 }

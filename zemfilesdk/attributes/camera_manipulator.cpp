@@ -196,7 +196,7 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     SetEye(camera, eye);
     TurnToInterest(camera);
 
-    // The node stays upright, so past the pole the picture would turn over; the roll turns it back.
+    // The node stays upright. When its up comes to oppose that of the start, the roll turns the picture back.
     const bool upsOppose = KBasis(mEye, mInterest, up).mUp.DotProduct(KBasis(eye, mInterest, up).mUp) < 0;
     camera.Roll.Set(upsOppose ? mRoll + 180 : mRoll);
 }
