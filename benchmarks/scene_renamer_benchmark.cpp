@@ -45,9 +45,10 @@ struct Crowd {
 /// "ratio" is how many times as long twice as many nodes take; the best run of each counts.
 static void RenameGrowth(benchmark::State& state)
 {
-    // Else one of the runs alone may pay for fresh pages.
+    // Else one of the runs alone may pay for fresh pages, or for merging the blocks that the other freed.
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_MMAP_MAX, 0);
+    mallopt(M_MXFAST, 0);
     KZemSdkManager* manager = KZemSdkManager::Create();
     Crowd small(manager, static_cast<int>(state.range(0) / 2));
     Crowd large(manager, static_cast<int>(state.range(0)));
@@ -63,6 +64,6 @@ static void RenameGrowth(benchmark::State& state)
     state.counters["ratio"] = whole / half;
     manager->Destroy();
 }
-BENCHMARK(RenameGrowth)->Arg(100'000)->Iterations(10)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(RenameGrowth)->Arg(100'000)->Iterations(15)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 BENCHMARK_MAIN();

@@ -114,10 +114,13 @@ void ForEachClass(const std::function<void(const kZemClassId&)>& visit)
 bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename)
 {
     bool result = false;
+    // One for all objects, so that its buffers serve again.
+    KName name;
     for (int i = 0; i < scene.GetSrcObjectCount(classId); ++i) {
         KZemObject* object = scene.GetSrcObject(classId, i);
         if (!object) continue;
-        KName name(object->GetName());
+        name.SetInitialName(object->GetName());
+        name.SetNameSpace("");
         result |= rename(name);
         object->SetName(name.GetCurrentName());
         object->SetNameSpace(name.GetNameSpace());

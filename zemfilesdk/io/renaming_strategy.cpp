@@ -46,9 +46,10 @@ private:
     struct KAnyCase {
         size_t operator()(std::string_view name) const
         {
-            std::string folded(name);
-            for (char& c : folded) c = KToLower(c);
-            return std::hash<std::string>()(folded);
+            // FNV-1a.
+            size_t hash = 0xCBF29CE484222325;
+            for (const char c : name) hash = (hash ^ static_cast<unsigned char>(KToLower(c))) * 0x100000001B3;
+            return hash;
         }
         bool operator()(std::string_view a, std::string_view b) const
         {
