@@ -171,6 +171,8 @@
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/dumper.h"
 #include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/format_renaming.h"
+#include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io.h"
 #include "zemfilesdk/io/io_events.h"
