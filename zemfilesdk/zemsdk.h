@@ -145,6 +145,7 @@
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_base.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer.h"
 #include "zemfilesdk/geometry/layer_container.h"
 #include "zemfilesdk/geometry/layer_element.h"

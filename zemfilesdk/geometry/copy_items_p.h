@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "zemfilesdk/base/array.h"
 
@@ -15,6 +17,15 @@ void CopyItems(KArrayTemplate<T>& target, const KArrayTemplate<T>& source)
     if (source.GetCount() == 0) return;
     target.Resize(source.GetCount());
     std::memcpy(static_cast<void*>(target.GetArray()), source.GetArray(), sizeof(T) * source.GetCount());
+}
+
+template <class T>
+void CopyItems(KArrayTemplate<T>& target, const std::vector<T>& source)
+{
+    target.Clear();
+    if (source.empty()) return;
+    target.Resize(int(source.size()));
+    std::copy(source.begin(), source.end(), target.GetArray());
 }
 
 }  // namespace zemsdk_vq_infra

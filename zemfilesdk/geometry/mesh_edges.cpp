@@ -249,7 +249,63 @@ bool SetCrease(KZemMesh& mesh, KZemLayerElement::ELayerElementType type, int ind
     return true;
 }
 
+std::vector<int> ListFirstSides(const KZemMesh& mesh)
+{
+    std::vector<int> firstSides(mesh.GetPolygonVertexCount());
+    MatchSides(
+        mesh, [](int) {}, [&](int corner, int first) { firstSides[corner] = first; });
+    return firstSides;
+}
+
 }  // namespace
+
+// Whole meshes.
+
+std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh)
+{
+    const int cornerCount = mesh.GetPolygonVertexCount();
+    std::vector<int> edges(cornerCount, -1);
+    if (mesh.GetMeshEdgeCount() == 0) return edges;
+    const std::vector<int> firstSides = ListFirstSides(mesh);
+    for (int edge = mesh.GetMeshEdgeCount() - 1; edge >= 0; --edge) {
+        if (IsBelow(mesh.mEdges[edge], cornerCount)) edges[firstSides[mesh.mEdges[edge]]] = edge;
+    }
+    for (int corner = 0; corner < cornerCount; ++corner) edges[corner] = edges[firstSides[corner]];
+    return edges;
+}
+
+KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount)
+{
+    const int cornerCount = mesh.GetPolygonVertexCount();
+    // Made for the first edge that needs them; a pair's heir is kept at its first side.
+    std::vector<int> firstSides, heirs;
+    const auto findHeir = [&](int corner) {
+        if (heirs.empty()) {
+            firstSides = ListFirstSides(mesh);
+            heirs.assign(cornerCount, -1);
+            for (int side = cornerCount - 1; side >= 0; --side) {
+                if (places[side] >= 0) heirs[firstSides[side]] = places[side];
+            }
+        }
+        return heirs[firstSides[corner]];
+    };
+
+    KZemMovedEdges moved;
+    moved.mCorners.reserve(mesh.GetMeshEdgeCount());
+    moved.mOld.reserve(mesh.GetMeshEdgeCount());
+    for (int edge = 0; edge < mesh.GetMeshEdgeCount(); ++edge) {
+        int corner = mesh.mEdges[edge];
+        if (corner >= cornerCount) {
+            corner = int(std::min<int64_t>(int64_t(corner) - cornerCount + newCornerCount, INT_MAX));
+        } else if (corner >= 0) {
+            corner = places[corner] >= 0 ? places[corner] : findHeir(corner);
+            if (corner < 0) continue;
+        }
+        moved.mCorners.push_back(corner);
+        moved.mOld.push_back(edge);
+    }
+    return moved;
+}
 
 // The list.
 

@@ -1,10 +1,13 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "zemfilesdk/base/array.h"
 
 namespace zemsdk_vq_infra {
+
+class KZemMesh;
 
 /// What makes setting and adding edges fast. A corner stands for the side that starts at it.
 struct KZemMeshSideTable {
@@ -35,5 +38,22 @@ struct KZemMeshEdgeTables {
     /// Between `BeginGetMeshEdgeVertices` and its end: the corner that follows each corner.
     KArrayTemplate<int> mEnds;
 };
+
+// For operations on whole meshes: these take a few steps for each corner.
+
+/// For each corner the lowest edge that joins the two control points of its side, or -1.
+std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh);
+
+/// The edge list of a mesh whose sides move or go.
+struct KZemMovedEdges {
+    std::vector<int> mCorners;
+    /// The number that each edge had.
+    std::vector<int> mOld;
+};
+
+/// `places` has for each corner the one, of `newCornerCount`, at which its side will start, or -1. An edge
+/// whose side goes moves to the first that stays between its control points, and goes when there is none.
+/// Entries that name no corner go on naming none.
+KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount);
 
 }  // namespace zemsdk_vq_infra

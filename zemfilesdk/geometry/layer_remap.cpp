@@ -1,0 +1,264 @@
+#include <cstring>
+#include <new>
+#include <unordered_set>
+
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/layer_element_user_data.h"
+#include "zemfilesdk/geometry/layer_remap_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using KElement = KZemLayerElement;
+using KArray = KZemLayerElementArray;
+
+/// Room for one item of any element, all zero.
+constexpr char kZero[sizeof(KZemVector4)] = {};
+constexpr int kSoft = 1;
+constexpr int kNoIndex = -1;
+
+template <class T>
+KZemElementView View(const KZemLayerElementTemplate<T>* element, KElement::ELayerElementType type)
+{
+    if (!element) return {};
+    return {const_cast<KZemLayerElementTemplate<T>*>(element),
+            type,
+            &element->GetIndexArray(),
+            {&element->GetDirectArray()}};
+}
+
+KZemElementView ViewUserData(const KZemLayerElementUserData* element)
+{
+    KZemElementView view = View(element, KElement::eUserData);
+    view.mValues.clear();
+    for (int i = 0; element && i < element->GetDirectArrayCount(); ++i) {
+        if (void* field = element->GetDirectArrayVoid(i)) view.mValues.push_back(static_cast<KArray*>(field));
+    }
+    return view;
+}
+
+void AppendViews(const KZemLayerContainer& container, std::unordered_set<const KElement*>& seen,
+                 std::vector<KZemElementView>& views)
+{
+    for (int i = 0; i < container.GetLayerCount(); ++i) {
+        for (KZemElementView& view : KZemViewSlots(*container.GetLayer(i))) {
+            if (view.mElement && seen.insert(view.mElement).second) views.push_back(std::move(view));
+        }
+    }
+}
+
+bool IsLocked(const KArray& array)
+{
+    return array.IsWriteLocked() || array.GetReadLockCount() > 0;
+}
+
+/// `fresh` is the item of new components, `missing` that of those beyond the array's end.
+void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, const void* missing)
+{
+    if (IsLocked(array)) return;
+    const size_t size = array.GetStride();
+    const int oldCount = array.GetCount();
+    const std::vector<int>& old = table.mOld;
+    size_t count = old.size(), surplus = 0;
+    if (table.mThinnedFrom) {
+        count = std::lower_bound(old.begin(), old.end(), oldCount) - old.begin();
+        surplus = std::max(oldCount - *table.mThinnedFrom, 0);
+    }
+
+    const std::unique_ptr<char[]> moved(new char[(count + surplus) * size]);
+    void* locked = array.GetLocked(KArray::eReadLock);
+    const char* items = static_cast<const char*>(locked);
+    for (size_t i = 0; i < count; ++i) {
+        const void* item = old[i] < 0 ? fresh : old[i] < oldCount ? items + old[i] * size : missing;
+        std::memcpy(&moved[i * size], item, size);
+    }
+    if (surplus > 0) std::memcpy(&moved[count * size], items + *table.mThinnedFrom * size, surplus * size);
+    if (locked) array.Release(&locked);
+    KZemAssignItems(array, moved.get(), int(count + surplus));
+}
+
+/// The index by which new components reach `value`.
+int AddFreshValue(const KZemElementView& view, const void* value)
+{
+    const bool isObject = view.mType == KElement::eMaterial || view.mType >= KElement::eDiffuseTextures;
+    if (isObject) return kNoIndex;
+    if (view.mElement->GetReferenceMode() == KElement::eIndex) return value == &kSoft ? kSoft : 0;
+
+    int index = 0;
+    for (const KArray* values : view.mValues) index = std::max(index, values->GetCount());
+    for (KArray* values : view.mValues) {
+        values->SetCount(index + 1);
+        values->SetAt(index, value, eZemNone);
+    }
+    return index;
+}
+
+const std::optional<KZemRemapTable>* FindTable(const KZemLayerRemap& remap, KElement::EMappingMode mapping)
+{
+    switch (mapping) {
+        case KElement::eByControlPoint:
+            return &remap.mControlPoints;
+        case KElement::eByPolygonVertex:
+            return &remap.mCorners;
+        case KElement::eByPolygon:
+            return &remap.mPolygons;
+        case KElement::eByEdge:
+            return &remap.mEdges;
+        default:
+            return nullptr;
+    }
+}
+
+void RemapPoints(KZemGeometryBase& owner, const KZemGeometryBase& fallback, const std::vector<int>& old)
+{
+    const KZemVector4* own = owner.GetControlPoints();
+    const KZemVector4* spare = fallback.GetControlPoints();
+    const int ownCount = owner.GetControlPointsCount(), spareCount = fallback.GetControlPointsCount();
+    std::vector<KZemVector4> moved;
+    moved.reserve(old.size());
+    for (const int point : old) {
+        const bool exists = point >= 0 && point < spareCount;
+        moved.push_back(!exists ? KZemVector4() : point < ownCount ? own[point] : spare[point]);
+    }
+    owner.SetControlPointCount(int(moved.size()));
+    std::copy(moved.begin(), moved.end(), owner.GetControlPoints());
+}
+
+/// The points that come from an old one are `mFirst[old]`, `mNext` of that and so on, ascending, up to -1.
+struct KHeirs {
+    KHeirs(const std::vector<int>& old, int oldCount) : mFirst(oldCount, -1), mNext(old.size(), -1)
+    {
+        for (int point = int(old.size()) - 1; point >= 0; --point) {
+            if (old[point] >= 0 && old[point] < oldCount)
+                mNext[point] = std::exchange(mFirst[old[point]], point);
+        }
+    }
+
+    std::vector<int> mFirst;
+    std::vector<int> mNext;
+};
+
+/// The entries that were there stay in their order, and those of further copies follow.
+void RemapCluster(KZemCluster& cluster, const KHeirs& heirs)
+{
+    int kept = 0;
+    for (int i = 0; i < cluster.GetControlPointIndicesCount(); ++i) {
+        const int point = cluster.GetControlPointIndices()[i];
+        if (point < 0 || point >= int(heirs.mFirst.size()) || heirs.mFirst[point] < 0) continue;
+        cluster.GetControlPointIndices()[kept] = heirs.mFirst[point];
+        cluster.GetControlPointWeights()[kept++] = cluster.GetControlPointWeights()[i];
+    }
+    cluster.SetControlPointIWCount(kept);
+    for (int i = 0; i < kept; ++i) {
+        for (int copy = cluster.GetControlPointIndices()[i]; (copy = heirs.mNext[copy]) >= 0;)
+            cluster.AddControlPointIndex(copy, cluster.GetControlPointWeights()[i]);
+    }
+}
+
+}  // namespace
+
+std::vector<KZemLayerElementArray*> KZemElementView::GetComponentArrays() const
+{
+    if (!mElement) return {};
+    if (mElement->GetReferenceMode() == KElement::eDirect) return mValues;
+    return {mIndices};
+}
+
+std::vector<KZemElementView> KZemViewSlots(const KZemLayer& layer)
+{
+    std::vector<KZemElementView> views = {
+        View(layer.GetNormals(), KElement::eNormal),
+        View(layer.GetBinormals(), KElement::eBinormal),
+        View(layer.GetTangents(), KElement::eTangent),
+        View(layer.GetMaterials(), KElement::eMaterial),
+        View(layer.GetPolygonGroups(), KElement::ePolygonGroup),
+        View(layer.GetVertexColors(), KElement::eVertexColor),
+        View(layer.GetSmoothing(), KElement::eSmoothing),
+        View(layer.GetVertexCrease(), KElement::eVertexCrease),
+        View(layer.GetEdgeCrease(), KElement::eEdgeCrease),
+        ViewUserData(layer.GetUserData()),
+        View(layer.GetVisibility(), KElement::eVisibility),
+    };
+    for (int type = KElement::eDiffuseTextures; type < KElement::eTypeCount; ++type) {
+        const auto channel = KElement::ELayerElementType(type);
+        views.push_back(View(layer.GetTextures(channel), channel));
+        views.push_back(View(layer.GetUVs(channel), KElement::eUV));
+    }
+    return views;
+}
+
+std::vector<KZemElementView> KZemViewElements(const KZemLayerContainer& container)
+{
+    std::unordered_set<const KElement*> seen;
+    std::vector<KZemElementView> views;
+    AppendViews(container, seen, views);
+    return views;
+}
+
+void KZemAssignItems(KZemLayerElementArray& array, const void* items, int count)
+{
+    if (IsLocked(array)) return;
+    array.SetCount(count);
+    if (array.GetStatus() != LockAccessStatus::eSuccess) throw std::bad_alloc();
+    void* target = count > 0 ? array.GetLocked(KArray::eReadWriteLock) : nullptr;
+    if (!target) return;
+    std::memcpy(target, items, count * array.GetStride());
+    array.Release(&target);
+}
+
+void KZemRemapElement(const KZemElementView& view, const KZemRemapTable& table)
+{
+    const bool isSoftness =
+        view.mType == KElement::eSmoothing && view.mElement->GetMappingMode() == KElement::eByEdge;
+    const void* fresh = isSoftness ? static_cast<const void*>(&kSoft) : kZero;
+    if (view.mElement->GetReferenceMode() == KElement::eDirect) {
+        for (KArray* values : view.mValues) RemapArray(*values, table, fresh, kZero);
+        return;
+    }
+    const bool hasFresh = std::any_of(table.mOld.begin(), table.mOld.end(), [](int old) { return old < 0; });
+    const int freshIndex = hasFresh ? AddFreshValue(view, fresh) : kNoIndex;
+    RemapArray(*view.mIndices, table, &freshIndex, &kNoIndex);
+}
+
+void KZemRemapLayers(KZemGeometry& geometry, const KZemLayerRemap& remap)
+{
+    std::unordered_set<const KElement*> seen;
+    std::vector<KZemElementView> views;
+    AppendViews(geometry, seen, views);
+    for (int i = 0; i < geometry.GetShapeCount(); ++i) AppendViews(*geometry.GetShape(i), seen, views);
+
+    for (const KZemElementView& view : views) {
+        const std::optional<KZemRemapTable>* table = FindTable(remap, view.mElement->GetMappingMode());
+        if (table && *table) KZemRemapElement(view, **table);
+    }
+}
+
+void KZemRemapControlPoints(KZemGeometry& geometry, const KZemRemapTable& table)
+{
+    for (int i = 0; i < geometry.GetShapeCount(); ++i)
+        RemapPoints(*geometry.GetShape(i), geometry, table.mOld);
+    RemapPoints(geometry, geometry, table.mOld);
+}
+
+void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table)
+{
+    if (geometry.GetDeformerCount(KZemDeformer::eSkin) == 0) return;
+    const KHeirs heirs(table.mOld, geometry.GetControlPointsCount());
+    std::unordered_set<const KZemCluster*> seen;
+    for (int i = 0, count = geometry.GetDeformerCount(); i < count; ++i) {
+        KZemSkin* skin = KZemCheckedCast<KZemSkin>(geometry.GetDeformer(i));
+        for (int k = 0, clusterCount = skin ? skin->GetClusterCount() : 0; k < clusterCount; ++k) {
+            KZemCluster* cluster = skin->GetCluster(k);
+            if (cluster && seen.insert(cluster).second) RemapCluster(*cluster, heirs);
+        }
+    }
+}
+
+}  // namespace zemsdk_vq_infra
