@@ -7,6 +7,7 @@
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"
 
 namespace zemsdk_vq_infra {
@@ -70,11 +71,7 @@ KZemGeometry& KZemGeometry::operator=(const KZemGeometry& other)
 
 KZemObject* KZemGeometry::Clone(KZemObject* container, ECloneType type) const
 {
-    KZemGeometry* clone = KZemObjectBinding<KZemGeometry>::Clone(*this, nullptr, type);
-    if (!clone) return nullptr;
-    if (type == eReferenceClone) *clone = *this;
-    if (container) container->ConnectSrcObject(clone);
-    return clone;
+    return CloneGeometry(*this, container, type);
 }
 
 KZemNodeAttribute::EAttributeType KZemGeometry::GetAttributeType() const

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/base/string_list.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
@@ -179,11 +180,7 @@ KZemMesh& KZemMesh::operator=(const KZemMesh& other)
 
 KZemObject* KZemMesh::Clone(KZemObject* container, ECloneType type) const
 {
-    KZemMesh* clone = KZemObjectBinding<KZemMesh>::Clone(*this, nullptr, type);
-    if (!clone) return nullptr;
-    if (type == eReferenceClone) *clone = *this;
-    if (container) container->ConnectSrcObject(clone);
-    return clone;
+    return CloneGeometry(*this, container, type);
 }
 
 KString KZemMesh::GetTypeName() const

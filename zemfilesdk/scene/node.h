@@ -435,6 +435,7 @@ protected:
 
 private:
     friend class KZemCharacter;
+    friend class KZemNurbsSurface;
     friend class KZemControlSet;
     friend struct KZemNodePrivate;
 

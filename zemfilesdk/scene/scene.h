@@ -158,7 +158,7 @@ public:
     void ConvertNurbCurvesToNulls();
     // WAITS FOR `KZemMesh::ComputeVertexNormals`: the body.
     void ConvertMeshNormals();
-    // WAITS FOR `KZemNurbsSurface` and `KZemGeometryConverter`: the bodies of these two.
+    // WAITS FOR `KZemGeometryConverter`: the body.
     void ConvertNurbsSurfaceToNurb();
     int GetCurveOnSurfaceCount() const;
 

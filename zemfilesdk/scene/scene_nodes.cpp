@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
@@ -85,6 +86,14 @@ void KZemScene::FixInheritType(KZemNode* node)
             joint->SetTransformationInheritType(eInheritRSrs);
         }
     }
+}
+
+int KZemScene::GetCurveOnSurfaceCount() const
+{
+    int count = 0;
+    for (const auto* surface : KZemListSources<KZemNurbsSurface>(*this))
+        count += surface->GetCurveOnSurfaceCount();
+    return count;
 }
 
 void KZemScene::ConvertNurbCurvesToNulls()

@@ -1,0 +1,312 @@
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <cmath>
+#include <cstdio>
+#include <memory>
+#include <numeric>
+#include <random>
+#include <sstream>
+
+#include "zemfilesdk/attributes/weighted_mapping.h"
+#include "zemfilesdk/geometry/nurb_surface_evaluator.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Doubles = std::vector<double>;
+using Evaluator = std::unique_ptr<KZEMSurfaceEvaluator>;
+using Nurbs = KZEMNURBSurfaceEvaluator;
+
+Doubles RandomGrid(size_t count)
+{
+    std::mt19937 random(count);
+    Doubles grid(count * 4);
+    for (double& value : grid) value = std::uniform_real_distribution(0.5, 2.0)(random);
+    return grid;
+}
+
+struct Samples {
+    Samples(KZEMSurfaceEvaluator& evaluator, size_t controlPoints)
+        : columns(evaluator.GetUVertexCount()), rows(evaluator.GetVVertexCount()),
+          points(columns * rows * 4, 7), normals(points), mapping(int(controlPoints), int(columns * rows))
+    {
+        evaluator.SetOutputPoints(points.data());
+        evaluator.SetOutputNormals(normals.data());
+        evaluator.Evaluate(&mapping);
+    }
+
+    /// Each point is the mean of the control points, as the mapping weighs them.
+    void ExpectMappingGivesPoints(const Doubles& grid) const
+    {
+        constexpr auto kSide = KZemWeightedMapping::eDestination;
+        for (int i = 0; i < int(columns * rows); ++i) {
+            for (int axis = 0; axis < 3; ++axis) {
+                double sum = 0;
+                for (int r = 0; r < mapping.GetRelationCount(kSide, i); ++r) {
+                    const auto& relation = mapping.GetRelation(kSide, i, r);
+                    sum += relation.mWeight * grid[relation.mIndex * 4 + axis];
+                }
+                ASSERT_NEAR(sum / mapping.GetRelationSum(kSide, i, false), points[i * 4 + axis], 1e-12) << i;
+            }
+        }
+    }
+
+    size_t columns, rows;
+    Doubles points, normals;
+    KZemWeightedMapping mapping;
+};
+
+struct Direction {
+    unsigned order, count, closed, step;
+    Doubles knots;
+};
+
+/// Uneven knots; clamped, and with a double one inside, when open.
+Direction Uneven(unsigned order, unsigned count, unsigned closed)
+{
+    Direction d = {order, count, closed, 3, {0}};
+    for (unsigned i = 1; i < count + order + closed * (order - 1); ++i) {
+        const bool repeats = !closed && (i < order || i > count || i == order + 1);
+        d.knots.push_back(d.knots.back() + (repeats ? 0 : 0.5 + i % count % 3));
+    }
+    return d;
+}
+
+struct Surface {
+    void GiveTo(KZEMSurfaceEvaluator& evaluator)
+    {
+        weights.resize(grid.size() / 4);
+        work.resize(weights.size() * 3);
+        for (size_t i = 0; i < weights.size(); ++i) weights[i] = grid[i * 4 + 3];
+        evaluator.SetUClosed(u.closed);
+        evaluator.SetVClosed(v.closed);
+        evaluator.SetUStep(u.step);
+        evaluator.SetVStep(v.step);
+        evaluator.SetControlPoints(grid.data(), u.count, v.count);
+        evaluator.SetArray(Nurbs::eUKnots, u.knots.data());
+        evaluator.SetArray(Nurbs::eVKnots, v.knots.data());
+        evaluator.SetArray(Nurbs::eWeights, weights.data());
+        evaluator.SetArray(Nurbs::eWorkBuffer, work.data());
+    }
+
+    Samples Sample()
+    {
+        const Evaluator evaluator(KZEMNURBSurfaceEvaluatorCreate(u.order, v.order));
+        GiveTo(*evaluator);
+        return Samples(*evaluator, weights.size());
+    }
+
+    Doubles AskScipy() const
+    {
+        std::ostringstream command;
+        command.precision(17);
+        command << "echo";
+        for (const Direction& d : {u, v}) {
+            command << ' ' << d.order << ' ' << d.count << ' ' << d.closed << ' ' << d.step;
+            for (const double knot : d.knots) command << ' ' << knot;
+        }
+        for (const double value : grid) command << ' ' << value;
+        // The system's own, for which its packages install scipy.
+        command << " | /usr/bin/python3 '" SAMPLE_NURBS "'";
+        FILE* output = popen(command.str().c_str(), "r");
+        Doubles answer;
+        for (double value; output && fscanf(output, "%lf", &value) == 1;) answer.push_back(value);
+        EXPECT_TRUE(output && pclose(output) == 0);
+        return answer;
+    }
+
+    Direction u, v;
+    Doubles grid = RandomGrid(u.count * v.count);
+    Doubles weights = {}, work = {};
+};
+
+TEST(NurbSurfaceEvaluator, AgreesWithScipyOnPointsAndNormals)
+{
+    for (unsigned order = 2; order <= 6; ++order) {
+        SCOPED_TRACE(order);
+        Surface surface = {Uneven(order, 9, order % 2), Uneven(order == 6 ? 6 : 7 - order, 8, order == 4)};
+        const Samples samples = surface.Sample();
+        const Doubles expected = surface.AskScipy();
+        ASSERT_EQ(expected.size(), samples.columns * samples.rows * 6);
+        for (size_t i = 0; i < expected.size() / 6; ++i) {
+            for (size_t axis = 0; axis < 3; ++axis) {
+                ASSERT_NEAR(samples.points[i * 4 + axis], expected[i * 6 + axis], 1e-12) << i;
+                ASSERT_NEAR(samples.normals[i * 4 + axis], expected[i * 6 + 3 + axis], 1e-10) << i;
+            }
+            ASSERT_EQ(samples.points[i * 4 + 3], 7);
+            ASSERT_EQ(samples.normals[i * 4 + 3], 7);
+        }
+        samples.ExpectMappingGivesPoints(surface.grid);
+    }
+}
+
+TEST(NurbSurfaceEvaluator, NineWeightedPointsMakeACircleWhereverItsKnotsLie)
+{
+    const double x[] = {1, 1, 0, -1, -1, -1, 0, 1, 1}, y[] = {0, 1, 1, 1, 0, -1, -1, -1, 0};
+    for (const double offset : {0.0, 1e9}) {
+        Surface tube = {{3, 9, 0, 5, {0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4}}, {2, 2, 0, 1, {0, 0, 1, 1}}, {}};
+        for (double& knot : tube.u.knots) knot += offset;
+        for (int i = 0; i < 18; ++i) {
+            tube.grid.insert(tube.grid.end(),
+                             {x[i % 9], y[i % 9], double(i / 9), i % 9 % 2 ? std::sqrt(0.5) : 1});
+        }
+        const Samples samples = tube.Sample();
+        ASSERT_EQ(samples.columns, 21u);
+        for (size_t i = 0; i < samples.points.size(); i += 4) {
+            EXPECT_NEAR(std::hypot(samples.points[i], samples.points[i + 1]), 1, 1e-12) << i / 4;
+        }
+    }
+}
+
+TEST(NurbSurfaceEvaluator, TablesFollowEveryChange)
+{
+    using E = KZEMSurfaceEvaluator;
+    void (*const changes[])(Surface&, E&) = {
+        [](Surface& s, E& e) { e.SetUClosed(s.u.closed = 0); },
+        [](Surface& s, E& e) { e.SetUOrder(s.u.order = 3); },
+        [](Surface& s, E& e) { e.SetVStep(s.v.step = 5); },
+        [](Surface& s, E& e) { e.SetControlPoints(s.grid.data(), s.u.count = 5, s.v.count); },
+        [](Surface& s, E&) { s.weights[8] = s.grid[8 * 4 + 3] = 9; },
+        [](Surface& s, E&) { s.u.knots[5] = s.u.knots[4]; },
+    };
+    for (const auto& change : changes) {
+        Surface surface = {Uneven(4, 6, 1), Uneven(3, 5, 0)};
+        const Evaluator evaluator(KZEMNURBSurfaceEvaluatorCreate(4, 3));
+        surface.GiveTo(*evaluator);
+        const Samples before(*evaluator, 30);
+        change(surface, *evaluator);
+        const Samples after(*evaluator, 30);
+        EXPECT_NE(after.points, before.points) << &change - changes;
+        EXPECT_EQ(after.points, surface.Sample().points) << &change - changes;
+    }
+}
+
+TEST(NurbSurfaceEvaluator, ADirectionWithoutSpansWritesNothing)
+{
+    const Direction cases[] = {{4, 4, 0, 4, Doubles(8, 0)},      {4, 4, 1, 4, Doubles(11, NAN)},
+                               {4, 2, 0, 4, {0, 1, 2, 3, 4, 5}}, {0, 3, 1, 4, {0, 1, 2}},
+                               {UINT_MAX, 3, 0, 4, {0, 1}},      {2, 3, 0, 4, {}}};
+    for (const Direction& d : cases) {
+        const Samples samples = Surface{d, Uneven(2, 4, 0)}.Sample();
+        EXPECT_LE(samples.columns, 1u);
+        EXPECT_EQ(samples.points, Doubles(samples.points.size(), 7));
+    }
+}
+
+TEST(NurbSurfaceEvaluator, BasisFunctionsOfAnyOrder)
+{
+    const double hat[] = {0, 1, 3, 7};
+    EXPECT_EQ(Nurbs::NurbsBasis(2.5, 1, 2, hat), 0.75);
+    EXPECT_EQ(Nurbs::NurbsBasisDerivative(2.5, 1, 2, hat), 0.5);
+    EXPECT_EQ(Nurbs::NurbsBasisDerivative(4, 1, 2, hat), -0.25);
+    EXPECT_EQ(Nurbs::NurbsBasis(3, 1, 1, hat), 0);
+
+    Doubles knots(128);
+    std::iota(knots.begin(), knots.end(), 0);
+    double sum = 0;
+    for (unsigned i = 0; i < 64; ++i) sum += Nurbs::NurbsBasis(63.25, i, 64, knots.data());
+    EXPECT_NEAR(sum, 1, 1e-12);
+}
+
+TEST(SurfaceEvaluator, VertexCounts)
+{
+    const struct {
+        int type;
+        unsigned count, closed, step, vertices;
+    } cases[] = {
+        {0, 4, 0, 4, 13}, {0, 6, 1, 4, 24},
+        {0, 7, 1, 4, 24}, {1, 5, 0, 2, 9},
+        {1, 4, 1, 2, 8},  {3, 6, 0, 4, 13},
+        {3, 6, 1, 4, 24}, {3, 6, 2, 4, 13},
+        {4, 2, 0, 4, 5},  {9, 3, 0, 4, 9},
+        {-1, 3, 0, 4, 9}, {3, 3, 0, 4, 0},
+        {3, 6, 0, 0, 0},  {4, 5, 0, 1u << 30, UINT_MAX},
+    };
+    for (const auto& c : cases) {
+        const Evaluator evaluator(
+            ZEMCreateGeneralUniformSurface(KZemPatch::eLinear, KZemPatch::EPatchType(c.type)));
+        evaluator->SetVClosed(c.closed);
+        evaluator->SetVStep(c.step);
+        evaluator->SetControlPoints(nullptr, 2, c.count);
+        EXPECT_EQ(evaluator->GetVVertexCount(), c.vertices) << &c - cases;
+    }
+}
+
+TEST(SurfaceEvaluator, PatchesEqualTheNurbsWithTheirKnots)
+{
+    const struct {
+        KZemPatch::EPatchType type;
+        Direction nurbs;
+    } cases[] = {
+        {KZemPatch::eBezier, {4, 7, 0, 6, {0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 2}}},
+        {KZemPatch::eBezier, {4, 6, 1, 6, {-1, 0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3}}},
+        {KZemPatch::eBezierQuadric, {3, 5, 0, 4, {0, 0, 0, 1, 1, 2, 2, 2}}},
+        {KZemPatch::eBSpline, {4, 5, 1, 2, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}}},
+        {KZemPatch::eLinear, {2, 3, 0, 2, {0, 0, 1, 2, 2}}},
+    };
+    for (const auto& u : cases) {
+        for (const auto& v : cases) {
+            Surface surface = {u.nurbs, v.nurbs};
+            for (size_t i = 3; i < surface.grid.size(); i += 4) surface.grid[i] = 1;
+            const Samples expected = surface.Sample();
+
+            const Evaluator evaluator(ZEMCreateGeneralUniformSurface(u.type, v.type));
+            surface.u.step = surface.v.step = 2;
+            surface.GiveTo(*evaluator);
+            const Samples samples(*evaluator, surface.weights.size());
+            ASSERT_EQ(samples.points.size(), expected.points.size());
+            // A patch's derivatives span half a sample.
+            const double scale = 4.0 * u.nurbs.step * v.nurbs.step;
+            for (size_t i = 0; i < samples.points.size(); ++i) {
+                ASSERT_NEAR(samples.points[i], expected.points[i], 1e-7) << u.type << v.type;
+                ASSERT_NEAR(samples.normals[i] * (i % 4 == 3 ? 1 : scale), expected.normals[i], 1e-5);
+            }
+            samples.ExpectMappingGivesPoints(surface.grid);
+        }
+    }
+}
+
+TEST(SurfaceEvaluator, CardinalSplinesPassThroughTheirPoints)
+{
+    const Doubles grid = RandomGrid(16);
+    const Evaluator evaluator(ZEMCreateGeneralUniformSurface(KZemPatch::eCardinal, KZemPatch::eCardinal));
+    evaluator->SetControlPoints(grid.data(), 4, 4);
+    const Samples catmullRom(*evaluator, 16);
+    EXPECT_EQ(catmullRom.mapping.GetRelationCount(KZemWeightedMapping::eDestination, 0), 1);
+    for (const double tension : {1.0, 0.25}) {
+        evaluator->SetUCardinalBasis(tension);
+        evaluator->SetVCardinalBasis(tension);
+        const Samples samples(*evaluator, 16);
+        EXPECT_EQ(samples.points == catmullRom.points, tension == 1);
+        EXPECT_EQ(samples.points[0], grid[5 * 4]);
+        EXPECT_EQ(samples.points[24 * 4], grid[10 * 4]);
+    }
+}
+
+TEST(SurfaceEvaluator, ACollapsedBorderGetsOneNormalFromBesideIt)
+{
+    // Where each border starts and how it goes on, among 4 x 4 control points and 13 x 13 samples.
+    const struct {
+        int first, next, firstSample, nextSample;
+    } borders[] = {{0, 4, 0, 13}, {3, 4, 12, 13}, {0, 1, 0, 1}, {12, 1, 156, 1}};
+    const Evaluator e(ZEMCreateGeneralUniformSurface(KZemPatch::eBezier, KZemPatch::eBezier));
+    for (const auto& border : borders) {
+        Doubles grid;
+        for (int i = 0; i < 16; ++i) grid.insert(grid.end(), {double(i % 4), double(i / 4), 0, 1});
+        for (int i = 1; i < 4; ++i)
+            std::copy_n(&grid[border.first * 4], 3, &grid[(border.first + i * border.next) * 4]);
+        e->SetControlPoints(grid.data(), 4, 4);
+        const bool flags[] = {e->IsUBottomDegenerate(), e->IsUTopDegenerate(), e->IsVBottomDegenerate(),
+                              e->IsVTopDegenerate()};
+        for (int i = 0; i < 4; ++i) EXPECT_EQ(flags[i], i == &border - borders);
+
+        const Samples samples(*e, 16);
+        const double* z = &samples.normals[border.firstSample * 4 + 2];
+        EXPECT_LT(z[0], -1e-4);
+        for (int i = 1; i < 13; ++i) EXPECT_EQ(z[i * border.nextSample * 4], z[0]);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,34 @@
+#pragma once
+
+// What curves, surfaces and patches ask of their control points.
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <cstdint>
+
+#include "zemfilesdk/geometry/geometry_base.h"
+
+namespace zemsdk_vq_infra {
+
+inline bool IsGridSize(int uCount, int vCount)
+{
+    return uCount >= 0 && vCount >= 0 && int64_t(uCount) * vCount <= INT_MAX;
+}
+
+/// Gives the geometry a new grid of points. Counts that no grid can have both become 0.
+inline void InitGrid(KZemGeometryBase& geometry, int& uCount, int& vCount)
+{
+    if (!IsGridSize(uCount, vCount)) uCount = vCount = 0;
+    geometry.InitControlPoints(uCount * vCount);
+}
+
+inline bool HasWeightOtherThanOne(const KZemGeometryBase& geometry)
+{
+    constexpr double kTolerance = 1e-6;
+    const KZemVector4* points = geometry.GetControlPoints();
+    return std::any_of(points, points + geometry.GetControlPointsCount(),
+                       [](const KZemVector4& point) { return !(std::abs(point.w - 1) <= kTolerance); });
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,312 @@
+#include "zemfilesdk/geometry/nurb_surface_evaluator.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <cstdint>
+#include <cstring>
+#include <new>
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// Doubles for each control point in the work buffer.
+constexpr unsigned int kWorkPointSize = 3;
+
+/// Bit for bit, so that a value that is no number equals itself.
+bool IsCopyOf(const std::vector<double>& copy, const double* values, size_t count)
+{
+    return copy.size() == count &&
+           (count == 0 || std::memcmp(copy.data(), values, count * sizeof(double)) == 0);
+}
+
+}  // namespace
+
+void KZEMNURBSurfaceEvaluator::SetArray(int kind, double* array)
+{
+    if (kind == eWorkBuffer) mWorkBuffer = array;
+    if (kind == eWeights) {
+        // Whether other weights differ is seen when they are used.
+        mHasBasisChanged |= mWeights && !array;
+        mWeights = array;
+    }
+    if (kind == eUKnots || kind == eVKnots) {
+        (kind == eUKnots ? mUSpans : mVSpans).mKnots = array;
+        mHasBasisChanged = true;
+    }
+}
+
+// Knots and basis functions.
+
+unsigned int KZEMNURBSurfaceEvaluator::CountKnotSpans(const double* knots, unsigned int knotCount,
+                                                      unsigned int order)
+{
+    if (!knots || order == 0) return 0;
+    unsigned int spans = 0;
+    for (size_t i = order - 1; i + order < knotCount; ++i) spans += knots[i + 1] - knots[i] > kTolerance;
+    return spans;
+}
+
+// The Cox-de Boor recursion from the bottom up: each order in the place of the one below it.
+void KZEMNURBSurfaceEvaluator::ComputeFunctions(double t, size_t count, size_t order, const double* knots,
+                                                std::vector<double>& values, std::vector<double>& slopes)
+{
+    const size_t intervals = count + std::max<size_t>(order, 1) - 1;
+    values.resize(intervals);
+    slopes.assign(intervals, 0);
+    for (size_t i = 0; i < intervals; ++i) values[i] = knots[i] <= t && t < knots[i + 1] ? 1 : 0;
+
+    for (size_t k = 2; k <= order; ++k) {
+        for (size_t i = 0; i + k <= intervals + 1; ++i) {
+            double value = 0;
+            double slope = 0;
+            if (const double rise = knots[i + k - 1] - knots[i]; rise > kTolerance) {
+                value = values[i] * (t - knots[i]) / rise;
+                slope = (values[i] + (t - knots[i]) * slopes[i]) / rise;
+            }
+            if (const double fall = knots[i + k] - knots[i + 1]; fall > kTolerance) {
+                value += values[i + 1] * (knots[i + k] - t) / fall;
+                slope += ((knots[i + k] - t) * slopes[i + 1] - values[i + 1]) / fall;
+            }
+            values[i] = value;
+            slopes[i] = slope;
+        }
+    }
+}
+
+double KZEMNURBSurfaceEvaluator::NurbsBasis(double t, unsigned int index, unsigned int order,
+                                            const double* knots)
+{
+    std::vector<double> values, slopes;
+    ComputeFunctions(t, 1, order, knots + index, values, slopes);
+    return values[0];
+}
+
+double KZEMNURBSurfaceEvaluator::NurbsBasisDerivative(double t, unsigned int index, unsigned int order,
+                                                      const double* knots)
+{
+    std::vector<double> values, slopes;
+    ComputeFunctions(t, 1, order, knots + index, values, slopes);
+    return slopes[0];
+}
+
+size_t KZEMNURBSurfaceEvaluator::CountKnots(const KDirection& direction, const KSpans& spans)
+{
+    if (!spans.mKnots || direction.mOrder == 0 || direction.mCount == 0) return 0;
+    const uint64_t count =
+        uint64_t(direction.mCount) + direction.mOrder + (direction.IsClosed() ? direction.mOrder - 1 : 0);
+    // No geometry has more, so the order is a false claim.
+    return count <= INT_MAX ? count : 0;
+}
+
+unsigned int KZEMNURBSurfaceEvaluator::CountVertices(const KDirection& direction, const KSpans& spans)
+{
+    const uint64_t spanCount =
+        CountKnotSpans(spans.mKnots, unsigned(CountKnots(direction, spans)), direction.mOrder);
+    return unsigned(std::min<uint64_t>(spanCount * direction.mStep + !direction.IsClosed(), UINT_MAX));
+}
+
+unsigned int KZEMNURBSurfaceEvaluator::GetUVertexCount()
+{
+    return CountVertices(mU, mUSpans);
+}
+
+unsigned int KZEMNURBSurfaceEvaluator::GetVVertexCount()
+{
+    return CountVertices(mV, mVSpans);
+}
+
+// Tables.
+
+bool KZEMNURBSurfaceEvaluator::AreTablesCurrent(const KDirection& d, const KSpans& spans)
+{
+    return spans.mTableLayout == std::array{d.mClosed, d.mOrder, d.mStep, d.mCount} &&
+           IsCopyOf(spans.mTableKnots, spans.mKnots, CountKnots(d, spans));
+}
+
+bool KZEMNURBSurfaceEvaluator::HasBasisChanged() const
+{
+    return mHasBasisChanged || !AreTablesCurrent(mU, mUSpans) || !AreTablesCurrent(mV, mVSpans) ||
+           (mWeights && !IsCopyOf(mTableWeights, mWeights, CountControlPoints()));
+}
+
+void KZEMNURBSurfaceEvaluator::ComputeBasis(KDirection& direction, KSpans& spans)
+{
+    const double* knots = spans.mKnots;
+    const size_t knotCount = CountKnots(direction, spans);
+    const size_t order = direction.mOrder;
+    spans.mTableLayout = {direction.mClosed, direction.mOrder, direction.mStep, direction.mCount};
+    spans.mTableKnots.assign(knots, knots + knotCount);
+    spans.mLines.clear();
+    spans.mSampleCount = 0;
+    direction.mValues.clear();
+    direction.mSlopes.clear();
+
+    std::vector<double> values, slopes;
+    unsigned int spansLeft = CountKnotSpans(knots, unsigned(knotCount), direction.mOrder);
+    for (size_t first = 0; spansLeft > 0; ++first) {
+        const double start = knots[first + order - 1];
+        const double end = knots[first + order];
+        if (!(end - start > kTolerance)) continue;
+        --spansLeft;
+
+        // A span doesn't include its end, where all its functions would be 0. The spacing keeps the last
+        // sample just short of it, unless that is lost in rounding, as it is with large knots.
+        const double spacing = (end - start) / (direction.mStep + kTolerance);
+        const double limit = std::nextafter(end, start);
+        const size_t samples = size_t(direction.mStep) + (spansLeft == 0 && !direction.IsClosed());
+        for (size_t q = 0; q < samples; ++q, ++spans.mSampleCount) {
+            ComputeFunctions(std::min(start + double(q) * spacing, limit), order, order, knots + first,
+                             values, slopes);
+            for (size_t a = 0; a < order; ++a) {
+                direction.mValues.push_back(values[a]);
+                direction.mSlopes.push_back(slopes[a]);
+                spans.mLines.push_back(unsigned((first + a) % direction.mCount));
+            }
+        }
+    }
+}
+
+void KZEMNURBSurfaceEvaluator::ComputeUBasis()
+{
+    // Until the other tables have followed.
+    mHasBasisChanged = true;
+    ComputeBasis(mU, mUSpans);
+}
+
+void KZEMNURBSurfaceEvaluator::ComputeVBasis()
+{
+    mHasBasisChanged = true;
+    ComputeBasis(mV, mVSpans);
+}
+
+void KZEMNURBSurfaceEvaluator::ComputeBasisProducts() {}
+
+void KZEMNURBSurfaceEvaluator::ComputeUSlopeProducts() {}
+
+void KZEMNURBSurfaceEvaluator::ComputeVSlopeProducts() {}
+
+template <size_t kSize, class Store>
+void KZEMNURBSurfaceEvaluator::SumOverGrid(const double* grid, Store store) const
+{
+    using KSum = std::array<double, kSize>;
+    const size_t rowSize = mU.mCount * kSize;
+    // The rows of control points are blended once for each row of samples, which leaves a curve.
+    std::vector<double> curve, curveSlopes;
+    for (size_t j = 0, index = 0; j < mVSpans.mSampleCount; ++j) {
+        curve.assign(rowSize, 0);
+        curveSlopes.assign(rowSize, 0);
+        for (size_t b = j * mV.mOrder; b < (j + 1) * mV.mOrder; ++b) {
+            const double* row = grid + mVSpans.mLines[b] * rowSize;
+            for (size_t n = 0; n < rowSize; ++n) {
+                curve[n] += mV.mValues[b] * row[n];
+                curveSlopes[n] += mV.mSlopes[b] * row[n];
+            }
+        }
+        for (size_t i = 0; i < mUSpans.mSampleCount; ++i) {
+            KSum sum = {}, du = {}, dv = {};
+            for (size_t a = i * mU.mOrder; a < (i + 1) * mU.mOrder; ++a) {
+                const size_t point = mUSpans.mLines[a] * kSize;
+                for (size_t axis = 0; axis < kSize; ++axis) {
+                    sum[axis] += mU.mValues[a] * curve[point + axis];
+                    du[axis] += mU.mSlopes[a] * curve[point + axis];
+                    dv[axis] += mU.mValues[a] * curveSlopes[point + axis];
+                }
+            }
+            store(index++, sum, du, dv);
+        }
+    }
+}
+
+void KZEMNURBSurfaceEvaluator::ComputeRationalTerms()
+{
+    if (!AreTablesCurrent(mU, mUSpans)) ComputeUBasis();
+    if (!AreTablesCurrent(mV, mVSpans)) ComputeVBasis();
+    mTableWeights.assign(CountControlPoints(), 1);
+    if (mWeights) std::copy_n(mWeights, mTableWeights.size(), mTableWeights.begin());
+    mRationalTerms.resize(mUSpans.mSampleCount * mVSpans.mSampleCount);
+    SumOverGrid<1>(mTableWeights.data(),
+                   [this](size_t index, const auto& sum, const auto& du, const auto& dv) {
+                       mRationalTerms[index] = {sum[0], du[0], dv[0]};
+                   });
+}
+
+// Evaluation.
+
+double* KZEMNURBSurfaceEvaluator::GetWorkBuffer()
+{
+    if (mWorkBuffer) return mWorkBuffer;
+    mOwnWorkBuffer.resize(CountControlPoints() * kWorkPointSize);
+    return mOwnWorkBuffer.data();
+}
+
+void KZEMNURBSurfaceEvaluator::EvaluatePoints()
+{
+    if (!Prepare()) return;
+    double* weighted = GetWorkBuffer();
+    for (size_t i = 0; i < mTableWeights.size(); ++i) {
+        for (size_t axis = 0; axis < kWorkPointSize; ++axis) {
+            weighted[i * kWorkPointSize + axis] = mControlPoints[i * kPointSize + axis] * mTableWeights[i];
+        }
+    }
+
+    BeginPoints(mUSpans.mSampleCount, mVSpans.mSampleCount);
+    SumOverGrid<kWorkPointSize>(weighted, [this](size_t index, KTriple point, KTriple du, KTriple dv) {
+        const auto [weight, weightDu, weightDv] = mRationalTerms[index];
+        for (size_t axis = 0; axis < point.size(); ++axis) {
+            point[axis] /= weight;
+            du[axis] = (du[axis] - point[axis] * weightDu) / weight;
+            dv[axis] = (dv[axis] - point[axis] * weightDv) / weight;
+        }
+        StorePoint(index, point, du, dv);
+    });
+    FixDegenerateNormals();
+}
+
+void KZEMNURBSurfaceEvaluator::EvaluateWeightedMapping(KZemWeightedMapping* mapping)
+{
+    if (!mapping || !Prepare() || mRationalTerms.empty()) return;
+    double* base = GetWorkBuffer();
+    for (size_t i = 0; i < mTableWeights.size(); ++i) {
+        std::fill_n(base + i * kWorkPointSize, kWorkPointSize, mTableWeights[i]);
+    }
+
+    // The block of a surface point goes out sixteen at a time, in rows of at least four. Places that it
+    // doesn't fill keep the product 0.
+    const size_t width = std::max(mU.mOrder, 4u);
+    const size_t size = (width * mV.mOrder + kPatchPoints - 1) / kPatchPoints * kPatchPoints;
+    std::vector<const double*> points(size, base);
+    std::vector<double> products(size, 0);
+    std::vector<double> factors(size, 1);
+
+    for (size_t index = 0; index < mRationalTerms.size(); ++index) {
+        const size_t u = index % mUSpans.mSampleCount * mU.mOrder;
+        const size_t v = index / mUSpans.mSampleCount * mV.mOrder;
+        for (size_t b = 0; b < mV.mOrder; ++b) {
+            for (size_t a = 0; a < mU.mOrder; ++a) {
+                const size_t point = size_t(mVSpans.mLines[v + b]) * mU.mCount + mUSpans.mLines[u + a];
+                points[b * width + a] = base + point * kWorkPointSize;
+                products[b * width + a] = mU.mValues[u + a] * mV.mValues[v + b];
+                factors[b * width + a] = mTableWeights[point];
+            }
+        }
+        for (size_t n = 0; n < size; n += kPatchPoints) {
+            double weights[kPatchPoints];
+            int indices[kPatchPoints];
+            GetPatchWeights(base, &points[n], kWorkPointSize, &products[n], &factors[n], weights, indices);
+            AddPatchWeights(mapping, weights, indices, int(index));
+        }
+    }
+}
+
+KZEMNURBSurfaceEvaluator* KZEMNURBSurfaceEvaluatorCreate(unsigned int uOrder, unsigned int vOrder)
+{
+    auto* evaluator = new (std::nothrow) KZEMNURBSurfaceEvaluator;
+    if (!evaluator) return nullptr;
+    evaluator->SetUOrder(uOrder);
+    evaluator->SetVOrder(vOrder);
+    return evaluator;
+}
+
+}  // namespace zemsdk_vq_infra
