@@ -1,6 +1,7 @@
 #include "tests/core/registered_object.h"
 #include "tests/core/stand_in.h"
 #include "zemfilesdk/core/object_property_changed.h"
+#include "zemfilesdk/shading/binding/implementation.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -60,16 +61,12 @@ TEST_F(ObjectNotify, UrlIsAPropertyOfSomeObjects)
 TEST_F(ObjectNotify, DefaultImplementationIsAConnectedOne)
 {
     Node* node = Node::Create(manager, "node");
-    KZemObject* objects[2];
-    for (KZemObject*& object : objects) {
-        object = RegisteredObject::Create(*manager, "KZemImplementation");
-    }
+    KZemImplementation* first = KZemImplementation::Create(manager, "");
+    KZemImplementation* second = KZemImplementation::Create(manager, "");
     // One that only counts as an implementation is none.
     KZemObject* pretender = KZemObject::Create(manager, "");
     pretender->SetRuntimeClassId(manager->FindClass("KZemImplementation"));
     node->ConnectDstObject(pretender);
-    auto* first = reinterpret_cast<KZemImplementation*>(objects[0]);
-    auto* second = reinterpret_cast<KZemImplementation*>(objects[1]);
 
     EXPECT_FALSE(node->SetDefaultImplementation(first));
     EXPECT_TRUE(node->AddImplementation(first));
@@ -82,6 +79,6 @@ TEST_F(ObjectNotify, DefaultImplementationIsAConnectedOne)
     EXPECT_TRUE(node->RemoveImplementation(second));
     EXPECT_EQ(node->GetDefaultImplementation(), first);
     // It may go without a word to the object.
-    objects[0]->Destroy();
+    first->Destroy();
     EXPECT_FALSE(node->HasDefaultImplementation());
 }

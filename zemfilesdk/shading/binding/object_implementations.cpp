@@ -1,29 +1,24 @@
 // Shading implementations: objects that an object is connected to as a source, one of them the default.
 
-#include "zemfilesdk/core/class_table_p.h"
-#include "zemfilesdk/core/object.h"
-#include "zemfilesdk/core/object_filter.h"
 #include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/shading/binding/implementation_filter.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int kImplementationRow = KZemFindClassRow("KZemImplementation");
-
-// WAITS FOR `KZemImplementationFilter`: it derives from `KZemObjectFilter` alone, or this cast is wrong.
 bool IsMatch(const KZemImplementationFilter* filter, const KZemObject* object)
 {
     // The lookup went by the runtime class, which any object can have.
-    return object->Is(KZemGetRowClassId(kImplementationRow)) &&
-           (!filter || reinterpret_cast<const KZemObjectFilter*>(filter)->Match(object));
+    return object->Is(KZemImplementation::ClassId) && (!filter || filter->Match(object));
 }
 
 }  // namespace
 
 bool KZemObject::AddImplementation(KZemImplementation* implementation)
 {
-    return ConnectDstObject(KZemAsObject(implementation));
+    return ConnectDstObject(implementation);
 }
 
 bool KZemObject::RemoveImplementation(KZemImplementation* implementation)
@@ -31,7 +26,7 @@ bool KZemObject::RemoveImplementation(KZemImplementation* implementation)
     if (mPrivate->mDefaultImplementation == implementation) {
         mPrivate->mDefaultImplementation = nullptr;
     }
-    return DisconnectDstObject(KZemAsObject(implementation));
+    return DisconnectDstObject(implementation);
 }
 
 bool KZemObject::HasDefaultImplementation() const
@@ -46,7 +41,7 @@ KZemImplementation* KZemObject::GetDefaultImplementation() const
 
 bool KZemObject::SetDefaultImplementation(KZemImplementation* implementation)
 {
-    if (!IsConnectedDstObject(KZemAsObject(implementation))) {
+    if (!IsConnectedDstObject(implementation)) {
         return false;
     }
     mPrivate->mDefaultImplementation = implementation;
@@ -55,9 +50,8 @@ bool KZemObject::SetDefaultImplementation(KZemImplementation* implementation)
 
 int KZemObject::GetImplementationCount(const KZemImplementationFilter* filter) const
 {
-    const kZemClassId classId = KZemGetRowClassId(kImplementationRow);
     int count = 0;
-    for (int i = 0; const KZemObject* object = GetDstObject(classId, i); ++i) {
+    for (int i = 0; const KZemObject* object = GetDstObject(KZemImplementation::ClassId, i); ++i) {
         count += IsMatch(filter, object);
     }
     return count;
@@ -65,10 +59,9 @@ int KZemObject::GetImplementationCount(const KZemImplementationFilter* filter) c
 
 KZemImplementation* KZemObject::GetImplementation(int index, const KZemImplementationFilter* filter) const
 {
-    const kZemClassId classId = KZemGetRowClassId(kImplementationRow);
-    for (int i = 0; KZemObject* object = GetDstObject(classId, i); ++i) {
+    for (int i = 0; KZemObject* object = GetDstObject(KZemImplementation::ClassId, i); ++i) {
         if (IsMatch(filter, object) && index-- == 0) {
-            return KZemObjectAs<KZemImplementation>(object);
+            return KZemCheckedCast<KZemImplementation>(object);
         }
     }
     return nullptr;

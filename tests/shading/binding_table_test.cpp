@@ -1,0 +1,219 @@
+#include <gtest/gtest.h>
+
+#include "tests/shading/shading_fixture.h"
+#include "zemfilesdk/attributes/environment.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/geometry/layer.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/binding/binding_operator.h"
+#include "zemfilesdk/shading/binding/binding_table.h"
+#include "zemfilesdk/shading/binding/entry_view.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/shading/binding/implementation_filter.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using BindingTable = ManagerFixture;
+using EntryView = ManagerFixture;
+using Implementation = ManagerFixture;
+
+TEST_F(BindingTable, PropertiesHaveTheirOrderAndDefaults)
+{
+    const std::vector<std::string> expected = {
+        "TargetName:KString=",      "TargetType:KString=",    "CodeAbsoluteURL:XRefUri=",
+        "CodeRelativeURL:XRefUri=", "CodeTAG:KString=shader", "DescAbsoluteURL:XRefUri=",
+        "DescRelativeURL:XRefUri=", "DescTAG:KString=shader"};
+    EXPECT_EQ(Describe(*KZemBindingTable::Create(manager, "")), expected);
+    EXPECT_EQ(KZemBindingTableBase::Create(manager, ""), nullptr);
+}
+
+TEST_F(BindingTable, EntriesSurviveGrowthAndTheFirstOfANameIsFound)
+{
+    KZemBindingTable* table = KZemBindingTable::Create(manager, "");
+    EXPECT_EQ(table->GetEntryForSource(""), nullptr);
+    for (int i = 0; i < 50; ++i) {
+        KZemBindingTableEntry& entry = table->AddNewEntry();
+        entry.SetSource(KString("s") + KString(i));
+        entry.SetDestination(KString("d") + KString(i % 10));
+    }
+    EXPECT_EQ(table->GetEntryForSource("s49"), &table->GetEntry(49));
+    EXPECT_EQ(table->GetEntryForDestination("d3"), &table->GetEntry(3));
+    for (const char* name : {"S1", "s", "d1", (const char*)nullptr})
+        EXPECT_EQ(table->GetEntryForSource(name), nullptr);
+}
+
+TEST_F(BindingTable, ClonesHaveEntriesAndValuesAndOutliveTheOriginal)
+{
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        KZemBindingTable* table = KZemBindingTable::Create(manager, "table");
+        for (KZemProperty p = table->GetFirstProperty(); p.IsValid(); p = table->GetNextProperty(p)) {
+            KZemTypedProperty<KString>(p).Set(p.GetName() + "!");
+        }
+        table->AddNewEntry().SetSource("colour");
+        table->GetEntry(0).SetUserDataPtr(this);
+        const auto values = Describe(*table);
+
+        KZemObject* container = KZemObject::Create(manager, "");
+        KZemBindingTable* clone = table->TypedClone(container, type);
+        ASSERT_NE(clone, nullptr);
+        EXPECT_STREQ(clone->GetName(), type == KZemObject::eDeepClone ? "" : "table");
+        EXPECT_TRUE(container->IsConnectedSrcObject(clone));
+        table->Destroy();
+        EXPECT_EQ(Describe(*clone), values);
+        ASSERT_EQ(clone->GetEntryCount(), 1u);
+        EXPECT_STREQ(clone->GetEntry(0).GetSource(), "colour");
+        EXPECT_EQ(clone->GetEntry(0).GetUserDataPtr(), this);
+    }
+}
+
+TEST_F(EntryView, OnlyAViewOfTheSidesTypeReadsAndWrites)
+{
+    KZemBindingTableEntry entry;
+    KZemOperatorEntryView(&entry, true, true).SetOperatorName("sum");
+    EXPECT_STREQ(entry.GetEntryType(true), "KZemOperatorEntry");
+    EXPECT_STREQ(entry.GetEntryType(false), "ZemUnknownEntry");
+
+    KZemConstantEntryView constant(&entry, true, false);
+    constant.SetConstantName("other");
+    EXPECT_STREQ(constant.GetConstantName(), "");
+    EXPECT_STREQ(entry.GetSource(), "sum");
+    EXPECT_TRUE(constant.Create());
+    EXPECT_STREQ(constant.GetConstantName(), "sum");
+
+    KZemSemanticEntryView nothing(nullptr, true, true);
+    nothing.SetSemantic("COLOR1");
+    EXPECT_FALSE(nothing.Create());
+    EXPECT_EQ(nothing.GetIndex(), 0);
+}
+
+TEST_F(EntryView, SemanticComesApart)
+{
+    const struct {
+        const char* name;
+        const char* semantic;
+        int index;
+    } cases[] = {{"TEXCOORD12", "TEXCOORD", 12},
+                 {"COLOR", "COLOR", 0},
+                 {"A1", "A1", 0},
+                 {"42", "42", 0},
+                 {"", "", 0},
+                 {"2D3", "2D", 3}};
+    for (const auto& c : cases) {
+        KZemBindingTableEntry entry;
+        KZemSemanticEntryView view(&entry, false, false);
+        view.SetSemantic(c.name);
+        EXPECT_EQ(Text(view.GetSemantic(true)), c.name);
+        EXPECT_EQ(Text(view.GetSemantic(false)), c.semantic);
+        EXPECT_EQ(view.GetIndex(), c.index) << c.name;
+    }
+}
+
+TEST_F(EntryView, LayerElementIsFoundByItsText)
+{
+    KZemMesh* mesh = KZemMesh::Create(manager, "");
+    mesh->CreateLayer();
+    mesh->CreateLayer();
+    const auto type = KZemLayerElement::ELayerElementType(3);
+    KZemLayerElement* element = mesh->GetLayer(1)->CreateLayerElementOfType(type);
+    ASSERT_NE(element, nullptr);
+
+    KZemBindingTableEntry entry;
+    KZemLayerEntryView view(&entry, true, true);
+    view.SetLayerElement(1, type, false);
+    EXPECT_STREQ(entry.GetSource(), "1,3,0");
+    EXPECT_EQ(view.GetLayerElement(mesh), element);
+    for (const char* text : {"1,3", "1,3,0,0", "2,3,0", "-1,3,0", "1,9999,0", "1,-4,1"}) {
+        entry.SetSource(text);
+        EXPECT_EQ(view.GetLayerElement(mesh), nullptr) << text;
+    }
+}
+
+TEST_F(Implementation, TablesAndOperatorsAreNumberedAndFound)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemImplementation* implementation = KZemImplementation::Create(scene, "");
+    // One that only counts as a table is none.
+    KZemObject* pretender = KZemObject::Create(manager, "");
+    pretender->SetRuntimeClassId(KZemBindingTable::ClassId);
+    implementation->ConnectSrcObject(pretender);
+
+    KZemBindingTable* first = implementation->AddNewTable("root", "shader");
+    KZemBindingTable* second = implementation->AddNewTable("root", "light");
+    KZemBindingOperator* op = implementation->AddNewBindingOperator("sum", "AddOp");
+    EXPECT_EQ(second->GetName(), "root " + std::to_string(std::stoi(first->GetName() + 5) + 1));
+    EXPECT_EQ(first->GetDocument(), scene);
+    EXPECT_EQ(implementation->GetTable(0), nullptr);
+    EXPECT_EQ(implementation->GetTable(2), second);
+    EXPECT_EQ(implementation->GetTableByTargetType("light"), second);
+    EXPECT_EQ(implementation->GetRootTable(), nullptr);
+    implementation->mRootBindingName.Set("root");
+    EXPECT_EQ(implementation->GetRootTable(), first);
+    EXPECT_EQ(implementation->GetBindingOperatorCount(), 1);
+    EXPECT_EQ(implementation->GetOperatorByTargetName("sum"), op);
+    EXPECT_EQ(implementation->GetOperatorByTargetName("root"), nullptr);
+}
+
+TEST_F(Implementation, ConstantsBelongToOneImplementationAndItsClones)
+{
+    KZemImplementation* implementation = KZemImplementation::Create(manager, "");
+    implementation->mRenderName = "render";
+    implementation->mShaderLanguage.Set("HLSL");
+    KZemTypedProperty<int>(KZemProperty::Create(implementation->GetConstants(), "n", DTInteger)).Set(7);
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        const KZemImplementation* clone = implementation->TypedClone(nullptr, type);
+        EXPECT_EQ(KZemGet<int>(clone->GetConstants().Find("n")), 7);
+        EXPECT_EQ(Text(clone->mShaderLanguage.Get()), "HLSL");
+        EXPECT_TRUE(clone->mRenderName.IsEmpty());
+    }
+    EXPECT_FALSE(KZemImplementation::Create(manager, "")->GetConstants().GetChild().IsValid());
+}
+
+TEST_F(Implementation, FilterComparesEachTextWithItsOwnProperty)
+{
+    KZemImplementation* implementation = KZemImplementation::Create(manager, "");
+    implementation->mRenderAPIVersion.Set("9");
+    implementation->mShaderLanguageVersion.Set("3");
+    using Filter = KZemImplementationFilter;
+    const struct {
+        Filter filter;
+        bool matches;
+    } cases[] = {{Filter(), true},
+                 {Filter("MentalRay", "9", "MentalRaySL", "3"), true},
+                 {Filter("mentalray", "*", "*", "*"), false},
+                 {Filter("*", "3", "*", "*"), false},
+                 {Filter("*", "*", "HLSL", "*"), false},
+                 {Filter("*", "*", "*", "9"), false}};
+    KZemLight* light = KZemLight::Create(manager, "");
+    light->AddImplementation(implementation);
+    for (const auto& c : cases) {
+        EXPECT_EQ(light->GetImplementationCount(&c.filter), int(c.matches)) << &c - cases;
+        EXPECT_FALSE(c.filter.Match(light));
+        EXPECT_FALSE(c.filter.Match(nullptr));
+    }
+}
+
+TEST_F(Implementation, AnEnvironmentMeetsTheCriteriaButIsNoShadingObject)
+{
+    const struct {
+        KZemObject* object;
+        bool isSelected;
+        bool isShading;
+    } cases[] = {{KZemLight::Create(manager, ""), true, true},
+                 {KZemSurfacePhong::Create(manager, ""), true, true},
+                 {KZemTexture::Create(manager, ""), true, true},
+                 {KZemEnvironment::Create(manager, ""), true, false},
+                 {KZemMesh::Create(manager, ""), false, false}};
+    for (const auto& c : cases) {
+        KZemObject* holder = KZemObject::Create(manager, "");
+        holder->ConnectSrcObject(c.object);
+        EXPECT_EQ(holder->GetSrcObjectCount(KZemImplementationFilter::Criteria()), int(c.isSelected));
+        EXPECT_EQ(KZemImplementationFilter::IsShadingObject(c.object), c.isShading);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,174 @@
+#include <gtest/gtest.h>
+
+#include "tests/shading/shading_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/shading/binding/binding_functions.h"
+#include "zemfilesdk/shading/binding/binding_table.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/shading/binding/implementation_file_p.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr char kHLSL[] = "ImplementationHLSL";
+
+const std::string kDescription = R"(<any render="Foo">
+  <LANGUAGE name="HLSL" version="3"/><api name="DirectX" version="9"/><root_bindings name="root"/><?api ?>
+  <constants>
+    <float name="f" val="1"/><integer name="i" val="4"/><boolean name="b" val="YES"/>
+    <color name="c" valR="2" valB="0.5"/><string name="s" val="text"/>
+  </constants>
+  <constants><float name="f" val="2.5"/></constants>
+  <bindings name="root">
+    <desc val="a.fx|lost.fx"/><code val="lost.fx|a.fx" tag="main"/>
+    <MAP_INTERFACE source="DiffuseColor" destination="tint"/><map_bindings source="other" destination="more"/>
+    <map_operator source="sum" destination="size"/><map_constant source="s"/><unknown/>
+  </bindings>
+  <bindings target="light"/>
+  <operator name="sum" function="AddOp">
+    <map_bindings source="other" destination="X"/>
+    <map_constant source="f" destination="X"/><map_interface source="DiffuseFactor" destination="Y"/>
+  </operator>
+</any>)";
+
+class ImplementationFile : public ManagerFixture {
+protected:
+    void Name(KZemObject* object, const char* kind, const std::string& file)
+    {
+        KZemTypedProperty<KString>(KZemProperty::Create(object, kind, DTString)).Set(file.c_str());
+    }
+
+    KZemImplementation* Add(KZemObject* object, const char* api, const char* language)
+    {
+        KZemImplementation* implementation = KZemImplementation::Create(manager, "");
+        implementation->mRenderAPI.Set(api);
+        implementation->mShaderLanguage.Set(language);
+        if (object) object->AddImplementation(implementation);
+        return implementation;
+    }
+
+    TemporaryFolder folder;
+    KZemSurfacePhong* material = KZemSurfacePhong::Create(manager, "");
+};
+
+TEST_F(ImplementationFile, EveryElementArrivesAndTheFileIsReadOnce)
+{
+    const std::string shader = folder.Write("shaders/a.fx");
+    folder.Write("shaders/foo.xml", kDescription);
+    manager->GetXRefManager().AddXRefProject("host", folder.Path().c_str());
+    Name(material, kHLSL, "shaders/foo.xml");
+    const KZemImplementation* it = GetImplementation(material, kHLSL);
+    ASSERT_NE(it, nullptr);
+    EXPECT_STREQ(it->GetName(), "Foo");
+    EXPECT_EQ(Text(it->mRenderName + it->mShaderLanguageVersion.Get() + it->mRenderAPIVersion.Get()),
+              "Foo39");
+
+    std::string constants;
+    for (KZemProperty p = it->GetConstants().GetChild(); p.IsValid(); p = p.GetSibling()) {
+        constants += Text(p.GetName() + "=" + KZemGet<KString>(p) + " ");
+    }
+    EXPECT_EQ(constants, "f=2.500000 i=4 b=true c=1.000000,0.000000,0.500000,1.000000 s=text ");
+
+    const KZemBindingTable* root = it->GetRootTable();
+    ASSERT_NE(root, nullptr);
+    const std::vector<std::string> values = {"TargetName:KString=root",
+                                             "TargetType:KString=default",
+                                             "CodeAbsoluteURL:XRefUri=|" + shader,
+                                             "CodeRelativeURL:XRefUri=|" + shader,
+                                             "CodeTAG:KString=main",
+                                             "DescAbsoluteURL:XRefUri=" + shader + "|",
+                                             "DescRelativeURL:XRefUri=" + shader + "|",
+                                             "DescTAG:KString=shader"};
+    EXPECT_EQ(Describe(*root), values);
+    std::string entries;
+    for (size_t i = 0; i < root->GetEntryCount(); ++i) {
+        const KZemBindingTableEntry& entry = root->GetEntry(i);
+        EXPECT_STREQ(entry.GetEntryType(false), "ZemSemanticEntry");
+        entries += std::string(entry.GetEntryType(true)) + ":" + entry.GetSource() + ">" +
+                   entry.GetDestination() + " ";
+    }
+    EXPECT_EQ(entries, "KZemPropertyEntry:DiffuseColor>tint KZemBindingsEntry:other>more "
+                       "KZemOperatorEntry:sum>size KZemConstantEntry:s> ");
+    EXPECT_EQ(it->GetTableByTargetName(""), it->GetTable(1));
+
+    float x = 0, y = 0;
+    EXPECT_TRUE(EvaluateEntryAs(it->GetOperatorByTargetName("sum"), material, "X", x));
+    EXPECT_TRUE(EvaluateEntryAs(it->GetOperatorByTargetName("sum"), material, "Y", y));
+    EXPECT_EQ(x + y, 3.5f);
+
+    EXPECT_EQ(GetImplementation(material, kHLSL), it);
+    EXPECT_EQ(material->GetSrcObjectCount(KZemImplementation::ClassId), 1);
+    EXPECT_FALSE(manager->GetXRefManager().HasXRefProject("Implementation Path"));
+}
+
+TEST_F(ImplementationFile, DamagedFilesMakeNothingAndRejectedOnesAreNotConnected)
+{
+    const std::string files[] = {"",
+                                 "-",
+                                 folder / "lost.xml",
+                                 folder.Path(),
+                                 folder.Write("empty.xml"),
+                                 folder.Write("cut.xml", kDescription.substr(0, kDescription.size() / 2))};
+    for (const std::string& file : files) {
+        Name(material, kHLSL, file);
+        EXPECT_EQ(GetImplementation(material, kHLSL), nullptr) << file;
+    }
+    EXPECT_EQ(CountLiving<KZemImplementation>(), 0);
+
+    Name(material, "ImplementationCGFX", folder.Write("foo.xml", kDescription));
+    EXPECT_EQ(GetImplementation(material, "ImplementationCGFX"), nullptr);
+    EXPECT_EQ(material->GetSrcObjectCount(KZemImplementation::ClassId), 0);
+    EXPECT_EQ(CountLiving<KZemImplementation>(), 1);
+}
+
+TEST_F(ImplementationFile, LastAddedOfTheKindCounts)
+{
+    const struct {
+        const char* kind;
+        const char* api;
+        const char* language;
+    } cases[] = {{"ImplementationPreview", "PreviewColorAPI", "any"},
+                 {"ImplementationMentalRay", "MentalRay", "MentalRaySL"},
+                 {"ImplementationCGFX", "any", "CGFX"},
+                 {kHLSL, "DirectX", "HLSL"},
+                 {"ImplementationGeneric", "Vespari", "any"}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(GetImplementation(material, c.kind), nullptr) << c.kind;
+        Add(material, c.api, c.language);
+        const KZemImplementation* second = Add(material, c.api, c.language);
+        EXPECT_EQ(GetImplementation(material, c.kind), second) << c.kind;
+    }
+    EXPECT_EQ(GetImplementation(material, "implementationhlsl"), nullptr);
+    EXPECT_EQ(GetImplementation(material, nullptr), nullptr);
+    EXPECT_EQ(GetImplementation(nullptr, kHLSL), nullptr);
+}
+
+TEST_F(ImplementationFile, ReferencesLeadToTheirOriginalsEvenPastALostFile)
+{
+    KZemObject* reference = material->Clone(nullptr, KZemObject::eReferenceClone);
+    Name(reference, kHLSL, folder / "lost.xml");
+    KZemImplementation* original = Add(nullptr, "DirectX", "HLSL");
+    material->AddImplementation(original->TypedClone(nullptr, KZemObject::eReferenceClone));
+    EXPECT_EQ(GetImplementation(reference, kHLSL), original);
+}
+
+TEST_F(ImplementationFile, HostResolvesTheFileAndItsLocations)
+{
+    const std::string file = folder.Write("foo.xml", kDescription);
+    for (const std::string prefix : {"library/", ""}) {
+        KZemObject* object = KZemObject::Create(manager, "");
+        Name(object, kHLSL, prefix + "foo.xml");
+        const KZemImplementation* it =
+            GetImplementation(object, kHLSL, [&](const KString& path, KString& resolved) {
+                resolved = Text(path) == prefix + "foo.xml" ? file.c_str() : "/found/a.fx";
+                return Text(path) == prefix + "a.fx";
+            });
+        ASSERT_NE(it, nullptr);
+        EXPECT_EQ(Text(it->GetRootTable()->mDescAbsoluteURL.Get().ConvertToFileName()), "/found/a.fx|");
+    }
+}
+
+}  // namespace

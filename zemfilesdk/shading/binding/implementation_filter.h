@@ -1,0 +1,36 @@
+#pragma once
+
+#include "zemfilesdk/base/string.h"
+#include "zemfilesdk/core/object_filter.h"
+#include "zemfilesdk/export.h"
+#include "zemfilesdk/property/query.h"
+
+namespace zemsdk_vq_infra {
+
+/// Implementations of a render API and a shading language. Texts compare exactly; "*" stands for any.
+class ZEMSDK_API KZemImplementationFilter : public KZemObjectFilter {
+public:
+    static constexpr const char* sCHR_ANY_SHADING_API = "*";
+    static constexpr const char* sCHR_ANY_SHADING_API_VERSION = "*";
+    static constexpr const char* sCHR_ANY_SHADING_LANGUAGE = "*";
+    static constexpr const char* sCHR_ANY_SHADING_LANGUAGE_VERSION = "*";
+
+    KString mShadingAPI;
+    KString mShadingAPIVersion;
+    KString mShadingLanguage;
+    KString mShadingLanguageVersion;
+
+    explicit KZemImplementationFilter(const char* shadingAPI = sCHR_ANY_SHADING_API,
+                                      const char* shadingAPIVersion = sCHR_ANY_SHADING_API_VERSION,
+                                      const char* shadingLanguage = sCHR_ANY_SHADING_LANGUAGE,
+                                      const char* shadingLanguageVersion = sCHR_ANY_SHADING_LANGUAGE_VERSION);
+
+    bool Match(const KZemObject* object) const override;
+
+    /// Selects lights, surface materials, textures and environments.
+    static KZemCriteria Criteria();
+    /// Whether it is a light, a surface material or a texture. An environment is none.
+    static bool IsShadingObject(const KZemObject* object);
+};
+
+}  // namespace zemsdk_vq_infra
