@@ -37,6 +37,12 @@ protected:
 
     using KZemLayerElement::SetOwner;
     void AllocateArrays() override;
+
+private:
+    friend class KZemGeometryConverter;
+
+    /// From the converter's `ConvertMaterialReferenceMode` until that is undone.
+    bool mWasDirect = false;
 };
 
 /// The items of a materials element's direct array, whose hooks keep them in step with a node.

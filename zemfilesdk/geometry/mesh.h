@@ -182,9 +182,6 @@ public:
     double GetVertexCreaseInfo(int controlPoint) const;
     bool SetVertexCreaseInfo(int controlPoint, double value);
 
-    // WAITS FOR the editing of meshes: the bodies of the next three groups, and of
-    // `RemoveBadPolygonsFromMeshes`.
-
     // Removing polygons; edges and layers keep in step. A bad polygon uses a control point twice.
 
     /// The index, or -1 when it is out of range.
@@ -198,6 +195,7 @@ public:
     int RemoveBadPolygons();
 
     // Normals of layer 0, and neighbours.
+    // WAITS FOR the normals of meshes: the bodies of these four.
 
     /// Leaves `normal` as it is when the corner has none.
     void GetPolygonVertexNormal(int polygon, int corner, KZemVector4& normal) const;
@@ -207,7 +205,8 @@ public:
     bool CheckIfVertexNormalsCCW() const;
     void ComputeComponentMaps(KZemComponentMap& edgeToPolygon, KZemComponentMap& polygonToEdge);
 
-    // Splitting and merging control points; skins, shapes and edges follow.
+    // Splitting and merging control points; layers, skins, shapes and edges follow. Nothing happens when a
+    // corner or a list names a control point that isn't there.
 
     void BuildSplitList(KSplitList& list, ESplitObject object);
     /// Gives every corner a control point of its own.
@@ -218,7 +217,8 @@ public:
     /// For each control point the one that it merges into; true when any differs. The last argument isn't
     /// used.
     bool BuildMergeList(KArrayTemplate<int>& list, ESplitObject object, bool forExport = false);
-    /// For a mesh as `SplitPoints` leaves it; its normals end up mapped by polygon vertex.
+    /// For a mesh as `SplitPoints` leaves it; its normals and UVs end up mapped by polygon vertex, and so do
+    /// other vectors and colours that differ between merged points. Points that no corner uses stay.
     void MergePointsForPolygonVerteNormals(KArrayTemplate<int>& list);
 
 protected:

@@ -1,0 +1,213 @@
+// Merging the control points of a mesh that lie in one place.
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <cstring>
+#include <numeric>
+#include <vector>
+
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_edges_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using KElement = KZemLayerElement;
+
+constexpr double kMergeDistance = 0.0001;
+
+/// Finds for each point in turn the last earlier one within the merge distance.
+///
+/// A cell lists its points newest first, and a search ends at the first hit or at what is older than the best
+/// so far. Only few points of a cell can lack a near forerunner, so heaps in one place cost no more than
+/// scattered points.
+class KPointGrid {
+public:
+    KPointGrid(const KZemVector4* points, int count) : mPoints(points), mOlder(count)
+    {
+        while ((size_t(1) << mBits) < 2 * size_t(count)) ++mBits;
+        mNewest.assign(size_t(1) << mBits, -1);
+    }
+
+    /// That point, or -1.
+    int Add(int index)
+    {
+        const KZemVector4& point = mPoints[index];
+        if (!std::isfinite(point.x) || !std::isfinite(point.y) || !std::isfinite(point.z)) return -1;
+
+        // Along each axis the point's own cell, and the one other that it may reach into.
+        std::array<double, 3> own, other;
+        int reached = 0;
+        for (int axis = 0; axis < 3; ++axis) {
+            own[axis] = GetCell(point[axis]);
+            other[axis] = GetCell(point[axis] - kReach);
+            if (other[axis] == own[axis]) other[axis] = GetCell(point[axis] + kReach);
+            if (other[axis] != own[axis]) reached |= 1 << axis;
+        }
+
+        int found = -1;
+        for (int step = 0; step <= reached; ++step) {
+            if (step & ~reached) continue;
+            std::array<double, 3> cell;
+            for (int axis = 0; axis < 3; ++axis) cell[axis] = step & 1 << axis ? other[axis] : own[axis];
+            for (int earlier = GetNewest(cell); earlier > found; earlier = mOlder[earlier]) {
+                if (mPoints[earlier].Distance(point) < kMergeDistance) found = earlier;
+            }
+        }
+        mOlder[index] = std::exchange(GetNewest(own), index);
+        return found;
+    }
+
+private:
+    static constexpr double kReach = 1.01 * kMergeDistance;
+    static constexpr double kCellSize = 5 * kMergeDistance;
+    /// From here on two different numbers are too far apart to merge.
+    static constexpr double kCoarse = 1e13;
+
+    /// Round coordinates lie in the middle of their cells.
+    static double GetCell(double x) { return std::abs(x) < kCoarse ? std::floor(x / kCellSize + 0.5) : x; }
+
+    /// Cells with the same hash share a list.
+    int& GetNewest(const std::array<double, 3>& cell)
+    {
+        uint64_t hash = 0;
+        for (const double x : cell) {
+            uint64_t bits;
+            std::memcpy(&bits, &x, sizeof(bits));
+            hash ^= bits;
+            hash = (hash ^ hash >> 32) * 0x9E3779B97F4A7C15u;
+            hash = (hash ^ hash >> 29) * 0xBF58476D1CE4E5B9u;
+        }
+        return mNewest[hash >> (64 - mBits)];
+    }
+
+    const KZemVector4* mPoints;
+    int mBits = 1;
+    std::vector<int> mNewest;
+    std::vector<int> mOlder;
+};
+
+/// For each point the one that stands for it, itself when no corner uses it. Empty when the list or a corner
+/// names no point, or when the entries lead to none that stays.
+std::vector<int> FindSurvivors(const KZemMesh& mesh, const KArrayTemplate<int>& list)
+{
+    const int count = mesh.GetControlPointsCount();
+    if (list.GetCount() < count) return {};
+    std::vector<bool> isUsed(count);
+    for (int corner = 0, end = mesh.GetPolygonVertexCount(); corner < end; ++corner) {
+        const int point = mesh.mPolygonVertices[corner];
+        if (point < 0 || point >= count) return {};
+        isUsed[point] = true;
+    }
+
+    std::vector<int> survivors(count);
+    for (int point = 0; point < count; ++point) {
+        const int target = list[point];
+        if (target < 0 || target >= count) return {};
+        survivors[point] = target < point ? survivors[target] : target;
+        if (list[survivors[point]] != survivors[point]) return {};
+    }
+    for (int point = 0; point < count; ++point) {
+        if (!isUsed[point]) survivors[point] = point;
+    }
+    return survivors;
+}
+
+/// Whether some point has another entry than the one that it merges into.
+bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
+{
+    KZemLayerElementArray& array = *view.GetComponentArrays().front();
+    const int count = std::min(array.GetCount(), int(survivors.size()));
+    void* locked = array.GetLocked(KZemLayerElementArray::eReadLock);
+    if (!locked) return false;
+    const char* items = static_cast<const char*>(locked);
+    const size_t size = array.GetStride();
+    bool differs = false;
+    for (int point = 0; point < count && !differs; ++point) {
+        differs = survivors[point] >= count ||
+                  std::memcmp(items + point * size, items + survivors[point] * size, size) != 0;
+    }
+    array.Release(&locked);
+    return differs;
+}
+
+/// The normals and plain UVs of layer 0 go from the points to the corners; so do further vectors, colours and
+/// UVs where the merge would cost them a seam.
+void GiveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
+{
+    const int* points = mesh.GetPolygonVertices();
+    const KZemRemapTable table(std::vector<int>(points, points + mesh.GetPolygonVertexCount()));
+    const KZemLayer* first = mesh.GetLayer(0);
+    for (const KZemElementView& view : KZemViewElements(mesh)) {
+        const bool fitsCorners = view.mType == KElement::eNormal || view.mType == KElement::eBinormal ||
+                                 view.mType == KElement::eTangent || view.mType == KElement::eVertexColor ||
+                                 view.mType == KElement::eUV;
+        if (!fitsCorners || view.mElement->GetMappingMode() != KElement::eByControlPoint) continue;
+        if (view.mElement == first->GetNormals() || view.mElement == first->GetUVs() ||
+            HasSeam(view, survivors)) {
+            KZemRemapElement(view, table);
+            view.mElement->SetMappingMode(KElement::eByPolygonVertex);
+        }
+    }
+}
+
+/// The number of edges without those at the end that repeat an earlier one.
+int CountLeadingEdges(const KZemMesh& mesh)
+{
+    const std::vector<int> edges = KZemListEdgesOfCorners(mesh);
+    return edges.empty() ? 0 : *std::max_element(edges.begin(), edges.end()) + 1;
+}
+
+}  // namespace
+
+bool KZemMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject object, bool)
+{
+    if (object != eSplitByNormal) return false;
+    const int count = GetControlPointsCount();
+    list.SetCount(count);
+    KPointGrid grid(GetControlPoints(), count);
+    bool merges = false;
+    for (int point = 0; point < count; ++point) {
+        const int near = grid.Add(point);
+        list[point] = near < 0 ? point : list[near];
+        merges |= near >= 0;
+    }
+    return merges;
+}
+
+void KZemMesh::MergePointsForPolygonVerteNormals(KArrayTemplate<int>& list)
+{
+    const std::vector<int> survivors = FindSurvivors(*this, list);
+    KZemLayerRemap remap;
+    KZemRemapTable& points = remap.mControlPoints.emplace();
+    std::vector<int> places(survivors.size());
+    for (int point = 0; point < int(survivors.size()); ++point) {
+        if (survivors[point] != point) continue;
+        places[point] = int(points.mOld.size());
+        points.mOld.push_back(point);
+    }
+    if (points.mOld.size() == survivors.size()) return;
+
+    EndAddMeshEdgeIndex();
+    EndGetMeshEdgeVertices();
+    GiveValuesToCorners(*this, survivors);
+    for (int corner = 0, count = GetPolygonVertexCount(); corner < count; ++corner)
+        mPolygonVertices[corner] = places[survivors[mPolygonVertices[corner]]];
+
+    if (GetMeshEdgeCount() > 0) {
+        std::vector<int> kept(CountLeadingEdges(*this));
+        std::iota(kept.begin(), kept.end(), 0);
+        remap.mEdges.emplace(std::move(kept), GetMeshEdgeCount());
+        SetMeshEdgeCount(int(remap.mEdges->mOld.size()));
+    }
+    KZemRemapSkins(*this, points);
+    KZemRemapLayers(*this, remap);
+    KZemRemapControlPoints(*this, points);
+}
+
+}  // namespace zemsdk_vq_infra
