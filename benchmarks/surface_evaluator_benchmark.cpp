@@ -56,3 +56,5 @@ BENCHMARK(SamplingGrowth)
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace
+
+BENCHMARK_MAIN();

@@ -58,7 +58,7 @@ void KZEMNURBSurfaceEvaluator::ComputeFunctions(double t, size_t count, size_t o
     for (size_t i = 0; i < intervals; ++i) values[i] = knots[i] <= t && t < knots[i + 1] ? 1 : 0;
 
     for (size_t k = 2; k <= order; ++k) {
-        for (size_t i = 0; i + k <= intervals + 1; ++i) {
+        for (size_t i = 0; i + k <= intervals; ++i) {
             double value = 0;
             double slope = 0;
             if (const double rise = knots[i + k - 1] - knots[i]; rise > kTolerance) {

@@ -536,6 +536,20 @@ std::string MakeTemporaryFolder(const std::string& folder, const std::string& pr
     return mkdtemp(name.data()) ? name + '/' : std::string();
 }
 
+std::string GetPrivateFolder(const std::string& parent)
+{
+    std::string name = parent.empty() ? GetTemporaryFolder() : NativePath(parent);
+    if (name.back() != '/') name += '/';
+    name += "zemfilesdk-" + std::to_string(geteuid());
+    if (mkdir(name.c_str(), S_IRWXU) != 0 && errno != EEXIST) return {};
+    struct stat status {};
+    if (lstat(name.c_str(), &status) != 0) return {};
+    if (S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & 0777) == S_IRWXU)
+        return name + '/';
+    errno = EACCES;
+    return {};
+}
+
 bool ReadFile(const std::string& name, std::string& content)
 {
     content.clear();
@@ -583,8 +597,9 @@ bool SyncFile(const std::string& name)
     return file.IsOpen() && Sync(file.Get());
 }
 
-bool ReplaceFile(const std::string& name, std::string_view content, const std::string& besideName,
-                 unsigned newMode)
+/// `write` gets the new file, both open and by its name.
+template <class Write>
+static bool Replace(const std::string& name, const std::string& besideName, unsigned newMode, Write write)
 {
     std::string target = NativePath(name);
     std::string beside = NativePath(besideName);
@@ -609,7 +624,7 @@ bool ReplaceFile(const std::string& name, std::string_view content, const std::s
     std::string temporary;
     Descriptor file(MakeUniqueFile(beside + '.', exists ? 0600 : newMode, temporary));
     if (!file.IsOpen()) return false;
-    bool good = WriteAll(file.Get(), content);
+    bool good = write(file.Get(), temporary);
     if (good && exists) good = TakeAccess(file.Get(), old);
     good = good && fsync(file.Get()) == 0;
     int reason = errno;
@@ -623,6 +638,18 @@ bool ReplaceFile(const std::string& name, std::string_view content, const std::s
     }
     unlink(temporary.c_str());
     return Fail(reason);
+}
+
+bool ReplaceFile(const std::string& name, std::string_view content, const std::string& besideName,
+                 unsigned newMode)
+{
+    return Replace(name, besideName, newMode,
+                   [&](int file, const std::string&) { return WriteAll(file, content); });
+}
+
+bool ReplaceFileBy(const std::string& name, const std::function<bool(const std::string& nativeName)>& write)
+{
+    return Replace(name, "", 0666, [&](int, const std::string& temporary) { return write(temporary); });
 }
 
 }  // namespace zemsdk_vq_infra::platform

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -122,6 +123,11 @@ ZEMSDK_API std::string MakeTemporaryFile(const std::string& folder, const std::s
 /// chosen as in `GetTemporaryName`.
 ZEMSDK_API std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix);
 
+/// The library's folder for this user inside `parent`, or inside the temporary folder when that is empty: the
+/// same one each time, made when it is missing. It ends in '/'. Empty when what has the name is a link,
+/// belongs to somebody else, or is open to others.
+ZEMSDK_API std::string GetPrivateFolder(const std::string& parent = std::string());
+
 /// The whole file.
 ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
 
@@ -145,5 +151,10 @@ ZEMSDK_API bool SyncFile(const std::string& name);
 /// the process's mask. A link stays, and what it leads to is replaced.
 ZEMSDK_API bool ReplaceFile(const std::string& name, std::string_view content,
                             const std::string& besideName = std::string(), unsigned newMode = 0666);
+
+/// The same for a library that opens its files itself: `write` fills the empty file whose name it gets,
+/// closes it, and tells whether it is complete.
+ZEMSDK_API bool ReplaceFileBy(const std::string& name,
+                              const std::function<bool(const std::string& nativeName)>& write);
 
 }  // namespace zemsdk_vq_infra::platform

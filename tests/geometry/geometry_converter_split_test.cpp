@@ -1,0 +1,108 @@
+#include "tests/geometry/edited_mesh.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+
+namespace {
+
+using namespace tagged_mesh;
+
+class SplitPerMaterial : public ManagerFixture {
+protected:
+    KZemNode* Attach(KZemMesh* mesh, int materialCount, const Ints& indices)
+    {
+        mesh->InitMaterialIndices(Element::eByPolygon);
+        auto& array = mesh->GetLayer(0)->GetMaterials()->GetIndexArray();
+        array.Clear();
+        for (const int index : indices) array.Add(index);
+        KZemNode* node = KZemNode::Create(scene, "Box");
+        node->SetNodeAttribute(mesh);
+        for (int i = 0; i < materialCount; ++i) node->AddMaterial(KZemSurfaceMaterial::Create(scene, ""));
+        return node;
+    }
+
+    static KZemMesh& PartOf(KZemNode* node, int material)
+    {
+        return *KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(1 + material));
+    }
+
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemGeometryConverter converter{manager};
+};
+
+TEST_F(SplitPerMaterial, EachMaterialGetsAMeshOnEveryNode)
+{
+    const struct {
+        int materialCount;
+        Ints indices, polygonCounts;
+    } cases[] = {
+        {2, {0, 0, 1, 1, 0, 1}, {3, 3}}, {2, {0, -1, 1, 1, 0, 1}, {2, 3, 1}},
+        {2, {0, 2, -9, 1}, {1, 1, 4}},   {3, {0, 0, 0, 2, 2, 2}, {3, 0, 3}},
+        {1, {0, 0, 0, 0, 0, 0}, {}},     {0, {0, 0, 1, 1, 0, 1}, {}},
+    };
+    for (const auto& c : cases) {
+        KZemMesh* mesh = MakeMesh(manager, 8, kCube);
+        KZemNode* twin = KZemNode::Create(scene, "Twin");
+        twin->SetNodeAttribute(mesh);
+        KZemNode* node = Attach(mesh, c.materialCount, c.indices);
+        EXPECT_TRUE(converter.SplitMeshPerMaterial(mesh));
+        ASSERT_EQ(node->GetNodeAttributeCount(), 1 + int(c.polygonCounts.size()));
+        EXPECT_EQ(node->GetMesh(), mesh);
+        for (int i = 0; i < int(c.polygonCounts.size()); ++i) {
+            KZemMesh& part = PartOf(node, i);
+            EXPECT_EQ(&PartOf(twin, i), &part);
+            EXPECT_EQ(part.GetName(), "Box_" + std::to_string(i));
+            EXPECT_EQ(part.GetPolygonCount(), c.polygonCounts[i]);
+            EXPECT_EQ(ItemsOf(part.GetLayer(0)->GetMaterials()->GetIndexArray()), Ints{i});
+        }
+    }
+}
+
+TEST_F(SplitPerMaterial, PointsAreNumberedByFirstUseAndStrayCornersLeftOut)
+{
+    KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2}, {5, 9, 2, 1}, {-1, 1, 4, 5}});
+    KZemNode* node = Attach(mesh, 2, {0, 1, 1});
+    converter.SplitMeshPerMaterial(mesh);
+    EXPECT_EQ(PolygonsOf(PartOf(node, 1)), (Polygons{{0, 1, 2}, {2, 3, 0}}));
+    EXPECT_EQ(XsOf(PartOf(node, 1)), (Ints{5, 2, 1, 4}));
+}
+
+TEST_F(SplitPerMaterial, NormalsColoursAndUVsStayOnTheirComponents)
+{
+    KZemMesh* tagged = MakeTagged(manager, 8, kCube);
+    const auto isCarried = [](int type, bool isUV, const Element&) {
+        return isUV || type == Element::eNormal || type == Element::eVertexColor;
+    };
+    for (int layer = 0; layer < 6; ++layer) {
+        KZemMesh* mesh = MakeMesh(manager, 8, kCube);
+        mesh->GetLayer(0)->Clone(*tagged->GetLayer(layer));
+        mesh->GetLayer(0)->SetMaterials(nullptr);
+        KZemNode* node = Attach(mesh, 2, {0, 0, 1, 1, 0, 1});
+        converter.SplitMeshPerMaterial(mesh);
+        Tags both = ReadTags(PartOf(node, 0), isCarried);
+        both.merge(ReadTags(PartOf(node, 1), isCarried));
+        EXPECT_EQ(FirstDifference(both, ReadTags(*mesh, isCarried)), "") << layer;
+
+        // The steps, corner by corner, give the same.
+        KZemMesh* byHand = MakeMesh(manager, 4, {kCube[0]});
+        ASSERT_TRUE(converter.CreateAndCopyLayerElement(byHand, mesh));
+        for (int k = 0; k < 4; ++k) converter.SetLayerElements(byHand, mesh, 0, k, k, false, false);
+        EXPECT_TRUE(converter.SetLayerElements(byHand, mesh, 0, 0, 0, false, true));
+        EXPECT_FALSE(converter.SetLayerElements(byHand, mesh, 0, 4, 4, false, false));
+        EXPECT_EQ(FirstStranger(ReadTags(*byHand, isCarried), both), "") << layer;
+    }
+}
+
+TEST_F(SplitPerMaterial, ASceneIsSplitToTheEndAfterAFailure)
+{
+    KZemMesh* twoLayers = MakeMesh(manager, 8, kCube);
+    KZemNode* refused = Attach(twoLayers, 2, {0, 1});
+    twoLayers->GetOrCreateLayer(1)->CreateLayerElementOfType(Element::eMaterial);
+    KZemNode* split = Attach(MakeMesh(manager, 8, kCube), 2, {0, 0, 1, 1, 0, 1});
+    EXPECT_FALSE(converter.SplitMeshesPerMaterial(scene));
+    EXPECT_EQ(refused->GetNodeAttributeCount(), 1);
+    EXPECT_EQ(split->GetNodeAttributeCount(), 3);
+    EXPECT_FALSE(converter.SplitMeshPerMaterial(MakeMesh(manager, 8, kCube)));
+}
+
+}  // namespace

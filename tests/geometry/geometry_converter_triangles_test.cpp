@@ -1,0 +1,318 @@
+#include <climits>
+#include <cmath>
+#include <cstdio>
+#include <fstream>
+#include <numeric>
+#include <random>
+#include <set>
+
+#include "tests/geometry/edited_mesh.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/scene/node.h"
+
+namespace {
+
+using namespace tagged_mesh;
+using Outline = std::vector<KZemVector2>;
+
+const Outline kSquare = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+/// Of the area 11.
+const Outline kComb = {{0, 0}, {5, 0}, {5, 3}, {4, 3}, {4, 1}, {3, 1},
+                       {3, 3}, {2, 3}, {2, 1}, {1, 1}, {1, 3}, {0, 3}};
+
+class Triangulation : public ManagerFixture {
+protected:
+    KZemMesh* Cut(const KZemMesh* mesh, bool byEars)
+    {
+        return byEars ? converter.TriangulateMesh2(mesh, status) : converter.TriangulateMesh(mesh);
+    }
+
+    KZemMesh* MakeFlat(const std::vector<Outline>& outlines, double normalZ)
+    {
+        KZemMesh* mesh = KZemMesh::Create(manager, "");
+        for (const Outline& outline : outlines) {
+            mesh->BeginPolygon();
+            for (const KZemVector2& point : outline) {
+                mesh->AddPolygon(mesh->GetControlPointsCount());
+                mesh->SetControlPointAt({point.x, point.y, 0}, mesh->GetControlPointsCount());
+            }
+        }
+        SetElement(AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal), Element::eByPolygon,
+                   std::vector(outlines.size(), KZemVector4(0, 0, normalZ)));
+        return mesh;
+    }
+
+    /// Of the height 2.
+    KZemMesh* MakePrism(const Outline& outline)
+    {
+        const int n = int(outline.size());
+        Polygons faces(2);
+        std::vector<KZemVector4> normals = {{0, 0, -1}, {0, 0, 1}};
+        for (int i = 0; i < n; ++i) {
+            const int next = (i + 1) % n;
+            faces[0].push_back(n - 1 - i);
+            faces[1].push_back(n + i);
+            faces.push_back({i, next, n + next, n + i});
+            normals.emplace_back(outline[next].y - outline[i].y, outline[i].x - outline[next].x, 0);
+        }
+        KZemMesh* mesh = MakeMesh(manager, 2 * n, faces);
+        for (int i = 0; i < 2 * n; ++i)
+            mesh->SetControlPointAt({outline[i % n].x, outline[i % n].y, i < n ? 0.0 : 2.0}, i);
+        SetElement(AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal), Element::eByPolygon, normals);
+        return mesh;
+    }
+
+    KZemGeometryConverter converter{manager};
+    bool status = true;
+};
+
+TEST_F(Triangulation, ThePatternKeepsTheEdgesAndAppendsTheDiagonals)
+{
+    const struct {
+        Polygons polygons, triangles;
+        Ints edges;
+    } cases[] = {
+        {{{0, 1, 2}, {2, 1, 3}}, {{0, 1, 2}, {2, 1, 3}}, {0, 1, 2, 4, 5}},
+        {{{0, 1, 2, 3}}, {{0, 1, 2}, {2, 3, 0}}, {0, 1, 3, 4, 2}},
+        {{{0, 1, 2, 3, 4}}, {{0, 1, 2}, {2, 3, 0}, {0, 3, 4}}, {0, 1, 3, 7, 8, 2, 4}},
+        {{{0, 1, 2, 3, 4, 5}}, {{0, 1, 2}, {2, 3, 0}, {0, 3, 5}, {3, 4, 5}}, {0, 1, 3, 9, 10, 8, 2, 4, 7}},
+        // The edge of one line lives on in the triangle; that of the other goes.
+        {{{1, 2}, {4, 5}, {}, {0, 1, 2}}, {{0, 1, 2}}, {1, 0, 2}},
+    };
+    for (const auto& c : cases) {
+        KZemMesh* mesh = MakeMesh(manager, 6, c.polygons);
+        mesh->BuildMeshEdgeArray();
+        const KZemMesh* triangles = converter.TriangulateMesh(mesh);
+        EXPECT_EQ(PolygonsOf(*triangles), c.triangles);
+        EXPECT_EQ(EdgesOf(*triangles), c.edges);
+        EXPECT_EQ(PolygonsOf(*mesh), c.polygons);
+    }
+}
+
+TEST_F(Triangulation, EarsAreCutOnlyWhereTheNormalSeesThem)
+{
+    const Polygons pattern = {{0, 1, 2}, {2, 3, 0}};
+    EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kSquare}, 1), true)), (Polygons{{3, 0, 1}, {3, 1, 2}}));
+    EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kSquare}, -1), true)), pattern);
+    EXPECT_EQ(PolygonsOf(*Cut(MakeMesh(manager, 4, {{0, 1, 2, 3}}), true)), pattern);
+    KZemMesh* stray = MakeFlat({kSquare}, 1);
+    stray->SetControlPointCount(3);
+    EXPECT_EQ(PolygonsOf(*Cut(stray, true)), pattern);
+    EXPECT_TRUE(status);
+
+    KZemMesh *square = MakeFlat({kSquare}, 1), *target = KZemMesh::Create(manager, "");
+    KZemVector4 normal(0, 0, 1);
+    Ints indices(6);
+    EXPECT_EQ(converter.TriangulatePolygon(target, square->GetControlPoints(), square->GetPolygonVertices(),
+                                           indices.data(), 0, normal, -1, 4, 0),
+              2);
+    EXPECT_EQ(indices, (Ints{3, 0, 1, 3, 1, 2}));
+    EXPECT_EQ(PolygonsOf(*target), (Polygons{{3, 0, 1}, {3, 1, 2}}));
+}
+
+TEST_F(Triangulation, ValuesBehindAPolygonThatStalledDoNotShift)
+{
+    // What is left after the first ear is a line.
+    const Outline spike = {{0, 0}, {1, -1}, {2, 0}, {3, 0}, {4, 0}, {5, 0}};
+    KZemMesh* mesh = MakeFlat({spike, kSquare}, 1);
+    Ints corners(mesh->GetPolygonVertexCount());
+    std::iota(corners.begin(), corners.end(), 0);
+    SetElement(AddElement<KZemLayerElementPolygonGroup>(*mesh, Element::ePolygonGroup),
+               Element::eByPolygonVertex, corners);
+
+    const KZemMesh* triangles = Cut(mesh, true);
+    EXPECT_FALSE(status);
+    EXPECT_EQ(triangles->GetPolygonCount(), 3);
+    const int* points = triangles->GetPolygonVertices();
+    EXPECT_EQ(ItemsOf(triangles->GetLayer(0)->GetPolygonGroups()->GetDirectArray()),
+              Ints(points, points + triangles->GetPolygonVertexCount()));
+}
+
+TEST_F(Triangulation, EveryValueStaysOnItsComponent)
+{
+    const Polygons polygons = {{0, 1, 2, 3}, {8, 9}, {3, 2, 4}, {4, 2, 5, 6, 7, 8}, {1, 0, 9, 10, 11}};
+    const auto join = [](const Ints& polygon) {
+        std::string name = "polygon";
+        for (const int point : polygon) name += " " + std::to_string(point);
+        return name;
+    };
+    for (const bool byEars : {false, true}) {
+        KZemMesh* mesh = MakeTagged(manager, 12, polygons);
+        const Tags before = ReadTags(*mesh);
+        KZemMesh* triangles = Cut(mesh, byEars);
+        ASSERT_EQ(triangles->GetPolygonCount(), 10);
+        EXPECT_EQ(FirstDifference(ReadTags(*mesh), before), "");
+
+        std::map<std::string, std::string> origins;
+        for (const Ints& triangle : PolygonsOf(*triangles)) {
+            for (const Ints& polygon : polygons) {
+                const auto has = [&](int point) { return std::count(polygon.begin(), polygon.end(), point); };
+                if (std::all_of(triangle.begin(), triangle.end(), has))
+                    origins[join(triangle)] = join(polygon);
+            }
+        }
+        std::set<std::string> diagonals;
+        for (auto [name, value] : ReadTags(*triangles)) {
+            std::string old = name;
+            if (const size_t at = name.find("polygon"); at != name.npos) {
+                const size_t length = std::min(name.find(" at "), name.size()) - at;
+                old.replace(at, length, origins.at(name.substr(at, length)));
+            }
+            std::string expected(value.size(), '\0');
+            if (before.count(old)) {
+                expected = before.at(old);
+            } else {
+                diagonals.insert(name.substr(name.find("edge")));
+                expected[0] = name.find("type 8,") != name.npos;
+            }
+            ASSERT_EQ(value, expected) << name;
+        }
+        EXPECT_EQ(diagonals.size(), 6u);
+    }
+}
+
+TEST_F(Triangulation, SkinsAndShapesComeAlong)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2, 3}});
+    AddSkin(*mesh, {{2, 0.5}});
+    SetElement(AddElement<KZemLayerElementUV>(*AddShape(*mesh, 4), Element::eUV), Element::eByPolygonVertex,
+               {}, {10, 11, 12, 13});
+    KZemMesh* triangles = converter.TriangulateMesh(mesh);
+    EXPECT_EQ(WeightsOf(*KZemCheckedCast<KZemSkin>(triangles->GetDeformer(0))->GetCluster(0)),
+              (Weights{{2, 0.5}}));
+    EXPECT_EQ(XsOf(*triangles->GetShape(0)), (Ints{100, 101, 102, 103}));
+    EXPECT_EQ(ItemsOf(triangles->GetShape(0)->GetLayer(0)->GetUVs()->GetIndexArray()),
+              (Ints{10, 11, 12, 12, 13, 10}));
+}
+
+TEST_F(Triangulation, TheStepsForSinglePolygonsGiveWhatTheWholeGives)
+{
+    KZemMesh* mesh = MakeTagged(manager, 8, kCube);
+    KZemMesh* whole = converter.TriangulateMesh(mesh);
+    const Tags expected = ReadTags(*whole);
+    for (const bool byPoints : {false, true}) {
+        converter.ResizePolygon(whole, 36, 12, true);
+        EXPECT_NE(FirstDifference(ReadTags(*whole), expected), "");
+        int corners = 0, polygons = 0, numbers[] = {0, 1, 2, 2, 3, 0};
+        for (int i = 0; i < 7; ++i) {
+            if (byPoints) {
+                converter.UpdatePolygon(whole, mesh, i, whole->GetPolygonVertices() + corners, corners,
+                                        polygons, false);
+            } else {
+                converter.UpdatePolygon(whole, mesh, i, numbers, corners, polygons);
+            }
+        }
+        EXPECT_EQ(std::pair(corners, polygons), std::pair(36, 12));
+        EXPECT_EQ(FirstDifference(ReadTags(*whole), expected), "");
+    }
+}
+
+TEST_F(Triangulation, OnlyTheConvertedMaterialsAreReverted)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2, 3}, {0, 1, 2}});
+    auto& indexed = AddElement<KZemLayerElementMaterial>(*mesh, Element::eMaterial);
+    SetElement(indexed, Element::eByPolygon, {}, {0, 1});
+    mesh->GetOrCreateLayer(1)
+        ->CreateLayerElementOfType(Element::eMaterial)
+        ->SetMappingMode(Element::eByPolygon);
+    const KZemLayerElementMaterial& direct = *mesh->GetLayer(1)->GetMaterials();
+
+    EXPECT_EQ(ItemsOf(converter.TriangulateMesh(mesh)->GetLayer(1)->GetMaterials()->GetIndexArray()),
+              (Ints{0, 0, 1}));
+    EXPECT_TRUE(converter.ConvertMaterialReferenceMode(mesh));
+    EXPECT_EQ(ItemsOf(direct.GetIndexArray()), (Ints{0, 1}));
+    EXPECT_FALSE(converter.ConvertMaterialReferenceMode(mesh));
+    converter.RevertMaterialReferenceModeConversion(mesh);
+    EXPECT_EQ(direct.GetReferenceMode(), Element::eDirect);
+    EXPECT_EQ(direct.GetIndexArray().GetCount(), 0);
+    EXPECT_EQ(ItemsOf(indexed.GetIndexArray()), (Ints{0, 1}));
+}
+
+TEST_F(Triangulation, AdmeshFindsTheSolidsWhole)
+{
+    const Outline octagon = {{1, 0}, {2, 0}, {3, 1}, {3, 2}, {2, 3}, {1, 3}, {0, 2}, {0, 1}};
+    const struct {
+        const Outline& outline;
+        bool byEars;
+        double volume, surface;
+    } cases[] = {{octagon, false, 14, 22 + 8 * std::sqrt(2)},
+                 {octagon, true, 14, 22 + 8 * std::sqrt(2)},
+                 {kComb, true, 22, 70}};
+    for (const auto& c : cases) {
+        const KZemMesh* mesh = Cut(MakePrism(c.outline), c.byEars);
+        EXPECT_TRUE(status);
+        const TemporaryFolder folder;
+        const std::string name = folder / "prism.stl";
+        std::ofstream file(name);
+        file << "solid prism\n";
+        // Triangles that overlap outside the outline would cancel out of the volume, but not out of this.
+        double surface = 0;
+        for (const Ints& triangle : PolygonsOf(*mesh)) {
+            const auto at = [&](int k) { return mesh->GetControlPoints()[triangle[k]]; };
+            KZemVector4 normal = (at(1) - at(0)).CrossProduct(at(2) - at(0));
+            surface += normal.Length() / 2;
+            normal.Normalize();
+            file << "facet normal " << normal.x << ' ' << normal.y << ' ' << normal.z << "\nouter loop\n";
+            for (int k = 0; k < 3; ++k)
+                file << "vertex " << at(k).x << ' ' << at(k).y << ' ' << at(k).z << '\n';
+            file << "endloop\nendfacet\n";
+        }
+        file << "endsolid prism" << std::endl;
+
+        std::string report(1 << 14, '\0');
+        FILE* pipe = popen(("admesh '" + name + "'").c_str(), "r");
+        ASSERT_NE(pipe, nullptr);
+        report.resize(std::fread(report.data(), 1, report.size(), pipe));
+        EXPECT_EQ(pclose(pipe), 0);
+        const auto read = [&](const char* label) {
+            return std::stod(report.substr(report.find(':', report.find(label)) + 1));
+        };
+        EXPECT_NEAR(surface, c.surface, 1e-9);
+        EXPECT_NEAR(read("Volume"), c.volume, 1e-4) << report;
+        for (const char* fault : {"Total disconnected facets", "Backwards edges", "Facets reversed"})
+            EXPECT_EQ(read(fault), 0) << report;
+    }
+}
+
+TEST_F(Triangulation, NoEditReachesOutsideWithRandomNumbersInEveryIndexArray)
+{
+    std::mt19937 random(5);
+    const auto next = [&] {
+        const int odd[] = {-1, INT_MIN, INT_MAX, 8, 24};
+        return random() % 3 ? int(random() % 8) : odd[random() % 5];
+    };
+    for (int round = 0; round < 24; ++round) {
+        KZemMesh* mesh = MakeTagged(manager, 8, kCube);
+        AddSkin(*mesh, {{next(), 1}, {next(), 1}});
+        AddShape(*mesh, random() % 12);
+        for (int i = 0; i < 12; ++i) mesh->mEdges[i] = next();
+        for (int i = 0; i < 24; ++i) mesh->mPolygonVertices[i] = round % 2 ? next() : int(random() % 8);
+        for (int i = 0; i < mesh->GetLayerCount(); ++i) {
+            ForEachTaggedElement(*mesh->GetLayer(i), [&](int type, bool, auto& element, auto& values) {
+                element.SetMappingMode(Element::EMappingMode(random() % 7));
+                values.SetCount(random() % 30);
+                element.GetIndexArray().Clear();
+                for (int k = random() % 30; k > 0; --k) element.GetIndexArray().Add(next());
+                if (type != Element::eMaterial) return;
+                element.SetMappingMode(Element::eByPolygon);
+                if (i != 1) mesh->GetLayer(i)->SetMaterials(nullptr);
+            });
+        }
+        KZemNode* node = KZemNode::Create(manager, "");
+        node->SetNodeAttribute(mesh);
+        for (int i = 0; i < 3; ++i) node->AddMaterial(KZemSurfaceMaterial::Create(manager, ""));
+
+        EXPECT_TRUE(Cut(mesh, false)->IsTriangleMesh());
+        EXPECT_TRUE(Cut(mesh, true)->IsTriangleMesh());
+        EXPECT_TRUE(converter.SplitMeshPerMaterial(mesh));
+        mesh->SplitPoints();
+        KArrayTemplate<int> list;
+        mesh->BuildMergeList(list, KZemMesh::eSplitByNormal);
+        mesh->MergePointsForPolygonVerteNormals(list);
+        mesh->RemoveBadPolygons();
+        EXPECT_FALSE(mesh->CheckSamePointTwice());
+    }
+}
+
+}  // namespace

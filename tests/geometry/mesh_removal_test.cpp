@@ -1,0 +1,111 @@
+#include <numeric>
+
+#include "tests/geometry/edited_mesh.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+
+namespace {
+
+using namespace tagged_mesh;
+using MeshRemoval = ManagerFixture;
+
+TEST_F(MeshRemoval, SharedEdgesMoveToTheNeighbourAndTheOthersGo)
+{
+    const struct {
+        int polygon, result;
+        Polygons left;
+        Ints edges, smoothing;
+    } cases[] = {
+        {0, 0, {{1, 0, 4, 5}}, {0, 1, 2, 3}, {0, 4, 5, 6}},
+        {1, 1, {{0, 1, 2, 3}}, {0, 1, 2, 3}, {0, 1, 2, 3}},
+        {2, -1, {{0, 1, 2, 3}, {1, 0, 4, 5}}, {0, 1, 2, 3, 5, 6, 7}, {0, 1, 2, 3, 4, 5, 6}},
+        {-1, -1, {{0, 1, 2, 3}, {1, 0, 4, 5}}, {0, 1, 2, 3, 5, 6, 7}, {0, 1, 2, 3, 4, 5, 6}},
+    };
+    for (const auto& c : cases) {
+        KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2, 3}, {1, 0, 4, 5}});
+        mesh->BuildMeshEdgeArray();
+        auto& smoothing = AddElement<KZemLayerElementSmoothing>(*mesh, Element::eSmoothing);
+        SetElement(smoothing, Element::eByEdge, {0, 1, 2, 3, 4, 5, 6});
+        mesh->BeginAddMeshEdgeIndex();
+        mesh->BeginGetMeshEdgeVertices();
+        EXPECT_EQ(mesh->RemovePolygon(c.polygon), c.result);
+        EXPECT_EQ(PolygonsOf(*mesh), c.left);
+        EXPECT_EQ(EdgesOf(*mesh), c.edges);
+        EXPECT_EQ(ItemsOf(smoothing.GetDirectArray()), c.smoothing);
+    }
+}
+
+TEST_F(MeshRemoval, EveryValueStaysOnItsComponent)
+{
+    KZemMesh* mesh = MakeTagged(manager, 8, kCube);
+    const Tags before = ReadTags(*mesh);
+    for (const auto& [polygon, edges] : {std::pair(2, 12), {0, 11}, {3, 9}, {1, 7}, {0, 4}, {0, 0}}) {
+        mesh->RemovePolygon(polygon);
+        EXPECT_EQ(mesh->GetMeshEdgeCount(), edges);
+        EXPECT_EQ(FirstStranger(ReadTags(*mesh), before), "");
+    }
+}
+
+TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
+{
+    const struct {
+        Ints before, after;
+    } cases[] = {{{0, 1}, {0, 1}}, {{0, 1, 2, 3}, {0, 1, 2}}, {{0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 6, 7}}};
+    for (const auto& c : cases) {
+        for (const bool isWhole : {true, false}) {
+            KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
+            auto& uvs = AddElement<KZemLayerElementUV>(*mesh, Element::eUV);
+            SetElement(uvs, Element::eByPolygonVertex, {}, c.before);
+            // In two slots it is still one element.
+            mesh->GetLayer(0)->SetUVs(&uvs, Element::eBumpTextures);
+            isWhole ? void(mesh->RemovePolygon(1)) : mesh->RemoveUVIndex(&uvs, 1, 3);
+            EXPECT_EQ(ItemsOf(uvs.GetIndexArray()), c.after);
+        }
+    }
+}
+
+TEST_F(MeshRemoval, APolygonIsBadWhenItUsesAControlPointTwice)
+{
+    Ints large(50);
+    std::iota(large.begin(), large.end(), 0);
+    Ints largeAndBad = large;
+    largeAndBad.push_back(7);
+    const std::pair<Ints, bool> cases[] = {{{2, 5, 2}, true}, {{2, 5, 7}, false},   {{}, false},
+                                           {{3, 3}, true},    {{-1, 4, -1}, false}, {{99, 99, 1}, false},
+                                           {large, false},    {largeAndBad, true}};
+    for (const auto& [polygon, isBad] : cases)
+        EXPECT_EQ(MakeMesh(manager, 50, {polygon})->CheckSamePointTwice(), isBad) << polygon.size();
+}
+
+TEST_F(MeshRemoval, AllBadPolygonsAtOnceEqualOneByOne)
+{
+    const Polygons polygons = {{0, 1, 2}, {2, 3, 4, 3}, {4, 5, 6}, {3, 4, 5, 5}, {4, 3, 7}};
+    KZemMesh *atOnce = MakeTagged(manager, 8, polygons), *oneByOne = MakeMesh(manager, 8, {});
+    *oneByOne = *atOnce;
+    EXPECT_EQ(atOnce->RemoveBadPolygons(), 2);
+    oneByOne->RemovePolygon(3);
+    oneByOne->RemovePolygon(1);
+    EXPECT_EQ(PolygonsOf(*atOnce), (Polygons{{0, 1, 2}, {4, 5, 6}, {4, 3, 7}}));
+    EXPECT_EQ(EdgesOf(*atOnce), EdgesOf(*oneByOne));
+    EXPECT_EQ(FirstDifference(ReadTags(*atOnce), ReadTags(*oneByOne)), "");
+}
+
+TEST_F(MeshRemoval, ASceneReportsTheNodesThatLostPolygonsParentsFirst)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    const auto add = [&](KZemNode* parent, const Ints& polygon) {
+        KZemNode* node = KZemNode::Create(scene, "");
+        node->SetNodeAttribute(MakeMesh(manager, 3, {polygon}));
+        parent->AddChild(node);
+        return node;
+    };
+    KZemNode* first = add(scene->GetRootNode(), {0, 0, 1});
+    KZemNode* last = add(scene->GetRootNode(), {0, 1, 1});
+    KZemNode* deep = add(add(first, {0, 1, 2}), {2, 1, 2});
+    const KArrayTemplate<KZemNode*> nodes = RemoveBadPolygonsFromMeshes(scene);
+    EXPECT_EQ(std::vector(nodes.GetArray(), nodes.GetArray() + nodes.GetCount()),
+              (std::vector{first, deep, last}));
+    EXPECT_EQ(RemoveBadPolygonsFromMeshes(scene).GetCount(), 0);
+}
+
+}  // namespace

@@ -1,0 +1,152 @@
+#include <cmath>
+#include <random>
+
+#include "tests/geometry/edited_mesh.h"
+
+namespace {
+
+using namespace tagged_mesh;
+using MeshSplitting = ManagerFixture;
+
+const Polygons kTriangles = {{0, 1, 2}, {2, 1, 3}};
+
+void Merge(KZemMesh& mesh)
+{
+    KArrayTemplate<int> list;
+    mesh.BuildMergeList(list, KZemMesh::eSplitByNormal);
+    mesh.MergePointsForPolygonVerteNormals(list);
+}
+
+TEST_F(MeshSplitting, CopiesHaveTheWeightsAndShapesOfTheirPointsUntilTheyMerge)
+{
+    KZemMesh* mesh = MakeMesh(manager, 5, kTriangles);
+    mesh->BuildMeshEdgeArray();
+    const KZemCluster* first = AddSkin(*mesh, {{1, 0.5}, {5, 1}, {3, 0.25}});
+    const KZemCluster* second = AddSkin(*mesh, {{2, 0.75}});
+    const KZemShape* shape = AddShape(*mesh, 2);
+
+    mesh->SplitPoints();
+    EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}, {5, 6, 3}}));
+    EXPECT_EQ(XsOf(*mesh), (Ints{0, 1, 2, 3, 4, 2, 1}));
+    EXPECT_EQ(XsOf(*shape), (Ints{100, 101, 2, 3, 4, 2, 101}));
+    EXPECT_EQ(EdgesOf(*mesh), (Ints{0, 1, 2, 4, 5, 3}));
+    EXPECT_EQ(WeightsOf(*first), (Weights{{1, 0.5}, {3, 0.25}, {6, 0.5}}));
+    EXPECT_EQ(WeightsOf(*second), (Weights{{2, 0.75}, {5, 0.75}}));
+
+    Merge(*mesh);
+    EXPECT_EQ(PolygonsOf(*mesh), kTriangles);
+    EXPECT_EQ(XsOf(*shape), (Ints{100, 101, 2, 3, 4}));
+    EXPECT_EQ(EdgesOf(*mesh), (Ints{0, 1, 2, 4, 5}));
+    EXPECT_EQ(WeightsOf(*first), (Weights{{1, 0.5}, {3, 0.25}}));
+}
+
+TEST_F(MeshSplitting, EveryCornerKeepsItsValuesThroughSplitAndMerge)
+{
+    // Layer 0 takes the normals and UVs of each other layer in turn.
+    for (int source = 0; source < 8; ++source) {
+        for (const Type channel : {Element::eDiffuseTextures, Element::eBumpTextures}) {
+            KZemMesh* mesh = MakeTagged(manager, 8, kCube);
+            KZemLayer& layer = *mesh->GetLayer(0);
+            *layer.GetNormals() = *mesh->GetLayer(source)->GetNormals();
+            *layer.GetUVs(channel) = *mesh->GetLayer(source)->GetUVs(channel);
+            const Tags before = ReadCornerTags(*mesh);
+
+            mesh->SplitPoints(channel);
+            EXPECT_EQ(mesh->GetControlPointsCount(), 24);
+            EXPECT_EQ(layer.GetSmoothing(), nullptr);
+            EXPECT_EQ(layer.GetUVs(channel)->GetMappingMode(), Element::eByControlPoint);
+            EXPECT_EQ(layer.GetUVs(channel)->GetReferenceMode(), Element::eDirect);
+            EXPECT_EQ(FirstStranger(ReadCornerTags(*mesh), before), "") << source;
+
+            Merge(*mesh);
+            EXPECT_EQ(PolygonsOf(*mesh), kCube);
+            EXPECT_EQ(mesh->GetMeshEdgeCount(), 12);
+            EXPECT_EQ(layer.GetUVs()->GetMappingMode(), Element::eByPolygonVertex);
+            EXPECT_EQ(layer.GetVertexColors()->GetMappingMode(), Element::eByControlPoint);
+            EXPECT_EQ(FirstStranger(ReadCornerTags(*mesh), before), "") << source;
+        }
+    }
+}
+
+TEST_F(MeshSplitting, AHostsListDecidesWhichCornersGoOnSharing)
+{
+    KZemMesh* mesh = MakeMesh(manager, 5, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}});
+    auto& uvs = AddElement<KZemLayerElementUV>(*mesh, Element::eUV);
+    SetElement(uvs, Element::eByControlPoint, {{7, 7}, {8, 8}}, {1, 0, 0, 9, 0});
+    mesh->InitNormals();
+    const KZemCluster* cluster = AddSkin(*mesh, {{0, 0.5}, {2, 1}});
+
+    KZemMesh::KSplitList list;
+    mesh->BuildSplitList(list, KZemMesh::eSplitByNormal);
+    ASSERT_EQ(list.GetCount(), 5);
+    ASSERT_EQ(list[0]->GetCount(), 3);
+    EXPECT_EQ((*list[0])[2].mPolygonVertexIndex, 6);
+    EXPECT_EQ((*list[0])[2].mNewIndex, 7);
+    EXPECT_EQ((*list[0])[2].mEdgeIndex, -1);
+    for (const int i : {1, 2}) {
+        (*list[0])[i].mNewIndex = 5;
+        (*list[0])[i].mNormal = KZemVector4(0, 1, 0);
+    }
+    (*list[2])[1].mNewIndex = 2;
+    (*list[3])[1].mNewIndex = 3;
+    mesh->SplitPointsForHardEdge(list);
+    for (int i = 0; i < list.GetCount(); ++i) delete list[i];
+
+    EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}, {5, 2, 3}, {5, 3, 4}}));
+    EXPECT_EQ(WeightsOf(*cluster), (Weights{{0, 0.5}, {2, 1}, {5, 0.5}}));
+    EXPECT_EQ(ItemsOf(uvs.GetDirectArray()),
+              (std::vector<KZemVector2>{{8, 8}, {7, 7}, {7, 7}, {0, 0}, {7, 7}, {8, 8}}));
+    EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(5), KZemVector4(0, 1, 0));
+}
+
+TEST_F(MeshSplitting, NumbersThatNameNoControlPointChangeNothing)
+{
+    for (const int stray : {-1, 4}) {
+        const Polygons polygons = {{0, 1, 2}, {2, 1, stray}};
+        KZemMesh* mesh = MakeMesh(manager, 4, polygons);
+        mesh->SplitPoints();
+        KZemMesh::KSplitList records;
+        mesh->BuildSplitList(records, KZemMesh::eSplitByNormal);
+        EXPECT_EQ(records.GetCount(), 0);
+        EXPECT_EQ(PolygonsOf(*mesh), polygons);
+
+        mesh = MakeMesh(manager, 4, kTriangles);
+        KArrayTemplate<int> list;
+        for (const int entry : {0, 0, 2, stray}) list.Add(entry);
+        mesh->MergePointsForPolygonVerteNormals(list);
+        EXPECT_EQ(PolygonsOf(*mesh), kTriangles);
+    }
+}
+
+TEST_F(MeshSplitting, TheMergeListIsThatOfComparingAllPairs)
+{
+    std::mt19937 random(1);
+    const std::pair<double, double> clouds[] = {{0, 0},       {0, 2e-4},  {0, 2e-3}, {-77.7, 1e-3},
+                                                {5e11, 1e-3}, {1e300, 1}, {0, 100},  {NAN, 1}};
+    for (const auto& [centre, spread] : clouds) {
+        constexpr int kCount = 600;
+        KZemMesh* mesh = KZemMesh::Create(manager, "");
+        const auto next = [&, centre = centre, spread = spread] {
+            return centre + spread * std::uniform_real_distribution(-0.5, 0.5)(random);
+        };
+        for (int i = 0; i < kCount; ++i) mesh->SetControlPointAt({next(), next(), next()}, i);
+
+        Ints expected(kCount, -1);
+        bool merges = false;
+        for (int i = 0; i < kCount; ++i) {
+            if (expected[i] < 0) expected[i] = i;
+            for (int k = i + 1; k < kCount; ++k) {
+                if (!(mesh->GetControlPoints()[i].Distance(mesh->GetControlPoints()[k]) < 1e-4)) continue;
+                expected[k] = expected[i];
+                merges = true;
+            }
+        }
+        KArrayTemplate<int> list;
+        EXPECT_FALSE(mesh->BuildMergeList(list, KZemMesh::ESplitObject(1)));
+        EXPECT_EQ(list.GetCount(), 0);
+        EXPECT_EQ(mesh->BuildMergeList(list, KZemMesh::eSplitByNormal), merges);
+        EXPECT_EQ(Ints(list.GetArray(), list.GetArray() + list.GetCount()), expected) << centre << spread;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,97 @@
+#include "zemfilesdk/shading/images/image_converter.h"
+
+#include "tests/shading/images/image_fixture.h"
+
+namespace {
+
+using ImageConverter = ManagerFixture;
+
+int Rename(int direction, KString& fileName, ImageConverterBuffer& buffer)
+{
+    fileName = direction == 0 ? "there.tif" : "back.tga";
+    buffer.SetOriginalFormat(false);
+    return 0;
+}
+
+int Fail(int, KString&, ImageConverterBuffer&)
+{
+    return -1;
+}
+
+bool Converts(KZemImageConverter* converter, KString fileName)
+{
+    ImageConverterBuffer buffer;
+    return converter->Convert(0, fileName, buffer);
+}
+
+TEST(ConverterBuffer, IsValidWithItsBlockOrWhenItWantsNone)
+{
+    const struct {
+        int width, height;
+        bool use;
+        int space;
+        signed char size;
+        bool valid;
+    } cases[] = {
+        {2, 3, true, 1, 3, true},
+        {0, 10, false, 0, 3, true},
+        {0, 10, true, 0, 3, false},
+        {-2, -3, true, 0, 3, false},
+        {2, 3, true, 2, 3, false},
+        {2, 3, true, 0, -3, false},
+        {INT32_MAX, INT32_MAX, true, 0, 127, false},
+    };
+    ImageConverterBuffer buffer;
+    EXPECT_FALSE(buffer.IsValid());
+    for (const auto& c : cases) {
+        buffer.Init(c.width, c.height, c.use, c.space, c.size);
+        EXPECT_EQ(buffer.IsValid(), c.valid) << &c - cases;
+        EXPECT_EQ(buffer.GetData() != nullptr, c.valid && c.use) << &c - cases;
+    }
+}
+
+TEST(ConverterBuffer, PixelsSurviveTheSameInitAndACopy)
+{
+    ImageConverterBuffer buffer;
+    buffer.Init(2, 2, true, 0, 3);
+    buffer.GetData()[11] = 5;
+    buffer.Init(2, 2, true, 0, 3);
+    const ImageConverterBuffer copy = buffer;
+    buffer.GetData()[11] = 6;
+    EXPECT_EQ(copy.GetData()[11], 5);
+    buffer = copy;
+    EXPECT_NE(buffer.GetData(), copy.GetData());
+    EXPECT_EQ(buffer.GetData()[11], 5);
+}
+
+TEST_F(ImageConverter, FirstFunctionOfAnExtensionConverts)
+{
+    KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
+    EXPECT_EQ(manager->GetSrcObject(converter, 0), converter);
+    converter->RegisterConverterFunction("tga", nullptr);
+    converter->RegisterConverterFunction(KString("tga"), Rename);
+    converter->RegisterConverterFunction("TGA", Fail);
+    converter->RegisterConverterFunction("bmp", Fail);
+    KString name = "a.b/picture.TGA";
+    ImageConverterBuffer buffer;
+    EXPECT_TRUE(converter->Convert(1, name, buffer));
+    EXPECT_STREQ(name.Buffer(), "back.tga");
+    EXPECT_FALSE(buffer.GetOriginalFormat());
+    for (const char* other : {"tga", "a.tga/b", "a.png", "a.bmp", ""})
+        EXPECT_FALSE(Converts(converter, other)) << other;
+}
+
+TEST_F(ImageConverter, UnregisteringTakesOneEntryAndSparesClones)
+{
+    KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
+    converter->RegisterConverterFunction("tga", Rename);
+    converter->RegisterConverterFunction("bmp", Rename);
+    KZemImageConverter* clones[] = {converter->TypedClone(nullptr, KZemObject::eReferenceClone),
+                                    converter->TypedClone(nullptr, KZemObject::eDeepClone)};
+    converter->UnregisterConverterFunction(Rename);
+    EXPECT_FALSE(Converts(converter, "a.bmp"));
+    EXPECT_TRUE(Converts(converter, "a.tga"));
+    for (KZemImageConverter* clone : clones) EXPECT_TRUE(Converts(clone, "a.bmp"));
+}
+
+}  // namespace

@@ -1,0 +1,245 @@
+#include <climits>
+#include <cmath>
+
+#include "tests/shading/images/image_fixture.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/shading/images/image_process.h"
+#include "zemfilesdk/shading/images/tiled_image.h"
+
+namespace {
+
+using Image = ImageFixture;
+using Words = std::vector<uint16_t>;
+using Floats = std::vector<float>;
+
+template <class To, class From>
+std::vector<To> Converted(const std::vector<From>& from, Format fromFormat, Format toFormat)
+{
+    const int count = int(from.size()) / fromFormat.ChannelNumber();
+    std::vector<To> to(size_t(count * toFormat.ChannelNumber()), To(9));
+    toFormat.ConvertData(from.data(), fromFormat, 1, count, to.data());
+    return to;
+}
+
+/// Pixels whose three channels are equal.
+Bytes Greys(const Bytes& values)
+{
+    Bytes channels;
+    for (const uint8_t value : values) channels.insert(channels.end(), 3, value);
+    return channels;
+}
+
+TEST(PixelFormat, ChannelsFindTheirPlaces)
+{
+    const Bytes pixels[] = {{1, 2, 3}, {1, 2, 3, 4}, {3, 2, 1}, {3, 2, 1, 4}};
+    for (int from = 0; from < 4; ++from) {
+        for (int to = 0; to < 4; ++to) {
+            Bytes expected = pixels[to];
+            if (expected.size() > pixels[from].size()) expected[3] = 0;
+            EXPECT_EQ(Converted<uint8_t>(pixels[from], {Format::e8Bit, Format::PixelEncoding(from)},
+                                         {Format::e8Bit, Format::PixelEncoding(to)}),
+                      expected)
+                << from << " to " << to;
+        }
+    }
+}
+
+TEST(PixelFormat, ValuesAreScaledAndClamped)
+{
+    const Format words(Format::e16Bit, Format::eRGB);
+    const Format floats(Format::e32BitFloat, Format::eRGB);
+    EXPECT_EQ(Converted<uint16_t>(Bytes{10, 20, 30}, kRGB, {Format::e16Bit, Format::eBGRA}),
+              (Words{7710, 5140, 2570, 0}));
+    EXPECT_EQ(Converted<uint8_t>(Words{65535, 65534, 256}, words, kRGB), (Bytes{255, 254, 0}));
+    const Floats odd = {-0.5f, NAN, 0.5f, 1.0f, 7.0f, INFINITY};
+    EXPECT_EQ(Converted<uint8_t>(odd, floats, kRGB), (Bytes{0, 0, 128, 255, 255, 255}));
+    EXPECT_EQ(Converted<uint16_t>(odd, floats, words), (Words{0, 0, 32768, 65535, 65535, 65535}));
+    EXPECT_EQ(Converted<float>(Bytes{0, 3, 255}, kRGB, floats), (Floats{0, 3 * 0.003921569f, 1}));
+    EXPECT_EQ(Converted<float>(Words{0, 3, 65535}, words, floats), (Floats{0, 3 * 1.5259022e-5f, 1}));
+    EXPECT_EQ(Converted<uint8_t>(Bytes{1, 2, 3}, kRGB, {Format::ComponentEncoding(3), Format::eRGB}),
+              Bytes(3, 9));
+}
+
+TEST_F(Image, BlockFollowsTheProperties)
+{
+    for (KZemImage* image :
+         std::vector<KZemImage*>{KZemRawImage::Create(manager, ""), KZemTiledImage::Create(manager, "")}) {
+        EXPECT_EQ(image->LockRead(), nullptr);
+        Bytes pixels = Noise(8);
+        ASSERT_TRUE(image->Init(KZemImageData{pixels.data(), kRGBA, 0, 2, 1}));
+        image->PixelEncoding.Set(Format::eBGRA);
+        EXPECT_EQ(ChannelsOf(image), pixels);
+        image->PixelEncoding.Set(Format::eRGB);
+        EXPECT_EQ(ChannelsOf(image), Bytes(6, 0));
+        for (const auto& [width, height] : {std::pair(-2, 1), {-2, -1}, {0, 5}, {INT_MAX, INT_MAX}}) {
+            image->Init({Format::e32BitFloat, Format::eRGBA}, width, height);
+            EXPECT_EQ(image->LockWrite(), nullptr) << width << " " << height;
+        }
+    }
+}
+
+TEST_F(Image, ClonesHavePixelsOfTheirOwn)
+{
+    KZemRawImage* original = Make(kRGB, 2, 2, Noise(12));
+    KZemObject* container = KZemObject::Create(manager, "");
+    KZemRawImage* deep = original->TypedClone(container, KZemObject::eDeepClone);
+    KZemRawImage* reference = original->TypedClone(container, KZemObject::eReferenceClone);
+    EXPECT_EQ(original->Clone(container, KZemObject::eNoClone), nullptr);
+    EXPECT_EQ(container->GetSrcObjectCount(), 2);
+    std::memset(original->WriteLock(0, 0)->mData, 0, 12);
+    EXPECT_EQ(ChannelsOf(reference), Noise(12));
+
+    // The reference is told nothing of this.
+    original->Width.Set(50);
+    EXPECT_EQ(reference->ReadLock(0, 0)->mWidth, 50);
+    EXPECT_EQ(ChannelsOf(reference), Bytes(300, 0));
+    EXPECT_EQ(ChannelsOf(deep), Noise(12));
+}
+
+TEST_F(Image, WithoutStorageOnlyTheDescriptionIsTaken)
+{
+    KZemImage* image = KZemImage::Create(manager, "");
+    EXPECT_FALSE(image->Init(Make(kRGB, 2, 1, Noise(6))));
+    EXPECT_FALSE(image->ResizeImageWidth(4, eBoxFilter));
+    const KZemImage* clone = image->TypedClone(nullptr, KZemObject::eDeepClone);
+    EXPECT_EQ(clone->Width.Get(), 2);
+    EXPECT_EQ(clone->GetPixelFormat(), kRGB);
+}
+
+TEST_F(Image, CopyTakesWhatLiesInBoth)
+{
+    const Bytes untouched(4, 0);
+    const struct {
+        int dstX, dstY, srcX, srcY, width, height;
+        bool result;
+        Bytes greys;
+    } cases[] = {
+        {0, 0, 0, 0, INT_MAX, INT_MAX, true, {1, 2, 4, 5}},
+        {1, 0, 1, 1, 9, 9, true, {0, 5, 0, 8}},
+        {0, 0, 2, 2, 9, 9, true, {9, 0, 0, 0}},
+        {0, 0, 0, 0, 0, 9, true, untouched},
+        {2, 0, 0, 0, 1, 1, false, untouched},
+        {0, 0, 0, 3, 1, 1, false, untouched},
+        {0, -1, 0, 0, 1, 2, false, untouched},
+    };
+    KZemRawImage* source = Make(kRGB, 3, 3, Greys({1, 2, 3, 4, 5, 6, 7, 8, 9}));
+    for (const auto& c : cases) {
+        for (const Format format : {kRGB, Format(Format::e8Bit, Format::eBGR)}) {
+            KZemRawImage* to = Make(format, 2, 2, Greys(untouched));
+            EXPECT_EQ(source->ReadTile(to, c.dstX, c.dstY, c.srcX, c.srcY, c.width, c.height), c.result);
+            EXPECT_EQ(ChannelsOf(to), Greys(c.greys)) << &c - cases;
+        }
+    }
+    EXPECT_TRUE(source->WriteTile(1, 1, source, 0, 0, 2, 2));
+    EXPECT_EQ(ChannelsOf(source), Greys({1, 2, 3, 4, 1, 2, 7, 4, 5}));
+}
+
+TEST_F(Image, FiltersWeighTheirNeighbours)
+{
+    const struct {
+        Bytes from;
+        EScalingFilterMode mode;
+        double width;
+        Bytes to;
+    } cases[] = {
+        {{77}, eBoxFilter, 0, {77, 77, 77}},
+        {{0, 100}, eTriangleFilter, 0, {0, 50, 100, 100}},
+        {{10, 20, 60, 100}, eBoxFilter, 0, {15, 60}},
+        {{0, 90, 180, 30}, eTriangleFilter, 0, {30, 120}},
+        // 200 / (1 + e^0.5), 200 / 2, 200 / (1 + e^-0.5), 200 / (1 + e^-1).
+        {{0, 200}, eGaussianFilter, 0, {76, 100, 124, 146}},
+        {{10, 20, 60, 100}, eBoxFilter, INFINITY, {48, 48}},
+        {{10, 20, 60, 100}, eTriangleFilter, -1, {10, 60}},
+        {{10, 20, 60, 100}, eTriangleFilter, NAN, {10, 60}},
+        {{10, 20, 60, 100}, EScalingFilterMode(9), 0, {10, 60}},
+    };
+    for (const auto& c : cases) {
+        KZemRawImage* row = Make(kRGB, int(c.from.size()), 1, Greys(c.from));
+        KZemRawImage* column = Make(kRGB, 1, int(c.from.size()), Greys(c.from));
+        EXPECT_TRUE(row->ResizeImageWidth(int(c.to.size()), c.mode, c.width));
+        EXPECT_TRUE(column->ResizeImageHeight(int(c.to.size()), c.mode, c.width));
+        EXPECT_EQ(ChannelsOf(row), Greys(c.to)) << &c - cases;
+        EXPECT_EQ(ChannelsOf(column), Greys(c.to)) << &c - cases;
+    }
+    EXPECT_EQ(CountLiving<KZemImage>(), 2 * int(std::size(cases)));
+}
+
+TEST_F(Image, OneColourStaysAtEverySizeAndBecomesOpaque)
+{
+    const auto check = [&](Format::ComponentEncoding encoding, auto pixel, auto opaque) {
+        using Channels = decltype(pixel);
+        const auto fill = [&](int count) {
+            Channels all;
+            for (int i = 0; i < count; ++i) all.insert(all.end(), pixel.begin(), pixel.end());
+            return all;
+        };
+        const KZemRawImage* source = Make({encoding, Format::eBGRA}, 80, 80, fill(80 * 80));
+        pixel[3] = opaque;
+        KZemImage* to = KZemTiledImage::Create(manager, "");
+        for (const EScalingFilterMode mode : {eBoxFilter, eTriangleFilter, eGaussianFilter}) {
+            for (const int size : {1, 2, 7, 79, 80, 81, 333}) {
+                EXPECT_TRUE(source->ResizeImageWidth(to, size, mode));
+                EXPECT_TRUE(to->ResizeImageHeight(size + 2, mode));
+                EXPECT_TRUE(ChannelsOf<typename Channels::value_type>(to) == fill(size * (size + 2)))
+                    << encoding << " " << mode << " " << size;
+            }
+        }
+    };
+    check(Format::e8Bit, Bytes{255, 9, 128, 3}, uint8_t(255));
+    check(Format::e16Bit, Words{65535, 9, 30001, 3}, uint16_t(65535));
+    check(Format::e32BitFloat, Floats{1, -0.1f, 70.3f, 0}, 1.0f);
+}
+
+TEST_F(Image, BothAxesGiveTheSameOnATurnedPicture)
+{
+    const auto turned = [](const Bytes& from, size_t width) {
+        Bytes to;
+        for (size_t x = 0; x < width * 3; x += 3) {
+            for (size_t at = x; at < from.size(); at += width * 3)
+                to.insert(to.end(), &from[at], &from[at] + 3);
+        }
+        return to;
+    };
+    KZemRawImage* wide = Make(kRGB, 13, 200, Noise(13 * 200 * 3));
+    KZemRawImage* high = Make(kRGB, 200, 13, turned(ChannelsOf(wide), 13));
+    ASSERT_TRUE(wide->ResizeImageWidth(5, eGaussianFilter) && high->ResizeImageHeight(5, eGaussianFilter));
+    EXPECT_EQ(turned(ChannelsOf(wide), 5), ChannelsOf(high));
+}
+
+TEST_F(Image, RefusedResizeChangesNothing)
+{
+    KZemRawImage* image = Make(kRGBA, 2, 3, Noise(24));
+    for (const int width : {2, 0, -1}) EXPECT_FALSE(image->ResizeImageWidth(width, eBoxFilter));
+    EXPECT_FALSE(image->ResizeImageHeight(3, eBoxFilter));
+    EXPECT_FALSE(image->ResizeImageHeight(nullptr, 4, eBoxFilter));
+    EXPECT_EQ(ChannelsOf(image), Noise(24));
+}
+
+}  // namespace
+
+class Marker : public KZemImageProcess {
+    KZEM_DECLARE_OBJECT(Marker);
+
+    bool ProcessInplace(KZemImageData* image, EFrameBufferType* type, int a, int b, int c, int d) override
+    {
+        image->mWidth = a * 1000 + b * 100 + c * 10 + d;
+        return WantsBufferType(*type);
+    }
+};
+KZEM_DEFINE_OBJECT(Marker);
+Marker::Marker(KZemSdkManager& manager, const char* name) : KZemImageProcess(manager, name) {}
+Marker::~Marker() = default;
+
+TEST_F(Image, OnlyAHostsFilterCanBeMade)
+{
+    EXPECT_EQ(KZemImageProcess::Create(manager, ""), nullptr);
+    Marker::ClassId = manager->Internal_RegisterZemClass("Marker", KZemImageProcess::ClassId,
+                                                         &KZemObjectBinding<Marker>::CreateFunction);
+    Marker* filter = Marker::Create(manager, "");
+    KZemImageData data;
+    EFrameBufferType type = EFrameBufferType(4);
+    EXPECT_TRUE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
+    EXPECT_EQ(data.mWidth, 1234);
+    filter->FrameBufferFilter.Set(3);
+    EXPECT_FALSE(filter->ProcessInplaceImageData(&data, &type, 1, 2, 3, 4));
+}

@@ -1,0 +1,254 @@
+// TIFF files, held against libtiff's own tools and against files that are put together by hand.
+
+#include <sys/stat.h>
+
+#include "tests/fileio/disk_limit.h"
+#include "tests/shading/images/image_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/shading/images/tiff_media.h"
+
+namespace {
+
+enum Tag {
+    eWidth = 256,
+    eHeight = 257,
+    eBits = 258,
+    ePhotometric = 262,
+    eStripOffset = 273,
+    eSamples = 277,
+    eStripSize = 279,
+    eSubsampling = 530
+};
+using Tags = std::map<int, uint32_t>;
+constexpr uint32_t kYCbCr = 6;
+
+/// An uncompressed file of one strip, which stands last. It is 8-bit RGB where the tags say nothing else.
+std::string HandMade(Tags tags, const Bytes& strip)
+{
+    tags.insert(
+        {{eBits, 8}, {ePhotometric, 2}, {eSamples, 3}, {eStripSize, strip.size()}, {eStripOffset, 0}});
+    tags[eStripOffset] = uint32_t(14 + 12 * tags.size());
+    std::string file("II*\0\x08\0\0\0", 8);
+    const auto add = [&](size_t value, int size) {
+        for (int i = 0; i < size; ++i) file += char(value >> 8 * i);
+    };
+    add(tags.size(), 2);
+    for (const auto& [tag, value] : tags) {
+        constexpr int kShort = 3;
+        constexpr int kLong = 4;
+        add(size_t(tag), 2);
+        add(tag == eSubsampling ? kShort : kLong, 2);
+        add(tag == eSubsampling ? 2 : 1, 4);
+        add(value, 4);
+    }
+    add(0, 4);
+    return file.append(strip.begin(), strip.end());
+}
+
+ImageConverterBuffer NoiseBuffer(int width, int height, int colorSpace, signed char pixelSize)
+{
+    ImageConverterBuffer buffer;
+    buffer.Init(width, height, true, colorSpace, pixelSize);
+    const Bytes noise = Noise(size_t(width * height * pixelSize));
+    std::memcpy(buffer.GetData(), noise.data(), noise.size());
+    return buffer;
+}
+
+Bytes BytesOf(const ImageConverterBuffer& buffer)
+{
+    return {buffer.GetData(),
+            buffer.GetData() + buffer.GetWidth() * buffer.GetHeight() * buffer.GetPixelSize()};
+}
+
+class Tiff : public ImageFixture {
+protected:
+    bool Run(const std::string& commands) const
+    {
+        return std::system(("cd '" + folder.Path() + "' && " + commands).c_str()) == 0;
+    }
+
+    TemporaryFolder folder;
+    const std::string ours = folder / "ours.tif";
+    const std::string theirs = folder / "theirs.tif";
+    KZemRawImage* loaded = KZemRawImage::Create(manager, "");
+    ImageConverterBuffer buffer;
+};
+
+TEST_F(Tiff, SavedFilesHoldRedFirst)
+{
+    const std::vector<uint16_t> blueFirst = {0x0605, 0x0403, 0x0201, 0x0c0b, 0x0a09, 0x0807};
+    ASSERT_TRUE(Make({Format::e16Bit, Format::eBGR}, 1, 2, blueFirst)->Save(ours.c_str()));
+    folder.Write("theirs.tif",
+                 HandMade({{eWidth, 1}, {eHeight, 2}, {eBits, 16}}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
+    EXPECT_TRUE(Run("tiffcmp -t ours.tif theirs.tif >/dev/null"));
+    EXPECT_TRUE(Run("tiffinfo ours.tif | grep -q LZW"));
+
+    ASSERT_TRUE(
+        Make({Format::e8Bit, Format::eBGRA}, 2, 1, Bytes{3, 2, 1, 4, 7, 6, 5, 8})->Save(ours.c_str()));
+    ASSERT_TRUE(Run("tiff2rgba ours.tif theirs.tif") && ReadFromTif(theirs.c_str(), buffer, false));
+    EXPECT_EQ(BytesOf(buffer), (Bytes{1, 2, 3, 4, 5, 6, 7, 8}));
+}
+
+TEST_F(Tiff, LoadGivesTheTopRowFirstHoweverTheFileIsCutUpOrTurned)
+{
+    constexpr int kWidth = 37;
+    constexpr int kHeight = 21;
+    const Bytes pixels = Noise(kWidth * kHeight * 4);
+    ASSERT_TRUE(Make(kRGBA, kWidth, kHeight, pixels)->Save(ours.c_str()));
+    for (const std::string layout :
+         {"-r 8 -c zip", "-r 99 -c none -B", "-t -w 16 -l 16", "-p separate -r 5", "-8"}) {
+        for (int orientation = 1; orientation <= 8; ++orientation) {
+            ASSERT_TRUE(Run("tiffcp " + layout + " ours.tif theirs.tif && tiffset -s 274 " +
+                            std::to_string(orientation) + " theirs.tif"));
+            const bool mirrored = orientation % 4 >= 2;
+            const bool upsideDown = (orientation - 1) % 4 >= 2;
+            Bytes expected;
+            for (int y = 0; y < kHeight; ++y) {
+                for (int x = 0; x < kWidth; ++x) {
+                    const auto pixel = pixels.begin() + 4 * ((upsideDown ? kHeight - 1 - y : y) * kWidth +
+                                                             (mirrored ? kWidth - 1 - x : x));
+                    expected.insert(expected.end(), pixel, pixel + 4);
+                }
+            }
+            EXPECT_TRUE(loaded->Load(theirs.c_str()) && ChannelsOf(loaded) == expected)
+                << layout << ", " << orientation;
+        }
+    }
+}
+
+TEST_F(Tiff, NullNameIsTheUrl)
+{
+    KZemRawImage* image = Make(kRGB, 1, 1, Bytes{1, 2, 3});
+    EXPECT_FALSE(image->PopulateSaveSettings(nullptr, nullptr) || image->Save(nullptr) ||
+                 image->Load(nullptr));
+    image->SetUrl((folder.Path() + "\\a b.tif").c_str());
+    EXPECT_TRUE(image->PopulateLoadSettings(nullptr, nullptr) && image->Save(nullptr) &&
+                image->Load(nullptr));
+    EXPECT_TRUE(folder.Has("a b.tif"));
+    EXPECT_EQ(ChannelsOf(image), (Bytes{1, 2, 3, 255}));
+    EXPECT_FALSE(image->Load(""));
+}
+
+TEST_F(Tiff, RefusedWritingLeavesNoFile)
+{
+    EXPECT_FALSE(loaded->Save(ours.c_str()));
+    EXPECT_FALSE(Make({Format::e32BitFloat, Format::eRGB}, 1, 1, std::vector<float>(3))->Save(ours.c_str()));
+    EXPECT_FALSE(Make(kRGB, 1, 1, Noise(3))->Save((folder / "none/a.tif").c_str()));
+    buffer.Init(2, 2, false, 0, 3);
+    EXPECT_FALSE(WriteToTif(ours.c_str(), true, buffer));
+    EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
+    EXPECT_TRUE(WriteToTif(ours.c_str(), true, ImageConverterBuffer()));
+}
+
+TEST_F(Tiff, FullDiskKeepsTheOlderFile)
+{
+    const KZemRawImage* image = Make(kRGB, 5, 4, Noise(60));
+    const std::function<bool()> writers[] = {
+        [&] { return image->Save(ours.c_str()); },
+        [&] { return WriteToTif(ours.c_str(), true, NoiseBuffer(5, 4, 0, 3)); },
+    };
+    for (const auto& write : writers) {
+        ASSERT_TRUE(write());
+        const size_t size = folder.Read("ours.tif").size();
+        folder.Write("ours.tif", "older");
+        int successes = 0;
+        testing::internal::CaptureStderr();
+        for (size_t room = 0; room < size; ++room) {
+            const DiskLimit limit(room);
+            successes += write();
+        }
+        testing::internal::GetCapturedStderr();
+        std::clearerr(stderr);
+        EXPECT_EQ(successes, 0);
+        EXPECT_EQ(folder.Read("ours.tif"), "older");
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 1);
+    }
+}
+
+TEST_F(Tiff, BuffersComeBackAsTheyWent)
+{
+    for (const auto& [space, size] : {std::pair<int, signed char>(0, 3), {0, 4}, {0, 1}, {0, 127}, {1, 3}}) {
+        for (const bool compress : {false, true}) {
+            SCOPED_TRACE(testing::Message() << space << " " << int(size) << " " << compress);
+            const ImageConverterBuffer written = NoiseBuffer(7, 5, space, size);
+            ASSERT_TRUE(WriteToTif(ours.c_str(), compress, written));
+            EXPECT_EQ(IsCompressedTif(ours.c_str()), compress);
+            ASSERT_TRUE(Run("tiffcp -r 2 -c lzw ours.tif theirs.tif 2>/dev/null"));
+            for (const std::string& name : {ours, theirs}) {
+                ImageConverterBuffer read;
+                ASSERT_TRUE(ReadFromTif(name.c_str(), read, true));
+                EXPECT_EQ(BytesOf(read), BytesOf(written));
+                EXPECT_EQ(read.GetColorSpace(), space);
+                EXPECT_FALSE(std::filesystem::exists(name));
+            }
+        }
+    }
+    for (const auto& [name, counts] : {std::pair("a.TiFf", true), {"a.png", false}}) {
+        ASSERT_TRUE(WriteToTif((folder / name).c_str(), true, NoiseBuffer(1, 1, 0, 3)));
+        EXPECT_EQ(IsCompressedTif((folder / name).c_str()), counts);
+    }
+}
+
+TEST_F(Tiff, YCbCrOfOthersGetsThreeSamplesForEachPixel)
+{
+    folder.Write("theirs.tif",
+                 HandMade({{eWidth, 3}, {eHeight, 2}, {ePhotometric, kYCbCr}, {eSubsampling, 0x10002}},
+                          {1, 2, 50, 60, 3, 0, 51, 61, 4, 5, 52, 62, 6, 0, 53, 63}));
+    ASSERT_TRUE(ReadFromTif(theirs.c_str(), buffer, false));
+    EXPECT_EQ(BytesOf(buffer), (Bytes{1, 50, 60, 2, 50, 60, 3, 51, 61, 4, 52, 62, 5, 52, 62, 6, 53, 63}));
+
+    // Without the tag, and large enough for libtiff to chop its strip.
+    folder.Write("theirs.tif",
+                 HandMade({{eWidth, 101}, {eHeight, 99}, {ePhotometric, kYCbCr}}, Noise(101 * 99 * 3)));
+    ASSERT_TRUE(ReadFromTif(theirs.c_str(), buffer, false));
+    EXPECT_EQ(BytesOf(buffer), Noise(101 * 99 * 3));
+}
+
+TEST_F(Tiff, MediaOfAnotherKindAreRefusedAndStay)
+{
+    const Tags odd[] = {
+        {{eBits, 16}},
+        {{eBits, 1}},
+        {{eSamples, 128}},
+        {{ePhotometric, 1}},
+        {{ePhotometric, kYCbCr}, {eSamples, 1}},
+        {{ePhotometric, kYCbCr}, {eSubsampling, 0x20002}},
+        {{ePhotometric, kYCbCr}, {eSubsampling, 0x10004}},
+        {{eWidth, 30000}, {eHeight, 30000}},
+    };
+    for (Tags tags : odd) {
+        tags.insert({{eWidth, 2}, {eHeight, 2}});
+        folder.Write("theirs.tif", HandMade(tags, Noise(512)));
+        EXPECT_FALSE(ReadFromTif(theirs.c_str(), buffer, true)) << testing::PrintToString(tags);
+        EXPECT_TRUE(folder.Has("theirs.tif"));
+    }
+    EXPECT_FALSE(loaded->Load(theirs.c_str()));
+    EXPECT_EQ(loaded->Width.Get(), 0);
+
+    ASSERT_TRUE(WriteToTif(ours.c_str(), false, NoiseBuffer(20, 20, 0, 3)));
+    for (const std::string layout : {"-t", "-p separate"}) {
+        ASSERT_TRUE(Run("tiffcp " + layout + " ours.tif theirs.tif"));
+        EXPECT_FALSE(ReadFromTif(theirs.c_str(), buffer, true)) << layout;
+    }
+    const std::string pipe = folder / "pipe.tif";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_FALSE(ReadFromTif(pipe.c_str(), buffer, true) || loaded->Load(pipe.c_str()) ||
+                 IsCompressedTif(pipe.c_str()));
+}
+
+TEST_F(Tiff, FileCutAtAnyByteIsRefusedAndStays)
+{
+    const std::string whole = HandMade({{eWidth, 4}, {eHeight, 3}}, Noise(36));
+    testing::internal::CaptureStderr();
+    for (size_t size = 0; size <= whole.size(); ++size) {
+        folder.Write("theirs.tif", whole.substr(0, size));
+        const bool isWhole = size == whole.size();
+        EXPECT_EQ(loaded->Load(theirs.c_str()), isWhole) << size;
+        EXPECT_EQ(ReadFromTif(theirs.c_str(), buffer, true), isWhole) << size;
+        EXPECT_EQ(buffer.IsValid(), isWhole) << size;
+        EXPECT_EQ(folder.Has("theirs.tif"), !isWhole) << size;
+    }
+    testing::internal::GetCapturedStderr();
+}
+
+}  // namespace

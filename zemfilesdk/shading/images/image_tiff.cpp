@@ -1,0 +1,75 @@
+// KZemImage: loading and saving.
+
+#include "zemfilesdk/shading/images/channel_p.h"
+#include "zemfilesdk/shading/images/image_p.h"
+#include "zemfilesdk/shading/images/pixel_block.h"
+#include "zemfilesdk/shading/images/tiff_file_p.h"
+
+namespace zemsdk_vq_infra {
+
+KString KZemImage::ResolveFileName(const char* fileName) const
+{
+    return fileName ? KString(fileName) : GetUrl();
+}
+
+bool KZemImage::PopulateLoadSettings(KZemObject*, const char* fileName)
+{
+    return !ResolveFileName(fileName).IsEmpty();
+}
+
+bool KZemImage::PopulateSaveSettings(KZemObject*, const char* fileName)
+{
+    return !ResolveFileName(fileName).IsEmpty();
+}
+
+bool KZemImage::Load(const char* fileName)
+{
+    const KZemImagePixelFormat format(KZemImagePixelFormat::e8Bit, KZemImagePixelFormat::eRGBA);
+    const tiff::KHandle file = tiff::Open(ResolveFileName(fileName).Buffer());
+    int width = 0;
+    int height = 0;
+    if (!file || !tiff::GetSides(file.get(), format.PixelSize(), width, height)) return false;
+    // A kind of file that libtiff can't show leaves the image as it is.
+    char reason[1024] = "";
+    if (!TIFFRGBAImageOK(file.get(), reason)) {
+        TIFFError(TIFFFileName(file.get()), "%s", reason);
+        return false;
+    }
+
+    Init(format, width, height);
+    const KZemWritePixels pixels(*this);
+    if (!pixels.mData || pixels.mWidth != width || pixels.mHeight != height || pixels.mFormat != format)
+        return false;
+    uint32_t* const raster = static_cast<uint32_t*>(pixels.mData);
+    constexpr int kStopOnError = 1;
+    if (!TIFFReadRGBAImageOriented(file.get(), uint32_t(width), uint32_t(height), raster, ORIENTATION_TOPLEFT,
+                                   kStopOnError)) {
+        return false;
+    }
+    // libtiff puts red into the low byte of a word.
+    if constexpr (__BYTE_ORDER__ == __ORDER_BIG_ENDIAN__)
+        TIFFSwabArrayOfLong(raster, tmsize_t(width) * height);
+    return true;
+}
+
+bool KZemImage::Save(const char* fileName) const
+{
+    using Format = KZemImagePixelFormat;
+    const KZemReadPixels pixels(*this);
+    const Format::ComponentEncoding encoding = pixels.mFormat.GetComponentEncoding();
+    if (!KZemHasPixels(pixels) || encoding == Format::e32BitFloat) return false;
+
+    const Format format(encoding,
+                        pixels.mFormat.ChannelNumber() > channel::kColors ? Format::eRGBA : Format::eRGB);
+    KZemPixelBlock row;
+    if (!row.Fit(pixels.mWidth, 1, format.PixelSize())) return false;
+    const tiff::KLayout layout = {pixels.mWidth,          pixels.mHeight,
+                                  format.ChannelNumber(), 8 * format.ChannelSize(),
+                                  PHOTOMETRIC_RGB,        COMPRESSION_LZW};
+    return tiff::Write(ResolveFileName(fileName).Buffer(), layout, [&](int y) {
+        ImageCopy({row.GetData(), format, 0, pixels.mWidth, 1}, 0, 0, pixels, 0, y, pixels.mWidth, 1);
+        return row.GetData();
+    });
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include <tiffio.h>
+
+namespace zemsdk_vq_infra::tiff {
+
+/// What images and media have in common of TIFF files. libtiff's handlers are the host's, and stay as they
+/// are.
+
+struct KCloser {
+    void operator()(TIFF* file) const { TIFFClose(file); }
+};
+using KHandle = std::unique_ptr<TIFF, KCloser>;
+
+/// Null for anything but a regular file that libtiff understands.
+KHandle Open(const char* fileName, const char* mode = "r");
+
+/// False for an empty picture, and for one of more than 2^31 - 1 bytes.
+bool GetSides(TIFF* file, int pixelSize, int& width, int& height);
+
+struct KLayout {
+    int mWidth;
+    int mHeight;
+    int mSamples;
+    int mBitsPerSample;
+    int mPhotometric;
+    int mCompression;
+};
+
+/// Writes a picture with a strip for each row. An older file is replaced only by a complete one.
+bool Write(const char* fileName, const KLayout& layout, const std::function<void*(int y)>& getRow);
+
+}  // namespace zemsdk_vq_infra::tiff
