@@ -13,6 +13,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemLoadingStrategy;
 class KZemPlug;
 
 /// What a manager holds, and what other sources of this folder may ask of it.
@@ -58,6 +59,9 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     KZemFileClassMap mFileClasses;
     /// The containers at which plug-ins listen, in the order in which they were loaded.
     std::vector<kzemevents::KZemEmitter*> mPluginEmitters;
+    /// Owned; each is one of those containers.
+    std::vector<KZemLoadingStrategy*> mLoadingStrategies;
+    bool mIsUnloadingPlugins = false;
 
     KZemObjectList mLists[eListCount];
     uint64_t mLastNumber = 0;

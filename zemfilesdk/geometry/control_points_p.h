@@ -1,6 +1,6 @@
 #pragma once
 
-// What curves, surfaces and patches ask of their control points.
+// What meshes, curves, surfaces and patches ask of their control points.
 
 #include <algorithm>
 #include <climits>
@@ -10,6 +10,13 @@
 #include "zemfilesdk/geometry/geometry_base.h"
 
 namespace zemsdk_vq_infra {
+
+/// Whether each of the numbers is that of a control point.
+inline bool KZemHasAllPoints(const KArrayTemplate<int>& points, int pointCount)
+{
+    return std::all_of(points.GetArray(), points.GetArray() + points.GetCount(),
+                       [pointCount](int point) { return point >= 0 && point < pointCount; });
+}
 
 inline bool IsGridSize(int uCount, int vCount)
 {

@@ -63,8 +63,11 @@ public:
     bool ConvertNurbsSurfaceToNurbInPlace(KZemNode* node);
     bool ConvertPatchToNurbInPlace(KZemNode* node);
     bool ConvertPatchToNurbsSurfaceInPlace(KZemNode* node);
-    /// A copy with U and V exchanged in the surface, in the clusters of its skin, or in both.
+    /// A copy with U and V exchanged in the surface, in the clusters of its skins, or in both. Its shapes are
+    /// copies too, and outlive it unless the caller destroys them.
     KZemNurb* FlipNurb(KZemNurb* nurb, bool swapUV, bool swapClusters);
+    /// The same holds for the nodes of the curves on it. The copy answers `GetNode` with the source's node
+    /// without being attached to it: destroy it before that node.
     KZemNurbsSurface* FlipNurbsSurface(KZemNurbsSurface* surface, bool swapUV, bool swapClusters);
 
     // Hard and soft edges. `index` counts the layers that have smoothing.

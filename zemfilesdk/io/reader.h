@@ -124,7 +124,8 @@ protected:
     /// Only the first call counts.
     void SetDefaultRenderResolution(const char* cameraName, const char* resolutionMode, double w, double h);
 
-    // WAITS FOR `KZemPlugin`: the bodies of these three.
+    /// For a record "PluginParameters": hands its content to that plug-in, or tells the user that it is
+    /// missing.
     void PluginsRead(const char* name, const char* version);
     void PluginsReadBegin(KZemScene& scene);
     void PluginsReadEnd(KZemScene& scene);

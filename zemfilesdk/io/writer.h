@@ -97,7 +97,7 @@ public:
     void SetResamplingRate(double rate) { mResamplingRate = rate; }
 
 protected:
-    // WAITS FOR `KZemPlugin`: the bodies of these three.
+    /// Writes a record "PluginParameters" for each plug-in of the manager.
     void PluginsWrite(KZem& file);
     void PluginsWriteBegin(KZemScene& scene);
     void PluginsWriteEnd(KZemScene& scene);

@@ -536,6 +536,20 @@ std::string MakeTemporaryFolder(const std::string& folder, const std::string& pr
     return mkdtemp(name.data()) ? name + '/' : std::string();
 }
 
+std::string GetPrivateFolder(const std::string& parent)
+{
+    std::string name = parent.empty() ? GetTemporaryFolder() : NativePath(parent);
+    if (name.back() != '/') name += '/';
+    name += "zemfilesdk-" + std::to_string(geteuid());
+    if (mkdir(name.c_str(), S_IRWXU) != 0 && errno != EEXIST) return {};
+    struct stat status {};
+    if (lstat(name.c_str(), &status) != 0) return {};
+    if (S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & 0777) == S_IRWXU)
+        return name + '/';
+    errno = EACCES;
+    return {};
+}
+
 bool ReadFile(const std::string& name, std::string& content)
 {
     content.clear();

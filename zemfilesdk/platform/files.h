@@ -123,6 +123,11 @@ ZEMSDK_API std::string MakeTemporaryFile(const std::string& folder, const std::s
 /// chosen as in `GetTemporaryName`.
 ZEMSDK_API std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix);
 
+/// The library's folder for this user inside `parent`, or inside the temporary folder when that is empty: the
+/// same one each time, made when it is missing. It ends in '/'. Empty when what has the name is a link,
+/// belongs to somebody else, or is open to others.
+ZEMSDK_API std::string GetPrivateFolder(const std::string& parent = std::string());
+
 /// The whole file.
 ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
 

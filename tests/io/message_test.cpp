@@ -1,0 +1,203 @@
+#include "zemfilesdk/io/message.h"
+
+#include <cstring>
+#include <memory>
+#include <regex>
+
+#include <gtest/gtest.h>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/io/message_log.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/io/log_file.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Lines = MessageLog::Lines;
+using Messages = ManagerFixture;
+
+struct OpenMessage : KZemMessage {
+    explicit OpenMessage(const char* className = "Test") : KZemMessage(className) {}
+    using KZemMessage::Serialize;
+    using KZemMessage::Unserialize;
+};
+
+std::string WithoutTimes(const std::string& log)
+{
+    return std::regex_replace(log, std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d: )"), "@");
+}
+
+TEST(Message, KeepsTheFirstValueOfANameAsText)
+{
+    OpenMessage message;
+    message.Add("n", 5).Add("n", 6).Add("d", 0.5).Add("b", true).Add("t", "12 cm").Add("raw", "ab\0c", 4);
+    const struct {
+        const char* name;
+        const char* text;
+        int whole;
+        double real;
+        bool flag;
+    } cases[] = {
+        {"n", "5", 5, 5, false},       {"d", "0.500000", 0, 0.5, false}, {"b", "true", 0, 0, true},
+        {"t", "12 cm", 12, 12, false}, {"raw", "ab", 0, 0, false},
+    };
+    KString text;
+    int whole = -1;
+    double real = -1;
+    bool flag = false;
+    for (const auto& c : cases) {
+        ASSERT_TRUE(message.Get(c.name, text) && message.Get(c.name, whole) && message.Get(c.name, real) &&
+                    message.Get(c.name, flag));
+        EXPECT_EQ(std::tuple(std::string(text), whole, real, flag),
+                  std::tuple(c.text, c.whole, c.real, c.flag));
+    }
+    EXPECT_FALSE(message.Get("N", text));
+
+    void* data = nullptr;
+    ASSERT_TRUE(message.Get("raw", data, whole));
+    EXPECT_EQ(std::string(static_cast<char*>(data), whole), std::string("ab\0c", 4));
+    ZemSdkFree(data);
+}
+
+TEST(Message, EncodesBytesAndSurvivesBrokenText)
+{
+    EXPECT_STREQ(OpenMessage::Serialize("hi"), "aGkA");
+    EXPECT_STREQ(OpenMessage::Serialize(1), "AQAAAA==");
+    double real = 0;
+    OpenMessage::Unserialize(OpenMessage::Serialize(0.1), real);
+    EXPECT_EQ(real, 0.1);
+
+    for (const char* broken : {"aGk", "aGkAaG!A"}) {
+        KString text = "old";
+        void* data = nullptr;
+        int size = 0;
+        OpenMessage::Unserialize(broken, text);
+        OpenMessage::Unserialize(broken, real);
+        OpenMessage::Unserialize(broken, data, size);
+        EXPECT_TRUE(text.IsEmpty() && real == 0 && size == -1 && *static_cast<char*>(data) == 0) << broken;
+        ZemSdkFree(data);
+    }
+}
+
+TEST(Message, IsOfEachPartOfItsClassName)
+{
+    const OpenMessage message("Log:Warning:Loud");
+    for (const char* name : {"Log:Warning:Loud", "Log", "Warning", "Loud"})
+        EXPECT_TRUE(message.IsClass(name));
+    for (const char* name : {"Log:Warning", "log", "Warn", ""}) EXPECT_FALSE(message.IsClass(name)) << name;
+}
+
+TEST(Message, PlaceholdersAreFilledAsFarAsTheBufferGoes)
+{
+    const struct {
+        const char* raw;
+        int size;
+        const char* text;
+        bool fits;
+    } cases[] = {
+        {"{a}.{n}", 32, "{n}x.7", true},
+        {"\\{a} \\n \\\\{n}\\", 32, "{a} \\n \\{n}\\", true},
+        {"{none} {} {a", 32, "{none} {} {a", true},
+        {"{{a}}", 32, "{{a}}", true},
+        {"abc", 4, "abc", true},
+        {"abcd", 4, "abc", false},
+        {"a{a}", 4, "a{n", false},
+        {"abc{empty}", 4, "abc", true},
+        {"a", 1, "", false},
+        {"", 4, "", false},
+    };
+    for (const auto& c : cases) {
+        KZemLogMsg* message = KZemLogMsg::CreateInfoLogMsg(c.raw);
+        message->Add("a", "{n}x").Add("n", 7).Add("empty", "");
+        std::vector<char> buffer(c.size, '?');
+        EXPECT_EQ(message->Format(buffer.data(), c.size), c.fits) << c.raw;
+        EXPECT_STREQ(buffer.data(), c.text);
+        message->Destroy();
+    }
+}
+
+TEST_F(Messages, PrefixesComeAndGoWithTheClasses)
+{
+    MessageLog log;
+    KZemMessageEmitter emitter;
+    emitter.AddListener(&log);
+    emitter.LogMessage(
+        KZemLogMsg::CreateBeginOperationLogMsg("{granularity} {initial_completeness}", "id", 1, 2));
+    emitter.LogMessage(
+        KZemLogMsg::CreatePluginErrorLogMsg("{KZemLogMsgMessageCode} {KZemLogMsgID}", 3, "id"));
+    KZemLogMsg::RegisterMessagePrefix("KZemLogMsg:Progress", "BUSY");
+    emitter.LogMessage(KZemLogMsg::CreateProgressLogMsg("{progress}", 0.25));
+    std::exchange(manager, nullptr)->Destroy();
+    emitter.LogMessage(KZemLogMsg::CreateWarningLogMsg("late"));
+    EXPECT_EQ(log.Take(), Lines({"BEGIN-OP: 1.000000 2.000000", "LOG: 3 id", "BUSY: 0.250000", "LOG: late"}));
+}
+
+TEST_F(Messages, ListenersMayLeaveDuringDelivery)
+{
+    struct Leaver : KZemMessageListener {
+        void ReceiveLogMessage(KZemMessage*) override
+        {
+            emitter.RemoveListener(this);
+            emitter.RemoveListener(other.get());
+            other.reset();
+        }
+        KZemMessageEmitter emitter;
+        std::unique_ptr<MessageLog> other = std::make_unique<MessageLog>();
+    } leaver;
+    MessageLog log;
+    KZemMessageListener* listeners[] = {&leaver, &log, leaver.other.get(), &log};
+    for (KZemMessageListener* listener : listeners) leaver.emitter.AddListener(listener);
+    leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("a"));
+    leaver.emitter.RemoveListener(&log);
+    leaver.emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("b"));
+    EXPECT_EQ(log.Take(), Lines({"INFO: a", "INFO: a", "INFO: b"}));
+    EXPECT_EQ(leaver.emitter.GetListener(1), nullptr);
+}
+
+TEST_F(Messages, FileAndConsoleTakeLogMessagesAndACallbackTakesAll)
+{
+    const TemporaryFolder folder;
+    KZemLogFile file;
+    KZemLogConsole console;
+    KZemLogCallback callback;
+    int calls = 0;
+    callback.SetCallback([](KZemMessage*, void* count) { ++*static_cast<int*>(count); }, &calls);
+    KZemMessageEmitter emitter;
+    emitter.AddListener(&file);
+    emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("no file yet"));
+    emitter.AddListener(&console);
+    emitter.AddListener(&callback);
+
+    file.SetFile(folder.Write("log", "old\n").c_str(), false);
+    testing::internal::CaptureStderr();
+    emitter.LogMessage(KZemLogMsg::CreateWarningLogMsg("100%s"));
+    emitter.LogMessage(KZemMessage::Create("Other"));
+    emitter.LogMessage(nullptr);
+    emitter.LogMessage(&KZemMessage::Create("KZemLogMsg:Fatal")->Add("KZemLogMsgRawMessage", "plain"));
+    emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg(std::string(1024, 'x').c_str()));
+    const std::string lines = "@WARNING: 100%s\n@FATAL: plain\n@ERROR: " + std::string(1023, 'x') + "\n";
+    EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), lines);
+    EXPECT_EQ(WithoutTimes(folder.Read("log")), "old\n" + lines);
+    EXPECT_EQ(calls, 5);
+
+    file.SetFile((folder / "log").c_str(), true);
+    EXPECT_EQ(folder.Read("log"), "");
+}
+
+TEST_F(Messages, ANewEmitterOfTheManagerTakesOverTheListeners)
+{
+    MessageLog log;
+    manager->GetMessageEmitter().AddListener(&log);
+    auto* own = new KZemMessageEmitter;
+    for (KZemMessageEmitter* emitter : {own, own, static_cast<KZemMessageEmitter*>(nullptr)}) {
+        EXPECT_TRUE(manager->SetMessageEmitter(emitter));
+        EXPECT_TRUE(!emitter || emitter == &manager->GetMessageEmitter());
+        KZemObject::Create(manager, "object")->EmitMessage(KZemLogMsg::CreateDebugLogMsg("here"));
+        EXPECT_EQ(log.Take(), Lines({"DEBUG: here"}));
+    }
+}
+
+}  // namespace

@@ -1,0 +1,113 @@
+// A library of two plug-ins that tell the manager's log what happens to them. "Formats" brings a class, a
+// reader and a writer; "Picky" refuses to start in a manager that has a user notification.
+
+#include "tests/io/plain_format.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/io_events.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/log_msg.h"
+#include "zemfilesdk/io/message_emitter.h"
+#include "zemfilesdk/io/plugin.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace gadgets {
+
+class Gadget : public KZemObject {
+    KZEM_DECLARE_OBJECT(Gadget);
+
+public:
+    static void Register(KZemSdkManager* manager)
+    {
+        ClassId = manager->Internal_RegisterZemClass("Gadget", KZemObject::ClassId,
+                                                     &KZemObjectBinding<Gadget>::CreateFunction);
+    }
+};
+
+KZEM_DEFINE_OBJECT(Gadget);
+
+Gadget::Gadget(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
+
+Gadget::~Gadget() = default;
+
+}  // namespace gadgets
+
+namespace {
+
+template <typename Request, Request ExtensionsRequest, Request DescriptionsRequest>
+void* GetInfo(Request request, int)
+{
+    static const char* extensions[] = {"gadget", nullptr};
+    static const char* descriptions[] = {"Gadgets", nullptr};
+    if (request == ExtensionsRequest) return extensions;
+    return request == DescriptionsRequest ? descriptions : nullptr;
+}
+
+class Plugin : public KZemPlugin {
+public:
+    Plugin(const char* name, void* library) : KZemPlugin({name, "1.0"}, library) {}
+
+    void Destroy() override
+    {
+        Tell("goes");
+        delete this;
+    }
+
+    bool SpecificInitialize() override
+    {
+        KZemSdkManager& manager = *GetData().mSDKManager;
+        BindHandler(*GetData().mEmitter, &Plugin::OnExport);
+        if (GetDefinition().mName == "Picky") return !manager.GetUserNotification();
+
+        gadgets::Gadget::Register(&manager);
+        int first = 0;
+        int count = 0;
+        manager.GetIOPluginRegistry()->RegisterReader(
+            [](KZemSdkManager& m, KZemImporter&, int, int id) -> KZemReader* {
+                return new PlainReader(m, id);
+            },
+            GetInfo<KZemReader::KInfoRequest, KZemReader::eInfoExtensions, KZemReader::eInfoDescriptions>,
+            first, count);
+        manager.GetIOPluginRegistry()->RegisterWriter(
+            [](KZemSdkManager& m, KZemExporter&, int, int id) -> KZemWriter* {
+                return new PlainWriter(m, id);
+            },
+            GetInfo<KZemWriter::KInfoRequest, KZemWriter::eInfoExtensions, KZemWriter::eInfoDescriptions>,
+            first, count);
+        return true;
+    }
+
+    bool SpecificTerminate() override
+    {
+        Tell("ends");
+        return GetData().mSDKManager->UnloadPlugins();
+    }
+
+    void WriteBegin(KZemScene&) override { Tell("WriteBegin"); }
+    void WriteParameters(KZemObject& parameters) override
+    {
+        parameters.SetName(KString("saved ") + parameters.GetName());
+    }
+    void WriteEnd(KZemScene&) override { Tell("WriteEnd"); }
+    void ReadBegin(KZemScene&) override { Tell("ReadBegin"); }
+    void ReadParameters(KZemObject& parameters) override { Tell(parameters.GetName()); }
+    void ReadEnd(KZemScene&) override { Tell("ReadEnd"); }
+
+private:
+    void OnExport(const KZemEventPreExport&) { Tell("hears"); }
+
+    void Tell(const char* what)
+    {
+        GetData().mSDKManager->GetMessageEmitter().LogMessage(
+            KZemLogMsg::CreateInfoLogMsg(GetDefinition().mName + " " + what));
+    }
+};
+
+}  // namespace
+
+extern "C" ZEMSDK_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
+{
+    container.Register(*new Plugin("Formats", library));
+    container.Register(*new Plugin("Picky", library));
+}

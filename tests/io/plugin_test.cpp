@@ -1,0 +1,176 @@
+#include <gtest/gtest.h>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/io/message_log.h"
+#include "tests/io/plain_format.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_events.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/loading_strategy.h"
+#include "zemfilesdk/io/user_notification.h"
+#include "zemfilesdk/scene/scene.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Plugins : public ManagerFixture {
+protected:
+    Plugins() { manager->GetMessageEmitter().AddListener(&log); }
+    ~Plugins() override { manager->GetMessageEmitter().RemoveListener(&log); }
+
+    std::string TakeLog()
+    {
+        std::string all;
+        for (const std::string& line : log.Take()) all += line.substr(line.find(' ') + 1) + ";";
+        return all;
+    }
+
+    TemporaryFolder folder;
+    MessageLog log;
+};
+
+TEST_F(Plugins, LiveFromLoadingToUnloadingAndTheirClassesLonger)
+{
+    EXPECT_FALSE(manager->LoadPlugin(FORMAT_PLUGIN));
+    ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
+    EXPECT_EQ(manager->FindPlugin("Picky", "1"), nullptr);
+    const KZemPlugin* picky = manager->FindPlugin("Picky", "1.0");
+    ASSERT_EQ(manager->GetPluginCount(), 2);
+    ASSERT_EQ(manager->GetPlugins()[1], picky);
+    EXPECT_STREQ(picky->GetPluginSettings()->GetName(), "PluginSettings");
+    picky->GetPluginSettings()->Destroy();
+    EXPECT_EQ(picky->GetPluginSettings(), nullptr);
+
+    EXPECT_GE(manager->GetIOPluginRegistry()->FindWriterIDByExtension("gadget"), 0);
+    const int format = manager->GetIOPluginRegistry()->FindReaderIDByExtension("gadget");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    importer->SetFileFormat(format);
+    EXPECT_TRUE(importer->Initialize(folder.Write("a.gadget").c_str()));
+    KZemPlug* gadget = manager->CreateClass(manager->FindClass("Gadget"), "gadget");
+    ASSERT_NE(gadget, nullptr);
+
+    manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
+    EXPECT_TRUE(manager->UnloadPlugins());
+    manager->EmitPluginsEvent(KZemEventPreExport(nullptr));
+    EXPECT_EQ(TakeLog(), "Formats hears;Picky hears;Formats ends;Picky ends;Formats goes;Picky goes;");
+    EXPECT_EQ(manager->GetPluginCount(), 0);
+    EXPECT_STREQ(gadget->GetClassId().GetName(), "Gadget");
+}
+
+TEST_F(Plugins, AFolderGivesThoseOfItsExtensionThatStart)
+{
+    for (const char* name : {"a.so", "b.SO", "c.so.bak", ".\\a.so"})
+        std::filesystem::copy(GENERAL_PLUGIN, folder / name);
+    std::filesystem::copy(FORMAT_PLUGIN, folder / "d.so");
+    folder.Write("e.so", "no library");
+    KZemUserNotification::Create(manager, "", "");
+
+    EXPECT_FALSE(manager->LoadPluginsDirectory((folder / "none").c_str(), "so"));
+    EXPECT_TRUE(manager->LoadPluginsDirectory(folder.Path().c_str(), "so"));
+    EXPECT_EQ(TakeLog(), "Picky goes;");
+    EXPECT_EQ(manager->GetPluginCount(), 1);
+    EXPECT_FALSE(manager->LoadPlugin((folder / "a.so").c_str()));
+    EXPECT_EQ(manager->GetPluginCount(), 2);
+}
+
+TEST_F(Plugins, AStrategyLoadsOnceIntoTheContainerThatItIsGiven)
+{
+    KZemScopedLoadingFileName strategy(GENERAL_PLUGIN);
+    strategy.Unload();
+    auto container = std::make_unique<KZemPluginContainer>();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(strategy.Load({manager, container.get(), nullptr}), KZemLoadingStrategy::eAllLoaded);
+    }
+    EXPECT_TRUE(strategy.GetPlugins().IsEmpty());
+    strategy.Unload();
+    container.reset();
+    strategy.Unload();
+    EXPECT_EQ(TakeLog(), "Formats ends;Picky ends;Formats goes;Picky goes;");
+}
+
+TEST_F(Plugins, AStrategyOfTheHostMayHoldPluginsThatAreNeverDeleted)
+{
+    struct Lasting : KZemPlugin {
+        explicit Lasting(bool start) : KZemPlugin({"Lasting", "1"}, nullptr), starts(start) {}
+        void Destroy() override { story += 'D'; }
+        bool SpecificInitialize() override { return starts; }
+        bool SpecificTerminate() override { return !(story += 'T').empty(); }
+        bool starts;
+        std::string story;
+    };
+    struct Strategy : KZemLoadingStrategy {
+        bool SpecificLoad(KZemPluginData&) override { return true; }
+        void SpecificUnload() override {}
+    };
+    for (const bool starts : {true, false}) {
+        Lasting plugin(starts);
+        {
+            Strategy strategy;
+            strategy.Register(plugin);
+            EXPECT_EQ(strategy.Load({manager}), starts ? Strategy::eAllLoaded : Strategy::eAllFailed);
+        }
+        EXPECT_EQ(plugin.story, starts ? "TD" : "D");
+    }
+}
+
+TEST_F(Plugins, ParametersTravelThroughAFileOrAreReportedMissing)
+{
+    struct Writer : PlainWriter {
+        using PlainWriter::PlainWriter;
+        void PluginWriteParameters(KZemObject& parameters) override
+        {
+            file.FieldWriteS("Name", parameters.GetName());
+        }
+        void Run(const std::string& name, KZemScene& scene)
+        {
+            ASSERT_TRUE(file.ProjectCreate(name.c_str(), this, true, false));
+            PluginsWriteBegin(scene);
+            PluginsWrite(file);
+            PluginsWriteEnd(scene);
+            file.ProjectClose();
+        }
+        KZem file;
+    };
+    struct Reader : PlainReader {
+        using PlainReader::PlainReader;
+        void PluginReadParameters(KZemObject& parameters) override
+        {
+            ASSERT_TRUE(file.FieldReadBlockBegin());
+            parameters.SetName(file.FieldReadS("Name", ""));
+            file.FieldReadBlockEnd();
+        }
+        void Run(const std::string& name, KZemScene& scene)
+        {
+            ASSERT_TRUE(file.ProjectOpen(name.c_str(), this));
+            PluginsReadBegin(scene);
+            for (; file.FieldReadBegin("PluginParameters"); file.FieldReadEnd()) {
+                const KString plugin = file.FieldReadS();
+                PluginsRead(plugin, KString(file.FieldReadS()));
+            }
+            PluginsReadEnd(scene);
+            file.ProjectClose();
+        }
+        KZem file;
+    };
+    KZemScene& scene = *KZemScene::Create(manager, "");
+    ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
+    const int objects = CountLiving<KZemObject>();
+    Writer(*manager, 0).Run(folder / "a.zem", scene);
+    EXPECT_EQ(TakeLog(), "Formats WriteBegin;Picky WriteBegin;Formats WriteEnd;Picky WriteEnd;");
+    EXPECT_EQ(CountLiving<KZemObject>(), objects);
+
+    manager->UnloadPlugins();
+    const KZemUserNotification* notification = KZemUserNotification::Create(manager, "", "");
+    manager->LoadPlugin(GENERAL_PLUGIN);
+    TakeLog();
+    Reader(*manager, 0).Run(folder / "a.zem", scene);
+    EXPECT_EQ(TakeLog(), "Formats ReadBegin;Formats saved Formats Parameters;Formats ReadEnd;");
+    ASSERT_EQ(notification->GetEntry(6)->GetDetailsCount(), 1);
+    EXPECT_STREQ(*notification->GetEntry(6)->GetDetail(0),
+                 "Plug-in Picky version 1.0 is missing, unexpected results might occur.");
+}
+
+}  // namespace

@@ -1,0 +1,200 @@
+#include "zemfilesdk/io/user_notification.h"
+
+#include <algorithm>
+#include <optional>
+
+#include <gmock/gmock.h>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/io/message_log.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Lines = MessageLog::Lines;
+using Notification = KZemUserNotification;
+
+/// Has two entries of its own, logs into a given folder, and its device refuses warnings.
+struct Window : Notification {
+    Window(KZemSdkManager* manager, const std::string& logFolder)
+        : Notification(manager, "sub/import.log", "Hello"), folder(logFolder)
+    {
+    }
+    void GetLogFilePath(KString& path) override { path = folder.c_str(); }
+    void AccumulatorInit() override
+    {
+        AddEntry(9, "W", "w", AccumulatorEntry::eWarning);
+        AddEntry(8, "I", "i", AccumulatorEntry::eInformation);
+    }
+    using Notification::SendToExtraDevices;
+    bool SendToExtraDevices(bool, const AccumulatorEntry* entry, int detailIndex) override
+    {
+        if (!entry) return false;
+        if (!entry->IsMuted()) shown += (entry->GetName() + detailIndex + " ").Buffer();
+        return entry->GetClass() != AccumulatorEntry::eWarning;
+    }
+
+    std::string folder;
+    std::string shown;
+};
+
+class UserNotification : public ManagerFixture {
+protected:
+    UserNotification()
+    {
+        window->InitAccumulator();
+        manager->SetUserNotification(window);
+        manager->GetMessageEmitter().AddListener(&log);
+        window->AddDetail(9, "a");
+        window->AddDetail(8);
+        window->AddDetail(9, KZemNode::Create(manager, "A"));
+        window->AddDetail(9, "a");
+    }
+
+    long CountLines() const
+    {
+        const std::string text = folder.Read("sub/import.log");
+        return std::count(text.begin(), text.end(), '\n');
+    }
+
+    TemporaryFolder folder;
+    MessageLog log;
+    Window* window = new Window(manager, folder.Path());
+};
+
+const std::string kWarning = "WARNING: [WARNING] W - w";
+const std::string kInfo = "INFO: [INFO   ] I - i";
+
+TEST_F(UserNotification, KeepsEachDetailOnceAndEveryOccurrence)
+{
+    EXPECT_EQ(window->AddEntry(9, "other", "", AccumulatorEntry::eError), 9);
+    EXPECT_EQ(window->AddDetail(7, "x"), -1);
+    EXPECT_EQ(window->GetNbEntries(), 9);
+    EXPECT_EQ(window->GetEntryAt(7), window->GetEntry(9));
+    EXPECT_EQ(window->GetEntry(9)->GetDetailsCount(), 2);
+    const struct {
+        int id, detailIndex;
+    } sequence[] = {{9, 0}, {8, -1}, {9, 1}, {9, -1}, {99, -2}};
+    const AccumulatorEntry* entry = nullptr;
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_EQ(window->GetDetail(i, entry), sequence[i].detailIndex);
+        EXPECT_EQ(entry, window->GetEntry(sequence[i].id));
+    }
+
+    for (int i = 0; i < 2000; ++i) window->AddDetail(8, KString(i % 1000));
+    EXPECT_EQ(window->GetEntry(8)->GetDetailsCount(), 1000);
+
+    window->ClearAccumulator();
+    EXPECT_EQ(window->GetNbEntries(), -1);
+    EXPECT_EQ(window->GetDetail(0, entry), 0);
+    EXPECT_FALSE(window->Output());
+}
+
+TEST_F(UserNotification, PutsOutToDevicesAndLog)
+{
+    const auto expect = [&](const char* shown, const Lines& lines) {
+        EXPECT_EQ(std::exchange(window->shown, ""), shown);
+        EXPECT_EQ(log.Take(), lines);
+    };
+    EXPECT_FALSE(window->Output(Notification::eEntries, -1, false));
+    expect("W-1 I-1 ", {kWarning + " a A", kInfo});
+    EXPECT_FALSE(window->Output(Notification::eDetailSequence, -1, false));
+    expect("W0 I-1 W1 W-1 ", {kWarning + " a", kInfo, kWarning + " A", kWarning + " a A"});
+    EXPECT_TRUE(window->Output(Notification::eDetailSequence, 1, true));
+    expect("I-1 ", {});
+    EXPECT_FALSE(window->Output(Notification::eDetailSequence, 4, false));
+    EXPECT_FALSE(window->Output(Notification::eEntries, -2, false));
+    expect("", {});
+    EXPECT_FALSE(window->OutputById(Notification::AEid(9), Notification::eDetailSequence, false));
+    expect("W0 W1 W-1 ", {kWarning + " a A"});
+    EXPECT_TRUE(window->Output("N", "n", AccumulatorEntry::AEClass(6), false));
+    expect("N-1 ", {"ERROR: [WARNING] N - n"});
+
+    KZemUserNotificationFilteredIterator bare(*window, 7, Notification::eEntries, true);
+    EXPECT_TRUE(window->Output(bare, false));
+    expect("W-1 I-1 ", {kWarning, kInfo});
+    KZemUserNotificationFilteredIterator warnings(*window, 2, Notification::eDetailSequence, true);
+    EXPECT_FALSE(window->Output(warnings, false));
+    expect("W-1 W-1 W-1 ", {kWarning + " a", kWarning + " A", kWarning});
+}
+
+TEST_F(UserNotification, IteratorStopsAtBothEnds)
+{
+    KZemUserNotificationFilteredIterator items(*window, 7);
+    EXPECT_EQ(items.Next(), nullptr);
+    const AccumulatorEntry* first = items.First();
+    const AccumulatorEntry* second = items.Next();
+    ASSERT_TRUE(first && second);
+    EXPECT_EQ(items.Next(), nullptr);
+    EXPECT_EQ(items.Next(), nullptr);
+    EXPECT_EQ(items.Previous(), second);
+    EXPECT_EQ(items.Previous(), first);
+    EXPECT_EQ(items.Previous(), nullptr);
+    EXPECT_EQ(items.Next(), nullptr);
+}
+
+TEST_F(UserNotification, LogFileFollowsTheEmitterAndNeverStaysBehind)
+{
+    EXPECT_THAT(folder.Read("sub/import.log"), testing::EndsWith(": INFO: Hello\n"));
+    EXPECT_EQ(Notification::Create(manager, "other.log", ""), window);
+    window->InitAccumulator();
+    manager->SetMessageEmitter(nullptr);
+    window->Output("N", "n", AccumulatorEntry::eError);
+    EXPECT_EQ(CountLines(), 3);
+
+    KZemMessageEmitter elsewhere;
+    window->SetLogMessageEmitter(&elsewhere);
+    window->Output("N", "n", AccumulatorEntry::eError);
+    EXPECT_EQ(CountLines(), 3);
+    Notification::Destroy(manager);
+    EXPECT_EQ(manager->GetUserNotification(), nullptr);
+    EXPECT_EQ(manager->GetMessageEmitter().GetListenerCount(), 1);
+}
+
+TEST_F(UserNotification, OneThatTheManagerDoesNotKnowOutlivesItsEmitters)
+{
+    Notification::Destroy(manager);
+    Window loose(manager, folder.Path());
+    loose.InitAccumulator();
+    manager->SetMessageEmitter(nullptr);
+    loose.Output("N", "n", AccumulatorEntry::eError);
+    std::exchange(manager, nullptr)->Destroy();
+    loose.Output("N", "n", AccumulatorEntry::eError);
+    EXPECT_EQ(CountLines(), 3);
+}
+
+TEST_F(UserNotification, LogsInAFolderThatNobodyElseMayEnter)
+{
+    namespace fs = std::filesystem;
+    const char* before = getenv("TMPDIR");
+    const auto restore = before ? std::optional<std::string>(before) : std::nullopt;
+    setenv("TMPDIR", folder.Path().c_str(), 1);
+    const auto logOnce = [&] {
+        Notification::Destroy(manager);
+        Notification::Create(manager, "a.log", "Hello");
+    };
+    logOnce();
+    const fs::path own = fs::path(platform::GetPrivateFolder()).parent_path();
+    EXPECT_EQ(own.parent_path(), folder.Path());
+    EXPECT_EQ(fs::status(own).permissions(), fs::perms::owner_all);
+    EXPECT_TRUE(fs::exists(own / "a.log"));
+
+    fs::permissions(own, fs::perms::others_write, fs::perm_options::add);
+    EXPECT_EQ(platform::GetPrivateFolder(), "");
+    fs::permissions(own, fs::perms::owner_all);
+    fs::remove(own / "a.log");
+    fs::rename(own, folder / "trap");
+    fs::create_directory_symlink(folder / "trap", own);
+    logOnce();
+    EXPECT_FALSE(folder.Has("trap/a.log"));
+    const fs::recursive_directory_iterator all(folder.Path());
+    EXPECT_TRUE(
+        std::any_of(begin(all), end(all), [](const auto& e) { return e.path().filename() == "a.log"; }));
+    restore ? setenv("TMPDIR", restore->c_str(), 1) : unsetenv("TMPDIR");
+}
+
+}  // namespace

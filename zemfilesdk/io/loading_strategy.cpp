@@ -1,0 +1,131 @@
+#include "zemfilesdk/io/loading_strategy.h"
+
+#include <cstring>
+
+#include "zemfilesdk/base/directory.h"
+#include "zemfilesdk/base/library.h"
+
+namespace zemsdk_vq_infra {
+
+/// False when the library has no entry point.
+static bool RegisterPlugins(void* library, KZemPluginContainer& container)
+{
+    using EntryPoint = void (*)(KZemPluginContainer & container, void* library);
+    const auto entryPoint = reinterpret_cast<EntryPoint>(KLibraryGetProc(library, "ZEMPluginRegistration"));
+    if (entryPoint) entryPoint(container, library);
+    return entryPoint != nullptr;
+}
+
+KZemLoadingStrategy::KZemLoadingStrategy()
+{
+    mData.mPluginContainer = this;
+}
+
+KZemLoadingStrategy::~KZemLoadingStrategy()
+{
+    if (mState != eAllFailed) EndPlugins();
+}
+
+KZemLoadingStrategy::kPluginsLoadedState KZemLoadingStrategy::Load(const KZemPluginData& data)
+{
+    mState = eNoneLoaded;
+    mData = data;
+    if (!mData.mPluginContainer) mData.mPluginContainer = this;
+    if (!mData.mEmitter) mData.mEmitter = this;
+    SpecificLoad(mData);
+
+    KZemPluginContainer& container = *mData.mPluginContainer;
+    size_t count = 0;
+    std::vector<KZemPlugin*> failed;
+    for (KZemPlugin& plugin : container.GetPlugins()) {
+        ++count;
+        if (!plugin.Initialize(mData)) failed.push_back(&plugin);
+    }
+    if (count > 0) mState = failed.empty() ? eAllLoaded : failed.size() == count ? eAllFailed : eSomeFailed;
+
+    for (KZemPlugin* plugin : failed) {
+        container.Unregister(*plugin);
+        plugin->Destroy();
+    }
+    return mState;
+}
+
+void KZemLoadingStrategy::Unload()
+{
+    if (mState == eAllFailed) return;
+    EndPlugins();
+    SpecificUnload();
+    mState = eNoneLoaded;
+}
+
+void KZemLoadingStrategy::EndPlugins()
+{
+    KZemPluginContainer& container = *mData.mPluginContainer;
+    for (KZemPlugin& plugin : container.GetPlugins()) plugin.Terminate();
+    container.DestroyPlugins();
+    // The caller's container is free to go now, or to take the plug-ins of others.
+    mData.mPluginContainer = this;
+}
+
+// One library.
+
+KZemScopedLoadingFileName::KZemScopedLoadingFileName(const char* fileName) : mFileName(fileName) {}
+
+KZemScopedLoadingFileName::~KZemScopedLoadingFileName()
+{
+    Unload();
+    // `Unload` leaves a library open whose plug-ins have all failed.
+    KZemScopedLoadingFileName::SpecificUnload();
+}
+
+bool KZemScopedLoadingFileName::SpecificLoad(KZemPluginData& data)
+{
+    if (mLibrary) return false;
+    mLibrary = KLibraryOpen(mFileName);
+    return mLibrary && RegisterPlugins(mLibrary, *data.mPluginContainer);
+}
+
+void KZemScopedLoadingFileName::SpecificUnload()
+{
+    if (mLibrary && KLibraryClose(mLibrary)) mLibrary = nullptr;
+}
+
+// A folder.
+
+KZemScopedLoadingDirectory::KZemScopedLoadingDirectory(const char* folder, const char* extension)
+    : mFolder(folder), mExtension(extension)
+{
+    if (mFolder.IsEmpty()) mFolder = ".";
+}
+
+KZemScopedLoadingDirectory::~KZemScopedLoadingDirectory()
+{
+    Unload();
+    KZemScopedLoadingDirectory::SpecificUnload();
+}
+
+bool KZemScopedLoadingDirectory::SpecificLoad(KZemPluginData& data)
+{
+    const size_t countBefore = mLibraries.size();
+    KDir listing;
+    for (bool hasEntry = listing.Open(mFolder); hasEntry; hasEntry = listing.Next()) {
+        // A backslash in a name would be taken for a separator, and could lead out of the folder.
+        if (mExtension != listing.GetExt() || std::strchr(listing.Name(), '\\')) continue;
+        void* library = KLibraryOpen(mFolder + "/" + listing.Name());
+        if (!library) continue;
+        if (RegisterPlugins(library, *data.mPluginContainer)) {
+            mLibraries.push_back(library);
+        } else {
+            KLibraryClose(library);
+        }
+    }
+    return mLibraries.size() > countBefore;
+}
+
+void KZemScopedLoadingDirectory::SpecificUnload()
+{
+    for (void* library : mLibraries) KLibraryClose(library);
+    mLibraries.clear();
+}
+
+}  // namespace zemsdk_vq_infra
