@@ -12,10 +12,15 @@
 namespace zemsdk_vq_infra {
 
 /// Whether each of the numbers is that of a control point.
+inline bool KZemHasAllPoints(const int* points, int size, int pointCount)
+{
+    return std::all_of(points, points + size,
+                       [pointCount](int point) { return point >= 0 && point < pointCount; });
+}
+
 inline bool KZemHasAllPoints(const KArrayTemplate<int>& points, int pointCount)
 {
-    return std::all_of(points.GetArray(), points.GetArray() + points.GetCount(),
-                       [pointCount](int point) { return point >= 0 && point < pointCount; });
+    return KZemHasAllPoints(points.GetArray(), points.GetCount(), pointCount);
 }
 
 inline bool IsGridSize(int uCount, int vCount)

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <vector>
 
 #include "zemfilesdk/animation/anim_curve_node.h"
@@ -26,18 +25,17 @@ void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
 void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination)
 {
     if (&source == &destination) return;
-    const int shapeCount = std::min(source.GetShapeCount(), destination.GetShapeCount());
-    for (int shape = 0; shape < shapeCount; ++shape) {
+    for (int shape = 0; shape < source.GetShapeCount(); ++shape) {
+        const char* name = source.GetShapeName(shape);
         // First, since setting a weight also reaches its curves.
-        destination.SetDefaultShape(shape, source.GetDefaultShape(shape));
+        destination.SetDefaultShape(name, source.GetDefaultShape(shape));
         for (int take = 1; take < source.GetTakeNodeCount(); ++take) {
             const char* takeName = source.GetTakeNodeName(take);
             const KFCurve* curve = source.GetShapeChannel(shape, false, takeName);
-            KFCurve* copy = curve ? destination.GetShapeChannel(shape, true, takeName) : nullptr;
+            KFCurve* copy = curve ? destination.GetShapeChannel(name, true, takeName) : nullptr;
             if (copy) copy->CopyFrom(*curve, true);
         }
-        ShareCurveNodes(source.FindProperty(source.GetShapeName(shape)),
-                        destination.FindProperty(destination.GetShapeName(shape)));
+        ShareCurveNodes(source.FindProperty(name), destination.FindProperty(name));
     }
     for (int take = 1; take < destination.GetTakeNodeCount(); ++take) {
         if (KString(destination.GetTakeNodeName(take)) == source.GetCurrentTakeNodeName())

@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra {
 class KZemGeometry;
 class KZemNode;
 
-/// The weights of the shapes, by their numbers: outside of animation and in every take of the source. The
+/// The weights of the shapes, by their names: outside of animation and in every take of the source. The
 /// destination must be on a node, or it has no weights.
 void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination);
 
