@@ -228,8 +228,10 @@ TEST_F(SurfaceConversion, InPlaceKeepsOtherAttributesOtherNodesAndExpressions)
             EXPECT_EQ(node->GetNodeAttributeCount(), 2);
             EXPECT_EQ(node->GetNodeAttributeByIndex(1), other);
             EXPECT_EQ(made.GetDefaultShape(0), 40);
-            ASSERT_NE(made.GetShapeChannel(0), nullptr);
-            EXPECT_EQ(made.GetShapeChannel(0)->Evaluate(KTime(5)), 70);
+            EXPECT_STREQ(made.GetCurrentTakeNodeName(), "talk");
+            KFCurve* talk = made.GetShapeChannel(0, false, "talk");
+            ASSERT_NE(talk, nullptr);
+            EXPECT_EQ(talk->Evaluate(KTime(5)), 70);
             const KFCurve* rest = made.GetShapeChannel(0, false, "rest");
             EXPECT_EQ(rest ? rest->GetValue() : -1, c.fillsTakes ? 40 : -1);
         }
