@@ -117,6 +117,11 @@ void KZemLayerContainer::ClearLayers()
     while (mLayers.GetCount() > 0) delete mLayers.RemoveLast();
 }
 
+void KZemLayerContainer::RemoveLayer(KZemLayer* layer)
+{
+    if (mLayers.RemoveIt(layer)) delete layer;
+}
+
 void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
 {
     if (!source || source == this) return;

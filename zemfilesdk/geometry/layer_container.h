@@ -83,7 +83,11 @@ protected:
 
 private:
     friend class KZemLayerElement;
+    /// It takes back the layers that it made for an export.
+    friend class KZemMaterialConverter;
 
+    /// Deletes a layer with its elements; the later ones move down. Another container's layer stays.
+    void RemoveLayer(KZemLayer* layer);
     /// For an element that is being deleted, or gets another owner.
     void DisownLayerElement(KZemLayerElement* element);
 

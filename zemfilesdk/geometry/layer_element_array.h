@@ -326,8 +326,9 @@ public:
     int FindBefore(int before, T item) const { return FindBefore(before, &item, kType); }
 
 private:
-    // The scene converts between a node's lists and the elements', and must not set off the hooks by which a
+    // These convert between a node's lists and the elements', and must not set off the hooks by which a
     // materials array follows its node.
+    friend class KZemMaterialConverter;
     friend class KZemScene;
 
     /// Empty while the array only mirrors its node's list. Destroyed objects are null.

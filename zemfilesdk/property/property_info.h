@@ -180,6 +180,8 @@ public:
     void ClearConnectCache();
 
 private:
+    friend struct KZemConnectionPlace;
+
     KZemPropertyConnect(KZemPropertyPage* page, int id);
     ~KZemPropertyConnect() = default;
 

@@ -67,15 +67,6 @@ std::unordered_map<const Item*, int> GetPlaces(const std::vector<Item*>& items)
     return places;
 }
 
-std::vector<KZemNode*> GetNodesOf(const KZemGeometry& geometry)
-{
-    std::vector<KZemNode*> nodes;
-    for (int i = 0; KZemObject* user = geometry.GetDstObject(KZemNode::ClassId, i); ++i) {
-        if (KZemNode* node = KZemCheckedCast<KZemNode>(user)) nodes.push_back(node);
-    }
-    return nodes;
-}
-
 /// The node that the materials go back to when they are connected, unless that one has none to give.
 const KZemNode* GetNodeWithMaterials(const KZemGeometry& geometry)
 {
@@ -249,7 +240,7 @@ struct KZemScene::LayerItems {
 void KZemScene::ConnectMaterials()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
-        const std::vector<KZemNode*> nodes = GetNodesOf(*geometry);
+        const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) {
             ForMaterialElements(*geometry, [](KZemLayer& layer, KZemLayerElementMaterial& element) {
                 layer.SetMaterials(nullptr);
@@ -275,7 +266,7 @@ void KZemScene::ConnectMaterials()
 void KZemScene::ConnectTextures()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
-        const std::vector<KZemNode*> nodes = GetNodesOf(*geometry);
+        const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) {
             for (const auto channel : kChannels) {
                 ForTextureElements(*geometry, channel,

@@ -1,0 +1,114 @@
+#include "zemfilesdk/shading/materials/layered_texture.h"
+
+#include <functional>
+#include <vector>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/shading/images/video.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Mode = KZemLayeredTexture::EBlendMode;
+using Modes = std::vector<int>;
+
+Modes ModesOf(const KZemLayeredTexture& stack)
+{
+    Modes modes;
+    for (Mode mode; stack.GetTextureBlendMode(int(modes.size()), mode);) modes.push_back(mode);
+    return modes;
+}
+
+struct LayeredTexture : ManagerFixture {
+    KZemTexture* Texture() { return KZemTexture::Create(manager, ""); }
+
+    KZemLayeredTexture* Stack(const std::vector<KZemTexture*>& inputs, const Modes& modes)
+    {
+        KZemLayeredTexture* stack = KZemLayeredTexture::Create(manager, "stack");
+        for (KZemTexture* input : inputs) stack->ConnectSrcObject(input);
+        for (size_t i = 0; i < modes.size(); ++i) stack->SetTextureBlendMode(int(i), Mode(modes[i]));
+        return stack;
+    }
+};
+
+TEST_F(LayeredTexture, OnlyTexturesConnectedFromItsSideGetAMode)
+{
+    KZemLayeredTexture* stack = Stack({Texture(), Stack({}, {})}, {});
+    stack->ConnectSrcObject(KZemVideo::Create(manager, ""));
+    stack->mAlpha.ConnectSrcObject(Texture());
+    Texture()->ConnectDstObject(stack);
+    EXPECT_EQ(ModesOf(*stack), (Modes{0, 0}));
+
+    EXPECT_TRUE(stack->SetTextureBlendMode(1, Mode(7)));
+    EXPECT_FALSE(stack->SetTextureBlendMode(1, Mode(-1)));
+    EXPECT_FALSE(stack->SetTextureBlendMode(2, Mode(0)));
+    EXPECT_FALSE(stack->SetTextureBlendMode(-1, Mode(0)));
+    EXPECT_EQ(ModesOf(*stack), (Modes{0, 7}));
+}
+
+TEST_F(LayeredTexture, AnInputTakesItsOwnModeAlong)
+{
+    const struct {
+        const char* how;
+        std::function<void(KZemLayeredTexture&, KZemTexture&)> leave;
+        Modes left;
+    } cases[] = {
+        {"by the stack", [](auto& stack, auto& input) { stack.DisconnectSrcObject(&input); }, {1, 3}},
+        {"by itself", [](auto& stack, auto& input) { input.DisconnectDstObject(&stack); }, {1, 3}},
+        {"destroyed", [](auto&, auto& input) { input.Destroy(); }, {1, 3}},
+        {"from a property",
+         [](auto& stack, auto& input) {
+             stack.mAlpha.ConnectSrcObject(&input);
+             stack.mAlpha.DisconnectSrcObject(&input);
+         },
+         {1, 2, 3}},
+        {"its repetition, which has none",
+         [](auto& stack, auto& input) {
+             input.ConnectDstObject(&stack);
+             stack.DisconnectSrcObject(&input);
+         },
+         {1, 2, 3}},
+    };
+    for (const auto& c : cases) {
+        KZemTexture* middle = Texture();
+        KZemLayeredTexture* stack = Stack({Texture(), middle, Texture()}, {1, 2, 3});
+        c.leave(*stack, *middle);
+        EXPECT_EQ(ModesOf(*stack), c.left) << c.how;
+    }
+}
+
+TEST_F(LayeredTexture, EqualityGoesByInputsOrderAndModes)
+{
+    KZemTexture* a = Texture();
+    KZemTexture* b = Texture();
+    const KZemLayeredTexture& stack = *Stack({a, b}, {1, 2});
+    EXPECT_TRUE(stack == *Stack({a, b}, {1, 2}));
+    EXPECT_FALSE(stack == *Stack({b, a}, {1, 2}));
+    EXPECT_FALSE(stack == *Stack({a, b}, {1, 3}));
+    EXPECT_FALSE(stack == *Stack({a}, {1}));
+    EXPECT_TRUE(*Stack({}, {}) == *Stack({}, {}));
+
+    KZemLayeredTexture* withoutMode = Stack({}, {});
+    a->ConnectDstObject(withoutMode);
+    EXPECT_FALSE(*withoutMode == *withoutMode);
+}
+
+TEST_F(LayeredTexture, InputsOfACloneFindTheirModes)
+{
+    KZemTexture* a = Texture();
+    KZemTexture* b = Texture();
+    KZemLayeredTexture* stack = Stack({a, b}, {3, 2});
+    stack->SetDefaultAlpha(0.5);
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        KZemLayeredTexture* clone = stack->TypedClone(nullptr, type);
+        ASSERT_NE(clone, nullptr);
+        clone->ConnectSrcObject(a);
+        clone->ConnectSrcObject(b);
+        EXPECT_EQ(ModesOf(*clone), (Modes{3, 2}));
+        EXPECT_EQ(clone->GetDefaultAlpha(), 0.5);
+    }
+    EXPECT_EQ(stack->Clone(nullptr, KZemObject::eNoClone), nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,505 @@
+#include "zemfilesdk/shading/materials/material_converter.h"
+
+#include <algorithm>
+#include <functional>
+#include <random>
+#include <sstream>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/shading/textured_scene.h"
+#include "zemfilesdk/property/connection_place.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Element = KZemLayerElement;
+using Texts = std::vector<std::string>;
+constexpr auto kDiffuse = Element::eDiffuseTextures;
+constexpr auto kBump = Element::eBumpTextures;
+
+const struct {
+    Element::ELayerElementType kind;
+    const char* property;
+} kChannels[] = {
+    {kDiffuse, "DiffuseColor"},
+    {Element::eEmissiveTextures, "EmissiveColor"},
+    {Element::eEmissiveFactorTextures, "EmissiveFactor"},
+    {Element::eAmbientTextures, "AmbientColor"},
+    {Element::eAmbientFactorTextures, "AmbientFactor"},
+    {Element::eDiffuseFactorTextures, "DiffuseFactor"},
+    {Element::eSpecularTextures, "SpecularColor"},
+    {Element::eNormalMapTextures, "NormalMap"},
+    {Element::eSpecularFactorTextures, "SpecularFactor"},
+    {Element::eShininessTextures, "ShininessExponent"},
+    {kBump, "Bump"},
+    {Element::eTransparentTextures, "TransparentColor"},
+    {Element::eTransparencyFactorTextures, "TransparencyFactor"},
+    {Element::eReflectionTextures, "ReflectionColor"},
+    {Element::eReflectionFactorTextures, "ReflectionFactor"},
+    {Element::eDisplacementTextures, "DisplacementColor"},
+};
+
+template <class Kind>
+int IndexAt(const Kind* element, int polygon)
+{
+    const int at = element && element->GetMappingMode() == Element::eByPolygon ? polygon : 0;
+    return element && at < element->GetIndexArray().GetCount() ? element->GetIndexArray().GetAt(at) : -1;
+}
+
+/// " name" for the lowest texture, whose mode means nothing, and " name*mode" for each above it.
+void Flatten(KZemObject* texture, int mode, std::string& text)
+{
+    if (const auto* stack = KZemCheckedCast<KZemLayeredTexture>(texture)) {
+        for (int i = 0; KZemObject* input = stack->GetSrcObject(KZemTexture::ClassId, i); ++i) {
+            Flatten(input, stack->GetBlendModes()[i], text);
+        }
+    } else if (texture) {
+        text += " " + (texture->GetName() + (text.empty() ? "" : "*" + std::to_string(mode)));
+    }
+}
+
+/// What each polygon of each mesh of a node wears: its material's name and shininess, and for each channel
+/// the textures of the layers or, without any, those of the material.
+Texts Wear(KZemNode& node)
+{
+    Texts polygons;
+    for (int a = 0; a < node.GetNodeAttributeCount(); ++a) {
+        KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node.GetNodeAttributeByIndex(a));
+        for (int p = 0; mesh && p < mesh->GetPolygonCount(); ++p) {
+            const int index = IndexAt(mesh->GetLayer(0)->GetMaterials(), p);
+            const KZemSurfaceMaterial* material = index < 0 ? nullptr : node.GetMaterial(index);
+            std::string text = material ? material->GetName() : "DefaultMaterial";
+            const double shininess =
+                material ? KZemGet<double>(material->FindProperty("ShininessExponent")) : 20;
+            if (shininess != 20) text += "=" + std::to_string(shininess);
+            for (const auto& channel : kChannels) {
+                std::string textures;
+                for (int i = 0; KZemLayer* layer = mesh->GetLayer(i); ++i) {
+                    const KZemLayerElementTexture* element = layer->GetTextures(channel.kind);
+                    const int at = IndexAt(element, p);
+                    if (at >= 0)
+                        Flatten(element->GetDirectArray().GetAt(at), element->GetBlendMode(), textures);
+                }
+                if (textures.empty() && material) {
+                    Flatten(material->FindProperty(channel.property).GetSrcObject(KZemTexture::ClassId), 0,
+                            textures);
+                }
+                if (!textures.empty()) text += " " + (channel.property + (":" + textures));
+            }
+            polygons.push_back(text);
+        }
+    }
+    return polygons;
+}
+
+template <class Kind>
+void DumpIndices(std::ostream& out, const Kind* element)
+{
+    out << ' ' << element;
+    for (int i = 0; element && i < element->GetIndexArray().GetCount(); ++i) {
+        out << ',' << element->GetIndexArray().GetAt(i);
+    }
+}
+
+/// All layers, and all connections in both directions with their types.
+Texts Dump(KZemScene& scene)
+{
+    Texts lines;
+    for (int i = 0; KZemObject* object = scene.GetSrcObject(i); ++i) {
+        std::ostringstream out;
+        out << object->GetName();
+        for (KZemPropertyHandle p = object->GetPropertyHandle(); p.Valid(); p = p.GetNextConnected()) {
+            for (int k = 0; k < p.GetSrcCount(nullptr); ++k) {
+                const KZemPropertyHandle src = p.GetSrc(nullptr, k);
+                out << ' ' << p.GetName() << '<' << src.GetPage() << KZemConnectionPlace::Find(src, p).mType;
+            }
+            for (int k = 0; k < p.GetDstCount(nullptr); ++k) {
+                out << " >" << p.GetDst(nullptr, k).GetPage() << p.GetDst(nullptr, k).GetName();
+            }
+        }
+        KZemMesh* mesh = KZemCheckedCast<KZemMesh>(object);
+        for (int k = 0; mesh && k < mesh->GetLayerCount(); ++k) {
+            const KZemLayer& layer = *mesh->GetLayer(k);
+            DumpIndices(out, layer.GetMaterials());
+            for (const auto& channel : kChannels) {
+                DumpIndices(out, layer.GetTextures(channel.kind));
+                DumpIndices(out, layer.GetUVs(channel.kind));
+            }
+        }
+        lines.push_back(out.str());
+    }
+    return lines;
+}
+
+/// "name=u" of the UV set that each layer has on a channel.
+Texts UVSets(KZemMesh& mesh, Element::ELayerElementType kind)
+{
+    Texts sets;
+    for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
+        const KZemLayerElementUV* uvs = layer->GetUVs(kind);
+        sets.push_back(uvs ? uvs->GetName() + ("=" + std::to_string(int(uvs->GetDirectArray().GetAt(0)[0])))
+                           : "");
+    }
+    return sets;
+}
+
+KZemObject* TextureOn(const KZemSurfaceMaterial* material, const char* property = "DiffuseColor")
+{
+    return material->FindProperty(property).GetSrcObject(KZemTexture::ClassId);
+}
+
+struct MaterialConverter : ManagerFixture, TexturedScene {
+    MaterialConverter() : TexturedScene(manager) {}
+
+    bool ToMaterials() { return converter.ConnectTexturesToMaterials(*scene); }
+    bool ToLayers() { return converter.AssignTexturesToLayerElements(*scene); }
+
+    KZemMaterialConverter converter{*manager, nullptr};
+    KZemTexture* a = Texture("a");
+    KZemTexture* b = Texture("b");
+    KZemSurfacePhong* m = Material("m");
+};
+
+TEST_F(MaterialConverter, TwoLayersGoThereAndBackAndAreRestored)
+{
+    KZemMesh* mesh = Mesh(3, {0});
+    Paint(mesh, 0, kDiffuse, {a}, {0}, 1);
+    Paint(mesh, 1, kDiffuse, {b}, {0, -1}, 2);
+    UVs(mesh, 0, kDiffuse, "", 1);
+    UVs(mesh, 1, kDiffuse, "", 2);
+    KZemNode* node = Node({mesh}, {m});
+    const Texts worn = {"m DiffuseColor: a b*2", "m DiffuseColor: a", "m DiffuseColor: a"};
+
+    ASSERT_TRUE(ToMaterials());
+    EXPECT_EQ(Wear(*node), worn);
+    EXPECT_EQ(mesh->GetLayerCount(kDiffuse), 0);
+    EXPECT_FALSE(scene->IsConnectedSrcObject(m));
+    auto* stack = KZemCheckedCast<KZemLayeredTexture>(TextureOn(node->GetMaterial(0)));
+    ASSERT_NE(stack, nullptr);
+    EXPECT_STREQ(stack->GetName(), "NewLayeredTexture0");
+    EXPECT_EQ(stack->GetBlendModes()[0], 1);
+    EXPECT_EQ(stack->GetScene(), scene);
+    EXPECT_STREQ(b->mUVSet.Get().Buffer(), "UVSet1");
+
+    const Texts before = Dump(*scene);
+    ASSERT_TRUE(ToLayers());
+    EXPECT_EQ(Wear(*node), worn);
+    EXPECT_EQ(TextureOn(node->GetMaterial(0)), nullptr);
+    // Alone, "a" has another mode than in the stack, and so a layer and a copy of its UV set.
+    EXPECT_EQ(UVSets(*mesh, kDiffuse), (Texts{"UVSet0=1", "UVSet1=2", "UVSet0=1"}));
+
+    for (int call = 0; call < 2; ++call) {
+        converter.RestoreScene();
+        EXPECT_EQ(Wear(*node), worn);
+        EXPECT_EQ(Dump(*scene), before);
+    }
+}
+
+TEST_F(MaterialConverter, EqualCombinationsShareACloneAndOthersKeepTheirMaterials)
+{
+    KZemSurfacePhong* unused = Material("unused");
+    std::vector<KZemNode*> nodes;
+    for (int i = 0; i < 2; ++i) {
+        KZemMesh* mesh = Mesh(2, {1});
+        Paint(mesh, 0, kDiffuse, {a}, {0});
+        Paint(mesh, 1, kDiffuse, {b}, {0});
+        nodes.push_back(Node({mesh}, {unused, m}));
+    }
+    KZemNode* bare = Node({Mesh(1, {0})}, {m});
+    ASSERT_TRUE(ToMaterials());
+    EXPECT_EQ(nodes[0]->GetMaterial(1), nodes[1]->GetMaterial(1));
+    EXPECT_EQ(nodes[0]->GetMaterial(0), unused);
+    EXPECT_EQ(bare->GetMaterial(0), m);
+    EXPECT_EQ(TextureOn(m), nullptr);
+    EXPECT_EQ(scene->GetMaterialCount(), 3);
+    EXPECT_EQ(CountLiving<KZemLayeredTexture>(), 1);
+}
+
+TEST_F(MaterialConverter, TexturesWithoutAMaterialGetOne)
+{
+    KZemMesh* without = Mesh(1, {});
+    Paint(without, 0, kBump, {a}, {0});
+    KZemNode* first = Node({without}, {});
+    KZemMesh* partly = Mesh(3, {-1, -1, 0});
+    Paint(partly, 0, kBump, {a}, {0, -1});
+    KZemNode* second = Node({partly}, {m});
+
+    ASSERT_TRUE(KZemMaterialConverter(*manager, Material("given")).ConnectTexturesToMaterials(*scene));
+    EXPECT_EQ(Wear(*first), Texts{"nodeMat Bump: a"});
+    EXPECT_EQ(first->GetMaterialCount(), 1);
+    EXPECT_EQ(Wear(*second), (Texts{"given Bump: a", "DefaultMaterial", "m"}));
+    EXPECT_EQ(IndexAt(partly->GetLayer(0)->GetMaterials(), 1), -1);
+}
+
+TEST_F(MaterialConverter, ACloneIsFedLikeItsOriginalAndTheHostsStackStays)
+{
+    KZemTexture* own = Texture("own");
+    m->FindProperty("DiffuseColor").ConnectSrcObject(own);
+    m->FindProperty("Bump").ConnectSrcObject(own);
+    m->FindProperty("DiffuseFactor").ConnectSrcProperty(own->mAlpha);
+    KZemImplementation* implementation = KZemImplementation::Create(scene, "");
+    m->AddImplementation(implementation);
+    m->SetDefaultImplementation(implementation);
+    KZemLayeredTexture* hosts = Stack({{a, 0}, {b, 3}});
+    KZemMesh* mesh = Mesh(2, {0});
+    Paint(mesh, 0, kDiffuse, {hosts}, {0});
+    Paint(mesh, 1, kDiffuse, {a}, {0, -1}, 1);
+    KZemNode* node = Node({mesh}, {m});
+
+    ASSERT_TRUE(ToMaterials());
+    EXPECT_EQ(Wear(*node), (Texts{"m DiffuseColor: a b*3 a*1 Bump: own", "m DiffuseColor: a b*3 Bump: own"}));
+    EXPECT_EQ(TextureOn(node->GetMaterial(1)), hosts);
+    EXPECT_EQ(node->GetMaterial(1)->GetDefaultImplementation(), implementation);
+    EXPECT_EQ(node->GetMaterial(0)->FindProperty("DiffuseColor").GetSrcObjectCount(), 1);
+    EXPECT_TRUE(node->GetMaterial(0)->FindProperty("DiffuseFactor").IsConnectedSrcProperty(own->mAlpha));
+}
+
+TEST_F(MaterialConverter, UVSetsEndOnceAndOnTheDiffuseChannel)
+{
+    KZemMesh* mesh = Mesh(1, {0});
+    Paint(mesh, 0, kBump, {a}, {0});
+    KZemLayerElementUV* twice = UVs(mesh, 0, kDiffuse, "x", 1);
+    mesh->GetLayer(0)->SetUVs(twice, Element::eSpecularTextures);
+    UVs(mesh, 0, Element::eAmbientTextures, "x", 1);
+    UVs(mesh, 0, kBump, "y", 2);
+    UVs(mesh, 1, kDiffuse, "x", 1);
+    UVs(mesh, 1, kBump, "y", 3);
+    Node({mesh}, {m});
+    ASSERT_TRUE(ToMaterials());
+    EXPECT_EQ(UVSets(*mesh, kDiffuse), (Texts{"x=1", "y=3", "y=2"}));
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(mesh->GetLayer(i)->GetUVSetCount(), 1);
+    EXPECT_STREQ(a->mUVSet.Get().Buffer(), "y");
+}
+
+TEST_F(MaterialConverter, AMeshThatCantBeHandledKeepsWhatItWears)
+{
+    using Spoil = std::function<void(KZemMesh&, KZemLayerElementTexture&)>;
+    const std::pair<const char*, Spoil> cases[] = {
+        {"mapping", [](auto&, auto& t) { t.SetMappingMode(Element::eByControlPoint); }},
+        {"reference", [](auto&, auto& t) { t.SetReferenceMode(Element::eIndex); }},
+        {"beyond the textures", [](auto&, auto& t) { t.GetIndexArray().Add(1); }},
+        {"below -1", [](auto&, auto& t) { t.GetIndexArray().Add(-2); }},
+        {"null texture", [](auto&, auto& t) { t.GetDirectArray().Add(nullptr), t.GetIndexArray().Add(1); }},
+        {"beyond the materials",
+         [](auto& g, auto&) { g.GetLayer(0)->GetMaterials()->GetIndexArray().Add(5); }},
+        {"few indices",
+         [](auto& g, auto&) { g.GetLayer(0)->GetMaterials()->SetMappingMode(Element::eByPolygon); }},
+        {"materials above",
+         [](auto& g, auto&) { g.GetOrCreateLayer(1)->SetMaterials(g.GetLayer(0)->GetMaterials()); }},
+        {"locked", [](auto& g, auto&) { g.GetLayer(0)->GetMaterials()->GetIndexArray().ReadLock(); }},
+    };
+    for (const auto& [name, spoil] : cases) {
+        scene = KZemScene::Create(manager, "");
+        KZemMesh* bad = Mesh(2, {0});
+        KZemLayerElementTexture* element = Paint(bad, 0, kBump, {Texture("a")}, {0});
+        spoil(*bad, *element);
+        KZemMesh* good = Mesh(1, {0});
+        Paint(good, 0, kDiffuse, {Texture("b")}, {0});
+        KZemNode* node = Node({bad, good}, {Material("m")});
+        const Texts worn = Wear(*node);
+
+        EXPECT_FALSE(ToMaterials()) << name;
+        EXPECT_EQ(bad->GetLayer(0)->GetTextures(kBump), element) << name;
+        EXPECT_EQ(good->GetLayerCount(kDiffuse), 0) << name;
+        EXPECT_EQ(Wear(*node), worn) << name;
+    }
+}
+
+TEST_F(MaterialConverter, AMaterialKeepsTexturesThatSomeNodeHasNotGotInItsLayers)
+{
+    const auto textured = [&](KZemTexture* texture) {
+        KZemSurfacePhong* material = Material("");
+        material->FindProperty("DiffuseColor").ConnectSrcObject(texture);
+        return material;
+    };
+    KZemSurfacePhong* converted = textured(a);
+    KZemSurfacePhong* alike = textured(a);
+    const std::vector<KZemSurfaceMaterial*> keepers = {textured(a), textured(a), textured(b), textured(a)};
+    KZemMesh* shared = Mesh(2, {0});
+    // A new element is direct.
+    KZemMesh* direct = Mesh(1, {});
+    direct->GetOrCreateLayer(0)
+        ->CreateLayerElementOfType(Element::eMaterial)
+        ->SetMappingMode(Element::eAllSame);
+    Node({direct}, {converted});
+    Node({shared}, {converted, keepers[0]});
+    Node({shared}, {alike});
+    Node({shared}, {keepers[2]});
+    Node({Mesh(1, {0})}, {keepers[1]});
+    KZemMesh* bad = Mesh(1, {0});
+    bad->GetLayer(0)->GetMaterials()->SetMappingMode(Element::eByEdge);
+    Node({bad}, {keepers[1]});
+
+    EXPECT_FALSE(ToLayers());
+    EXPECT_EQ(direct->GetLayerCount(kDiffuse), 1);
+    EXPECT_EQ(shared->GetLayerCount(kDiffuse), 1);
+    EXPECT_EQ(TextureOn(converted), nullptr);
+    EXPECT_EQ(TextureOn(alike), nullptr);
+    for (const KZemSurfaceMaterial* material : keepers) EXPECT_NE(TextureOn(material), nullptr);
+}
+
+TEST_F(MaterialConverter, StacksKeepTheirOrderAndCirclesEnd)
+{
+    KZemLayeredTexture* inner = Stack({{b, 2}});
+    KZemLayeredTexture* outer = Stack({{inner, 0}, {a, 0}});
+    inner->ConnectSrcObject(outer);
+    KZemSurfacePhong* stacked = Material("stacked");
+    stacked->FindProperty("Bump").ConnectSrcObject(outer);
+    m->FindProperty("Bump").ConnectSrcObject(a);
+    KZemNode* node = Node({Mesh(3, {0, 1, -1})}, {m, stacked});
+    ASSERT_TRUE(ToLayers());
+    EXPECT_EQ(Wear(*node), (Texts{"m Bump: a", "stacked Bump: b a*0", "DefaultMaterial"}));
+}
+
+TEST_F(MaterialConverter, RestoringPutsConnectionsBackInTheirPlacesAndTexturesOffTheNodes)
+{
+    KZemProperty diffuse = m->FindProperty("DiffuseColor");
+    diffuse.ConnectSrcObject(a, eZemConnectionFirst1 | eZemConnectionSecond3);
+    diffuse.ConnectSrcProperty(b->mAlpha);
+    diffuse.ConnectSrcObject(b);
+    diffuse.ConnectSrcObject(a);
+    m->FindProperty("Bump").ConnectSrcObject(b);
+    Material("later")->FindProperty("Bump").ConnectSrcObject(a);
+    KZemMesh* mesh = Mesh(2, {0});
+    UVs(mesh, 1, kDiffuse, "x", 1);
+    KZemNode* node = Node({mesh}, {m});
+    node->ConnectSrcObject(b);
+    Node({mesh}, {m});
+    scene->ConnectMaterials();
+    const Texts before = Dump(*scene);
+
+    ASSERT_TRUE(ToLayers());
+    ASSERT_TRUE(ToLayers());
+    scene->ConnectTextures();
+    ASSERT_TRUE(node->IsConnectedSrcObject(a));
+    converter.RestoreScene();
+    EXPECT_EQ(Dump(*scene), before);
+    diffuse.DisconnectSrcObject(a);
+    const auto place =
+        KZemConnectionPlace::Find(a->GetPropertyHandle(), m->GetPropertyHandle().Find("DiffuseColor", true));
+    EXPECT_EQ(place.mType, eZemConnectionFirst1 | eZemConnectionSecond3);
+}
+
+TEST_F(MaterialConverter, RestoringPassesOverWhatIsGone)
+{
+    m->FindProperty("DiffuseColor").ConnectSrcObject(a);
+    m->FindProperty("Bump").ConnectSrcObject(b);
+    KZemMesh* cleared = Mesh(1, {0});
+    UVs(cleared, 0, kDiffuse, "default", 1);
+    Node({cleared}, {m});
+    KZemNode* node = Node({Mesh(1, {0})}, {m});
+    ASSERT_TRUE(ToLayers());
+    a->Destroy();
+    node->Destroy();
+    cleared->ClearLayers();
+    converter.RestoreScene();
+    EXPECT_EQ(TextureOn(m), nullptr);
+    EXPECT_EQ(TextureOn(m, "Bump"), b);
+}
+
+/// Shared materials, instances, nodes with several meshes, stacks, index -1, and several layers and UV sets.
+struct RandomScene : TexturedScene {
+    RandomScene(KZemSdkManager* manager, unsigned seed) : TexturedScene(manager), random(seed)
+    {
+        std::vector<KZemTexture*> textures;
+        for (int i = 0; i < 4; ++i) textures.push_back(Texture("t" + std::to_string(i)));
+        textures.push_back(Stack({{textures[0], 1}, {textures[1], 3}}));
+        std::vector<KZemSurfaceMaterial*> materials;
+        for (int i = 0; i < 6; ++i) {
+            materials.push_back(Material("m" + std::to_string(i)));
+            const double shininess = i;
+            materials.back()->FindProperty("ShininessExponent").Set(&shininess, eZemDouble);
+            if (Below(3) == 0) materials.back()->FindProperty("Bump").ConnectSrcObject(textures[Below(5)]);
+        }
+        const Kind kinds[] = {kDiffuse, kBump, kChannels[seed % std::size(kChannels)].kind};
+        std::vector<KZemGeometry*> meshes;
+        for (int i = 0; i < 4; ++i) {
+            const int polygons = 2 + Below(6);
+            KZemMesh* mesh = Mesh(polygons, Indices(Below(2) ? polygons : 1, 2));
+            for (int layer = Below(4) - 1; layer >= 0; --layer) {
+                for (const Kind kind : kinds) {
+                    if (mesh->GetOrCreateLayer(layer)->GetTextures(kind) || Below(2)) continue;
+                    // The stack lies on one layer only: within another it is entered once.
+                    const int choices = layer == i % 2 ? 5 : 4;
+                    Paint(mesh, layer, kind, textures, Indices(Below(polygons + 1), choices), Below(4));
+                    if (Below(2)) UVs(mesh, layer, kind, Texts{"", "x", "y"}[Below(3)], Below(2));
+                }
+            }
+            meshes.push_back(mesh);
+        }
+        for (int i = 0; i < 5; ++i) {
+            std::shuffle(meshes.begin(), meshes.end(), random);
+            std::shuffle(materials.begin(), materials.end(), random);
+            nodes.push_back(Node({meshes.begin(), meshes.begin() + (Below(4) ? 1 : 2)},
+                                 {materials.begin(), materials.begin() + 2 + Below(3)}));
+        }
+        // Some material elements list their materials themselves.
+        for (KZemGeometry* mesh : meshes) {
+            auto& array = mesh->GetLayer(0)->GetMaterials()->GetDirectArray();
+            if (mesh->GetNode() && Below(2)) array.SetAt(0, array.GetAt(0));
+        }
+    }
+
+    int Below(int count) { return int(random() % unsigned(count)); }
+
+    std::vector<int> Indices(int count, int limit)
+    {
+        std::vector<int> indices;
+        while (count-- > 0) indices.push_back(Below(limit + 1) - 1);
+        return indices;
+    }
+
+    std::vector<Texts> WearOfAll() const
+    {
+        std::vector<Texts> all;
+        for (KZemNode* node : nodes) all.push_back(Wear(*node));
+        return all;
+    }
+
+    std::mt19937 random;
+    std::vector<KZemNode*> nodes;
+};
+
+TEST_F(MaterialConverter, RandomScenesWearTheSameThroughout)
+{
+    for (unsigned seed = 0; seed < 200 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        RandomScene random(manager, seed);
+        const std::vector<Texts> worn = random.WearOfAll();
+        EXPECT_TRUE(converter.ConnectTexturesToMaterials(*random.scene));
+        EXPECT_EQ(random.WearOfAll(), worn);
+        random.scene->ConnectMaterials();
+        EXPECT_EQ(random.WearOfAll(), worn);
+        for (KZemNode* node : random.nodes) {
+            for (const auto& channel : kChannels)
+                EXPECT_EQ(node->GetGeometry()->GetLayerCount(channel.kind), 0);
+            for (int i = 0; i < node->GetMaterialCount(); ++i)
+                EXPECT_EQ(node->GetMaterial(i)->GetScene(), random.scene);
+        }
+
+        // Lists that nodes complete from each other settle first: that stays after an export.
+        for (size_t i = 0; i < random.nodes.size(); ++i) random.scene->ConnectMaterials();
+        const Texts before = Dump(*random.scene);
+        EXPECT_TRUE(converter.AssignTexturesToLayerElements(*random.scene));
+        for (size_t i = 0; i < random.nodes.size(); ++i) {
+            KZemNode& node = *random.nodes[i];
+            bool isFirst = true;
+            for (int k = 0; k < node.GetNodeAttributeCount(); ++k) {
+                isFirst =
+                    isFirst && node.GetNodeAttributeByIndex(k)->GetDstObject(KZemNode::ClassId) == &node &&
+                    (k == 0 || node.GetNodeAttributeByIndex(k)->GetDstObjectCount(KZemNode::ClassId) == 1);
+            }
+            if (isFirst) {
+                EXPECT_EQ(Wear(node), worn[i]);
+            }
+        }
+        converter.RestoreScene();
+        EXPECT_EQ(Dump(*random.scene), before);
+        EXPECT_EQ(random.WearOfAll(), worn);
+        random.scene->Destroy();
+    }
+}
+
+}  // namespace
