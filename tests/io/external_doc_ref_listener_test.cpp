@@ -7,6 +7,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/node.h"
@@ -73,6 +74,7 @@ TEST_F(ExternalDocuments, AClonesOriginalIsLoadedWhileItsSceneIsRead)
     ASSERT_TRUE(Document(0));
     KZemScene* room = KZemScene::Create(manager, "room");
     Document(0)->FindSrcObject("chair")->Clone(room, KZemObject::eReferenceClone)->SetName("seat");
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", false);
     Export(room, "room.zem");
     room->Destroy();
     listener.UnloadExternalDocuments();

@@ -129,7 +129,8 @@ TEST_F(NamedPipe, AnyNameConnectsAndLeavesNothingBehind)
 
 TEST_F(NamedPipe, ServersShareANameAndOnlyItsDeadOnesAreRemoved)
 {
-    for (const char* dead : {"log.0.0", "log.0.0.0"}) ASSERT_EQ(mknod((sockets + dead).c_str(), S_IFSOCK | 0600, 0), 0);
+    for (const char* dead : {"log.0.0", "log.0.0.0"})
+        ASSERT_EQ(mknod((sockets + dead).c_str(), S_IFSOCK | 0600, 0), 0);
     std::ofstream(sockets + "log.0.1") << "a file";
 
     KZemNamedPipe secondServer, secondClient;
@@ -151,7 +152,8 @@ TEST_F(NamedPipe, BothSidesWriteAtOnce)
     std::string up, down;
     for (int i = 0; up.size() < 3'000'000; ++i) up += std::to_string(i);
     down.assign(up.rbegin(), up.rend() - 1'000'000);
-    auto other = std::async(std::launch::async, [&] { return Write(client, up) && Read(client, down.size()) == down; });
+    auto other = std::async(std::launch::async,
+                            [&] { return Write(client, up) && Read(client, down.size()) == down; });
     EXPECT_TRUE(Write(server, down) && Read(server, up.size()) == up);
     EXPECT_TRUE(other.get());
 }

@@ -97,7 +97,8 @@ struct KZemExternalDocRefListenerData {
     bool mAllValid = true;
 };
 
-KZemExternalDocRefListener::KZemExternalDocRefListener(KZemSdkManager& manager, const KString& documentFilePath)
+KZemExternalDocRefListener::KZemExternalDocRefListener(KZemSdkManager& manager,
+                                                       const KString& documentFilePath)
     : mData(std::make_unique<KZemExternalDocRefListenerData>(manager, documentFilePath))
 {
 }
@@ -177,10 +178,12 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
 
     if (document->IsRuntime(manager.FindClass("KZemLibrary"))) {
         if (manager.GetXRefManager().AddXRefProject(document)) mData->mProjects.insert(document->GetName());
-        // WAITS FOR `KZemLibrary`: when `IsSystemLibrary`, a `KZemEventPopulateSystemLibrary` to the plug-ins.
+        // WAITS FOR `KZemLibrary`: when `IsSystemLibrary`, a `KZemEventPopulateSystemLibrary` to the
+        // plug-ins.
     }
     const zemURI url(fileName);
-    if (KZemDocumentInfo* info = document->GetDocumentInfo()) KZemTypedProperty<zemURI>(info->mDocumentUrl).Set(url);
+    if (KZemDocumentInfo* info = document->GetDocumentInfo())
+        KZemTypedProperty<zemURI>(info->mDocumentUrl).Set(url);
     mData->mLoadedFiles[url.ConvertToFileName()] = GetFileLastDate(fileName);
     return document;
 }

@@ -103,7 +103,8 @@ int OpenSocket(const std::string& path, int (*attach)(int, const sockaddr*, sock
     address.sun_family = AF_UNIX;
     path.copy(address.sun_path, kMaxPath);
     const int opened = socket(AF_UNIX, SOCK_STREAM | kSocketFlags, 0);
-    if (opened < 0 || attach(opened, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) return opened;
+    if (opened < 0 || attach(opened, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+        return opened;
     const int reason = errno;
     close(opened);
     errno = reason;
