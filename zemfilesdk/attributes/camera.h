@@ -322,7 +322,6 @@ public:
     void SetForegroundTexture(KZemTexture* texture);
 
     // Projection and view tests. In camera space the depth of a point is its X.
-    // WAITS FOR `KZemCameraManipulator`: the bodies of these four, which come with it.
 
     /// The projection for a viewport of that many pixels, with the shift of the film offset when
     /// `postPerspective` is set. The identity when the settings give none.

@@ -1,0 +1,69 @@
+#include "zemfilesdk/attributes/subdiv.h"
+
+#include <climits>
+
+#include "manager_fixture.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Subdiv : public ManagerFixture {
+protected:
+    void SetLevelCount(int count) { subdiv->InitSubdivLevel(count, {}, KZemSubdiv::TessPattern(3)); }
+
+    KZemSubdiv* subdiv = KZemSubdiv::Create(manager, "subdiv");
+    KZemMesh* base = KZemMesh::Create(manager, "base");
+    KZemMesh* middle = KZemMesh::Create(manager, "middle");
+    KZemMesh* finest = KZemMesh::Create(manager, "finest");
+};
+
+}  // namespace
+
+TEST_F(Subdiv, LevelsKeepTheirMeshesWhileTheyExist)
+{
+    SetLevelCount(3);
+    subdiv->SetBaseMesh(base);
+    subdiv->SetSubdivLevelMesh(2, finest);
+    subdiv->SetSubdivLevelMesh(1, middle);
+    subdiv->SetSubdivLevelMesh(3, base);
+    EXPECT_EQ(subdiv->GetCurrentLevel(), 1);
+    EXPECT_EQ(subdiv->GetMesh(0), nullptr);
+    EXPECT_EQ(subdiv->GetFinestMesh(), finest);
+    EXPECT_EQ(subdiv->GetCurrentMesh(), base);
+    subdiv->SetFinestMesh(finest);
+    EXPECT_EQ(subdiv->GetCurrentMesh(), finest);
+
+    SetLevelCount(2);
+    EXPECT_EQ(subdiv->GetCurrentMesh(), middle);
+    SetLevelCount(INT_MAX);
+    EXPECT_EQ(subdiv->GetMesh(1), middle);
+    EXPECT_EQ(subdiv->GetMesh(2), nullptr);
+    EXPECT_EQ(subdiv->GetCurrentMesh(), base);
+    middle->Destroy();
+    EXPECT_EQ(subdiv->GetMesh(1), nullptr);
+}
+
+TEST_F(Subdiv, TakesNoMeshesWithoutLevels)
+{
+    SetLevelCount(-2);
+    EXPECT_EQ(subdiv->GetLevelCount(), 0);
+    EXPECT_FALSE(subdiv->SetBaseMesh(base));
+    EXPECT_FALSE(subdiv->SetFinestMesh(finest));
+    EXPECT_EQ(subdiv->GetCurrentMesh(), nullptr);
+}
+
+TEST_F(Subdiv, HangsOnANodeAndHasNoClones)
+{
+    KZemNode* node = KZemNode::Create(manager, "node");
+    node->SetNodeAttribute(base);
+    node->AddNodeAttribute(subdiv);
+    EXPECT_EQ(node->GetSubdiv(), subdiv);
+
+    const int geometries = CountLiving<KZemGeometry>();
+    EXPECT_EQ(subdiv->TypedClone(nullptr, KZemObject::eDeepClone), nullptr);
+    EXPECT_EQ(subdiv->TypedClone(nullptr, KZemObject::eReferenceClone), nullptr);
+    EXPECT_EQ(CountLiving<KZemGeometry>(), geometries);
+}

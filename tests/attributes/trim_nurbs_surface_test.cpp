@@ -1,0 +1,274 @@
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <random>
+#include <vector>
+
+#include "manager_fixture.h"
+#include "zemfilesdk/attributes/boundary.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Points = std::vector<KZemVector2>;
+using Counts = std::vector<int>;
+
+const Points kSquare = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+
+Points Reversed(const Points& points)
+{
+    return {points.rbegin(), points.rend()};
+}
+
+/// Empty for a point on the polygon.
+std::optional<int> WindingNumber(const Points& polygon, const KZemVector2& point)
+{
+    double angle = 0;
+    for (size_t i = 1; i < polygon.size(); ++i) {
+        const KZemVector2 a = polygon[i - 1] - point;
+        const KZemVector2 b = polygon[i] - point;
+        const double cross = a.x * b.y - a.y * b.x;
+        if (cross == 0 && a.DotProduct(b) <= 0) return std::nullopt;
+        angle += std::atan2(cross, a.DotProduct(b));
+    }
+    return int(std::lround(angle / (2 * M_PI)));
+}
+
+class Boundary : public ManagerFixture {
+protected:
+    /// One closed polyline, or a chain of open ones.
+    KZemBoundary* MakeBoundary(const std::vector<Points>& curves)
+    {
+        KZemBoundary* boundary = KZemBoundary::Create(manager, "boundary");
+        for (const Points& points : curves) {
+            KZemNurbsCurve* curve = KZemNurbsCurve::Create(manager, "curve");
+            curve->SetOrder(2);
+            curve->SetDimension(KZemNurbsCurve::e2D);
+            curve->InitControlPoints(int(points.size()),
+                                     curves.size() > 1 ? KZemNurbsCurve::eOpen : KZemNurbsCurve::eClosed);
+            for (size_t i = 0; i < points.size(); ++i) {
+                curve->SetControlPointAt({points[i].x, points[i].y, 0}, int(i));
+            }
+            boundary->AddCurve(curve);
+        }
+        return boundary;
+    }
+};
+
+class TrimNurbsSurface : public Boundary {
+protected:
+    void AddRegions(const Counts& counts)
+    {
+        for (int count : counts) {
+            trim->BeginTrimRegion();
+            for (int i = 0; i < count; ++i) ASSERT_TRUE(trim->AddBoundary(MakeBoundary({kSquare})));
+        }
+    }
+
+    /// Also holds the outer flags against the table.
+    static Counts GetRegions(const KZemTrimNurbsSurface& surface)
+    {
+        Counts counts;
+        for (int region = 0; region < surface.GetTrimRegionCount(); ++region) {
+            counts.push_back(surface.GetBoundaryCount(region));
+            for (int i = 0; i < counts.back(); ++i) {
+                EXPECT_EQ(KZemGet<bool>(surface.GetBoundary(i, region)->FindProperty("OuterBoundary")),
+                          i == 0);
+            }
+        }
+        return counts;
+    }
+
+    KZemTrimNurbsSurface* trim = KZemTrimNurbsSurface::Create(manager, "trim");
+    KZemNurbsSurface* surface = KZemNurbsSurface::Create(manager, "surface");
+};
+
+}  // namespace
+
+TEST_F(Boundary, OrientationOfSimpleLoops)
+{
+    const Points counterClockwise[] = {
+        kSquare,
+        {{2, 0}, {0, 1}, {0, -1}, {2, 0}},
+        {{1, 0}, {1, 1}, {0, 0}, {1, -1}, {1, 0}},
+        // The points before and after the right side turn the other way.
+        {{9, 5}, {10, 0}, {10, 10}, {0, 10}, {9, 5}},
+    };
+    for (const Points& points : counterClockwise) {
+        EXPECT_TRUE(MakeBoundary({points})->IsCounterClockwise()) << &points - counterClockwise;
+        EXPECT_FALSE(MakeBoundary({Reversed(points)})->IsCounterClockwise()) << &points - counterClockwise;
+    }
+    EXPECT_FALSE(MakeBoundary({{{1, 0}, {1, 1}, {1, 0}}})->IsCounterClockwise());
+    EXPECT_FALSE(MakeBoundary({Points()})->IsCounterClockwise());
+}
+
+TEST_F(Boundary, ControlHullAgreesWithTheWindingNumber)
+{
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; ++round) {
+        Points polygon(3 + random() % 7);
+        for (KZemVector2& corner : polygon) corner.Set(random() % 9, random() % 9);
+        polygon.push_back(polygon.front());
+        const auto cut = polygon.begin() + 2;
+        const KZemBoundary* boundary =
+            round % 2 ? MakeBoundary({polygon})
+                      : MakeBoundary({Points(polygon.begin(), cut + 1), Points(cut, polygon.end())});
+        for (double x = -1; x < 10; ++x) {
+            for (double y = -1; y < 10; ++y) {
+                const auto winding = WindingNumber(polygon, {x, y});
+                if (!winding) continue;
+                ASSERT_EQ(boundary->IsPointInControlHull({x, y, 0}), *winding % 2 != 0)
+                    << round << ": " << x << ", " << y;
+            }
+        }
+    }
+}
+
+TEST_F(Boundary, InnerPointLiesNextToTheJunction)
+{
+    const double d = 0.01 / std::sqrt(2);
+    const struct {
+        Points points;
+        KZemVector4 inner;
+    } cases[] = {
+        {kSquare, {d, d, 0}},
+        {{{0, 0}, {0, -1}, {-1, -1}, {-1, 1}, {1, 1}, {1, 0}, {0, 0}}, {-d, d, 0}},
+        {{{0, 0}, {1, 0}, {0, -1}, {-1, 0}, {0, 0}}, {0, -0.01, 0}},
+        {{{0, 0}, {0, 1}, {-1, 0}, {0, -1}, {0, 0}}, {-0.01, 0, 0}},
+        {{{5, 5}}, {0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_TRUE(MakeBoundary({c.points})->ComputePointInBoundary() == c.inner) << &c - cases;
+    }
+}
+
+TEST_F(Boundary, SegmentsMeetInEitherOrder)
+{
+    const struct {
+        KZemVector4 a, b, c, d;
+        bool meet;
+    } cases[] = {
+        {{0, 0, 0}, {2, 2, 0}, {0, 2, 0}, {2, 0, 0}, true},
+        {{1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {2, 1, 0}, true},
+        {{0, 0.1, 0}, {1, 0.1, 0}, {0.2, -0.7, 0}, {0.9, 0.6, 0}, true},
+        {{0, 0, 0}, {1, 1, 0}, {0, 3, 0}, {3, 0, 0}, false},
+        {{0, 0, 0}, {2, 2, 0}, {3, 3, 0}, {1, 1, 0}, false},
+    };
+    const KZemBoundary* boundary = MakeBoundary({});
+    for (const auto& c : cases) {
+        EXPECT_EQ(boundary->LineSegmentIntersect(c.a, c.b, c.c, c.d), c.meet) << &c - cases;
+        EXPECT_EQ(boundary->LineSegmentIntersect(c.c, c.d, c.a, c.b), c.meet) << &c - cases;
+    }
+}
+
+TEST_F(Boundary, ValidOnesAreFlatAndClosed)
+{
+    EXPECT_FALSE(MakeBoundary({})->IsValid(false));
+    EXPECT_TRUE(MakeBoundary({{{0, 0}, {1, 0}, {1, 1}}, {{1, 1}, {0, 0}}})->IsValid(true));
+    EXPECT_FALSE(MakeBoundary({Points(), Points()})->IsValid(true));
+
+    KZemBoundary* gap = MakeBoundary({{{0, 0}, {1, 0}, {1, 1}}, {{1, 1}, {0, 1}}});
+    EXPECT_FALSE(gap->IsValid(true));
+    EXPECT_TRUE(gap->IsValid(false));
+    gap->GetCurve(0)->GetKnotVector()[0] = -1;
+    EXPECT_TRUE(gap->IsValid(true));
+    gap->GetCurve(1)->Destroy();
+    EXPECT_FALSE(gap->IsValid(false));
+
+    KZemBoundary* spatial = MakeBoundary({kSquare});
+    spatial->GetCurve(0)->SetDimension(KZemNurbsCurve::e3D);
+    EXPECT_FALSE(spatial->IsValid(false));
+}
+
+TEST_F(TrimNurbsSurface, BoundariesFallIntoRegions)
+{
+    AddRegions({2, 3});
+    EXPECT_FALSE(trim->AddBoundary(nullptr));
+    EXPECT_FALSE(trim->AddBoundary(trim->GetBoundary(0, 0)));
+    EXPECT_EQ(GetRegions(*trim), Counts({2, 3}));
+    EXPECT_EQ(trim->GetBoundary(0, 1), trim->GetBoundary(2, 0));
+    EXPECT_EQ(trim->GetBoundary(3, 1), nullptr);
+    EXPECT_EQ(trim->GetBoundary(-1, 0), nullptr);
+    EXPECT_EQ(trim->GetBoundaryCount(2), -1);
+    EXPECT_EQ(trim->GetBoundaryCount(-1), -1);
+
+    trim->ClearBoundaries();
+    EXPECT_EQ(CountLiving<KZemBoundary>(), 0);
+    trim->AddBoundary(MakeBoundary({kSquare}));
+    EXPECT_EQ(GetRegions(*trim), Counts({1}));
+}
+
+TEST_F(TrimNurbsSurface, RegionsAreRebuiltFromTheFlags)
+{
+    for (bool isOuter : {false, false, true, false}) {
+        KZemTypedProperty<bool>(KZemBoundary::Create(trim, "")->FindProperty("OuterBoundary")).Set(isOuter);
+    }
+    trim->RebuildRegions();
+    EXPECT_EQ(GetRegions(*trim), Counts({2, 2}));
+}
+
+TEST_F(TrimNurbsSurface, ValidRegionsNeedASurfaceAndTheRightTurn)
+{
+    EXPECT_TRUE(trim->IsValid(true));
+    AddRegions({2});
+    EXPECT_FALSE(trim->IsValid(true));
+    trim->SetNurbsSurface(surface);
+    EXPECT_TRUE(trim->IsValid(true));
+    trim->EndTrimRegion();
+    trim->AddBoundary(MakeBoundary({Reversed(kSquare)}));
+    EXPECT_FALSE(trim->IsValid(true));
+    EXPECT_TRUE(trim->IsValid(0, true));
+    trim->GetBoundary(1, 0)->ClearCurves();
+    EXPECT_FALSE(trim->IsValid(0, true));
+}
+
+TEST_F(TrimNurbsSurface, ClonesOwnTheirBoundariesAndShareTheSurface)
+{
+    AddRegions({2, 3});
+    trim->SetNurbsSurface(surface);
+    trim->SetFlipNormals(true);
+    surface->AddShape(KZemShape::Create(manager, ""), "smile");
+    const KZemTrimNurbsSurface* clones[] = {trim->TypedClone(nullptr, KZemObject::eReferenceClone),
+                                            trim->TypedClone(nullptr, KZemObject::eDeepClone)};
+    trim->GetBoundary(0, 0)->ClearCurves();
+    trim->ClearBoundaries();
+    trim->Destroy();
+    for (const KZemTrimNurbsSurface* clone : clones) {
+        EXPECT_EQ(GetRegions(*clone), Counts({2, 3}));
+        EXPECT_TRUE(clone->IsValid(true));
+        EXPECT_TRUE(clone->GetFlipNormals());
+        EXPECT_EQ(clone->GetNurbsSurface(), surface);
+        EXPECT_EQ(clone->GetShapeCount(), 1);
+    }
+}
+
+TEST_F(TrimNurbsSurface, PointsAndShapesAreThoseOfTheSurface)
+{
+    KZemShape* shape = KZemShape::Create(manager, "");
+    EXPECT_EQ(trim->GetControlPointsCount(), 0);
+    EXPECT_EQ(trim->GetLastErrorID(), KZemGeometry::eNoError);
+    EXPECT_EQ(trim->AddShape(shape, "smile"), -1);
+    EXPECT_EQ(trim->GetLastErrorID(), KZemGeometry::eNoSurface);
+
+    KZemNode* node = KZemNode::Create(manager, "node");
+    node->SetNodeAttribute(trim);
+    EXPECT_EQ(node->GetTrimNurbsSurface(), trim);
+    trim->SetNurbsSurface(KZemNurbsSurface::Create(manager, "replaced"));
+    trim->SetNurbsSurface(surface);
+    surface->InitControlPoints(4);
+    surface->InitNormals();
+    trim->SetControlPointAt({1, 2, 3}, {0, 0, 1}, 2);
+    EXPECT_EQ(trim->GetControlPoints(), surface->GetControlPoints());
+    EXPECT_EQ(surface->GetControlPoints()[2].y, 2);
+
+    EXPECT_EQ(trim->AddShape(shape, "smile"), 0);
+    EXPECT_EQ(surface->GetShape(0), shape);
+    EXPECT_NE(trim->GetShapeChannel("smile", false, "Default"), nullptr);
+}

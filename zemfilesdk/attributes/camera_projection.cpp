@@ -1,0 +1,115 @@
+// The projection of a camera, and what lies in its view.
+
+#include "zemfilesdk/attributes/camera.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr double kCentimetresPerInch = 2.54;
+constexpr double kMillimetresPerCentimetre = 10;
+constexpr int kBoxCornerCount = 8;
+
+/// The six bounds of the view, as bits.
+enum EBound : unsigned {
+    eNear = 1,
+    eFar = 2,
+    eLeft = 4,
+    eRight = 8,
+    eBottom = 16,
+    eTop = 32,
+    eAllBounds = 63
+};
+
+/// One coordinate of the transformed point, not divided by w.
+double Transform(const KZemMatrix& matrix, const KZemVector4& point, int column)
+{
+    return point.DotProduct(matrix.GetColumn(column)) + matrix.Get(3, column);
+}
+
+}  // namespace
+
+KZemMatrix KZemCamera::ComputePerspective(int width, int height, bool postPerspective) const
+{
+    const double nearPlane = NearPlane.Get();
+    const double farPlane = FarPlane.Get();
+    const int type = CameraProjectionType.Get();
+    const bool isDefined = height > 0 && FilmWidth.Get() > 0 && FocalLength.Get() > 0 && nearPlane > 0 &&
+                           nearPlane < farPlane && (type == ePerspective || type == eOrthogonal);
+    if (!isDefined) return KZemMatrix();
+
+    const double zoom = type == eOrthogonal ? OrthoZoom.Get() : 1;
+    const double filmWidth = zoom * FilmWidth.Get() * kCentimetresPerInch;
+    const double filmHeight = zoom * FilmHeight.Get() * kCentimetresPerInch;
+    // A perspective takes its height from the viewport, and needs that of the film only for the offset.
+    if (filmHeight == 0 && (type == eOrthogonal || postPerspective)) return KZemMatrix();
+
+    KZemMatrix projection;
+    const double depth = farPlane - nearPlane;
+    if (type == ePerspective) {
+        const double scale = 2 * (FocalLength.Get() / kMillimetresPerCentimetre) / filmWidth;
+        projection.Set(0, 0, scale);
+        projection.Set(1, 1, scale * width / height);
+        projection.Set(2, 2, -(farPlane + nearPlane) / depth);
+        projection.Set(2, 3, -1);
+        projection.Set(3, 2, -2 * farPlane * nearPlane / depth);
+        projection.Set(3, 3, 0);
+    } else {
+        projection.Set(0, 0, 2 / filmWidth);
+        projection.Set(1, 1, 2 / filmHeight);
+        projection.Set(2, 2, -2 / depth);
+        projection.Set(3, 2, -(farPlane + nearPlane) / depth);
+    }
+    if (!postPerspective) return projection;
+
+    const zemVectorTemplate2<double> offset = FilmOffset.Get();
+    KZemMatrix shift;
+    shift.Set(3, 0, -2 * offset[0] * kCentimetresPerInch * zoom / filmWidth);
+    shift.Set(3, 1, -2 * offset[1] * kCentimetresPerInch * zoom / filmHeight);
+    return shift * projection;
+}
+
+KZemMatrix KZemCamera::ComputeWorldToScreen(int width, int height, const KZemXMatrix& worldToCamera) const
+{
+    const KZemMatrix projection = ComputePerspective(width, height, true);
+    if (projection == KZemMatrix()) return KZemMatrix();
+    // The camera looks along X and the projection along -Z. Written out, the quarter turn about Y is exact.
+    KZemMatrix turn;
+    turn.SetRow(0, {0, 0, -1, 0});
+    turn.SetRow(2, {1, 0, 0, 0});
+    return projection * turn * KZemMatrix(worldToCamera);
+}
+
+bool KZemCamera::IsPointInView(const KZemMatrix& worldToScreen, const KZemMatrix& worldToCamera,
+                               const KZemVector4& point) const
+{
+    const double depth = worldToCamera.MultNormalize(point).x;
+    if (depth < NearPlane.Get() || depth > FarPlane.Get()) return false;
+    const KZemVector4 screen = worldToScreen.MultNormalize(point);
+    return screen.x >= -1 && screen.x <= 1 && screen.y >= -1 && screen.y <= 1;
+}
+
+bool KZemCamera::IsBoundingBoxInView(const KZemMatrix& worldToScreen, const KZemMatrix& worldToCamera,
+                                     const KZemVector4* corners) const
+{
+    if (!corners) return false;
+    const double nearPlane = NearPlane.Get();
+    const double farPlane = FarPlane.Get();
+    unsigned kept = 0;  // The bounds that some corner stays within.
+    for (int i = 0; i < kBoxCornerCount; ++i) {
+        const double depth = worldToCamera.MultNormalize(corners[i]).x;
+        // Dividing by w would mirror the corners that lie behind the camera.
+        const double x = Transform(worldToScreen, corners[i], 0);
+        const double y = Transform(worldToScreen, corners[i], 1);
+        const double w = Transform(worldToScreen, corners[i], 3);
+        if (depth >= nearPlane) kept |= eNear;
+        if (depth <= farPlane) kept |= eFar;
+        if (x > -w) kept |= eLeft;
+        if (x < w) kept |= eRight;
+        if (y > -w) kept |= eBottom;
+        if (y < w) kept |= eTop;
+    }
+    return kept == eAllBounds;
+}
+
+}  // namespace zemsdk_vq_infra
