@@ -189,6 +189,9 @@ bool IsAboveZero(const KFCurve* curve)
 /// quaternions take.
 void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime period)
 {
+    // These would get into the samples, and then act a second time.
+    if (channel.TimeWarpGet() || channel.LayerGet()) return;
+
     KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
     for (int axis = 0; axis < 3; ++axis) {
         const int count = curves[axis]->KeyGetCount();
@@ -212,7 +215,7 @@ void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime perio
     int hint = 0;
     for (int key = 0;; ++key, time = countPeriodsLeft(time) > 0 ? time + period : stop) {
         double angles[3];
-        channel.CandidateEvaluate(angles, time, &hint);
+        channel.GeneralEvaluate(angles, time, &hint);
         for (int axis = 0; axis < 3; ++axis)
             sampled[axis].KeySet(key, time, float(angles[axis]), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
         if (time == stop) break;
