@@ -3,6 +3,8 @@
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/scripted_format.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/format_stream_options.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -159,4 +161,16 @@ TEST_F(RoundTrip, AnImporterAndOptionsThatBelongToTheSceneOutliveItsEmptying)
         EXPECT_TRUE(read->IsMember(in) && read->IsMember(options));
         ExpectSameChildren(*scene->GetRootNode(), *read->GetRootNode());
     }
+}
+
+TEST_F(RoundTrip, MotionOptionsTurnAllButAnimationOffAndThoseOfOtherFormatsAreRefused)
+{
+    exporter->SetFileFormat(kBinary7);
+    ASSERT_TRUE(exporter->Initialize(name.c_str()));
+    EXPECT_FALSE(exporter->Export(scene, KZemStreamOptionswxsWriter::Create(manager, "")));
+    ASSERT_TRUE(exporter->Initialize(name.c_str()));
+    EXPECT_TRUE(exporter->Export(scene, KZemStreamOptionsMotionWriter::Create(manager, "")));
+    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    EXPECT_FALSE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Model", true));
+    EXPECT_TRUE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Animation", false));
 }

@@ -38,25 +38,6 @@ const char* FromXml(const xmlChar* text)
     return reinterpret_cast<const char*>(text);
 }
 
-/// Whether a document can hold the text: it is UTF-8, and every character is one that XML knows.
-bool IsXmlText(const xmlChar* text)
-{
-    while (text && *text) {
-        int length = 4;  // Bytes that are no continuation, the NUL too, end the reading earlier.
-        const int code = xmlGetUTF8Char(text, &length);
-        const int shortest = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
-        const bool isContinuation = (*text & 0xC0) == 0x80;  // libxml2 would take it for a first byte.
-        if (code < 0 || length != shortest || isContinuation || !IS_CHAR(code)) return false;
-        text += length;
-    }
-    return true;
-}
-
-bool IsXmlName(const char* name)
-{
-    return name && IsXmlText(ToXml(name)) && xmlValidateName(ToXml(name), 0) == 0;
-}
-
 Text GetAttribute(xmlNode* node, const char* name)
 {
     return Text(node && name ? xmlGetProp(node, ToXml(name)) : nullptr);
@@ -71,6 +52,25 @@ xmlNode* GetRoot(xmlDoc* document)
 }
 
 }  // namespace
+
+bool IsXmlText(const char* bytes)
+{
+    const xmlChar* text = ToXml(bytes);
+    while (text && *text) {
+        int length = 4;  // Bytes that are no continuation, the NUL too, end the reading earlier.
+        const int code = xmlGetUTF8Char(text, &length);
+        const int shortest = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+        const bool isContinuation = (*text & 0xC0) == 0x80;  // libxml2 would take it for a first byte.
+        if (code < 0 || length != shortest || isContinuation || !IS_CHAR(code)) return false;
+        text += length;
+    }
+    return true;
+}
+
+bool IsXmlName(const char* name)
+{
+    return name && IsXmlText(name) && xmlValidateName(ToXml(name), 0) == 0;
+}
 
 struct EasyXmlWriter::Document {
     xmlDoc* document = xmlNewDoc(nullptr);
@@ -104,7 +104,7 @@ bool EasyXmlWriter::EndElement()
 bool EasyXmlWriter::AddAttr(const char* name, const char* value)
 {
     Document& d = *mDocument;
-    d.isGood = d.isGood && !d.openElements.empty() && IsXmlName(name) && IsXmlText(ToXml(value)) &&
+    d.isGood = d.isGood && !d.openElements.empty() && IsXmlName(name) && IsXmlText(value) &&
                xmlSetProp(d.openElements.back(), ToXml(name), ToXml(value));
     return d.isGood;
 }
@@ -118,7 +118,7 @@ bool EasyXmlWriter::WriteElement(const char* name, const char* content)
 bool EasyXmlWriter::WriteContent(const char* text)
 {
     Document& d = *mDocument;
-    d.isGood = d.isGood && !d.openElements.empty() && IsXmlText(ToXml(text));
+    d.isGood = d.isGood && !d.openElements.empty() && IsXmlText(text);
     if (!d.isGood) return false;
     xmlNode* node = xmlNewDocText(d.document, ToXml(text));
     d.isGood = node && xmlAddChild(d.openElements.back(), node);
@@ -157,7 +157,7 @@ bool EasyXmlWriter::CreateNewNode(const char* name, const char* content, xmlNode
     } else {
         d.isGood = xmlAddChild(d.openElements.empty() ? d.root : d.openElements.back(), node);
     }
-    d.isGood = d.isGood && IsXmlText(Text(xmlNodeGetContent(node)).get());
+    d.isGood = d.isGood && IsXmlText(FromXml(Text(xmlNodeGetContent(node)).get()));
     return d.isGood;
 }
 

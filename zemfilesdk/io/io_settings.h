@@ -9,6 +9,10 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/export.h"
 
+// Of libxml2.
+struct _xmlDoc;
+struct _xmlNode;
+
 namespace zemsdk_vq_infra {
 
 struct KZemIOSettingsPrivate;
@@ -60,10 +64,30 @@ public:
     KZemIOSettings& operator=(const KZemIOSettings& other);
 
     virtual void Clear();
-    /// False when the options couldn't be read.
+
+    // Restoring from XML changes the values, flags and English labels of options that exist, and adds none.
+    // The root element must name the root or an option directly under it, or nothing changes. False when
+    // there is no well-formed document; all options are then as they were.
+
     virtual bool ReadXMLFile(const char* fileName);
-    /// False when the options couldn't be written.
+    /// The file is the documents folder + `subFolder` + "//" + `fileName`: `subFolder` begins with its own
+    /// separator.
+    bool ReadXmlPropFromMyDocument(const char* subFolder, const char* fileName);
+    /// From the user's registry, below `rootKey`. A value of more than 10 MiB counts as missing.
+    bool ReadXmlPropFromRegistry(const char* subKey, const char* valueName, const char* rootKey);
+
+    // Saving as XML: all options, or the one at a path with those below it, but for those that aren't
+    // savable. A file is replaced as a whole or not at all. An option whose name, or an attribute whose text,
+    // XML can't hold is left out: the rest is saved, and the answer is false.
+
     virtual bool WriteXMLFile(const char* fileName);
+    bool WriteXmlPropToFile(const char* fileName, const char* path);
+    bool WriteXmlPropToMyDocument(const char* subFolder, const char* fileName, const char* path);
+    bool WriteXmlPropToRegistry(const char* subKey, const char* valueName, const char* path,
+                                const char* rootKey);
+
+    /// Where the user keeps documents; empty when the system doesn't tell.
+    static KString GetUserMyDocumentDir();
 
     // Building the tree. A child that the parent has already keeps its type and its label and takes the rest.
     // The result is invalid when the parent is.
@@ -134,6 +158,9 @@ public:
     KString GetLanguageLabel(const KZemProperty& property) const;
     /// Sets the English label, which is the property's own too.
     void SetLanguageLabel(KZemProperty property, const char* label);
+    /// The first language that has a key below that one of the machine's registry, else English.
+    /// `mCurrentLanguage` stays as it is.
+    ZEMUILANGUAGE Get_Brix_Runtime_Language(const char* keyPath) const;
 
     /// The host may set it.
     ZEMUILANGUAGE mCurrentLanguage = eLanguageEnglish;
@@ -145,6 +172,25 @@ protected:
 private:
     PropInfo* RenewPropInfo(KZemProperty& property);
     void DeleteAllPropInfo();
+
+    bool WriteOptionToFile(const KZemProperty& option, const char* fileName) const;
+    /// Both clear `isComplete` when they leave out what XML can't hold. Without a parent the element becomes
+    /// the document's root.
+    void AddXMLProp(_xmlDoc* document, _xmlNode* parent, const KZemProperty& option, bool& isComplete) const;
+    _xmlNode* GetXMLNode(const KZemProperty& option, bool& isComplete) const;
+    void CreatePropRecursive(_xmlNode* element, const KZemProperty& parent);
+    static _xmlDoc* ReadXmlDocFromRegistry(const char* subKey, const char* valueName, const char* rootKey);
+    static bool WriteXmlDocToRegistry(_xmlDoc* document, const char* subKey, const char* valueName,
+                                      const char* rootKey);
+
+    // Null, or false, without a node and for a name or a text that XML can't hold. The caller deletes the
+    // texts.
+
+    static bool AddAttributeToXmlNode(_xmlNode* node, const char* name, const char* value);
+    static _xmlNode* AddChildXmlNode(_xmlNode* node, const char* name, const char* text);
+    static KString* GetAttributeFromXmlNode(_xmlNode* node, const char* name);
+    static _xmlNode* GetChildXmlNode(_xmlNode* node, const char* name);
+    static KString* GetInnerTextXmlNode(_xmlNode* node);
 
     std::unique_ptr<KZemIOSettingsPrivate> mPrivate;
 };

@@ -10,8 +10,6 @@ namespace zemsdk_vq_infra {
 
 class KZemScene;
 
-// WAITS FOR the bodies of `KZemSceneRenamer`: only its modes can be used.
-
 /// Gives the objects of a scene names that a format takes, or gives them their own names back.
 class ZEMSDK_API KZemSceneRenamer {
 public:

@@ -156,9 +156,9 @@ public:
     /// Mends the inherit type of the topmost joints below the node, where old files had it wrong.
     void FixInheritType(KZemNode* node);
     void ConvertNurbCurvesToNulls();
-    // WAITS FOR `KZemMesh::ComputeVertexNormals`: the body.
+    /// Meshes with normals by polygon vertex in layer 0 get computed ones by control point.
     void ConvertMeshNormals();
-    // WAITS FOR `KZemGeometryConverter`: the body.
+    /// Each node whose default attribute is a NURBS surface gets one of the older form in its place.
     void ConvertNurbsSurfaceToNurb();
     int GetCurveOnSurfaceCount() const;
 

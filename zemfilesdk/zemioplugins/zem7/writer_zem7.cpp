@@ -7,6 +7,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -145,8 +146,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
 
 bool KZemWriterZem7Impl::TakeOptions(KZemStreamOptions* options)
 {
-    const kZemClassId motionClass = mManager.FindClass("KZemStreamOptionsMotionWriter");
-    if (options && motionClass && options->Is(motionClass)) {
+    if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) {
         for (const char* path : kOffForMotion) SetOption(path, false);
         SetOption("Export|AdvOptGrp|Zem|Animation", true);
         mOptions = KZemStreamOptionsZemWriter::Create(&mManager, "");

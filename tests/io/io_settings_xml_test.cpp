@@ -1,0 +1,269 @@
+#include <cstdlib>
+#include <optional>
+
+#include "tests/fileio/disk_limit.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/registry.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/io_settings.h"
+
+using namespace zemsdk_vq_infra;
+using platform::RegistryRoot;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class IOSettingsXml : public testing::Test {
+protected:
+    IOSettingsXml()
+    {
+        platform::SetRegistryFile(RegistryRoot::kCurrentUser, folder / "user");
+        platform::SetRegistryFile(RegistryRoot::kLocalMachine, folder / "machine");
+        const int cups = 2;
+        const double minutes = 0.1234567, least = -2.7, most = 3.9;
+        settings->AddProperty(tea, "Milk", DTBool, "", nullptr, eZemNone, false);
+        settings->AddPropertyMinMax(tea, "Cups", DTInteger, "", &cups, &least, &most, eZemInteger);
+        settings->AddPropertyMinMax(tea, "Minutes", DTDouble, "", &minutes, &least, nullptr, eZemDouble);
+        sort = settings->AddProperty(tea, "Sort", DTEnum, "", nullptr, eZemNone);
+        for (const char* item : {"Green", "Black"}) sort.AddEnumValue(item);
+        settings->SetEnumProp("Tea|Sort", 1);
+        AddText("Note", "hot");
+    }
+    ~IOSettingsXml() override
+    {
+        manager->Destroy();
+        platform::SetRegistryFile(RegistryRoot::kCurrentUser, "");
+        platform::SetRegistryFile(RegistryRoot::kLocalMachine, "");
+    }
+
+    KZemProperty AddText(const char* name, const KString& text)
+    {
+        return settings->AddProperty(tea, name, DTString, "Text", &text, eZemString);
+    }
+
+    std::string GetText(const std::string& name) const
+    {
+        return settings->GetStringProp(("Tea|" + name).c_str(), "none").Buffer();
+    }
+
+    bool Apply(const std::string& elements)
+    {
+        return settings->ReadXMLFile(folder.Write("given.xml", "<Tea>" + elements + "</Tea>").c_str());
+    }
+
+    TemporaryFolder folder;
+    const std::string file = folder / "a%20b.xml";
+    KZemSdkManager* manager = KZemSdkManager::Create();
+    KZemIOSettings* settings = KZemIOSettings::Create(manager, "IOSRoot");
+    KZemProperty tea = settings->AddPropertyGroup("Tea", DTString, "All teas");
+    KZemProperty sort;
+};
+
+}  // namespace
+
+TEST_F(IOSettingsXml, WritesEachTypeWithItsAttributes)
+{
+    const KString secret = "secret";
+    settings->AddProperty(tea, "Password", DTString, "", &secret, eZemString, true, false);
+    settings->AddProperty(sort, "Unit", DTUnits, "", nullptr, eZemNone);
+    settings->SetFlag("Tea|Milk", ZemPropertyFlags::eFlagUIBG, true);
+    ASSERT_TRUE(settings->WriteXmlPropToFile(file.c_str(), "Tea"));
+    EXPECT_EQ(folder.Read("a%20b.xml"), R"(<?xml version="1.0" encoding="utf-8"?>
+<Tea UIH="0" UID="0" UIG="1" UIX="0" UIP="0" lbENU="All teas">
+  <Milk UIH="1" UID="0" UIG="0" UIBG="1" UIX="0" lbENU="Milk" dt="Bool" v="0"/>
+  <Cups UIH="0" UID="0" UIG="0" lbENU="Cups" dt="Integer" v="2" min="-2" max="3"/>
+  <Minutes UIH="0" UID="0" UIG="0" lbENU="Minutes" dt="Number" v="0.123457" min="-2.7"/>
+  <Sort UIH="0" UID="0" UIG="0" lbENU="Sort" dt="Enum" enumSelected="Black" v="1" )"
+                                        R"(enumItem_0="Green" enumItem_1="Black">
+    <Unit UIH="0" UID="0" UIG="0" lbENU="Unit" dt="Units"/>
+  </Sort>
+  <Note UIH="0" UID="0" UIG="0" lbENU="Text" dt="KString" v="hot"/>
+</Tea>
+)");
+}
+
+TEST_F(IOSettingsXml, TheSharedTreeSurvivesARestart)
+{
+    const char* const animation = "Import|IncludeGrp|Animation";
+    const char* const password = "Import|AdvOptGrp|FileFormat|Zem|Password";
+    KZemIOSettings& before = KZemIOSettings::IOSettingsRef();
+    before.SetBoolProp(animation, false);
+    before.SetFlag(animation, ZemPropertyFlags::eFlagUID, true);
+    before.SetLanguageLabel(before.GetProperty(animation), "Motion");
+    before.SetStringProp(password, "secret");
+    ASSERT_TRUE(before.WriteXMLFile((folder / "before.xml").c_str()));
+    EXPECT_THAT(folder.Read("before.xml"), Not(HasSubstr("secret")));
+
+    manager->Destroy();
+    manager = KZemSdkManager::Create();
+    KZemIOSettings& after = KZemIOSettings::IOSettingsRef();
+    ASSERT_TRUE(after.GetBoolProp(animation, false));
+    ASSERT_TRUE(after.ReadXMLFile((folder / "before.xml").c_str()));
+    EXPECT_FALSE(after.GetBoolProp(animation, true));
+    EXPECT_STREQ(after.GetLanguageLabel(after.GetProperty(animation)), "Motion");
+    EXPECT_STRNE(after.GetProperty(animation).GetLabel(), "Motion");
+    ASSERT_TRUE(after.WriteXMLFile((folder / "after.xml").c_str()));
+    EXPECT_EQ(folder.Read("after.xml"), folder.Read("before.xml"));
+}
+
+TEST_F(IOSettingsXml, TimesComeBackInWholeFrames)
+{
+    settings->AddProperty(tea, "At", DTTime, "", nullptr, eZemNone);
+    const int64_t frame = 46186158000 / 30;
+    const int64_t cases[][2] = {
+        {100 * frame, 100 * frame}, {-7 * frame, -7 * frame}, {5 * frame + 9, 5 * frame}};
+    for (const auto& [saved, read] : cases) {
+        settings->SetKTimeProp("Tea|At", KTime(saved));
+        ASSERT_TRUE(settings->WriteXMLFile(file.c_str()));
+        settings->SetKTimeProp("Tea|At", KTime(1));
+        ASSERT_TRUE(settings->ReadXMLFile(file.c_str()));
+        EXPECT_EQ(settings->GetKTimeProp("Tea|At", KTime(1)).Get(), read);
+    }
+}
+
+TEST_F(IOSettingsXml, WhatXmlForbidsCostsOnlyItself)
+{
+    const struct {
+        const char* name;
+        std::string text;
+        bool comesBack;
+    } cases[] = {
+        {"Markup", "<a b=\"c\">&amp;&x;']]><!--", true},
+        {"Spaces", " a\tb\r\nc ", true},
+        {"Gr\xC3\xBCn", "\xE8\x8C\xB6\xF0\x9F\x8D\xB5", true},
+        {"a:b", "x", true},
+        {"xml:b", "x", true},
+        {"Long", std::string(10'000'001, 'x'), true},
+        {"Two words", "x", false},
+        {"1st", "x", false},
+        {"a><b", "x", false},
+        {"Gr\xFCn", "x", false},
+        {"Bell", "a\x07", false},
+        {"Latin", "caf\xE9", false},
+        {"Surrogate", "\xED\xA0\x80", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        KZemProperty option = AddText(c.name, c.text.c_str());
+        EXPECT_EQ(settings->WriteXMLFile(file.c_str()), c.comesBack);
+        EXPECT_EQ(std::system(("xmllint --huge --noout 2>/dev/null '" + file + "'").c_str()), 0);
+        AddText(c.name, "old");
+        AddText("Note", "cold");
+        EXPECT_TRUE(settings->ReadXMLFile(file.c_str()));
+        EXPECT_TRUE(GetText(c.name) == (c.comesBack ? c.text : "old"));
+        EXPECT_EQ(GetText("Note"), "hot");
+        option.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
+    }
+}
+
+TEST_F(IOSettingsXml, AFailedSaveLeavesTheOldFile)
+{
+    folder.Write("a%20b.xml", "old");
+    AddText("Two words", "x");
+    EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Tea|Two words"));
+    EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Coffee"));
+    EXPECT_FALSE(settings->WriteXmlPropToFile(nullptr, "Tea|Note"));
+    {
+        const DiskLimit limit(50);
+        EXPECT_FALSE(settings->WriteXmlPropToFile(file.c_str(), "Tea|Note"));
+    }
+    EXPECT_EQ(folder.Read("a%20b.xml"), "old");
+}
+
+TEST_F(IOSettingsXml, OnlyAWholeDocumentAboutTheseOptionsChangesThem)
+{
+    const struct {
+        const char* text;
+        bool answer;
+    } cases[] = {
+        {"", false},
+        {"<?xml version='1.0'?>", false},
+        {"<Tea><Note v='cold'/>", false},
+        {"<Note v='cold'/>", true},
+        {"<Coffee><Tea><Note v='cold'/></Tea></Coffee>", true},
+        {"<IOSRoot><tea><Note v='cold'/></tea><Note v='cold'/></IOSRoot>", true},
+        {"<Tea><Note dt='Units' v='cold'/><Note dt='KString'/></Tea>", true},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(settings->ReadXMLFile(folder.Write("given.xml", c.text).c_str()), c.answer) << c.text;
+        EXPECT_EQ(GetText("Note"), "hot") << c.text;
+    }
+    EXPECT_FALSE(settings->ReadXMLFile(file.c_str()));
+    EXPECT_FALSE(settings->ReadXMLFile(folder.Path().c_str()));
+}
+
+TEST_F(IOSettingsXml, ValuesAreReadByTheTypeThatTheFileNames)
+{
+    ASSERT_TRUE(Apply("<Milk dt='Bool' v='true' UID='1'/><Cups dt='Integer' v='99999999999' max='8.9'/>"
+                      "<Minutes v='2.5'/>"));
+    EXPECT_FALSE(settings->GetBoolProp("Tea|Milk", true));
+    EXPECT_TRUE(settings->GetProperty("Tea|Milk").GetFlag(ZemPropertyFlags::eFlagUID));
+    EXPECT_TRUE(settings->GetProperty("Tea|Milk").GetFlag(ZemPropertyFlags::eFlagUIH));
+    EXPECT_EQ(settings->GetIntProp("Tea|Cups", 0), 2147483647);
+    EXPECT_EQ(settings->GetProperty("Tea|Cups").GetMaxLimit(), 8);
+    EXPECT_EQ(settings->GetProperty("Tea|Cups").GetMinLimit(), -2);
+    EXPECT_EQ(settings->GetDoubleProp("Tea|Minutes", 0), 2.5);
+}
+
+TEST_F(IOSettingsXml, AnEnumerationGoesByTheTextOfItsItemFirst)
+{
+    const struct {
+        const char* attributes;
+        int index;
+        int count;
+    } steps[] = {
+        {"enumSelected='Green' enumItem_0='Red'", 1, 2},
+        {"v='0' enumSelected='BLACK' enumItem_0='GREEN'", 0, 2},
+        {"v='0' enumSelected='White' enumItem_0='White' enumItem_2='Red'", 2, 3},
+        {"v='-5'", -1, 3},
+    };
+    for (const auto& step : steps) {
+        ASSERT_TRUE(Apply(std::string("<Sort dt='Enum' ") + step.attributes + "/>"));
+        EXPECT_EQ(settings->GetEnumProp("Tea|Sort", 9), step.index) << step.attributes;
+        EXPECT_EQ(sort.GetEnumCount(), step.count) << step.attributes;
+    }
+}
+
+TEST_F(IOSettingsXml, TheRegistryKeepsAllButTheLabelOfTheRoot)
+{
+    EXPECT_FALSE(settings->ReadXmlPropFromRegistry("Kitchen", "Tea", "Software\\Shop"));
+    EXPECT_FALSE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Coffee", "Software\\Shop"));
+    EXPECT_TRUE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Tea", "Software\\Shop"));
+    AddText("Note", "warm");
+    AddText("Bell", "\x07");
+    EXPECT_FALSE(settings->WriteXmlPropToRegistry("Kitchen", "Tea", "Tea", "Software\\Shop"));
+
+    AddText("Note", "cold");
+    settings->SetLanguageLabel(tea, "Some teas");
+    EXPECT_TRUE(settings->ReadXmlPropFromRegistry("Kitchen", "Tea", "Software\\Shop"));
+    EXPECT_EQ(GetText("Note"), "warm");
+    EXPECT_STREQ(settings->GetLanguageLabel(tea), "Some teas");
+}
+
+TEST_F(IOSettingsXml, FilesGoIntoTheDocumentsFolder)
+{
+    const char* old = std::getenv("XDG_CONFIG_HOME");
+    const auto kept = old ? std::optional<std::string>(old) : std::nullopt;
+    folder.Write("user-dirs.dirs", "XDG_DOCUMENTS_DIR=\"" + folder / "Papers\"\n");
+    folder.Write("Papers/Shop/tea.xml");
+    setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
+
+    EXPECT_TRUE(settings->WriteXmlPropToMyDocument("\\Shop", "tea.xml", "Tea"));
+    EXPECT_THAT(folder.Read("Papers/Shop/tea.xml"), HasSubstr("hot"));
+    AddText("Note", "cold");
+    EXPECT_TRUE(settings->ReadXmlPropFromMyDocument("/Shop", "tea.xml"));
+    EXPECT_EQ(GetText("Note"), "hot");
+    kept ? setenv("XDG_CONFIG_HOME", kept->c_str(), 1) : unsetenv("XDG_CONFIG_HOME");
+}
+
+TEST_F(IOSettingsXml, TheFirstInstalledLanguageWins)
+{
+    EXPECT_EQ(settings->Get_Brix_Runtime_Language("Software\\Shop"), eLanguageEnglish);
+    const std::pair<const char*, ZEMUILANGUAGE> steps[] = {
+        {"BRIX-1:40C", eLanguageFrench}, {"BRIX-1:804", eLanguageFrench}, {"BRIX-1:407", eLanguageGerman}};
+    for (const auto& [key, language] : steps) {
+        ASSERT_TRUE(KRegistry().Connect("Software\\Shop", key, true, true, false));
+        EXPECT_EQ(settings->Get_Brix_Runtime_Language("Software\\Shop"), language) << key;
+    }
+}

@@ -1,0 +1,123 @@
+#include "zemfilesdk/io/product_info.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include <signal.h>
+
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+const char kList[] = R"(<zeminfo>
+  <os name="Linux">
+    <zemplugin name="Kettle">
+      <package_version>P4</package_version><version_number>4</version_number>
+      <build_number>40</build_number><url>http://shop/4?a&amp;b</url>
+      <message_loc><ENU>Boils</ENU><DEU>Kocht</DEU><DEU>Nie</DEU></message_loc>
+    </zemplugin>
+    <zemplugin name="Kettle" show="1">
+      <version_number>3</version_number><message>Newer</message><build_number>30</build_number>
+    </zemplugin>
+    <zemplugin name="Kettle" show="False"><version_number>5</version_number></zemplugin>
+    <zemplugin name="Kettle" show="0"><version_number>6</version_number></zemplugin>
+    <zemplugin name="Kettle"><version_number>2</version_number></zemplugin>
+    <zemplugin name="Pot"><version_number>7</version_number></zemplugin>
+    <Zemplugin name="Kettle"><version_number>8</version_number></Zemplugin>
+  </os>
+  <other><zemplugin name="Kettle"><version_number>9</version_number></zemplugin></other>
+</zeminfo>)";
+
+int CompareProducts(const KZemProductInfo* a, const KZemProductInfo* b)
+{
+    return std::strcmp(a->GetProduct(), b->GetProduct());
+}
+
+int CompareVersions(const void* a, const void* b)
+{
+    return std::strcmp((*static_cast<const KZemProductInfo* const*>(a))->GetVersion(),
+                       (*static_cast<const KZemProductInfo* const*>(b))->GetVersion());
+}
+
+/// Python's web server on a folder of the test's own.
+class ProductInfo : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        setenv("no_proxy", "*", 1);
+        folder.Write("list.xml", kList);
+        const std::string command =
+            "echo $$; exec python3 -u -m http.server -b 127.0.0.1 -d " + folder.Path() + " 0 2>/dev/null";
+        server = popen(command.c_str(), "r");
+        ASSERT_EQ(std::fscanf(server, "%d Serving HTTP on %*s port %d", &process, &port), 2);
+    }
+    ~ProductInfo() override
+    {
+        KDeleteArrayElements(found);
+        if (process > 0) kill(process, SIGTERM);
+        if (server) pclose(server);
+    }
+
+    bool Fetch(const std::string& name, const char* language)
+    {
+        const KZemProductInfo installed("Kettle", "", "", "2", "", "", "ENU", "");
+        const std::string address = "http://127.0.0.1:" + std::to_string(port) + "/" + name;
+        return KZemProductInfoBuilder().FillArray(address.c_str(), found, &installed, CompareProducts,
+                                                  CompareVersions, language);
+    }
+
+    std::vector<std::string> Describe() const
+    {
+        std::vector<std::string> lines;
+        for (int i = 0; i < found.GetCount(); ++i) {
+            const KZemProductInfo& info = *found[i];
+            std::string& line = lines.emplace_back(info.GetVersion().Buffer());
+            for (const KString& text :
+                 {info.GetPackageVersion(), info.GetOS(), info.GetBuildNumber(), info.GetURL(),
+                  info.GetLang(0), info.GetMessageStr(0), info.GetMessageStr(1)}) {
+                if (!text.IsEmpty()) line += std::string(" ") + text.Buffer();
+            }
+        }
+        return lines;
+    }
+
+    TemporaryFolder folder;
+    FILE* server = nullptr;
+    int process = 0;
+    int port = 0;
+    KArrayTemplate<KZemProductInfo*> found;
+};
+
+}  // namespace
+
+TEST_F(ProductInfo, GivesTheLaterVersionsInOrderAndInTheLanguage)
+{
+    found.Add(new KZemProductInfo("Mine", "", "", "3.5", "", "", "FRA", "Salut"));
+    ASSERT_TRUE(Fetch("list.xml", "DEU"));
+    EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 30 http://shop/4?a&b", "3.5 FRA Salut",
+                                        "4 P4 Linux 40 http://shop/4?a&b Kocht"));
+    KDeleteArrayElements(found);
+
+    // The plain message ends its entry, whose build number is then that of the one before.
+    ASSERT_TRUE(Fetch("list.xml", "ENU"));
+    EXPECT_THAT(Describe(), ElementsAre("3 P4 Linux 40 http://shop/4?a&b Newer",
+                                        "4 P4 Linux 40 http://shop/4?a&b Boils"));
+}
+
+TEST_F(ProductInfo, AnythingElseAddsNothing)
+{
+    folder.Write("cut.xml", std::string(kList, sizeof kList - 5));
+    folder.Write("empty.xml");
+    folder.Write("other.xml", "<list><os><zemplugin name='Kettle'><version_number>3</version_number>"
+                              "</zemplugin></os></list>");
+    EXPECT_FALSE(Fetch("cut.xml", "ENU"));
+    EXPECT_FALSE(Fetch("empty.xml", "ENU"));
+    EXPECT_TRUE(Fetch("other.xml", "ENU"));
+    port = 0;
+    EXPECT_FALSE(Fetch("list.xml", "ENU"));
+    EXPECT_EQ(found.GetCount(), 0);
+}

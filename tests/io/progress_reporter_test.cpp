@@ -1,0 +1,44 @@
+#include "zemfilesdk/io/progress_reporter.h"
+
+#include "zemfilesdk/base/number_text.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+using Calls = std::vector<std::string>;
+
+void Record(KZemProgressReporter::Message message, KZemProgressReporter::Operation operation,
+            double completeness, void* calls)
+{
+    const char* const words[] = {"begin ", "at ", "end "};
+    static_cast<Calls*>(calls)->push_back(words[message] + std::to_string(operation) + " " +
+                                          FormatGeneral(completeness));
+}
+
+}  // namespace
+
+TEST(ProgressReporter, ReportsWholeStepsOfEachLevel)
+{
+    Calls calls;
+    {
+        KZemProgressReporter reporter("export");
+        reporter.SetProgressCallback(Record, &calls);
+        EXPECT_FALSE(reporter.PopCurrentOperation());
+        reporter.PushOperation(1, 0.25, 0);
+        for (const double completeness : {0.3, 0.45, 0.5}) reporter.SetOperationCompleteness(completeness);
+        reporter.PushOperation(2, 0.1, 0.05);
+        for (const double completeness : {0.2999, 0.3, 0.35}) reporter.SetOperationCompleteness(completeness);
+        EXPECT_TRUE(reporter.PopCurrentOperation());
+
+        KZemProgressReporter::Operation operation = 0;
+        double completeness = 0;
+        reporter.GetCurrentStatus(operation, completeness);
+        EXPECT_EQ(operation, 1);
+        EXPECT_EQ(completeness, 0.5);
+        reporter.PushOperation(3, 0, 0.123);
+    }
+    EXPECT_THAT(calls, ElementsAre("begin 1 0", "at 1 0.25", "at 1 0.5", "begin 2 0", "at 2 0.2", "at 2 0.3",
+                                   "end 2 0.3", "begin 3 0.123"));
+}

@@ -1,0 +1,308 @@
+#include <algorithm>
+#include <random>
+#include <set>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/io/format_renaming.h"
+#include "zemfilesdk/io/scene_renamer.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Names = std::vector<std::string>;
+using Utilities = KZemRenamingStrategyUtilities;
+
+class Renaming : public ManagerFixture {
+protected:
+    void StartOver()
+    {
+        scene->Destroy();
+        scene = KZemScene::Create(manager, "");
+        nodes.clear();
+    }
+
+    KZemNode* Add(const std::string& name, KZemNode* parent = nullptr)
+    {
+        nodes.push_back(KZemNode::Create(scene, name.c_str()));
+        (parent ? parent : scene->GetRootNode())->AddChild(nodes.back());
+        return nodes.back();
+    }
+
+    /// A new tree whose few letters make namesakes, shared name spaces and parts of each other.
+    void Grow(unsigned seed)
+    {
+        StartOver();
+        std::mt19937 random(seed);
+        const char* const words[] = {"ns", "NS", "n", "transform", "Transform", "hip", "hIp", "s"};
+        for (int i = 0; i < 60; ++i) {
+            std::string name = words[random() % 8];
+            for (int depth = random() % 4; depth > 0; --depth) name = words[random() % 8] + (":" + name);
+            Add(name, nodes.empty() || random() % 5 == 0 ? nullptr : nodes[random() % nodes.size()]);
+        }
+    }
+
+    Names GetNames() const
+    {
+        Names names;
+        for (const KZemNode* node : nodes) names.push_back(node->GetName());
+        return names;
+    }
+
+    Names RenameFor(int mode)
+    {
+        KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::ERenamingMode(mode));
+        return GetNames();
+    }
+
+    KZemScene* scene = KZemScene::Create(manager, "");
+    std::vector<KZemNode*> nodes;
+};
+
+TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
+{
+    const std::string stem(31, 'x');
+    const struct {
+        int mode;
+        Names before;
+        Names after;
+    } cases[] = {
+        {3,
+         {"Abc", "aBC", "ABC", "aBC"},
+         {"Abc", "Abc_ncl2_ul1lu6", "Abc_ncl2_lu6", "Abc_ncl2_ul1lu6_ncl1_1"}},
+        {3, {"A", "A", "A", "a b-c:d\xE9"}, {"A", "A_ncl1_1", "A_ncl1_2", "a_b_c:d_"}},
+        {3, {"X_ncl1_1", "X", "X"}, {"X_ncl1_1", "X", "X_ncl1_1"}},
+        {3, {stem + "aa", stem + "AA"}, {stem + "aa", stem + "aa_ncl2_lu_2147483648"}},
+        {7, {stem + "a_ncl2_lu_2147483647"}, {"X" + stem.substr(1) + "A"}},
+        {7, {stem + "aa_ncl2_lu-2147483648", "ab_ncl2_lu255", "n s:a b"}, {stem + "Aa", "AB", "n_s:a_b"}},
+        {1, {"n:a", "n:b"}, {"n:a", "n_NSclash1:b"}},
+        {2, {"n:a", "n:A"}, {"n:a", "n:a_ncl2_lu4"}},
+        {4, {"a b", "A b", "a b"}, {"a b", "A b", "a b_ncl1_1"}},
+        {10, {"a.b.c"}, {"a:b:c"}},
+        {11, {"a:b"}, {"a.b"}},
+        {13,
+         {"Box(2)_ncl1_1", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)"},
+         {"Box", "Box(a)_ncl1_1", "_ncl1_3", "Box(2)"}},
+        {13, {"ns_NSclash2:in_NSclash1:leg", "leg_NSclash1"}, {"ns:in:leg", "leg"}},
+        {16, {"1 a", "1 A"}, {"1_a", "1_A"}},
+        {17, {"ns:leg 1", "12abc", "a_NSclash1:b"}, {"ns_leg_1", "_12abc", "a_b"}},
+        {5, {"a b", "a b"}, {"a b", "a b"}},
+        {18, {"a b", "a b"}, {"a b", "a b"}},
+    };
+    for (const auto& c : cases) {
+        StartOver();
+        for (const std::string& name : c.before) Add(name);
+        EXPECT_EQ(RenameFor(c.mode), c.after) << c.mode;
+    }
+}
+
+TEST_F(Renaming, ClassesAreMadeDistinctEachByItselfOrAllTogether)
+{
+    Add("n:A");
+    KZemObject* material = KZemSurfaceMaterial::Create(scene, "n:A");
+    KZemObject* other = KZemObject::Create(scene, "n:A b");
+    EXPECT_EQ(RenameFor(3), Names{"n:A"});
+    EXPECT_STREQ(material->GetName(), "n:A");
+    EXPECT_STREQ(material->GetNameSpaceOnly(), "n");
+
+    KZemRenamingStrategyZem6 strategy;
+    EXPECT_TRUE(strategy.EncodeScene(scene));
+    EXPECT_STREQ(material->GetName(), "n:A_ncl1_1");
+    EXPECT_STREQ(material->GetInitialName(), "n:A");
+    EXPECT_STREQ(other->GetName(), "n:A b");
+    EXPECT_TRUE(strategy.DecodeScene(scene));
+    EXPECT_STREQ(material->GetName(), "n:A");
+    EXPECT_FALSE(strategy.DecodeScene(scene));
+
+    KName name("n:A");
+    strategy.CleanUp();
+    EXPECT_FALSE(strategy.EncodeString(name));
+}
+
+TEST_F(Renaming, OnlyWholeComponentsOfASecondBranchAreReplaced)
+{
+    Add("ns:knee", Add("ns:hip"));
+    KZemNode* hip = Add("ns:pelvis");
+    Add("ns:foot", Add("transform", hip));
+    Add("lens:ns:ns", hip);
+    EXPECT_EQ(RenameFor(4), (Names{"ns:hip", "ns:knee", "ns_NSclash1:pelvis", "transform", "ns_NSclash1:foot",
+                                   "lens:ns_NSclash1:ns"}));
+    EXPECT_STREQ(nodes.back()->GetNameSpaceOnly(), "lens:ns_NSclash1");
+}
+
+/// The rule for name spaces, node by node and from the operations that hosts have for it.
+void Unparent(KZemRenamingStrategy& strategy, KZemNode* node, std::map<std::string, int>& met)
+{
+    KArrayTemplate<KString*> above;
+    strategy.GetParentsNameSpaceList(node, above);
+    KArrayTemplate<KString*> own = node->GetNameSpaceArray(':');
+    for (int i = 0; i < own.GetCount(); ++i) {
+        bool inherited = false;
+        for (int j = 0; j < above.GetCount(); ++j) inherited |= *above[j] == *own[i];
+        if (inherited || met.emplace(own[i]->Buffer(), 0).second) continue;
+        const KString replacement = *own[i] + "_NSclash" + ++met[own[i]->Buffer()];
+        met.emplace(replacement.Buffer(), 0);
+        strategy.PropagateNameSpaceChange(node, *own[i], replacement);
+    }
+    KDeleteArrayElements(above);
+    KDeleteArrayElements(own);
+    for (int i = 0; i < node->GetChildCount(); ++i) Unparent(strategy, node->GetChild(i), met);
+}
+
+TEST_F(Renaming, OneWalkGivesWhatClimbingAndPropagatingGive)
+{
+    for (unsigned seed = 0; seed < 30; ++seed) {
+        Grow(seed);
+        RenameFor(12);
+        KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
+        std::map<std::string, int> met;
+        Unparent(strategy, scene->GetRootNode(), met);
+        const Names expected = GetNames();
+        Grow(seed);
+        ASSERT_EQ(RenameFor(4), expected) << seed;
+    }
+}
+
+TEST_F(Renaming, RandomTreesGetDistinctNamesAndTheirOwnBack)
+{
+    for (const auto& [encode, decode] : {std::pair(4, 13), std::pair(3, 7)}) {
+        for (unsigned seed = 0; seed < 30; ++seed) {
+            Grow(seed);
+            const Names before = GetNames();
+            std::set<std::string> distinct;
+            for (const std::string& name : RenameFor(encode)) {
+                distinct.insert(encode == 3 ? KString(name.c_str()).Lower().Buffer() : name.c_str());
+            }
+            ASSERT_EQ(distinct.size(), before.size()) << encode << " " << seed;
+            ASSERT_EQ(RenameFor(decode), before) << encode << " " << seed;
+        }
+    }
+}
+
+TEST_F(Renaming, AVeryDeepBranchClashesAtEveryLevel)
+{
+    constexpr int kDepth = 100'000;
+    // From the leaf up, so that no new child has ancestors to check. Each takes its name space twice.
+    KZemNode* below = nullptr;
+    for (int i = 0; i < kDepth; ++i) {
+        const std::string component = "n" + std::to_string(i) + ":";
+        nodes.push_back(KZemNode::Create(scene, (component + component + "a").c_str()));
+        if (below) nodes.back()->AddChild(below);
+        below = nodes.back();
+    }
+    scene->GetRootNode()->AddChild(below);
+    const Names before = GetNames();
+    EXPECT_EQ(RenameFor(4).front(), "n0_NSclash1:n0:a");
+    EXPECT_TRUE(RenameFor(13) == before);
+}
+
+TEST(RenamingStrategy, SymbolsAreExchangedUntilNoneIsLeftButNotForEver)
+{
+    const struct {
+        const char* in;
+        const char* out;
+        const char* before;
+        const char* after;
+    } cases[] = {
+        {"::", ":", "a::::b", "a:b"}, {":", "::", "a:b:c", "a::b::c"}, {"", ":", "ab", "ab"},
+        {":", "", "a:b", "ab"},       {"ab", "bbaa", "aabb", nullptr},
+    };
+    for (const auto& c : cases) {
+        KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
+        strategy.SetReplaceNonAlphaNum(false);
+        strategy.SetInNameSpaceSymbol(c.in);
+        strategy.SetOutNameSpaceSymbol(c.out);
+        KName name(c.before);
+        EXPECT_FALSE(strategy.Rename(name));
+        if (c.after) {
+            EXPECT_STREQ(name.GetCurrentName(), c.after);
+        }
+    }
+}
+
+TEST(RenamingStrategy, BothKindsOfClashAreResolvedUntilTheTypeChanges)
+{
+    KZemRenamingStrategy strategy(KZemRenamingStrategy::eToZEM);
+    const auto rename = [&](const char* text) {
+        KName name(text);
+        const bool clashed = strategy.Rename(name);
+        EXPECT_EQ(clashed, !name.IsRenamed());
+        return std::string(name.GetCurrentName());
+    };
+    EXPECT_EQ((Names{rename("a"), rename("A"), rename("a")}), (Names{"a", "a_ncl2_lu1", "a_ncl1_1"}));
+    strategy.SetClashSoverType(KZemRenamingStrategy::eClashAll);
+    EXPECT_EQ(rename("a"), "a_ncl1_2");
+    strategy.SetClashSoverType(KZemRenamingStrategy::eClashDuplicates);
+    EXPECT_EQ((Names{rename("a"), rename("A")}), (Names{"a", "A"}));
+}
+
+TEST(FormatRenaming, MarkersAndCodesAreUndone)
+{
+    const struct {
+        bool (*decode)(KString&);
+        const char* before;
+        const char* after;
+    } cases[] = {
+        {Utilities::DecodeDuplicate, "Arm(12)", "Arm"},
+        {Utilities::DecodeDuplicate, "f()", "f"},
+        {Utilities::DecodeDuplicate, "Leg(a)", "Leg(a)"},
+        {Utilities::DecodeDuplicate, "()", "()"},
+        {Utilities::DecodeDuplicate, "Leg(2)_ncl1_1", "Leg(2)"},
+        {Utilities::DecodeDuplicate, "Arm_ncl1_1_ncl2_lu2", "Arm_ncl2_lu2"},
+        {Utilities::DecodeDuplicate, "Arm_ncl2_lu2_ncl1_1", "Arm_ncl2_lu2"},
+        {Utilities::DecodeCaseInsensitive, "Arm_ncl2_ul1lu2", "aRm"},
+        {Utilities::DecodeCaseInsensitive, "Arm", "Arm"},
+        {Utilities::DecodeNonAlpha, "aZEMASC06", "a\6"},
+        {Utilities::DecodeNonAlpha, "aZEMASC", "a"},
+        {Utilities::DecodeNonAlpha, "aZEMASC000b", "a"},
+        {Utilities::DecodeNonAlpha, "ZEMASC090EMASC-011",
+         "\xFF"
+         "1"},
+        {Utilities::DecodeNonAlpha, "ZEMAS", "ZEMAS"},
+    };
+    for (const auto& c : cases) {
+        KString name = c.before;
+        EXPECT_EQ(c.decode(name), std::string(c.before) != c.after) << c.before;
+        EXPECT_STREQ(name, c.after);
+    }
+}
+
+TEST(FormatRenaming, OnlyAnotherSpellingGetsACaseMarker)
+{
+    KString name = "Abc";
+    EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "abd"));
+    EXPECT_FALSE(Utilities::EncodeCaseInsensitive(name, "ab"));
+    EXPECT_TRUE(Utilities::EncodeCaseInsensitive(name, "abC"));
+    EXPECT_STREQ(name, "abC_ncl2_ul1lu4");
+}
+
+TEST(FormatRenaming, CharactersTravelAsCodes)
+{
+    KZemRenamingStrategyTovi tovi;
+    KZemRenamingStrategyBrix brix;
+    const struct {
+        KZemRenamingStrategyBase& strategy;
+        const char* plain;
+        const char* encoded;
+        bool result;
+    } cases[] = {
+        {tovi, "my node", "myZEMASC032node", false},
+        {tovi, "my node", "myZEMASC032node_ncl1_1", true},
+        {tovi, "1abc1", "ZEMASC049abc1", false},
+        {tovi, "ns:a_b\xE9", "ns:a_bZEMASC233", false},
+        {tovi, "", "ZEMASC000", false},
+        {brix, "1a.b:c", "1a.bZEMASC058c", true},
+    };
+    for (const auto& c : cases) {
+        KName name(c.plain);
+        EXPECT_EQ(c.strategy.EncodeString(name), c.result) << c.plain;
+        EXPECT_STREQ(name.GetCurrentName(), c.encoded);
+        EXPECT_EQ(c.strategy.DecodeString(name), c.result) << c.plain;
+        EXPECT_STREQ(name.GetCurrentName(), c.plain);
+    }
+}
+
+}  // namespace

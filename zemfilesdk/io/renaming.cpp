@@ -1,0 +1,131 @@
+#include <algorithm>
+
+#include "zemfilesdk/attributes/constraint.h"
+#include "zemfilesdk/attributes/deformer.h"
+#include "zemfilesdk/attributes/sub_deformer.h"
+#include "zemfilesdk/base/name.h"
+#include "zemfilesdk/io/renaming_p.h"
+#include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_attribute.h"
+#include "zemfilesdk/scene/pose.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+namespace zemsdk_vq_infra::renaming {
+
+namespace {
+
+constexpr size_t kMaskBits = 32;
+constexpr std::string_view kUpperToLower = "ul";
+constexpr std::string_view kLowerToUpper = "lu";
+
+void AppendMask(std::string& marker, std::string_view tag, uint32_t mask)
+{
+    if (mask != 0) marker.append(tag).append(std::to_string(static_cast<int32_t>(mask)));
+}
+
+uint32_t ReadMask(std::string_view marker, std::string_view tag)
+{
+    const size_t position = marker.find(tag);
+    if (position == kNowhere) return 0;
+    std::string number(marker.substr(position + tag.size()));
+    // The second pass over a scene replaces the minus sign like any other character that is no letter.
+    if (number[0] == '_') number[0] = '-';
+    return ReadBits(number);
+}
+
+}  // namespace
+
+bool AreDigitsBetween(std::string_view text, size_t first, size_t last)
+{
+    return last <= first || std::all_of(text.begin() + first + 1, text.begin() + last, IsDigit);
+}
+
+uint32_t ReadBits(std::string_view text)
+{
+    const bool isNegative = !text.empty() && text[0] == '-';
+    if (isNegative || (!text.empty() && text[0] == '+')) text.remove_prefix(1);
+    uint32_t bits = 0;
+    for (size_t i = 0; i < text.size() && IsDigit(text[i]); ++i) bits = bits * 10 + (text[i] - '0');
+    return isNegative ? 0 - bits : bits;
+}
+
+std::string MakeCaseMarker(std::string_view spelling, std::string_view other)
+{
+    uint32_t upper = 0;
+    uint32_t lower = 0;
+    for (size_t i = 0; i < std::min({spelling.size(), other.size(), kMaskBits}); ++i) {
+        if (spelling[i] == other[i]) continue;
+        (spelling[i] != KToLower(spelling[i]) ? upper : lower) |= uint32_t(1) << i;
+    }
+    std::string marker(kCaseMarker);
+    AppendMask(marker, kUpperToLower, upper);
+    AppendMask(marker, kLowerToUpper, lower);
+    return marker;
+}
+
+bool UndoCaseMarker(std::string& name)
+{
+    const size_t position = name.find(kCaseMarker);
+    if (position == kNowhere) return false;
+    const std::string_view marker = std::string_view(name).substr(position);
+    const uint32_t upper = ReadMask(marker, kUpperToLower);
+    const uint32_t lower = ReadMask(marker, kLowerToUpper);
+    name.resize(position);
+    for (size_t i = 0; i < std::min(position, kMaskBits); ++i) {
+        if (upper >> i & 1) name[i] = KToLower(name[i]);
+        if (lower >> i & 1) name[i] = KToUpper(name[i]);
+    }
+    return true;
+}
+
+void NoteNameSpace(KName& name, char separator)
+{
+    const std::string_view text = name.GetCurrentName();
+    const size_t end = text.rfind(separator);
+    if (end != kNowhere) name.SetNameSpace(std::string(text, 0, end).c_str());
+}
+
+bool RemoveNameSpaceMarkers(std::string& name, std::string_view symbol)
+{
+    const size_t length = name.size();
+    for (size_t start = 0; (start = name.find(kNameSpaceMarker, start)) != kNowhere;) {
+        const size_t end = symbol.empty() ? kNowhere : name.find(symbol, start + kNameSpaceMarker.size());
+        name.erase(start, end - start);
+        // The two ends may join to another marker.
+        start -= std::min(start, kNameSpaceMarker.size());
+    }
+    return name.size() != length;
+}
+
+void ForEachClass(const std::function<void(const kZemClassId&)>& visit)
+{
+    for (const kZemClassId* classId :
+         {&KZemNode::ClassId, &KZemNodeAttribute::ClassId, &KZemPose::ClassId, &KZemGlobalSettings::ClassId,
+          &KZemSurfaceMaterial::ClassId, &KZemTexture::ClassId, &KZemVideo::ClassId, &KZemDeformer::ClassId,
+          &KZemSubDeformer::ClassId, &KZemConstraint::ClassId}) {
+        visit(*classId);
+    }
+}
+
+bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename)
+{
+    bool result = false;
+    // One for all objects, so that its buffers serve again.
+    KName name;
+    for (int i = 0; i < scene.GetSrcObjectCount(classId); ++i) {
+        KZemObject* object = scene.GetSrcObject(classId, i);
+        if (!object) continue;
+        name.SetInitialName(object->GetName());
+        name.SetNameSpace("");
+        result |= rename(name);
+        object->SetName(name.GetCurrentName());
+        object->SetNameSpace(name.GetNameSpace());
+    }
+    return result;
+}
+
+}  // namespace zemsdk_vq_infra::renaming

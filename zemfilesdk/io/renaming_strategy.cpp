@@ -1,0 +1,448 @@
+#include "zemfilesdk/io/renaming_strategy.h"
+
+#include <algorithm>
+#include <memory_resource>
+#include <new>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "zemfilesdk/io/renaming_p.h"
+#include "zemfilesdk/scene/node_p.h"
+
+namespace zemsdk_vq_infra {
+
+using namespace renaming;
+
+namespace {
+
+/// The names given out so far. Of several that are equal, or equal but for case, the first one counts.
+class KNameTable {
+public:
+    /// How often the name has come again; null for a new one.
+    int* FindRepeats(std::string_view name)
+    {
+        const auto found = mRepeats.find(name);
+        return found == mRepeats.end() ? nullptr : &found->second;
+    }
+
+    /// Among the names that were added with `anyCase`.
+    const std::string_view* FindAnyCase(std::string_view name) const
+    {
+        const auto found = mSpellings.find(name);
+        return found == mSpellings.end() ? nullptr : &*found;
+    }
+
+    void Add(std::string_view name, bool anyCase)
+    {
+        char* text = static_cast<char*>(mMemory.allocate(name.size() + 1, 1));
+        const std::string_view kept(text, name.copy(text, name.size()));
+        if (mRepeats.try_emplace(kept, 0).second && anyCase) mSpellings.insert(kept);
+    }
+
+private:
+    /// Hash and equality without regard to case.
+    struct KAnyCase {
+        size_t operator()(std::string_view name) const
+        {
+            // FNV-1a.
+            size_t hash = 0xCBF29CE484222325;
+            for (const char c : name) hash = (hash ^ static_cast<unsigned char>(KToLower(c))) * 0x100000001B3;
+            return hash;
+        }
+        bool operator()(std::string_view a, std::string_view b) const
+        {
+            return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                              [](char x, char y) { return KToLower(x) == KToLower(y); });
+        }
+    };
+
+    // Names only ever go all at once.
+    std::pmr::monotonic_buffer_resource mMemory;
+    std::pmr::unordered_map<std::string_view, int> mRepeats{&mMemory};
+    std::pmr::unordered_set<std::string_view, KAnyCase, KAnyCase> mSpellings{&mMemory};
+};
+
+void ExchangeSymbols(std::string& name, std::string_view in, std::string_view out)
+{
+    if (in.empty() || in == out) return;
+    // A replacement may join with its neighbours to another symbol. Where it is the longer one, that may go
+    // on for ever.
+    const bool holdsItself = out.find(in) != kNowhere;
+    size_t allowed = out.size() > in.size() ? name.size() : SIZE_MAX;
+    for (size_t position = 0; allowed > 0 && (position = name.find(in, position)) != kNowhere; --allowed) {
+        name.replace(position, in.size(), out);
+        position = holdsItself ? position + out.size() : position - std::min(position, in.size() - 1);
+    }
+}
+
+/// Cuts the name before its duplicate marker or, when it has one, before its last '('.
+bool UndoDuplicateMarker(std::string& name)
+{
+    size_t start = name.find(kDuplicateMarker);
+    if (start == kNowhere) return false;
+    if (const size_t open = name.rfind('('); open != kNowhere) start = open;
+    const size_t close = name.rfind(')');
+    if (start == 0 || (close != kNowhere && !AreDigitsBetween(name, start, close))) return false;
+    name.resize(start);
+    return true;
+}
+
+/// The text before the last separator; empty when there is none.
+std::string_view NameSpaceOf(std::string_view name, char separator)
+{
+    const size_t end = name.rfind(separator);
+    return name.substr(0, end == kNowhere ? 0 : end);
+}
+
+/// The components of a name space, innermost first. They lie in the given text.
+std::vector<std::string_view> Split(std::string_view nameSpace, char separator)
+{
+    std::vector<std::string_view> components;
+    for (bool more = !nameSpace.empty(); more;) {
+        const size_t position = nameSpace.rfind(separator);
+        more = position != kNowhere;
+        components.push_back(nameSpace.substr(more ? position + 1 : 0));
+        nameSpace = nameSpace.substr(0, position);
+    }
+    return components;
+}
+
+/// Replaces the outermost component of that text in the name's name space.
+void ReplaceComponent(std::string& name, char separator, std::string_view from, std::string_view to)
+{
+    const std::vector<std::string_view> components = Split(NameSpaceOf(name, separator), separator);
+    const auto found = std::find(components.rbegin(), components.rend(), from);
+    if (found != components.rend()) name.replace(found->data() - name.data(), from.size(), to);
+}
+
+void SetNameAndNameSpace(KZemNode& node, const std::string& name, char separator)
+{
+    const std::string_view nameSpace = NameSpaceOf(name, separator);
+    node.SetName(name.c_str());
+    node.SetNameSpace(KString(nameSpace.data(), nameSpace.size()));
+}
+
+/// What the ancestors hand down to the node at which a walk stands: the components that they use, and those
+/// that they had to replace. With it no node climbs to the root, and none is visited again for a replacement.
+class KAncestry {
+public:
+    explicit KAncestry(char separator) : mSeparator(separator) {}
+
+    /// Forgets what came from nodes that aren't above this one.
+    void Enter(const KZemNode& node)
+    {
+        const KZemNode* parent = node.GetParent();
+        while (!mLevels.empty() && mLevels.back().mNode != parent) Leave();
+        mLevels.push_back({&node, mAdded.size(), mReplacements.size()});
+    }
+
+    bool Uses(std::string_view component) const { return mUsed.count(std::string(component)) != 0; }
+
+    void AddUse(std::string_view component)
+    {
+        if (mUsed.emplace(component).second) mAdded.emplace_back(component);
+    }
+
+    void AddReplacement(const std::string& from, const std::string& to)
+    {
+        mReplacementsOf[from].push_back(mReplacements.size());
+        mReplacements.push_back({from, to});
+    }
+
+    /// Makes the replacements in the node, in the order in which they were added.
+    void Replace(KZemNode& node) const
+    {
+        if (mReplacements.empty()) return;
+        std::string name = node.GetName();
+        for (size_t i = 0; (i = FindReplacement(name, i)) < mReplacements.size(); ++i) {
+            ReplaceComponent(name, mSeparator, mReplacements[i].mFrom, mReplacements[i].mTo);
+        }
+        SetNameAndNameSpace(node, name, mSeparator);
+    }
+
+private:
+    struct KLevel {
+        const KZemNode* mNode;
+        /// The lengths of the two lists before the node added to them.
+        size_t mAddedCount;
+        size_t mReplacementCount;
+    };
+
+    struct KReplacement {
+        std::string mFrom;
+        std::string mTo;
+    };
+
+    void Leave()
+    {
+        const KLevel& level = mLevels.back();
+        for (; mAdded.size() > level.mAddedCount; mAdded.pop_back()) mUsed.erase(mAdded.back());
+        for (; mReplacements.size() > level.mReplacementCount; mReplacements.pop_back()) {
+            const auto indices = mReplacementsOf.find(mReplacements.back().mFrom);
+            indices->second.pop_back();
+            if (indices->second.empty()) mReplacementsOf.erase(indices);
+        }
+        mLevels.pop_back();
+    }
+
+    /// The first replacement from `start` on that concerns the name; their count when none does.
+    size_t FindReplacement(std::string_view name, size_t start) const
+    {
+        size_t first = mReplacements.size();
+        for (const std::string_view component : Split(NameSpaceOf(name, mSeparator), mSeparator)) {
+            const auto indices = mReplacementsOf.find(std::string(component));
+            if (indices == mReplacementsOf.end()) continue;
+            const auto index = std::lower_bound(indices->second.begin(), indices->second.end(), start);
+            if (index != indices->second.end()) first = std::min(first, *index);
+        }
+        return first;
+    }
+
+    char mSeparator;
+    std::vector<KLevel> mLevels;
+    std::unordered_set<std::string> mUsed;
+    /// The same in the order of their coming.
+    std::vector<std::string> mAdded;
+    std::vector<KReplacement> mReplacements;
+    /// Rising indices into those, by the replaced component.
+    std::unordered_map<std::string, std::vector<size_t>> mReplacementsOf;
+};
+
+}  // namespace
+
+struct KZemRenamingStrategy::Private {
+    explicit Private(EMode mode) : mMode(mode) {}
+
+    char GetSeparator() const { return mOutSymbol[0]; }
+
+    /// Adds a suffix to a name that was given out before. False for one that may stay.
+    bool ResolveClash(std::string& name)
+    {
+        if (int* repeats = mNames->FindRepeats(name)) {
+            if (mClashType == eClashCase) return false;
+            name.append(kDuplicateMarker).append(std::to_string(++*repeats));
+            return true;
+        }
+        if (mCaseSensitive || mClashType == eClashDuplicates) return false;
+        const std::string_view* earlier = mNames->FindAnyCase(name);
+        if (earlier) name = std::string(*earlier) + MakeCaseMarker(*earlier, name);
+        return earlier != nullptr;
+    }
+
+    /// Gives the node components of its own in place of those that other branches use.
+    void ClaimComponents(KZemNode& node, KAncestry& ancestry)
+    {
+        const KString nameSpace = node.GetNameSpaceOnly();
+        for (const std::string_view component : Split(nameSpace.Buffer(), GetSeparator())) {
+            if (ancestry.Uses(component)) continue;
+            const auto [entry, isNew] = mComponents.try_emplace(std::string(component), 0);
+            if (isNew) continue;
+            const std::string from(component);
+            const std::string to = from + std::string(kNameSpaceMarker) + std::to_string(++entry->second);
+            mComponents.try_emplace(to, 0);
+
+            std::string name = node.GetName();
+            ReplaceComponent(name, GetSeparator(), from, to);
+            SetNameAndNameSpace(node, name, GetSeparator());
+            ancestry.AddReplacement(from, to);
+        }
+    }
+
+    EMode mMode;
+    EClashType mClashType = eClashAll;
+    /// Never empty: it is made anew to forget the names.
+    std::optional<KNameTable> mNames{std::in_place};
+    /// The components of name spaces that the walk has met, and how often each has come again.
+    std::unordered_map<std::string, int> mComponents;
+    bool mCaseSensitive = false;
+    bool mReplaceNonAlphaNum = true;
+    bool mFirstNotNumeric = false;
+    KString mNameSpace;
+    std::string mInSymbol = ":";
+    std::string mOutSymbol = ":";
+};
+
+KZemRenamingStrategy::KZemRenamingStrategy(EMode mode) : mPrivate(std::make_unique<Private>(mode)) {}
+
+KZemRenamingStrategy::~KZemRenamingStrategy() = default;
+
+void KZemRenamingStrategy::Clear() {}
+
+bool KZemRenamingStrategy::Rename(KName& name)
+{
+    return mPrivate->mMode == eToZEM ? RenameToZEM(name) : RenameFromZEM(name);
+}
+
+KRenamingStrategy* KZemRenamingStrategy::Clone()
+{
+    return nullptr;
+}
+
+// Settings.
+
+char* KZemRenamingStrategy::GetNameSpace()
+{
+    return mPrivate->mNameSpace.Buffer();
+}
+
+void KZemRenamingStrategy::SetInNameSpaceSymbol(KString symbol)
+{
+    mPrivate->mInSymbol = symbol.Buffer();
+}
+
+void KZemRenamingStrategy::SetOutNameSpaceSymbol(KString symbol)
+{
+    mPrivate->mOutSymbol = symbol.Buffer();
+}
+
+void KZemRenamingStrategy::SetCaseSensibility(bool caseSensitive)
+{
+    mPrivate->mCaseSensitive = caseSensitive;
+}
+
+void KZemRenamingStrategy::SetReplaceNonAlphaNum(bool replace)
+{
+    mPrivate->mReplaceNonAlphaNum = replace;
+}
+
+void KZemRenamingStrategy::SetFirstNotNum(bool firstNotNumeric)
+{
+    mPrivate->mFirstNotNumeric = firstNotNumeric;
+}
+
+void KZemRenamingStrategy::SetClashSoverType(EClashType type)
+{
+    if (type != mPrivate->mClashType) mPrivate->mNames.emplace();
+    mPrivate->mClashType = type;
+}
+
+// Single names.
+
+bool KZemRenamingStrategy::RenameToZEM(KName& name)
+{
+    Private& self = *mPrivate;
+    std::string text = name.GetCurrentName();
+    ExchangeSymbols(text, self.mInSymbol, self.mOutSymbol);
+    if (self.mReplaceNonAlphaNum) {
+        KString replaced = text.c_str();
+        ReplaceNonAlphaNum(replaced, "_", true);
+        text = replaced.Buffer();
+    }
+    if (self.mFirstNotNumeric && IsDigit(text[0])) text.insert(text.begin(), '_');
+
+    const bool clashed = self.ResolveClash(text);
+    name.SetCurrentName(text.c_str());
+    NoteNameSpace(name, self.GetSeparator());
+    self.mNames->Add(text, self.mClashType != eClashDuplicates);
+    return clashed;
+}
+
+bool KZemRenamingStrategy::RenameFromZEM(KName& name)
+{
+    const Private& self = *mPrivate;
+    std::string text = name.GetCurrentName();
+    ExchangeSymbols(text, self.mInSymbol, self.mOutSymbol);
+    const bool wasDuplicate = UndoDuplicateMarker(text);
+    const bool wasOtherCase = UndoCaseMarker(text);
+
+    KString result = text.c_str();
+    if (self.mReplaceNonAlphaNum) ReplaceNonAlphaNum(result, "_", false);
+    if (!self.mNameSpace.IsEmpty()) {
+        result = self.mNameSpace + self.mOutSymbol.c_str() + result;
+        name.SetNameSpace(self.mNameSpace);
+    }
+    name.SetCurrentName(result);
+    return wasDuplicate || wasOtherCase;
+}
+
+KString& KZemRenamingStrategy::ReplaceNonAlphaNum(KString& name, const char* replacement, bool encoding)
+{
+    const char separator = mPrivate->GetSeparator();
+    std::string text = name.Buffer();
+    if (!encoding) {
+        const size_t end = text.rfind(separator);
+        KString nameSpace;
+        if (end != kNowhere) {
+            nameSpace = KString(text.data(), end);
+            ReplaceNonAlphaNum(nameSpace, replacement, true);
+            text.erase(0, end + 1);
+        }
+        mPrivate->mNameSpace = nameSpace;
+    }
+    for (char& c : text) {
+        if (!IsLetter(c) && !IsDigit(c) && c != separator) c = replacement ? replacement[0] : '\0';
+    }
+    name = text.c_str();
+    return name;
+}
+
+// Name spaces in a tree.
+
+bool KZemRenamingStrategy::RenameUnparentNameSpace(KZemNode* node, bool isRoot)
+{
+    if (!node) return false;
+    const char separator = mPrivate->GetSeparator();
+    if (isRoot) mPrivate->mComponents.clear();
+
+    KAncestry ancestry(separator);
+    KArrayTemplate<KString*> inherited;
+    GetParentsNameSpaceList(node, inherited);
+    for (int i = 0; i < inherited.GetCount(); ++i) ancestry.AddUse(inherited[i]->Buffer());
+    KDeleteArrayElements(inherited);
+
+    for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
+        ancestry.Enter(*next);
+        ancestry.Replace(*next);
+        mPrivate->ClaimComponents(*next, ancestry);
+        const KString nameSpace = next->GetNameSpaceOnly();
+        for (const std::string_view component : Split(nameSpace.Buffer(), separator))
+            ancestry.AddUse(component);
+    }
+
+    if (isRoot) mPrivate->mComponents.clear();
+    return false;
+}
+
+bool KZemRenamingStrategy::RemoveImportNameSpaceClash(KZemNode* node)
+{
+    for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
+        std::string name = next->GetName();
+        if (RemoveNameSpaceMarkers(name, mPrivate->mOutSymbol)) {
+            SetNameAndNameSpace(*next, name, mPrivate->GetSeparator());
+        }
+    }
+    return false;
+}
+
+void KZemRenamingStrategy::GetParentsNameSpaceList(KZemNode* node, KArrayTemplate<KString*>& components)
+{
+    std::unordered_set<std::string> listed;
+    for (int i = 0; i < components.GetCount(); ++i) {
+        if (components[i]) listed.insert(components[i]->Buffer());
+    }
+    for (const KZemNode* above = node ? node->GetParent() : nullptr; above; above = above->GetParent()) {
+        const KString nameSpace = above->GetNameSpaceOnly();
+        for (const std::string_view component : Split(nameSpace.Buffer(), mPrivate->GetSeparator())) {
+            if (!listed.emplace(component).second) continue;
+            auto text = std::make_unique<KString>(component.data(), component.size());
+            if (components.Add(text.get()) < 0) throw std::bad_alloc();
+            text.release();
+        }
+    }
+}
+
+bool KZemRenamingStrategy::PropagateNameSpaceChange(KZemNode* node, KString oldComponent,
+                                                    KString newComponent)
+{
+    const char separator = mPrivate->GetSeparator();
+    for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
+        std::string name = next->GetName();
+        ReplaceComponent(name, separator, oldComponent.Buffer(), newComponent.Buffer());
+        SetNameAndNameSpace(*next, name, separator);
+    }
+    return false;
+}
+
+}  // namespace zemsdk_vq_infra

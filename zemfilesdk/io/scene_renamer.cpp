@@ -1,0 +1,105 @@
+#include "zemfilesdk/io/scene_renamer.h"
+
+#include "zemfilesdk/io/renaming_p.h"
+#include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/scene.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using Renamer = KZemSceneRenamer;
+
+struct KModeRow {
+    Renamer::ERenamingMode mMode;
+    bool mDecode;
+    bool mCaseSensitive;
+    bool mReplaceNonAlphaNum;
+    bool mFirstNotNumeric;
+    const char* mInSymbol;
+    const char* mOutSymbol;
+    bool mUnparentNameSpaces;
+    bool mRemoveNameSpaceClashes;
+};
+
+// clang-format off
+constexpr KModeRow kModes[] = {
+    //                                       decode case   replace first  in   out  unparent remove
+    {Renamer::eEncodeStrict,                 false, false, true,   false, ":", ":", true,    false},
+    {Renamer::eEncodeStrictSharedNameSpaces, false, false, true,   false, ":", ":", false,   false},
+    {Renamer::eEncodeForExchange,            false, false, true,   false, ":", ":", true,    false},
+    {Renamer::eEncodeUnique,                 false, true,  false,  false, ":", ":", true,    false},
+    {Renamer::eEncodeAlphaNumeric,           false, false, true,   false, ":", ":", false,   false},
+    {Renamer::eDecodeStrict,                 true,  false, true,   false, ":", ":", false,   true},
+    {Renamer::eEncodeFromDotted,             false, true,  true,   false, ".", ":", false,   true},
+    {Renamer::eDecodeToDotted,               true,  false, true,   false, ":", ".", true,    false},
+    {Renamer::eEncodeDuplicates,             false, true,  false,  false, ":", ":", false,   false},
+    {Renamer::eDecodeDuplicates,             true,  true,  false,  false, ":", ":", false,   true},
+    {Renamer::eFromCollada,                  false, true,  true,   false, ":", ":", false,   false},
+    {Renamer::eToCollada,                    false, true,  true,   true,  ":", "_", false,   true},
+};
+// clang-format on
+
+/// The masks of a case marker count positions in the name as it was before its name space got markers. So
+/// these go first; else the masks would turn the wrong letters, those of the markers among them.
+void UncoverCaseMasks(KZemNode* root, std::string_view symbol)
+{
+    for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
+        const std::string_view name = node->GetName();
+        const size_t marker = name.find(renaming::kCaseMarker);
+        const size_t end = marker == renaming::kNowhere ? marker : name.rfind(symbol, marker);
+        if (end == renaming::kNowhere) continue;
+        std::string nameSpace(name, 0, end);
+        if (renaming::RemoveNameSpaceMarkers(nameSpace, symbol)) {
+            node->SetName(nameSpace.append(name, end).c_str());
+        }
+    }
+}
+
+}  // namespace
+
+KZemSceneRenamer::KZemSceneRenamer(KZemScene* scene) : mScene(scene) {}
+
+KZemSceneRenamer::~KZemSceneRenamer() = default;
+
+void KZemSceneRenamer::RenameFor(ERenamingMode mode)
+{
+    for (const KModeRow& row : kModes) {
+        if (row.mMode != mode) continue;
+        ResolveNameClashing(row.mDecode, row.mCaseSensitive, row.mReplaceNonAlphaNum, row.mFirstNotNumeric,
+                            row.mInSymbol, row.mOutSymbol, row.mUnparentNameSpaces,
+                            row.mRemoveNameSpaceClashes);
+    }
+}
+
+void KZemSceneRenamer::ResolveNameClashing(bool fromZem, bool caseSensitive, bool replaceNonAlphaNum,
+                                           bool firstNotNum, KString inSymbol, KString outSymbol,
+                                           bool unparentNameSpaces, bool removeNameSpaceClashes)
+{
+    if (!mScene) return;
+    KZemRenamingStrategy strategy(fromZem ? KZemRenamingStrategy::eFromZEM : KZemRenamingStrategy::eToZEM);
+    strategy.SetCaseSensibility(caseSensitive);
+    strategy.SetInNameSpaceSymbol(inSymbol);
+    strategy.SetOutNameSpaceSymbol(outSymbol);
+    strategy.SetReplaceNonAlphaNum(replaceNonAlphaNum);
+    strategy.SetFirstNotNum(firstNotNum);
+
+    KZemNode* root = mScene->GetRootNode();
+    if (fromZem && removeNameSpaceClashes) UncoverCaseMasks(root, inSymbol.Buffer());
+
+    const auto rename = [&](KName& name) { return strategy.Rename(name); };
+    renaming::ForEachClass([&](const kZemClassId& classId) {
+        // Each change of the clash type forgets the names, so every class is made distinct by itself.
+        if (!fromZem) {
+            strategy.SetClashSoverType(KZemRenamingStrategy::eClashCase);
+            renaming::RenameObjects(*mScene, classId, rename);
+            strategy.SetClashSoverType(KZemRenamingStrategy::eClashDuplicates);
+        }
+        renaming::RenameObjects(*mScene, classId, rename);
+    });
+
+    if (unparentNameSpaces) strategy.RenameUnparentNameSpace(root, true);
+    if (removeNameSpaceClashes) strategy.RemoveImportNameSpaceClash(root);
+}
+
+}  // namespace zemsdk_vq_infra

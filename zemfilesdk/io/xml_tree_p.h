@@ -1,0 +1,83 @@
+#pragma once
+
+// What the sources of this folder that work on libxml2's tree share.
+
+#include <climits>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include <libxml/parser.h>
+#include <libxml/tree.h>
+
+#include "zemfilesdk/base/string.h"
+
+namespace zemsdk_vq_infra::xml {
+
+struct Freer {
+    void operator()(xmlDoc* document) const { xmlFreeDoc(document); }
+    void operator()(xmlChar* text) const { xmlFree(text); }
+};
+
+using Document = std::unique_ptr<xmlDoc, Freer>;
+using Text = std::unique_ptr<xmlChar, Freer>;
+
+inline const xmlChar* ToXml(const char* text)
+{
+    return reinterpret_cast<const xmlChar*>(text);
+}
+
+inline const char* FromXml(const xmlChar* text)
+{
+    return reinterpret_cast<const char*>(text);
+}
+
+/// Null unless the text is well formed. Nothing is fetched, and nothing is printed.
+inline Document Parse(std::string_view text, int options = 0)
+{
+    if (text.empty() || text.size() > size_t(INT_MAX)) return nullptr;
+    options |= XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+    return Document(xmlReadMemory(text.data(), int(text.size()), nullptr, nullptr, options));
+}
+
+/// Null without a document.
+inline xmlNode* GetRoot(const Document& document)
+{
+    return document ? xmlDocGetRootElement(document.get()) : nullptr;
+}
+
+/// With regard to case.
+inline bool IsNamed(const xmlNode* element, const char* name)
+{
+    return xmlStrEqual(element->name, ToXml(name));
+}
+
+/// The first child element of that name, or null.
+inline xmlNode* FindChild(xmlNode* element, const char* name)
+{
+    xmlNode* child = xmlFirstElementChild(element);
+    while (child && !IsNamed(child, name)) child = xmlNextElementSibling(child);
+    return child;
+}
+
+inline std::optional<KString> GetAttribute(const xmlNode* element, const char* name)
+{
+    const Text value(xmlGetProp(element, ToXml(name)));
+    if (!value) return std::nullopt;
+    return KString(FromXml(value.get()));
+}
+
+/// All text inside the element.
+inline KString GetContent(const xmlNode* element)
+{
+    return FromXml(Text(xmlNodeGetContent(element)).get());
+}
+
+/// The text that the element begins with; null when it begins with anything else.
+inline const char* GetLeadingText(const xmlNode* element)
+{
+    const xmlNode* first = element->children;
+    return first && first->type == XML_TEXT_NODE ? FromXml(first->content) : nullptr;
+}
+
+}  // namespace zemsdk_vq_infra::xml
