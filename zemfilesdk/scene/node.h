@@ -322,6 +322,35 @@ public:
     void SetDefaultR(const KZemVector4& rotation);
     void SetDefaultS(const KZemVector4& scaling);
 
+    // States: a local and a global transform that belong to no take. A caller fills one side and has the
+    // other computed. A computation passes over a node, and all below it, whose state has its id already; a
+    // new state has the id 0xFFFFFFFF. Filling a state leaves its id.
+
+    unsigned int GetLocalStateId() const;
+    unsigned int GetGlobalStateId() const;
+    void SetLocalStateId(unsigned int id, bool recursive);
+    void SetGlobalStateId(unsigned int id, bool recursive);
+    void GetLocalState(KZemVector4& t, KZemVector4& r, KZemVector4& s) const;
+    void SetLocalState(const KZemVector4& t, const KZemVector4& r, const KZemVector4& s);
+    KZemXMatrix& GetGlobalState();
+    void SetGlobalState(const KZemXMatrix& matrix);
+    /// Limits are applied to this node only.
+    void SetLocalStateFromCurrentTake(KTime time, bool recursive, bool applyLimits = false);
+    void SetLocalStateFromDefaultTake(bool recursive, bool applyLimits = false);
+    /// From the local states of the node and its ancestors. Only this node aims, by the global states that
+    /// its target and its up node have at the moment.
+    void ComputeGlobalState(unsigned int id, bool recursive, EPivotSet set = eSourceSet,
+                            bool applyTarget = false);
+    /// From the global states of the node and its parent. That of the parent is computed first, unless it has
+    /// this id.
+    void ComputeLocalState(unsigned int id, bool recursive);
+    /// The chosen parts of the local state with their pivots. Not the node's local matrix: all angles count
+    /// as XYZ, active or not, and the post-rotation isn't inverted.
+    KZemXMatrix GetLXFromLocalState(bool t, bool r, bool s, bool scalingOffset) const;
+    /// Sets the three properties, and keys them in the scene's current take.
+    void SetCurrentTakeFromLocalState(KTime time, bool recursive);
+    void SetDefaultTakeFromLocalState(bool recursive);
+
     /// Counts as a change of the node: ask anew for each change that is made through the pointer.
     KQDTransform* GetQDTransform();
     KZemNodeLimits& GetLimits();

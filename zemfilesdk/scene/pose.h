@@ -110,6 +110,7 @@ protected:
 
 private:
     friend class KZemNode;
+    friend struct KZemConversion;
 
     /// Removes the entry of a node that goes, in a time that doesn't depend on the size of the pose.
     void Forget(KZemNode& node);
