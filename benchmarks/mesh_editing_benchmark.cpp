@@ -5,6 +5,7 @@
 
 #include <ctime>
 
+#include "zemfilesdk/attributes/weighted_mapping.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -113,6 +114,30 @@ void SplitPerMaterial(KZemMesh& mesh)
     KZemGeometryConverter(mesh.GetZemSdkManager()).SplitMeshPerMaterial(&mesh);
 }
 
+void CutInPlace(KZemMesh& mesh)
+{
+    KZemGeometryConverter(mesh.GetZemSdkManager()).TriangulateInPlace(mesh.GetNode());
+}
+
+void AddTriangles(KZemMesh& mesh)
+{
+    mesh.GetNode()->AddNodeAttribute(KZemGeometryConverter(mesh.GetZemSdkManager()).TriangulateMesh(&mesh));
+}
+
+void HeapUpAndAddTriangles(KZemMesh& mesh)
+{
+    HeapUp(mesh);
+    AddTriangles(mesh);
+}
+
+void MapOntoTriangles(KZemMesh& mesh)
+{
+    KZemMesh* triangles = KZemCheckedCast<KZemMesh>(mesh.GetNode()->GetNodeAttributeByIndex(1));
+    KZemWeightedMapping mapping(mesh.GetControlPointsCount(), mesh.GetControlPointsCount());
+    KZemGeometryConverter(mesh.GetZemSdkManager())
+        .ComputeGeometryControlPointsWeightedMapping(triangles, &mesh, &mapping);
+}
+
 BENCHMARK_CAPTURE(Growth, RemoveBadPolygons, SpoilEveryThird, RemoveBad)->UseManualTime()->Iterations(2);
 BENCHMARK_CAPTURE(Growth, SplitPoints, nullptr, Split)->UseManualTime()->Iterations(2);
 BENCHMARK_CAPTURE(Growth, MergePoints, Split, Merge)->UseManualTime()->Iterations(2);
@@ -120,6 +145,9 @@ BENCHMARK_CAPTURE(Growth, MergeHeaps, HeapUp, Merge)->UseManualTime()->Iteration
 BENCHMARK_CAPTURE(Growth, TriangulateMesh, nullptr, CutByPattern)->UseManualTime()->Iterations(2);
 BENCHMARK_CAPTURE(Growth, TriangulateMesh2, nullptr, CutEars)->UseManualTime()->Iterations(2);
 BENCHMARK_CAPTURE(Growth, SplitMeshPerMaterial, nullptr, SplitPerMaterial)->UseManualTime()->Iterations(2);
+BENCHMARK_CAPTURE(Growth, TriangulateInPlace, nullptr, CutInPlace)->UseManualTime()->Iterations(2);
+BENCHMARK_CAPTURE(Growth, MapMeshToMesh, AddTriangles, MapOntoTriangles)->UseManualTime()->Iterations(2);
+BENCHMARK_CAPTURE(Growth, MapHeaps, HeapUpAndAddTriangles, MapOntoTriangles)->UseManualTime()->Iterations(2);
 
 }  // namespace
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// What curves, surfaces and patches ask of their control points.
+// What meshes, curves, surfaces and patches ask of their control points.
 
 #include <algorithm>
 #include <climits>
@@ -10,6 +10,18 @@
 #include "zemfilesdk/geometry/geometry_base.h"
 
 namespace zemsdk_vq_infra {
+
+/// Whether each of the numbers is that of a control point.
+inline bool KZemHasAllPoints(const int* points, int size, int pointCount)
+{
+    return std::all_of(points, points + size,
+                       [pointCount](int point) { return point >= 0 && point < pointCount; });
+}
+
+inline bool KZemHasAllPoints(const KArrayTemplate<int>& points, int pointCount)
+{
+    return KZemHasAllPoints(points.GetArray(), points.GetCount(), pointCount);
+}
 
 inline bool IsGridSize(int uCount, int vCount)
 {

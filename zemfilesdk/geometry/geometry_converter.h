@@ -46,11 +46,14 @@ public:
 
     // Triangles from surfaces, and from whatever a node has.
 
+    /// Null for an order outside 1 to 6, a direction without a patch or knot span, and more than 2^26
+    /// samples. Steps below 1 count as 4, weights that aren't above 0 as 1. The mesh has the skin and the
+    /// shapes.
     KZemMesh* TriangulateNurb(const KZemNurb* nurb);
     KZemMesh* TriangulatePatch(const KZemPatch* patch);
     /// Adds a mesh beside the node's NURBS or patch, sampled `step` times as densely as that asks for.
     bool AddTriangulatedMeshGeometry(KZemNode* node, int step);
-    /// Exchanges the node's geometry for its triangles.
+    /// Exchanges the node's geometry for its triangles. Other nodes that have the geometry keep it.
     bool TriangulateInPlace(KZemNode* node);
 
     // One kind of surface from another. Bezier, B-spline and linear patches can be converted.
@@ -63,8 +66,11 @@ public:
     bool ConvertNurbsSurfaceToNurbInPlace(KZemNode* node);
     bool ConvertPatchToNurbInPlace(KZemNode* node);
     bool ConvertPatchToNurbsSurfaceInPlace(KZemNode* node);
-    /// A copy with U and V exchanged in the surface, in the clusters of its skin, or in both.
+    /// A copy with U and V exchanged in the surface, in the clusters of its skins, or in both. Its shapes are
+    /// copies too, and outlive it unless the caller destroys them.
     KZemNurb* FlipNurb(KZemNurb* nurb, bool swapUV, bool swapClusters);
+    /// The same holds for the nodes of the curves on it. The copy answers `GetNode` with the source's node
+    /// without being attached to it: destroy it before that node.
     KZemNurbsSurface* FlipNurbsSurface(KZemNurbsSurface* surface, bool swapUV, bool swapClusters);
 
     // Hard and soft edges. `index` counts the layers that have smoothing.
@@ -92,10 +98,13 @@ public:
 
     // Skins and shapes from one geometry to another.
 
-    /// Relates the control points of a mesh to those of the source, and carries skin and shapes over.
+    /// Relates the control points of a mesh to those of the source, and carries skin and shapes over: along
+    /// its normals to a mesh of triangles, through its diffuse UVs to a surface. The mapping must have a
+    /// destination element for each point. A `KZemNurb` counts as its `ConvertNurbToNurbsSurface`.
     bool ComputeGeometryControlPointsWeightedMapping(KZemGeometry* source, KZemGeometry* destination,
                                                      KZemWeightedMapping* mapping, bool scaleUV = false);
-    /// Adds the destination to the node beside the source, and records the mapping between them.
+    /// Adds the destination to the node beside the source, and records the mapping between them in a
+    /// weighted map. That takes the mapping over, which must come from `new`.
     bool AddAlternateGeometry(KZemNode* node, KZemGeometry* source, KZemGeometry* destination,
                               KZemWeightedMapping* mapping, bool convertDeformations);
     /// Carries skin, shapes and their animation through the recorded mapping.

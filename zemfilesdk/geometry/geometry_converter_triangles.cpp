@@ -10,6 +10,7 @@
 #include <optional>
 #include <vector>
 
+#include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -120,11 +121,6 @@ private:
     std::vector<int> mNext;
     std::vector<int> mPrevious;
 };
-
-bool AreBelow(const int* points, int size, int count)
-{
-    return std::all_of(points, points + size, [count](int point) { return point >= 0 && point < count; });
-}
 
 void CutByPattern(int size, std::vector<int>& triangles)
 {
@@ -328,7 +324,7 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
         const KPolygon& run = mesh->mPolygons[i];
         if (run.mSize < 3) continue;
         const int* points = mesh->GetPolygonVertices() + run.mStart;
-        const bool isSound = AreBelow(points, run.mSize, mesh->GetControlPointsCount());
+        const bool isSound = KZemHasAllPoints(points, run.mSize, mesh->GetControlPointsCount());
         triangles.clear();
         if (run.mSize > 3 && normals && isSound)
             clipper.Clip(points, run.mSize, normals->GetAtCorner(points[0], run.mStart, i), triangles);
@@ -360,7 +356,7 @@ int KZemGeometryConverter::TriangulatePolygon(KZemMesh* mesh, KZemVector4* contr
     const int* points = polygonVertices + start;
     // Only of the mesh's own points is it known how many there are.
     const int count = controlPoints == mesh->GetControlPoints() ? mesh->GetControlPointsCount() : INT_MAX;
-    if (!AreBelow(points, size, count)) return 0;
+    if (!KZemHasAllPoints(points, size, count)) return 0;
 
     std::vector<int> triangles;
     KEarClipper(controlPoints).Clip(points, size, normal, triangles);

@@ -86,6 +86,7 @@ public:
         if (mItems) mArray.Release(&mItems);
     }
 
+    int GetCount() const { return mCount; }
     T Get(int index, const T& missing = T()) const
     {
         return index >= 0 && index < mCount ? mItems[index] : missing;

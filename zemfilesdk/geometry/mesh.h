@@ -195,7 +195,6 @@ public:
     int RemoveBadPolygons();
 
     // Normals of layer 0, and neighbours.
-    // WAITS FOR the normals of meshes: the bodies of these four.
 
     /// Leaves `normal` as it is when the corner has none.
     void GetPolygonVertexNormal(int polygon, int corner, KZemVector4& normal) const;

@@ -274,6 +274,18 @@ std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh)
     return edges;
 }
 
+std::vector<int64_t> KZemListWaysOfCorners(const KZemMesh& mesh)
+{
+    const std::vector<int> edges = KZemListEdgesOfCorners(mesh);
+    const int* points = mesh.GetPolygonVertices();
+    std::vector<int64_t> ways(edges.size(), -1);
+    for (size_t corner = 0; corner < edges.size(); ++corner) {
+        const int edge = edges[corner];
+        if (edge >= 0) ways[corner] = 2 * int64_t(edge) + (points[corner] != points[mesh.mEdges[edge]]);
+    }
+    return ways;
+}
+
 KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount)
 {
     const int cornerCount = mesh.GetPolygonVertexCount();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -43,6 +44,10 @@ struct KZemMeshEdgeTables {
 
 /// For each corner the lowest edge that joins the two control points of its side, or -1.
 std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh);
+
+/// For each corner the way that its side runs: twice the lowest edge between its two control points, plus 1
+/// when it starts where that edge ends. -1 without such an edge.
+std::vector<int64_t> KZemListWaysOfCorners(const KZemMesh& mesh);
 
 /// The edge list of a mesh whose sides move or go.
 struct KZemMovedEdges {

@@ -156,9 +156,9 @@ public:
     /// Mends the inherit type of the topmost joints below the node, where old files had it wrong.
     void FixInheritType(KZemNode* node);
     void ConvertNurbCurvesToNulls();
-    // WAITS FOR `KZemMesh::ComputeVertexNormals`: the body.
+    /// Meshes with normals by polygon vertex in layer 0 get computed ones by control point.
     void ConvertMeshNormals();
-    // WAITS FOR `KZemGeometryConverter`: the body.
+    /// Each node whose default attribute is a NURBS surface gets one of the older form in its place.
     void ConvertNurbsSurfaceToNurb();
     int GetCurveOnSurfaceCount() const;
 
@@ -167,12 +167,8 @@ public:
     KSet* AddTakeTimeWarpSet(const char* takeName);
     /// The latest of that name; failing that, of a name that differs only in case.
     KSet* GetTakeTimeWarpSet(const char* takeName) const;
-    /// The object is released with the scene.
+    /// The object goes with the scene: one that is an `IAssetInstance` is released, any other destroyed.
     void AddAssetInstances(KZemObject* object);
-    /// Releases an object that stands for an asset of a library and answers true; any other is destroyed by
-    /// the scene. Set by the class of such objects, which stands above scenes.
-    // WAITS FOR the asset instances of libraries: setting it.
-    static bool (*sReleaseAssetInstance)(KZemObject* object);
 
 protected:
     void Construct(const KZemObject* from) override;

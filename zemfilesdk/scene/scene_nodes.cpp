@@ -3,6 +3,9 @@
 #include <iterator>
 
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -94,6 +97,25 @@ int KZemScene::GetCurveOnSurfaceCount() const
     for (const auto* surface : KZemListSources<KZemNurbsSurface>(*this))
         count += surface->GetCurveOnSurfaceCount();
     return count;
+}
+
+void KZemScene::ConvertMeshNormals()
+{
+    for (KZemNode* node : KZemListSources<KZemNode>(*this)) {
+        const KZemNodeAttribute* attribute = node->GetNodeAttribute();
+        if (!attribute || attribute->GetAttributeType() != KZemNodeAttribute::eMesh) continue;
+        KZemMesh* mesh = node->GetMesh();
+        const KZemLayer* layer = mesh->GetLayer(0);
+        const KZemLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
+        if (normals && normals->GetMappingMode() == KZemLayerElement::eByPolygonVertex)
+            mesh->ComputeVertexNormals(false);
+    }
+}
+
+void KZemScene::ConvertNurbsSurfaceToNurb()
+{
+    KZemGeometryConverter converter(GetZemSdkManager());
+    for (KZemNode* node : KZemListSources<KZemNode>(*this)) converter.ConvertNurbsSurfaceToNurbInPlace(node);
 }
 
 void KZemScene::ConvertNurbCurvesToNulls()

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -323,9 +324,40 @@ void ReadLayerElementsPolygonGroup(KZem& file, const KKind& kind, KElement& elem
 
 bool IsWrittenAsBools(const KArrayWriter& out, const KElement& smoothing)
 {
-    // WAITS FOR `KZemGeometryConverter`: for such a form, smoothing by polygon becomes smoothing by edge
-    // first.
     return out.mForm.WritesSmoothingAsBools() && smoothing.GetMappingMode() == KElement::eByEdge;
+}
+
+struct KDestroyMesh {
+    void operator()(KZemMesh* mesh) const { mesh->Destroy(); }
+};
+using KTemporaryMesh = std::unique_ptr<KZemMesh, KDestroyMesh>;
+
+/// A form of bools has no room for smoothing groups. The answer is a mesh with the same polygons, whose layer
+/// 0 has the element as hard and soft edges; null where the element goes out as it is.
+KTemporaryMesh ConvertSmoothingGroups(const KArrayWriter& out, const KKind& kind, const KElement& element,
+                                      const KZemGeometry& geometry)
+{
+    if (kind.mType != EType::eSmoothing || !out.mForm.WritesSmoothingAsBools() ||
+        element.GetMappingMode() != KElement::eByPolygon)
+        return nullptr;
+    const auto& groups = static_cast<const KZemLayerElementSmoothing&>(element);
+    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
+    if (!mesh || groups.GetDirectArray().IsWriteLocked()) return nullptr;
+
+    KTemporaryMesh copy(KZemMesh::Create(mesh->GetZemSdkManager(), ""));
+    KZemLayer* layer = copy ? copy->GetOrCreateLayer(0) : nullptr;
+    auto* smoothing = layer ? KZemLayerElementSmoothing::Create(copy.get(), element.GetName()) : nullptr;
+    if (!smoothing) throw std::bad_alloc();
+    copy->SetControlPointCount(mesh->GetControlPointsCount());
+    copy->mPolygons = mesh->mPolygons;
+    copy->mPolygonVertices = mesh->mPolygonVertices;
+    copy->mEdges = mesh->mEdges;
+    smoothing->SetMappingMode(KElement::eByPolygon);
+    smoothing->GetDirectArray() = groups.GetDirectArray();
+    layer->SetSmoothing(smoothing);
+    const KZemGeometryConverter converter(mesh->GetZemSdkManager());
+    if (!converter.ComputeEdgeSmoothingFromPolygonSmoothing(copy.get())) return nullptr;
+    return copy;
 }
 
 void WriteLayerElementsSmoothing(const KArrayWriter& out, const KKind& kind, const KElement& element)
@@ -631,6 +663,8 @@ KTypedIndices WriteElements(const KArrayWriter& out, const KKind& kind, KZemGeom
                 continue;
             indices.mByLayer.resize(layerCount, KTypedIndices::kNoRecord);
             indices.mByLayer[layer] = indices.mCount;
+            const KTemporaryMesh converted = ConvertSmoothingGroups(out, kind, *element, geometry);
+            if (converted) element = converted->GetLayer(0)->GetSmoothing();
             WriteElement(out, kind, *element, indices.mCount++);
         }
     }

@@ -1,0 +1,219 @@
+#include <random>
+
+#include "tests/geometry/deformed_surface.h"
+
+namespace {
+
+using namespace tagged_mesh;
+using Points = std::vector<KZemVector4>;
+
+class Mapping : public DeformedSurfaces {
+protected:
+    /// With normals along z.
+    KZemMesh* MeshOf(const Points& points, const Polygons& polygons = {})
+    {
+        KZemMesh* mesh = MakeMesh(manager, int(points.size()), polygons);
+        mesh->InitNormals();
+        for (int i = 0; i < int(points.size()); ++i) mesh->SetControlPointAt(points[i], {0, 0, 1}, i);
+        return mesh;
+    }
+
+    bool Map(KZemGeometry* source, KZemMesh* mesh, bool scaleUV = false)
+    {
+        mapping.Reset(source->GetControlPointsCount(), mesh->GetControlPointsCount());
+        return converter.ComputeGeometryControlPointsWeightedMapping(source, mesh, &mapping, scaleUV);
+    }
+
+    /// Rounded to six places.
+    Weights RelationsOf(int point) const
+    {
+        Weights relations;
+        for (int i = 0; i < mapping.GetRelationCount(mapping.eDestination, point); ++i) {
+            const auto [source, weight] = mapping.GetRelation(mapping.eDestination, point, i);
+            relations.emplace_back(source, std::round(weight * 1e6) / 1e6);
+        }
+        return relations;
+    }
+
+    const Points corners = {{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {4, 4, 0}};
+    KZemWeightedMapping mapping{0, 0};
+};
+
+TEST_F(Mapping, PointsAreProjectedAlongTheirNormalsOrBorrowFromNeighbours)
+{
+    KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
+    KZemMesh* mesh =
+        MeshOf({{1, 2, -7}, {0, 0, 0}, {4, 0, 0}, {1, 0, 0}, {0, 4, 0}, {0, 4, 0}, {0, 4, 0}, {9, 9, 9}},
+               {{1, 2, 3}, {4, 5, 6}});
+    for (const int miss : {3, 6}) mesh->SetControlPointNormalAt({1, 0, 0}, miss);
+    ASSERT_TRUE(Map(source, mesh));
+    EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}}));
+    EXPECT_EQ(RelationsOf(2), (Weights{{1, 1}}));
+    EXPECT_EQ(RelationsOf(3), (Weights{{0, 0.25}, {1, 0.75}}));
+    EXPECT_EQ(RelationsOf(6), (Weights{{2, 0.5}, {2, 0.5}}));
+    EXPECT_EQ(RelationsOf(7), Weights{});
+}
+
+TEST_F(Mapping, AFailureChangesNothing)
+{
+    const Points inFirst = {{1, 1, 1}}, inBoth = {{1, 1, 1}, {3, 3, 1}};
+    EXPECT_TRUE(Map(MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}}), MeshOf(inFirst)));
+    const std::pair<KZemGeometry*, KZemMesh*> cases[] = {
+        {MeshOf(corners, {{0, 1, 2}, {0, 1, 3, 2}, {1, 3, 2}}), MeshOf(inBoth)},
+        {MeshOf(corners, {{0, 1, 2}, {1, 4, 2}}), MeshOf(inBoth)},
+        {MeshOf(corners, {{0, 1, 2}}), MeshOf(inBoth, {{0, 1, 2}})},
+        {MeshOf(corners, {{0, 1, 2}}), MakeMesh(manager, 1, {})},
+        {MeshOf({}), MeshOf(inFirst)},
+        {MakeNurbs(), MeshOf(inFirst)},
+        {MakePatch(KZemPatch::eCardinal), converter.TriangulateNurb(MakeNurbs())},
+    };
+    for (const auto& [source, mesh] : cases) {
+        EXPECT_FALSE(Map(Deform(source), mesh));
+        EXPECT_EQ(RelationsOf(0), Weights{});
+        EXPECT_EQ(mesh->GetDeformerCount() + mesh->GetShapeCount(), 0);
+    }
+    mapping.Reset(4, 2);
+    EXPECT_FALSE(converter.ComputeMeshToMeshControlPointsWeightedMapping(MeshOf(corners, {{0, 1, 2}}),
+                                                                         MeshOf(inFirst), &mapping));
+}
+
+TEST_F(Mapping, AmongManyTrianglesTheLowestThatIsHitWins)
+{
+    // Whole coordinates put many hits exactly on the borders of triangles and of their boxes.
+    std::mt19937 random(7);
+    const auto near = [&](int reach) {
+        const auto draw = [&] { return int(random() % (2 * reach + 1)) - reach; };
+        return KZemVector4{double(draw()), double(draw()), double(draw())};
+    };
+    Points points, probes;
+    Polygons triangles;
+    for (int i = 0; i < 600; i += 3) {
+        const KZemVector4 centre = near(6);
+        for (int k = 0; k < 3; ++k) points.push_back(centre + near(2));
+        triangles.push_back({i, i + 1, i + 2});
+        probes.push_back(near(8));
+    }
+    KZemMesh* mesh = MeshOf(probes);
+    for (int i = 0; i < int(probes.size()); ++i) mesh->SetControlPointNormalAt(near(1), i);
+
+    Ints expected(probes.size(), -1);
+    for (int t = int(triangles.size()) - 1; t >= 0; --t) {
+        ASSERT_TRUE(Map(MeshOf(points, {triangles[t]}), mesh));
+        for (size_t i = 0; i < probes.size(); ++i)
+            expected[i] = RelationsOf(int(i)).empty() ? expected[i] : t;
+    }
+    ASSERT_TRUE(Map(MeshOf(points, triangles), mesh));
+    for (size_t i = 0; i < probes.size(); ++i)
+        EXPECT_EQ(RelationsOf(int(i)).empty() ? -1 : RelationsOf(int(i))[0].first / 3, expected[i]) << i;
+    EXPECT_LT(std::count(expected.begin(), expected.end(), -1), 150);
+}
+
+TEST_F(Mapping, ALargeRegionWithoutHitsEndsAndIsWhollySkinned)
+{
+    KZemPatch* sheet = MakePatch(KZemPatch::eLinear);
+    sheet->SetStep(20, 20);
+    KZemMesh* mesh = converter.TriangulatePatch(sheet);
+    const int count = mesh->GetControlPointsCount();
+    for (int i = 0; i < count; ++i) mesh->SetControlPointNormalAt({0, 0, 1}, i);
+    ASSERT_TRUE(Map(Deform(MeshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}})), mesh));
+    const Weights first = WeightsOf(ClusterOf(*mesh, 0)), second = WeightsOf(ClusterOf(*mesh, 1));
+    ASSERT_TRUE(int(first.size()) == count && int(second.size()) == count);
+    for (int i = 0; i < count; ++i) ASSERT_NEAR(first[i].second + second[i].second, 1, 1e-12) << i;
+}
+
+TEST_F(Mapping, UVsLeadBackToTheSurfaceThatWasSampled)
+{
+    KZemGeometry* const surfaces[] = {
+        MakePatch(KZemPatch::eBezier, 7),       MakePatch(KZemPatch::eBSpline, 5, true),
+        MakePatch(KZemPatch::eLinear, 4, true), MakeNurbs(),
+        MakeNurbs(6, KZemNurb::eClosed),        MakeNurbs(5, KZemNurb::ePeriodic),
+    };
+    for (KZemGeometry* surface : surfaces) {
+        KZemNurb* nurb = KZemCheckedCast<KZemNurb>(surface);
+        // In the newer form, which is what counts, U and V are exchanged.
+        KZemMesh* mesh = nurb ? converter.TriangulateNurb(converter.FlipNurb(nurb, true, true))
+                              : converter.TriangulatePatch(KZemCheckedCast<KZemPatch>(surface));
+        Deform(surface);
+        ASSERT_TRUE(Map(surface, mesh, true));
+        const int living = CountLiving<KZemObject>();
+        ASSERT_TRUE(Map(surface, mesh, true));
+        EXPECT_EQ(CountLiving<KZemObject>(), living);
+        ExpectSkinFollows(*mesh);
+        ExpectShapeFollows(*mesh);
+    }
+}
+
+TEST_F(Mapping, UVsOutsideTheDomainCountAsItsEnds)
+{
+    const struct {
+        KZemVector2 uv;
+        bool swapUV;
+        int source;
+    } cases[] = {{{0, 0}, false, 0},  {{2, 0}, false, 4},    {{2, 0}, true, 15},
+                 {{9, 9}, false, 19}, {{NAN, -3}, false, 0}, {{-1, INFINITY}, false, 15}};
+    for (const auto& c : cases) {
+        for (const auto mode : {Element::eByPolygonVertex, Element::eByControlPoint}) {
+            KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1, 2}});
+            SetElement(AddElement<KZemLayerElementUV>(*mesh, Element::eDiffuseTextures, true), mode, {c.uv},
+                       {0, 1, -1});
+            mapping.Reset(20, 3);
+            ASSERT_TRUE(converter.ComputeNurbToMeshControlPointsWeightedMapping(
+                MakeNurbs<KZemNurbsSurface>(), mesh, &mapping, false, c.swapUV));
+            EXPECT_EQ(RelationsOf(0), (Weights{{c.source, 1}}));
+            EXPECT_TRUE(RelationsOf(1).empty() && RelationsOf(2).empty());
+        }
+    }
+}
+
+TEST_F(Mapping, ClustersKeepTheirBindingAndOnlyNormalizingOnesChangeTheirMode)
+{
+    const struct {
+        KZemCluster::ELinkMode mode, newMode;
+        double weight;
+    } cases[] = {{KZemCluster::eNormalize, KZemCluster::eTotal1, 0.25},
+                 {KZemCluster::eAdditive, KZemCluster::eAdditive, 0.125}};
+    for (const auto& c : cases) {
+        KZemMesh *source = MeshOf(corners), *mesh = MeshOf(corners);
+        KZemCluster* cluster = AddSkin(*source, {{0, 0.5}});
+        KZemXMatrix matrix, copied;
+        matrix.SetT({1, 2, 3});
+        cluster->SetLinkMode(c.mode);
+        cluster->SetTransformLinkMatrix(matrix);
+        cluster->SetAssociateModel(bone);
+        cluster->SetUserData("id", "text");
+        AddSkin(*mesh, {{1, 1}});
+        mesh->AddDeformer(source->GetDeformer(0));
+        mapping.Reset(4, 4);
+        mapping.Add(0, 2, 1);
+        mapping.Add(1, 2, -3);
+
+        converter.ConvertClusters(source, mesh, &mapping);
+        ASSERT_TRUE(mesh->GetDeformerCount() == 1 && source->GetDeformerCount() == 1);
+        const KZemCluster& made = ClusterOf(*mesh, 0);
+        EXPECT_EQ(WeightsOf(made), (Weights{{2, c.weight}}));
+        EXPECT_EQ(made.GetLinkMode(), c.newMode);
+        EXPECT_EQ(made.GetTransformLinkMatrix(copied), matrix);
+        EXPECT_EQ(made.GetAssociateModel(), bone);
+        EXPECT_STREQ(made.GetUserData("id").Buffer(), "text");
+    }
+}
+
+TEST_F(Mapping, AnAlternateGeometryMustBeNewToTheNodeAndKeepsItsOwnShapes)
+{
+    KZemMesh *source = Deform(MeshOf(corners)), *mesh = MeshOf(corners), *plain = MeshOf(corners);
+    KZemNode* node = NodeWith(source);
+    source->SetDefaultShape(0, 40);
+    EXPECT_FALSE(converter.AddAlternateGeometry(node, plain, mesh, &mapping, true));
+    EXPECT_TRUE(converter.AddAlternateGeometry(node, source, plain, nullptr, true));
+    EXPECT_FALSE(converter.AddAlternateGeometry(node, source, plain, &mapping, true));
+    EXPECT_FALSE(converter.ConvertGeometryAnimation(node, source, plain));
+    EXPECT_EQ(CountLiving<KZemGeometryWeightedMap>(), 0);
+
+    mesh->AddShape(KZemShape::Create(manager, ""), "Frown");
+    ASSERT_TRUE(converter.AddAlternateGeometry(node, source, mesh, new KZemWeightedMapping(4, 4), true));
+    EXPECT_EQ(mesh->GetDefaultShape("Frown"), 0);
+    EXPECT_EQ(mesh->GetDefaultShape("Smile"), 40);
+    EXPECT_FALSE(converter.ConvertGeometryAnimation(node, plain, mesh));
+}
+
+}  // namespace

@@ -1,0 +1,336 @@
+// Computed normals, the maps between edges and polygons, and the three forms of smoothing.
+
+#include <climits>
+#include <random>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/geometry/tagged_mesh.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+
+using namespace tagged_mesh;
+
+namespace {
+
+using Ints = std::vector<int>;
+
+const KZemVector4 kUp(0, 0, 1), kDown(0, 0, -1);
+
+class Smoothing : public ManagerFixture {
+protected:
+    /// With a fourth point that no polygon uses.
+    KZemMesh* MakeTriangle()
+    {
+        KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
+        mesh->SetControlPointAt(KZemVector4(1, 0, 0), 1);
+        mesh->SetControlPointAt(KZemVector4(0, 1, 0), 2);
+        return mesh;
+    }
+
+    static KZemLayerElementNormal& SetNormals(KZemGeometryBase& owner, Element::EMappingMode mapping,
+                                              const std::vector<KZemVector4>& values,
+                                              const Ints& indices = {})
+    {
+        owner.InitNormals();
+        KZemLayerElementNormal& normals = *owner.GetLayer(0)->GetNormals();
+        normals.SetMappingMode(mapping);
+        normals.GetDirectArray().Clear();
+        for (const KZemVector4& value : values) normals.GetDirectArray().Add(value);
+        if (!indices.empty()) normals.SetReferenceMode(Element::eIndexToDirect);
+        for (const int index : indices) normals.GetIndexArray().Add(index);
+        return normals;
+    }
+
+    static void SetSmoothing(KZemMesh& mesh, Element::EMappingMode mapping, const Ints& values, int layer = 0)
+    {
+        auto* smoothing = KZemLayerElementSmoothing::Create(&mesh, "groups");
+        smoothing->SetMappingMode(mapping);
+        for (const int value : values) smoothing->GetDirectArray().Add(value);
+        mesh.GetOrCreateLayer(layer)->SetSmoothing(smoothing);
+    }
+
+    static Ints SmoothingOf(KZemMesh& mesh, Element::EMappingMode mapping, int layer = 0)
+    {
+        const KZemLayerElementSmoothing& smoothing = *mesh.GetLayer(layer)->GetSmoothing();
+        EXPECT_EQ(smoothing.GetMappingMode(), mapping);
+        Ints values;
+        for (int i = 0; i < smoothing.GetDirectArray().GetCount(); ++i)
+            values.push_back(smoothing.GetDirectArray().GetAt(i));
+        return values;
+    }
+
+    static Polygons ListsOf(const KZemMesh::KZemComponentMap& map)
+    {
+        Polygons lists;
+        for (int i = 0; i + 1 < map.mOffsets.GetCount(); ++i)
+            lists.emplace_back(map.mValues.GetArray() + map.mOffsets[i],
+                               map.mValues.GetArray() + map.mOffsets[i + 1]);
+        return lists;
+    }
+
+    KZemGeometryConverter converter{manager};
+};
+
+TEST_F(Smoothing, NormalsFollowTheWinding)
+{
+    KZemMesh* mesh = MakeTriangle();
+    EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
+    for (const bool clockwise : {false, true}) {
+        mesh->ComputeVertexNormals(clockwise);
+        const auto& normals = mesh->GetLayer(0)->GetNormals()->GetDirectArray();
+        ASSERT_EQ(normals.GetCount(), 4);
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_EQ(normals.GetAt(i), i == 3 ? KZemVector4(0, 0, 0) : clockwise ? kDown : kUp);
+            EXPECT_EQ(normals.GetAt(i).w, 1);
+        }
+    }
+    SetNormals(*mesh, Element::eByControlPoint, {kDown, kDown, kDown});
+    EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
+    SetNormals(*mesh, Element::eByControlPoint, {kDown, kUp}, {0, 1, 9, -9});
+    EXPECT_TRUE(mesh->CheckIfVertexNormalsCCW());
+
+    for (const int point : {-1, 4, INT_MAX}) {
+        mesh->mPolygonVertices[2] = point;
+        mesh->ComputeVertexNormals();
+        EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetDirectArray().GetCount(), 2);
+        EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
+    }
+}
+
+TEST_F(Smoothing, LargerCornersWeighMore)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {0, 3, 1}});
+    const KZemVector4 points[] = {{0, 0, 0}, {1, 0, 0}, {0, 4, 0}, {0, 0, 3}};
+    std::copy_n(points, 4, mesh->GetControlPoints());
+    SetNormals(*mesh, Element::eByPolygonVertex, std::vector(6, kDown));
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode::Create(scene, "")->SetNodeAttribute(mesh);
+    scene->ConvertMeshNormals();
+    KZemVector4 normal;
+    mesh->GetPolygonVertexNormal(1, 0, normal);
+    EXPECT_EQ(normal, KZemVector4(0, 0.6, 0.8));
+
+    SetNormals(*mesh, Element::eByPolygon, {kDown, kDown});
+    scene->ConvertMeshNormals();
+    mesh->GetPolygonVertexNormal(1, 0, normal);
+    EXPECT_EQ(normal, kDown);
+}
+
+TEST_F(Smoothing, ACornerHasItsNormalOrNone)
+{
+    constexpr int kNone = -1;
+    const struct {
+        Element::EMappingMode mapping;
+        Ints indices;
+        int polygon, corner, expected;
+    } cases[] = {
+        {Element::eByPolygonVertex, {}, 1, 0, 3},      {Element::eByPolygonVertex, {}, 1, 1, kNone},
+        {Element::eByPolygonVertex, {}, 0, 3, kNone},  {Element::eByPolygonVertex, {2, 0}, 0, 0, 2},
+        {Element::eByPolygonVertex, {2}, 0, 1, kNone}, {Element::eByControlPoint, {}, 1, 0, 2},
+        {Element::eByControlPoint, {-5}, 0, 0, kNone}, {Element::eByPolygon, {}, 1, 9, 1},
+        {Element::eByPolygon, {}, -1, 0, kNone},       {Element::eByPolygon, {0, 4}, 1, 0, kNone},
+        {Element::eByEdge, {}, 0, 0, kNone},
+    };
+    for (const auto& c : cases) {
+        KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
+        SetNormals(*mesh, c.mapping, {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}}, c.indices);
+        KZemVector4 normal(kNone, 0, 0);
+        mesh->GetPolygonVertexNormal(c.polygon, c.corner, normal);
+        EXPECT_EQ(normal.x, c.expected) << &c - cases;
+    }
+}
+
+TEST_F(Smoothing, MapsAgreeWithASearchOnTangledMeshes)
+{
+    std::mt19937 random(1);
+    for (int round = 0; round < 300; ++round) {
+        Polygons polygons(1 + random() % 8);
+        for (Ints& polygon : polygons) {
+            for (int left = random() % 6; left > 0; --left) polygon.push_back(random() % 6);
+        }
+        KZemMesh* mesh = MakeMesh(manager, 5, polygons);
+        mesh->SetMeshEdgeCount(random() % 12);
+        for (int i = 0; i < mesh->GetMeshEdgeCount(); ++i) mesh->SetMeshEdge(i, int(random() % 20) - 1);
+
+        Polygons ofEdges(mesh->GetMeshEdgeCount()), ofPolygons(polygons.size());
+        for (int edge = 0, a, b; edge < mesh->GetMeshEdgeCount(); ++edge) {
+            mesh->GetMeshEdgeVertices(edge, a, b);
+            for (size_t p = 0; a >= 0 && a < 5 && p < polygons.size(); ++p) {
+                for (size_t k = 0, n = polygons[p].size(); k < n; ++k) {
+                    const Ints& ring = polygons[p];
+                    if (ring[k] != a || (ring[(k + 1) % n] != b && ring[(k + n - 1) % n] != b)) continue;
+                    ofEdges[edge].push_back(int(p));
+                    ofPolygons[p].push_back(edge);
+                }
+            }
+        }
+        for (size_t p = 0; p < polygons.size(); ++p) ofPolygons[p].resize(polygons[p].size());
+        KZemMesh::KZemComponentMap edgeToPolygon, polygonToEdge;
+        mesh->ComputeComponentMaps(edgeToPolygon, polygonToEdge);
+        ASSERT_EQ(ListsOf(edgeToPolygon), ofEdges) << round;
+        ASSERT_EQ(ListsOf(polygonToEdge), ofPolygons) << round;
+
+        SetNormals(*mesh, Element::eByPolygonVertex, {kUp}, {0, 0, 7, -1, 0, 0});
+        EXPECT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+        EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
+        EXPECT_TRUE(converter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh));
+    }
+}
+
+TEST_F(Smoothing, AnEdgeIsSoftBetweenTwoSidesWithEqualNormals)
+{
+    const Polygons pair = {{0, 1, 2}, {1, 0, 3}}, three = {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}};
+    const KZemVector4 tilted(1, 0, 0);
+    const struct {
+        Polygons polygons;
+        std::vector<KZemVector4> normals;
+        Ints indices;
+        int expected;
+    } cases[] = {
+        {pair, {kUp, tilted, kDown, tilted, kUp, kUp}, {}, 1},
+        {pair, {kUp, tilted, kDown, kUp, tilted, kUp}, {}, 0},
+        {pair, {kUp, {5e-7, 0, 1}}, {0, 0, 0, 1, 0, 0}, 1},
+        {pair, {kUp, {2e-6, 0, 1}}, {0, 0, 0, 1, 0, 0}, 0},
+        {pair, {kUp}, {5, 5, 5, 5, 5, 5}, 0},
+        {three, std::vector(9, kUp), {}, 0},
+    };
+    for (const auto& c : cases) {
+        KZemMesh* mesh = MakeMesh(manager, 5, c.polygons);
+        SetNormals(*mesh, Element::eByPolygonVertex, c.normals, c.indices);
+        SetSmoothing(*mesh, Element::eByPolygon, {7, 7}, 1);
+        ASSERT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+        Ints expected(2 * c.polygons.size() + 1);
+        expected[0] = c.expected;
+        EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge, 1), expected) << &c - cases;
+    }
+
+    KZemMesh* mesh = MakeMesh(manager, 4, pair);
+    EXPECT_FALSE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+    SetNormals(*mesh, Element::eByControlPoint, {}).SetReferenceMode(Element::eIndex);
+    EXPECT_FALSE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+    SetNormals(*mesh, Element::eByControlPoint, {});
+    EXPECT_TRUE(converter.ComputeEdgeSmoothingFromNormals(mesh));
+    EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge), Ints(5, 1));
+}
+
+TEST_F(Smoothing, AnEdgeIsSoftWithinAGroup)
+{
+    const std::pair<Ints, Ints> cases[] = {{{1, 3}, {1, 1, 1, 1, 1}},
+                                           {{1, 2}, {0, 1, 1, 1, 1}},
+                                           {{INT_MIN, -1}, {1, 1, 1, 1, 1}},
+                                           {{4}, {0, 1, 1, 0, 0}}};
+    for (const auto& [masks, expected] : cases) {
+        KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {1, 0, 3}});
+        SetSmoothing(*mesh, Element::eByEdge, {});
+        SetSmoothing(*mesh, Element::eByPolygon, masks, 2);
+        EXPECT_FALSE(converter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh, 0));
+        EXPECT_TRUE(converter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh, 1));
+        EXPECT_EQ(SmoothingOf(*mesh, Element::eByEdge, 2), expected);
+    }
+}
+
+TEST_F(Smoothing, GroupsKeepEveryEdgeOfACubeAsItWas)
+{
+    KZemMesh* mesh = MakeMesh(manager, 8, kCube);
+    SetSmoothing(*mesh, Element::eByEdge, Ints(12));
+    for (int pattern = 0; pattern < 1 << 12; ++pattern) {
+        Ints softness;
+        for (int edge = 0; edge < 12; ++edge) {
+            softness.push_back(pattern >> edge & 1);
+            mesh->GetLayer(0)->GetSmoothing()->GetDirectArray().SetAt(edge, softness.back());
+        }
+        ASSERT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
+        ASSERT_TRUE(converter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh));
+        ASSERT_EQ(SmoothingOf(*mesh, Element::eByEdge), softness) << pattern;
+    }
+}
+
+TEST_F(Smoothing, GroupsAreTheLowestThatFit)
+{
+    // Three round point 0; the last polygon has no edge in the list, and so no part in edge 0.
+    KZemMesh* mesh = MakeMesh(manager, 7, {{0, 1, 2}, {0, 3, 1}, {0, 2, 3}, {4, 5, 6}});
+    for (const int corner : {0, 3, 2}) mesh->mEdges.Add(corner);
+    SetSmoothing(*mesh, Element::eByEdge, {1, 1, 0});
+    EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
+    EXPECT_EQ(SmoothingOf(*mesh, Element::eByPolygon), (Ints{1, 3, 2, 0}));
+}
+
+TEST_F(Smoothing, ThirtyTwoGroupsAreAllThereAre)
+{
+    for (const int count : {32, 33}) {
+        // All the pages of a book meet on its hard spine, and each has a soft flap.
+        Polygons polygons;
+        for (int i = 0; i < count; ++i) {
+            polygons.push_back({0, 1, 2 + 2 * i});
+            polygons.push_back({2 + 2 * i, 1, 3 + 2 * i});
+        }
+        KZemMesh* mesh = MakeMesh(manager, 2 + 2 * count, polygons);
+        Ints softness(1 + 4 * count, 1);
+        softness[0] = 0;
+        SetSmoothing(*mesh, Element::eByEdge, softness);
+        EXPECT_EQ(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh), count == 32);
+        EXPECT_EQ(SmoothingOf(*mesh, Element::eByPolygon)[62], INT_MIN);
+    }
+}
+
+TEST_F(Smoothing, UnweldingLeavesEveryValueOnItsComponent)
+{
+    KZemMesh* mesh = MakeMesh(manager, 8, kCube);
+    Tag(*mesh);
+    EXPECT_FALSE(converter.EmulateNormalsByPolygonVertex(mesh));
+    std::vector<KZemVector4> normals;
+    for (int i = 0; i < 24; ++i) normals.emplace_back(i, 0, 0);
+    const Element* unwelded = &SetNormals(*mesh, Element::eByPolygonVertex, normals);
+    KZemShape* shape = KZemShape::Create(manager, "");
+    for (int i = 0; i < 8; ++i) shape->SetControlPointAt(KZemVector4(100 + i, 0, 0), i);
+    mesh->AddShape(shape, "smile");
+    EXPECT_FALSE(converter.EmulateNormalsByPolygonVertex(mesh));
+    SetNormals(*shape, Element::eByPolygonVertex, normals);
+
+    const int last = std::exchange(mesh->mPolygonVertices[23], 8);
+    EXPECT_FALSE(converter.EmulateNormalsByPolygonVertex(mesh));
+    mesh->mPolygonVertices[23] = last;
+
+    const auto others = [&](int, bool, const Element& element) { return &element != unwelded; };
+    const Tags before = ReadTags(*mesh, others);
+    ASSERT_TRUE(converter.EmulateNormalsByPolygonVertex(mesh));
+    EXPECT_EQ(FirstDifference(before, ReadTags(*mesh, others)), "");
+    EXPECT_EQ(unwelded->GetMappingMode(), Element::eByControlPoint);
+    EXPECT_EQ(shape->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
+    ASSERT_EQ(shape->GetControlPointsCount(), 24);
+    for (int i = 0; i < 24; ++i) {
+        KZemVector4 normal;
+        mesh->GetPolygonVertexNormal(i / 4, i % 4, normal);
+        EXPECT_EQ(normal, normals[i]);
+        EXPECT_EQ(mesh->mPolygonVertices[i], i);
+        EXPECT_EQ(shape->GetControlPoints()[i].x, 100 + kCube[i / 4][i % 4]);
+    }
+}
+
+TEST_F(Smoothing, UnweldedPointsKeepTheirWeightsInEverySkin)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
+    SetNormals(*mesh, Element::eByPolygonVertex, std::vector(6, kUp));
+    KZemSkin* skins[] = {KZemSkin::Create(manager, ""), KZemSkin::Create(manager, "")};
+    for (KZemSkin* skin : skins) {
+        KZemCluster* cluster = KZemCluster::Create(manager, "");
+        cluster->AddControlPointIndex(2, 1);
+        cluster->AddControlPointIndex(77, 1);
+        skin->AddCluster(cluster);
+        mesh->AddDeformer(skin);
+    }
+    ASSERT_TRUE(converter.EmulateNormalsByPolygonVertex(mesh));
+    EXPECT_EQ(CountLiving<KZemCluster>(), 2);
+    for (KZemSkin* skin : skins) {
+        const KZemCluster& cluster = *skin->GetCluster(0);
+        const int* points = cluster.GetControlPointIndices();
+        ASSERT_EQ(Ints(points, points + cluster.GetControlPointIndicesCount()), (Ints{2, 3}));
+        EXPECT_EQ(cluster.GetControlPointWeights()[1], 1);
+    }
+}
+
+}  // namespace

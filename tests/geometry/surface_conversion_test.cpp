@@ -1,0 +1,255 @@
+// Patches and NURBS from one another, flipped copies, and the exchange of a node's geometry.
+
+#include <vector>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/null.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/nurb.h"
+#include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Numbers = std::vector<double>;
+
+const Numbers kStraight = {0, 1, 2, 3, 4, 5}, kTransposed = {0, 3, 1, 4, 2, 5};
+
+Numbers Column(const KZemGeometryBase& geometry, int axis = 0)
+{
+    Numbers numbers;
+    for (int i = 0; i < geometry.GetControlPointsCount(); ++i)
+        numbers.push_back(geometry.GetControlPoints()[i][axis]);
+    return numbers;
+}
+
+template <class Surface>
+Numbers UKnots(const Surface& surface)
+{
+    return {surface.GetUKnotVector(), surface.GetUKnotVector() + surface.GetUKnotCount()};
+}
+
+int SkinnedPoint(const KZemGeometry& geometry)
+{
+    const KZemCluster& cluster = *KZemCheckedCast<KZemSkin>(geometry.GetDeformer(0))->GetCluster(0);
+    EXPECT_EQ(cluster.GetControlPointIndicesCount(), 1);
+    return cluster.GetControlPointIndices()[0];
+}
+
+class SurfaceConversion : public ManagerFixture {
+protected:
+    /// Point i lies at x = i, also in the shape, which lacks the last. The skin has point 4.
+    void Furnish(KZemGeometry& geometry)
+    {
+        KZemShape* shape = KZemShape::Create(manager, "");
+        geometry.InitNormals();
+        for (int i = 0, count = geometry.GetControlPointsCount(); i < count; ++i) {
+            geometry.SetControlPointAt(KZemVector4(i, 0, 0, 0.5 * i), KZemVector4(i, 0, 0), i);
+            if (i + 1 < count) shape->SetControlPointAt(KZemVector4(i, 1, 0, 0), i);
+        }
+        geometry.AddShape(shape, "smile");
+        KZemCluster* cluster = KZemCluster::Create(manager, "");
+        cluster->AddControlPointIndex(4, 1);
+        KZemSkin* skin = KZemSkin::Create(manager, "");
+        skin->AddCluster(cluster);
+        geometry.AddDeformer(skin);
+    }
+
+    template <class Surface>
+    Surface* Make()
+    {
+        Surface* surface = Surface::Create(manager, "hull");
+        surface->SetOrder(3, 2);
+        surface->SetStep(5, 7);
+        surface->InitControlPoints(3, Surface::eOpen, 2, Surface::ePeriodic);
+        for (int i = 0; i < surface->GetUKnotCount(); ++i) surface->GetUKnotVector()[i] = i / 3;
+        for (int i = 0; i < surface->GetVKnotCount(); ++i) surface->GetVKnotVector()[i] = i;
+        Furnish(*surface);
+        return surface;
+    }
+
+    KZemPatch* MakePatch(KZemPatch::EPatchType type, int count, bool isClosed = false)
+    {
+        KZemPatch* patch = KZemPatch::Create(manager, "sail");
+        patch->InitControlPoints(count, type, 2, KZemPatch::eLinear);
+        patch->SetClosed(isClosed, false);
+        Furnish(*patch);
+        return patch;
+    }
+
+    KZemGeometryConverter converter{manager};
+};
+
+TEST_F(SurfaceConversion, AFlipExchangesWhatItIsAskedTo)
+{
+    KZemNurb* nurb = Make<KZemNurb>();
+    nurb->GetVMultiplicityVector()[1] = 2;
+    for (const bool swapUV : {false, true}) {
+        for (const bool swapClusters : {false, true}) {
+            const KZemNurb& copy = *converter.FlipNurb(nurb, swapUV, swapClusters);
+            EXPECT_STREQ(copy.GetName(), "");
+            EXPECT_EQ(Column(copy), swapUV ? kTransposed : kStraight);
+            EXPECT_EQ(copy.GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1).x, swapUV ? 3 : 1);
+            EXPECT_EQ(UKnots(copy), (swapUV ? Numbers{0, 1, 2, 3, 4} : Numbers{0, 0, 0, 1, 1, 1}));
+            EXPECT_EQ(copy.GetUStep(), swapUV ? 7 : 5);
+            EXPECT_EQ(copy.GetUMultiplicityVector()[1], swapUV ? 2 : 1);
+            EXPECT_EQ(SkinnedPoint(copy), swapClusters ? 3 : 4);
+            const Numbers shape = swapUV         ? kTransposed
+                                  : swapClusters ? Numbers{0, 2, 4, 1, 3, 5}
+                                                 : Numbers{0, 1, 2, 3, 4};
+            EXPECT_EQ(Column(*copy.GetShape(0)), shape);
+        }
+    }
+    EXPECT_EQ(Column(*nurb), kStraight);
+    EXPECT_EQ(SkinnedPoint(*nurb), 4);
+    EXPECT_EQ(converter.FlipNurb(nullptr, true, true), nullptr);
+    EXPECT_EQ(converter.FlipNurb(KZemNurb::Create(manager, ""), true, true)->GetControlPointsCount(), 0);
+}
+
+TEST_F(SurfaceConversion, FlatCurvesFlipWithTheirSurface)
+{
+    KZemNurbsSurface* surface = Make<KZemNurbsSurface>();
+    KZemNode::Create(manager, "")->SetNodeAttribute(surface);
+    for (const auto dimension : {KZemNurbsCurve::e2D, KZemNurbsCurve::e3D}) {
+        KZemNurbsCurve* curve = KZemNurbsCurve::Create(manager, "");
+        curve->SetDimension(dimension);
+        curve->SetControlPointAt(KZemVector4(1, 2, 0), 0);
+        KZemNode* node = KZemNode::Create(manager, "");
+        node->SetNodeAttribute(curve);
+        surface->AddCurveOnSurface(node);
+    }
+    KZemNurbsSurface* copy = converter.FlipNurbsSurface(surface, true, false);
+    EXPECT_EQ(copy->GetNode(), surface->GetNode());
+    EXPECT_EQ(Column(*copy->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{2});
+    EXPECT_EQ(Column(*copy->GetCurveOnSurface(1)->GetNurbsCurve()), Numbers{1});
+    EXPECT_EQ(Column(*surface->GetCurveOnSurface(0)->GetNurbsCurve()), Numbers{1});
+}
+
+TEST_F(SurfaceConversion, ThereAndBackKeepsAllButWeightsThatAreNone)
+{
+    KZemNurb* nurb = Make<KZemNurb>();
+    KZemNurbsSurface* surface = converter.ConvertNurbToNurbsSurface(nurb);
+    EXPECT_EQ(Column(*surface), kTransposed);
+    EXPECT_EQ(SkinnedPoint(*surface), 3);
+
+    const KZemNurb& back = *converter.ConvertNurbsSurfaceToNurb(surface);
+    EXPECT_STREQ(back.GetName(), "hull");
+    EXPECT_EQ(Column(back), kStraight);
+    EXPECT_EQ(Column(back, 3), (Numbers{1, 0.5, 1, 1.5, 2, 2.5}));
+    EXPECT_EQ(Column(*back.GetShape(0)), kStraight);
+    EXPECT_EQ(UKnots(back), UKnots(*nurb));
+    EXPECT_EQ(back.GetNurbVType(), KZemNurb::ePeriodic);
+    EXPECT_EQ(SkinnedPoint(back), 4);
+    EXPECT_EQ(CountLiving<KZemShape>(), 3);
+
+    surface->SetFlipNormals(true);
+    EXPECT_EQ(Column(*converter.ConvertNurbsSurfaceToNurb(surface)), kTransposed);
+}
+
+TEST_F(SurfaceConversion, EachKindOfPatchHasItsKnots)
+{
+    const struct {
+        KZemPatch::EPatchType type;
+        int count;
+        bool isClosed;
+        KZemNurb::ENurbType form;
+        Numbers knots;
+    } cases[] = {
+        {KZemPatch::eBezier, 4, false, KZemNurb::eOpen, {0, 0, 0, 0, 1, 1, 1, 1}},
+        {KZemPatch::eBezier, 7, true, KZemNurb::eOpen, {0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 2}},
+        {KZemPatch::eBezier, 6, true, KZemNurb::ePeriodic, {0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3}},
+        {KZemPatch::eBSpline, 5, true, KZemNurb::ePeriodic, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
+        {KZemPatch::eBSpline, 4, false, KZemNurb::eOpen, {0, 1, 2, 3, 4, 5, 6, 7}},
+        {KZemPatch::eLinear, 3, false, KZemNurb::eOpen, {0, 0, 1, 2, 2}},
+        {KZemPatch::eLinear, 3, true, KZemNurb::eClosed, {0, 0, 1, 2, 3, 3}},
+    };
+    for (const auto& c : cases) {
+        KZemPatch* patch = MakePatch(c.type, c.count, c.isClosed);
+        const KZemNurb& nurb = *converter.ConvertPatchToNurb(patch);
+        EXPECT_EQ(nurb.GetNurbUType(), c.form) << &c - cases;
+        EXPECT_EQ(UKnots(nurb), c.knots);
+        EXPECT_EQ(UKnots(*converter.ConvertPatchToNurbsSurface(patch)), c.knots);
+        EXPECT_EQ(Column(nurb), Column(*patch));
+        EXPECT_EQ(Column(nurb, 3), Numbers(2 * c.count, 1));
+        EXPECT_EQ(Column(*nurb.GetShape(0), 3), Numbers(2 * c.count - 1, 1));
+    }
+    KZemNode* node = KZemNode::Create(manager, "");
+    node->SetNodeAttribute(MakePatch(KZemPatch::eCardinal, 4));
+    EXPECT_FALSE(converter.ConvertPatchToNurbInPlace(node));
+    EXPECT_FALSE(converter.ConvertNurbToNurbsSurfaceInPlace(node));
+    EXPECT_NE(node->GetPatch(), nullptr);
+}
+
+TEST_F(SurfaceConversion, InPlaceKeepsOtherAttributesOtherNodesAndExpressions)
+{
+    using Converter = KZemGeometryConverter;
+    const struct {
+        KZemGeometry* geometry;
+        bool (Converter::*convert)(KZemNode*);
+        KZemNodeAttribute::EAttributeType result;
+        bool fillsTakes;
+    } cases[] = {
+        {Make<KZemNurb>(), &Converter::ConvertNurbToNurbsSurfaceInPlace, KZemNurb::eNurbsSurface, true},
+        {Make<KZemNurbsSurface>(), &Converter::ConvertNurbsSurfaceToNurbInPlace, KZemNurb::eNurb, true},
+        {MakePatch(KZemPatch::eBezier, 4), &Converter::ConvertPatchToNurbsSurfaceInPlace,
+         KZemNurb::eNurbsSurface, true},
+        {MakePatch(KZemPatch::eBezier, 4), &Converter::ConvertPatchToNurbInPlace, KZemNurb::eNurb, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        KZemNode* nodes[] = {KZemNode::Create(manager, ""), KZemNode::Create(manager, "")};
+        KZemNull* other = KZemNull::Create(manager, "");
+        for (KZemNode* node : nodes) {
+            node->SetNodeAttribute(c.geometry);
+            node->AddNodeAttribute(other);
+            node->CreateTakeNode("rest");
+        }
+        c.geometry->SetDefaultShape(0, 40);
+        KFCurve* curve = c.geometry->GetShapeChannel(0, true, "talk");
+        curve->KeySetValue(curve->KeyAdd(KTime(5)), 70);
+        c.geometry->SetCurrentTakeNode("talk");
+
+        const int count = CountLiving<KZemGeometry>();
+        for (KZemNode* node : nodes) {
+            ASSERT_TRUE((converter.*c.convert)(node));
+            EXPECT_EQ(CountLiving<KZemGeometry>(), count + 1);
+            KZemGeometry& made = *node->GetGeometry();
+            EXPECT_EQ(made.GetAttributeType(), c.result);
+            EXPECT_EQ(node->GetNodeAttributeCount(), 2);
+            EXPECT_EQ(node->GetNodeAttributeByIndex(1), other);
+            EXPECT_EQ(made.GetDefaultShape(0), 40);
+            EXPECT_STREQ(made.GetCurrentTakeNodeName(), "talk");
+            KFCurve* talk = made.GetShapeChannel(0, false, "talk");
+            ASSERT_NE(talk, nullptr);
+            EXPECT_EQ(talk->Evaluate(KTime(5)), 70);
+            const KFCurve* rest = made.GetShapeChannel(0, false, "rest");
+            EXPECT_EQ(rest ? rest->GetValue() : -1, c.fillsTakes ? 40 : -1);
+        }
+    }
+}
+
+TEST_F(SurfaceConversion, ASceneConvertsTheSurfacesOfItsNodes)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNurbsSurface* surface = Make<KZemNurbsSurface>();
+    KZemNode* nodes[] = {KZemNode::Create(scene, ""), KZemNode::Create(scene, "")};
+    for (KZemNode* node : nodes) node->SetNodeAttribute(surface);
+    scene->ConvertNurbsSurfaceToNurb();
+    EXPECT_EQ(CountLiving<KZemNurbsSurface>(), 0);
+    for (KZemNode* node : nodes) {
+        ASSERT_NE(node->GetNurb(), nullptr);
+        EXPECT_EQ(node->GetNurb()->GetDocument(), scene);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,233 @@
+// The converter's transfer of skins, shapes and shape animation through a weighted mapping.
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/geometry_converter_p.h"
+#include "zemfilesdk/geometry/geometry_exchange_p.h"
+#include "zemfilesdk/scene/node.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr auto kSource = KZemWeightedMapping::eSource;
+constexpr auto kDestination = KZemWeightedMapping::eDestination;
+
+bool HasNegativeWeight(const KZemWeightedMapping& mapping)
+{
+    for (int point = 0; point < mapping.GetElementCount(kDestination); ++point) {
+        for (int i = 0; i < mapping.GetRelationCount(kDestination, point); ++i) {
+            if (mapping.GetRelation(kDestination, point, i).mWeight < 0) return true;
+        }
+    }
+    return false;
+}
+
+void CopyBinding(KZemCluster& target, const KZemCluster& source)
+{
+    target.SetLink(source.GetLink());
+    target.SetAssociateModel(source.GetAssociateModel());
+    target.SetUserData(source.GetUserDataID(), source.GetUserData());
+    KZemXMatrix matrix;
+    target.SetTransformMatrix(source.GetTransformMatrix(matrix));
+    target.SetTransformLinkMatrix(source.GetTransformLinkMatrix(matrix));
+    target.SetTransformAssociateModelMatrix(source.GetTransformAssociateModelMatrix(matrix));
+}
+
+/// One that another geometry has too is left to that.
+void RemoveSkins(KZemGeometry& geometry)
+{
+    for (int i = geometry.GetDeformerCount() - 1; i >= 0; --i) {
+        KZemDeformer* deformer = geometry.GetDeformer(i);
+        if (!deformer || deformer->GetDeformerType() != KZemDeformer::eSkin) continue;
+        geometry.RemoveDeformer(i);
+        if (deformer->GetDstObjectCount(KZemGeometry::ClassId) == 0) deformer->Destroy();
+    }
+}
+
+}  // namespace
+
+void KZemNormalizeDestinations(KZemWeightedMapping& mapping)
+{
+    std::vector<double> sums(mapping.GetElementCount(kDestination));
+    for (int i = 0; i < int(sums.size()); ++i) sums[i] = mapping.GetRelationSum(kDestination, i, true);
+    for (const auto set : {kSource, kDestination}) {
+        for (int element = 0; element < mapping.GetElementCount(set); ++element) {
+            for (int i = 0, count = mapping.GetRelationCount(set, element); i < count; ++i) {
+                auto& [other, weight] = mapping.GetRelation(set, element, i);
+                const size_t point = set == kDestination ? element : other;
+                weight = point < sums.size() && sums[point] != 0 ? std::abs(weight / sums[point]) : 0;
+            }
+        }
+    }
+}
+
+// Skins.
+
+void KZemGeometryConverter::BuildClusterToSourceMapping(const KArrayTemplate<KZemCluster*>& clusters,
+                                                        KZemWeightedMapping* mapping)
+{
+    for (int c = 0; mapping && c < clusters.GetCount(); ++c) {
+        const KZemCluster* cluster = clusters[c];
+        for (int i = 0; cluster && i < cluster->GetControlPointIndicesCount(); ++i)
+            mapping->Add(c, cluster->GetControlPointIndices()[i], cluster->GetControlPointWeights()[i]);
+    }
+}
+
+void KZemGeometryConverter::ConvertCluster(int clusterIndex, KZemWeightedMapping* clusterMapping,
+                                           KZemWeightedMapping* mapping, KZemCluster* newCluster)
+{
+    if (!clusterMapping || !mapping || !newCluster) return;
+    std::vector<double> sums(mapping->GetElementCount(kDestination));
+    for (int i = 0; i < clusterMapping->GetRelationCount(kSource, clusterIndex); ++i) {
+        const auto [source, weight] = clusterMapping->GetRelation(kSource, clusterIndex, i);
+        for (int k = 0, count = mapping->GetRelationCount(kSource, source); k < count; ++k) {
+            const auto [point, share] = mapping->GetRelation(kSource, source, k);
+            if (size_t(point) < sums.size()) sums[point] += std::abs(weight * share);
+        }
+    }
+    for (int point = 0; point < int(sums.size()); ++point) {
+        if (sums[point] != 0) newCluster->AddControlPointIndex(point, sums[point]);
+    }
+}
+
+void KZemGeometryConverter::ConvertClusters(const KArrayTemplate<KZemCluster*>& clusters, int sourceCount,
+                                            KArrayTemplate<KZemCluster*>& newClusters, int,
+                                            KZemWeightedMapping* mapping)
+{
+    const int count = clusters.GetCount();
+    if (!mapping || count == 0 || !clusters[0]) return;
+    const KZemCluster::ELinkMode mode = clusters[0]->GetLinkMode();
+    KZemNormalizeDestinations(*mapping);
+    KZemWeightedMapping clusterMapping(count, sourceCount);
+    BuildClusterToSourceMapping(clusters, &clusterMapping);
+    if (mode == KZemCluster::eNormalize) KZemNormalizeDestinations(clusterMapping);
+
+    for (int c = 0; c < count; ++c) {
+        KZemCluster* cluster = clusters[c] ? KZemCluster::Create(mManager, "") : nullptr;
+        if (!cluster) continue;
+        CopyBinding(*cluster, *clusters[c]);
+        cluster->SetLinkMode(mode == KZemCluster::eNormalize ? KZemCluster::eTotal1 : mode);
+        ConvertCluster(c, &clusterMapping, mapping, cluster);
+        newClusters.Add(cluster);
+    }
+}
+
+void KZemGeometryConverter::ConvertClusters(const KZemGeometry* source, KZemGeometry* destination,
+                                            KZemWeightedMapping* mapping)
+{
+    if (!source || !destination || !mapping) return;
+    KZemSkin* skin = source->GetDeformerCount(KZemDeformer::eSkin) > 0
+                         ? KZemCheckedCast<KZemSkin>(source->GetDeformer(0, KZemDeformer::eSkin))
+                         : nullptr;
+    // Made first: the skin may be one of those that go.
+    KZemSkin* newSkin = skin ? skin->TypedClone(nullptr, KZemObject::eNoClone) : nullptr;
+    if (newSkin) {
+        KArrayTemplate<KZemCluster*> clusters, newClusters;
+        for (int i = 0, count = skin->GetClusterCount(); i < count; ++i) {
+            if (KZemCluster* cluster = skin->GetCluster(i)) clusters.Add(cluster);
+        }
+        ConvertClusters(clusters, source->GetControlPointsCount(), newClusters,
+                        destination->GetControlPointsCount(), mapping);
+        for (int i = 0; i < newClusters.GetCount(); ++i) newSkin->AddCluster(newClusters[i]);
+    }
+    RemoveSkins(*destination);
+    destination->AddDeformer(newSkin);
+}
+
+// Shapes.
+
+void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeometry* destination,
+                                          KZemWeightedMapping* mapping)
+{
+    if (!source || !destination || !mapping) return;
+    const int count = destination->GetControlPointsCount();
+    KZemCarryShapes(*this, *source, *destination, count,
+                    [&](const std::vector<KZemVector4>& points, KZemShape& shape) {
+                        for (int point = 0; point < count; ++point) {
+                            KZemVector4& sum = shape.GetControlPoints()[point];
+                            for (int i = 0; i < mapping->GetRelationCount(kDestination, point); ++i) {
+                                const auto [from, weight] = mapping->GetRelation(kDestination, point, i);
+                                if (size_t(from) >= points.size()) continue;
+                                for (int axis = 0; axis < 3; ++axis) sum[axis] += weight * points[from][axis];
+                            }
+                        }
+                    });
+}
+
+void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& source, KZemGeometry& destination,
+                     int pointCount, const KZemShapeFiller& fill)
+{
+    std::vector<KZemVector4> points;
+    for (int i = 0, count = source.GetShapeCount(); i < count; ++i) {
+        const KZemShape* shape = source.GetShape(i);
+        KZemShape* clone = shape ? shape->TypedClone(nullptr, KZemObject::eDeepClone) : nullptr;
+        if (!clone) continue;
+        clone->InitControlPoints(pointCount);
+        clone->InitNormals();
+        converter.InitializeWeightInControlPoints(clone);
+        converter.InitializeWeightInNormals(clone);
+
+        points.assign(shape->GetControlPoints(), shape->GetControlPoints() + shape->GetControlPointsCount());
+        for (int k = int(points.size()); k < source.GetControlPointsCount(); ++k)
+            points.push_back(source.GetControlPoints()[k]);
+        fill(points, *clone);
+        if (destination.AddShape(clone, source.GetShapeName(i)) < 0) clone->Destroy();
+    }
+}
+
+void KZemDestroyWithShapes::operator()(KZemGeometry* geometry) const
+{
+    for (int i = geometry->GetShapeCount() - 1; i >= 0; --i) geometry->GetShape(i)->Destroy();
+    geometry->Destroy();
+}
+
+// Geometries side by side on a node.
+
+bool KZemGeometryConverter::AddAlternateGeometry(KZemNode* node, KZemGeometry* source,
+                                                 KZemGeometry* destination, KZemWeightedMapping* mapping,
+                                                 bool convertDeformations)
+{
+    if (!node || node->GetNodeAttributeIndex(source) < 0 || !node->AddNodeAttribute(destination))
+        return false;
+    if (!mapping) return true;
+
+    KZemGeometryWeightedMap* map = KZemGeometryWeightedMap::Create(mManager, "");
+    if (!map) return false;
+    // Asked of the destination: only then does the map follow it into its scene.
+    if (!destination->ConnectSrcObject(map) || !map->ConnectSrcObject(source)) {
+        map->Destroy();
+        return false;
+    }
+    map->SetValues(mapping);
+    return !convertDeformations || ConvertGeometryAnimation(node, source, destination);
+}
+
+bool KZemGeometryConverter::ConvertGeometryAnimation(KZemNode* node, KZemGeometry* source,
+                                                     KZemGeometry* destination)
+{
+    if (!node || node->GetNodeAttributeIndex(source) < 0 || node->GetNodeAttributeIndex(destination) < 0)
+        return false;
+    const KZemGeometryWeightedMap* map = destination->GetSourceGeometryWeightedMap();
+    if (!map || map->GetSourceGeometry() != source || !map->GetValues()) return false;
+
+    // A skin takes the signs from its mapping, and the shapes of a Cardinal patch need them.
+    KZemWeightedMapping* mapping = map->GetValues();
+    std::optional<KZemWeightedMapping> forSkin;
+    if (source->GetDeformerCount(KZemDeformer::eSkin) > 0 && HasNegativeWeight(*mapping)) forSkin = *mapping;
+    ConvertClusters(source, destination, forSkin ? &*forSkin : mapping);
+    ConvertShapes(source, destination, mapping);
+    KZemCopyShapeWeights(*source, *destination);
+    return true;
+}
+
+}  // namespace zemsdk_vq_infra

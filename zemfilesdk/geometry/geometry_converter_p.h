@@ -1,0 +1,39 @@
+#pragma once
+
+// What the converter's sampling, mappings and transfer of deformations share.
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "zemfilesdk/math/vector.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemGeometry;
+class KZemGeometryConverter;
+class KZemShape;
+class KZemWeightedMapping;
+
+/// Destroys a geometry, and the shapes that would outlive it.
+struct KZemDestroyWithShapes {
+    void operator()(KZemGeometry* geometry) const;
+};
+
+/// A geometry that is only a step on the way.
+template <class Geometry>
+using KZemTemporary = std::unique_ptr<Geometry, KZemDestroyWithShapes>;
+
+/// `Normalize(eDestination, true)`, but both sides come out right also where a pair is repeated, as it is on
+/// a closed surface with few control points, and among borrowed relations.
+void KZemNormalizeDestinations(KZemWeightedMapping& mapping);
+
+/// Gets the points of an old shape, filled up with its geometry's own, and writes those of the new one.
+using KZemShapeFiller = std::function<void(const std::vector<KZemVector4>& points, KZemShape& shape)>;
+
+/// Gives the destination a clone of each shape whose name it doesn't have yet. `fill` finds `pointCount`
+/// points and normals of (0, 0, 0, 1) in it.
+void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& source, KZemGeometry& destination,
+                     int pointCount, const KZemShapeFiller& fill);
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,365 @@
+// Hard and soft edges in their three forms: flags by edge, groups by polygon and normals by corner.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/weighted_mapping.h"
+#include "zemfilesdk/geometry/control_points_p.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_edges_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using KElement = KZemLayerElement;
+
+constexpr int kHard = 0;
+constexpr int kSoft = 1;
+
+KZemLayerElementNormal* FindNormals(KZemLayerContainer& container)
+{
+    KZemLayer* layer = container.GetLayer(0, KElement::eNormal);
+    return layer ? layer->GetNormals() : nullptr;
+}
+
+/// Null unless it has this mapping, and direct values that nobody has locked.
+KZemLayerElementSmoothing* FindSmoothing(KZemMesh* mesh, int index, KElement::EMappingMode mapping)
+{
+    KZemLayer* layer = mesh ? mesh->GetLayer(index, KElement::eSmoothing) : nullptr;
+    KZemLayerElementSmoothing* element = layer ? layer->GetSmoothing() : nullptr;
+    if (!element || element->GetMappingMode() != mapping || element->GetReferenceMode() != KElement::eDirect)
+        return nullptr;
+    const KZemLayerElementArray& values = element->GetDirectArray();
+    return values.IsWriteLocked() || values.GetReadLockCount() > 0 ? nullptr : element;
+}
+
+/// Those that the element lacks are 0.
+std::vector<int> ReadValues(const KZemLayerElementSmoothing& element, int count)
+{
+    const KZemItemReader<int> items(element.GetDirectArray());
+    std::vector<int> values(count);
+    for (int i = 0; i < count; ++i) values[i] = items.Get(i);
+    return values;
+}
+
+template <class T>
+void WriteValues(KZemLayerElementSmoothing& element, KElement::EMappingMode mapping,
+                 const std::vector<T>& values)
+{
+    static_assert(sizeof(T) == sizeof(int));
+    KZemAssignItems(element.GetDirectArray(), values.data(), int(values.size()));
+    element.SetMappingMode(mapping);
+}
+
+/// An empty element in the place of the first smoothing, or in layer 0.
+KZemLayerElementSmoothing* ReplaceSmoothing(KZemMesh& mesh)
+{
+    KZemLayerElementSmoothing* element = KZemLayerElementSmoothing::Create(&mesh, "");
+    if (!element) return nullptr;
+    KZemLayer* layer = mesh.GetLayer(std::max(mesh.GetLayerIndex(0, KElement::eSmoothing), 0));
+    KZemLayerElementSmoothing* old = layer->GetSmoothing();
+    layer->SetSmoothing(element);
+    for (int i = 0; old && i < mesh.GetLayerCount(); ++i) {
+        if (mesh.GetLayer(i)->GetSmoothing() == old) old = nullptr;
+    }
+    if (old) old->Destroy();
+    return element;
+}
+
+/// An edge is soft when exactly two sides lie on it, with the same normals at both of its ends.
+std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayerElementNormal& element)
+{
+    const int edgeCount = mesh.GetMeshEdgeCount(), cornerCount = mesh.GetPolygonVertexCount();
+    const std::vector<int64_t> ways = KZemListWaysOfCorners(mesh);
+    std::vector<int> edgeOfWay(2 * size_t(edgeCount), -1);
+    for (int edge = edgeCount - 1; edge >= 0; --edge) {
+        const int corner = mesh.mEdges[edge];
+        if (corner >= 0 && corner < cornerCount) edgeOfWay[ways[corner]] = edge;
+    }
+
+    const KZemValueReader<KZemVector4> normals(element);
+    const auto agree = [&](int corner, int other) {
+        const KZemVector4 missing(NAN, NAN, NAN);
+        const KZemVector4 normal = normals.Get(corner, missing), otherNormal = normals.Get(other, missing);
+        return !std::isnan(normal.x) && !std::isnan(otherNormal.x) && normal == otherNormal;
+    };
+
+    /// The corners of an edge's first side, at its start and at its end.
+    struct KSides {
+        int mCount = 0;
+        int mStart = 0;
+        int mEnd = 0;
+    };
+    std::vector<KSides> sides(edgeCount);
+    std::vector<int> softness(edgeCount, kHard);
+    for (int i = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
+        const int first = mesh.mPolygons[i].mStart, behind = first + mesh.mPolygons[i].mSize;
+        for (int corner = first; corner < behind; ++corner) {
+            if (ways[corner] < 0) continue;
+            int start = corner, end = corner + 1 < behind ? corner + 1 : first;
+            int edge = edgeOfWay[ways[corner]];
+            if (edge < 0) {
+                edge = edgeOfWay[ways[corner] ^ 1];
+                std::swap(start, end);
+            }
+            KSides& seen = sides[edge];
+            if (seen.mCount == 0) {
+                seen = {1, start, end};
+            } else {
+                const bool isSoft = ++seen.mCount == 2 && agree(seen.mStart, start) && agree(seen.mEnd, end);
+                softness[edge] = isSoft ? kSoft : kHard;
+            }
+        }
+    }
+    return softness;
+}
+
+/// Which edges and polygons meet. A mesh without edges gets them.
+class KNeighbours {
+public:
+    struct KRun {
+        const int* begin() const { return mBegin; }
+        const int* end() const { return mEnd; }
+
+        const int* mBegin;
+        const int* mEnd;
+    };
+
+    explicit KNeighbours(KZemMesh& mesh)
+    {
+        if (mesh.GetMeshEdgeCount() == 0) mesh.BuildMeshEdgeArray();
+        mesh.ComputeComponentMaps(mEdgeToPolygon, mPolygonToEdge);
+    }
+
+    KRun GetPolygons(int edge) const { return GetRun(mEdgeToPolygon, edge); }
+
+    /// Each edge once. The slots of sides that are no edge hold 0 as if they were edge 0, and are left out.
+    template <class Action>
+    void ForEachEdge(int polygon, Action action) const
+    {
+        int last = -1;
+        for (const int edge : GetRun(mPolygonToEdge, polygon)) {
+            if (edge <= last) continue;
+            last = edge;
+            const KRun polygons = GetPolygons(edge);
+            if (edge > 0 || std::binary_search(polygons.begin(), polygons.end(), polygon)) action(edge);
+        }
+    }
+
+private:
+    static KRun GetRun(const KZemMesh::KZemComponentMap& map, int index)
+    {
+        const int* values = map.mValues.GetArray();
+        return {values + map.mOffsets[index], values + map.mOffsets[index + 1]};
+    }
+
+    KZemMesh::KZemComponentMap mEdgeToPolygon;
+    KZemMesh::KZemComponentMap mPolygonToEdge;
+};
+
+/// Gives the polygons on each soft edge the lowest group that no hard edge forbids them.
+class KGroupAssignment {
+public:
+    KGroupAssignment(const KNeighbours& neighbours, std::vector<int> softness, int polygonCount)
+        : mNeighbours(neighbours), mSoftness(std::move(softness)), mMasks(polygonCount),
+          mForbidden(polygonCount), mEdgeGroups(mSoftness.size())
+    {
+        for (int polygon = 0; polygon < polygonCount; ++polygon) {
+            const uint32_t forbidden = mForbidden[polygon];
+            mNeighbours.ForEachEdge(polygon, [&](int edge) {
+                if (mSoftness[edge] != kHard) JoinAcross(edge, polygon, forbidden);
+            });
+        }
+    }
+
+    const std::vector<uint32_t>& GetMasks() const { return mMasks; }
+    bool IsComplete() const { return mIsComplete; }
+
+private:
+    /// The groups that at least one, and at least two, polygons on a hard edge are in.
+    struct KEdgeGroups {
+        uint32_t mOnce = 0;
+        uint32_t mTwice = 0;
+    };
+
+    void JoinAcross(int edge, int polygon, uint32_t forbidden)
+    {
+        uint32_t group = 1;
+        for (const int other : mNeighbours.GetPolygons(edge)) {
+            if (other == polygon) continue;
+            const uint32_t excluded = forbidden | (mForbidden[other] & ~mMasks[other]);
+            while (group & excluded) group <<= 1;
+            if (group == 0) {
+                mIsComplete = false;
+                return;
+            }
+            Add(other, group);
+            Add(polygon, group);
+        }
+    }
+
+    /// Tells the neighbours across hard edges at once: asked later, a polygon of very many sides would have
+    /// to go round all of them for each.
+    void Add(int polygon, uint32_t group)
+    {
+        if (mMasks[polygon] & group) return;
+        mMasks[polygon] |= group;
+        mNeighbours.ForEachEdge(polygon, [&](int edge) {
+            KEdgeGroups& groups = mEdgeGroups[edge];
+            if (mSoftness[edge] != kHard || (groups.mTwice & group)) return;
+            groups.mTwice |= groups.mOnce & group;
+            groups.mOnce |= group;
+            for (const int other : mNeighbours.GetPolygons(edge)) {
+                if (other != polygon) mForbidden[other] |= group;
+            }
+        });
+    }
+
+    const KNeighbours& mNeighbours;
+    const std::vector<int> mSoftness;
+    std::vector<uint32_t> mMasks;
+    /// For each polygon the groups of those that share a hard edge with it.
+    std::vector<uint32_t> mForbidden;
+    std::vector<KEdgeGroups> mEdgeGroups;
+    bool mIsComplete = true;
+};
+
+/// The normals of the mesh and of each shape; empty unless all have one for each corner.
+std::vector<KZemLayerElementNormal*> FindCornerNormals(KZemMesh& mesh)
+{
+    std::vector<KZemGeometryBase*> owners = {&mesh};
+    for (int i = 0; i < mesh.GetShapeCount(); ++i) owners.push_back(mesh.GetShape(i));
+    std::vector<KZemLayerElementNormal*> elements;
+    for (KZemGeometryBase* owner : owners) {
+        KZemLayerElementNormal* normals = FindNormals(*owner);
+        if (!normals || normals->GetDirectArray().GetCount() != mesh.GetPolygonVertexCount() ||
+            owner->GetControlPointsCount() != mesh.GetControlPointsCount())
+            return {};
+        elements.push_back(normals);
+    }
+    return elements;
+}
+
+/// Takes the clusters off the skin and destroys them; those that replace them are on no skin yet.
+void ConvertSkin(KZemGeometryConverter& converter, KZemSkin& skin, int pointCount,
+                 const std::vector<int>& old, KArrayTemplate<KZemCluster*>& converted)
+{
+    KArrayTemplate<KZemCluster*> clusters;
+    for (int i = 0, count = skin.GetClusterCount(); i < count; ++i) {
+        if (KZemCluster* cluster = skin.GetCluster(i)) clusters.Add(cluster);
+    }
+    KZemWeightedMapping mapping(pointCount, int(old.size()));
+    for (size_t i = 0; i < old.size(); ++i) mapping.Add(old[i], int(i), 1.0);
+    converter.ConvertClusters(clusters, pointCount, converted, int(old.size()), &mapping);
+    for (int i = 0; i < clusters.GetCount(); ++i) {
+        skin.RemoveCluster(clusters[i]);
+        if (clusters[i]->GetDstObjectCount(KZemSkin::ClassId) == 0) clusters[i]->Destroy();
+    }
+}
+
+}  // namespace
+
+bool KZemGeometryConverter::ComputeEdgeSmoothingFromNormals(KZemMesh* mesh) const
+{
+    const KZemLayerElementNormal* normals = mesh ? FindNormals(*mesh) : nullptr;
+    if (!normals || normals->GetReferenceMode() == KElement::eIndex) return false;
+    const bool isByPoint = normals->GetMappingMode() == KElement::eByControlPoint;
+    if (!isByPoint && normals->GetMappingMode() != KElement::eByPolygonVertex) return false;
+
+    if (mesh->GetMeshEdgeCount() == 0) mesh->BuildMeshEdgeArray();
+    KZemLayerElementSmoothing* smoothing = ReplaceSmoothing(*mesh);
+    if (!smoothing) return false;
+    if (isByPoint) {
+        WriteValues(*smoothing, KElement::eByEdge, std::vector<int>(mesh->GetMeshEdgeCount(), kSoft));
+        return true;
+    }
+    // Normals that can't be read leave every edge hard.
+    WriteValues(*smoothing, KElement::eByEdge, CompareNormalsAcrossEdges(*mesh, *normals));
+    return !normals->GetDirectArray().IsWriteLocked() &&
+           (normals->GetReferenceMode() == KElement::eDirect || !normals->GetIndexArray().IsWriteLocked());
+}
+
+bool KZemGeometryConverter::ComputeEdgeSmoothingFromPolygonSmoothing(KZemMesh* mesh, int index) const
+{
+    KZemLayerElementSmoothing* smoothing = FindSmoothing(mesh, index, KElement::eByPolygon);
+    if (!smoothing) return false;
+    const KNeighbours neighbours(*mesh);
+    const std::vector<int> masks = ReadValues(*smoothing, mesh->GetPolygonCount());
+    std::vector<int> softness(mesh->GetMeshEdgeCount());
+    for (size_t edge = 0; edge < softness.size(); ++edge) {
+        uint32_t shared = UINT32_MAX;
+        for (const int polygon : neighbours.GetPolygons(int(edge))) shared &= uint32_t(masks[polygon]);
+        softness[edge] = shared != 0 ? kSoft : kHard;
+    }
+    WriteValues(*smoothing, KElement::eByEdge, softness);
+    return true;
+}
+
+bool KZemGeometryConverter::ComputePolygonSmoothingFromEdgeSmoothing(KZemMesh* mesh, int index) const
+{
+    KZemLayerElementSmoothing* smoothing = FindSmoothing(mesh, index, KElement::eByEdge);
+    if (!smoothing) return false;
+    const KNeighbours neighbours(*mesh);
+    const KGroupAssignment groups(neighbours, ReadValues(*smoothing, mesh->GetMeshEdgeCount()),
+                                  mesh->GetPolygonCount());
+    WriteValues(*smoothing, KElement::eByPolygon, groups.GetMasks());
+    return groups.IsComplete();
+}
+
+bool KZemGeometryConverter::EmulateNormalsByPolygonVertex(KZemMesh* mesh)
+{
+    if (!mesh) return false;
+    const int pointCount = mesh->GetControlPointsCount(), cornerCount = mesh->GetPolygonVertexCount();
+    const std::vector<KZemLayerElementNormal*> normals = FindCornerNormals(*mesh);
+    if (normals.empty() || !KZemHasAllPoints(mesh->mPolygonVertices, pointCount)) return false;
+
+    int* corners = mesh->GetPolygonVertices();
+    KZemLayerRemap remap;
+    const KZemRemapTable& table =
+        remap.mControlPoints.emplace(std::vector<int>(corners, corners + cornerCount));
+
+    KZemSkin* skin = nullptr;
+    if (mesh->GetDeformerCount(KZemDeformer::eSkin) > 0)
+        skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0, KZemDeformer::eSkin));
+    KArrayTemplate<KZemCluster*> converted;
+    if (skin) ConvertSkin(*this, *skin, pointCount, table.mOld, converted);
+    // While the first skin is empty, for the further ones.
+    KZemRemapSkins(*mesh, table);
+    for (int i = 0; i < converted.GetCount(); ++i) skin->AddCluster(converted[i]);
+
+    // Only normals that really are those of the old points follow them; the others are in their places.
+    for (KZemLayerElementNormal* element : normals) {
+        const bool isDirect = element->GetReferenceMode() == KElement::eDirect;
+        if ((isDirect ? cornerCount : element->GetIndexArray().GetCount()) != pointCount)
+            element->SetMappingMode(KElement::eByPolygonVertex);
+    }
+    KZemRemapLayers(*mesh, remap);
+    for (KZemLayerElementNormal* element : normals) element->SetMappingMode(KElement::eByControlPoint);
+
+    KZemRemapControlPoints(*mesh, table);
+    std::iota(corners, corners + cornerCount, 0);
+    return true;
+}
+
+void KZemGeometryConverter::DuplicateControlPoints(KArrayTemplate<KZemVector4>& controlPoints,
+                                                   KArrayTemplate<int>& polygonVertices)
+{
+    if (!KZemHasAllPoints(polygonVertices, controlPoints.GetCount())) return;
+    const KZemVector4* points = controlPoints.GetArray();
+    const std::vector<KZemVector4> old(points, points + controlPoints.GetCount());
+    controlPoints.SetCount(polygonVertices.GetCount());
+    for (int i = 0; i < polygonVertices.GetCount(); ++i) controlPoints[i] = old[polygonVertices[i]];
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,69 @@
+#include <vector>
+
+#include "zemfilesdk/animation/anim_curve_node.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/geometry/geometry_exchange_p.h"
+#include "zemfilesdk/scene/node.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// The curve nodes of animation layers go on driving the weight.
+void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
+{
+    if (!source.IsValid() || !destination.IsValid()) return;
+    for (int i = 0; i < source.GetSrcObjectCount(KZemAnimCurveNode::ClassId); ++i) {
+        KZemObject* curveNode = source.GetSrcObject(KZemAnimCurveNode::ClassId, i);
+        if (!destination.IsConnectedSrcObject(curveNode)) destination.ConnectSrcObject(curveNode);
+    }
+}
+
+}  // namespace
+
+void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination)
+{
+    if (&source == &destination) return;
+    for (int shape = 0; shape < source.GetShapeCount(); ++shape) {
+        const char* name = source.GetShapeName(shape);
+        // First, since setting a weight also reaches its curves.
+        destination.SetDefaultShape(name, source.GetDefaultShape(shape));
+        for (int take = 1; take < source.GetTakeNodeCount(); ++take) {
+            const char* takeName = source.GetTakeNodeName(take);
+            const KFCurve* curve = source.GetShapeChannel(shape, false, takeName);
+            KFCurve* copy = curve ? destination.GetShapeChannel(name, true, takeName) : nullptr;
+            if (copy) copy->CopyFrom(*curve, true);
+        }
+        ShareCurveNodes(source.FindProperty(name), destination.FindProperty(name));
+    }
+    for (int take = 1; take < destination.GetTakeNodeCount(); ++take) {
+        if (KString(destination.GetTakeNodeName(take)) == source.GetCurrentTakeNodeName())
+            destination.SetCurrentTakeNode(take);
+    }
+}
+
+bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
+{
+    KZemGeometry* old = node.GetGeometry();
+    if (!old) return false;
+    if (old == &replacement) return true;
+    const int place = node.GetDefaultNodeAttributeIndex();
+    if (!node.IsConnectedSrcObject(&replacement) && !node.AddNodeAttribute(&replacement)) return false;
+    KZemCopyShapeWeights(*old, replacement);
+    node.RemoveNodeAttribute(old);
+
+    // Hosts and files know attributes by their numbers: those that followed the old one go to the end again.
+    std::vector<KZemNodeAttribute*> followers;
+    for (int i = place, end = node.GetNodeAttributeIndex(&replacement); i < end; ++i)
+        followers.push_back(node.GetNodeAttributeByIndex(i));
+    for (KZemNodeAttribute* follower : followers) node.AddNodeAttribute(node.RemoveNodeAttribute(follower));
+    node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(&replacement));
+
+    // A trimmed surface holds its surface as a node does.
+    if (old->GetDstObjectCount(KZemNode::ClassId) == 0 && old->GetDstObjectCount(KZemGeometry::ClassId) == 0)
+        old->Destroy();
+    return true;
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,193 @@
+// What follows from the polygons of a mesh: its normals, and which edges and polygons meet.
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <cstdint>
+#include <new>
+#include <numeric>
+#include <optional>
+#include <vector>
+
+#include "zemfilesdk/geometry/control_points_p.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_edges_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using KElement = KZemLayerElement;
+
+const KZemLayerElementNormal* FindNormals(const KZemMesh& mesh)
+{
+    const KZemLayer* layer = mesh.GetLayer(0);
+    return layer ? layer->GetNormals() : nullptr;
+}
+
+/// Calls `action` with each polygon and, for each of its corners, the one before, itself and the one after.
+template <class Action>
+void ForEachCorner(const KZemMesh& mesh, Action action)
+{
+    for (int i = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
+        const int first = mesh.mPolygons[i].mStart;
+        const int last = first + mesh.mPolygons[i].mSize - 1;
+        for (int corner = first; corner <= last; ++corner)
+            action(i, corner > first ? corner - 1 : last, corner, corner < last ? corner + 1 : first);
+    }
+}
+
+/// One for each control point; a corner weighs as much as the triangle with its neighbours is large. None
+/// when a corner has no control point.
+std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mesh, bool clockwise)
+{
+    if (!KZemHasAllPoints(mesh.mPolygonVertices, mesh.GetControlPointsCount())) return std::nullopt;
+    const KZemVector4* positions = mesh.GetControlPoints();
+    const int* points = mesh.GetPolygonVertices();
+
+    // The fourth component counts the corners.
+    std::vector<KZemVector4> normals(mesh.GetControlPointsCount(), KZemVector4(0, 0, 0, 0));
+    ForEachCorner(mesh, [&](int, int previous, int corner, int next) {
+        const KZemVector4 back = positions[points[previous]] - positions[points[corner]];
+        const KZemVector4 ahead = positions[points[next]] - positions[points[corner]];
+        const KZemVector4 normal = clockwise ? back.CrossProduct(ahead) : ahead.CrossProduct(back);
+        KZemVector4& sum = normals[points[corner]];
+        sum.Set(sum.x + normal.x, sum.y + normal.y, sum.z + normal.z, sum.w + 1);
+    });
+    for (KZemVector4& normal : normals) {
+        const double count = std::max(normal.w, 1.0);
+        normal.Set(normal.x / count, normal.y / count, normal.z / count, 1);
+        normal.Normalize();
+    }
+    return normals;
+}
+
+/// For each way of an edge, the polygons with a corner at its start and a neighbour of that at its end.
+struct KPolygonsByWay {
+    KPolygonsByWay(const KZemMesh& mesh, const std::vector<int64_t>& ways)
+        : mOffsets(2 * size_t(mesh.GetMeshEdgeCount()) + 2)
+    {
+        const int* points = mesh.GetPolygonVertices();
+        const auto forEachWay = [&](auto action) {
+            ForEachCorner(mesh, [&](int polygon, int previous, int corner, int) {
+                const int64_t ahead = ways[corner];
+                const int64_t back = ways[previous] ^ (points[previous] != points[corner]);
+                if (ahead >= 0) action(ahead, polygon);
+                if (back >= 0 && back != ahead) action(back, polygon);
+            });
+        };
+        // Counted two places further on, the offsets come to rest where they belong as the lists fill.
+        forEachWay([&](int64_t way, int) { ++mOffsets[way + 2]; });
+        std::partial_sum(mOffsets.begin(), mOffsets.end(), mOffsets.begin());
+        mPolygons.resize(mOffsets.back());
+        forEachWay([&](int64_t way, int polygon) { mPolygons[mOffsets[way + 1]++] = polygon; });
+    }
+
+    /// A corner is in two lists at most, so these suffice.
+    std::vector<uint32_t> mOffsets;
+    std::vector<int> mPolygons;
+};
+
+void SetToZeros(KArrayTemplate<int>& array, int64_t count)
+{
+    if (count > INT_MAX) throw std::bad_alloc();
+    array.Clear();
+    array.SetCount(int(count));
+}
+
+}  // namespace
+
+void KZemMesh::GetPolygonVertexNormal(int polygon, int corner, KZemVector4& normal) const
+{
+    const KZemLayerElementNormal* element = FindNormals(*this);
+    if (!element || polygon < 0 || polygon >= GetPolygonCount()) return;
+
+    int index = -1;
+    if (element->GetMappingMode() == KElement::eByPolygon) {
+        index = polygon;
+    } else if (corner >= 0 && corner < GetPolygonSize(polygon)) {
+        if (element->GetMappingMode() == KElement::eByPolygonVertex) {
+            index = GetPolygonIndex(polygon) + corner;
+        } else if (element->GetMappingMode() == KElement::eByControlPoint) {
+            index = GetPolygonVertex(polygon, corner);
+            if (index >= GetControlPointsCount()) return;
+        }
+    }
+    if (index >= 0 && element->GetReferenceMode() != KElement::eDirect) {
+        const KZemLayerElementArrayTemplate<int>& indices = element->GetIndexArray();
+        index = index < indices.GetCount() ? indices.GetAt(index) : -1;
+    }
+    const KZemLayerElementArrayTemplate<KZemVector4>& values = element->GetDirectArray();
+    if (index >= 0 && index < values.GetCount()) normal = values.GetAt(index);
+}
+
+void KZemMesh::ComputeVertexNormals(bool clockwise)
+{
+    const auto normals = AverageCornerNormals(*this, clockwise);
+    if (!normals) return;
+    InitNormals(0);
+    KZemLayerElementArrayTemplate<KZemVector4>* array = nullptr;
+    if (GetNormals(&array)) KZemAssignItems(*array, normals->data(), int(normals->size()));
+}
+
+bool KZemMesh::CheckIfVertexNormalsCCW() const
+{
+    const KZemLayerElementNormal* element = FindNormals(*this);
+    if (!element || element->GetDirectArray().GetCount() <= 0) return false;
+    const int pointCount = GetControlPointsCount();
+    if (element->GetReferenceMode() != KElement::eDirect && element->GetIndexArray().GetCount() != pointCount)
+        return false;
+    const auto computed = AverageCornerNormals(*this, false);
+    if (!computed) return false;
+
+    constexpr double kTolerance = 0.01;
+    const KZemVector4 missing(NAN, NAN, NAN);
+    const KZemValueReader<KZemVector4> stored(*element);
+    for (int i = 0; i < pointCount; ++i) {
+        if (stored.Get(i, missing).Distance((*computed)[i]) < kTolerance) return true;
+    }
+    return false;
+}
+
+void KZemMesh::ComputeComponentMaps(KZemComponentMap& edgeToPolygon, KZemComponentMap& polygonToEdge)
+{
+    EndAddMeshEdgeIndex();
+    const int polygonCount = GetPolygonCount(), edgeCount = GetMeshEdgeCount();
+    const int cornerCount = GetPolygonVertexCount(), pointCount = GetControlPointsCount();
+    const std::vector<int64_t> ways = KZemListWaysOfCorners(*this);
+    const KPolygonsByWay byWay(*this, ways);
+    const auto findRun = [&](int edge) -> std::pair<uint32_t, uint32_t> {
+        const int corner = mEdges[edge];
+        if (corner < 0 || corner >= cornerCount) return {};
+        if (mPolygonVertices[corner] < 0 || mPolygonVertices[corner] >= pointCount) return {};
+        return {byWay.mOffsets[ways[corner]], byWay.mOffsets[ways[corner] + 1]};
+    };
+
+    SetToZeros(polygonToEdge.mValues, cornerCount);
+    SetToZeros(polygonToEdge.mOffsets, int64_t(polygonCount) + 1);
+    int* slots = polygonToEdge.mOffsets.GetArray();
+    for (int i = 0; i < polygonCount; ++i) slots[i + 1] = slots[i] + std::max(mPolygons[i].mSize, 0);
+    std::vector<int> freeSlots(slots, slots + polygonCount);
+
+    int64_t needed = 0, room = 3 * int64_t(edgeCount);
+    for (int edge = 0; edge < edgeCount; ++edge) {
+        const auto [first, end] = findRun(edge);
+        needed += end - first;
+    }
+    while (room < needed) room *= 2;
+    SetToZeros(edgeToPolygon.mValues, room);
+    SetToZeros(edgeToPolygon.mOffsets, int64_t(edgeCount) + 1);
+
+    for (int edge = 0, written = 0; edge < edgeCount; ++edge) {
+        for (auto [i, end] = findRun(edge); i < end; ++i) {
+            const int polygon = byWay.mPolygons[i];
+            edgeToPolygon.mValues[written++] = polygon;
+            if (freeSlots[polygon] < slots[polygon + 1]) polygonToEdge.mValues[freeSlots[polygon]++] = edge;
+        }
+        edgeToPolygon.mOffsets[edge + 1] = written;
+    }
+}
+
+}  // namespace zemsdk_vq_infra

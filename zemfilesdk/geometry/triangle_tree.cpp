@@ -1,0 +1,170 @@
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <tuple>
+
+#include "zemfilesdk/geometry/control_points_p.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/triangle_tree_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// Below it, the line runs along the triangle or that has no area.
+constexpr double kSmallestDeterminant = 1e-6;
+/// Boxes grow by this share of the coordinates, so that rounding loses no hit on a border.
+constexpr double kMargin = 1e-10;
+constexpr int kLeafSize = 8;
+
+double GetMargin(const KZemVector4& point)
+{
+    return kMargin * (std::abs(point.x) + std::abs(point.y) + std::abs(point.z));
+}
+
+bool IsFinite(const KZemVector4& point)
+{
+    return std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z);
+}
+
+}  // namespace
+
+KZemTriangleTree::KBox::KBox() : mLow{HUGE_VAL, HUGE_VAL, HUGE_VAL}, mHigh{-HUGE_VAL, -HUGE_VAL, -HUGE_VAL} {}
+
+void KZemTriangleTree::KBox::Add(const KTriple& low, const KTriple& high)
+{
+    for (int axis = 0; axis < 3; ++axis) {
+        mLow[axis] = std::min(mLow[axis], low[axis]);
+        mHigh[axis] = std::max(mHigh[axis], high[axis]);
+    }
+}
+
+KZemTriangleTree::KZemTriangleTree(const KZemMesh& mesh) : mMesh(mesh), mPoints(mesh.GetControlPoints())
+{
+    mTriangles.reserve(mesh.GetPolygonCount());
+    for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
+        mHasAllPolygons = mesh.GetPolygonSize(i) == 3 &&
+                          KZemHasAllPoints(mesh.GetPolygonVertices() + mesh.GetPolygonIndex(i), 3,
+                                           mesh.GetControlPointsCount());
+        if (!mHasAllPolygons) break;
+        const auto [a, b, c] = GetCorners(i);
+        const KZemVector4 sum = *a + *b + *c;
+        if (IsFinite(sum)) mTriangles.push_back({{sum.x, sum.y, sum.z}, i});
+    }
+    // No leaf but a root is less than half full.
+    mNodes.reserve(mTriangles.size() * 4 / kLeafSize + 1);
+    mNodes.emplace_back();
+    Build(0, 0, int(mTriangles.size()));
+}
+
+std::array<const KZemVector4*, 3> KZemTriangleTree::GetCorners(int polygon) const
+{
+    const int* corners = mMesh.mPolygonVertices.GetArray() + mMesh.mPolygons[polygon].mStart;
+    return {mPoints + corners[0], mPoints + corners[1], mPoints + corners[2]};
+}
+
+void KZemTriangleTree::Build(int index, int begin, int end)
+{
+    KNode node;
+    node.mBegin = begin;
+    node.mEnd = end;
+    node.mLowestPolygon = INT_MAX;
+    if (end - begin <= kLeafSize) {
+        for (int i = begin; i < end; ++i) {
+            const auto [a, b, c] = GetCorners(mTriangles[i].mPolygon);
+            for (const KZemVector4* p : {a, b, c}) {
+                const double d = GetMargin(*p);
+                node.mCorners.Add({p->x - d, p->y - d, p->z - d}, {p->x + d, p->y + d, p->z + d});
+            }
+            const KZemVector4 n = (*b - *a).CrossProduct(*c - *a);
+            node.mNormals.Add({n.x, n.y, n.z}, {n.x, n.y, n.z});
+            node.mLowestPolygon = std::min(node.mLowestPolygon, mTriangles[i].mPolygon);
+        }
+    } else {
+        KBox centres;
+        for (int i = begin; i < end; ++i) centres.Add(mTriangles[i].mCentre, mTriangles[i].mCentre);
+        const auto extent = [&](int axis) { return centres.mHigh[axis] - centres.mLow[axis]; };
+        const int axis = std::max({0, 1, 2}, [&](int a, int b) { return extent(a) < extent(b); });
+        const int middle = begin + (end - begin) / 2;
+        std::nth_element(mTriangles.begin() + begin, mTriangles.begin() + middle, mTriangles.begin() + end,
+                         [axis](const KTriangle& a, const KTriangle& b) {
+                             return std::tie(a.mCentre[axis], a.mPolygon) <
+                                    std::tie(b.mCentre[axis], b.mPolygon);
+                         });
+
+        node.mChildren = int(mNodes.size());
+        mNodes.resize(mNodes.size() + 2);
+        Build(node.mChildren, begin, middle);
+        Build(node.mChildren + 1, middle, end);
+        KNode &first = mNodes[node.mChildren], &second = mNodes[node.mChildren + 1];
+        // A hit in the one that is searched first may spare the other.
+        if (second.mLowestPolygon < first.mLowestPolygon) std::swap(first, second);
+        node.mLowestPolygon = first.mLowestPolygon;
+        for (const KNode* child : {&first, &second}) {
+            node.mCorners.Add(child->mCorners.mLow, child->mCorners.mHigh);
+            node.mNormals.Add(child->mNormals.mLow, child->mNormals.mHigh);
+        }
+    }
+    mNodes[index] = node;
+}
+
+bool KZemTriangleTree::KNode::MayBeHit(const KZemVector4& point, const KZemVector4& direction) const
+{
+    const double margin = GetMargin(point);
+    const KTriple from = {point.x, point.y, point.z}, along = {direction.x, direction.y, direction.z};
+    double enter = -HUGE_VAL, leave = HUGE_VAL, largestDeterminant = 0;
+    for (int axis = 0; axis < 3; ++axis) {
+        const double low = mCorners.mLow[axis] - from[axis] - margin;
+        const double high = mCorners.mHigh[axis] - from[axis] + margin;
+        if (along[axis] == 0) {
+            if (low > 0 || high < 0) return false;
+            continue;
+        }
+        const double a = low / along[axis], b = high / along[axis];
+        enter = std::max(enter, std::min(a, b));
+        leave = std::min(leave, std::max(a, b));
+        largestDeterminant += std::abs(along[axis]) * std::max(-mNormals.mLow[axis], mNormals.mHigh[axis]);
+    }
+    return enter <= leave && largestDeterminant >= kSmallestDeterminant * (1 - kMargin);
+}
+
+std::optional<KZemTriangleTree::KHit> KZemTriangleTree::Intersect(int polygon, const KZemVector4& point,
+                                                                  const KZemVector4& direction) const
+{
+    const auto [a, b, c] = GetCorners(polygon);
+    const KZemVector4 toSecond = *b - *a, toThird = *c - *a, toPoint = point - *a;
+    const KZemVector4 across = direction.CrossProduct(toThird);
+    const double determinant = toSecond.DotProduct(across);
+    if (!(std::abs(determinant) >= kSmallestDeterminant)) return {};
+    const double second = toPoint.DotProduct(across) / determinant;
+    if (!(second >= 0 && second <= 1)) return {};
+    const double third = direction.DotProduct(toPoint.CrossProduct(toSecond)) / determinant;
+    if (!(third >= 0 && second + third <= 1)) return {};
+    return KHit{polygon, second, third};
+}
+
+void KZemTriangleTree::Search(const KNode& node, const KZemVector4& point, const KZemVector4& direction,
+                              std::optional<KHit>& best) const
+{
+    if ((best && best->mPolygon < node.mLowestPolygon) || !node.MayBeHit(point, direction)) return;
+    if (node.mChildren != 0) {
+        Search(mNodes[node.mChildren], point, direction, best);
+        Search(mNodes[node.mChildren + 1], point, direction, best);
+        return;
+    }
+    for (int i = node.mBegin; i < node.mEnd; ++i) {
+        const int polygon = mTriangles[i].mPolygon;
+        if (best && best->mPolygon < polygon) continue;
+        if (const std::optional<KHit> hit = Intersect(polygon, point, direction)) best = hit;
+    }
+}
+
+std::optional<KZemTriangleTree::KHit> KZemTriangleTree::FindHit(const KZemVector4& point,
+                                                                const KZemVector4& direction) const
+{
+    std::optional<KHit> best;
+    if (IsFinite(point) && IsFinite(direction)) Search(mNodes[0], point, direction, best);
+    return best;
+}
+
+}  // namespace zemsdk_vq_infra

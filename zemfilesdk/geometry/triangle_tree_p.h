@@ -1,0 +1,77 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "zemfilesdk/math/vector.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemMesh;
+
+/// Finds the lowest triangle of a mesh that a line passes through, in a tree of boxes.
+///
+/// It holds the polygons before the first that is no triangle over the mesh's control points. The mesh must
+/// not change while it is used.
+class KZemTriangleTree {
+public:
+    struct KHit {
+        int mPolygon;
+        /// The shares of the second and the third corner in the point that is hit.
+        double mSecond;
+        double mThird;
+    };
+
+    explicit KZemTriangleTree(const KZemMesh& mesh);
+
+    bool HasAllPolygons() const { return mHasAllPolygons; }
+    /// The line has no end in either direction.
+    std::optional<KHit> FindHit(const KZemVector4& point, const KZemVector4& direction) const;
+
+private:
+    using KTriple = std::array<double, 3>;
+
+    struct KBox {
+        KBox();
+        void Add(const KTriple& low, const KTriple& high);
+
+        KTriple mLow;
+        KTriple mHigh;
+    };
+
+    struct KTriangle {
+        /// What the tree is split by.
+        KTriple mCentre;
+        int mPolygon;
+    };
+
+    struct KNode {
+        bool MayBeHit(const KZemVector4& point, const KZemVector4& direction) const;
+
+        KBox mCorners;
+        /// Of the cross products of the sides. It tells of triangles that are too small or too oblique to be
+        /// hit, however many of them the line comes near.
+        KBox mNormals;
+        int mLowestPolygon = 0;
+        /// Its run of `mTriangles`.
+        int mBegin = 0;
+        int mEnd = 0;
+        /// The first of its two children, which stand side by side; 0 in a leaf.
+        int mChildren = 0;
+    };
+
+    std::array<const KZemVector4*, 3> GetCorners(int polygon) const;
+    std::optional<KHit> Intersect(int polygon, const KZemVector4& point, const KZemVector4& direction) const;
+    void Build(int index, int begin, int end);
+    void Search(const KNode& node, const KZemVector4& point, const KZemVector4& direction,
+                std::optional<KHit>& best) const;
+
+    const KZemMesh& mMesh;
+    const KZemVector4* mPoints;
+    bool mHasAllPolygons = true;
+    std::vector<KTriangle> mTriangles;
+    std::vector<KNode> mNodes;
+};
+
+}  // namespace zemsdk_vq_infra
