@@ -12,6 +12,7 @@ namespace zemsdk_vq_infra {
 
 class KZemGeometry;
 class KZemGeometryConverter;
+class KZemNode;
 class KZemShape;
 class KZemWeightedMapping;
 
@@ -23,6 +24,14 @@ struct KZemDestroyWithShapes {
 /// A geometry that is only a step on the way.
 template <class Geometry>
 using KZemTemporary = std::unique_ptr<Geometry, KZemDestroyWithShapes>;
+
+/// Which weights of shapes have curves after an exchange. Those without animation hold their value.
+enum class KZemWeightCurves { eAnimated, eAll };
+
+/// Exchanges the node's geometry for one that was made for it, and that goes again when the node doesn't take
+/// it. False also for null.
+bool KZemInstall(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry* made,
+                 KZemWeightCurves curves);
 
 /// `Normalize(eDestination, true)`, but both sides come out right also where a pair is repeated, as it is on
 /// a closed surface with few control points, and among borrowed relations.
