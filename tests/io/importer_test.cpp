@@ -2,6 +2,7 @@
 #include "zemfilesdk/base/memory_file.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/shading/assets/memory_asset_library.h"
 
 using namespace scripted;
 
@@ -133,9 +134,11 @@ TEST_F(Importer, TheDocumentLearnsWhereItAndItsMediaCameFrom)
     EXPECT_EQ(manager->GetXRefManager().GetXRefProjectUrl("ZMFPath"), nullptr);
 
     script.failsAt = eTransfer;
-    // WAITS FOR `IPathResolver`: a real one, and what it is handed.
-    auto* resolver = reinterpret_cast<quillmar::platform::assets::IPathResolver*>(this);
-    EXPECT_FALSE(importer->Import(document, nullptr, resolver));
+    KZemMemoryAssetLibraryManager assets("/assets");
+    EXPECT_FALSE(importer->Import(document, nullptr, assets.pathResolver()));
+    quillmar::platform::core::string::UTF8String searched;
+    EXPECT_TRUE(assets.pathResolver()->searchPath(0, searched));
+    EXPECT_STREQ(searched.value(), "/scenes/a.zmf");
     EXPECT_STREQ(manager->GetXRefManager().GetXRefProjectUrl("ZMFPath"), "/scenes/a.zmf");
     EXPECT_EQ(document->GetDocumentInfo()->mTitle, "");
     EXPECT_EQ(FileNameOf(document->GetDocumentInfo()->mSrcDocumentUrl), "/scenes/a.zem");

@@ -22,6 +22,7 @@
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene_effect.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/assets/asset_platform.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 
 #include "tests/attributes/manager_fixture.h"
@@ -311,15 +312,36 @@ TEST_F(Scene, TimeWarpsAreHeldUntilTheLastSceneThatSharesThemGoes)
     EXPECT_EQ(warps[0]->GetReferenceCount(), 1);
 }
 
+namespace assets = quillmar::platform::assets;
+
+/// An object of a host that is an asset too, and only counts its releases.
+class SharedAsset : public KZemObject, public assets::IAssetInstance {
+    KZEM_DECLARE_OBJECT(SharedAsset);
+
+public:
+    assets::IPropertyTable* properties(int) override { return nullptr; }
+    assets::IPropertyConstTable* constProperties(int) const override { return nullptr; }
+    void releaseProperties(assets::IPropertyTable*) override {}
+    void releaseConstProperties(assets::IPropertyConstTable*) const override {}
+    const assets::IAssetSchema* schema() const override { return nullptr; }
+    assets::IAssetDescriptor* descriptor() const override { return nullptr; }
+    IAssetInstance* newReference() override { return this; }
+    void release() override { ++sReleased; }
+
+    static inline int sReleased = 0;
+};
+
+KZEM_DEFINE_OBJECT(SharedAsset);
+SharedAsset::SharedAsset(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
+SharedAsset::~SharedAsset() = default;
+
 TEST_F(Scene, AssetInstancesAreReleasedOnceUnlessTheyAreGone)
 {
-    static int released;
-    released = 0;
-    KZemScene::sReleaseAssetInstance = [](KZemObject* object) {
-        return object->GetName() == std::string("shared") && ++released;
-    };
-    KZemObject* gone = KZemObject::Create(manager, "shared");
-    const Weak shared = KZemObject::Create(manager, "shared");
+    SharedAsset::sReleased = 0;
+    SharedAsset::ClassId = manager->Internal_RegisterZemClass(
+        "SharedAsset", KZemObject::ClassId, &KZemObjectBinding<SharedAsset>::CreateFunction);
+    KZemObject* gone = SharedAsset::Create(manager, "shared");
+    const Weak shared = SharedAsset::Create(manager, "shared");
     const Weak plain = KZemObject::Create(manager, "plain");
     for (KZemObject* object : {gone, shared.Get(), shared.Get(), plain.Get()})
         scene->AddAssetInstances(object);
@@ -327,8 +349,7 @@ TEST_F(Scene, AssetInstancesAreReleasedOnceUnlessTheyAreGone)
     scene->Clear();
     EXPECT_EQ(plain.Get(), nullptr);
     scene->Destroy();
-    KZemScene::sReleaseAssetInstance = nullptr;
-    EXPECT_EQ(released, 1);
+    EXPECT_EQ(SharedAsset::sReleased, 1);
     EXPECT_NE(shared.Get(), nullptr);
 }
 

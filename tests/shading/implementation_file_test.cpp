@@ -3,6 +3,7 @@
 #include "tests/shading/shading_fixture.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/shading/assets/memory_asset_library.h"
 #include "zemfilesdk/shading/binding/binding_functions.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/shading/binding/implementation.h"
@@ -153,6 +154,20 @@ TEST_F(ImplementationFile, ReferencesLeadToTheirOriginalsEvenPastALostFile)
     KZemImplementation* original = Add(nullptr, "DirectX", "HLSL");
     material->AddImplementation(original->TypedClone(nullptr, KZemObject::eReferenceClone));
     EXPECT_EQ(GetImplementation(reference, kHLSL), original);
+}
+
+TEST_F(ImplementationFile, AnAssetPlatformFindsTheFileAndItsLocations)
+{
+    folder.Write("shaders/library/foo.xml", kDescription);
+    const std::string shader = folder.Write("shaders/library/a.fx");
+    KZemMemoryAssetLibraryManager assets(folder.Path().c_str());
+    KZemObject* object = KZemObject::Create(manager, "");
+    Name(object, kHLSL, "library/foo.xml");
+    EXPECT_EQ(GetImplementation(object, kHLSL, *assets.pathResolver()), nullptr);
+    assets.pathResolver()->addSearchPath("shaders");
+    const KZemImplementation* it = GetImplementation(object, kHLSL, *assets.pathResolver());
+    ASSERT_NE(it, nullptr);
+    EXPECT_EQ(Text(it->GetRootTable()->mDescAbsoluteURL.Get().ConvertToFileName()), shader + "|");
 }
 
 TEST_F(ImplementationFile, HostResolvesTheFileAndItsLocations)

@@ -244,6 +244,8 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
 
 private:
+    friend struct KZemConversion;
+
     bool HasKey(int index) const { return mCurve && index >= 0 && index < mCurve->KeyGetCount(); }
     // Whether a key may be written there; room for it is made.
     bool MakeRoom(int index);

@@ -134,7 +134,10 @@ bool KDir::IsEmpty(const char* path) const
 
 bool FileExist(const char* path)
 {
-    return path && *path && KFile().Open(path, "rb");
+    platform::FileStatus status;
+    if (!path || !*path || !platform::GetStatus(path, status) || status.isFolder) return false;
+    // Opening a pipe would wait for its writer.
+    return !platform::IsRegularFile(path) || KFile().Open(path, "rb");
 }
 
 bool FileIsReadOnly(const char* path)

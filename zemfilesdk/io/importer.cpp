@@ -13,6 +13,7 @@
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/system_unit.h"
+#include "zemfilesdk/shading/assets/asset_platform.h"
 
 namespace zemsdk_vq_infra {
 
@@ -118,8 +119,11 @@ void TakeMediaFolder(KZemDocument& document, KZemXRefManager& references,
 {
     KZemProperty folder = document.FindProperty("zem_zmf");
     if (!folder.IsValid()) return;
-    // WAITS FOR `IPathResolver`: it is handed the path too.
-    if (resolver) references.AddXRefProject("ZMFPath", KZemGet<KString>(folder).Buffer());
+    if (resolver) {
+        const KString path = KZemGet<KString>(folder);
+        resolver->addSearchPath(path.Buffer());
+        references.AddXRefProject("ZMFPath", path.Buffer());
+    }
     folder.Destroy();
 }
 

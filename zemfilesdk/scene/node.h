@@ -322,6 +322,35 @@ public:
     void SetDefaultR(const KZemVector4& rotation);
     void SetDefaultS(const KZemVector4& scaling);
 
+    // States: a local and a global transform that belong to no take. A caller fills one side and has the
+    // other computed. A computation passes over a node, and all below it, whose state has its id already; a
+    // new state has the id 0xFFFFFFFF. Filling a state leaves its id.
+
+    unsigned int GetLocalStateId() const;
+    unsigned int GetGlobalStateId() const;
+    void SetLocalStateId(unsigned int id, bool recursive);
+    void SetGlobalStateId(unsigned int id, bool recursive);
+    void GetLocalState(KZemVector4& t, KZemVector4& r, KZemVector4& s) const;
+    void SetLocalState(const KZemVector4& t, const KZemVector4& r, const KZemVector4& s);
+    KZemXMatrix& GetGlobalState();
+    void SetGlobalState(const KZemXMatrix& matrix);
+    /// Limits are applied to this node only.
+    void SetLocalStateFromCurrentTake(KTime time, bool recursive, bool applyLimits = false);
+    void SetLocalStateFromDefaultTake(bool recursive, bool applyLimits = false);
+    /// From the local states of the node and its ancestors. Only this node aims, by the global states that
+    /// its target and its up node have at the moment.
+    void ComputeGlobalState(unsigned int id, bool recursive, EPivotSet set = eSourceSet,
+                            bool applyTarget = false);
+    /// From the global states of the node and its parent. That of the parent is computed first, unless it has
+    /// this id.
+    void ComputeLocalState(unsigned int id, bool recursive);
+    /// The chosen parts of the local state with their pivots. Not the node's local matrix: all angles count
+    /// as XYZ, active or not, and the post-rotation isn't inverted.
+    KZemXMatrix GetLXFromLocalState(bool t, bool r, bool s, bool scalingOffset) const;
+    /// Sets the three properties, and keys them in the scene's current take.
+    void SetCurrentTakeFromLocalState(KTime time, bool recursive);
+    void SetDefaultTakeFromLocalState(bool recursive);
+
     /// Counts as a change of the node: ask anew for each change that is made through the pointer.
     KQDTransform* GetQDTransform();
     KZemNodeLimits& GetLimits();
@@ -366,6 +395,24 @@ public:
     void ResetPivotSet(EPivotSet set);
     /// Resets both pivot sets of this node alone. The takes stay.
     void Reset();
+
+    // The same motion by other pivots, for this node and all below it. Curves are sampled anew at the frame
+    // rate; one that isn't above 0 counts as 30. Limits stay as they are.
+
+    /// Gives the values and the curves of the current take what the target set needs to move the node as the
+    /// other set does. The difference of the geometric offsets is baked into the geometry: into one that
+    /// several nodes share, that of the first.
+    void ConvertPivotAnimationRecursive(EPivotSet target, double frameRate, bool reduceKeys = true);
+    /// An older and rougher form: it knows only the rotation pivot and offset and the pre- and
+    /// post-rotation, changes no property, and moves the pivot of the geometry without baking it.
+    void ConvertPivotAnimation(EPivotSet target, double frameRate, bool reduceKeys = true);
+    /// Empties both sets and converts every take. With `keepPivots` the origin of each node stays where it
+    /// is; without, it moves to the rotation pivot.
+    void ResetPivotSetAndConvertAnimation(double frameRate = 30, bool reduceKeys = false,
+                                          bool keepPivots = true);
+    /// Moves the origin of each node that has a parent to its rotation pivot; geometry, children, skins and
+    /// bind poses make up for it. The offset is added to this node's place.
+    void SetRotationPivotAsCenterRecursive(KZemVector4 offset = KZemVector4(0, 0, 0));
 
     /// What the property says.
     bool GetRotationActive() const;

@@ -63,6 +63,8 @@ KZemNode& KZemNode::DeepCopy(const KZemNode& source, bool cloneAttributes)
     }
     if (own.mCurrentTakeCache) own.mCurrentTakeCache->Reset();
     if (own.mDefaultTakeCache) own.mDefaultTakeCache->Reset();
+    if (own.mLocalState) own.mLocalState->Reset();
+    if (own.mGlobalState) own.mGlobalState->Reset();
     // The whole engine, and so the pivots that it has loaded.
     own.mLimits = other.mLimits;
     mCullingType = source.mCullingType;

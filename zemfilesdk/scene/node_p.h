@@ -88,6 +88,20 @@ struct KZemTRSCache {
     }
 };
 
+/// A transform that belongs to no take. Of a local one the rotation is that of the angles alone, in the
+/// engine's order.
+struct KZemState {
+    static constexpr uint32_t kNoId = UINT32_MAX;
+
+    uint32_t mId = kNoId;
+    KZemXMatrix mMatrix;
+    KgeTVector mTranslation;
+    KgeRMatrix mRotation;
+    KgeSMatrix mScaling;
+
+    void Reset() { mId = kNoId; }
+};
+
 struct KZemLinkToCharacter {
     KZemCharacter* mCharacter;
     int32_t mLinkType;
@@ -128,6 +142,9 @@ struct KZemNodePrivate {
     /// Made when the node is first evaluated.
     std::unique_ptr<KZemNode_internal::KZemTRSCache> mCurrentTakeCache;
     std::unique_ptr<KZemNode_internal::KZemTRSCache> mDefaultTakeCache;
+    /// Made when they are first written.
+    std::unique_ptr<KZemNode_internal::KZemState> mLocalState;
+    std::unique_ptr<KZemNode_internal::KZemState> mGlobalState;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;
@@ -146,6 +163,11 @@ KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeNa
 /// Gives each property below `root` the value of the one of the same path below `fromRoot`, where there is
 /// one.
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
+
+/// The global rotation of a node that aims from `position` at `target`, with its Y axis leaning towards the
+/// place `up` or, without one, along Y. False, with nothing written, when it stands on the target.
+bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVector& position,
+                        const KgVector& target, const KgVector* up);
 
 // The sources of a class. A null object has none.
 

@@ -265,17 +265,14 @@ private:
         KZemNode* target = node.GetTarget();
         if (!target) return global.mMatrix;
         const KgVector position = GetPosition(global);
-        const KgVector ahead = GetPosition(GetGlobal(*target)) - position;
-        if (ahead.Length() == 0) return global.mMatrix;
         KZemNode* upNode = node.GetTargetUp();
-        const KgVector up = upNode ? GetPosition(GetGlobal(*upNode)) - position : KgVector(0, 1, 0);
+        const KgVector up = upNode ? GetPosition(GetGlobal(*upNode)) : KgVector();
+        KgeRMatrix rotation;
+        if (!KZemGetAimRotation(rotation, node, position, GetPosition(GetGlobal(*target)),
+                                upNode ? &up : nullptr))
+            return global.mMatrix;
 
         const KZemNodePrivate& state = KZemNodePrivate::Of(node);
-        const KZemVector4& before = state.mPostTargetRotation;
-        KgeRMatrix rotation(before.x, before.y, before.z);
-        KgeRotationMult(rotation, GetAimFrame(ahead.GetNormalizedVector(), up.GetNormalizedVector()),
-                        rotation);
-
         auto& aimed = GetCache(node).mAimedMatrix;
         if (!aimed) aimed = std::make_unique<KZemXMatrix>();
         state.mTransform.GTRSM2GX(*aimed, {position.x, position.y, position.z}, rotation, global.mScaling);
@@ -298,6 +295,18 @@ KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeNa
 {
     KFCurveNode* channel = property.GetKFCurveNode(false, takeName);
     return channel && std::strcmp(channel->GetName(), name) != 0 ? channel->FindRecursive(name) : channel;
+}
+
+bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVector& position,
+                        const KgVector& target, const KgVector* up)
+{
+    const KgVector ahead = target - position;
+    if (ahead.Length() == 0) return false;
+    const KgVector lean = up ? *up - position : KgVector(0, 1, 0);
+    const KZemVector4& before = KZemNodePrivate::Of(node).mPostTargetRotation;
+    KgeRotationMult(rotation, GetAimFrame(ahead.GetNormalizedVector(), lean.GetNormalizedVector()),
+                    KgeRMatrix(before.x, before.y, before.z));
+    return true;
 }
 
 // The current take.

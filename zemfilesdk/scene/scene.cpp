@@ -16,12 +16,11 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/assets/asset_platform.h"
 
 namespace zemsdk_vq_infra {
 
 KZEM_BIND_OBJECT(KZemScene);
-
-bool (*KZemScene::sReleaseAssetInstance)(KZemObject*) = nullptr;
 
 namespace {
 
@@ -66,8 +65,11 @@ struct KZemScenePrivate {
         // One may take others along.
         for (const auto& [id, instance] : std::exchange(mAssetInstances, {})) {
             KZemObject* object = instance.Get();
-            const auto release = KZemScene::sReleaseAssetInstance;
-            if (object && !(release && release(object))) object->Destroy();
+            if (auto* asset = dynamic_cast<quillmar::platform::assets::IAssetInstance*>(object)) {
+                asset->release();
+            } else if (object) {
+                object->Destroy();
+            }
         }
     }
 

@@ -167,12 +167,8 @@ public:
     KSet* AddTakeTimeWarpSet(const char* takeName);
     /// The latest of that name; failing that, of a name that differs only in case.
     KSet* GetTakeTimeWarpSet(const char* takeName) const;
-    /// The object is released with the scene.
+    /// The object goes with the scene: one that is an `IAssetInstance` is released, any other destroyed.
     void AddAssetInstances(KZemObject* object);
-    /// Releases an object that stands for an asset of a library and answers true; any other is destroyed by
-    /// the scene. Set by the class of such objects, which stands above scenes.
-    // WAITS FOR the asset instances of libraries: setting it.
-    static bool (*sReleaseAssetInstance)(KZemObject* object);
 
 protected:
     void Construct(const KZemObject* from) override;

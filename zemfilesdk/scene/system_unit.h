@@ -5,8 +5,12 @@
 
 namespace zemsdk_vq_infra {
 
+template <class T>
+class KArrayTemplate;
+class KFCurve;
 class KZemNode;
 class KZemScene;
+class KZemXMatrix;
 
 /// A unit of length: how many centimetres it measures, and an extra factor for the scaling of top-level nodes
 /// when a scene is converted to it.
@@ -61,6 +65,7 @@ public:
 
     /// Makes this the unit of the scene, which keeps its size in the world. The change is put into the
     /// children of the root node; the second form puts it into the scaling of a node made for that purpose.
+    /// A scene whose scale factor isn't above 0 stays as it is, and so does any scene for such a unit.
     void ConvertScene(KZemScene* scene,
                       const KZemUnitConversionOptions& options = DefaultConversionOptions) const;
     void ConvertScene(KZemScene* scene, KZemNode* node,
@@ -73,7 +78,33 @@ protected:
     /// From the second scale factor to the first.
     double GetConversionFactor(double target, double source) const;
 
+    /// With `subtree` the start node carries the change, and its children keep their transforms.
+    void ConvertChildren(KZemNode* start, const KZemSystemUnit& source, bool subtree,
+                         const KZemUnitConversionOptions& options) const;
+    /// To the scaling of the node, or to that of each of its children; not to any curve.
+    void ApplyMultiplier(KZemNode* node, bool children) const;
+    void ConvertFCurve(const KArrayTemplate<KFCurve*>& curves, double factor) const;
+    void ConvertSTProperties(const KArrayTemplate<KZemNode*>& nodes, double factor) const;
+    void ConvertSProperty(const KArrayTemplate<KZemNode*>& nodes, double factor) const;
+    /// For a node whose translation and scaling have been multiplied. The pivots follow from the old ones
+    /// alone, so the local matrix that the node had isn't read.
+    void AdjustPivots(KZemNode* node, double factor, const KZemXMatrix& oldLocal) const;
+    void AdjustLimits(KZemNode* node, double factor) const;
+    void AdjustCluster(KZemNode* node, double factor) const;
+    /// Of the curve in the current take.
+    void AdjustLightIntensity(KZemNode* node, double factor) const;
+    void AdjustPhotometricLightProperties(KZemNode* node, double factor) const;
+    void AdjustCameraClipPlanes(KZemNode* node, double factor) const;
+    void AdjustPoses(KZemScene* scene, double factor) const;
+
 private:
+    friend class KZemRootNodeUtility;
+
+    /// Whether the source is another unit, and both measure something.
+    bool CanConvertFrom(const KZemSystemUnit& source) const;
+    /// The local transforms below a node, with their animation and limits.
+    void ConvertTransforms(KZemNode& start, double factor, const KZemUnitConversionOptions& options) const;
+
     double mScaleFactor;
     double mMultiplier;
 };

@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/math/color.h"
+#include "zemfilesdk/shading/assets/asset_platform.h"
 #include "zemfilesdk/shading/binding/binding_operator.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/shading/binding/entry_view.h"
@@ -237,6 +238,16 @@ const KZemImplementation* FindDescribed(const KZemObject& object, const char* ki
     return LoadImplementationFile(resolve ? url : path, filter, &object, resolve);
 }
 
+KZemResolvePath Through(quillmar::platform::assets::IPathResolver& resolver)
+{
+    return [&resolver](const KString& path, KString& resolved) {
+        quillmar::platform::core::string::UTF8String answer;
+        const bool isFound = resolver.resolve(path.Buffer(), answer);
+        resolved = answer.value();
+        return isFound;
+    };
+}
+
 }  // namespace
 
 KZemImplementation* LoadImplementationFile(const char* path, const KZemImplementationFilter& filter,
@@ -293,6 +304,19 @@ const KZemImplementation* GetImplementation(const KZemObject* object, const char
 const KZemImplementation* GetImplementation(const KZemObject* object, const char* implementationKind)
 {
     return GetImplementation(object, implementationKind, KZemResolvePath());
+}
+
+const KZemImplementation* GetImplementation(const KZemObject* object, const char* implementationKind,
+                                            quillmar::platform::assets::IPathResolver& resolver)
+{
+    return GetImplementation(object, implementationKind, Through(resolver));
+}
+
+KZemImplementation* LoadImplementationFile(const char* path, const KZemImplementationFilter& filter,
+                                           const KZemObject* object,
+                                           quillmar::platform::assets::IPathResolver& resolver)
+{
+    return LoadImplementationFile(path, filter, object, Through(resolver));
 }
 
 }  // namespace zemsdk_vq_infra

@@ -2,6 +2,10 @@
 
 #include "zemfilesdk/export.h"
 
+namespace quillmar::platform::assets {
+class IPathResolver;
+}
+
 namespace zemsdk_vq_infra {
 
 class KZemImplementation;
@@ -22,7 +26,14 @@ ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
 ZEMSDK_API KZemImplementation*
 LoadImplementationFile(const char* path, const KZemImplementationFilter& filter, const KZemObject* object);
 
-// WAITS FOR `IPathResolver`: both functions with an `IPathResolver&` as the last argument. They hand its
-// `resolve` to the forms in `implementation_file_p.h`.
+/// The same with a host's resolver, which finds the description file and is asked first for the files that it
+/// names.
+ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
+                                                       const char* implementationKind,
+                                                       quillmar::platform::assets::IPathResolver& resolver);
+ZEMSDK_API KZemImplementation* LoadImplementationFile(const char* path,
+                                                      const KZemImplementationFilter& filter,
+                                                      const KZemObject* object,
+                                                      quillmar::platform::assets::IPathResolver& resolver);
 
 }  // namespace zemsdk_vq_infra

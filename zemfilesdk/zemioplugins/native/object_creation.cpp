@@ -6,6 +6,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/assets/asset_platform.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -78,11 +79,9 @@ KZemObject* WithTemplate(KZemObject* object, RecordReadForm& form)
 
 }  // namespace
 
-bool IsAssetInstance(const KZemObject&)
+bool IsAssetInstance(const KZemObject& object)
 {
-    // WAITS FOR `KZemAssetReferenceContext`: until the platform's `IAssetInstance` is there, no object is
-    // one.
-    return false;
+    return dynamic_cast<const quillmar::platform::assets::IAssetInstance*>(&object) != nullptr;
 }
 
 kZemClassId FindClassId(const char* typeName, const char* subType, const KZemSdkManager& manager)

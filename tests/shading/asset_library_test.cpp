@@ -1,0 +1,363 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <sstream>
+
+#include <zlib.h>
+
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/shading/assets/memory_asset_library.h"
+
+using namespace zemsdk_vq_infra;
+using namespace quillmar::platform::assets;
+using quillmar::platform::core::io::FileDataStream;
+using P = IPropertyConstTable::IProperty;
+
+namespace {
+
+template <class T>
+auto Own(T* thing)
+{
+    const auto release = [](T* owned) { owned->release(); };
+    return std::unique_ptr<T, decltype(release)>(thing, release);
+}
+
+P& Property(IAssetInstance& instance, int index)
+{
+    IPropertyTable* table = instance.properties(index);
+    P* property = table->current();
+    instance.releaseProperties(table);
+    return *property;
+}
+
+template <class Value>
+Value& ValueOf(IAssetInstance& instance, int index)
+{
+    return dynamic_cast<Value&>(*Property(instance, index).value());
+}
+
+std::string NameOf(const IAssetInstance& instance)
+{
+    return Own(instance.descriptor())->name().value();
+}
+
+/// All that the interfaces tell.
+std::string Dump(const IAssetInstance& instance)
+{
+    std::ostringstream out;
+    out << std::hexfloat << NameOf(instance) << ' ' << instance.schema()->name().value() << ' '
+        << instance.schema()->typeName().value();
+    IPropertyConstTable* table = instance.constProperties(0);
+    for (; table->valid(); table->next()) {
+        const P& p = *table->current();
+        UTF8String first, second;
+        p.texts(first, second);
+        out << '\n'
+            << p.name().value() << ' ' << p.kind() << ' ' << p.flags() << ' ' << first.value() << '/'
+            << second.value() << ' ' << p.connectionEnabled() << ':';
+        const P::IValue* value = p.constValue();
+        for (int i = 0; value && i < value->count(); ++i) {
+            out << ' ';
+            if (auto* v = dynamic_cast<const P::IBinaryValue*>(value))
+                out << std::string(static_cast<const char*>(v->data(i)), v->size(i));
+            if (auto* v = dynamic_cast<const P::IStringValue*>(value)) out << v->get(i).value();
+            if (auto* v = dynamic_cast<const P::IUriValue*>(value)) out << v->get(i).value();
+            if (auto* v = dynamic_cast<const P::IBooleanValue*>(value)) out << v->get(i);
+            if (auto* v = dynamic_cast<const P::IIntegerValue*>(value)) out << v->get(i);
+            if (auto* v = dynamic_cast<const P::IScalarValue*>(value)) out << v->get(i) << '@' << v->unit();
+            if (auto* v = dynamic_cast<const P::IColorValue*>(value)) {
+                double r, g, b, a;
+                v->get(r, g, b, a, i);
+                out << r << ',' << g << ',' << b << ',' << a;
+            }
+        }
+        for (int i = 0; i < p.connectionCount(); ++i) out << " <" << NameOf(*Own(p.connection(i)));
+    }
+    instance.releaseConstProperties(table);
+    return out.str();
+}
+
+struct Prefixer : IAssetSerializer::IPathSerializer {
+    void serializePath(const IString& path, IString& stored) override
+    {
+        stored.set(UTF8String(prefix).concat(path));
+        ++calls;
+    }
+    const char* prefix = "";
+    int calls = 0;
+};
+
+class AssetLibrary : public testing::Test {
+protected:
+    AssetLibrary()
+    {
+        assets.AddSchema("Bitmap", "texture", {{"Files", P::eUri, P::eList, 0}, {"Input", P::eReference}});
+    }
+
+    IAssetInstance* Make(const char* schema, const char* name)
+    {
+        return assets.createInstance(assets.findSchema(schema), "", name);
+    }
+
+    /// Into `file`; answers the id.
+    UTF8String Save(IAssetInstance& instance, bool embed = false)
+    {
+        const auto library = Own(assets.createLibrary({}));
+        library->setOptions({{embed}});
+        UTF8String id;
+        EXPECT_TRUE(library->addInstance(&instance, id));
+        FileDataStream stream(file, L"wb+", 4096);
+        EXPECT_TRUE(stream.open());
+        library->serialize(stream, paths);
+        return id;
+    }
+
+    IAssetInstance* Read(const UTF8String& id)
+    {
+        const auto reader = Own(assets.createLibraryReader());
+        FileDataStream stream(file, L"rb+", 4096);
+        return reader->read(stream, assets.GetLibraryRequest()) ? reader->findInstance(id) : nullptr;
+    }
+
+    IAssetInstance* MakeBitmap(const std::vector<std::string>& files)
+    {
+        IAssetInstance* bitmap = Make("Bitmap", "bitmap");
+        auto& uris = ValueOf<P::IUriValue>(*bitmap, 0);
+        uris.resize(int(files.size()));
+        for (int i = 0; i < uris.count(); ++i) uris.set(files[size_t(i)].c_str(), i);
+        return bitmap;
+    }
+
+    TemporaryFolder folder;
+    const WideString file = UTF8String((folder / "library\xFF").c_str());
+    KZemMemoryAssetLibraryManager assets{folder.Path().c_str()};
+    Prefixer paths;
+};
+
+TEST(AssetStrings, AnyBytesSurviveAWideString)
+{
+    const struct {
+        const char* bytes;
+        std::wstring wide;
+    } cases[] = {
+        {"", L""},
+        {"w\xC3\xB6\xE2\x82\xAC\xF0\x9F\x8C\xB2", L"w\u00F6\u20AC\U0001F332"},
+        {"w\xF6x", {L'w', 0xDCF6, L'x'}},
+        {"\xC0\xAF", {0xDCC0, 0xDCAF}},
+        {"\xED\xB2\x80", {0xDCED, 0xDCB2, 0xDC80}},
+        {"\xF4\x90\x80\x80", {0xDCF4, 0xDC90, 0xDC80, 0xDC80}},
+        {"\xE2\x82", {0xDCE2, 0xDC82}},
+    };
+    for (const auto& c : cases) {
+        const WideString wide{UTF8String(c.bytes)};
+        EXPECT_EQ(wide.string(), c.wide);
+        EXPECT_STREQ(UTF8String(wide).value(), c.bytes);
+    }
+    EXPECT_EQ(UTF8String("abc").substr(1, 9), "bc");
+    EXPECT_TRUE(UTF8String("abc").substr(9).isEmpty());
+}
+
+TEST_F(AssetLibrary, AStreamReadsWhatItWroteAndTellsOfAFullDisk)
+{
+    FileDataStream stream(file, L"wb+", 2);
+    char text[8] = {};
+    EXPECT_EQ(stream.write("x", 1), 0u);
+    ASSERT_TRUE(stream.open() && stream.write("abcde", 5) == 5 && stream.open());
+    EXPECT_EQ(stream.rseek(-4, 2), 1);
+    EXPECT_EQ(stream.read(text, 1) + stream.write("C", 1) + stream.read(text + 1, 6), 4u);
+    EXPECT_STREQ(text, "bde");
+    EXPECT_TRUE(stream.close());
+    EXPECT_EQ(folder.Read("library\xFF"), "abCde");
+
+    FileDataStream full(L"/dev/full", L"wb", 1 << 16);
+    ASSERT_TRUE(full.open());
+    EXPECT_THROW(Own(assets.createLibrary({}))->serialize(full, paths), std::runtime_error);
+    EXPECT_FALSE(full.close());
+}
+
+TEST_F(AssetLibrary, SchemasAreCheckedAndNameThemselves)
+{
+    const std::vector<KZemAssetPropertyDefinition> unsound[] = {
+        {{"a", P::eInteger}, {"a", P::eColor}}, {{"a", P::eScalar, 0, 0}},
+        {{"a", P::eScalar, P::eList, -1}},      {{"a", P::eBoolean, P::eList, 0}},
+        {{"BaseSchema", P::eInteger}},
+    };
+    for (const auto& properties : unsound) EXPECT_FALSE(assets.AddSchema("Bad", "", properties));
+    EXPECT_FALSE(assets.AddSchema("Bitmap", "", {}));
+    EXPECT_EQ(Make("Bad", ""), nullptr);
+    const auto bitmap = Own(Make("Bitmap", "b"));
+    EXPECT_EQ(Dump(*bitmap), "b Bitmap texture\nFiles 4 4 / 1:\nInput 9 0 / 1:\nBaseSchema 2 0 / 1: Bitmap");
+    EXPECT_THROW(ValueOf<P::IUriValue>(*bitmap, 0).get(0), std::out_of_range);
+}
+
+TEST_F(AssetLibrary, AnIdStandsForOneInstance)
+{
+    const auto library = Own(assets.createLibrary({}));
+    const auto first = Own(Make("Bitmap", "same"));
+    UTF8String id, again, other;
+    ASSERT_TRUE(library->addInstance(first.get(), id) && library->addInstance(first.get(), again));
+    ASSERT_TRUE(library->addInstance(Own(Make("Bitmap", "same")).get(), other));
+    EXPECT_EQ(id, again);
+    EXPECT_NE(id, other);
+    EXPECT_FALSE(library->addInstance(Own(assets.createInstance(first->schema(), id, "")).get(), other));
+    Save(*first);
+    EXPECT_EQ(Read(other), nullptr);
+}
+
+TEST_F(AssetLibrary, EveryKindOfValueAndACircleComeBackWithoutTheSchemas)
+{
+    ASSERT_TRUE(assets.AddSchema("All", "materialappearance",
+                                 {{"Blob", P::eBinary},
+                                  {"Texts", P::eText, P::eList, 2},
+                                  {"File", P::eUri},
+                                  {"On", P::eBoolean},
+                                  {"Choice", P::eChoice, 0x80000001, 1, "first", "second"},
+                                  {"Matrix", P::eScalar, P::eDistance, 16},
+                                  {"Colors", P::eColor, P::eList, 2},
+                                  {"Maps", P::eReferenceList},
+                                  {"Odd", 99}}));
+    const auto material = Own(Make("All", "Model::m"));
+    ValueOf<P::IBinaryValue>(*material, 0).setData("a\0b", 3);
+    ValueOf<P::IStringValue>(*material, 1).set("a::b \"\xFF\"\n", 1);
+    ValueOf<P::IUriValue>(*material, 2).set("wood.png");
+    ValueOf<P::IBooleanValue>(*material, 3).set(true);
+    ValueOf<P::IIntegerValue>(*material, 4).set(-7);
+    ValueOf<P::IScalarValue>(*material, 5).set(0.1, 15);
+    ValueOf<P::IScalarValue>(*material, 5).set(NAN, 3);
+    ValueOf<P::IScalarValue>(*material, 5).setUnit(0x2016);
+    ValueOf<P::IColorValue>(*material, 6).set(0.25, -1, 2, 0.5, 1);
+    Property(*material, 6).setConnectionEnabled(false);
+    const auto bitmap = Own(MakeBitmap({"", "b.png"}));
+    for (IAssetInstance* source : {bitmap.get(), material.get(), bitmap.get()})
+        Property(*material, 7).connect(source);
+    Property(*bitmap, 1).connect(material.get());
+    const UTF8String id = Save(*material);
+
+    auto reader = Own(KZemMemoryAssetLibraryManager("/").createLibraryReader());
+    FileDataStream stream(file, L"rb+", 4096);
+    ASSERT_TRUE(reader->read(stream, nullptr));
+    const auto read = Own(reader->findInstance(id));
+    reader.reset();
+    ASSERT_NE(read, nullptr);
+    EXPECT_EQ(Dump(*read), Dump(*material));
+    EXPECT_NE(Dump(*read).find("Colors 8 4 / 0: 0x0p+0,0x0p+0,0x0p+0,0x0p+0 0x1p-2,-0x1p+0,0x1p+1,0x1p-1\n"),
+              std::string::npos);
+    const auto readBitmap = Own(Property(*read, 7).connection(0));
+    EXPECT_EQ(Dump(*readBitmap), Dump(*bitmap));
+    EXPECT_EQ(Own(Property(*readBitmap, 1).connection(0)).get(), read.get());
+    EXPECT_EQ(Property(*read, 7).connection(3), nullptr);
+}
+
+TEST_F(AssetLibrary, ALongChainIsStoredReadAndFreed)
+{
+    constexpr int kLength = 50000;
+    IAssetInstance* head = Make("Bitmap", "end");
+    for (int i = 0; i < kLength; ++i) {
+        const auto rest = Own(head);
+        head = Make("Bitmap", "");
+        Property(*head, 1).connect(rest.get());
+    }
+    IAssetInstance* link = Read(Save(*Own(head)));
+    int length = -1;
+    for (; link; ++length) link = Property(*Own(link), 1).connection(0);
+    EXPECT_EQ(length, kLength);
+}
+
+TEST_F(AssetLibrary, FilesOfOneNameStayApartAndReplaceNothing)
+{
+    folder.Write("textures/wood.png", "oak");
+    assets.pathResolver()->addSearchPath("textures");
+    const auto bitmap = Own(MakeBitmap({"wood.png", "file://" + folder.Write("b/wood.png", "pine"),
+                                        folder / "textures/wood.png", folder.Write("empty"), "lost.png"}));
+    paths.prefix = "stored/";
+    EXPECT_EQ(ValueOf<P::IUriValue>(*Own(Read(Save(*bitmap))), 0).get(0), "stored/wood.png");
+    const auto read = Own(Read(Save(*bitmap, true)));
+    EXPECT_EQ(paths.calls, 10);
+    const auto& uris = ValueOf<P::IUriValue>(*read, 0);
+    EXPECT_EQ(uris.get(0).find("qmp:?asset=/"), 0u);
+    EXPECT_EQ(uris.get(0), uris.get(2));
+    EXPECT_EQ(uris.get(4), "stored/lost.png");
+
+    IAssetLibrary* library = assets.openLibrary(file);
+    ASSERT_NE(library, nullptr);
+    const auto extract = [&](int index, const char* into, bool overwrite = false) -> std::string {
+        UTF8String path;
+        if (!library->extractFile(path, uris.get(index), (folder / into).c_str(), overwrite)) return "failed";
+        const std::string name = path.substr(folder.Path().size() + 1).value();
+        return name + "=" + folder.Read(name);
+    };
+    EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
+    EXPECT_EQ(extract(1, "new/media"), "new/media/wood_1.png=pine");
+    EXPECT_EQ(extract(0, "new/media"), "new/media/wood.png=oak");
+    EXPECT_EQ(extract(3, "new/media"), "new/media/empty=");
+    EXPECT_EQ(extract(4, "new/media"), "failed");
+    EXPECT_EQ(extract(0, "b"), "b/wood_1.png=oak");
+    EXPECT_EQ(extract(1, "b"), "b/wood_1_1.png=pine");
+    EXPECT_EQ(folder.Read("b/wood.png"), "pine");
+    EXPECT_EQ(extract(0, "b", true), "b/wood.png=oak");
+    EXPECT_EQ(extract(0, "empty"), "failed");
+    assets.closeLibrary(library);
+}
+
+TEST_F(AssetLibrary, DamageIsRefusedOrChangesNothing)
+{
+    const auto bitmap = Own(MakeBitmap({"a.png"}));
+    Property(*bitmap, 1).connect(bitmap.get());
+    const UTF8String id = Save(*bitmap);
+    const std::string whole = folder.Read("library\xFF");
+    for (size_t i = 0; i < whole.size(); ++i) {
+        std::string changed = whole;
+        changed[i] ^= char(1 << i % 8);
+        for (const std::string& bytes : {whole.substr(0, i), changed}) {
+            // Some file systems wait for the disk when a file is emptied.
+            std::filesystem::remove(folder / "library\xFF");
+            folder.Write("library\xFF", bytes);
+            const auto read = Own(Read(id));
+            const auto opened = Own(assets.openLibrary(file));
+            EXPECT_EQ(read == nullptr, opened == nullptr) << i;
+            EXPECT_TRUE(!read || Dump(*read) == Dump(*bitmap)) << i;
+        }
+    }
+}
+
+TEST_F(AssetLibrary, AStrangersFileNameStaysInsideTheFolder)
+{
+    const auto open = [&](const std::string& name, int version) {
+        uLong sum = 0;
+        const auto add = [&](uint64_t number) {
+            sum = crc32(sum, reinterpret_cast<const Bytef*>(&number), 8);
+        };
+        KZem engine;
+        EXPECT_TRUE(engine.ProjectCreateDirect((folder / "forged").c_str(), nullptr, true, false));
+        engine.FieldWriteI("AssetLibrary", version);
+        add(uint64_t(version));
+        engine.FieldWriteBegin("File");
+        for (const std::string& text : {std::string("qmp:?asset=/x"), name, std::string("evil")}) {
+            engine.FieldWriteR(text.data(), int(text.size()));
+            add(text.size());
+            sum = crc32(sum, reinterpret_cast<const Bytef*>(text.data()), uInt(text.size()));
+        }
+        engine.FieldWriteEnd();
+        engine.FieldWriteI("Checksum", int(sum));
+        EXPECT_TRUE(engine.ProjectClose());
+        return Own(assets.openLibrary(UTF8String((folder / "forged").c_str())));
+    };
+    EXPECT_EQ(open("x", 2), nullptr);
+    folder.Write("media/other");
+    std::filesystem::create_directory_symlink(folder.Path(), folder / "media/link");
+    const struct {
+        const char* name;
+        std::string path;
+    } cases[] = {{"../../a/x", folder / "media/a/x"}, {"/y", folder / "media/y"}, {"..", ""}, {"link/x", ""}};
+    for (const auto& c : cases) {
+        const auto library = open(c.name, 1);
+        ASSERT_NE(library, nullptr);
+        UTF8String path;
+        EXPECT_EQ(library->extractFile(path, "qmp:?asset=\\x", (folder / "media").c_str(), false),
+                  !c.path.empty());
+        EXPECT_EQ(path.value(), c.path);
+    }
+}
+
+}  // namespace

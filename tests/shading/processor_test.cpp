@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include <sys/stat.h>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/collection.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/shading/assets/embedded_files_accumulator.h"
+
+using namespace zemsdk_vq_infra;
+
+class StepRecorder : public KZemProcessor {
+    KZEM_DECLARE_OBJECT(StepRecorder);
+
+public:
+    std::string steps;
+    bool begins = true;
+
+protected:
+    bool internal_ProcessCollectionBegin(KZemCollection*) override
+    {
+        steps += "(";
+        return begins;
+    }
+    bool internal_ProcessCollectionEnd(KZemCollection*) override
+    {
+        steps += ")";
+        return false;
+    }
+    bool internal_ProcessObject(KZemObject* object) override
+    {
+        steps += object->GetName();
+        return false;
+    }
+};
+
+KZEM_DEFINE_OBJECT(StepRecorder);
+StepRecorder::StepRecorder(KZemSdkManager& manager, const char* name) : KZemProcessor(manager, name) {}
+StepRecorder::~StepRecorder() = default;
+
+namespace {
+
+class Processor : public ManagerFixture {
+protected:
+    Processor()
+    {
+        StepRecorder::ClassId = manager->Internal_RegisterZemClass(
+            "StepRecorder", KZemProcessor::ClassId, &KZemObjectBinding<StepRecorder>::CreateFunction);
+        manager->GetXRefManager().AddXRefProject("files", folder.Path().c_str());
+    }
+
+    static KZemProperty Name(const KZemProperty& parent, const char* property, const std::string& files)
+    {
+        KZemProperty url = KZemProperty::Create(parent, property, DTXRefUri);
+        KZemTypedProperty<zemURI>(url).Set(zemURI(files.c_str()));
+        return url;
+    }
+
+    /// "file=URL object.property#index ..." for each file.
+    std::vector<std::string> List(const KZemEmbeddedFilesAccumulator& accumulator) const
+    {
+        std::vector<std::string> lines;
+        const auto& files = accumulator.GetEmbeddedFiles();
+        for (auto file = files.Begin(); file != files.End(); ++file) {
+            std::set<std::string> uses;
+            const auto& consumers = file->GetValue().mConsumers;
+            for (auto user = consumers.Begin(); user != consumers.End(); ++user) {
+                for (auto use = user->GetValue().Begin(); use != user->GetValue().End(); ++use) {
+                    uses.insert(std::string(user->GetKey()->GetName()) + "." +
+                                use->GetValue().mPropName.Buffer() + "#" +
+                                std::to_string(use->GetValue().mIndex));
+                }
+            }
+            lines.push_back(std::string(file->GetKey().Buffer()).substr(folder.Path().size()) + "=" +
+                            file->GetValue().mUrl.Buffer());
+            for (const std::string& use : uses) lines.back() += " " + use;
+        }
+        return lines;
+    }
+
+    TemporaryFolder folder;
+    KZemCollection* collection = KZemCollection::Create(manager, "top");
+};
+
+TEST_F(Processor, MembersAreVisitedInOrderBetweenBeginAndEnd)
+{
+    StepRecorder* recorder = StepRecorder::Create(manager, "");
+    EXPECT_TRUE(recorder->ProcessCollection(collection));
+    KZemObject* first = KZemObject::Create(collection, "a");
+    KZemObject::Create(KZemCollection::Create(collection, "b"), "hidden");
+    EXPECT_TRUE(recorder->ProcessCollection(collection));
+    EXPECT_FALSE(recorder->ProcessObject(first));
+    recorder->begins = false;
+    EXPECT_FALSE(recorder->ProcessCollection(collection));
+    EXPECT_EQ(recorder->steps, "()(ab)a(");
+
+    KZemProcessor* plain = KZemProcessor::Create(manager, "");
+    EXPECT_FALSE(plain->ProcessObject(first));
+    EXPECT_TRUE(plain->ProcessCollection(collection));
+}
+
+TEST_F(Processor, AClonesClassAndNameAreTheOriginals)
+{
+    const StepRecorder* recorder = StepRecorder::Create(manager, "r");
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        const StepRecorder* clone = recorder->TypedClone(collection, type);
+        ASSERT_NE(clone, nullptr);
+        EXPECT_STREQ(clone->GetName(), "r");
+        EXPECT_TRUE(collection->IsConnectedSrcObject(clone));
+    }
+    EXPECT_EQ(recorder->Clone(nullptr, KZemObject::eNoClone), nullptr);
+}
+
+TEST_F(Processor, TheAccumulatorListsEachRegularFileWithItsUses)
+{
+    for (const char* name : {"a.png", "b.png", "skipped.png", "own.png", "sub/c.png"}) folder.Write(name);
+    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+    Name(collection->GetRootProperty(), "File", "own.png");
+    const KZemProperty one = KZemObject::Create(collection, "one")->GetRootProperty();
+    Name(one, "File", "lost.png|" + folder / "b.png" + "|pipe|sub|a.png");
+    const KZemProperty group = Name(one, "Group", "");
+    Name(group, "Skipped", "skipped.png");
+    KZemProperty text = KZemProperty::Create(one, "Text", DTString);
+    KZemTypedProperty<KString>(text).Set(KString("own.png"));
+    KZemDocument* inner = KZemDocument::Create(collection, "inner");
+    Name(inner->GetRootProperty(), "Skipped", "a.png");
+    Name(Name(KZemObject::Create(inner, "two")->GetRootProperty(), "Group", ""), "File", "b.png");
+
+    KSet2<KString> skipped;
+    skipped.Insert("Group|Skipped");
+    KZemEmbeddedFilesAccumulator accumulator(*manager, "", skipped);
+    KZemEmbeddedFilesAccumulator assigned = accumulator;
+    EXPECT_TRUE(accumulator.ProcessCollection(collection));
+    const std::vector<std::string> expected = {"/a.png=a.png inner.Skipped#0 one.File#4",
+                                               "/b.png=b.png one.File#1 two.Group|File#0"};
+    EXPECT_EQ(List(accumulator), expected);
+    EXPECT_TRUE(List(assigned).empty());
+    assigned = accumulator;
+    EXPECT_EQ(List(assigned), expected);
+    EXPECT_EQ(List(KZemEmbeddedFilesAccumulator(accumulator)), expected);
+}
+
+TEST_F(Processor, TheAccumulatorGetsThroughDeepCirclesEveryTime)
+{
+    KZemCollection* last = collection;
+    for (int i = 0; i < 30000; ++i) last = KZemCollection::Create(last, "last");
+    last->ConnectSrcObject(collection);
+    Name(last->GetRootProperty(), "File", "a.png");
+    KZemEmbeddedFilesAccumulator accumulator(*manager, "", {});
+    EXPECT_TRUE(accumulator.ProcessCollection(collection));
+    EXPECT_TRUE(List(accumulator).empty());
+    folder.Write("a.png");
+    EXPECT_TRUE(accumulator.ProcessObject(collection));
+    EXPECT_EQ(List(accumulator), std::vector<std::string>{"/a.png=a.png last.File#0"});
+}
+
+}  // namespace

@@ -1,0 +1,204 @@
+#include "zemfilesdk/shading/assets/asset_platform.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "zemfilesdk/platform/files.h"
+
+namespace files = zemsdk_vq_infra::platform;
+
+namespace quillmar::platform::core::string {
+
+namespace {
+
+static_assert(sizeof(wchar_t) == 4, "a wide character holds any code point");
+
+/// Added to a byte that belongs to no character.
+constexpr char32_t kStrayByte = 0xDC00;
+constexpr char32_t kReplacement = 0xFFFD;
+
+/// The forms of UTF-8, by the number of bytes that follow the first.
+constexpr struct {
+    unsigned char mMask;
+    unsigned char mLead;
+    char32_t mLowest;
+} kForms[] = {{0x80, 0x00, 0}, {0xE0, 0xC0, 0x80}, {0xF0, 0xE0, 0x800}, {0xF8, 0xF0, 0x10000}};
+
+bool IsCharacter(char32_t code)
+{
+    return code <= 0x10FFFF && (code < 0xD800 || code > 0xDFFF);
+}
+
+/// The length of the character that the text begins with; 0 when it begins with none.
+size_t Decode(std::string_view text, char32_t& code)
+{
+    const auto first = static_cast<unsigned char>(text[0]);
+    for (size_t more = 0; more < std::min(std::size(kForms), text.size()); ++more) {
+        if ((first & kForms[more].mMask) != kForms[more].mLead) continue;
+        code = char32_t(first - kForms[more].mLead);
+        for (const char byte : text.substr(1, more)) {
+            if ((byte & 0xC0) != 0x80) return 0;
+            code = code << 6 | char32_t(byte & 0x3F);
+        }
+        return code >= kForms[more].mLowest && IsCharacter(code) ? more + 1 : 0;
+    }
+    return 0;
+}
+
+void Encode(char32_t code, std::string& text)
+{
+    size_t more = std::size(kForms) - 1;
+    while (code < kForms[more].mLowest) --more;
+    text += char(kForms[more].mLead | code >> 6 * more);
+    while (more-- > 0) text += char(0x80 | (code >> 6 * more & 0x3F));
+}
+
+}  // namespace
+
+IString::~IString() = default;
+
+UTF8String::UTF8String(const WideString& wide)
+{
+    for (const wchar_t character : std::wstring_view(wide.string())) {
+        const auto code = char32_t(character);
+        if (code >= kStrayByte + 0x80 && code <= kStrayByte + 0xFF) {
+            mText += char(code - kStrayByte);
+        } else {
+            Encode(IsCharacter(code) ? code : kReplacement, mText);
+        }
+    }
+}
+
+const char* UTF8String::value() const
+{
+    return mText.c_str();
+}
+
+size_t UTF8String::length() const
+{
+    return mText.size();
+}
+
+void UTF8String::set(const char* text)
+{
+    mText = text ? text : "";
+}
+
+UTF8String UTF8String::substr(size_t start, size_t count) const
+{
+    return mText.substr(std::min(start, mText.size()), count).c_str();
+}
+
+UTF8String& UTF8String::concat(const UTF8String& other)
+{
+    mText += other.mText;
+    return *this;
+}
+
+void WideString::set(const UTF8String& text)
+{
+    mText.clear();
+    for (std::string_view rest = text.value(); !rest.empty();) {
+        char32_t code = 0;
+        const size_t length = Decode(rest, code);
+        mText += wchar_t(length > 0 ? code : kStrayByte + static_cast<unsigned char>(rest[0]));
+        rest.remove_prefix(std::max<size_t>(length, 1));
+    }
+}
+
+}  // namespace quillmar::platform::core::string
+
+namespace quillmar::platform::core::io {
+
+IDataStream::~IDataStream() = default;
+
+FileDataStream::FileDataStream(const string::WideString& path, const string::WideString& mode,
+                               size_t bufferSize)
+    : mPath(path), mMode(mode), mBuffer(bufferSize)
+{
+}
+
+FileDataStream::~FileDataStream()
+{
+    FileDataStream::close();
+}
+
+bool FileDataStream::open()
+{
+    if (mFile) return true;
+    mFile = files::OpenFile(mPath.value(), mMode.value());
+    if (mFile && !mBuffer.empty()) std::setvbuf(mFile, mBuffer.data(), _IOFBF, mBuffer.size());
+    return mFile != nullptr;
+}
+
+bool FileDataStream::close()
+{
+    if (mFile && std::fclose(std::exchange(mFile, nullptr)) != 0) mHasLostData = true;
+    mIsWriting = false;
+    return !std::exchange(mHasLostData, false);
+}
+
+/// The runtime wants a seek between reading and writing.
+bool FileDataStream::Turn(bool toWriting)
+{
+    if (!mFile || (mIsWriting != toWriting && rseek(0, eCurrent) < 0)) return false;
+    mIsWriting = toWriting;
+    return true;
+}
+
+size_t FileDataStream::read(void* buffer, size_t size)
+{
+    return size > 0 && Turn(false) ? std::fread(buffer, 1, size, mFile) : 0;
+}
+
+size_t FileDataStream::write(const void* data, size_t size)
+{
+    const size_t written = size > 0 && Turn(true) ? std::fwrite(data, 1, size, mFile) : 0;
+    if (mFile && written < size) mHasLostData = true;
+    return written;
+}
+
+bool FileDataStream::flush()
+{
+    if (mFile && mIsWriting && std::fflush(mFile) != 0) mHasLostData = true;
+    return mFile && !mHasLostData;
+}
+
+int64_t FileDataStream::rseek(int64_t offset, int position)
+{
+    constexpr int kOrigins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
+    if (!mFile || position < eStart || position > eEnd || (mIsWriting && !flush())) return -1;
+    return files::SeekFile(mFile, offset, kOrigins[position]) ? files::TellFile(mFile) : -1;
+}
+
+}  // namespace quillmar::platform::core::io
+
+namespace quillmar::platform::assets {
+
+void IPathResolver::addSearchPath(const UTF8String&) {}
+
+// Defined here, so that each interface has one type record for all modules.
+IPropertyConstTable::~IPropertyConstTable() = default;
+IPropertyConstTable::IProperty::~IProperty() = default;
+IPropertyConstTable::IProperty::IValue::~IValue() = default;
+IPropertyConstTable::IProperty::IBinaryValue::~IBinaryValue() = default;
+IPropertyConstTable::IProperty::IStringValue::~IStringValue() = default;
+IPropertyConstTable::IProperty::IUriValue::~IUriValue() = default;
+IPropertyConstTable::IProperty::IBooleanValue::~IBooleanValue() = default;
+IPropertyConstTable::IProperty::IIntegerValue::~IIntegerValue() = default;
+IPropertyConstTable::IProperty::IScalarValue::~IScalarValue() = default;
+IPropertyConstTable::IProperty::IColorValue::~IColorValue() = default;
+IPropertyTable::~IPropertyTable() = default;
+IAssetSchema::~IAssetSchema() = default;
+IAssetDescriptor::~IAssetDescriptor() = default;
+IAssetInstance::~IAssetInstance() = default;
+IPathResolver::~IPathResolver() = default;
+IAssetSerializer::~IAssetSerializer() = default;
+IAssetSerializer::IPathSerializer::~IPathSerializer() = default;
+ILibraryRequest::~ILibraryRequest() = default;
+IAssetLibrary::~IAssetLibrary() = default;
+IAssetLibraryReader::~IAssetLibraryReader() = default;
+IAssetLibraryManager::~IAssetLibraryManager() = default;
+
+}  // namespace quillmar::platform::assets
