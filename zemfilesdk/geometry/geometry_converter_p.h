@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "zemfilesdk/attributes/weighted_mapping.h"
 #include "zemfilesdk/math/vector.h"
 
 namespace zemsdk_vq_infra {
@@ -14,7 +15,6 @@ class KZemGeometry;
 class KZemGeometryConverter;
 class KZemNode;
 class KZemShape;
-class KZemWeightedMapping;
 
 /// Destroys a geometry, and the shapes that would outlive it.
 struct KZemDestroyWithShapes {
@@ -36,6 +36,9 @@ bool KZemInstall(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry*
 /// `Normalize(eDestination, true)`, but both sides come out right also where a pair is repeated, as it is on
 /// a closed surface with few control points, and among borrowed relations.
 void KZemNormalizeDestinations(KZemWeightedMapping& mapping);
+
+/// Leaves one relation for each index, ascending, with the sum of its weights.
+void KZemJoinRelations(std::vector<KZemWeightedMapping::KElement>& relations);
 
 /// Gets the points of an old shape, filled up with its geometry's own, and writes those of the new one.
 using KZemShapeFiller = std::function<void(const std::vector<KZemVector4>& points, KZemShape& shape)>;
