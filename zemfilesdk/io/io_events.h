@@ -46,17 +46,22 @@ public:
     KZemDocument* mDocument;
 };
 
-/// Emitted on a document that is being read, for each object that refers to another file. A listener may load
-/// that file before the reader looks for it.
-class ZEMSDK_API KZemEventReferencedDocument : public kzemevents::KZemEvent<KZemEventReferencedDocument> {
-public:
-    static const char* ZemEventName() { return "KZemEventReferencedDocument"; }
-
+/// A document in another file, to which the file being read refers.
+struct KZemExternalDocumentInfo {
     KString mObjectName;
+    /// "Document", "Library" or "Scene".
     KString mObjectType;
-    /// What stands before "::" in the object's full name; empty when there is none.
+    /// The full name of its parent, which stands before "::" in its own; empty when there is none.
     KString mNamePrefix;
     KString mFilePathUrl;
+};
+
+/// Emitted on a document that is being read, for each object that refers to another file. A listener may load
+/// that file before the reader looks for it.
+class ZEMSDK_API KZemEventReferencedDocument : public kzemevents::KZemEvent<KZemEventReferencedDocument>,
+                                               public KZemExternalDocumentInfo {
+public:
+    static const char* ZemEventName() { return "KZemEventReferencedDocument"; }
 };
 
 }  // namespace zemsdk_vq_infra

@@ -13,6 +13,7 @@
 #include <libxml/tree.h>
 
 #include "zemfilesdk/base/string.h"
+#include "zemfilesdk/base/xml_silence_p.h"
 
 namespace zemsdk_vq_infra::xml {
 
@@ -64,6 +65,7 @@ inline Document Parse(std::string_view text, int options = 0)
 {
     if (text.empty() || text.size() > size_t(INT_MAX)) return nullptr;
     options |= XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+    const KXmlSilence silence;
     Document document(xmlReadMemory(text.data(), int(text.size()), nullptr, nullptr, options));
     int64_t room = 1 << 20;
     if (document && document->intSubset && !EntitiesFit(document->children, false, room)) return nullptr;

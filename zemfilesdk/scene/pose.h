@@ -12,6 +12,7 @@
 namespace zemsdk_vq_infra {
 
 class KZemNode;
+class KZemUserNotification;
 struct KZemPosePrivate;
 
 /// One entry of a pose.
@@ -84,7 +85,22 @@ public:
     static bool GetRestPoseContaining(KZemScene* scene, KZemNode* node, KArrayTemplate<KZemPose*>& poses,
                                       KArrayTemplate<int>& indexes);
 
-    // WAITS FOR `KZemUserNotification`: `IsValidBindPose` and `IsValidBindPoseVerbose`.
+    // Whether this is a bind pose that holds the bones of its skinned nodes and all ancestors below `root`,
+    // and puts each bone where its cluster has it. The error is that of the last failure; success leaves it.
+
+    static constexpr double kDefaultTolerance = 1e-4;
+
+    /// Stops at the first failure.
+    bool IsValidBindPose(KZemNode* root, double tolerance = kDefaultTolerance);
+    /// Appends the nodes at fault. A bone comes into `wrongMatrices` once for each cluster that disagrees.
+    bool IsValidBindPoseVerbose(KZemNode* root, KArrayTemplate<KZemNode*>& missingAncestors,
+                                KArrayTemplate<KZemNode*>& missingDeformers,
+                                KArrayTemplate<KZemNode*>& missingDeformerAncestors,
+                                KArrayTemplate<KZemNode*>& wrongMatrices,
+                                double tolerance = kDefaultTolerance);
+    /// Raises a detail for each failure. The notification may be null.
+    bool IsValidBindPoseVerbose(KZemNode* root, KZemUserNotification* notification,
+                                double tolerance = kDefaultTolerance);
 
     /// An empty pose of the same kind.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
@@ -116,6 +132,11 @@ private:
     void Forget(KZemNode& node);
     static bool GetSpecificPoseContaining(int type, KZemSdkManager& manager, KZemNode* node,
                                           KArrayTemplate<KZemPose*>& poses, KArrayTemplate<int>& indexes);
+    /// A failure whose array is null ends the check.
+    bool IsValidBindPoseCommon(KZemNode* root, KArrayTemplate<KZemNode*>* missingAncestors,
+                               KArrayTemplate<KZemNode*>* missingDeformers,
+                               KArrayTemplate<KZemNode*>* missingDeformerAncestors,
+                               KArrayTemplate<KZemNode*>* wrongMatrices, double tolerance);
 
     KError mError;
     std::unique_ptr<KZemPosePrivate> mPrivate;

@@ -1,0 +1,286 @@
+// The pipe, and the messages that travel through it.
+
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <future>
+#include <optional>
+#include <thread>
+
+#include <sys/stat.h>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/io/message_log.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/io/message_pipe.h"
+#include "zemfilesdk/platform/files.h"
+
+using namespace zemsdk_vq_infra;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct Destroyer {
+    void operator()(KZemMessage* message) const { message->Destroy(); }
+};
+using Message = std::unique_ptr<KZemMessage, Destroyer>;
+
+std::string TakeBlock(void* block, size_t size)
+{
+    const std::string bytes(static_cast<char*>(block), size);
+    ZemSdkFree(block);
+    return bytes;
+}
+
+Message Deserialize(const std::string& bytes)
+{
+    return Message(KZemPipeRetransmitter::ReadOneMessage(bytes.data(), int(bytes.size())));
+}
+
+std::string TextOf(const KZemMessage& message, const char* name)
+{
+    KString text = "(none)";
+    message.Get(name, text);
+    return text.Buffer();
+}
+
+std::string Read(KZemNamedPipe& pipe, size_t size)
+{
+    std::string bytes(size, '\0');
+    bytes.resize(size_t(pipe.Read(bytes.data(), int(size))));
+    return bytes;
+}
+
+bool Write(KZemNamedPipe& pipe, const std::string& bytes)
+{
+    return pipe.Write(bytes.data(), int(bytes.size())) == int(bytes.size());
+}
+
+class NamedPipe : public ManagerFixture {
+protected:
+    NamedPipe()
+    {
+        if (const char* before = getenv("XDG_RUNTIME_DIR")) mRuntimeBefore = before;
+        setenv("XDG_RUNTIME_DIR", runtime.Path().c_str(), 1);
+    }
+    ~NamedPipe() override
+    {
+        mRuntimeBefore ? setenv("XDG_RUNTIME_DIR", mRuntimeBefore->c_str(), 1) : unsetenv("XDG_RUNTIME_DIR");
+    }
+
+    static std::future<bool> Serve(KZemNamedPipe& pipe, const std::string& name)
+    {
+        return std::async(std::launch::async,
+                          [&pipe, name] { return pipe.Open(name.c_str(), KZemNamedPipe::eServer); });
+    }
+
+    /// Gives a server the time to come up.
+    static bool Join(KZemNamedPipe& pipe, const std::string& name)
+    {
+        for (int i = 0; i < 5000 && !pipe.Open(name.c_str(), KZemNamedPipe::eClient); ++i)
+            std::this_thread::sleep_for(5ms);
+        return pipe.IsValid();
+    }
+
+    bool Connect(const std::string& name = "log")
+    {
+        auto served = Serve(server, name);
+        return Join(client, name) && served.get();
+    }
+
+    TemporaryFolder runtime;
+    const std::string sockets = platform::GetPrivateFolder(runtime.Path());
+    KZemNamedPipe server;
+    KZemNamedPipe client;
+
+private:
+    std::optional<std::string> mRuntimeBefore;
+};
+
+TEST_F(NamedPipe, WithoutAPeerEverythingFailsAtOnce)
+{
+    EXPECT_FALSE(client.Open(nullptr, KZemNamedPipe::eServer));
+    EXPECT_FALSE(client.Open("", KZemNamedPipe::eServer));
+    EXPECT_FALSE(client.Open("nobody", KZemNamedPipe::eClient));
+    EXPECT_FALSE(client.IsValid() || client.IsConnected() || client.IsDataAvailable(-1));
+    EXPECT_FALSE(Write(client, "x"));
+    EXPECT_EQ(Read(client, 1), "");
+    EXPECT_FALSE(KZemPipeForwarder().Open(&client));
+    EXPECT_FALSE(KZemPipeRetransmitter(&client).RetransmitPipeMessage(manager, -1));
+    EXPECT_FALSE(KZemPipeRetransmitter().RetransmitPipeMessage(manager, -1));
+}
+
+TEST_F(NamedPipe, AnyNameConnectsAndLeavesNothingBehind)
+{
+    for (const std::string& name : {std::string("log"), std::string("../a/b\\c%"), std::string(300, 'n')}) {
+        ASSERT_TRUE(Connect(name)) << name;
+        EXPECT_FALSE(server.IsDataAvailable(0)) << "the connection before has left its bytes";
+        ASSERT_TRUE(Write(client, "0123456789"));
+        EXPECT_TRUE(server.IsDataAvailable(-1));
+        ASSERT_TRUE(Write(client, "abc"));
+        EXPECT_EQ(Read(server, 4), "0123");
+        EXPECT_EQ(Read(server, 7), "456789a");
+        EXPECT_TRUE(server.IsDataAvailable(0));
+        EXPECT_TRUE(std::filesystem::is_empty(sockets));
+    }
+}
+
+TEST_F(NamedPipe, ServersShareANameAndOnlyItsDeadOnesAreRemoved)
+{
+    for (const char* dead : {"log.0.0", "log.0.0.0"})
+        ASSERT_EQ(mknod((sockets + dead).c_str(), S_IFSOCK | 0600, 0), 0);
+    std::ofstream(sockets + "log.0.1") << "a file";
+
+    KZemNamedPipe secondServer, secondClient;
+    auto served = Serve(secondServer, "log");
+    auto alsoServed = Serve(server, "log");
+    ASSERT_TRUE(Join(client, "log") && Join(secondClient, "log") && served.get() && alsoServed.get());
+    ASSERT_TRUE(Write(server, "1") && Write(secondServer, "2"));
+    const std::string heard = Read(client, 1) + Read(secondClient, 1);
+    EXPECT_TRUE(heard == "12" || heard == "21") << heard;
+
+    EXPECT_FALSE(std::filesystem::exists(sockets + "log.0.0"));
+    EXPECT_TRUE(std::filesystem::exists(sockets + "log.0.0.0"));
+    EXPECT_TRUE(std::filesystem::exists(sockets + "log.0.1"));
+}
+
+TEST_F(NamedPipe, BothSidesWriteAtOnce)
+{
+    ASSERT_TRUE(Connect());
+    std::string up, down;
+    for (int i = 0; up.size() < 3'000'000; ++i) up += std::to_string(i);
+    down.assign(up.rbegin(), up.rend() - 1'000'000);
+    auto other = std::async(std::launch::async,
+                            [&] { return Write(client, up) && Read(client, down.size()) == down; });
+    EXPECT_TRUE(Write(server, down) && Read(server, up.size()) == up);
+    EXPECT_TRUE(other.get());
+}
+
+TEST_F(NamedPipe, APeerThatClosesEndsThePipeAfterItsLastBytes)
+{
+    ASSERT_TRUE(Connect());
+    EXPECT_FALSE(server.IsDataAvailable(10));
+    ASSERT_TRUE(Write(client, "bye"));
+    auto leaving = std::async(std::launch::async, [&] {
+        Read(client, 1);
+        client.Close();
+    });
+    EXPECT_FALSE(Write(server, std::string(4'000'000, 'x')));
+    leaving.get();
+    EXPECT_EQ(Read(server, 10), "bye");
+    EXPECT_FALSE(server.IsValid());
+
+    ASSERT_TRUE(Connect());
+    client.Close();
+    EXPECT_FALSE(server.IsConnected());
+    EXPECT_EQ(server.Write("x", 1), 0);
+    EXPECT_FALSE(server.IsValid());
+}
+
+TEST_F(NamedPipe, MessagesReachTheListenersOfTheOtherSide)
+{
+    ASSERT_TRUE(Connect());
+    KZemPipeForwarder forwarder(&client);
+    KZemMessageEmitter emitter;
+    emitter.AddListener(&forwarder);
+    emitter.LogMessage(&KZemLogMsg::CreateWarningLogMsg("{a::b} is missing")->Add("a::b", "sail.tif"));
+    emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg("second"));
+    forwarder.Close();
+    emitter.LogMessage(KZemLogMsg::CreateErrorLogMsg("stays here"));
+
+    MessageLog log;
+    manager->GetMessageEmitter().AddListener(&log);
+    KZemPipeRetransmitter retransmitter(&server);
+    EXPECT_FALSE(retransmitter.RetransmitPipeMessage(nullptr, 0));
+    while (retransmitter.RetransmitPipeMessage(manager, 0)) continue;
+    EXPECT_EQ(log.Take(), MessageLog::Lines({"WARNING: sail.tif is missing", "ERROR: second"}));
+    EXPECT_TRUE(retransmitter.IsValid());
+    manager->GetMessageEmitter().RemoveListener(&log);
+
+    const std::string text(500'000, 't');
+    const Message large(&KZemMessage::Create("Large")->Add("text", text.c_str()));
+    auto sent = std::async(std::launch::async, KZemPipeForwarder::WriteOneMessage, &client, large.get());
+    const Message read(KZemPipeRetransmitter::ReadOneMessage(&server, -1));
+    EXPECT_TRUE(sent.get() && read && TextOf(*read, "text") == text);
+}
+
+TEST_F(NamedPipe, ALengthIsOnlyAClaim)
+{
+    for (const uint32_t length : {0u, 3u, 4u, uint32_t(INT_MAX), UINT32_MAX}) {
+        ASSERT_TRUE(Connect());
+        ASSERT_TRUE(client.Write(&length, 4) == 4 && Write(client, "abc"));
+        client.Close();
+        EXPECT_FALSE(KZemPipeRetransmitter::ReadOneMessage(&server, -1)) << length;
+    }
+}
+
+TEST_F(NamedPipe, AnotherProgramAnswersAndDiesInMidMessage)
+{
+    for (const std::string role : {"client", "server"}) {
+        const std::string command =
+            "python3 '" PIPE_PEER "' " + role + " '" + sockets + "' log >'" + runtime / "said" + "'";
+        auto peer = std::async(std::launch::async, [&] { return std::system(command.c_str()); });
+        KZemNamedPipe pipe;
+        ASSERT_TRUE(role == "client" ? pipe.Open("log", KZemNamedPipe::eServer) : Join(pipe, "log"));
+
+        const Message sent(&KZemLogMsg::Create("Wind")->Add("progress", 7).Add("from", "south"));
+        ASSERT_TRUE(KZemPipeForwarder::WriteOneMessage(&pipe, sent.get()));
+        const Message answer(KZemPipeRetransmitter::ReadOneMessage(&pipe, -1));
+        ASSERT_TRUE(answer) << role;
+        EXPECT_EQ(TextOf(*answer, "from"), "north");
+        EXPECT_FALSE(KZemPipeRetransmitter::ReadOneMessage(&pipe, -1));
+        EXPECT_FALSE(KZemPipeForwarder::WriteOneMessage(&pipe, sent.get()) || pipe.IsValid());
+
+        EXPECT_EQ(peer.get(), 0);
+        EXPECT_EQ(runtime.Read("said"), R"(ClassName KZemLogMsg b''
+Property KZemMessageClass b'Wind\x00'
+Property from b'south\x00'
+Property progress b'7\x00'
+)");
+    }
+}
+
+TEST(MessageSerializer, TheClassRecordPicksTheClassAndTheFirstValueStays)
+{
+    const struct {
+        const char* record;
+        const char* made;
+    } cases[] = {{"KZemLogMsg", "KZemLogMsg"}, {"KZemMessage", "KZemMessage"}, {"Other", "KZemMessage"}, {}};
+    for (const auto& c : cases) {
+        KZem file;
+        ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false));
+        if (c.record) file.FieldWriteS("ClassName", c.record);
+        for (const char* text : {"QQA=", "QgA="}) {
+            file.FieldWriteBegin("Property");
+            file.FieldWriteS("KZemMessageClass");
+            file.FieldWriteS(text);
+            file.FieldWriteEnd();
+        }
+        void* block = nullptr;
+        uint64_t size = 0;
+        ASSERT_TRUE(file.ProjectClose(&block, &size));
+        const Message message = Deserialize(TakeBlock(block, size));
+        ASSERT_EQ(message != nullptr, c.made != nullptr);
+        if (!message) continue;
+        EXPECT_STREQ(message->GetClassName(), c.made);
+        EXPECT_TRUE(message->IsClass("A"));
+    }
+}
+
+TEST(MessageSerializer, BytesThatAreCutGiveTheWholeMessageOrNone)
+{
+    void* block = nullptr;
+    int size = 0;
+    const Message whole(&KZemMessage::Create("A")->Add("last", "value"));
+    ASSERT_TRUE(KZemMessageSerializer::Serialize(whole.get(), block, size));
+    const std::string bytes = TakeBlock(block, size_t(size));
+    ASSERT_TRUE(Deserialize(bytes));
+    for (size_t cut = 0; cut < bytes.size(); ++cut) {
+        const Message message = Deserialize(bytes.substr(0, cut));
+        EXPECT_TRUE(!message || TextOf(*message, "last") == "value") << cut;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,225 @@
+#include "zemfilesdk/platform/pipe.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cinttypes>
+#include <cstdlib>
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "zemfilesdk/platform/clock.h"
+#include "zemfilesdk/platform/files.h"
+
+namespace zemsdk_vq_infra::platform {
+
+namespace {
+
+constexpr size_t kMaxPath = sizeof sockaddr_un::sun_path - 1;
+/// Client and server must agree on whether a name fits, whatever the server's numbers are.
+constexpr size_t kMaxSuffix = sizeof ".4194304.4294967295" - 1;
+constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
+
+class Deadline {
+public:
+    explicit Deadline(int timeOut) : mIsEndless(timeOut < 0), mEnd(ReadCounter() + timeOut * kMillisecond) {}
+
+    /// As `poll` takes it.
+    int GetRest() const
+    {
+        if (mIsEndless) return -1;
+        return static_cast<int>(std::max<int64_t>(mEnd - ReadCounter() + kMillisecond - 1, 0) / kMillisecond);
+    }
+
+private:
+    static constexpr int64_t kMillisecond = kCounterRate / 1000;
+
+    bool mIsEndless;
+    int64_t mEnd;
+};
+
+bool Poll(int socket, short events, const Deadline& deadline)
+{
+    pollfd request{socket, events, 0};
+    for (;;) {
+        const int count = poll(&request, 1, deadline.GetRest());
+        if (count >= 0 || errno != EINTR) return count > 0;
+    }
+}
+
+bool MayTryAgain()
+{
+    return errno == EAGAIN || errno == EINTR;
+}
+
+std::string GetPipeFolder()
+{
+    const char* runtime = std::getenv("XDG_RUNTIME_DIR");
+    const std::string folder = runtime && runtime[0] == '/' ? GetPrivateFolder(runtime) : std::string();
+    return folder.empty() ? GetPrivateFolder() : folder;
+}
+
+/// What the sockets of a name begin with.
+std::string GetStem(const std::string& folder, const std::string& name)
+{
+    std::string stem;
+    for (const char c : name) {
+        const char* escape = c == '/' ? "%2F" : c == '\\' ? "%5C" : c == '%' ? "%25" : nullptr;
+        stem += escape ? escape : std::string(1, c);
+    }
+    if (folder.size() + stem.size() + kMaxSuffix <= kMaxPath) return stem;
+
+    // FNV-1a: the same in every program, which `std::hash` is not.
+    uint64_t hash = 0xcbf29ce484222325;
+    for (const char c : name) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
+    char text[20];
+    std::snprintf(text, sizeof text, "%%%%%016" PRIx64, hash);
+    return text;
+}
+
+/// Whether the entry is the stem and exactly two numbers: "log.1.77.0" is no server of "log".
+bool IsServerOf(std::string_view entry, std::string_view stem)
+{
+    for (int number = 0; number < 2; ++number) {
+        const size_t point = entry.find_last_not_of("0123456789");
+        if (point == entry.npos || entry[point] != '.' || point + 1 == entry.size()) return false;
+        entry = entry.substr(0, point);
+    }
+    return entry == stem;
+}
+
+/// A socket on which `bind` or `connect` has succeeded, or -1 with the reason in `errno`.
+int OpenSocket(const std::string& path, int (*attach)(int, const sockaddr*, socklen_t))
+{
+    if (path.size() > kMaxPath) {
+        errno = ENAMETOOLONG;
+        return -1;
+    }
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    path.copy(address.sun_path, kMaxPath);
+    const int opened = socket(AF_UNIX, SOCK_STREAM | kSocketFlags, 0);
+    if (opened < 0 || attach(opened, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+        return opened;
+    const int reason = errno;
+    close(opened);
+    errno = reason;
+    return -1;
+}
+
+/// A socket that listens at a `path` that nothing had, or -1.
+int Listen(const std::string& folder, const std::string& stem, std::string& path)
+{
+    static std::atomic<uint32_t> serverCount{0};
+    for (;;) {
+        const std::string numbers = '.' + std::to_string(getpid()) + '.' + std::to_string(serverCount++);
+        path = folder + stem + numbers;
+        // Until it listens, a client would take it for dead. No name has this stem.
+        const std::string draft = folder + '%' + numbers;
+        const int listener = OpenSocket(draft, bind);
+        if (listener < 0 && errno == EADDRINUSE) continue;
+        if (listener < 0) return -1;
+        // Room for one client only: the next one moves on to another server.
+        if (listen(listener, 0) == 0 && RenameFile(draft, path)) return listener;
+        const bool isTaken = errno == EEXIST;
+        unlink(draft.c_str());
+        close(listener);
+        if (!isTaken) return -1;
+    }
+}
+
+void RemoveSocket(const std::string& path)
+{
+    struct stat status {};
+    if (lstat(path.c_str(), &status) == 0 && S_ISSOCK(status.st_mode)) unlink(path.c_str());
+}
+
+}  // namespace
+
+bool Pipe::Serve(const std::string& name, int timeOut)
+{
+    Close();
+    const std::string folder = GetPipeFolder();
+    if (folder.empty()) return false;
+    const Deadline deadline(timeOut);
+    do {
+        std::string path;
+        const int listener = Listen(folder, GetStem(folder, name), path);
+        if (listener < 0) return false;
+        Poll(listener, POLLIN, deadline);
+        // The name goes first: accepting makes room for a second client, whom nobody would serve.
+        unlink(path.c_str());
+        const int client = accept4(listener, nullptr, nullptr, kSocketFlags);
+        close(listener);
+        if (client < 0) return false;
+        if (KeepIfSameUser(client)) return true;
+    } while (deadline.GetRest() != 0);
+    return false;
+}
+
+bool Pipe::Connect(const std::string& name)
+{
+    Close();
+    const std::string folder = GetPipeFolder();
+    std::vector<FolderEntry> entries;
+    if (folder.empty() || !ListFolder(folder, "*", entries)) return false;
+    const std::string stem = GetStem(folder, name);
+    for (const FolderEntry& entry : entries) {
+        if (!IsServerOf(entry.name, stem)) continue;
+        const std::string path = folder + entry.name;
+        const int server = OpenSocket(path, connect);
+        if (server < 0 && errno == ECONNREFUSED) RemoveSocket(path);
+        if (server >= 0 && KeepIfSameUser(server)) return true;
+    }
+    return false;
+}
+
+bool Pipe::KeepIfSameUser(int socket)
+{
+    mSocket = socket;
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    if (getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 || peer.uid != geteuid()) Close();
+    return IsOpen();
+}
+
+void Pipe::Close()
+{
+    if (IsOpen()) close(mSocket);
+    mSocket = -1;
+}
+
+bool Pipe::IsConnected() const
+{
+    if (!IsOpen()) return false;
+    char byte;
+    const ssize_t count = recv(mSocket, &byte, 1, MSG_PEEK);
+    return count > 0 || (count < 0 && MayTryAgain());
+}
+
+bool Pipe::Wait(bool orSend, int timeOut) const
+{
+    return IsOpen() && Poll(mSocket, orSend ? POLLIN | POLLOUT : POLLIN, Deadline(timeOut));
+}
+
+ptrdiff_t Pipe::Receive(void* buffer, size_t size)
+{
+    if (size == 0) return 0;
+    const ssize_t count = recv(mSocket, buffer, size, 0);
+    if (count > 0) return count;
+    return count < 0 && MayTryAgain() ? 0 : kBroken;
+}
+
+ptrdiff_t Pipe::Send(const void* buffer, size_t size)
+{
+    // Without the flag, a peer that has closed would end this process.
+    const ssize_t count = send(mSocket, buffer, size, MSG_NOSIGNAL);
+    if (count >= 0) return count;
+    return MayTryAgain() ? 0 : kBroken;
+}
+
+}  // namespace zemsdk_vq_infra::platform
