@@ -117,6 +117,7 @@ public:
     void WriteDocumentObjects(const KObjectList& objects);
     void WriteProducerCameras(KZemScene& scene);
     void WriteVideos(const KObjectList& objects);
+    void WriteThumbnails(const KObjectList& objects);
     void WriteCollections(const KObjectList& objects);
     void WriteAnimation(const KObjectList& objects);
     void WriteGenericObjects(const KObjectList& objects);
@@ -148,6 +149,12 @@ public:
     // connection_records.cpp
 
     void WriteConnections(KZemDocument& document);
+
+    // embedded_media.cpp
+
+    /// Nothing when the option is off or no object names a file. A file that doesn't fit sets the writer's
+    /// error, and the write goes on.
+    void WriteEmbedding(KZemDocument& document);
 
     // property_records.cpp
 
@@ -220,7 +227,6 @@ public:
     /// The document within "Externals" that stands for an external one.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding".
     // WAITS FOR `KZemAssetReferenceContext`: the context of a write.
 
 private:
