@@ -13,6 +13,7 @@
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/matrix_converter.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/plain_matrices_p.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
@@ -55,19 +56,9 @@ bool IsZero(const KZemVector4& vector)
     return vector.x == 0 && vector.y == 0 && vector.z == 0;
 }
 
-KZemXMatrix MakeTranslation(const KZemVector4& vector)
-{
-    return {vector, {0, 0, 0}, {1, 1, 1}};
-}
-
-KZemXMatrix MakeRotation(const KZemVector4& angles)
-{
-    return {{0, 0, 0}, angles, {1, 1, 1}};
-}
-
 KZemVector4 TurnBack(const KZemVector4& vector, const KZemVector4& angles)
 {
-    return MakeRotation(angles).Transpose().MultT(vector);
+    return KZemMakeRotation(angles).Transpose().MultT(vector);
 }
 
 // Pivot sets.
@@ -102,8 +93,8 @@ struct KRotationSpace {
     KRotationSpace(const KZemNodePivotSet& set, bool isRotationActive)
     {
         if (!isRotationActive || set.mUseRotationSpaceForLimitOnly) return;
-        mBefore = MakeRotation(set.mPostRotation).Inverse();
-        mAfter = MakeRotation(set.mPreRotation);
+        mBefore = KZemMakeRotation(set.mPostRotation).Inverse();
+        mAfter = KZemMakeRotation(set.mPreRotation);
         mOrder = KgeGetOrder(set.mRotationOrder);
     }
 
@@ -261,7 +252,7 @@ public:
              {std::pair(Converter::eRotationPivot, &KZemNodePivotSet::mRotationPivot),
               std::pair(Converter::eScalingPivot, &KZemNodePivotSet::mScalingPivot),
               std::pair(Converter::eScalingOffset, &KZemNodePivotSet::mScalingOffset)}) {
-            const KZemXMatrix difference = MakeTranslation(Difference(from.*field, to.*field));
+            const KZemXMatrix difference = KZemMakeTranslation(Difference(from.*field, to.*field));
             mConverter.SetSourceMatrix(id, difference);
             mIsNeeded |= difference != KZemXMatrix();
         }
@@ -455,7 +446,7 @@ void ShiftBindPoses(KZemNode& node, const KZemXMatrix& shift, const KZemVector4&
         KZemPose& pose = *poses[i];
         const bool isLocal = pose.IsLocalMatrix(indexes[i]);
         KZemMatrix matrix = pose.GetMatrix(indexes[i]) * KZemMatrix(shift);
-        if (isLocal) matrix = KZemMatrix(MakeTranslation(offset)) * matrix;
+        if (isLocal) matrix = KZemMatrix(KZemMakeTranslation(offset)) * matrix;
         if (isSkinned) {
             pose.Remove(indexes[i]);
             pose.Add(&node, matrix, isLocal);
@@ -492,7 +483,7 @@ void KZemNode::SetRotationPivotAsCenterRecursive(KZemVector4 offset)
         const KZemNode* parent = node->GetParent();
         const KZemVector4 gain = parent ? Difference(old.mScalingOffset, old.mRotationPivot) : zero;
         gains[node] = gain;
-        const KZemXMatrix shift = MakeTranslation(Difference(zero, gain));
+        const KZemXMatrix shift = KZemMakeTranslation(Difference(zero, gain));
 
         // A geometry on several nodes goes by the first, as it does when the offset is baked.
         for (KZemCluster* cluster : KZemListSkinClusters(node->GetGeometry())) {
@@ -530,7 +521,7 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
             KZemXMatrix pivot;
             geometry->GetPivot(pivot);
             geometry->SetPivot(
-                MakeTranslation(Difference({0, 0, 0}, TurnBack(unscaled, from.mPostRotation))) * pivot);
+                KZemMakeTranslation(Difference({0, 0, 0}, TurnBack(unscaled, from.mPostRotation))) * pivot);
         }
 
         offset = Sum(offset, Difference(from.mRotationOffset, to.mRotationOffset));
@@ -546,10 +537,11 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
         if (!turns || !transform) continue;
         Converter converter;
         SetUp(converter, frameRate, reduceKeys);
-        converter.SetSourceMatrix(Converter::eAfterRotation,
-                                  MakeRotation(to.mPreRotation).Inverse() * MakeRotation(from.mPreRotation));
-        converter.SetSourceMatrix(Converter::eBeforeRotation, MakeRotation(from.mPostRotation) *
-                                                                  MakeRotation(to.mPostRotation).Inverse());
+        converter.SetSourceMatrix(Converter::eAfterRotation, KZemMakeRotation(to.mPreRotation).Inverse() *
+                                                                 KZemMakeRotation(from.mPreRotation));
+        converter.SetSourceMatrix(Converter::eBeforeRotation,
+                                  KZemMakeRotation(from.mPostRotation) *
+                                      KZemMakeRotation(to.mPostRotation).Inverse());
         converter.Apply(*transform, true);
     }
 }
