@@ -1,10 +1,14 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 
 #include <benchmark/benchmark.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <optional>
+#include <vector>
 
 #include "tests/shading/textured_scene.h"
 
@@ -16,6 +20,15 @@ enum EGrowth { ePolygons, eNodes, eInstances };
 
 /// The processor time of the way to the materials, of the way to the layers, and of restoring.
 using Seconds = std::array<double, 3>;
+
+/// The smaller scene would else still lie in the processor's caches from the step before, and the larger not.
+void EmptyCaches()
+{
+    static const std::vector<char> block(128 << 20, 1);
+    int sum = 0;
+    for (size_t i = 0; i < block.size(); i += 64) sum += block[i];
+    benchmark::DoNotOptimize(sum);
+}
 
 Seconds Measure(EGrowth growth, int count)
 {
@@ -44,6 +57,7 @@ Seconds Measure(EGrowth growth, int count)
     {
         KZemMaterialConverter converter(*manager);
         const auto time = [](auto work) {
+            EmptyCaches();
             const std::clock_t start = std::clock();
             work();
             return double(std::clock() - start) / CLOCKS_PER_SEC;
@@ -56,6 +70,27 @@ Seconds Measure(EGrowth growth, int count)
     return seconds;
 }
 
+/// In a process of its own. In one heap the smaller scene would find its pages mapped by the larger one
+/// before it, and only the larger would pay for them.
+std::optional<Seconds> MeasureApart(EGrowth growth, int count)
+{
+    // Its block is made here, once for all children.
+    EmptyCaches();
+    int ends[2];
+    if (pipe(ends) != 0) return std::nullopt;
+    Seconds seconds;
+    const pid_t child = fork();
+    if (child == 0) {
+        seconds = Measure(growth, count);
+        _exit(write(ends[1], &seconds, sizeof seconds) < 0);
+    }
+    close(ends[1]);
+    const bool isRead = read(ends[0], &seconds, sizeof seconds) == ssize_t(sizeof seconds);
+    close(ends[0]);
+    if (child > 0) waitpid(child, nullptr, 0);
+    return isRead ? std::optional(seconds) : std::nullopt;
+}
+
 /// Each counter says how many times as long twice as many take, at the best of the runs.
 void TwiceAsMany(benchmark::State& state, EGrowth growth)
 {
@@ -64,8 +99,9 @@ void TwiceAsMany(benchmark::State& state, EGrowth growth)
     for (Seconds& seconds : best) seconds.fill(1e9);
     for (auto _ : state) {
         for (int size = 0; size < 2; ++size) {
-            const Seconds seconds = Measure(growth, int(state.range(0)) << size);
-            for (size_t i = 0; i < seconds.size(); ++i) best[size][i] = std::min(best[size][i], seconds[i]);
+            const std::optional<Seconds> run = MeasureApart(growth, int(state.range(0)) << size);
+            if (!run) return state.SkipWithError("The measuring process failed.");
+            for (size_t i = 0; i < run->size(); ++i) best[size][i] = std::min(best[size][i], (*run)[i]);
         }
     }
     for (size_t i = 0; i < std::size(names); ++i) {
@@ -74,9 +110,9 @@ void TwiceAsMany(benchmark::State& state, EGrowth growth)
     state.SetLabel("seconds " + std::to_string(best[0][0]) + " " + std::to_string(best[0][1]) + " " +
                    std::to_string(best[0][2]));
 }
-BENCHMARK_CAPTURE(TwiceAsMany, Polygons, ePolygons)->Arg(200'000)->Iterations(5);
-BENCHMARK_CAPTURE(TwiceAsMany, Nodes, eNodes)->Arg(2'000)->Iterations(5);
-BENCHMARK_CAPTURE(TwiceAsMany, Instances, eInstances)->Arg(2'000)->Iterations(5);
+BENCHMARK_CAPTURE(TwiceAsMany, Polygons, ePolygons)->Arg(200'000)->Iterations(7);
+BENCHMARK_CAPTURE(TwiceAsMany, Nodes, eNodes)->Arg(2'000)->Iterations(7);
+BENCHMARK_CAPTURE(TwiceAsMany, Instances, eInstances)->Arg(2'000)->Iterations(7);
 
 }  // namespace
 

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -235,6 +236,52 @@ TEST_F(CharacterTest, AControlSetTravelsThroughAPlugAndItsClone)
     EXPECT_TRUE(link.TemplateName.IsEmpty());
 }
 
+TEST_F(CharacterTest, AControlSetComesBackFromACopy)
+{
+    set.SetLock3DPick(true);
+    set.SetEffectorAux(eHeadEffector, a, eEffectorSetAux14);
+    KZemControlSet copy = set;
+    EXPECT_EQ(copy.Owner, character);
+    copy.SetEffector(eHipsEffector, {b});
+    EXPECT_EQ(std::pair(a->GetCharacterLinkCount(), b->GetCharacterLinkCount()), std::pair(1, 0));
+
+    KZemCharacter* other = KZemCharacter::Create(scene, "other");
+    KZemControlSet& otherSet = other->GetControlSet();
+    otherSet = copy;
+    character->Destroy();
+    EXPECT_EQ(otherSet.Owner, other);
+    EXPECT_TRUE(otherSet.GetLock3DPick() && otherSet.GetEffector(eHipsEffector));
+    EXPECT_TRUE(otherSet.GetEffectorAux(eHeadEffector, nullptr, eEffectorSetAux14));
+    b->Destroy();
+    EXPECT_FALSE(otherSet.GetEffector(eHipsEffector));
+}
+
+TEST(CharacterManagers, CloseInAnyOrder)
+{
+    for (int first = 0; first < 2; ++first) {
+        KZemSdkManager* managers[] = {KZemSdkManager::Create(), KZemSdkManager::Create()};
+        KZemNode* node = KZemNode::Create(managers[0], "hips");
+        KZemCharacter* character = KZemCharacter::Create(managers[1], "hero");
+        character->SetCharacterLink(eCharacterHips, LinkTo(node), true);
+        character->GetControlSet().SetEffector(eHipsEffector, {node});
+        KZemCharacterPose* poses[2];
+        for (int i = 0; i < 2; ++i) poses[i] = KZemCharacterPose::Create(managers[i], "pose");
+        KZemNode* posed = KZemNode::Create(poses[first]->GetRootNode(), "hips");
+        poses[first]->GetCharacter()->SetCharacterLink(eCharacterHips, LinkTo(posed), true);
+        poses[first]->TypedClone(KZemScene::Create(managers[first], "scene"), KZemObject::eDeepClone);
+
+        managers[first]->Destroy();
+        if (first == 0) {
+            EXPECT_FALSE(character->GetCharacterLink(eCharacterHips));
+            EXPECT_FALSE(character->GetControlSet().GetEffector(eHipsEffector));
+        } else {
+            EXPECT_EQ(node->GetCharacterLinkCount(), 0);
+        }
+        EXPECT_NE(poses[1 - first]->GetCharacter(), nullptr);
+        managers[1 - first]->Destroy();
+    }
+}
+
 TEST_F(CharacterTest, TheSceneCountsWhatItCreates)
 {
     EXPECT_EQ(scene->CreateCharacter("second"), 1);
@@ -316,9 +363,9 @@ TEST_F(CharacterTest, NodesKnowWhereTheyAreBoundWhateverHappens)
         KZemNode* node = random() % 6 ? any(nodes) : nullptr;
         const ECharacterNodeId slot = any(slots);
         KZemProperty property = one->GetCharacterLinkPtr(slot)->LinkProperty;
-        const unsigned action = random() % 28;
+        const unsigned action = random() % 29;
         // clang-format off
-        switch (action < 14 ? action : action % 7) {
+        switch (action < 15 ? action : action % 7) {
             case 0: one->SetCharacterLink(slot, LinkTo(node), true); break;
             case 1: one->SetCharacterLink(slot, LinkTo(node), false); break;
             case 2: property.ConnectSrcObject(node); break;
@@ -333,6 +380,7 @@ TEST_F(CharacterTest, NodesKnowWhereTheyAreBoundWhateverHappens)
             case 11: *one = *any(characters); break;
             case 12: std::exchange(one, any(characters)->TypedClone(scene, KZemObject::eDeepClone))->Destroy(); break;
             case 13: std::exchange(any(nodes), KZemNode::Create(scene, "node"))->Destroy(); break;
+            case 14: rig = any(characters)->GetControlSet(); break;
         }
         // clang-format on
         ASSERT_EQ(HeldByNodes(nodes), HeldByCharacters(characters))

@@ -1,4 +1,5 @@
 #include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
 #include "zemfilesdk/attributes/constraint_custom.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
@@ -9,6 +10,7 @@
 #include "zemfilesdk/attributes/constraint_utils.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_node.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -175,6 +177,13 @@ TEST_F(Constraint, WeightAndOffsetsAreFoundUnderEitherNameOfTheSource)
         EXPECT_EQ(parent->GetSourceWeight(node), 25) << c.initial;
         EXPECT_EQ(parent->GetTranslationOffset(node), KZemVector4(1, 2, 3, 1)) << c.initial;
         EXPECT_EQ(parent->GetRotationOffset(node), KZemVector4(10, 20, 30, 1)) << c.initial;
+
+        KZemProperty weight = parent->FindProperty("Hand.Weight");
+        KZemProperty offset = parent->FindProperty("Hand.Offset T");
+        KZemTakeNode* take = parent->GetDefaultTakeNode();
+        ASSERT_TRUE(weight.GetKFCurveNode(true) && offset.GetKFCurveNode(true));
+        EXPECT_EQ(take->GetConstraintObjectWeight(node), weight.GetKFCurveNode()->FCurveGet()) << c.initial;
+        EXPECT_NE(take->GetParentConstraintTranslationOffsetY(node), nullptr) << c.initial;
     }
 }
 

@@ -53,6 +53,8 @@ TEST_F(Container, LastTemplateThatExtendsWinsAndBadFilesChangeNothingInSilence)
         {"<Templates>" + two + "</Templates>", "old;"},
         {"<templates>" + two, "old;"},
         {"", "old;"},
+        {"<?xml version='1.0' encoding='EUC-JP'?><templates>\xff\xff\xfe</templates>", "old;"},
+        {"\x1f\x8b\x08 packed and cut short", "old;"},
     };
     const TemporaryFolder folder;
     KZemContainerTemplate* source = KZemContainerTemplate::Create(manager, "rig");

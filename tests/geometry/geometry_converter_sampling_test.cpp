@@ -136,6 +136,30 @@ TEST_F(Sampling, WhatCannotBeSampledIsRefusedAndNothingIsMade)
     EXPECT_EQ(converter.TriangulatePatch(nullptr), nullptr);
 }
 
+TEST_F(Sampling, AnOrderThatIsOnlyClaimedCostsNoMemory)
+{
+    auto* surface = MakeNurbs<KZemNurbsSurface>();
+    surface->SetOrder(INT_MAX - 10, INT_MAX - 10);
+    EXPECT_FALSE(converter.TriangulateInPlace(NodeWith(surface)));
+}
+
+TEST_F(Sampling, ColumnsBetweenEmptySpansCostNothingForEachRow)
+{
+    // Only the last two columns have a span between them. Blending all for each row takes minutes.
+    constexpr int kColumns = 400000, kRows = 100000;
+    KZemNurb* nurb = KZemNurb::Create(manager, "");
+    nurb->SetOrder(2, 2);
+    nurb->SetStep(1, kRows);
+    nurb->InitControlPoints(kColumns, KZemNurb::eOpen, 2, KZemNurb::eOpen);
+    std::fill_n(nurb->GetUKnotVector() + kColumns, 2, 1);
+    std::fill_n(nurb->GetVKnotVector() + 2, 2, 1);
+    Spread(*nurb);
+    const KZemMesh& mesh = *converter.TriangulateNurb(nurb);
+    ASSERT_EQ(mesh.GetControlPointsCount(), 2 * (kRows + 1));
+    EXPECT_NEAR(mesh.GetControlPoints()[kRows].x, kColumns - 2, 1e-6);
+    EXPECT_NEAR(mesh.GetControlPoints()[kRows].y, 0.5, 1e-6);
+}
+
 TEST_F(Sampling, EveryKindBecomesTrianglesInPlaceWithItsSkinShapesAndWeights)
 {
     KZemGeometry* const geometries[] = {

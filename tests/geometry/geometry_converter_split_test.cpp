@@ -93,6 +93,19 @@ TEST_F(SplitPerMaterial, NormalsColoursAndUVsStayOnTheirComponents)
     }
 }
 
+TEST_F(SplitPerMaterial, CornersKeepTheirNormalsWithAnIndexReference)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}, {2, 1, 3}});
+    auto& normals = AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal);
+    SetElement(normals, Element::eByPolygon, {KZemVector4(1, 0, 0), KZemVector4(0, 1, 0)}, {1, 0});
+    normals.SetReferenceMode(Element::eIndex);
+    KZemNode* node = Attach(mesh, 2, {0, 1});
+    converter.SplitMeshPerMaterial(mesh);
+    KZemVector4 normal;
+    PartOf(node, 1).GetPolygonVertexNormal(0, 0, normal);
+    EXPECT_EQ(normal, KZemVector4(1, 0, 0));
+}
+
 TEST_F(SplitPerMaterial, ASceneIsSplitToTheEndAfterAFailure)
 {
     KZemMesh* twoLayers = MakeMesh(manager, 8, kCube);

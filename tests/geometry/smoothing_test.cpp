@@ -277,6 +277,15 @@ TEST_F(Smoothing, ThirtyTwoGroupsAreAllThereAre)
     }
 }
 
+TEST_F(Smoothing, AHeapOfPolygonsOnOneSoftEdgeIsOneGroup)
+{
+    constexpr int kCount = 300'000;
+    KZemMesh* mesh = MakeMesh(manager, 1, Polygons(kCount, {0, 0, 0, 0}));
+    SetSmoothing(*mesh, Element::eByEdge, {1});
+    EXPECT_TRUE(converter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
+    EXPECT_EQ(SmoothingOf(*mesh, Element::eByPolygon), Ints(kCount, 1));
+}
+
 TEST_F(Smoothing, UnweldingLeavesEveryValueOnItsComponent)
 {
     KZemMesh* mesh = MakeMesh(manager, 8, kCube);

@@ -204,6 +204,8 @@ TEST_F(SurfaceConversion, InPlaceKeepsOtherAttributesOtherNodesAndExpressions)
         {MakePatch(KZemPatch::eBezier, 4), &Converter::ConvertPatchToNurbsSurfaceInPlace,
          KZemNurb::eNurbsSurface, true},
         {MakePatch(KZemPatch::eBezier, 4), &Converter::ConvertPatchToNurbInPlace, KZemNurb::eNurb, false},
+        {MakePatch(KZemPatch::eBezier, 4), &Converter::TriangulateInPlace, KZemNurb::eMesh, false},
+        {Make<KZemNurbsSurface>(), &Converter::TriangulateInPlace, KZemNurb::eMesh, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);

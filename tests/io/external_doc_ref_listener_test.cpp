@@ -89,6 +89,13 @@ TEST_F(ExternalDocuments, AClonesOriginalIsLoadedWhileItsSceneIsRead)
     EXPECT_EQ(room->FindSrcObject("seat")->GetReferenceTo(), Document(1)->FindSrcObject("chair"));
     EXPECT_STREQ(KZemGet<zemURI>(Document(1)->GetDocumentInfo()->mDocumentUrl).ConvertToFileName(),
                  (folder / "shelf.zem").c_str());
+
+    // The clone keeps what it read from its original.
+    auto* chair = KZemCheckedCast<KZemNode>(Document(1)->FindSrcObject("chair"));
+    KZemTypedProperty<double>(chair->FindProperty("Visibility")).Set(0.25);
+    listener.UnloadExternalDocuments();
+    EXPECT_EQ(Paths(), Texts({"room"}));
+    EXPECT_EQ(KZemGet<double>(room->FindSrcObject("seat")->FindProperty("Visibility")), 0.25);
 }
 
 TEST_F(ExternalDocuments, ReferencesWaitForTheirParentsAndNestedLibrariesGoOnce)

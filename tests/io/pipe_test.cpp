@@ -7,7 +7,12 @@
 #include <optional>
 #include <thread>
 
+#include <sys/fsuid.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/io/message_log.h"
@@ -16,6 +21,7 @@
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/message_pipe.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/pipe.h"
 
 using namespace zemsdk_vq_infra;
 using namespace std::chrono_literals;
@@ -125,6 +131,67 @@ TEST_F(NamedPipe, AnyNameConnectsAndLeavesNothingBehind)
         EXPECT_TRUE(server.IsDataAvailable(0));
         EXPECT_TRUE(std::filesystem::is_empty(sockets));
     }
+}
+
+TEST_F(NamedPipe, TheFolderMayBeLongerThanASocketsAddress)
+{
+    const std::string deep = runtime / std::string(150, 'd');
+    std::filesystem::create_directory(deep);
+    setenv("XDG_RUNTIME_DIR", deep.c_str(), 1);
+    ASSERT_TRUE(Connect());
+    ASSERT_TRUE(Write(client, "x"));
+    EXPECT_EQ(Read(server, 1), "x");
+}
+
+TEST_F(NamedPipe, AServerThatNobodyJoinsGivesUp)
+{
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(platform::Pipe().Serve("log", 50));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 50ms);
+    EXPECT_TRUE(std::filesystem::is_empty(sockets));
+}
+
+/// A socket that another user has connected to the path, or made listen there; -1 when that failed.
+int OpenAsStranger(const std::string& path, bool listens)
+{
+    sockaddr_un address{AF_UNIX, {}};
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    const auto* place = reinterpret_cast<const sockaddr*>(&address);
+    const int opened = socket(AF_UNIX, SOCK_STREAM, 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        if (seteuid(65534) != 0) _exit(1);
+        setfsuid(0);  // Past the folder, which alone would keep a stranger out.
+        _exit(listens ? bind(opened, place, sizeof address) || listen(opened, 1)
+                      : connect(opened, place, sizeof address));
+    }
+    int status = 1;
+    if (child > 0 && waitpid(child, &status, 0) == child && status == 0) return opened;
+    close(opened);
+    return -1;
+}
+
+TEST_F(NamedPipe, PeersOfAnotherUserAreRefused)
+{
+    const int falseServer = geteuid() == 0 ? OpenAsStranger(sockets + "log.1.0", true) : -1;
+    if (falseServer < 0) GTEST_SKIP() << "this process can't be another user";
+    EXPECT_FALSE(client.Open("log", KZemNamedPipe::eClient));
+    close(falseServer);
+    std::filesystem::remove(sockets + "log.1.0");
+
+    auto served = Serve(server, "log");
+    int falseClient = -1;
+    while (falseClient < 0 && served.wait_for(5ms) == std::future_status::timeout) {
+        for (const auto& entry : std::filesystem::directory_iterator(sockets))
+            if (falseClient < 0) falseClient = OpenAsStranger(entry.path(), false);
+    }
+    ASSERT_GE(falseClient, 0);
+    // The server goes on waiting for its own user.
+    ASSERT_TRUE(Join(client, "log") && served.get() && Write(server, "x"));
+    EXPECT_EQ(Read(client, 1), "x");
+    char byte;
+    EXPECT_EQ(recv(falseClient, &byte, 1, MSG_DONTWAIT), 0);
+    close(falseClient);
 }
 
 TEST_F(NamedPipe, ServersShareANameAndOnlyItsDeadOnesAreRemoved)

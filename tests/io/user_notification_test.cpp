@@ -177,6 +177,9 @@ TEST_F(UserNotification, LogsInAFolderThatNobodyElseMayEnter)
         Notification::Destroy(manager);
         Notification::Create(manager, "a.log", "Hello");
     };
+    Notification::Destroy(manager);
+    Notification::Create(manager, "", "Hello");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.Path()), {}), 1) << "a folder, but no log";
     logOnce();
     const fs::path own = fs::path(platform::GetPrivateFolder()).parent_path();
     EXPECT_EQ(own.parent_path(), folder.Path());
@@ -191,9 +194,9 @@ TEST_F(UserNotification, LogsInAFolderThatNobodyElseMayEnter)
     fs::create_directory_symlink(folder / "trap", own);
     logOnce();
     EXPECT_FALSE(folder.Has("trap/a.log"));
-    const fs::recursive_directory_iterator all(folder.Path());
-    EXPECT_TRUE(
-        std::any_of(begin(all), end(all), [](const auto& e) { return e.path().filename() == "a.log"; }));
+    KString spare;
+    manager->GetUserNotification()->GetLogFilePath(spare);
+    EXPECT_TRUE(fs::exists(fs::path(spare.Buffer()) / "a.log"));
     restore ? setenv("TMPDIR", restore->c_str(), 1) : unsetenv("TMPDIR");
 }
 

@@ -340,6 +340,20 @@ TEST_F(MaterialConverter, AMaterialKeepsTexturesThatSomeNodeHasNotGotInItsLayers
     for (const KZemSurfaceMaterial* material : keepers) EXPECT_NE(TextureOn(material), nullptr);
 }
 
+TEST_F(MaterialConverter, APropertyInACompoundIsNoChannelWhateverItsName)
+{
+    KZemMesh* mesh = Mesh(2, {0});
+    Node({mesh}, {m});
+    KZemProperty inner = KZemProperty::Create(KZemProperty::Create(m, "Host", DTCompound), "Bump", DTFloat);
+    inner.ConnectSrcObject(a);
+    m->FindProperty("DiffuseColor").ConnectSrcObject(b);
+
+    EXPECT_TRUE(ToLayers());
+    EXPECT_EQ(mesh->GetLayerCount(kDiffuse), 1);
+    EXPECT_EQ(mesh->GetLayerCount(kBump), 0);
+    EXPECT_EQ(inner.GetSrcObject(KZemTexture::ClassId), a);
+}
+
 TEST_F(MaterialConverter, StacksKeepTheirOrderAndCirclesEnd)
 {
     KZemLayeredTexture* inner = Stack({{b, 2}});

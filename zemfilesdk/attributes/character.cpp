@@ -43,10 +43,9 @@ void CopyControlSet(KZemControlSet& to, const KZemControlSet& from)
 // The life of a character.
 
 KZemCharacter::KZemCharacter(KZemSdkManager& manager, const char* name)
-    : KZemConstraint(manager, name), mOwnControlSet(new KZemControlSet)
+    : KZemConstraint(manager, name), mOwnControlSet(new KZemControlSet(this))
 {
     GetError() = KError(kErrorTexts, eErrorCount);
-    mOwnControlSet->Owner = this;
     KZemNode::sReleaseCharacterLink = &ReleaseNode;
 }
 

@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/constraint.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/scene/source_names_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -87,14 +88,9 @@ KZemProperty KZemConstraint::MakeSourceProperty(const KZemObject& source, const 
 KZemProperty KZemConstraint::FindSourceProperty(const KZemObject* source, const char* suffix) const
 {
     if (!source) return {};
-    const KZemProperty property = FindProperty((source->GetNameWithoutNameSpacePrefix() + suffix).Buffer());
-    if (property.IsValid()) return property;
-
-    // The source has been renamed since, by the host or for the time of an export.
-    KString name = source->GetInitialName();
-    const KString prefix = source->GetNameSpacePrefix();
-    if (!prefix.IsEmpty()) name.FindAndReplace(prefix.Buffer(), "");
-    return FindProperty((name + suffix).Buffer());
+    const auto [current, initial] = KZemGetSourceNames(*source, suffix);
+    const KZemProperty property = FindProperty(current.Buffer());
+    return property.IsValid() ? property : FindProperty(initial.Buffer());
 }
 
 // Properties that hold one object, or a vector.

@@ -6,6 +6,7 @@
 #include <libxml/tree.h>
 
 #include "zemfilesdk/base/xml.h"
+#include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/platform/files.h"
 
@@ -55,8 +56,9 @@ void KZemContainerTemplate::ParseTemplateFile()
 {
     xmlFreeDoc(TemplateDocument);
     TemplateDocument = nullptr;
-    // libxml2 would complain of a folder on the host's standard error, whatever the options.
+    // The path may come from a scene file, and a pipe or a device would be waited for.
     if (!platform::IsRegularFile(GetTemplatePath())) return;
+    const KXmlSilence silence;
     TemplateDocument = xmlReadFile(platform::NativePath(GetTemplatePath()).c_str(), nullptr,
                                    XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING);
 

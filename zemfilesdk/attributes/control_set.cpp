@@ -90,6 +90,30 @@ KZemNode* GetNode(const KZemProperty& property, int index)
 
 }  // namespace
 
+KZemControlSet::KZemControlSet(const KZemControlSet& other)
+{
+    *this = other;
+}
+
+KZemControlSet& KZemControlSet::operator=(const KZemControlSet& other)
+{
+    if (this == &other) return *this;
+    if (!mCharacter) Owner = other.Owner;
+    mType = other.mType;
+    UseAxis = other.UseAxis;
+    LockTransform = other.LockTransform;
+    Lock3DPick = other.Lock3DPick;
+    for (int id = 0; id < eCharacterNodeIdCount; ++id)
+        SetControlSetLink(ECharacterNodeId(id), other.mLinks[id]);
+    for (int id = 0; id < eEffectorNodeIdCount; ++id) {
+        SetEffector(EEffectorNodeId(id), other.mEffectors[id]);
+        for (int i = 0; i < kAuxCount; ++i) {
+            SetEffectorAux(EEffectorNodeId(id), other.mAuxNodes[id][i], EEffectorSetId(eEffectorSetAux1 + i));
+        }
+    }
+    return *this;
+}
+
 void KZemControlSet::Reset()
 {
     mType = eNode;
@@ -108,6 +132,15 @@ void KZemControlSet::Reset()
 
 // Places.
 
+void KZemControlSet::Place(KZemNode*& place, KZemNode* node, int linkType, int id, int subId)
+{
+    if (mCharacter) {
+        KZemCharacter::PlaceNode(mCharacter, place, node, linkType, id, subId);
+    } else {
+        place = node;
+    }
+}
+
 bool KZemControlSet::GetControlSetLink(ECharacterNodeId id, KZemControlSetLink* link) const
 {
     if (!IsInRange(id) || !mLinks[id].IsUsed()) return false;
@@ -118,7 +151,7 @@ bool KZemControlSet::GetControlSetLink(ECharacterNodeId id, KZemControlSetLink* 
 bool KZemControlSet::SetControlSetLink(ECharacterNodeId id, const KZemControlSetLink& link)
 {
     if (!IsInRange(id)) return false;
-    KZemCharacter::PlaceNode(Owner, mLinks[id].LinkNode, link.LinkNode, KZemNode::eControlSetLink, id);
+    Place(mLinks[id].LinkNode, link.LinkNode, KZemNode::eControlSetLink, id);
     mLinks[id] = link;
     return true;
 }
@@ -133,8 +166,7 @@ bool KZemControlSet::GetEffector(EEffectorNodeId id, KZemEffector* effector) con
 bool KZemControlSet::SetEffector(EEffectorNodeId id, KZemEffector effector)
 {
     if (!IsInRange(id)) return false;
-    KZemCharacter::PlaceNode(Owner, mEffectors[id].EffectorNode, effector.EffectorNode,
-                             KZemNode::eControlSetEffector, id);
+    Place(mEffectors[id].EffectorNode, effector.EffectorNode, KZemNode::eControlSetEffector, id);
     mEffectors[id] = effector.EffectorNode ? effector : KZemEffector();
     return true;
 }
@@ -150,7 +182,7 @@ bool KZemControlSet::SetEffectorAux(EEffectorNodeId id, KZemNode* node, EEffecto
 {
     if (!IsInRange(id) || !IsAuxiliary(set)) return false;
     const int index = set - eEffectorSetAux1;
-    KZemCharacter::PlaceNode(Owner, mAuxNodes[id][index], node, KZemNode::eControlSetEffectorAux, id, index);
+    Place(mAuxNodes[id][index], node, KZemNode::eControlSetEffectorAux, id, index);
     return true;
 }
 

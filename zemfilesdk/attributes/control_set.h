@@ -112,9 +112,11 @@ class ZEMSDK_API KZemControlSet {
 public:
     enum EType : int32_t { eNode = 0, eFkIk = 1, eIkOnly = 2 };
 
-    /// A copy is a snapshot, to be read only: it has the same owner, and the nodes don't know of it.
-    KZemControlSet(const KZemControlSet& other) = default;
-    KZemControlSet& operator=(const KZemControlSet& other) = default;
+    /// A copy names the same owner, but the nodes don't know of it: changing it changes nothing else, and it
+    /// doesn't learn of a node that is destroyed.
+    KZemControlSet(const KZemControlSet& other);
+    /// The set of a character keeps its owner, and binds the nodes that it takes. Any other becomes a copy.
+    KZemControlSet& operator=(const KZemControlSet& other);
 
     /// Keeps `UseAxis`, and the template names of links without a node.
     void Reset();
@@ -159,8 +161,12 @@ private:
 
     static constexpr int kAuxCount = eEffectorSetIdCount - eEffectorSetAux1;
 
-    KZemControlSet() = default;
+    explicit KZemControlSet(KZemCharacter* character) : Owner(character), mCharacter(character) {}
 
+    void Place(KZemNode*& place, KZemNode* node, int linkType, int id, int subId = 0);
+
+    /// The character whose set this is; null in a copy.
+    KZemCharacter* const mCharacter = nullptr;
     EType mType = eNode;
     KZemControlSetLink mLinks[eCharacterNodeIdCount];
     KZemEffector mEffectors[eEffectorNodeIdCount];

@@ -17,6 +17,4 @@ KString KZemSdkManager::Localize(const char* id, const char* defaultText) const
     return defaultText ? defaultText : id;
 }
 
-// WAITS FOR `KZemPreviewManager`: its record of `KZemStartUpStep`.
-
 }  // namespace zemsdk_vq_infra

@@ -71,6 +71,22 @@ void KZemNormalizeDestinations(KZemWeightedMapping& mapping)
     }
 }
 
+void KZemJoinRelations(std::vector<KZemWeightedMapping::KElement>& relations)
+{
+    if (relations.empty()) return;
+    std::stable_sort(relations.begin(), relations.end(),
+                     [](const auto& a, const auto& b) { return a.mIndex < b.mIndex; });
+    size_t last = 0;
+    for (size_t i = 1; i < relations.size(); ++i) {
+        if (relations[i].mIndex == relations[last].mIndex) {
+            relations[last].mWeight += relations[i].mWeight;
+        } else {
+            relations[++last] = relations[i];
+        }
+    }
+    relations.resize(last + 1);
+}
+
 // Skins.
 
 void KZemGeometryConverter::BuildClusterToSourceMapping(const KArrayTemplate<KZemCluster*>& clusters,
@@ -87,16 +103,19 @@ void KZemGeometryConverter::ConvertCluster(int clusterIndex, KZemWeightedMapping
                                            KZemWeightedMapping* mapping, KZemCluster* newCluster)
 {
     if (!clusterMapping || !mapping || !newCluster) return;
-    std::vector<double> sums(mapping->GetElementCount(kDestination));
+    // Only the points that the cluster reaches are kept: a rig has many clusters, and most of them are small.
+    const size_t pointCount = mapping->GetElementCount(kDestination);
+    std::vector<KZemWeightedMapping::KElement> shares;
     for (int i = 0; i < clusterMapping->GetRelationCount(kSource, clusterIndex); ++i) {
         const auto [source, weight] = clusterMapping->GetRelation(kSource, clusterIndex, i);
         for (int k = 0, count = mapping->GetRelationCount(kSource, source); k < count; ++k) {
             const auto [point, share] = mapping->GetRelation(kSource, source, k);
-            if (size_t(point) < sums.size()) sums[point] += std::abs(weight * share);
+            if (size_t(point) < pointCount) shares.push_back({point, std::abs(weight * share)});
         }
     }
-    for (int point = 0; point < int(sums.size()); ++point) {
-        if (sums[point] != 0) newCluster->AddControlPointIndex(point, sums[point]);
+    KZemJoinRelations(shares);
+    for (const auto& [point, weight] : shares) {
+        if (weight != 0) newCluster->AddControlPointIndex(point, weight);
     }
 }
 

@@ -94,17 +94,7 @@ std::optional<KZemMesh::KZemComponentMap> ListPolygonsAroundMisses(const KZemMes
 /// Joins the relations of each source and keeps the heaviest, with the sum of all.
 void Thin(std::vector<KRelation>& relations, size_t limit)
 {
-    std::stable_sort(relations.begin(), relations.end(),
-                     [](const KRelation& a, const KRelation& b) { return a.mIndex < b.mIndex; });
-    size_t last = 0;
-    for (size_t i = 1; i < relations.size(); ++i) {
-        if (relations[i].mIndex == relations[last].mIndex) {
-            relations[last].mWeight += relations[i].mWeight;
-        } else {
-            relations[++last] = relations[i];
-        }
-    }
-    relations.resize(last + 1);
+    KZemJoinRelations(relations);
     if (relations.size() <= limit) return;
 
     const auto sum = [&] {

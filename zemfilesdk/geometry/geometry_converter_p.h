@@ -6,14 +6,15 @@
 #include <memory>
 #include <vector>
 
+#include "zemfilesdk/attributes/weighted_mapping.h"
 #include "zemfilesdk/math/vector.h"
 
 namespace zemsdk_vq_infra {
 
 class KZemGeometry;
 class KZemGeometryConverter;
+class KZemNode;
 class KZemShape;
-class KZemWeightedMapping;
 
 /// Destroys a geometry, and the shapes that would outlive it.
 struct KZemDestroyWithShapes {
@@ -24,9 +25,20 @@ struct KZemDestroyWithShapes {
 template <class Geometry>
 using KZemTemporary = std::unique_ptr<Geometry, KZemDestroyWithShapes>;
 
+/// Which weights of shapes have curves after an exchange. Those without animation hold their value.
+enum class KZemWeightCurves { eAnimated, eAll };
+
+/// Exchanges the node's geometry for one that was made for it, and that goes again when the node doesn't take
+/// it. False also for null.
+bool KZemInstall(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry* made,
+                 KZemWeightCurves curves);
+
 /// `Normalize(eDestination, true)`, but both sides come out right also where a pair is repeated, as it is on
 /// a closed surface with few control points, and among borrowed relations.
 void KZemNormalizeDestinations(KZemWeightedMapping& mapping);
+
+/// Leaves one relation for each index, ascending, with the sum of its weights.
+void KZemJoinRelations(std::vector<KZemWeightedMapping::KElement>& relations);
 
 /// Gets the points of an old shape, filled up with its geometry's own, and writes those of the new one.
 using KZemShapeFiller = std::function<void(const std::vector<KZemVector4>& points, KZemShape& shape)>;

@@ -12,7 +12,6 @@
 #include "zemfilesdk/attributes/weighted_mapping.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
-#include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
@@ -29,6 +28,11 @@ constexpr int kHighestOrder = 6;
 constexpr int kDefaultStep = 4;
 /// 2 GiB of positions.
 constexpr uint64_t kMostSamples = 1 << 26;
+
+bool IsOrder(int order)
+{
+    return order >= 1 && order <= kHighestOrder;
+}
 
 const double* AsDoubles(const KZemVector4* points)
 {
@@ -106,8 +110,7 @@ private:
 
     bool IsSound(KZemNurb::ENurbType form, int count, int order, int knotCount) const
     {
-        return order >= 1 && order <= kHighestOrder && count >= (IsClosed(form) ? 1 : order) &&
-               knotCount >= 0 &&
+        return IsOrder(order) && count >= (IsClosed(form) ? 1 : order) && knotCount >= 0 &&
                knotCount <= int64_t(mSurface->GetControlPointsCount()) + order + (form == KZemNurb::eOpen);
     }
 
@@ -320,19 +323,19 @@ bool KZemGeometryConverter::AddTriangulatedMeshGeometry(KZemNode* node, int step
 bool KZemGeometryConverter::TriangulateInPlace(KZemNode* node)
 {
     KZemGeometry* geometry = node ? node->GetGeometry() : nullptr;
-    KZemMesh* triangles = nullptr;
-    if (const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(geometry)) {
-        triangles = TriangulateMesh(mesh);
-    } else if (KZemNurbsSurface* surface = KZemCheckedCast<KZemNurbsSurface>(geometry)) {
-        // Not in place, so that the node keeps a surface that gives no mesh.
-        triangles = TriangulateNurb(KZemTemporary<KZemNurb>(ConvertNurbsSurfaceToNurb(surface)).get());
-    } else {
-        triangles = KSampler(geometry, 1).MakeDeformedMesh(*this);
+    if (const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(geometry))
+        return KZemInstall(*this, node, TriangulateMesh(mesh), KZemWeightCurves::eAnimated);
+    KZemNurbsSurface* surface = KZemCheckedCast<KZemNurbsSurface>(geometry);
+    if (!surface) {
+        return KZemInstall(*this, node, KSampler(geometry, 1).MakeDeformedMesh(*this),
+                           KZemWeightCurves::eAnimated);
     }
-    if (!triangles) return false;
-    if (KZemExchangeGeometry(*node, *triangles)) return true;
-    KZemDestroyWithShapes()(triangles);
-    return false;
+
+    // Asked first, since the conversion makes room for as many knots as the orders claim.
+    if (!IsOrder(surface->GetUOrder()) || !IsOrder(surface->GetVOrder())) return false;
+    // Converted off the node, so that this keeps a surface that gives no mesh.
+    KZemMesh* mesh = TriangulateNurb(KZemTemporary<KZemNurb>(ConvertNurbsSurfaceToNurb(surface)).get());
+    return KZemInstall(*this, node, mesh, KZemWeightCurves::eAll);
 }
 
 }  // namespace zemsdk_vq_infra

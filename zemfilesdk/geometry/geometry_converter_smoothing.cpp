@@ -40,8 +40,7 @@ KZemLayerElementSmoothing* FindSmoothing(KZemMesh* mesh, int index, KElement::EM
     KZemLayerElementSmoothing* element = layer ? layer->GetSmoothing() : nullptr;
     if (!element || element->GetMappingMode() != mapping || element->GetReferenceMode() != KElement::eDirect)
         return nullptr;
-    const KZemLayerElementArray& values = element->GetDirectArray();
-    return values.IsWriteLocked() || values.GetReadLockCount() > 0 ? nullptr : element;
+    return KZemIsLocked(element->GetDirectArray()) ? nullptr : element;
 }
 
 /// Those that the element lacks are 0.
@@ -187,15 +186,20 @@ public:
     bool IsComplete() const { return mIsComplete; }
 
 private:
-    /// The groups that at least one, and at least two, polygons on a hard edge are in.
     struct KEdgeGroups {
+        /// The groups that at least one, and at least two, polygons on a hard edge are in.
         uint32_t mOnce = 0;
         uint32_t mTwice = 0;
+        /// Groups that all polygons on a soft edge are in.
+        uint32_t mCommon = 0;
     };
 
     void JoinAcross(int edge, int polygon, uint32_t forbidden)
     {
-        uint32_t group = 1;
+        const uint32_t lowest = ~forbidden & (forbidden + 1);
+        // Merged points can leave any number of polygons on one edge; they needn't all meet again.
+        if (mEdgeGroups[edge].mCommon & lowest) return;
+        uint32_t group = lowest;
         for (const int other : mNeighbours.GetPolygons(edge)) {
             if (other == polygon) continue;
             const uint32_t excluded = forbidden | (mForbidden[other] & ~mMasks[other]);
@@ -207,6 +211,7 @@ private:
             Add(other, group);
             Add(polygon, group);
         }
+        if (group == lowest) mEdgeGroups[edge].mCommon |= group;
     }
 
     /// Tells the neighbours across hard edges at once: asked later, a polygon of very many sides would have
@@ -324,6 +329,7 @@ bool KZemGeometryConverter::EmulateNormalsByPolygonVertex(KZemMesh* mesh)
     const std::vector<KZemLayerElementNormal*> normals = FindCornerNormals(*mesh);
     if (normals.empty() || !KZemHasAllPoints(mesh->mPolygonVertices, pointCount)) return false;
 
+    mesh->EndAddMeshEdgeIndex();
     int* corners = mesh->GetPolygonVertices();
     KZemLayerRemap remap;
     const KZemRemapTable& table =

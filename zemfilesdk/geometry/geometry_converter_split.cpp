@@ -38,11 +38,8 @@ void Append(KElement& element, const KZemLayerElementTemplate<T>& source, const 
     std::vector<T> values;
     values.reserve(old.size());
     {
-        const KZemItemReader<T> items(source.GetDirectArray());
-        const KZemItemReader<int> indices(source.GetIndexArray());
-        const bool isIndexed = source.GetReferenceMode() == KElement::eIndexToDirect;
-        for (const int component : old)
-            values.push_back(items.Get(isIndexed ? indices.Get(component, -1) : component));
+        const KZemValueReader<T> reader(source);
+        for (const int component : old) values.push_back(reader.Get(component));
     }
     auto& target = static_cast<KZemLayerElementTemplate<T>&>(element);
     for (const T& value : values) {

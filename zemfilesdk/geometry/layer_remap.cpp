@@ -54,15 +54,10 @@ void AppendViews(const KZemLayerContainer& container, std::unordered_set<const K
     }
 }
 
-bool IsLocked(const KArray& array)
-{
-    return array.IsWriteLocked() || array.GetReadLockCount() > 0;
-}
-
 /// `fresh` is the item of new components, `missing` that of those beyond the array's end.
 void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, const void* missing)
 {
-    if (IsLocked(array)) return;
+    if (KZemIsLocked(array)) return;
     const size_t size = array.GetStride();
     const int oldCount = array.GetCount();
     const std::vector<int>& old = table.mOld;
@@ -204,7 +199,7 @@ std::vector<KZemElementView> KZemViewElements(const KZemLayerContainer& containe
 
 void KZemAssignItems(KZemLayerElementArray& array, const void* items, int count)
 {
-    if (IsLocked(array)) return;
+    if (KZemIsLocked(array)) return;
     array.SetCount(count);
     if (array.GetStatus() != LockAccessStatus::eSuccess) throw std::bad_alloc();
     void* target = count > 0 ? array.GetLocked(KArray::eReadWriteLock) : nullptr;

@@ -129,6 +129,11 @@ private:
     bool mIsDirect;
 };
 
+inline bool KZemIsLocked(const KZemLayerElementArray& array)
+{
+    return array.IsWriteLocked() || array.GetReadLockCount() > 0;
+}
+
 /// Gives an array exactly `count` items of its own type.
 void KZemAssignItems(KZemLayerElementArray& array, const void* items, int count);
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -44,11 +45,7 @@ constexpr int kUntouched = INT_MIN;
 
 bool CanBeSplit(const KZemMesh& mesh)
 {
-    const int* points = mesh.GetPolygonVertices();
-    const auto exists = [count = mesh.GetControlPointsCount()](int point) {
-        return point >= 0 && point < count;
-    };
-    return mesh.GetLayer(0) && std::all_of(points, points + mesh.GetPolygonVertexCount(), exists);
+    return mesh.GetLayer(0) && KZemHasAllPoints(mesh.mPolygonVertices, mesh.GetControlPointsCount());
 }
 
 /// The first corner that uses a point keeps it.

@@ -192,14 +192,21 @@ void KZEMNURBSurfaceEvaluator::SumOverGrid(const double* grid, Store store) cons
 {
     using KSum = std::array<double, kSize>;
     const size_t rowSize = mU.mCount * kSize;
+    // Columns between empty spans reach no sample, and there may be any number of them.
+    std::vector<bool> isReached(mU.mCount);
+    for (const unsigned int column : mUSpans.mLines) isReached[column] = true;
+    std::vector<size_t> reached;
+    for (size_t n = 0; n < rowSize; ++n) {
+        if (isReached[n / kSize]) reached.push_back(n);
+    }
+
     // The rows of control points are blended once for each row of samples, which leaves a curve.
-    std::vector<double> curve, curveSlopes;
+    std::vector<double> curve(rowSize), curveSlopes(rowSize);
     for (size_t j = 0, index = 0; j < mVSpans.mSampleCount; ++j) {
-        curve.assign(rowSize, 0);
-        curveSlopes.assign(rowSize, 0);
+        for (const size_t n : reached) curve[n] = curveSlopes[n] = 0;
         for (size_t b = j * mV.mOrder; b < (j + 1) * mV.mOrder; ++b) {
             const double* row = grid + mVSpans.mLines[b] * rowSize;
-            for (size_t n = 0; n < rowSize; ++n) {
+            for (const size_t n : reached) {
                 curve[n] += mV.mValues[b] * row[n];
                 curveSlopes[n] += mV.mSlopes[b] * row[n];
             }

@@ -17,6 +17,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/io/message_emitter.h"
+#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra {
@@ -130,8 +131,12 @@ void KZemExternalDocRefListener::UnloadExternalDocuments()
         manager.GetXRefManager().RemoveXRefProject(document->GetName());
         marked.emplace_back(document);
     }
-    for (const auto& pointer : marked) {
-        if (KZemDocument* document = pointer.Get()) document->Destroy(true);
+    {
+        // One library may hold the originals of another's clones.
+        const KZemPropertyPage::KTeardown teardown;
+        for (const auto& pointer : marked) {
+            if (KZemDocument* document = pointer.Get()) document->Destroy(true);
+        }
     }
     for (const KString& name : mData->mProjects) manager.GetXRefManager().RemoveXRefProject(name);
     mData->mProjects.clear();

@@ -142,6 +142,10 @@ struct KZemUserNotification::Private {
     bool usesManagersEmitter = false;
     KZemMessageEmitter* otherEmitter = nullptr;
     bool isInitialized = false;
+    /// The folder is being asked for although nothing will be put there.
+    bool isStartingWithoutLog = false;
+    /// In place of the user's own folder, when a stranger has taken its name.
+    std::string spareFolder;
 
     std::map<int, std::unique_ptr<AccumulatorEntry>> entriesById;
     KArrayTemplate<AccumulatorEntry*> entries;
@@ -190,7 +194,9 @@ KZemUserNotification::~KZemUserNotification()
 void KZemUserNotification::InitAccumulator()
 {
     KString folder;
+    mPrivate->isStartingWithoutLog = mPrivate->logFileName.IsEmpty();
     GetLogFilePath(folder);
+    mPrivate->isStartingWithoutLog = false;
     mPrivate->CloseLog();
     if (!mPrivate->logFileName.IsEmpty()) mPrivate->OpenLog(folder);
 
@@ -386,11 +392,12 @@ void KZemUserNotification::SetLogMessageEmitter(KZemMessageEmitter* emitter)
 
 void KZemUserNotification::GetLogFilePath(KString& folder)
 {
-    std::string own = platform::GetPrivateFolder();
-    // A stranger who has taken the name must not keep this user from logging.
-    if (own.empty() && !mPrivate->logFileName.IsEmpty())
-        own = platform::MakeTemporaryFolder("", "zemfilesdk-");
-    folder = own.c_str();
+    if (mPrivate->isStartingWithoutLog) return;
+    std::string& spare = mPrivate->spareFolder;
+    const std::string own = spare.empty() ? platform::GetPrivateFolder() : spare;
+    // A stranger must not keep this user from logging, and the host must be able to ask where the log is.
+    if (own.empty()) spare = platform::MakeTemporaryFolder("", "zemfilesdk-");
+    folder = (own.empty() ? spare : own).c_str();
 }
 
 bool KZemUserNotification::PostTerminate()

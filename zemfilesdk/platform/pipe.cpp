@@ -6,6 +6,7 @@
 #include <cinttypes>
 #include <cstdlib>
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -93,7 +94,7 @@ bool IsServerOf(std::string_view entry, std::string_view stem)
 }
 
 /// A socket on which `bind` or `connect` has succeeded, or -1 with the reason in `errno`.
-int OpenSocket(const std::string& path, int (*attach)(int, const sockaddr*, socklen_t))
+int OpenSocketAt(const std::string& path, int (*attach)(int, const sockaddr*, socklen_t))
 {
     if (path.size() > kMaxPath) {
         errno = ENAMETOOLONG;
@@ -111,6 +112,20 @@ int OpenSocket(const std::string& path, int (*attach)(int, const sockaddr*, sock
     return -1;
 }
 
+/// The same in a folder of any length: a socket's address has room for the number of an open one.
+int OpenSocket(const std::string& folder, const std::string& entry,
+               int (*attach)(int, const sockaddr*, socklen_t))
+{
+    if (folder.size() + entry.size() <= kMaxPath) return OpenSocketAt(folder + entry, attach);
+    const int place = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (place < 0) return -1;
+    const int opened = OpenSocketAt("/proc/self/fd/" + std::to_string(place) + '/' + entry, attach);
+    const int reason = errno;
+    close(place);
+    errno = reason;
+    return opened;
+}
+
 /// A socket that listens at a `path` that nothing had, or -1.
 int Listen(const std::string& folder, const std::string& stem, std::string& path)
 {
@@ -120,7 +135,7 @@ int Listen(const std::string& folder, const std::string& stem, std::string& path
         path = folder + stem + numbers;
         // Until it listens, a client would take it for dead. No name has this stem.
         const std::string draft = folder + '%' + numbers;
-        const int listener = OpenSocket(draft, bind);
+        const int listener = OpenSocket(folder, '%' + numbers, bind);
         if (listener < 0 && errno == EADDRINUSE) continue;
         if (listener < 0) return -1;
         // Room for one client only: the next one moves on to another server.
@@ -170,9 +185,8 @@ bool Pipe::Connect(const std::string& name)
     const std::string stem = GetStem(folder, name);
     for (const FolderEntry& entry : entries) {
         if (!IsServerOf(entry.name, stem)) continue;
-        const std::string path = folder + entry.name;
-        const int server = OpenSocket(path, connect);
-        if (server < 0 && errno == ECONNREFUSED) RemoveSocket(path);
+        const int server = OpenSocket(folder, entry.name, connect);
+        if (server < 0 && errno == ECONNREFUSED) RemoveSocket(folder + entry.name);
         if (server >= 0 && KeepIfSameUser(server)) return true;
     }
     return false;

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <string>
 
+#include "zemfilesdk/export.h"
+
 namespace zemsdk_vq_infra::platform {
 
 /// One end of a stream of bytes in both directions between two processes of the same user.
@@ -12,7 +14,7 @@ namespace zemsdk_vq_infra::platform {
 /// written as "%2F", "%5C" and "%25"; a name that is too long for a socket is replaced by its hash.
 ///
 /// Time-outs count milliseconds; a negative one never ends.
-class Pipe {
+class ZEMSDK_API Pipe {
 public:
     Pipe() = default;
     ~Pipe() { Close(); }

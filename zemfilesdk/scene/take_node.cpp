@@ -9,6 +9,7 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/property/legacy_data_type.h"
+#include "zemfilesdk/scene/source_names_p.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 
 namespace zemsdk_vq_infra {
@@ -85,10 +86,9 @@ KFCurve* KZemTakeNode::GetSourceCurve(const KZemObject* source, const char* suff
                                       const char* component) const
 {
     if (!source) return GetCurveOf(nullptr);
-    KString name = source->GetInitialName();
-    const KString prefix = source->GetNameSpacePrefix();
-    if (!prefix.IsEmpty()) name.FindAndReplace(prefix.Buffer(), "");
-    return GetKFCurve((name + suffix).Buffer(), component);
+    const auto [current, initial] = KZemGetSourceNames(*source, suffix);
+    const KString& name = Follow(mRoot, {current.Buffer()}) ? current : initial;
+    return GetKFCurve(name.Buffer(), component);
 }
 
 KFCurveNode* KZemTakeNode::GetPropertyAnimation(KZemProperty* property) const

@@ -136,6 +136,8 @@ TEST_F(Tiff, RefusedWritingLeavesNoFile)
     EXPECT_FALSE(Make(kRGB, 1, 1, Noise(3))->Save((folder / "none/a.tif").c_str()));
     buffer.Init(2, 2, false, 0, 3);
     EXPECT_FALSE(WriteToTif(ours.c_str(), true, buffer));
+    EXPECT_FALSE(
+        WriteToTif(ours.c_str(), true, NoiseBuffer(2, 2, ImageConverterBuffer::eColorSpaceYCbCr, 4)));
     EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
     EXPECT_TRUE(WriteToTif(ours.c_str(), true, ImageConverterBuffer()));
 }

@@ -123,6 +123,8 @@ bool WriteToTif(const char* fileName, bool compress, const ImageConverterBuffer&
 {
     if (buffer.GetHeight() != 0 && !buffer.GetData()) return false;
     const bool isYCbCr = buffer.GetColorSpace() == ImageConverterBuffer::eColorSpaceYCbCr;
+    // libtiff would write such a file, but can't open it again.
+    if (isYCbCr && buffer.GetPixelSize() != kYCbCrSamples) return false;
     const tiff::KLayout layout = {buffer.GetWidth(),
                                   buffer.GetHeight(),
                                   buffer.GetPixelSize(),

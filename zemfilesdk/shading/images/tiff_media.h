@@ -13,7 +13,8 @@ namespace zemsdk_vq_infra {
 /// reading.
 ZEMSDK_API bool ReadFromTif(const char* fileName, ImageConverterBuffer& buffer, bool removeFile);
 
-/// Refuses a buffer that has rows but no block. An older file is replaced only by a complete one.
+/// Refuses a buffer that has rows but no block, and YCbCr with other than 3 samples. An older file is
+/// replaced only by a complete one.
 ZEMSDK_API bool WriteToTif(const char* fileName, bool compress, const ImageConverterBuffer& buffer);
 
 /// False too when the extension is neither "tif" nor "tiff", or the file can't be opened.

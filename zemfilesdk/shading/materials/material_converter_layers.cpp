@@ -1,5 +1,8 @@
 // The way from the materials to the layers, and back after an export.
 
+#include <bitset>
+#include <string_view>
+
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/shading/materials/material_converter_p.h"
 
@@ -47,6 +50,35 @@ KZemPropertyHandle FindChannel(const KZemSurfaceMaterial& material, int channel)
     return material.GetPropertyHandle().Find(kChannels[channel].mProperty, true);
 }
 
+/// One bit for each channel whose property has a source. Few properties have connections at all, and only
+/// those are looked at.
+std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
+{
+    std::bitset<kChannelCount> fed;
+    for (KZemPropertyHandle property = material.GetPropertyHandle().GetNextConnected(); property.Valid();
+         property = property.GetNextConnected()) {
+        if (property.GetSrcCount(nullptr) == 0) continue;
+        const std::string_view name = property.GetName();
+        for (size_t channel = 0; channel < fed.size(); ++channel) {
+            if (name == kChannels[channel].mProperty) fed.set(channel);
+        }
+    }
+    return fed;
+}
+
+/// A scene has such a set for each of its nodes, so it is a sorted list: one block, or none.
+template <class T>
+bool Holds(const std::vector<T>& sorted, const T& item)
+{
+    return std::binary_search(sorted.begin(), sorted.end(), item, std::less<T>());
+}
+
+template <class T>
+void Sort(std::vector<T>& items)
+{
+    std::sort(items.begin(), items.end(), std::less<T>());
+}
+
 template <class T>
 T* FindFirstSource(const KZemProperty& property)
 {
@@ -61,7 +93,7 @@ T* FindFirstSource(const KZemProperty& property)
 /// What the nodes of a scene share on the way from the materials to the layers.
 struct KZemMaterialConverter::KAssignment {
     struct KMaterial {
-        std::array<KZemPropertyHandle, kChannelCount> mChannels;
+        std::bitset<kChannelCount> mFedChannels;
         /// By channel, each stack from the lowest up.
         std::vector<KWorn> mTextures;
     };
@@ -80,10 +112,11 @@ struct KZemMaterialConverter::KAssignment {
     {
         const auto [entry, isNew] = mMaterials.try_emplace(&material);
         KMaterial& described = entry->second;
-        for (int channel = 0; isNew && channel < kChannelCount; ++channel) {
-            const KZemProperty property = described.mChannels[size_t(channel)] =
-                FindChannel(material, channel);
-            if (described.mChannels[size_t(channel)].GetSrcCount(nullptr) == 0) continue;
+        if (!isNew) return described;
+        described.mFedChannels = FindFedChannels(material);
+        for (int channel = 0; channel < kChannelCount; ++channel) {
+            if (!described.mFedChannels[size_t(channel)]) continue;
+            const KZemProperty property = FindChannel(material, channel);
             KTextureList list;
             if (const KZemLayeredTexture* layered = FindFirstSource<KZemLayeredTexture>(property)) {
                 GetTextureList(list, *layered);
@@ -98,8 +131,8 @@ struct KZemMaterialConverter::KAssignment {
         return described;
     }
 
-    /// The materials of a node whose textures are in the layers of each of its geometries.
-    const std::unordered_set<const KZemSurfaceMaterial*>& GetMaterialsInLayers(const KZemNode& node)
+    /// The materials of a node whose textures are in the layers of each of its geometries, sorted.
+    const std::vector<const KZemSurfaceMaterial*>& GetMaterialsInLayers(const KZemNode& node)
     {
         const auto [entry, isNew] = mMaterialsInLayers.try_emplace(&node);
         if (!isNew) return entry->second;
@@ -112,17 +145,17 @@ struct KZemMaterialConverter::KAssignment {
                        placed[size_t(i)]->mTextures == Describe(*material).mTextures;
             };
             if (material && std::all_of(geometries.begin(), geometries.end(), hasTextures)) {
-                entry->second.insert(material);
+                entry->second.push_back(material);
             }
         }
+        Sort(entry->second);
         return entry->second;
     }
 
     KSceneChanges& mChanges;
     std::unordered_map<const KZemSurfaceMaterial*, KMaterial> mMaterials = {};
     std::unordered_map<const KZemGeometry*, KMesh> mMeshes = {};
-    std::unordered_map<const KZemNode*, std::unordered_set<const KZemSurfaceMaterial*>> mMaterialsInLayers =
-        {};
+    std::unordered_map<const KZemNode*, std::vector<const KZemSurfaceMaterial*>> mMaterialsInLayers = {};
 };
 
 int KZemMaterialConverter::KMeshChanges::CreateLayer()
@@ -192,16 +225,17 @@ bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemNode& node, KAssig
 
 void KZemMaterialConverter::DisconnectTextures(KZemSurfaceMaterial& material, KAssignment& assignment)
 {
+    const KAssignment::KMaterial& described = assignment.Describe(material);
+    if (described.mFedChannels.none()) return;
     const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(material);
     const auto hasTextures = [&](const KZemNode* node) {
-        return assignment.GetMaterialsInLayers(*node).count(&material) > 0;
+        return Holds<const KZemSurfaceMaterial*>(assignment.GetMaterialsInLayers(*node), &material);
     };
     if (nodes.empty() || !std::all_of(nodes.begin(), nodes.end(), hasTextures)) return;
 
-    const KAssignment::KMaterial& described = assignment.Describe(material);
     for (int channel = 0; channel < kChannelCount; ++channel) {
-        const KZemPropertyHandle& handle = described.mChannels[size_t(channel)];
-        if (handle.GetSrcCount(nullptr) == 0) continue;
+        if (!described.mFedChannels[size_t(channel)]) continue;
+        const KZemPropertyHandle handle = FindChannel(material, channel);
         KZemProperty property = handle;
         for (int i = property.GetSrcObjectCount(KZemTexture::ClassId) - 1; i >= 0; --i) {
             KZemObject* texture = property.GetSrcObject(KZemTexture::ClassId, i);
@@ -283,14 +317,18 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
     for (auto& [element, filling] : fillings) {
         all = WriteItems(element->GetDirectArray(), filling.mTextures) &&
               WriteItems(element->GetIndexArray(), filling.mIndices) && all;
-        for (const KZemTexture* texture : filling.mTextures) guests.mTextures.insert(texture->GetUniqueID());
+        for (const KZemTexture* texture : filling.mTextures)
+            guests.mTextures.push_back(texture->GetUniqueID());
     }
     if (!fillings.empty()) {
+        Sort(guests.mTextures);
         for (KZemNode* user : KZemListDestinations<KZemNode>(mesh)) {
-            guests.mNodes.push_back({user, {}});
+            std::vector<uint64_t> own;
             for (const KZemTexture* texture : KZemListSources<KZemTexture>(*user)) {
-                guests.mNodes.back().mOwnTextures.insert(texture->GetUniqueID());
+                own.push_back(texture->GetUniqueID());
             }
+            Sort(own);
+            guests.mNodes.push_back({user, std::move(own)});
         }
         assignment.mChanges.mGuests.push_back(std::move(guests));
     }
@@ -363,7 +401,7 @@ void KZemMaterialConverter::RestoreScene()
                 if (!node) continue;
                 for (KZemTexture* texture : KZemListSources<KZemTexture>(*node)) {
                     const uint64_t id = texture->GetUniqueID();
-                    if (guests.mTextures.count(id) && !ownTextures.count(id))
+                    if (Holds(guests.mTextures, id) && !Holds(ownTextures, id))
                         node->DisconnectSrcObject(texture);
                 }
             }
@@ -385,27 +423,30 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
     if (!mesh) return;
     const KZemLayerContainer& container = *mesh;
     const auto hasLayer = [&](KZemLayer* layer) { return container.mLayers.Find(layer) >= 0; };
-    std::unordered_set<const Element*> present;
-    for (int i = 0; i < container.mLayerElements.GetCount(); ++i) present.insert(container.mLayerElements[i]);
+    std::vector<const Element*> present;
+    for (int i = 0; i < container.mLayerElements.GetCount(); ++i)
+        present.push_back(container.mLayerElements[i]);
     // A slot may hold an element of another owner, or of none.
     for (int i = 0; const KZemLayer* layer = container.GetLayer(i); ++i) {
         for (const KChannel& channel : kChannels) {
-            if (const Element* uvs = layer->GetUVs(channel.mKind)) present.insert(uvs);
-            if (const Element* textures = layer->GetTextures(channel.mKind)) present.insert(textures);
+            if (const Element* uvs = layer->GetUVs(channel.mKind)) present.push_back(uvs);
+            if (const Element* textures = layer->GetTextures(channel.mKind)) present.push_back(textures);
         }
     }
+    Sort(present);
+    const auto has = [&](const Element* element) { return Holds(present, element); };
 
     for (auto slot = changes.mSlots.rbegin(); slot != changes.mSlots.rend(); ++slot) {
         if (hasLayer(slot->mLayer)) {
-            slot->mLayer->SetUVs(present.count(slot->mUVs) ? slot->mUVs : nullptr, slot->mKind);
+            slot->mLayer->SetUVs(has(slot->mUVs) ? slot->mUVs : nullptr, slot->mKind);
         }
     }
     for (Element* element : changes.mNewElements) {
-        if (present.count(element)) element->Destroy();
+        if (has(element)) element->Destroy();
     }
     for (KZemLayer* layer : changes.mNewLayers) mesh->RemoveLayer(layer);
     for (const auto& [element, count] : changes.mPadded) {
-        if (present.count(element)) element->GetIndexArray().SetCount(count);
+        if (has(element)) element->GetIndexArray().SetCount(count);
     }
 }
 

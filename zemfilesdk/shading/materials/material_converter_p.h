@@ -179,15 +179,16 @@ struct KZemMaterialConverter::KSceneChanges {
         KZemConnectionPlace mPlace;
     };
 
-    /// The nodes of a mesh, and the textures that went into its layers.
+    /// The nodes of a mesh, and the textures that went into its layers. Textures are listed by their ids,
+    /// sorted.
     struct KGuests {
         struct KNode {
             KZemWeakPointer<KZemNode> mNode;
             /// The textures that it had as sources before; they stay.
-            std::unordered_set<uint64_t> mOwnTextures;
+            std::vector<uint64_t> mOwnTextures;
         };
         std::vector<KNode> mNodes;
-        std::unordered_set<uint64_t> mTextures;
+        std::vector<uint64_t> mTextures;
     };
 
     KZemWeakPointer<KZemScene> mScene;

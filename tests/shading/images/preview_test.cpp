@@ -1,0 +1,241 @@
+#include <functional>
+
+#include "tests/shading/images/image_fixture.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/shading/images/preview_manager.h"
+#include "zemfilesdk/shading/images/thumbnail_generator.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/swatch_scene.h"
+
+/// A host's generator, with its settings in properties.
+class Painter : public KZemImageWidgetPreviewGenerator {
+    KZEM_DECLARE_OBJECT(Painter);
+
+public:
+    using KZemPreviewGenerator::SetSwatchScene;
+    using KZemPreviewGenerator::SetTarget;
+
+    KZemObject* GeneratePreview(AbortCallback abort) override
+    {
+        return abort && abort() ? nullptr : KZemRawImage::Create(GetZemSdkManager(), "painted");
+    }
+    bool SpecificReleasePreview(const KZemObject*) override { return !mOnRelease || mOnRelease(); }
+
+    std::function<bool()> mOnRelease;
+};
+
+KZEM_DEFINE_OBJECT(Painter);
+Painter::Painter(KZemSdkManager& manager, const char* name) : KZemImageWidgetPreviewGenerator(manager, name)
+{
+}
+Painter::~Painter() = default;
+
+namespace {
+
+const KZemPreviewDescriptor& kThumbnail = KZemThumbnailGeneratorFactory::kThumbnailPreview;
+
+/// Its generators bear its name.
+struct NamedFactory : KZemPreviewGeneratorFactory {
+    explicit NamedFactory(const char* name) : mName(name) {}
+    bool CanGeneratePreviewFor(const KZemObject*, const KZemPreviewDescriptor&) override { return mServes; }
+    KZemPreviewGenerator* CreateSpecificPreviewGenerator(const KZemObject* object,
+                                                         const KZemPreviewDescriptor&) override
+    {
+        return Painter::Create(object->GetZemSdkManager(), mName);
+    }
+
+    const char* mName;
+    bool mServes = true;
+};
+
+class Preview : public ManagerFixture {
+protected:
+    Preview()
+    {
+        Painter::ClassId = manager->Internal_RegisterZemClass(
+            "Painter", KZemImageWidgetPreviewGenerator::ClassId, &KZemObjectBinding<Painter>::CreateFunction);
+    }
+
+    Painter* MakePainter(const KZemObject* target)
+    {
+        Painter* painter = Painter::Create(manager, "painter");
+        painter->SetTarget(target);
+        return painter;
+    }
+
+    /// The names of the factories at these indices; '-' for none.
+    std::string At(const kZemClassId& classId, std::vector<int> indices, bool recursive)
+    {
+        std::string names;
+        for (const int index : indices) {
+            auto* factory = previews.GetPreviewGeneratorFactory(classId, index, recursive);
+            names += factory ? static_cast<NamedFactory*>(factory)->mName : "-";
+        }
+        return names;
+    }
+
+    KZemPreviewManager& previews = manager->GetPreviewManager();
+    KZemSurfacePhong* material = KZemSurfacePhong::Create(manager, "brass");
+    NamedFactory a{"a"}, b{"b"}, c{"c"}, d{"d"};
+};
+
+TEST(PreviewDescriptor, EqualsOnlyWithAllFourTexts)
+{
+    char semantic[] = "ThumbnailPreview";
+    const KZemPreviewDescriptor own(semantic, "KZemImage");
+    semantic[0] = 't';
+    EXPECT_TRUE(own == kThumbnail);
+    EXPECT_FALSE(KZemPreviewDescriptor(semantic, "KZemImage") == kThumbnail);
+    EXPECT_FALSE(KZemPreviewDescriptor("ThumbnailPreview", "KZemRawImage") == kThumbnail);
+    for (const KZemPreviewDescriptor& half : {KZemPreviewDescriptor(nullptr, "a"), {"a", nullptr}})
+        EXPECT_FALSE(half == half);
+}
+
+TEST_F(Preview, FactoriesStandWhereTheyWerePut)
+{
+    const kZemClassId& phong = KZemSurfacePhong::ClassId;
+    for (const int position : {5, 1, -1, -4})
+        EXPECT_FALSE(previews.RegisterPreviewGeneratorFactory(&a, phong, position)) << position;
+    EXPECT_FALSE(previews.RegisterPreviewGeneratorFactory(nullptr, phong, 0));
+    const std::pair<NamedFactory*, int> steps[] = {{&a, -2}, {&b, -3}, {&c, 1}, {&b, 3}, {&d, -2}};
+    for (const auto& [factory, position] : steps)
+        EXPECT_TRUE(previews.RegisterPreviewGeneratorFactory(factory, phong, position));
+    EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, 5}, false), "bcabd-");
+
+    EXPECT_TRUE(previews.UnregisterPreviewGeneratorFactory(&b, phong));
+    EXPECT_FALSE(previews.UnregisterPreviewGeneratorFactory(&b, KZemObject::ClassId));
+    EXPECT_EQ(At(phong, {0, 1, 2, 3, 4}, false), "cabd-");
+}
+
+TEST_F(Preview, AncestorsFactoriesComeFirstAndAreAskedLast)
+{
+    const kZemClassId& phong = KZemSurfacePhong::ClassId;
+    previews.RegisterPreviewGeneratorFactory(&c, phong);
+    previews.RegisterPreviewGeneratorFactory(&d, phong);
+    previews.RegisterPreviewGeneratorFactory(&b, KZemSurfaceMaterial::ClassId);
+    previews.RegisterPreviewGeneratorFactory(&a, KZemObject::ClassId);
+    EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, true), 4);
+    EXPECT_EQ(previews.GetPreviewGeneratorFactoryCount(phong, false), 2);
+    EXPECT_EQ(At(phong, {0, 1, 2, 3, 4, -1, -3, -2}, true), "abcd--cd");
+    EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, 1, 2, -3, -2}, true), "ab-bb");
+    EXPECT_EQ(At(KZemSurfaceLambert::ClassId, {0, -3, -2}, false), "---");
+    EXPECT_EQ(At(kZemClassId(), {0, -3}, true), "--");
+
+    for (NamedFactory* factory : {&d, &c, &b, &a}) {
+        EXPECT_STREQ(previews.GetPreviewGenerator(material, kThumbnail, true)->GetName(), factory->mName);
+        EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, false) != nullptr, c.mServes);
+        factory->mServes = false;
+    }
+    EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail, true), nullptr);
+}
+
+TEST_F(Preview, ThumbnailIsBlankAndLivesUntilItsLastRelease)
+{
+    KZemThumbnailGeneratorFactory factory;
+    previews.RegisterPreviewGeneratorFactory(&factory, KZemObject::ClassId);
+    EXPECT_EQ(previews.GetPreviewGenerator(material, kThumbnail), nullptr);
+    KZemProperty::Create(material, "thumbnail", DTString);
+    EXPECT_EQ(previews.GetPreviewGenerator(material, KZemImageWidgetPreviewGenerator::kImageWidgetPreview),
+              nullptr);
+
+    KZemPreviewGenerator* first = previews.GetPreviewGenerator(material, kThumbnail);
+    KZemPreviewGenerator* second = previews.GetPreviewGenerator(material, kThumbnail);
+    const KZemRawImage* image = KZemCheckedCast<KZemRawImage>(first->GetPreview());
+    ASSERT_TRUE(image);
+    EXPECT_EQ(ChannelsOf(image), Bytes(100 * 100 * 4));
+    first->Destroy();
+    EXPECT_EQ(second->GetPreview(), image);
+    EXPECT_TRUE(second->ReleasePreview(image));
+    EXPECT_EQ(CountLiving<KZemRawImage>(), 1);
+    EXPECT_TRUE(second->ReleasePreview(image));
+    EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
+    EXPECT_EQ(CountLiving<KZemPreviewGenerator>(), 1);
+    EXPECT_FALSE(second->ReleasePreview(image));
+}
+
+TEST_F(Preview, AnyDifferenceGivesAnotherPreview)
+{
+    Painter* painter = MakePainter(material);
+    const KZemProperty group = KZemProperty::Create(painter, "Look", DTCompound);
+    KZemProperty::Create(group, "Model", DTReferenceObject);
+    KZemProperty light =
+        KZemProperty::Create(KZemProperty::Create(group, "Lamp", DTCompound), "Kind", DTEnum);
+    for (const char* label : {"Sun", "Spot"}) light.AddEnumValue(label);
+    const int spot = 1;
+
+    const std::function<void()> changes[] = {
+        [] {},
+        [&] { KZemProperty(material->FindProperty("DiffuseFactor")).Set(&spot, eZemInteger); },
+        [&] { painter->TargetProperty.Set("Bump"); },
+        [&] { light.Set(&spot, eZemInteger); },
+        [&] { painter->SetSwatchScene(KZemSwatchScene::Create(manager, "ball")); },
+        [&] { painter->SetTarget(KZemSurfacePhong::Create(manager, "tin")); },
+    };
+    int count = 0;
+    for (const auto& change : changes) {
+        change();
+        const KZemObject* preview = painter->GetPreview();
+        EXPECT_EQ(painter->GetPreview(), preview) << count;
+        EXPECT_EQ(CountLiving<KZemRawImage>(), ++count);
+    }
+}
+
+TEST_F(Preview, NewObjectAtTheAddressOfADestroyedOneGetsItsOwn)
+{
+    Painter* painter = MakePainter(nullptr);
+    for (int count = 1; count <= 20; ++count) {
+        KZemObject* target = KZemSurfacePhong::Create(manager, "tin");
+        painter->SetTarget(target);
+        const KZemObject* preview = painter->GetPreview();
+        EXPECT_EQ(CountLiving<KZemRawImage>(), count);
+        target->Destroy();
+        EXPECT_TRUE(preview);
+    }
+}
+
+TEST_F(Preview, NothingStaysOfOneThatFails)
+{
+    Painter* painter = MakePainter(material);
+    EXPECT_EQ(painter->GetPreview([] { return true; }), nullptr);
+    material->Destroy();
+    EXPECT_EQ(painter->GetPreview(), nullptr);
+    EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
+    EXPECT_EQ(CountLiving<Painter>(), 1);
+}
+
+TEST_F(Preview, OneThatSomethingElseDestroyedIsMadeAnew)
+{
+    const KZemObject* old = MakePainter(material)->GetPreview();
+    const_cast<KZemObject*>(old)->Destroy();
+
+    Painter* painter = MakePainter(material);
+    EXPECT_FALSE(painter->ReleasePreview(old));
+    const KZemObject* preview = painter->GetPreview();
+    EXPECT_EQ(CountLiving<KZemRawImage>(), 1);
+    EXPECT_TRUE(painter->ReleasePreview(preview));
+    EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
+    EXPECT_EQ(CountLiving<Painter>(), 2);
+}
+
+TEST_F(Preview, GeneratorMayReleaseAnotherWhileItReleases)
+{
+    Painter* inner = MakePainter(material);
+    Painter* outer = MakePainter(KZemSurfacePhong::Create(manager, "coat"));
+    const KZemObject* part = inner->GetPreview();
+    outer->mOnRelease = [&] { return !inner->ReleasePreview(part); };
+    EXPECT_FALSE(outer->ReleasePreview(outer->GetPreview()));
+    EXPECT_EQ(CountLiving<KZemRawImage>(), 0);
+}
+
+TEST_F(Preview, GeneratorsHaveDeepClonesOnly)
+{
+    Painter* painter = MakePainter(material);
+    painter->TargetProperty.Set("Bump");
+    EXPECT_EQ(painter->Clone(nullptr, KZemObject::eReferenceClone), nullptr);
+    Painter* clone = painter->TypedClone(material, KZemObject::eDeepClone);
+    EXPECT_TRUE(material->IsConnectedSrcObject(clone));
+    EXPECT_STREQ(clone->TargetProperty.Get(), "Bump");
+    EXPECT_EQ(KZemPreviewGenerator::Create(manager, "abstract"), nullptr);
+}
+
+}  // namespace

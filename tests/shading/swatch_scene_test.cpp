@@ -1,0 +1,77 @@
+#include "zemfilesdk/shading/materials/swatch_scene.h"
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/shading/shading_fixture.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class SwatchScene : public ManagerFixture {
+protected:
+    KZemObject* MakeAsset(const char* name, const char* type)
+    {
+        KZemObject* asset = KZemSurfacePhong::Create(manager, name);
+        const KString text = type;
+        if (type) KZemProperty::Create(asset, "InternalType", DTString).Set(&text, eZemString);
+        return asset;
+    }
+
+    KZemSwatchScene* scene = KZemSwatchScene::Create(manager, "ball");
+};
+
+TEST_F(SwatchScene, RendersAssetsOfItsTypeThatItNames)
+{
+    const struct {
+        const char *sceneType, *names, *assetType, *assetName;
+        int answer;
+    } cases[] = {
+        {"Material", "", nullptr, "Stone", 0},
+        {"", "", "", "Stone", 0},
+        {"Material", "Stone", "material", "Stone", 0},
+        {"Material", "", "Material", "Stone", 1},
+        {"Material", "Brick:Stone", "Material", "Stone", 1},
+        {"Material", "Brick:Stone", "Material", "Brick", 1},
+        {"Material", "Brick:Stone", "Material", "Sto", 2},
+        {"Material", "Brick:Stone", "Material", "Brick:Stone", 2},
+        {"Material", "Brick::", "Material", "", 2},
+    };
+    for (const auto& c : cases) {
+        scene->asset_type.Set(c.sceneType);
+        scene->asset_render.Set(c.names);
+        EXPECT_EQ(scene->CanRenderAsset(MakeAsset(c.assetName, c.assetType)), c.answer) << &c - cases;
+    }
+    EXPECT_EQ(scene->CanRenderAsset(nullptr), KZemSwatchScene::eCannotRender);
+}
+
+TEST_F(SwatchScene, ReferenceIsJudgedByTheEndOfItsChain)
+{
+    scene->asset_type.Set("Material");
+    scene->asset_render.Set("Stone");
+    KZemObject* asset = MakeAsset("Stone", "Material");
+    for (int i = 0; i < 2; ++i) {
+        asset = asset->Clone(nullptr, KZemObject::eReferenceClone);
+        asset->SetName("Wood");
+    }
+    EXPECT_EQ(scene->CanRenderAsset(asset), KZemSwatchScene::eCanRender);
+}
+
+TEST_F(SwatchScene, ClonesTakeTheValuesAndNewScenesDoNot)
+{
+    const auto empty = Describe(*scene);
+    EXPECT_EQ(empty.size(), 5u);
+    scene->Scene.Set(zemURI("/swatches/ball.zem"));
+    scene->description.Set("A ball");
+    KZemSwatchScene* deep = scene->TypedClone(nullptr, KZemObject::eDeepClone);
+    KZemSwatchScene* reference = scene->TypedClone(nullptr, KZemObject::eReferenceClone);
+    EXPECT_EQ(Describe(*deep), Describe(*scene));
+    EXPECT_EQ(Describe(*reference), Describe(*scene));
+    EXPECT_EQ(Describe(*KZemSwatchScene::Create(manager, "other")), empty);
+
+    scene->description.Set("A cube");
+    EXPECT_EQ(Text(deep->description.Get()), "A ball");
+    EXPECT_EQ(Text(reference->description.Get()), "A cube");
+}
+
+}  // namespace
