@@ -60,6 +60,7 @@ void KZemConversion::TransformPoses(KZemScene& scene, const KZemMatrix& matrix, 
         KZemPose* pose = scene.GetPose(i);
         if (!pose) continue;
         std::vector<KZemPoseInfo> converted;
+        converted.reserve(size_t(pose->GetCount()));
         for (int entry = pose->GetCount(); entry-- > 0;) {
             KZemNode* node = pose->GetNode(entry);
             if (!pose->IsLocalMatrix(entry) || (worldNode && node->GetParent() == worldNode))
@@ -71,12 +72,14 @@ void KZemConversion::TransformPoses(KZemScene& scene, const KZemMatrix& matrix, 
     }
 }
 
-std::vector<KZemNode*> KZemConversion::GetDescendants(const KZemNode& start)
+std::vector<KZemNode*> KZemConversion::GetNodesWithAttributes(const KZemNode& start)
 {
     std::vector<KZemNode*> nodes;
     KZemNodeWalk walk(&start);
     walk.Next();
-    while (KZemNode* node = walk.Next()) nodes.push_back(node);
+    while (KZemNode* node = walk.Next()) {
+        if (node->GetNodeAttribute()) nodes.push_back(node);
+    }
     return nodes;
 }
 

@@ -147,7 +147,7 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
     const double factor = GetConversionFactorFrom(source);
     if (!subtree) ConvertTransforms(*start, factor, options);
 
-    const std::vector<KZemNode*> nodes = KZemConversion::GetDescendants(*start);
+    const std::vector<KZemNode*> nodes = KZemConversion::GetNodesWithAttributes(*start);
     const std::vector<KZemNode*> lights = KZemConversion::GetFirstUsers(nodes, &KZemNode::GetLight);
     const std::vector<KZemNode*> cameras = KZemConversion::GetFirstUsers(nodes, &KZemNode::GetCamera);
     KZemCloneShield shield;
