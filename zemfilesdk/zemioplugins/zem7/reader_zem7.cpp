@@ -225,6 +225,7 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
             mIdsByObject.clear();
             mNodes.clear();
             mClusters.clear();
+            mCharacters.clear();
             mTemplates.Clear();
         });
         if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
@@ -288,6 +289,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     }
     ReadConnections(document);
     native::FinishClusters(mClusters);
+    native::FinishCharacters(mCharacters);
 
     if (mScene) {
         AdoptViewerCameras();
