@@ -193,6 +193,21 @@ TEST_F(IOSettingsXml, OnlyAWholeDocumentAboutTheseOptionsChangesThem)
     EXPECT_FALSE(settings->ReadXMLFile(folder.Path().c_str()));
 }
 
+TEST_F(IOSettingsXml, EntitiesAreReadUnlessTheyBlowTheTextUp)
+{
+    const auto read = [&](size_t size, int count, const std::string& before, const std::string& after) {
+        std::string text =
+            "<!DOCTYPE Tea [<!ENTITY a '" + std::string(size, 'x') + "'><!ENTITY b '&a;&a;'>]>";
+        text += "<Tea>" + before;
+        for (int i = 0; i < count; ++i) text += "&b;";
+        return settings->ReadXMLFile(folder.Write("given.xml", text + after + "</Tea>").c_str());
+    };
+    EXPECT_TRUE(read(2, 2, "<Note v='", "'/>"));
+    EXPECT_FALSE(read(50'000, 20, "<Note v='", "'/>"));
+    EXPECT_FALSE(read(50'000, 20, "<Note>", "</Note>"));
+    EXPECT_EQ(GetText("Note"), "xxxxxxxx");
+}
+
 TEST_F(IOSettingsXml, ValuesAreReadByTheTypeThatTheFileNames)
 {
     ASSERT_TRUE(Apply("<Milk dt='Bool' v='true' UID='1'/><Cups dt='Integer' v='99999999999' max='8.9'/>"
