@@ -84,6 +84,19 @@ C: "OD",9000000000002,0
 C: "PO",9000000000003, "Opacity",9000000000006
 C: "EP",9000000000003, "Maps"
 )"},
+    {"; ZEM", R"(Embedding: {
+File: {
+Filename: "maps/../stripes.tif"
+Content: 6 {
+BinaryData: "c3Ry", "aXBl"
+}
+Consumers: {
+Consumer: 9000000000002, "Lcl Translation", 0
+Consumer: 0, "Path", 1
+}
+}
+}
+)"},
     {"; ZEM", R"(Switcher: {
 CameraId: 1
 CameraIndexName: "Model::lens", "gone"

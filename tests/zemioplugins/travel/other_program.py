@@ -347,6 +347,7 @@ CLASSES = {
     'AnimationStack': 'AnimStack', 'AnimationLayer': 'AnimLayer', 'AnimationCurveNode': 'AnimCurveNode',
     'AnimationCurve': 'AnimCurveKFCurve', 'phong': 'SurfacePhong', 'lambert': 'SurfaceLambert', 'Mesh': 'Mesh',
     'Skin': 'Skin', 'Cluster': 'Cluster', 'Null': 'Null', 'Light': 'Light', 'Camera': 'Camera', 'Marker': 'Marker',
+    'Thumbnail': 'Thumbnail',
     'IKEffector': 'Marker', 'Root': 'Skeleton', 'Limb': 'Skeleton', 'LimbNode': 'Skeleton',
 }
 CLASSES.update({word: word for word in ['Character', 'ControlSetPlug', 'GenericNode', 'Cache', 'VertexCacheDeformer',
@@ -464,6 +465,8 @@ def facts(file_name):
             say(name, 'accuracy', values=record.get('Link_DeformAcuracy'))
         elif kind == 'KZemTexture':
             say(name, 'image', values=record.get('FileName') + record.get('Cropping') + record.get('ModelUVScaling'))
+        elif kind == 'KZemThumbnail':
+            say(name, 'picture', values=[*record.get('Format'), *record.get('Size'), *record.get('ImageData')])
         elif kind == 'KZemVideo':
             say(name, 'file', values=record.get('Filename'))
         elif kind == 'KZemPose':

@@ -112,6 +112,13 @@ private:
             }
             if (auto* video = KZemCheckedCast<KZemVideo>(object))
                 Fact(name + " file") << video->GetFileName();
+            if (auto* thumbnail = KZemCheckedCast<KZemThumbnail>(object)) {
+                Values picture = Fact(name + " picture")
+                                 << thumbnail->GetDataFormat() << thumbnail->GetSize();
+                // A damaged file may claim millions.
+                for (uint32_t at = 0; at < std::min(thumbnail->GetSizeInBytes(), 100u); ++at)
+                    picture << thumbnail->GetThumbnailImage()[at];
+            }
             if (auto* skin = KZemCheckedCast<KZemSkin>(object))
                 Fact(name + " accuracy") << skin->GetDeformAccuracy();
             if (auto* pose = KZemCheckedCast<KZemPose>(object)) {

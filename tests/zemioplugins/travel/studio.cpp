@@ -247,6 +247,13 @@ void Studio::Furnish()
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0.25, 0, 0.5, 1));
     scene->GetGlobalTimeSettings().AddTimeMarker({"in", kSecond, true});
 
+    KZemThumbnail* poster = KZemThumbnail::Create(scene, "poster");
+    poster->CustomWidth.Set(2);
+    poster->CustomHeight.Set(1);
+    poster->SetSize(KZemThumbnail::eSizeCustom);
+    poster->SetThumbnailImage(reinterpret_cast<const unsigned char*>("\xff\1\2\3\0\x80"));
+    scene->GetSceneInfo()->SetSceneThumbnail(poster);
+
     KZemSurfacePhong* red = KZemSurfacePhong::Create(scene, "red");
     red->GetDiffuseColor().Set({1, 0, 0});
     red->GetShininess().Set(64);
@@ -362,11 +369,15 @@ void Studio::AddBorrowedObjects()
     KZemTypedProperty<double>(second->FindProperty("Wind")).Set(9);
 }
 
-std::string Studio::Save(const std::string& fileName, EForm form) const
+std::string Studio::Save(const std::string& fileName, EForm form, bool withMedia) const
 {
     KZemExporter* exporter = KZemExporter::Create(mManager.get(), "");
     exporter->SetFileFormat(form);
-    return Outcome(exporter->Initialize(fileName.c_str()) && exporter->Export(mScene), exporter);
+    KZemStreamOptions* options = exporter->GetExportOptions();
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", withMedia);
+    const bool isDone = exporter->Initialize(fileName.c_str()) && exporter->Export(mScene, options);
+    exporter->ReleaseExportOptions(options);
+    return Outcome(isDone, exporter);
 }
 
 std::string Studio::Load(const std::string& fileName)

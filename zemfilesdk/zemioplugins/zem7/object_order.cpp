@@ -23,6 +23,7 @@
 #include "zemfilesdk/shading/binding/binding_operator.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -34,6 +35,7 @@
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -138,6 +140,8 @@ bool KZemWriterZem7Impl::IsReadBack(KZemObject& object) const
     if (!recordName && object.GetObjectFlags(KZemObject::eObjectNotSaved)) return false;
     if (KString(recordName ? recordName : classId.GetZemFileTypeName(true)) == "Deformer")
         return KZemCheckedCast<KZemScene>(object.GetDocument()) != nullptr;
+    if (const auto* thumbnail = KZemCheckedCast<KZemThumbnail>(&object))
+        return thumbnail->GetSize() != KZemThumbnail::eSizeNone;
     KZemAnimCurve* curve = KZemCheckedCast<KZemAnimCurve>(&object);
     return !curve || curve->KeyGetCount() > 0;
 }
@@ -179,6 +183,7 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const KObjectList& 
     WriteCollections(objects);
     WriteRigs(objects);
     WriteAnimation(objects);
+    WriteThumbnails(objects);
 
     const native::KWriteBlock settings(*mFile, "GlobalSettings");
     native::WriteGlobalSettings(*mFile, scene.GetGlobalSettings(), *this);
@@ -191,7 +196,7 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const KObjectList& objects)
     WriteTextures(objects);
     WriteBindingsAndLayeredTextures(objects);
     WriteCollections(objects);
-    // WAITS FOR `KZemThumbnail`: its records.
+    WriteThumbnails(objects);
     WriteObjectsOfClass<KZemNodeAttribute>(objects, [&](auto& object) { WriteNodeAttribute(object); });
     WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
     WriteAnimation(objects);
@@ -217,7 +222,21 @@ void KZemWriterZem7Impl::WriteProducerCameras(KZemScene& scene)
 
 void KZemWriterZem7Impl::WriteVideos(const KObjectList& objects)
 {
-    WriteRecordsOfClass(*this, objects, "Video", native::WriteVideo);
+    native::KVideoContents contents;
+    const bool embeds = native::EmbedsMedia() && mFile->IsBinary();
+    WriteObjectsOfClass<KZemVideo>(objects, [&](KZemVideo& video) {
+        WriteRecord(video, "Video", video.GetTypeName(),
+                    [&] { native::WriteVideo(*mFile, video, *this, embeds ? &contents : nullptr); });
+    });
+}
+
+void KZemWriterZem7Impl::WriteThumbnails(const KObjectList& objects)
+{
+    WriteObjectsOfClass<KZemThumbnail>(objects, [&](KZemThumbnail& thumbnail) {
+        if (thumbnail.GetSize() == KZemThumbnail::eSizeNone) return;
+        WriteRecord(thumbnail, "Thumbnail", thumbnail.GetTypeName(),
+                    [&] { native::WriteThumbnail(*mFile, thumbnail, *this); });
+    });
 }
 
 void KZemWriterZem7Impl::WriteTextures(const KObjectList& objects)

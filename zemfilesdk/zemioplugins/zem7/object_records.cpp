@@ -17,6 +17,7 @@
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/binding/binding_table_base.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -25,6 +26,7 @@
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -130,6 +132,13 @@ KZemObject* ReadMaterial(const KRecord& record)
                                        KZemCheckedCast<KZemSurfaceMaterial>(record.mReference));
 }
 
+KZemObject* ReadVideo(const KRecord& record)
+{
+    KZemVideo* video = KZemCheckedCast<KZemVideo>(Create(record));
+    if (video) record.mReader.ReadVideo(*video);
+    return video;
+}
+
 KZemObject* ReadPose(const KRecord& record)
 {
     KZemPose* pose = native::Zem7CreateOrCloneObject<KZemPose>(record.mName, nullptr, record.mReader);
@@ -183,7 +192,7 @@ KZemObject* ReadSettings(const KRecord& record)
 /// The first row that fits counts. A row without a reader, or whose class can't be built, goes the way of the
 /// unknown types, which keeps the properties.
 // WAITS FOR `KZemNurb`, `KZemNurbsSurface`, `KZemPatch`, `KZemNurbsCurve`, `KZemTrimNurbsSurface`,
-// `KZemBoundary`, `KZemThumbnail`: the readers of their rows.
+// `KZemBoundary`: the readers of their rows.
 // clang-format off
 const KObjectType kObjectTypes[] = {
     {"Model",              nullptr,               eAnyDocument, "KZemNode",                Read<KZemNode, native::ReadModel>},
@@ -202,8 +211,8 @@ const KObjectType kObjectTypes[] = {
     {"Geometry",           nullptr,               eAnyDocument, "KZemGeometry",            ReadUnknown},
     {"Material",           nullptr,               eAnyDocument, "KZemSurfaceMaterial",     ReadMaterial},
     {"Texture",            nullptr,               eAnyDocument, "KZemTexture",             Read<KZemTexture, native::ReadTexture>, "QMARTextureDefinition"},
-    {"Thumbnail",          nullptr,               eAnyDocument, "KZemThumbnail",           nullptr},
-    {"Video",              nullptr,               eAnyDocument, "KZemVideo",               Read<KZemVideo, native::ReadVideo>},
+    {"Thumbnail",          nullptr,               eAnyDocument, "KZemThumbnail",           Read<KZemThumbnail, native::ReadThumbnail>},
+    {"Video",              nullptr,               eAnyDocument, "KZemVideo",               ReadVideo},
     {"Deformer",           "Skin",                eSceneOnly,   "KZemSkin",                Read<KZemSkin, native::ReadSkin>},
     {"Deformer",           "Cluster",             eSceneOnly,   "KZemCluster",             Read<KZemCluster, native::ReadCluster>},
     {"Deformer",           "VertexCacheDeformer", eSceneOnly,   "KZemVertexCacheDeformer", ReadPlain},

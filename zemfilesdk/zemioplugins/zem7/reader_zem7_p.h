@@ -177,6 +177,16 @@ public:
     /// What can't be connected is skipped.
     void ReadConnections(KZemDocument& document);
 
+    // embedded_media.cpp
+
+    /// Extracts the files and points their users at the copies. One that fails sets the reader's error, and
+    /// the read goes on.
+    void ReadEmbedding();
+    /// That of the extraction, or else the file's default one, which is made; empty when there is none.
+    KString OpenMediaFolder();
+    /// Tells the document of the folder, and removes an empty one.
+    void HandOverMediaFolder(KZemDocument& document, const KString& folder);
+
     // property_records.cpp
 
     /// The "Properties70" of the open block, without "ObjectFlags". Always true.
@@ -235,7 +245,7 @@ public:
         return native::ReadMaterial(*mFile, name, subType, reference, *this);
     }
     void ReadTexture(KZemTexture& texture) { native::ReadTexture(*mFile, texture, *this); }
-    void ReadVideo(KZemVideo& video) { native::ReadVideo(*mFile, video, *this); }
+    void ReadVideo(KZemVideo& video) { native::ReadVideo(*mFile, video, *this, mExtractedImages); }
 
     KZemSdkManager& mManager;
     KZemImporter* const mImporter;
@@ -270,8 +280,10 @@ public:
     native::KReadClusters mClusters;
     std::vector<KZemCharacter*> mCharacters;
     Zem7PropertyTemplateMap mTemplates;
+    native::KExtractedImages mExtractedImages;
+    /// Empty when "Embedding" held no file.
+    KString mExtractionFolder;
 
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding" and the media folder.
     // WAITS FOR `KZemAssetReferenceContext`: the context of a read.
 };
 

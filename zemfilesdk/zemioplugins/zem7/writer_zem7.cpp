@@ -200,7 +200,7 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
 
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding".
+    WriteEmbedding(document);
     if (mScene && IsOn("Export|AdvOptGrp|Zem|Global_Settings"))
         native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();

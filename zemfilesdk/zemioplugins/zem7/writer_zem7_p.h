@@ -121,6 +121,7 @@ public:
     /// Layered textures follow the bindings.
     void WriteTextures(const KObjectList& objects);
     void WriteBindingsAndLayeredTextures(const KObjectList& objects);
+    void WriteThumbnails(const KObjectList& objects);
     void WriteCollections(const KObjectList& objects);
     /// Plugs and constraints, as far as the export options "Character" and "Constraint" ask for them.
     void WriteRigs(const KObjectList& objects);
@@ -155,6 +156,12 @@ public:
     // connection_records.cpp
 
     void WriteConnections(KZemDocument& document);
+
+    // embedded_media.cpp
+
+    /// Nothing when the option is off or no object names a file. A file that doesn't fit sets the writer's
+    /// error, and the write goes on.
+    void WriteEmbedding(KZemDocument& document);
 
     // property_records.cpp
 
@@ -227,7 +234,6 @@ public:
     /// The document within "Externals" that stands for an external one.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding".
     // WAITS FOR `KZemAssetReferenceContext`: the context of a write.
 
 private:
