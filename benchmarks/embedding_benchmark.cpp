@@ -14,6 +14,7 @@
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -37,6 +38,7 @@ class Film {
 public:
     explicit Film(benchmark::State& state) : mState(state)
     {
+        KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
         fs::create_directory(mFolder);
         std::ofstream film(mFolder / "film");
         for (int i = 0; i < kChunkCount; ++i) film.write(mChunk.data(), kChunkSize);

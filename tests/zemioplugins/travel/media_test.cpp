@@ -9,7 +9,9 @@
 #include "tests/zemioplugins/travel/studio.h"
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/images/image_converter.h"
@@ -114,10 +116,10 @@ Content: 0 {
 
 TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
 {
-    const Files images = {{"home/wood.png", "beside"},       {"wood.png", "above"},
-                          {"home/WOOD.png", "capitals"},     {"home/maps/wood..png", Noise(1200000)},
-                          {"far/maps/wood.png", "far"},      {"home/empty.png", ""},
-                          {"home/scene.zmf/old.png", "old"}, {"maps", "named like a folder"}};
+    const Files images = {{"home/wood.png", "beside"},      {"wood.png", "above"},
+                          {"home/WOOD.png", "capitals"},    {"home/maps/wood..png", Noise(1200000)},
+                          {"far/maps/wood.png", "far"},     {"home/empty.png", ""},
+                          {"home/scene.zmf/old.png", "old"}};
     for (const auto& [path, bytes] : images) AddTexture(path, folder / path);
     for (const EForm form : {eBinary, eText, eEncrypted}) {
         for (const auto& [path, bytes] : images) folder.Write(path, bytes);
@@ -133,6 +135,9 @@ TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
                 const KString copy = Find<KZemTexture>(next, path)->GetFileName();
                 EXPECT_TRUE(fs::is_regular_file(copy.Buffer()) && BytesOf(copy) == bytes) << copy.Buffer();
                 EXPECT_THAT(copy.Buffer(), testing::StartsWith(abroad / "{sent}.zmf/"));
+                const KString relative = Find<KZemTexture>(next, path)->GetRelativeFileName();
+                EXPECT_TRUE(platform::IsSameFile(abroad / relative.Buffer(), copy.Buffer()))
+                    << relative.Buffer();
             }
             for (const std::string copy : {"0000/wood.png", "0001/wood.png", "maps/wood..png", "old.png"})
                 EXPECT_TRUE(abroad.Has("{sent}.zmf/" + copy)) << copy;
@@ -150,8 +155,22 @@ TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
     }
 }
 
+TEST_F(Media, AFileAndAFolderOfOneNameBothArrive)
+{
+    AddTexture("file", folder.Write("maps", "file"));
+    AddTexture("inner", folder.Write("home/maps/wood.png", "inner"));
+    ASSERT_EQ(studio.Save(name, eText, true), "");
+    ASSERT_EQ(Studio().Load(name), "");
+    EXPECT_EQ(folder.Read("home/scene.zmf/maps/wood.png"), "inner");
+    EXPECT_EQ(folder.Read("home/scene.zmf/0000/maps"), "file");
+}
+
 TEST_F(Media, SkippedPropertiesKeepTheirFiles)
 {
+    // Asking for the options fills the list.
+    KZemExporter* exporter = KZemExporter::Create(studio.mManager.get(), "");
+    exporter->SetFileFormat(eBinary);
+    exporter->ReleaseExportOptions(exporter->GetExportOptions());
     KZemNode* root = studio.mScene->GetRootNode();
     for (const std::string property : {"thumbnail", "notes"}) {
         KZemTypedProperty<zemURI>(KZemProperty::Create(root->GetRootProperty(), property.c_str(), DTXRefUri))
@@ -201,7 +220,7 @@ TEST_F(Media, NoNameLeadsOutOfTheMediaFolder)
         EXPECT_EQ(next.Load(WriteSceneWith(fileName, kContent, "gone.png")).empty(), !copy.empty())
             << fileName;
         EXPECT_EQ(UsersFiles(), before) << fileName;
-        EXPECT_EQ(Find<KZemVideo>(next, "v")->GetFileName().Buffer(),
+        EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
                   "first.png|" + (copy.empty() ? "gone.png" : copy));
         EXPECT_TRUE(copy.empty() || folder.Read("home/scene.zmf/" + copy) == "new") << fileName;
     }

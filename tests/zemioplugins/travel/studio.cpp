@@ -373,11 +373,8 @@ std::string Studio::Save(const std::string& fileName, EForm form, bool withMedia
 {
     KZemExporter* exporter = KZemExporter::Create(mManager.get(), "");
     exporter->SetFileFormat(form);
-    KZemStreamOptions* options = exporter->GetExportOptions();
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", withMedia);
-    const bool isDone = exporter->Initialize(fileName.c_str()) && exporter->Export(mScene, options);
-    exporter->ReleaseExportOptions(options);
-    return Outcome(isDone, exporter);
+    return Outcome(exporter->Initialize(fileName.c_str()) && exporter->Export(mScene), exporter);
 }
 
 std::string Studio::Load(const std::string& fileName)

@@ -227,7 +227,12 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
 
     // Textures have a file name of their own, which nobody looks for in a media folder.
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&user);
-    if (video && property == video->mPath) video->SetFileName(paths);
+    if (video && property == video->mPath && paths != former) {
+        video->SetFileName(paths);
+        // The former relative name may lead to a file that another copy has replaced.
+        if (platform::IsRegularFile(paths.Buffer()))
+            video->SetRelativeFileName(file.GetRelativeFilePath(paths));
+    }
     if (urls != KZemGet<KString>(property)) property.Set(&urls, eZemString, false);
 }
 
