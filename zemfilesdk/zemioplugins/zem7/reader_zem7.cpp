@@ -225,6 +225,7 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
             mIdsByObject.clear();
             mNodes.clear();
             mClusters.clear();
+            mCharacters.clear();
             mExtractedImages.clear();
             mExtractionFolder = "";
             mTemplates.Clear();
@@ -292,6 +293,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     }
     ReadConnections(document);
     native::FinishClusters(mClusters);
+    native::FinishCharacters(mCharacters);
 
     if (mScene) {
         AdoptViewerCameras();

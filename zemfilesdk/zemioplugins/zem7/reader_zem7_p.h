@@ -12,6 +12,8 @@
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/system_unit.h"
+#include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
@@ -221,6 +223,22 @@ public:
     void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this, mClusters); }
     void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
     void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
+    void ReadCache(KZemCache& cache) { native::ReadCache(*mFile, cache, *this); }
+    /// False when constraints aren't imported.
+    bool ReadConstraint(KZemConstraint& constraint)
+    {
+        return native::ReadConstraint(*mFile, constraint, *this);
+    }
+    void ReadCharacter(KZemCharacter& character) { native::ReadCharacter(*mFile, character, *this); }
+    void ReadCharacterGroup(KZemCharacter& character, ECharacterGroupId group)
+    {
+        native::ReadCharacterGroup(*mFile, character, group);
+    }
+    void ReadCharacterLink(KZemCharacter& character, ECharacterNodeId id)
+    {
+        native::ReadCharacterLink(*mFile, character, id);
+    }
+    // WAITS FOR `KZemReaderZem5`: `ReadCharacterPose`, and its row among the types of objects.
     /// Makes the material.
     KZemSurfaceMaterial* ReadMaterial(const char* name, const char* subType, KZemSurfaceMaterial* reference)
     {
@@ -260,6 +278,7 @@ public:
     /// In the order of their records.
     std::vector<KZemNode*> mNodes;
     native::KReadClusters mClusters;
+    std::vector<KZemCharacter*> mCharacters;
     Zem7PropertyTemplateMap mTemplates;
     native::KExtractedImages mExtractedImages;
     /// Empty when "Embedding" held no file.

@@ -18,6 +18,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemConstraint;
 class KZemDocumentInfo;
 class KZemSurfaceMaterial;
 class KZemTexture;
@@ -117,8 +118,13 @@ public:
     void WriteDocumentObjects(const KObjectList& objects);
     void WriteProducerCameras(KZemScene& scene);
     void WriteVideos(const KObjectList& objects);
+    /// Layered textures follow the bindings.
+    void WriteTextures(const KObjectList& objects);
+    void WriteBindingsAndLayeredTextures(const KObjectList& objects);
     void WriteThumbnails(const KObjectList& objects);
     void WriteCollections(const KObjectList& objects);
+    /// Plugs and constraints, as far as the export options "Character" and "Constraint" ask for them.
+    void WriteRigs(const KObjectList& objects);
     void WriteAnimation(const KObjectList& objects);
     void WriteGenericObjects(const KObjectList& objects);
 
@@ -143,6 +149,7 @@ public:
     void WriteModel(KZemNode& node);
     void WriteMaterial(KZemSurfaceMaterial& material);
     void WriteTexture(KZemTexture& texture);
+    void WriteConstraint(KZemConstraint& constraint, const KZemScene& scene);
     /// `WriteProperties`, then `native::WriteAttributeContent`.
     void WriteNodeAttribute(KZemNodeAttribute& attribute);
 
