@@ -214,6 +214,7 @@ void Studio::Furnish()
     twin->SetDefaultR({5, 15, 25});
     AddUserProperties(hero);
     AddSkin(scene, hero);
+    AddSurfaces();
 
     KZemCamera* camera = KZemCamera::Create(scene, "lens");
     camera->FarPlane.Set(750);

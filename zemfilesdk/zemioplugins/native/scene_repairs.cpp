@@ -9,9 +9,13 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/subdiv.h"
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -50,6 +54,30 @@ void RemapCurve(KFCurve& curve, const std::vector<int>& numbers)
     }
 }
 
+void AttachMeshes(KZemSubdiv& subdiv)
+{
+    KZemNode* node = subdiv.GetNode();
+    const int count = node ? node->GetNodeAttributeCount() : 0;
+    if (count > 1) subdiv.SetBaseMesh(KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(1)));
+    if (count > 2) subdiv.SetFinestMesh(KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(count - 1)));
+}
+
+/// The document and those within it, outer ones first.
+std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
+{
+    // Files may nest documents as deep as they like, and in a circle.
+    std::vector<KZemDocument*> documents = {&document};
+    std::unordered_set<const KZemDocument*> seen = {&document};
+    for (size_t next = 0; next < documents.size(); ++next) {
+        KZemDocument* outer = documents[next];
+        for (int i = 0, count = outer->GetSrcObjectCount(KZemDocument::ClassId); i < count; ++i) {
+            auto* inner = KZemCheckedCast<KZemDocument>(outer->GetSrcObject(KZemDocument::ClassId, i));
+            if (inner && seen.insert(inner).second) documents.push_back(inner);
+        }
+    }
+    return documents;
+}
+
 void StripOwnName(KZemDocument& document)
 {
     const std::string prefix = std::string(document.GetNameOnly().Buffer()) + "::";
@@ -77,18 +105,17 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     }
 }
 
+void AssembleSurfaces(KZemDocument& document)
+{
+    for (const KZemDocument* holder : ListDocuments(document)) {
+        for (auto* surface : KZemListSources<KZemTrimNurbsSurface>(*holder)) surface->RebuildRegions();
+        for (auto* subdiv : KZemListSources<KZemSubdiv>(*holder)) AttachMeshes(*subdiv);
+    }
+}
+
 void StripDocumentNamePrefixes(KZemDocument& document)
 {
-    // Files may nest documents as deep as they like, and in a circle.
-    std::vector<KZemDocument*> documents = {&document};
-    std::unordered_set<const KZemDocument*> seen = {&document};
-    for (size_t next = 0; next < documents.size(); ++next) {
-        KZemDocument* outer = documents[next];
-        for (int i = 0, count = outer->GetSrcObjectCount(KZemDocument::ClassId); i < count; ++i) {
-            auto* inner = KZemCheckedCast<KZemDocument>(outer->GetSrcObject(KZemDocument::ClassId, i));
-            if (inner && seen.insert(inner).second) documents.push_back(inner);
-        }
-    }
+    const std::vector<KZemDocument*> documents = ListDocuments(document);
     // From the inside out: a document's objects carry the name that it had in the file.
     for (auto inner = documents.rbegin(); inner != documents.rend(); ++inner) {
         if ((*inner)->GetDocument()) StripOwnName(**inner);

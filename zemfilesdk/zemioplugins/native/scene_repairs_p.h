@@ -15,6 +15,10 @@ namespace native {
 /// order of its nodes.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
+/// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base
+/// mesh, and the last one after that as its finest.
+ZEMSDK_API void AssembleSurfaces(KZemDocument& document);
+
 /// Takes the name of each nested document off the names of its objects.
 ZEMSDK_API void StripDocumentNamePrefixes(KZemDocument& document);
 

@@ -8,6 +8,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -23,6 +24,7 @@
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
+#include "zemfilesdk/zemioplugins/native/weighted_map_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
 namespace zemsdk_vq_infra {
@@ -139,7 +141,7 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const KObjectList& 
 {
     if (WritesAttributes()) {
         WriteObjectsOfClass<KZemNodeAttribute>(objects, [&](auto& object) { WriteNodeAttribute(object); });
-        // WAITS FOR `WriteGeometryWeightedMap`: the records of `KZemGeometryWeightedMap`, with the surfaces.
+        WriteGeometryWeightedMaps(objects);
     }
     if (scene.GetRootNode()) WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
     WriteProducerCameras(scene);
@@ -179,6 +181,11 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const KObjectList& objects)
 bool KZemWriterZem7Impl::WritesAttributes()
 {
     return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Model", true);
+}
+
+void KZemWriterZem7Impl::WriteGeometryWeightedMaps(const KObjectList& objects)
+{
+    WriteRecordsOfClass(*this, objects, "GeometryWeightedMap", native::WriteGeometryWeightedMap);
 }
 
 void KZemWriterZem7Impl::WriteProducerCameras(KZemScene& scene)
