@@ -94,6 +94,9 @@ TEST_F(ShapeRecords, RandomShapesAreTheSameAfterEverySave)
             for (int i = 0; i < 3 * kPoints; ++i)
                 ASSERT_EQ(found.GetControlPoints()[i / 3][i % 3], shape->GetControlPoints()[i / 3][i % 3]);
             ASSERT_EQ(found.GetLayer(0)->GetNormals()->GetMappingMode(), mapping);
+            ASSERT_EQ(found.GetLayer(0)->GetNormals()->GetReferenceMode(), reference);
+            // Such an element has indices alone.
+            if (reference == Element::eIndex) continue;
             for (int i = 0; i < places; ++i) ASSERT_EQ(NormalAt(found, i), NormalAt(*first, i));
             for (const int point : moved) {
                 const int place =
@@ -137,7 +140,7 @@ Indexes: -1,2,3
 Vertices: 1,1,1,5,0,0,1,1,1
 }
 Shape: "wild"
-Shape: " "
+Shape: ""
 Shape: "too many" {
 Vertices: 0,0,0,0,0,0,0,0,0,0,0,0
 }
