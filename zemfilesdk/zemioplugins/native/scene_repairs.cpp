@@ -9,6 +9,8 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -78,6 +80,26 @@ std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
     return documents;
 }
 
+/// What is connected into a character becomes its input, and so stands before the input that the file names.
+void DropImpliedInputs(KZemCharacter& character)
+{
+    for (const char* name : {"SourceObject", "Character", "ControlSet"}) {
+        KZemProperty input = character.FindProperty(name);
+        if (input.GetSrcObjectCount() > 1 && character.IsConnectedSrcObject(input.GetSrcObject()))
+            input.DisconnectSrcObject(input.GetSrcObject());
+    }
+}
+
+/// The input, or while another character drives this one, the plug that was connected last.
+KZemControlSetPlug* FindPlug(const KZemCharacter& character)
+{
+    if (auto* input = KZemCheckedCast<KZemControlSetPlug>(character.GetInputObject())) return input;
+    const int count = character.GetSrcObjectCount(KZemControlSetPlug::ClassId);
+    if (count == 0) return nullptr;
+    return KZemCheckedCast<KZemControlSetPlug>(
+        character.GetSrcObject(KZemControlSetPlug::ClassId, count - 1));
+}
+
 void StripOwnName(KZemDocument& document)
 {
     const std::string prefix = std::string(document.GetNameOnly().Buffer()) + "::";
@@ -110,6 +132,14 @@ void AssembleSurfaces(KZemDocument& document)
     for (const KZemDocument* holder : ListDocuments(document)) {
         for (auto* surface : KZemListSources<KZemTrimNurbsSurface>(*holder)) surface->RebuildRegions();
         for (auto* subdiv : KZemListSources<KZemSubdiv>(*holder)) AttachMeshes(*subdiv);
+    }
+}
+
+void FinishCharacters(const std::vector<KZemCharacter*>& characters)
+{
+    for (KZemCharacter* character : characters) {
+        DropImpliedInputs(*character);
+        character->GetControlSet().FromPlug(FindPlug(*character));
     }
 }
 

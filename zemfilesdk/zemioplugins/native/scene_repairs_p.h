@@ -2,10 +2,13 @@
 
 // What a reader puts right once objects and connections are there.
 
+#include <vector>
+
 #include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
 
+class KZemCharacter;
 class KZemDocument;
 class KZemScene;
 
@@ -18,6 +21,9 @@ ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 /// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base
 /// mesh, and the last one after that as its finest.
 ZEMSDK_API void AssembleSurfaces(KZemDocument& document);
+
+/// A character may have met its plug before the plug had its nodes: fills the control sets anew.
+ZEMSDK_API void FinishCharacters(const std::vector<KZemCharacter*>& characters);
 
 /// Takes the name of each nested document off the names of its objects.
 ZEMSDK_API void StripDocumentNamePrefixes(KZemDocument& document);

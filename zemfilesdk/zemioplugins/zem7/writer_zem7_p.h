@@ -19,6 +19,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemConstraint;
 class KZemDocumentInfo;
 class KZemShape;
 class KZemSurfaceMaterial;
@@ -124,7 +125,13 @@ public:
     }
     void WriteProducerCameras(KZemScene& scene);
     void WriteVideos(const KObjectList& objects);
+    /// Layered textures follow the bindings.
+    void WriteTextures(const KObjectList& objects);
+    void WriteBindingsAndLayeredTextures(const KObjectList& objects);
+    void WriteThumbnails(const KObjectList& objects);
     void WriteCollections(const KObjectList& objects);
+    /// Plugs and constraints, as far as the export options "Character" and "Constraint" ask for them.
+    void WriteRigs(const KObjectList& objects);
     void WriteAnimation(const KObjectList& objects);
     void WriteGenericObjects(const KObjectList& objects);
 
@@ -149,6 +156,7 @@ public:
     void WriteModel(KZemNode& node);
     void WriteMaterial(KZemSurfaceMaterial& material);
     void WriteTexture(KZemTexture& texture);
+    void WriteConstraint(KZemConstraint& constraint, const KZemScene& scene);
     /// `WriteProperties`, then `native::WriteAttributeContent`.
     void WriteNodeAttribute(KZemNodeAttribute& attribute);
 
@@ -168,6 +176,12 @@ public:
     // connection_records.cpp
 
     void WriteConnections(KZemDocument& document);
+
+    // embedded_media.cpp
+
+    /// Nothing when the option is off or no object names a file. A file that doesn't fit sets the writer's
+    /// error, and the write goes on.
+    void WriteEmbedding(KZemDocument& document);
 
     // property_records.cpp
 
@@ -240,7 +254,6 @@ public:
     /// The document within "Externals" that stands for an external one.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding".
     // WAITS FOR `KZemAssetReferenceContext`: the context of a write.
 
 private:
