@@ -313,10 +313,14 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
             endFace(polygon, kAllCorners, size);
             continue;
         }
+        const int faceColor = color != kNoColor ? color : meshColor;
         triangles.resize(3 * size_t(size - 2));
         KTriangulation(triangles.data(), size);
         for (size_t first = 0; first < triangles.size(); first += 3) {
-            if (first > 0) begin("VERTEX", color != kNoColor ? color : meshColor);
+            if (first > 0) {
+                begin("VERTEX", kNoColor);
+                if (faceColor != kNoColor) out.Text(eColor, " " + std::to_string(faceColor));
+            }
             endFace(polygon, &triangles[first], 3);
         }
     }
