@@ -283,6 +283,8 @@
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/swatch_scene.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/deformation.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/camera.h"
