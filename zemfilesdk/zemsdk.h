@@ -286,6 +286,8 @@
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
 #include "zemfilesdk/zemioplugins/hrl/reader_hrl.h"
 #include "zemfilesdk/zemioplugins/hrl/writer_hrl.h"
+#include "zemfilesdk/zemioplugins/deformation.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/text_lines.h"
