@@ -54,16 +54,21 @@ void TwiceTheContent(benchmark::State& state, EContent content, int count, bool 
     if (isWriting) {
         KZemScene* largeScene = read(large);
         KZemScene* smallScene = read(small);
-        Compare(state, [&] { write(largeScene, "large.hrl"); }, [&] { write(smallScene, "small.hrl"); });
+        Compare(
+            state, [&] { write(largeScene, "large.hrl"); }, [&] { write(smallScene, "small.hrl"); });
     } else {
-        Compare(state, [&] { read(large); }, [&] { read(small); });
+        Compare(
+            state, [&] { read(large); }, [&] { read(small); });
     }
     if (!isGood) state.SkipWithError("a file wasn't read or written");
     manager->Destroy();
 }
 
-#define GROWTH(name, ...) \
-    BENCHMARK_CAPTURE(TwiceTheContent, name, __VA_ARGS__)->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond)
+#define GROWTH(name, ...)                                                                                    \
+    BENCHMARK_CAPTURE(TwiceTheContent, name, __VA_ARGS__)                                                    \
+        ->UseManualTime()                                                                                    \
+        ->Iterations(3)                                                                                      \
+        ->Unit(benchmark::kMillisecond)
 
 GROWTH(ReadFaces, eWeldedFaces, 80000, false);
 GROWTH(ReadLayers, eLayers, 4000, false);

@@ -8,6 +8,7 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/hrl/drawing_text.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -30,7 +31,10 @@ protected:
     {
         Settings().SetBoolProp(("Import|AdvOptGrp|Hrl|" + name).c_str(), on);
     }
-    static void SetMode(EMode mode) { Settings().SetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation", int(mode)); }
+    static void SetMode(EMode mode)
+    {
+        Settings().SetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation", int(mode));
+    }
 
     /// Into a new `scene`.
     bool Read(const std::string& text, EMode mode = eByLayer)
@@ -39,7 +43,8 @@ protected:
         scene->Destroy();
         scene = KZemScene::Create(manager, "");
         KZemReaderHrl reader(*manager, 0);
-        const bool isRead = reader.FileOpen(folder.Write("in.hrl", Lines(text)).c_str()) && reader.Read(scene, nullptr);
+        const bool isRead =
+            reader.FileOpen(folder.Write("in.hrl", Lines(text)).c_str()) && reader.Read(scene, nullptr);
         message = reader.GetMessage().Buffer();
         error = reader.GetLastErrorString();
         return isRead;
@@ -53,7 +58,8 @@ protected:
             KZemNode* node = parent->GetChild(i);
             text += (i ? "," : "") + std::string(node->GetName());
             if (const KZemMesh* mesh = node->GetMesh())
-                text += ":" + std::to_string(mesh->GetControlPointsCount()) + "/" + std::to_string(mesh->GetPolygonCount());
+                text += ":" + std::to_string(mesh->GetControlPointsCount()) + "/" +
+                        std::to_string(mesh->GetPolygonCount());
             if (node->GetChildCount()) text += "(" + Tree(node) + ")";
         }
         return text;
@@ -75,8 +81,10 @@ protected:
                         ADD_FAILURE() << "no control point " << index;
                         continue;
                     }
-                    const KZemVector4 p = node->GetGlobalFromDefaultTake().MultT(mesh->GetControlPoints()[index]);
-                    face.push_back({std::round(p.x * 1e4) / 1e4, std::round(p.y * 1e4) / 1e4, std::round(p.z * 1e4) / 1e4});
+                    const KZemVector4 p =
+                        node->GetGlobalFromDefaultTake().MultT(mesh->GetControlPoints()[index]);
+                    face.push_back({std::round(p.x * 1e4) / 1e4, std::round(p.y * 1e4) / 1e4,
+                                    std::round(p.z * 1e4) / 1e4});
                 }
             }
         }
@@ -90,8 +98,10 @@ protected:
         node->GetMesh()->GetMaterialIndices(&indices);
         std::vector<Point> colors;
         for (int i = 0; i < node->GetMesh()->GetPolygonCount(); ++i) {
-            const auto* material = KZemCheckedCast<KZemSurfaceLambert>(node->GetMaterial(indices ? indices->GetAt(i) : -1));
-            const auto color = material ? material->GetDiffuseColor().Get() : zemVectorTemplate3<double>(-1, -1, -1);
+            const auto* material =
+                KZemCheckedCast<KZemSurfaceLambert>(node->GetMaterial(indices ? indices->GetAt(i) : -1));
+            const auto color =
+                material ? material->GetDiffuseColor().Get() : zemVectorTemplate3<double>(-1, -1, -1);
             colors.push_back({color[0], color[1], color[2]});
         }
         return colors;

@@ -14,7 +14,8 @@ using HrlReader = HrlFixture;
 std::string Polyface(const std::string& header, const std::vector<std::string>& faces)
 {
     std::string text = "0|POLYLINE|" + header;
-    for (const char* point : {"", "10|1|", "10|1|20|1|", "20|1|"}) text += std::string("0|VERTEX|70|192|") + point;
+    for (const char* point : {"", "10|1|", "10|1|20|1|", "20|1|"})
+        text += std::string("0|VERTEX|70|192|") + point;
     for (const std::string& face : faces) text += "0|VERTEX|70|128|" + face;
     return text + "0|SEQEND|";
 }
@@ -23,7 +24,8 @@ std::string Everything()
 {
     return Drawing(Square("8|b|62|1|") + Square("8|B|", 1) + "0|LINE|" + Insert("D", "10|1|41|2|50|9|") +
                        Polyface("8|a|", {"71|1|72|2|73|3|74|4|"}) + "0|LINE|" + Insert("D"),
-                   Block("D", "10|1|" + Square() + Insert("K")) + Block("K", Polyface("", {"71|1|72|2|73|3|"})),
+                   Block("D", "10|1|" + Square() + Insert("K")) +
+                       Block("K", Polyface("", {"71|1|72|2|73|3|"})),
                    "0|LAYER|2|A|62|-5|");
 }
 
@@ -59,7 +61,8 @@ TEST_F(HrlReader, OddEntities)
         {Polyface("8|a|", {"71|-1|72|2|73|3|", "71|1|72|1|73|3|", "71|1|72|-1|73|3|"}), "a:4/2", ""},
         {Polyface("8|a|", {"71|1|72|2|73|5|", "71|1|72|2|", "71|1|72|2|73|-2147483648|"}) + Polyface("", {}),
          "a:8/0", "Unable to read a face of a POLYLINE\n"},
-        {"0|POLYLINE|8|a|0|VERTEX|70|128|71|1|72|2|73|3|0|VERTEX|70|192|0|VERTEX|70|192|0|VERTEX|70|192|0|SEQEND|",
+        {"0|POLYLINE|8|a|0|VERTEX|70|128|71|1|72|2|73|3|0|VERTEX|70|192|0|VERTEX|70|192|0|VERTEX|70|192|0|"
+         "SEQEND|",
          "a:3/1", ""},
         {"0|POLYLINE|8|a|0|VERTEX|10|1|0|SEQEND|", "a:0/0", "Object not supported : POLYLINE\n"},
         {"0|POLYLINE|8|a|0|VERTEX|70|192|" + Square(), "a:1/0", ""},
@@ -74,9 +77,10 @@ TEST_F(HrlReader, OddEntities)
 
 TEST_F(HrlReader, ColoursComeFromFaceEntityOrLayer)
 {
-    ASSERT_TRUE(Read(Drawing(Square("8|A|") + Square("62|1|") +
-                                 Polyface("62|3|", {"71|1|72|2|73|3|", "62|1|71|1|72|2|73|4|"}) + Square("8|b|"),
-                             "", "0|LAYER|2|a|62|-5|0|LAYER|2|b|")));
+    ASSERT_TRUE(
+        Read(Drawing(Square("8|A|") + Square("62|1|") +
+                         Polyface("62|3|", {"71|1|72|2|73|3|", "62|1|71|1|72|2|73|4|"}) + Square("8|b|"),
+                     "", "0|LAYER|2|a|62|-5|0|LAYER|2|b|")));
     EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {1, 0, 0}}));
     EXPECT_EQ(Child(1)->GetMaterial(0), Child(0)->GetMaterial(0));
     EXPECT_STREQ(Child(0)->GetMaterial(2)->GetName(), "Material2");
@@ -99,11 +103,13 @@ TEST_F(HrlReader, TheReferenceNodeTurnsTheDrawingBackIntoItsAxes)
 
 TEST_F(HrlReader, BasePointsOfNestedBlocksLandOnTheirInsertionPoints)
 {
-    const std::string blocks = Block("Door 1", Square("", 50)) + Block("Door 2", "10|1|20|1|30|1|" + Square()) +
+    const std::string blocks = Block("Door 1", Square("", 50)) +
+                               Block("Door 2", "10|1|20|1|30|1|" + Square()) +
                                Block("Wall", "10|10|" + Insert("Door 2", "10|10|20|5|41|2|42|3|43|4|50|90|"));
     const std::string entities = Insert("Wall", "10|100|30|7|50|180|");
     const std::vector<Face> faces = {{{100, 3, 3}, {100, 3, 5}, {97, 3, 5}, {97, 3, 3}}};
-    for (const std::string& text : {Drawing(entities, blocks), Section("ENTITIES", entities) + Section("BLOCKS", blocks)}) {
+    for (const std::string& text :
+         {Drawing(entities, blocks), Section("ENTITIES", entities) + Section("BLOCKS", blocks)}) {
         ASSERT_TRUE(Read(text));
         EXPECT_EQ(Tree(), "Wall(Door 2:4/1)");
         EXPECT_EQ(WorldFaces(), faces);
@@ -132,7 +138,9 @@ TEST_F(HrlReader, WeldingFindsWhatThePlainSearchFinds)
     }
     ASSERT_TRUE(Read(Drawing(entities)));
     const KZemMesh& mesh = *Child(0)->GetMesh();
-    EXPECT_EQ(std::vector<int>(mesh.GetPolygonVertices(), mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount()), expected);
+    EXPECT_EQ(
+        std::vector<int>(mesh.GetPolygonVertices(), mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount()),
+        expected);
 
     SetImportOption("WeldVertices", false);
     ASSERT_TRUE(Read(Drawing(entities)));
@@ -171,7 +179,8 @@ TEST_F(HrlReader, TheEndOfTheFile)
         {"", "Unexpected end of file at line 0"},
         {Section("HEADER", ""), "Unexpected end of file at line 6"},
         {"0|SECTION|2|ENTITIES|0|3DFACE|10|", "Unexpected end of file at line 7"},
-        {Section("ENTITIES", Insert("a")) + "0|SECTION|2|BLOCKS|0|BLOCK|2|a|0|LINE|", "Unexpected end of file at line 20"},
+        {Section("ENTITIES", Insert("a")) + "0|SECTION|2|BLOCKS|0|BLOCK|2|a|0|LINE|",
+         "Unexpected end of file at line 20"},
     };
     for (const auto& [text, reason] : cases) {
         EXPECT_EQ(Read(text), !*reason) << text;
@@ -218,8 +227,8 @@ TEST_F(HrlReader, DamagedFilesGiveSoundMeshesOrAnErrorAndLeaveNothingBehind)
 TEST(HrlColors, KnownColoursGoBothWays)
 {
     const std::pair<int, zemVectorTemplate3<double>> cases[] = {
-        {8, {0.502, 0.502, 0.502}}, {11, {1, 0.5, 0.5}},   {30, {1, 0.5, 0}},        {52, {0.65, 0.65, 0}},
-        {154, {0, 0.25, 0.5}},      {240, {1, 0, 0.25}},   {250, {0.33, 0.33, 0.33}},
+        {8, {0.502, 0.502, 0.502}}, {11, {1, 0.5, 0.5}}, {30, {1, 0.5, 0}},         {52, {0.65, 0.65, 0}},
+        {154, {0, 0.25, 0.5}},      {240, {1, 0, 0.25}}, {250, {0.33, 0.33, 0.33}},
     };
     for (const auto& [index, color] : cases) {
         zemVectorTemplate3<double> translated(0, 0, 0);

@@ -4,6 +4,9 @@
 
 #include "tests/fileio/disk_limit.h"
 #include "tests/zemioplugins/hrl/hrl_fixture.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -107,6 +110,37 @@ TEST_F(HrlWriter, TheGeometricOffsetGoesIntoThePoints)
     EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{0, 0, 10}, {2, 0, 10}, {0, 2, 10}}}));
 }
 
+TEST_F(HrlWriter, ShapesAndSurfacesAreWrittenWithoutChangingTheScene)
+{
+    KZemMesh* mesh = AddMesh("a", quad)->GetMesh();
+    KZemShape* shape = KZemShape::Create(scene, "");
+    shape->SetControlPointAt({9, 2, 3}, 0);
+    mesh->SetDefaultShape(mesh->AddShape(shape, "smile"), 50);
+    KZemPatch* patch = KZemPatch::Create(scene, "");
+    patch->InitControlPoints(2, KZemPatch::eLinear, 2, KZemPatch::eLinear);
+    patch->SetStep(1, 1);
+    for (int i = 0; i < 4; ++i) patch->SetControlPointAt({double(i % 2), double(i / 2), 0}, i);
+    AddMesh("patch", {})->SetNodeAttribute(patch);
+    AddMesh("empty", {})->SetNodeAttribute(KZemPatch::Create(scene, ""));
+    AddMesh("curve", {})->SetNodeAttribute(KZemNurbsCurve::Create(scene, ""));
+
+    const int objectCount = CountLiving<KZemObject>();
+    KZemWriterHrl writer(*manager, 0);
+    ASSERT_TRUE(writer.FileCreate((folder / "direct.hrl").c_str()) && writer.Write(scene, nullptr));
+    EXPECT_THAT(writer.GetMessage().Buffer(), testing::MatchesRegex("(Object not supported : [^\n]+\n){2}"));
+    EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
+    EXPECT_EQ(Child(1)->GetNodeAttribute(), patch);
+
+    const std::string text = Export(true);
+    EXPECT_EQ(Lines(text), folder.Read("direct.hrl"));
+    EXPECT_THAT(text, HasSubstr(" 10|5.000000| 20|-3.000000|"));
+    EXPECT_THAT(text, testing::Not(HasSubstr("empty")));
+    Settings().SetBoolProp("Export|AdvOptGrp|Hrl|Deformation", false);
+    EXPECT_THAT(Export(true), testing::Not(HasSubstr(" 10|5.000000|")));
+    ASSERT_TRUE(Read(text));
+    EXPECT_EQ(Tree(), "a:4/2,patch:4/2");
+}
+
 TEST_F(HrlWriter, LargePolygonsAreCoveredByTrianglesOfTheirColour)
 {
     for (const bool triangulate : {false, true}) {
@@ -125,7 +159,8 @@ TEST_F(HrlWriter, LargePolygonsAreCoveredByTrianglesOfTheirColour)
         ASSERT_TRUE(Read(text));
         double area = 0;
         for (const Face& f : WorldFaces())
-            area += ((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) - (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) / 2;
+            area +=
+                ((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) - (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) / 2;
         EXPECT_EQ(area, 4);
         EXPECT_EQ(Colors(Child(0)), std::vector<Point>(4, {1, 0, 0}));
     }
@@ -160,7 +195,8 @@ TEST_F(HrlWriter, TheMappingDecidesWhereColoursStand)
 TEST_F(HrlWriter, EveryColourComesBackThroughExporterAndImporter)
 {
     std::string entities;
-    for (int color = 1; color <= 255; ++color) entities += Square("8|a|62|" + std::to_string(color) + "|", color);
+    for (int color = 1; color <= 255; ++color)
+        entities += Square("8|a|62|" + std::to_string(color) + "|", color);
     ASSERT_TRUE(Read(Drawing(entities)));
     const std::vector<Point> colors = Colors(Child(0));
     ASSERT_NE(Export(), "");

@@ -68,7 +68,8 @@ KZemSurfaceMaterial* KDrawingReader::GetMaterial(int color)
     KZemSurfaceMaterial* known = mMemory.mMaterials[color].Get();
     if (known && known->GetScene() == &mScene) return known;
 
-    auto& material = Create<KZemSurfaceLambert>(mScene, "Material" + std::to_string(mMemory.mMaterialCount++));
+    auto& material =
+        Create<KZemSurfaceLambert>(mScene, "Material" + std::to_string(mMemory.mMaterialCount++));
     zemVectorTemplate3<double> diffuse(0, 0, 0);
     TranslateColor(color, diffuse);
     material.GetDiffuseColor().Set(diffuse);
@@ -108,7 +109,8 @@ void KDrawingReader::CreateMeshFromArrays(const KArrays& arrays, KZemNode& node)
         return kNoMaterial;
     });
     if (hasBadColor)
-        mReader.GetError().SetLastError(KZemReader::eFileCorrupted, "Bad Color Index! Color Index out of bound!");
+        mReader.GetError().SetLastError(KZemReader::eFileCorrupted,
+                                        "Bad Color Index! Color Index out of bound!");
 }
 
 int KDrawingReader::GetEntityColor(int ownColor, std::string_view layer) const
@@ -143,7 +145,8 @@ std::optional<KDrawingReader::KCorners> KDrawingReader::Read3DFace(std::string_v
 
     KCorners corners = {points[2] == points[3] ? 3 : 4, GetEntityColor(color, layer), {}};
     for (int i = 0; i < corners.mSize; ++i) {
-        if (std::find(points.begin(), points.begin() + i, points[i]) != points.begin() + i) return std::nullopt;
+        if (std::find(points.begin(), points.begin() + i, points[i]) != points.begin() + i)
+            return std::nullopt;
         corners.mPoints[corners.mSize - 1 - i] = ToSceneAxes(points[i]);
     }
     return corners;
@@ -160,7 +163,8 @@ void KDrawingReader::AddFace(const KCorners& corners, KArrays& arrays, bool weld
 
 void KDrawingReader::Read3DFaceByLayer(KLayers& layers)
 {
-    if (const auto corners = Read3DFace(mLastLayer)) AddFace(*corners, AddLayer(mLastLayer, layers), mWeldVertices);
+    if (const auto corners = Read3DFace(mLastLayer))
+        AddFace(*corners, AddLayer(mLastLayer, layers), mWeldVertices);
 }
 
 void KDrawingReader::Read3DFaceToArrays(std::optional<KArrays>& arrays)
@@ -184,7 +188,8 @@ bool KDrawingReader::ReadVertex(KArrays& arrays, int color)
         if (code == eZ) mPair.Scan(point.z);
         if (code == eColor) mPair.Scan(color);
         if (code == eFlags) mPair.Scan(flags);
-        if (code >= eFirstCorner && code < eFirstCorner + kMaxCorners) mPair.Scan(numbers[code - eFirstCorner]);
+        if (code >= eFirstCorner && code < eFirstCorner + kMaxCorners)
+            mPair.Scan(numbers[code - eFirstCorner]);
     }
     if (!GetRecord()) return false;
 
@@ -333,15 +338,32 @@ KDrawingReader::KInsert KDrawingReader::ReadPlacement()
     KInsert insert;
     while (GetGroup()) {
         switch (mPair.mCode) {
-            case eName: insert.mName = mPair.mValue; break;
-            case eX: mPair.Scan(insert.mPoint.x); break;
-            case eY: mPair.Scan(insert.mPoint.y); break;
-            case eZ: mPair.Scan(insert.mPoint.z); break;
-            case eScaleX: mPair.Scan(insert.mScale.x); break;
-            case eScaleY: mPair.Scan(insert.mScale.y); break;
-            case eScaleZ: mPair.Scan(insert.mScale.z); break;
-            case eRotation: mPair.Scan(insert.mRotation); break;
-            default: break;
+            case eName:
+                insert.mName = mPair.mValue;
+                break;
+            case eX:
+                mPair.Scan(insert.mPoint.x);
+                break;
+            case eY:
+                mPair.Scan(insert.mPoint.y);
+                break;
+            case eZ:
+                mPair.Scan(insert.mPoint.z);
+                break;
+            case eScaleX:
+                mPair.Scan(insert.mScale.x);
+                break;
+            case eScaleY:
+                mPair.Scan(insert.mScale.y);
+                break;
+            case eScaleZ:
+                mPair.Scan(insert.mScale.z);
+                break;
+            case eRotation:
+                mPair.Scan(insert.mRotation);
+                break;
+            default:
+                break;
         }
     }
     return insert;
@@ -365,8 +387,8 @@ bool KDrawingReader::ReadBlock(KBlock& block)
         return true;
     };
     if (block.mState == KBlock::eRead &&
-        !WalkEntities([&] { Read3DFaceToArrays(block.mArrays); }, [&] { ReadPolylineToArrays(block.mArrays); },
-                      readInsert))
+        !WalkEntities([&] { Read3DFaceToArrays(block.mArrays); },
+                      [&] { ReadPolylineToArrays(block.mArrays); }, readInsert))
         return false;
     Seek(here);
     return true;
@@ -421,7 +443,8 @@ void KDrawingReader::BuildInsert(const KInsert& insert, int depth, KZemNode& par
     const double sin = std::sin(insert.mRotation * kKgeRadians);
     const KZemVector4 origin(insert.mPoint.x - (base.x * cos - base.y * sin),
                              insert.mPoint.y - (base.x * sin + base.y * cos), insert.mPoint.z - base.z);
-    if (scale.x != 1 || scale.y != 1 || scale.z != 1) node.SetDefaultS(KZemVector4(scale.x, scale.z, scale.y));
+    if (scale.x != 1 || scale.y != 1 || scale.z != 1)
+        node.SetDefaultS(KZemVector4(scale.x, scale.z, scale.y));
     if (insert.mRotation != 0) node.SetDefaultR(KZemVector4(0, insert.mRotation, 0));
     if (origin.x != 0 || origin.y != 0 || origin.z != 0) node.SetDefaultT(ToSceneAxes(origin));
 }

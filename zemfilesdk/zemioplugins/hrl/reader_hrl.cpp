@@ -60,7 +60,9 @@ bool KZemReaderHrl::Read(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemCheckedCast<KZemScene>(document);
     if (scene && mFile) return hrl::KDrawingReader(*this, *mMemory, *scene).Read(mFile);
-    GetError().SetLastErrorID(!document ? eInvalidDocumentHandle : !scene ? eDocumentNotSupported : eFileNotOpened);
+    GetError().SetLastErrorID(!document ? eInvalidDocumentHandle
+                              : !scene  ? eDocumentNotSupported
+                                        : eFileNotOpened);
     return false;
 }
 
@@ -74,10 +76,9 @@ std::string LayerKey(std::string_view name)
 }
 
 KDrawingReader::KDrawingReader(KZemReaderHrl& reader, KReaderMemory& memory, KZemScene& scene)
-    : mReader(reader),
-      mMemory(memory),
-      mScene(scene),
-      mDerivation(KZemIOSettings::IOSettingsRef().GetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation", int(eByLayer))),
+    : mReader(reader), mMemory(memory), mScene(scene),
+      mDerivation(KZemIOSettings::IOSettingsRef().GetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation",
+                                                              int(eByLayer))),
       mWeldVertices(KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|Hrl|WeldVertices", true)),
       mReferenceNode(KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", true))
 {
@@ -141,10 +142,14 @@ bool KDrawingReader::ReadSections(KZemNode& parent)
             mBlocksStart = Tell();
         } else if (mPair.Is(eName, "ENTITIES")) {
             switch (mDerivation) {
-                case eByLayer: return ReadEntitiesByLayer(parent);
-                case eByEntity: return ReadEntities(parent);
-                case eByBlock: return ReadEntitiesAsBlock(parent, "ENTITIES");
-                default: return Fail("Unknown object derivation for the entities");
+                case eByLayer:
+                    return ReadEntitiesByLayer(parent);
+                case eByEntity:
+                    return ReadEntities(parent);
+                case eByBlock:
+                    return ReadEntitiesAsBlock(parent, "ENTITIES");
+                default:
+                    return Fail("Unknown object derivation for the entities");
             }
         }
     }

@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -203,7 +204,9 @@ bool KZemWriterHrl::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemCheckedCast<KZemScene>(document);
     if (!scene || !mFile) {
-        GetError().SetLastErrorID(!document ? eInvalidDocumentHandle : !scene ? eDocumentNotSupported : eFileNotOpened);
+        GetError().SetLastErrorID(!document ? eInvalidDocumentHandle
+                                  : !scene  ? eDocumentNotSupported
+                                            : eFileNotOpened);
         return false;
     }
     PreprocessScene(*scene);
@@ -263,7 +266,8 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
     const int meshColor = GetNodeColor(node);
     const KMaterials materials = copy.ReadMaterials();
     std::vector<int> colors;
-    for (const KZemSurfaceMaterial* material : materials.GetValues()) colors.push_back(GetMaterialColor(material));
+    for (const KZemSurfaceMaterial* material : materials.GetValues())
+        colors.push_back(GetMaterialColor(material));
 
     const auto colorAt = [&](const KZemCorner& corner) {
         const int entry = materials.FindEntry(corner);
