@@ -42,6 +42,8 @@ protected:
         SetMode(mode);
         scene->Destroy();
         scene = KZemScene::Create(manager, "");
+        // Emptying a file that exists makes some file systems wait for the disk.
+        std::filesystem::remove(folder / "in.hrl");
         KZemReaderHrl reader(*manager, 0);
         const bool isRead =
             reader.FileOpen(folder.Write("in.hrl", Lines(text)).c_str()) && reader.Read(scene, nullptr);

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <cstring>
 
 #include "zemfilesdk/zemioplugins/hrl/hrl_arrays_p.h"
@@ -48,23 +50,22 @@ int KArrays::Append(const KZemVector4& point)
 
 int KArrays::Weld(const KZemVector4& point)
 {
-    while (mGridEnd < mPoints.size()) AddToGrid(int(mGridEnd++));
+    UpdateGrid();
     const int found = Find(point);
-    return found >= 0 ? found : Append(point);
+    return found != kNone ? found : Append(point);
 }
 
 int KArrays::Find(const KZemVector4& point) const
 {
-    if (!IsFinite(point)) return -1;
-    int first = -1;
+    if (!IsFinite(point)) return kNone;
+    int first = kNone;
     for (int64_t x = CellOf(point.x - kReach), lastX = CellOf(point.x + kReach); x <= lastX; ++x) {
         for (int64_t y = CellOf(point.y - kReach), lastY = CellOf(point.y + kReach); y <= lastY; ++y) {
             for (int64_t z = CellOf(point.z - kReach), lastZ = CellOf(point.z + kReach); z <= lastZ; ++z) {
-                const auto cell = mGrid.find(Hash(x, y, z));
-                if (cell == mGrid.end()) continue;
-                for (const int index : cell->second) {
+                const KBucket& bucket = mBuckets[Hash(x, y, z) & (mBuckets.size() - 1)];
+                for (int index = bucket.mFirst; index != kNone; index = mNext[index]) {
                     if (mPoints[index] != point) continue;
-                    if (first < 0 || index < first) first = index;
+                    if (first == kNone || index < first) first = index;
                     break;
                 }
             }
@@ -73,10 +74,23 @@ int KArrays::Find(const KZemVector4& point) const
     return first;
 }
 
-void KArrays::AddToGrid(int index)
+void KArrays::UpdateGrid()
 {
-    const KZemVector4& point = mPoints[index];
-    if (IsFinite(point)) mGrid[Hash(CellOf(point.x), CellOf(point.y), CellOf(point.z))].push_back(index);
+    if (mBuckets.size() <= mPoints.size()) {
+        size_t count = std::max<size_t>(mBuckets.size(), 1);
+        while (count <= 2 * mPoints.size()) count *= 2;
+        mBuckets.assign(count, {});
+        mNext.clear();
+    }
+    for (int index = int(mNext.size()); index < int(mPoints.size()); ++index) {
+        mNext.push_back(kNone);
+        const KZemVector4& point = mPoints[index];
+        if (!IsFinite(point)) continue;
+        KBucket& bucket =
+            mBuckets[Hash(CellOf(point.x), CellOf(point.y), CellOf(point.z)) & (mBuckets.size() - 1)];
+        (bucket.mLast == kNone ? bucket.mFirst : mNext[bucket.mLast]) = index;
+        bucket.mLast = index;
+    }
 }
 
 }  // namespace zemsdk_vq_infra::hrl

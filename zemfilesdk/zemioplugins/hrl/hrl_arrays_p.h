@@ -1,8 +1,6 @@
 #pragma once
 
 #include <array>
-#include <cstdint>
-#include <unordered_map>
 #include <vector>
 
 #include "zemfilesdk/math/vector.h"
@@ -29,14 +27,23 @@ public:
     int Weld(const KZemVector4& point);
 
 private:
-    /// Among the points in the grid; -1 for none.
+    /// Among the points in the grid; `kNone` when there is none.
     int Find(const KZemVector4& point) const;
-    void AddToGrid(int index);
+    /// Takes in the points that were appended since the last welding.
+    void UpdateGrid();
 
-    /// The points by the hash of their cell, in ascending order.
-    std::unordered_map<uint64_t, std::vector<int>> mGrid;
-    /// The points from here on were appended since the last welding, and are not in the grid.
-    size_t mGridEnd = 0;
+    static constexpr int kNone = -1;
+
+    /// The points whose cells hash alike, chained in ascending order.
+    struct KBucket {
+        int mFirst = kNone;
+        int mLast = kNone;
+    };
+
+    /// As many as a power of two.
+    std::vector<KBucket> mBuckets;
+    /// For each point in the grid the next one of its bucket.
+    std::vector<int> mNext;
 };
 
 }  // namespace zemsdk_vq_infra::hrl
