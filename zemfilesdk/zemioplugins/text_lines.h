@@ -12,8 +12,8 @@ namespace zemsdk_vq_infra {
 
 /// The lines of a text file, for the formats that are made of lines.
 ///
-/// A line is of any length and ends at a line feed, a carriage return, both, or the end of the file. The text
-/// is held whole: going back costs nothing, and lines stay valid until the next `Load`.
+/// A line is of any length and ends at a line feed, a carriage return, both, or the end of the file. A UTF-8
+/// mark at the start is left out.
 class ZEMSDK_API KTextLines {
 public:
     /// A place between two lines; by default the start of the text.
@@ -22,9 +22,12 @@ public:
         int64_t lineNumber = 0;
     };
 
-    /// Takes the rest of the stream, without the UTF-8 mark at its start. False, and no lines, when reading
-    /// fails.
+    /// Takes the rest of the stream whole: going back costs nothing, and lines stay valid until the next
+    /// text. False, and no lines, when reading fails.
     bool Load(FILE* stream);
+    /// Reads the stream as lines are asked for. A line then holds until the next one, there is no going back,
+    /// and only `ferror` tells a failure from the end.
+    void Follow(FILE* stream);
 
     /// The next line without its end; false when there is none.
     bool Next(std::string_view& line);
@@ -35,6 +38,11 @@ public:
     void Seek(const KPosition& position) { mPosition = position; }
 
 private:
+    /// False at the end of the stream.
+    bool AppendBlock();
+
+    /// Null once it has ended.
+    FILE* mStream = nullptr;
     /// All line ends are line feeds here.
     std::string mText;
     KPosition mPosition;
@@ -60,8 +68,6 @@ public:
     std::string_view Rest() const;
 
 private:
-    void SkipSpace();
-
     std::string_view mRest;
 };
 
