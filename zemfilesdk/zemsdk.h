@@ -287,6 +287,7 @@
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
+#include "zemfilesdk/zemioplugins/obj/writer_obj.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/camera.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_data.h"
