@@ -100,6 +100,9 @@ TEST_F(Boundary, OrientationOfSimpleLoops)
         {{1, 0}, {1, 1}, {0, 0}, {1, -1}, {1, 0}},
         // The points before and after the right side turn the other way.
         {{9, 5}, {10, 0}, {10, 10}, {0, 10}, {9, 5}},
+        // The end overshoots the start by a rounding error.
+        {{2, 0}, {0, 1}, {0, -1}, {2, 1e-9}},
+        {{2, 0}, {0, 1}, {0, -1}, {2 - 1e-9, 1e-9}},
     };
     for (const Points& points : counterClockwise) {
         EXPECT_TRUE(MakeBoundary({points})->IsCounterClockwise()) << &points - counterClockwise;

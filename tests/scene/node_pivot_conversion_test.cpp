@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_limits.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 
@@ -171,6 +172,32 @@ TEST_F(PivotConversion, PointsStayInEveryTakeWhenThePivotsGo)
             EXPECT_EQ(Distance(node->GetRotationPivot(kSource), {}), 0);
             EXPECT_EQ(Distance(node->GetGeometricTranslation(kSource), {}), 0);
         }
+    }
+}
+
+TEST_F(PivotConversion, LimitsNeitherBendTheNewValuesNorLetGoOfTheOld)
+{
+    const auto limit = [this](KZemLimits& limits, double low, double high) {
+        limits.SetLimitMin({low, low, low});
+        limits.SetLimitMax({high, high, high});
+        const auto on = random() & random();
+        limits.SetLimitMinActive(on & 1, on & 2, on & 4);
+        limits.SetLimitMaxActive(on & 8, on & 16, on & 32);
+    };
+    for (int round = 0; round < 20; ++round) {
+        MakeTree(false);
+        KZemNode* plain = AddNode(scene->GetRootNode());
+        for (KZemNode* node : nodes) {
+            limit(node->GetLimits().mTranslationLimits, -1, 1);
+            limit(node->GetLimits().mRotationLimits, -60, 80);
+            limit(node->GetLimits().mScalingLimits, 0.9, 1.2);
+        }
+        plain->GetLimits().mRotationLimits.SetLimitMinActive(true, false, false);
+        const Points before = Look();
+        scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, true);
+        EXPECT_STREQ(nodes[0]->GetCurrentTakeNodeName(), takes.back());
+        ASSERT_LT(MostMoved(before, Look()), 1e-4) << round;
+        EXPECT_TRUE(plain->GetLimits().mRotationLimits.GetLimitSomethingActive());
     }
 }
 

@@ -2,7 +2,9 @@
 
 #include <cmath>
 #include <sstream>
+#include <variant>
 
+#include <unistd.h>
 #include <zlib.h>
 
 #include "tests/temporary_folder.h"
@@ -129,6 +131,39 @@ protected:
         return bitmap;
     }
 
+    struct Record {
+        const char* name;
+        std::vector<std::variant<int, std::string>> values;
+    };
+
+    /// A stranger's library, with a checksum that holds.
+    auto OpenForged(const std::vector<Record>& records)
+    {
+        uLong sum = 0;
+        const auto add = [&](uint64_t number) {
+            sum = crc32(sum, reinterpret_cast<const Bytef*>(&number), 8);
+        };
+        KZem engine;
+        EXPECT_TRUE(engine.ProjectCreateDirect((folder / "forged").c_str(), nullptr, true, false));
+        for (const Record& record : records) {
+            engine.FieldWriteBegin(record.name);
+            for (const auto& value : record.values) {
+                if (const auto* text = std::get_if<std::string>(&value)) {
+                    engine.FieldWriteR(text->data(), int(text->size()));
+                    add(text->size());
+                    sum = crc32(sum, reinterpret_cast<const Bytef*>(text->data()), uInt(text->size()));
+                } else {
+                    engine.FieldWriteI(std::get<int>(value));
+                    add(uint64_t(std::get<int>(value)));
+                }
+            }
+            engine.FieldWriteEnd();
+        }
+        engine.FieldWriteI("Checksum", int(sum));
+        EXPECT_TRUE(engine.ProjectClose());
+        return Own(assets.openLibrary(UTF8String((folder / "forged").c_str())));
+    }
+
     TemporaryFolder folder;
     const WideString file = UTF8String((folder / "library\xFF").c_str());
     KZemMemoryAssetLibraryManager assets{folder.Path().c_str()};
@@ -174,6 +209,18 @@ TEST_F(AssetLibrary, AStreamReadsWhatItWroteAndTellsOfAFullDisk)
     ASSERT_TRUE(full.open());
     EXPECT_THROW(Own(assets.createLibrary({}))->serialize(full, paths), std::runtime_error);
     EXPECT_FALSE(full.close());
+}
+
+TEST(AssetStream, WritesIntoAPipe)
+{
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    FileDataStream stream(UTF8String(("/dev/fd/" + std::to_string(ends[1])).c_str()), L"wb");
+    EXPECT_TRUE(stream.open() && stream.write("ab", 2) == 2 && stream.close());
+    close(ends[1]);
+    char text[4] = {};
+    EXPECT_EQ(read(ends[0], text, 3), 2);
+    close(ends[0]);
 }
 
 TEST_F(AssetLibrary, SchemasAreCheckedAndNameThemselves)
@@ -321,27 +368,44 @@ TEST_F(AssetLibrary, DamageIsRefusedOrChangesNothing)
     }
 }
 
+TEST_F(AssetLibrary, AStrangersInstanceMustFitItsSchema)
+{
+    // An instance: schema, id, name, properties; its property: enabled, unit, entries, connections.
+    const struct {
+        int kind;
+        int flags;
+        decltype(Record::values) instance;
+        bool isRead;
+    } cases[] = {
+        {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, 7, 1, 0}, true},
+        {P::eInteger, P::eList, {0, "id", "", 1, 1, 0, 0, 0}, true},
+        {P::eInteger, 0, {0, "id", "", 1, 1, 0, 0, 0}, false},
+        {P::eBinary, P::eList, {0, "id", "", 1, 1, 0, 0, 0}, false},
+        {P::eInteger, 0, {-1, "id", "", 1, 1, 0, 1, 7, 0}, false},
+        {P::eInteger, 0, {0, "id", "", 0}, false},
+        {P::eInteger, 0, {0, "id", "", 1, 1, 0, INT32_MAX, 7, 0}, false},
+        {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, "7", 0}, false},
+        {P::eInteger, 0, {0, "id", "", 1, 1, 0, 1, 7, 1, 1}, false},
+    };
+    for (const auto& c : cases) {
+        const auto library = OpenForged({{"AssetLibrary", {1}},
+                                         {"Schema", {"S", "", 1, "p", c.kind, c.flags, 1, "", ""}},
+                                         {"Instance", c.instance}});
+        EXPECT_EQ(library != nullptr, c.isRead) << &c - cases;
+    }
+}
+
+TEST_F(AssetLibrary, WhatCouldNotBeReadIsNotStored)
+{
+    const auto bitmap = Own(Make("Bitmap", "b"));
+    ValueOf<P::IStringValue>(*bitmap, 2).resize(0);
+    EXPECT_THROW(Save(*bitmap), std::runtime_error);
+}
+
 TEST_F(AssetLibrary, AStrangersFileNameStaysInsideTheFolder)
 {
     const auto open = [&](const std::string& name, int version) {
-        uLong sum = 0;
-        const auto add = [&](uint64_t number) {
-            sum = crc32(sum, reinterpret_cast<const Bytef*>(&number), 8);
-        };
-        KZem engine;
-        EXPECT_TRUE(engine.ProjectCreateDirect((folder / "forged").c_str(), nullptr, true, false));
-        engine.FieldWriteI("AssetLibrary", version);
-        add(uint64_t(version));
-        engine.FieldWriteBegin("File");
-        for (const std::string& text : {std::string("qmp:?asset=/x"), name, std::string("evil")}) {
-            engine.FieldWriteR(text.data(), int(text.size()));
-            add(text.size());
-            sum = crc32(sum, reinterpret_cast<const Bytef*>(text.data()), uInt(text.size()));
-        }
-        engine.FieldWriteEnd();
-        engine.FieldWriteI("Checksum", int(sum));
-        EXPECT_TRUE(engine.ProjectClose());
-        return Own(assets.openLibrary(UTF8String((folder / "forged").c_str())));
+        return OpenForged({{"AssetLibrary", {version}}, {"File", {"qmp:?asset=/x", name, "evil"}}});
     };
     EXPECT_EQ(open("x", 2), nullptr);
     folder.Write("media/other");

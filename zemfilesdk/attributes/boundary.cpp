@@ -17,6 +17,8 @@ namespace {
 
 /// How far from the junction of the curves the inner point lies.
 constexpr double kInset = 0.01;
+/// Coordinates that differ by no more count as equal, as they do between vectors.
+constexpr double kRounding = 1e-6;
 
 bool HaveSameX(const KZemVector4& a, const KZemVector4& b)
 {
@@ -203,13 +205,14 @@ bool KZemBoundary::IsCounterClockwise() const
     std::rotate(points.begin(), rightmost, points.end());
     const KZemVector4 corner = points.front();
     points.push_back(corner);
-    const auto isAway = [&corner](const KZemVector4& point) { return point.x < corner.x; };
+    // Ends that meet may differ by rounding, and the step between them has no direction.
+    const auto isAway = [&corner](const KZemVector4& point) { return point.x < corner.x && point != corner; };
     const auto next = std::find_if(points.begin(), points.end(), isAway);
     if (next == points.end()) return false;
     const auto previous = std::find_if(points.rbegin(), points.rend(), isAway);
 
     const double rise = std::prev(next)->y - std::prev(previous)->y;
-    return rise != 0 ? rise > 0 : GetSide(corner, *previous, *next) <= 0;
+    return std::fabs(rise) > kRounding ? rise > 0 : GetSide(corner, *previous, *next) <= 0;
 }
 
 bool KZemBoundary::IsPointInControlHull(const KZemVector4& point) const
@@ -242,8 +245,8 @@ KZemVector4 KZemBoundary::ComputePointInBoundary() const
     bisector.w = 0;
     bisector.Normalize();
     if (AreParallel(ahead, back)) {
-        bisector = std::fabs(ahead.x) <= 1e-6 ? KZemVector4(1, 0, 0, 0)
-                                              : KZemVector4(-ahead.y, ahead.x, bisector.z, 0);
+        bisector = std::fabs(ahead.x) <= kRounding ? KZemVector4(1, 0, 0, 0)
+                                                   : KZemVector4(-ahead.y, ahead.x, bisector.z, 0);
     }
     const KZemVector4 offset = bisector * kInset;
     return IsPointInControlHull(start[0] + offset) ? start[0] + offset : start[0] - offset;

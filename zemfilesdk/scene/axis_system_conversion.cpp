@@ -212,7 +212,7 @@ void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from
 
     KZemMatrix conversion;
     GetConversionMatrix(from, conversion);
-    const std::vector<KZemNode*> nodes = KZemConversion::GetDescendants(*start);
+    const std::vector<KZemNode*> nodes = KZemConversion::GetNodesWithAttributes(*start);
     const std::vector<KZemNode*> cameras = KZemConversion::GetFirstUsers(nodes, &KZemNode::GetCamera);
     KZemCloneShield shield;
     for (const KZemNode* node : cameras) shield.Cover(node->GetCamera()->UpVector);

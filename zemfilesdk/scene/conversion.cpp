@@ -5,13 +5,12 @@
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/attributes/cluster.h"
-#include "zemfilesdk/attributes/skin.h"
-#include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/scene/skin_clusters_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -49,11 +48,8 @@ void KZemConversion::TransformClusters(const std::vector<KZemNode*>& nodes, cons
 {
     std::unordered_set<const KZemCluster*> seen;
     for (const KZemNode* node : GetFirstUsers(nodes, &KZemNode::GetGeometry)) {
-        for (KZemSkin* skin : KZemListSources<KZemSkin>(*node->GetGeometry())) {
-            for (int i = 0, count = skin->GetClusterCount(); i < count; ++i) {
-                KZemCluster* cluster = skin->GetCluster(i);
-                if (cluster && seen.insert(cluster).second) TransformCluster(*cluster, matrix);
-            }
+        for (KZemCluster* cluster : KZemListSkinClusters(node->GetGeometry())) {
+            if (seen.insert(cluster).second) TransformCluster(*cluster, matrix);
         }
     }
 }
@@ -64,6 +60,7 @@ void KZemConversion::TransformPoses(KZemScene& scene, const KZemMatrix& matrix, 
         KZemPose* pose = scene.GetPose(i);
         if (!pose) continue;
         std::vector<KZemPoseInfo> converted;
+        converted.reserve(size_t(pose->GetCount()));
         for (int entry = pose->GetCount(); entry-- > 0;) {
             KZemNode* node = pose->GetNode(entry);
             if (!pose->IsLocalMatrix(entry) || (worldNode && node->GetParent() == worldNode))
@@ -75,12 +72,14 @@ void KZemConversion::TransformPoses(KZemScene& scene, const KZemMatrix& matrix, 
     }
 }
 
-std::vector<KZemNode*> KZemConversion::GetDescendants(const KZemNode& start)
+std::vector<KZemNode*> KZemConversion::GetNodesWithAttributes(const KZemNode& start)
 {
     std::vector<KZemNode*> nodes;
     KZemNodeWalk walk(&start);
     walk.Next();
-    while (KZemNode* node = walk.Next()) nodes.push_back(node);
+    while (KZemNode* node = walk.Next()) {
+        if (node->GetNodeAttribute()) nodes.push_back(node);
+    }
     return nodes;
 }
 

@@ -41,8 +41,8 @@ struct KZemConversion {
         return users;
     }
 
-    /// All nodes below one, each before its children.
-    static std::vector<KZemNode*> GetDescendants(const KZemNode& start);
+    /// The nodes below one that have an attribute, each before its children.
+    static std::vector<KZemNode*> GetNodesWithAttributes(const KZemNode& start);
 };
 
 /// Keeps reference clones from reading what is written to their originals while it lives: they would be

@@ -397,17 +397,18 @@ public:
     void Reset();
 
     // The same motion by other pivots, for this node and all below it. Curves are sampled anew at the frame
-    // rate; one that isn't above 0 counts as 30. Limits stay as they are.
+    // rate; one that isn't above 0 counts as 30. Animation stacks and further layers stay as they are.
 
     /// Gives the values and the curves of the current take what the target set needs to move the node as the
     /// other set does. The difference of the geometric offsets is baked into the geometry: into one that
-    /// several nodes share, that of the first.
+    /// several nodes share, that of the first. Limits stay as they are.
     void ConvertPivotAnimationRecursive(EPivotSet target, double frameRate, bool reduceKeys = true);
     /// An older and rougher form: it knows only the rotation pivot and offset and the pre- and
     /// post-rotation, changes no property, and moves the pivot of the geometry without baking it.
     void ConvertPivotAnimation(EPivotSet target, double frameRate, bool reduceKeys = true);
     /// Empties both sets and converts every take. With `keepPivots` the origin of each node stays where it
-    /// is; without, it moves to the rotation pivot.
+    /// is; without, it moves to the rotation pivot. Limits of a translation or a rotation whose values change
+    /// their meaning are switched off, once what they clamp is written into the values and the curves.
     void ResetPivotSetAndConvertAnimation(double frameRate = 30, bool reduceKeys = false,
                                           bool keepPivots = true);
     /// Moves the origin of each node that has a parent to its rotation pivot; geometry, children, skins and

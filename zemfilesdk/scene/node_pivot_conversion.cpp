@@ -12,7 +12,9 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/matrix_converter.h"
+#include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/plain_matrices_p.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
@@ -32,10 +34,16 @@ constexpr KTime kDefaultPeriod(KTime::kSecondTicks / 30);
 constexpr struct {
     KZemNode::KZemVectorProperty KZemNode::*mProperty;
     const char* mChannel;
+    KZemLimits KZemNodeLimits::*mLimits;
+    KZemVector4& (KZemNode::*mGetDefault)(bool);
+    KZemVector4& (KZemNode::*mGetCurrent)(KTime, bool);
 } kLocals[] = {
-    {&KZemNode::mLclTranslation, "T"},
-    {&KZemNode::mLclRotation, "R"},
-    {&KZemNode::mLclScaling, "S"},
+    {&KZemNode::mLclTranslation, "T", &KZemNodeLimits::mTranslationLimits,
+     &KZemNode::GetLocalTFromDefaultTake, &KZemNode::GetLocalTFromCurrentTake},
+    {&KZemNode::mLclRotation, "R", &KZemNodeLimits::mRotationLimits, &KZemNode::GetLocalRFromDefaultTake,
+     &KZemNode::GetLocalRFromCurrentTake},
+    {&KZemNode::mLclScaling, "S", &KZemNodeLimits::mScalingLimits, &KZemNode::GetLocalSFromDefaultTake,
+     &KZemNode::GetLocalSFromCurrentTake},
 };
 
 // Vectors and matrices. In a product of matrices the right one acts first.
@@ -55,19 +63,9 @@ bool IsZero(const KZemVector4& vector)
     return vector.x == 0 && vector.y == 0 && vector.z == 0;
 }
 
-KZemXMatrix MakeTranslation(const KZemVector4& vector)
-{
-    return {vector, {0, 0, 0}, {1, 1, 1}};
-}
-
-KZemXMatrix MakeRotation(const KZemVector4& angles)
-{
-    return {{0, 0, 0}, angles, {1, 1, 1}};
-}
-
 KZemVector4 TurnBack(const KZemVector4& vector, const KZemVector4& angles)
 {
-    return MakeRotation(angles).Transpose().MultT(vector);
+    return KZemMakeRotation(angles).Transpose().MultT(vector);
 }
 
 // Pivot sets.
@@ -102,8 +100,8 @@ struct KRotationSpace {
     KRotationSpace(const KZemNodePivotSet& set, bool isRotationActive)
     {
         if (!isRotationActive || set.mUseRotationSpaceForLimitOnly) return;
-        mBefore = MakeRotation(set.mPostRotation).Inverse();
-        mAfter = MakeRotation(set.mPreRotation);
+        mBefore = KZemMakeRotation(set.mPostRotation).Inverse();
+        mAfter = KZemMakeRotation(set.mPreRotation);
         mOrder = KgeGetOrder(set.mRotationOrder);
     }
 
@@ -185,12 +183,14 @@ bool IsAboveZero(const KFCurve* curve)
     return curve->GetValue() > 0;
 }
 
-/// The converter evaluates curve by curve, and so needs a key at each of its samples to see the path that
-/// quaternions take.
-void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime period)
+/// Gives the three curves of a channel a key at each sample between their first and their last one, or a
+/// value when they have none. `evaluate(values, time)` tells which, and whether they are worth having: when
+/// none is, the curves stay.
+template <class Evaluate>
+void Sample(KFCurveNode& channel, KFCurve* const* curves, KTime period, Evaluate evaluate)
 {
     // These would get into the samples, and then act a second time.
-    if (channel.TimeWarpGet() || channel.LayerGet()) return;
+    if (channel.TimeWarpGet() || channel.LayerGet() || channel.GetValueCount() != 3) return;
 
     KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
     for (int axis = 0; axis < 3; ++axis) {
@@ -199,12 +199,16 @@ void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime perio
         start = std::min(start, curves[axis]->KeyGetTime(0));
         stop = std::max(stop, curves[axis]->KeyGetTime(count - 1));
     }
+    double values[3];
+    if (start > stop) {
+        if (!evaluate(values, KTime(0))) return;
+        for (int axis = 0; axis < 3; ++axis) curves[axis]->SetValue(float(values[axis]));
+        return;
+    }
     const auto countPeriodsLeft = [&](KTime time) {
         return (uint64_t(stop.Get()) - uint64_t(time.Get())) / uint64_t(period.Get());
     };
-    if (start >= stop || channel.GetValueCount() != 3 ||
-        countPeriodsLeft(start) > uint64_t(KFCurveUtils::kMaxSampleCount))
-        return;
+    if (countPeriodsLeft(start) > uint64_t(KFCurveUtils::kMaxSampleCount)) return;
 
     KFCurve sampled[3];
     KTime time = std::min(start - KTime(start.Get() % period.Get()), stop);
@@ -212,22 +216,39 @@ void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime perio
         sampled[axis].CopyFrom(*curves[axis], false);
         sampled[axis].ResizeKeyBuffer(int(countPeriodsLeft(time)) + 2);
     }
-    int hint = 0;
+    bool isWorthIt = false;
     for (int key = 0;; ++key, time = countPeriodsLeft(time) > 0 ? time + period : stop) {
-        double angles[3];
-        channel.GeneralEvaluate(angles, time, &hint);
+        isWorthIt |= evaluate(values, time);
         for (int axis = 0; axis < 3; ++axis)
-            sampled[axis].KeySet(key, time, float(angles[axis]), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
+            sampled[axis].KeySet(key, time, float(values[axis]), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
         if (time == stop) break;
     }
-    for (int axis = 0; axis < 3; ++axis) curves[axis]->CopyFrom(sampled[axis], true);
+    for (int axis = 0; isWorthIt && axis < 3; ++axis) curves[axis]->CopyFrom(sampled[axis], true);
+}
+
+/// The converter evaluates curve by curve, and so needs a key at each of its samples to see the path that
+/// quaternions take.
+void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime period)
+{
+    const auto moves = [](const KFCurve* curve) { return curve->KeyGetCount() > 0; };
+    if (std::none_of(curves, curves + 3, moves)) return;
+    int hint = 0;
+    Sample(channel, curves, period, [&](double* angles, KTime time) {
+        channel.GeneralEvaluate(angles, time, &hint);
+        return true;
+    });
+}
+
+KTime GetPeriod(double frameRate)
+{
+    KTime period;
+    period.SetSecondDouble(frameRate > 0 ? 1 / frameRate : 0);
+    return period > KTime(0) ? period : kDefaultPeriod;
 }
 
 void SetUp(Converter& converter, double frameRate, bool reduceKeys)
 {
-    KTime period;
-    period.SetSecondDouble(frameRate > 0 ? 1 / frameRate : 0);
-    converter.SetResamplingPeriod(period > KTime(0) ? period : kDefaultPeriod);
+    converter.SetResamplingPeriod(GetPeriod(frameRate));
     converter.SetGenerateLastKeyExactlyAtEndTime(true);
     converter.SetApplyUnroll(true);
     converter.SetApplyConstantKeyReducer(reduceKeys);
@@ -261,7 +282,7 @@ public:
              {std::pair(Converter::eRotationPivot, &KZemNodePivotSet::mRotationPivot),
               std::pair(Converter::eScalingPivot, &KZemNodePivotSet::mScalingPivot),
               std::pair(Converter::eScalingOffset, &KZemNodePivotSet::mScalingOffset)}) {
-            const KZemXMatrix difference = MakeTranslation(Difference(from.*field, to.*field));
+            const KZemXMatrix difference = KZemMakeTranslation(Difference(from.*field, to.*field));
             mConverter.SetSourceMatrix(id, difference);
             mIsNeeded |= difference != KZemXMatrix();
         }
@@ -432,6 +453,65 @@ private:
     std::vector<std::pair<KFCurve*, float>> mCurveValues;
 };
 
+// Limits.
+
+/// Writes what the limits make of the local values into the properties and the curves of all takes.
+void BakeLimits(KZemNode& node, KTime period, KZemCloneShield& shield)
+{
+    const int current = node.GetCurrentTakeNodeIndex();
+    for (const auto& local : kLocals) {
+        if (!(node.GetLimits().*local.mLimits).GetLimitSomethingActive()) continue;
+        KZemNode::KZemVectorProperty& property = node.*local.mProperty;
+        const auto evaluate = [&](double* values, KTime time) {
+            const KZemVector4 limited = (node.*local.mGetCurrent)(time, true);
+            for (int axis = 0; axis < 3; ++axis) values[axis] = limited[axis];
+            return limited != (node.*local.mGetCurrent)(time, false);
+        };
+        for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
+            const char* take = node.GetTakeNodeName(i);
+            KFCurveNode* channel = KZemFindTransformChannel(property, take, local.mChannel);
+            KFCurve* const curves[] = {property.GetKFCurve("X", take), property.GetKFCurve("Y", take),
+                                       property.GetKFCurve("Z", take)};
+            if (!channel || !curves[0] || !curves[1] || !curves[2]) continue;
+            node.SetCurrentTakeNode(i);
+            Sample(*channel, curves, period, evaluate);
+        }
+
+        const KZemVector4 limited = (node.*local.mGetDefault)(true);
+        if (limited == (node.*local.mGetDefault)(false)) continue;
+        shield.Cover(property);
+        property.Set({limited.x, limited.y, limited.z});
+    }
+    if (node.GetCurrentTakeNodeIndex() != current) node.SetCurrentTakeNode(current);
+}
+
+void SwitchOff(KZemLimits& limits)
+{
+    limits.SetLimitMinActive(false, false, false);
+    limits.SetLimitMaxActive(false, false, false);
+}
+
+/// Limits hold for values beside pivots, and would bend the poses once those have taken the pivots in.
+void RetireLimits(KZemNode& root, KTime period)
+{
+    KZemCloneShield shield;
+    for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
+        const KZemNodePivotSet set = GetCountedSet(*node, KZemNode::eSourceSet);
+        const bool hasPivots =
+            !IsZero(set.mRotationPivot) || !IsZero(set.mScalingPivot) || !IsZero(set.mScalingOffset);
+        const bool movesPlace = hasPivots || !IsZero(set.mRotationOffset);
+        // Angles that go through a matrix may come back as another triple.
+        const bool movesAngles =
+            hasPivots || set.mRotationOrder != eEulerXYZ || set.mUseQuaternionForInterpolation ||
+            (node->GetRotationActive() && (!IsZero(set.mPreRotation) || !IsZero(set.mPostRotation)));
+        if (!movesPlace && !movesAngles) continue;
+
+        BakeLimits(*node, period, shield);
+        if (movesPlace) SwitchOff(node->GetLimits().mTranslationLimits);
+        if (movesAngles) SwitchOff(node->GetLimits().mRotationLimits);
+    }
+}
+
 // What depends on the origin of a node. `shift` takes a point from the new frame to the old one.
 
 void ShiftBone(KZemNode& node, const KZemXMatrix& shift)
@@ -455,7 +535,7 @@ void ShiftBindPoses(KZemNode& node, const KZemXMatrix& shift, const KZemVector4&
         KZemPose& pose = *poses[i];
         const bool isLocal = pose.IsLocalMatrix(indexes[i]);
         KZemMatrix matrix = pose.GetMatrix(indexes[i]) * KZemMatrix(shift);
-        if (isLocal) matrix = KZemMatrix(MakeTranslation(offset)) * matrix;
+        if (isLocal) matrix = KZemMatrix(KZemMakeTranslation(offset)) * matrix;
         if (isSkinned) {
             pose.Remove(indexes[i]);
             pose.Add(&node, matrix, isLocal);
@@ -477,6 +557,7 @@ void KZemNode::ResetPivotSetAndConvertAnimation(double frameRate, bool reduceKey
     if (!keepPivots) SetRotationPivotAsCenterRecursive();
     ResetPivotSet(eDestinationSet);
     SetPivotStateRecursive(eSourceSet, ePivotActive);
+    RetireLimits(*this, GetPeriod(frameRate));
     KTreeConversion(eDestinationSet, frameRate, reduceKeys, KTreeConversion::eAllTakes).Run(*this);
     ResetPivotSet(eSourceSet);
 }
@@ -492,7 +573,7 @@ void KZemNode::SetRotationPivotAsCenterRecursive(KZemVector4 offset)
         const KZemNode* parent = node->GetParent();
         const KZemVector4 gain = parent ? Difference(old.mScalingOffset, old.mRotationPivot) : zero;
         gains[node] = gain;
-        const KZemXMatrix shift = MakeTranslation(Difference(zero, gain));
+        const KZemXMatrix shift = KZemMakeTranslation(Difference(zero, gain));
 
         // A geometry on several nodes goes by the first, as it does when the offset is baked.
         for (KZemCluster* cluster : KZemListSkinClusters(node->GetGeometry())) {
@@ -530,7 +611,7 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
             KZemXMatrix pivot;
             geometry->GetPivot(pivot);
             geometry->SetPivot(
-                MakeTranslation(Difference({0, 0, 0}, TurnBack(unscaled, from.mPostRotation))) * pivot);
+                KZemMakeTranslation(Difference({0, 0, 0}, TurnBack(unscaled, from.mPostRotation))) * pivot);
         }
 
         offset = Sum(offset, Difference(from.mRotationOffset, to.mRotationOffset));
@@ -546,10 +627,11 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
         if (!turns || !transform) continue;
         Converter converter;
         SetUp(converter, frameRate, reduceKeys);
-        converter.SetSourceMatrix(Converter::eAfterRotation,
-                                  MakeRotation(to.mPreRotation).Inverse() * MakeRotation(from.mPreRotation));
-        converter.SetSourceMatrix(Converter::eBeforeRotation, MakeRotation(from.mPostRotation) *
-                                                                  MakeRotation(to.mPostRotation).Inverse());
+        converter.SetSourceMatrix(Converter::eAfterRotation, KZemMakeRotation(to.mPreRotation).Inverse() *
+                                                                 KZemMakeRotation(from.mPreRotation));
+        converter.SetSourceMatrix(Converter::eBeforeRotation,
+                                  KZemMakeRotation(from.mPostRotation) *
+                                      KZemMakeRotation(to.mPostRotation).Inverse());
         converter.Apply(*transform, true);
     }
 }

@@ -6,6 +6,7 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/plain_matrices_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -157,16 +158,6 @@ void ComputeLocal(KZemNode& node, unsigned int id)
     ComposeLocalMatrix(local);
 }
 
-KZemXMatrix GetTranslation(const KZemVector4& translation)
-{
-    return {translation, {0, 0, 0}, {1, 1, 1}};
-}
-
-KZemXMatrix GetRotation(const KZemVector4& angles)
-{
-    return {{0, 0, 0}, angles, {1, 1, 1}};
-}
-
 void SetKeys(KZemProperty& property, KTime time, const KZemVector4& value)
 {
     property.GetKFCurveNode(true, nullptr);
@@ -280,16 +271,16 @@ KZemXMatrix KZemNode::GetLXFromLocalState(bool t, bool r, bool s, bool scalingOf
     const KZemNodePivotSet& pivots = mPrivate->GetPivotSet(eSourceSet);
 
     KZemXMatrix matrix;
-    if (t) matrix = GetTranslation(translation);
+    if (t) matrix = KZemMakeTranslation(translation);
     if (r) {
-        matrix *= GetTranslation(pivots.mRotationOffset + pivots.mRotationPivot) *
-                  GetRotation(pivots.mPreRotation) * GetRotation(angles) * GetRotation(pivots.mPostRotation) *
-                  GetTranslation(-pivots.mRotationPivot);
+        matrix *= KZemMakeTranslation(pivots.mRotationOffset + pivots.mRotationPivot) *
+                  KZemMakeRotation(pivots.mPreRotation) * KZemMakeRotation(angles) *
+                  KZemMakeRotation(pivots.mPostRotation) * KZemMakeTranslation(-pivots.mRotationPivot);
     }
     if (s) {
-        if (scalingOffset) matrix *= GetTranslation(pivots.mScalingOffset);
-        matrix *=
-            KZemXMatrix(pivots.mScalingPivot, {0, 0, 0}, scaling) * GetTranslation(-pivots.mScalingPivot);
+        if (scalingOffset) matrix *= KZemMakeTranslation(pivots.mScalingOffset);
+        matrix *= KZemXMatrix(pivots.mScalingPivot, {0, 0, 0}, scaling) *
+                  KZemMakeTranslation(-pivots.mScalingPivot);
     }
     return matrix;
 }

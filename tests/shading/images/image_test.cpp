@@ -78,6 +78,22 @@ TEST_F(Image, BlockFollowsTheProperties)
     }
 }
 
+TEST_F(Image, InitTakesAPartOfItsOwnBlock)
+{
+    const Bytes noise = Noise(4 * 3 * 4);
+    for (KZemImage* image : std::initializer_list<KZemImage*>{KZemRawImage::Create(manager, "raw"),
+                                                              KZemTiledImage::Create(manager, "tiled")}) {
+        ASSERT_TRUE(image->Init(KZemImageData{Bytes(noise).data(), kRGBA, 0, 4, 3}));
+        uint8_t* const secondRow = static_cast<uint8_t*>(image->LockWrite()) + 16;
+        EXPECT_FALSE(image->Init(KZemImageData{secondRow, kRGBA, 0, 3, 3}));
+        EXPECT_EQ(ChannelsOf(image), noise);
+        EXPECT_TRUE(image->Init(KZemImageData{secondRow, kRGBA, 0, 4, 2}));
+        EXPECT_EQ(ChannelsOf(image), Bytes(noise.begin() + 16, noise.end()));
+        EXPECT_TRUE(image->Init(KZemImageData{image->LockWrite(), kRGB, 0, 2, 2}));
+        EXPECT_EQ(ChannelsOf(image), Bytes(noise.begin() + 16, noise.begin() + 28));
+    }
+}
+
 TEST_F(Image, ClonesHavePixelsOfTheirOwn)
 {
     KZemRawImage* original = Make(kRGB, 2, 2, Noise(12));

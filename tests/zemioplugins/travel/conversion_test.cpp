@@ -13,6 +13,71 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+constexpr const char* kChannels[] = {"X", "Y", "Z"};
+constexpr KZemNode::KZemVectorProperty KZemNode::*kLocals[] = {
+    &KZemNode::mLclTranslation, &KZemNode::mLclRotation, &KZemNode::mLclScaling};
+
+const KZemXMatrix kChange({}, {-90, 0, 0}, {2.54, 2.54, 2.54});
+
+/// The nodes of a random scene, or of a copy, once they are named by their numbers.
+std::vector<KZemNode*> FindNodes(KZemScene& scene)
+{
+    std::vector<KZemNode*> nodes;
+    while (KZemNode* node = scene.GetRootNode()->FindChild(std::to_string(nodes.size()).c_str()))
+        nodes.push_back(node);
+    return nodes;
+}
+
+KZemAnimLayer* GetLayer(KZemScene& scene)
+{
+    return KZemCheckedCast<KZemAnimLayer>(scene.GetSrcObject(KZemAnimLayer::ClassId));
+}
+
+/// The global matrices at some times of the stack. As a host would, it writes the curves into the properties.
+std::vector<KZemXMatrix> PlayStack(KZemScene& scene)
+{
+    const std::vector<KZemNode*> nodes = FindNodes(scene);
+    std::vector<zemVectorTemplate3<double>> defaults;
+    for (KZemNode* node : nodes) {
+        for (const auto local : kLocals) defaults.push_back((node->*local).Get());
+    }
+    std::vector<KZemXMatrix> matrices;
+    for (int sample = 0; sample < RandomScene::kSamples; ++sample) {
+        for (size_t i = 0; i < defaults.size(); ++i) {
+            KZemProperty& property = nodes[i / 3]->*kLocals[i % 3];
+            zemVectorTemplate3<double> value = defaults[i];
+            for (int axis = 0; axis < 3; ++axis) {
+                if (auto* curve = property.GetCurve<KZemAnimCurveKFCurve>(GetLayer(scene), kChannels[axis]))
+                    value[axis] = curve->Evaluate(RandomScene::GetTime(sample));
+            }
+            property.Set(&value, eZemVector3, false);
+        }
+        for (KZemNode* node : nodes) matrices.push_back(node->GetGlobalFromDefaultTake());
+    }
+    return matrices;
+}
+
+/// Half of all channels get a curve, with keys of mixed kinds.
+void AnimateInStack(const RandomScene& random)
+{
+    KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(random.scene, "jump"), "base");
+    std::mt19937 pick;
+    for (KZemNode* node : random.nodes) {
+        for (const auto local : kLocals) {
+            const float size = local == &KZemNode::mLclScaling ? 1.0f : 10.0f;
+            for (const char* channel : kChannels) {
+                if (pick() % 2) continue;
+                auto* curve = (node->*local).GetCurve<KZemAnimCurveKFCurve>(layer, channel, true);
+                for (int key = 0; key < 3; ++key) {
+                    curve->KeySet(key, KTime(key * 37'000'000'000), size * (1 + float(pick() % 100) / 100),
+                                  KFCURVE_INTERP_CUBIC, pick() % 2 ? KFCURVE_TAN_USER : KFCURVE_TAN_AUTO,
+                                  0.3f, -0.2f);
+                }
+            }
+        }
+    }
+}
+
 TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
 {
     const std::string file =
@@ -23,18 +88,11 @@ TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
     for (size_t i = 0; i < random.nodes.size(); ++i) random.nodes[i]->SetName(std::to_string(i).c_str());
     random.scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     random.scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::Inch);
-    KZemAnimLayer* base = KZemAnimLayer::Create(KZemAnimStack::Create(random.scene, "jump"), "base");
-    random.nodes[0]
-        ->mLclTranslation.GetCurve<KZemAnimCurveKFCurve>(base, "Z", true)
-        ->KeySetTCB(0, KTime(0), 10);
+    AnimateInStack(random);
     ASSERT_EQ(maker.Save(file, eBinary), "");
     ASSERT_EQ(host.Load(file), "");
 
-    const auto play = [&](KZemScene& scene) {
-        std::vector<KZemNode*> nodes;
-        for (KZemNode* node : random.nodes) nodes.push_back(scene.GetRootNode()->FindChild(node->GetName()));
-        return RandomScene::Sample(scene, nodes);
-    };
+    const auto play = [](KZemScene& scene) { return RandomScene::Sample(scene, FindNodes(scene)); };
     const std::vector<KZemXMatrix> before = play(*host.mScene);
     KZemAxisSystem::ToviYUp.ConvertScene(host.mScene);
     KZemSystemUnit::cm.ConvertScene(host.mScene);
@@ -42,26 +100,27 @@ TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
     ASSERT_EQ(reader.Load(file), "");
     std::remove(file.c_str());
 
-    const KZemXMatrix change({}, {-90, 0, 0}, {2.54, 2.54, 2.54});
     for (KZemScene* scene : {host.mScene, reader.mScene}) {
         EXPECT_TRUE(scene->GetGlobalSettings().GetAxisSystem() == KZemAxisSystem::ToviYUp);
         EXPECT_TRUE(scene->GetGlobalSettings().GetSystemUnit() == KZemSystemUnit::cm);
         const std::vector<KZemXMatrix> after = play(*scene);
+        ASSERT_EQ(after.size(), before.size());
         for (size_t i = 0; i < before.size(); ++i)
-            ASSERT_TRUE(AreNear(after[i], change * before[i], 2e-5)) << i;
+            ASSERT_TRUE(AreNear(after[i], kChange * before[i], 2e-5)) << i;
     }
     // The default take comes last. WAITS FOR `KZemWriterZem6`: the curves of the takes, and so all samples.
     const std::vector<KZemXMatrix> made = random.Sample();
+    ASSERT_EQ(before.size(), made.size());
     for (size_t i = made.size() - random.nodes.size(); i < made.size(); ++i)
         ASSERT_TRUE(AreNear(before[i], made[i], 2e-5)) << i;
 
-    KZemAnimLayer* layer =
-        KZemCheckedCast<KZemAnimLayer>(reader.mScene->GetSrcObject(KZemAnimLayer::ClassId));
-    KZemProperty& translation = reader.mScene->GetRootNode()->FindChild("0")->mLclTranslation;
-    const auto* height = translation.GetCurve<KZemAnimCurveKFCurve>(layer, "Y");
-    ASSERT_NE(height, nullptr);
-    EXPECT_FLOAT_EQ(height->Evaluate(KTime(0)), 25.4f);
-    EXPECT_EQ(translation.GetCurve<KZemAnimCurveKFCurve>(layer, "Z"), nullptr);
+    const std::vector<KZemXMatrix> motion = PlayStack(*maker.mScene);
+    for (KZemScene* scene : {host.mScene, reader.mScene}) {
+        const std::vector<KZemXMatrix> after = PlayStack(*scene);
+        ASSERT_EQ(after.size(), motion.size());
+        for (size_t i = 0; i < motion.size(); ++i)
+            ASSERT_TRUE(AreNear(after[i], kChange * motion[i], 2e-5)) << i;
+    }
 }
 
 }  // namespace

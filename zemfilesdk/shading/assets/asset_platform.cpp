@@ -135,40 +135,41 @@ bool FileDataStream::open()
 bool FileDataStream::close()
 {
     if (mFile && std::fclose(std::exchange(mFile, nullptr)) != 0) mHasLostData = true;
-    mIsWriting = false;
+    mDirection = eUnused;
     return !std::exchange(mHasLostData, false);
 }
 
-/// The runtime wants a seek between reading and writing.
-bool FileDataStream::Turn(bool toWriting)
+/// The runtime wants a seek between reading and writing. There is none before the first use: a pipe has no
+/// seek.
+bool FileDataStream::Turn(EDirection direction)
 {
-    if (!mFile || (mIsWriting != toWriting && rseek(0, eCurrent) < 0)) return false;
-    mIsWriting = toWriting;
+    if (!mFile || (mDirection != eUnused && mDirection != direction && rseek(0, eCurrent) < 0)) return false;
+    mDirection = direction;
     return true;
 }
 
 size_t FileDataStream::read(void* buffer, size_t size)
 {
-    return size > 0 && Turn(false) ? std::fread(buffer, 1, size, mFile) : 0;
+    return size > 0 && Turn(eReading) ? std::fread(buffer, 1, size, mFile) : 0;
 }
 
 size_t FileDataStream::write(const void* data, size_t size)
 {
-    const size_t written = size > 0 && Turn(true) ? std::fwrite(data, 1, size, mFile) : 0;
+    const size_t written = size > 0 && Turn(eWriting) ? std::fwrite(data, 1, size, mFile) : 0;
     if (mFile && written < size) mHasLostData = true;
     return written;
 }
 
 bool FileDataStream::flush()
 {
-    if (mFile && mIsWriting && std::fflush(mFile) != 0) mHasLostData = true;
+    if (mFile && mDirection == eWriting && std::fflush(mFile) != 0) mHasLostData = true;
     return mFile && !mHasLostData;
 }
 
 int64_t FileDataStream::rseek(int64_t offset, int position)
 {
     constexpr int kOrigins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
-    if (!mFile || position < eStart || position > eEnd || (mIsWriting && !flush())) return -1;
+    if (!mFile || position < eStart || position > eEnd || (mDirection == eWriting && !flush())) return -1;
     return files::SeekFile(mFile, offset, kOrigins[position]) ? files::TellFile(mFile) : -1;
 }
 

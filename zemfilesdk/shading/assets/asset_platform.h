@@ -41,7 +41,7 @@ public:
     UTF8String() = default;
     UTF8String(const char* text) : mText(text ? text : "") {}
     UTF8String(const IString& other) : UTF8String(other.value()) {}
-    explicit UTF8String(const WideString& wide);
+    UTF8String(const WideString& wide);
 
     const char* value() const override;
     size_t length() const override;
@@ -124,13 +124,15 @@ public:
     int64_t rseek(int64_t offset, int position) override;
 
 private:
-    bool Turn(bool toWriting);
+    enum EDirection { eUnused, eReading, eWriting };
+
+    bool Turn(EDirection direction);
 
     string::UTF8String mPath;
     string::UTF8String mMode;
     std::vector<char> mBuffer;
     FILE* mFile = nullptr;
-    bool mIsWriting = false;
+    EDirection mDirection = eUnused;
     bool mHasLostData = false;
 };
 

@@ -52,8 +52,7 @@ bool HasContent(const std::string& path, const std::string& content)
 bool IsSound(const KZemAssetPropertyDefinition& definition)
 {
     const int kind = definition.mKind;
-    const bool isList = (definition.mFlags & IProperty::eList) != 0 && kind != IProperty::eBinary &&
-                        kind != IProperty::eBoolean;
+    const bool isList = IsList(definition);
     const bool isText =
         kind == IProperty::eString || kind == IProperty::eIdentifier || kind == IProperty::eText;
     if (definition.mName == kBaseSchema && (isList || !isText)) return false;
@@ -214,7 +213,7 @@ public:
         mContent = Content();
         if (!stream.open()) return false;
         const int64_t size = stream.rseek(0, IDataStream::eEnd);
-        if (size <= 0 || size > INT32_MAX || stream.rseek(0, IDataStream::eStart) != 0) return false;
+        if (size <= 0 || size > kMaxStoredSize || stream.rseek(0, IDataStream::eStart) != 0) return false;
         std::string bytes(size_t(size), '\0');
         if (stream.read(bytes.data(), bytes.size()) != bytes.size()) return false;
         if (!Load(std::move(bytes), mContent)) return false;
@@ -281,10 +280,14 @@ ILibraryRequest* KZemMemoryAssetLibraryManager::GetLibraryRequest()
 IAssetLibrary* KZemMemoryAssetLibraryManager::openLibrary(const WideString& path)
 {
     const std::string name = UTF8String(path).value();
+    platform::FileStatus status;
     std::string bytes;
     Content content;
-    if (!platform::IsRegularFile(name) || !platform::ReadFile(name, bytes)) return nullptr;
-    if (!Load(std::move(bytes), content)) return nullptr;
+    if (!platform::IsRegularFile(name) || !platform::GetStatus(name, status) ||
+        int64_t(status.size) > kMaxStoredSize || !platform::ReadFile(name, bytes) ||
+        !Load(std::move(bytes), content)) {
+        return nullptr;
+    }
     return new Library(mPrivate->mResolver, LibraryOptions(), std::move(content));
 }
 

@@ -35,9 +35,10 @@ struct KZemAssetPropertyDefinition {
 ///   that reading needs no schemas. Of the options only `eEmbedExternalFiles` has a meaning.
 /// - Without `overwrite`, `extractFile` takes a numbered name where a file with other content is in the way.
 /// - The resolver takes "file:" URIs too. It looks for a relative path in the search folders, then in the
-/// root folder; a path that leads
-///   to no regular file comes back as it is, with false. A relative search folder lies below the root folder.
-/// - An index outside of a value throws `std::out_of_range`.
+///   root folder; a path that leads to no regular file comes back as it is, with false. A relative search
+///   folder lies below the root folder.
+/// - An index outside of a value throws `std::out_of_range`. Only lists are stored or read without entries,
+///   and no library of more than 2 GiB.
 /// - Libraries, readers and instances may outlive the manager. One thread at a time uses them.
 class ZEMSDK_API KZemMemoryAssetLibraryManager : public quillmar::platform::assets::IAssetLibraryManager {
 public:

@@ -16,6 +16,16 @@ namespace zemsdk_vq_infra::memory_assets {
 using namespace quillmar::platform::assets;
 using IProperty = IPropertyConstTable::IProperty;
 
+/// A scene keeps a stored library in a blob, whose size is an `int`.
+constexpr int64_t kMaxStoredSize = INT32_MAX;
+
+/// Whether its value may be empty. Of any other, whoever takes an asset reads the first entry unasked.
+inline bool IsList(const KZemAssetPropertyDefinition& definition)
+{
+    return (definition.mFlags & IProperty::eList) != 0 && definition.mKind != IProperty::eBinary &&
+           definition.mKind != IProperty::eBoolean;
+}
+
 struct Schema final : IAssetSchema {
     UTF8String name() const override { return mName.c_str(); }
     UTF8String typeName() const override { return mTypeName.c_str(); }
@@ -51,6 +61,8 @@ struct Property final : IProperty {
     int connectionCount() const override { return int(mConnections.size()); }
     IAssetInstance* connection(int index) const override;
     bool connect(IAssetInstance* instance) override;
+
+    bool LacksItsEntry() const { return mValue && mValue->count() == 0 && !IsList(mDefinition); }
 
     Instance& mOwner;
     const KZemAssetPropertyDefinition& mDefinition;

@@ -3,8 +3,7 @@
 //     AssetLibrary  the version
 //     Schema        name, asset type, then for each property: name, kind, flags, count, both texts
 //     Instance      the number of its schema, id, name, then for each property: whether connections count,
-//     the
-//                   unit, the entries, the numbers of the connected instances
+//                   the unit, the entries, the numbers of the connected instances
 //     File          URI, name, bytes
 //     Checksum      the CRC-32 of all values before it
 //
@@ -107,14 +106,14 @@ public:
         uint64_t size = 0;
         const bool isWhole = mFile.ProjectClose(&block, &size);
         const std::unique_ptr<void, void (*)(void*)> owner(block, [](void* memory) { ZemSdkFree(memory); });
-        Require(isWhole && block && mFile.GetLastErrorID() == KZem::eNoError);
+        Require(isWhole && block && mFile.GetLastErrorID() == KZem::eNoError && size <= kMaxStoredSize);
         return std::string(static_cast<const char*>(block), size);
     }
 
 private:
     static void Require(bool condition)
     {
-        if (!condition) throw std::runtime_error("The asset library doesn't fit into memory");
+        if (!condition) throw std::runtime_error("The asset library is too large");
     }
 
     template <class... Values>
@@ -166,6 +165,9 @@ private:
 
     void Put(const std::unique_ptr<Property>& property)
     {
+        if (property->LacksItsEntry()) {
+            throw std::runtime_error("The asset property " + property->mDefinition.mName + " has no value");
+        }
         Put(int(property->mConnectionEnabled));
         Put(property->mData.mUnit);
         if (property->kind() == IProperty::eUri) {
@@ -262,6 +264,7 @@ private:
             property->mConnectionEnabled = Take<int>() != 0;
             Get(property->mData.mUnit);
             std::visit([this](auto& entries) { this->Get(entries); }, property->mData.mEntries);
+            Require(!property->LacksItsEntry());
             for (const int number : Take<std::vector<int>>())
                 mConnections.emplace_back(property.get(), number);
         }

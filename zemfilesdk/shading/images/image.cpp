@@ -6,6 +6,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/images/image_p.h"
+#include "zemfilesdk/shading/images/pixel_block.h"
 
 namespace zemsdk_vq_infra {
 
@@ -63,13 +64,27 @@ bool KZemImage::Init(const KZemImagePixelFormat& format, int width, int height)
 
 bool KZemImage::Init(const KZemImageData& source)
 {
-    Init(source.mFormat, source.mWidth, source.mHeight);
-    return WriteTile(0, 0, source, 0, 0, source.mWidth, source.mHeight);
+    KZemImageData pixels = source;
+    // The next lock may free the image's own block, so what lies there is set aside.
+    KZemPixelBlock aside;
+    if (const size_t available = GetOwnSizeFrom(pixels.mData); available > 0 && KZemHasPixels(pixels)) {
+        if (size_t(pixels.mHeight) > available / KZemRowSize(pixels)) return false;
+        if (!aside.Fit(pixels.mWidth, pixels.mHeight, pixels.mFormat.PixelSize())) return false;
+        pixels.mData =
+            std::memcpy(aside.GetData(), pixels.mData, KZemRowSize(pixels) * size_t(pixels.mHeight));
+    }
+    Init(pixels.mFormat, pixels.mWidth, pixels.mHeight);
+    return WriteTile(0, 0, pixels, 0, 0, pixels.mWidth, pixels.mHeight);
 }
 
 bool KZemImage::Init(const KZemImage* source)
 {
     return source && Init(KZemReadPixels(*source));
+}
+
+size_t KZemImage::GetOwnSizeFrom(const void*) const
+{
+    return 0;
 }
 
 const void* KZemImage::LockRead() const

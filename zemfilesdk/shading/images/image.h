@@ -40,7 +40,8 @@ public:
 
     /// Sets the properties; the block follows at the next lock. Always true.
     bool Init(const KZemImagePixelFormat& format, int width, int height);
-    /// These two take format, size and pixels, and answer as the copy does.
+    /// These two take format, size and pixels, and answer as the copy does. The pixels may lie in the image's
+    /// own block; a description that reaches beyond its end is false and changes nothing.
     bool Init(const KZemImageData& source);
     bool Init(const KZemImage* source);
 
@@ -102,6 +103,8 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:
+    /// The number of bytes from there to the end of the image's own block, as it is without a new lock.
+    virtual size_t GetOwnSizeFrom(const void* address) const;
     KString ResolveFileName(const char* fileName) const;
 };
 

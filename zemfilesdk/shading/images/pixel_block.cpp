@@ -39,6 +39,12 @@ void KZemPixelBlock::Release()
     mSize = 0;
 }
 
+size_t KZemPixelBlock::GetSizeFrom(const void* address) const
+{
+    const uintptr_t offset = reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(mData);
+    return offset < mSize ? mSize - offset : 0;
+}
+
 bool KZemPixelBlock::Allocate(size_t size)
 {
     Release();

@@ -22,6 +22,8 @@ public:
 
     /// Null when there is no block.
     void* GetData() const { return mData; }
+    /// The number of bytes from there to the end; 0 for an address outside of the block.
+    size_t GetSizeFrom(const void* address) const;
 
 private:
     bool Allocate(size_t size);

@@ -28,6 +28,8 @@ public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 private:
+    size_t GetOwnSizeFrom(const void* address) const override { return mBlock.GetSizeFrom(address); }
+
     mutable KZemPixelBlock mBlock;
     mutable KZemImageData mDescription;
 };
