@@ -261,6 +261,19 @@ TEST_F(ObjWriter, UVsOfABumpTextureAreWritten)
     EXPECT_THAT(Lines("vt"), ElementsAre("0.500000 0.000000"));
 }
 
+TEST_F(ObjWriter, NodesThatShareAMeshWearTheirOwnTextures)
+{
+    KZemSurfacePhong *wood = builder.Material("wood"), *stone = builder.Material("stone");
+    wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wood.png"));
+    stone->GetDiffuseColor().ConnectSrcObject(builder.Stack({{MakeTexture("maps/stone.png"), 0}}));
+    KZemMesh* mesh = MakeQuads(1, {0});
+    for (KZemSurfacePhong* material : {wood, stone, builder.Material("plain"), wood})
+        AddNode("node", mesh, {material});
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "stone", "plain", "wood"));
+    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png", "stone.png"));
+}
+
 TEST_F(ObjWriter, RefusesWhatItCannotWrite)
 {
     KZemWriterObj writer(*manager, 0);
