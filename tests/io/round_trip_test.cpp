@@ -169,8 +169,13 @@ TEST_F(RoundTrip, MotionOptionsTurnAllButAnimationOffAndThoseOfOtherFormatsAreRe
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
     EXPECT_FALSE(exporter->Export(scene, KZemStreamOptionswxsWriter::Create(manager, "")));
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
     EXPECT_TRUE(exporter->Export(scene, KZemStreamOptionsMotionWriter::Create(manager, "")));
-    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    EXPECT_FALSE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Model", true));
-    EXPECT_TRUE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Animation", false));
+    EXPECT_EQ(folder.Read("a.zem").find("Vertices"), std::string::npos);
+
+    // The next export is an ordinary one again.
+    EXPECT_FALSE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Animation", true));
+    ASSERT_TRUE(Export(kBinary7));
+    EXPECT_NE(folder.Read("a.zem").find("Vertices"), std::string::npos);
 }

@@ -195,6 +195,11 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     return true;
 }
 
+int64_t KZem::GetRoomLeft() const
+{
+    return mPrivate->mBinary ? INT_MAX - mPrivate->mWindow.GetPosition() : INT64_MAX;
+}
+
 bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relativeFileName)
 {
     KZemEnginePrivate& engine = *mPrivate;
@@ -207,7 +212,7 @@ bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relati
     const int64_t size = file.GetPosition();
     file.SetPosition(0);
     // A file that leaves no room for the scene isn't worth losing it.
-    const int64_t room = INT_MAX - engine.mWindow.GetPosition() - kRawHeadSize;
+    const int64_t room = GetRoomLeft() - kRawHeadSize;
     if (size < 0 || size > room || !engine.CheckFieldOpened()) return false;
     engine.mEmbeddedNames.Add(fileName);
 

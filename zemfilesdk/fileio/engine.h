@@ -85,6 +85,8 @@ public:
     int CompressLevel() const;
     /// The largest raw value that the current kind of file takes.
     int GetFieldRMaxChunkSize() const;
+    /// How many more bytes the file that is being written takes: a binary one ends at 2 GiB.
+    int64_t GetRoomLeft() const;
 
     // What is open.
 

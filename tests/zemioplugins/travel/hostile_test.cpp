@@ -58,6 +58,24 @@ Size: 3
 Color: 1,0,0
 }
 }
+Constraint: 9000000000021, "Constraint::old", "Parent-Child" {
+Version: 101
+Offset: 1,2,3,4,5,6,0,0,0
+Properties70: {
+P: "a.Offset T", "Translation", "", "A",0,0,0
+P: "a.Offset R", "Translation", "", "A",0,0,0
+}
+}
+Constraint: 9000000000022, "Constraint::old", "Character" {
+SPECIAL: {
+LINK: "" {
+NAME: "first"
+}
+LINK: "" {
+ROTATIONSPACE: 0
+}
+}
+}
 Gadget: 9000000000006, "Gadget::winch", "Brass" {
 }
 )"},
@@ -65,6 +83,19 @@ Gadget: 9000000000006, "Gadget::winch", "Brass" {
 C: "OD",9000000000002,0
 C: "PO",9000000000003, "Opacity",9000000000006
 C: "EP",9000000000003, "Maps"
+)"},
+    {"; ZEM", R"(Embedding: {
+File: {
+Filename: "maps/../stripes.tif"
+Content: 6 {
+BinaryData: "c3Ry", "aXBl"
+}
+Consumers: {
+Consumer: 9000000000002, "Lcl Translation", 0
+Consumer: 0, "Path", 1
+}
+}
+}
 )"},
     {"; ZEM", R"(Switcher: {
 CameraId: 1

@@ -279,6 +279,19 @@ def make_scene():
         pose.append(R('PoseNode', block=[R('Node', bone), R('Matrix', moved(0., float(i), 0., 2.))]))
     add('Pose', 'bound', 'BindPose', body=[R('Type', 'BindPose'), R('NbPoseNodes', len(pose)), *pose])
 
+    puppet = add('Constraint', 'puppet', 'Character', body=[
+        R('REFERENCE', block=[R('NAME', 'stage'), R('TOFFSETY', 2.5)]),
+        R('NECK', block=[R('LINK', 'Neck2', block=[R('SOFFSETZ', 3.), R('PARENTROFFSETX', 90.), R('ROTATIONSPACE', block=[
+            R('POST', 0., 45., 0.), R('AXISLEN', 2.), R('YMINENABLE', 1), R('MIN', 0., -30., 0.)])])])])
+    connect(bone, puppet, 'Neck2Link')
+    follow = add('Constraint', 'follow', 'Position From Positions', [P('tip.Weight', 'double', '', 40.)])
+    connect(bone, follow, 'Source')
+    connect(add('Cache', 'gusts', ''), connect(add('Deformer', 'gusts', 'VertexCacheDeformer'), mesh))
+    add('GenericNode', 'cue', 'GenericNode', [P('Bar', 'int', 'U', 16)])
+    connect(add('BindingTable', 'satin', '', body=[R('Entry', 'Shininess', 'ZemPropertyEntry', 'gloss', 'ZemSemanticEntry')]),
+            add('Implementation', 'satin', ''))
+    connect(texture, add('LayeredTexture', 'sheen', '', body=[R('BlendModes', 2)]))
+
     stack = add('AnimationStack', 'wave', '', [P('LocalStop', 'KTime', '', Long(2 * SECOND))])
     for i, name in enumerate(['base', 'gusts']):
         animation = connect(add('AnimationLayer', name, ''), stack)
@@ -334,8 +347,13 @@ CLASSES = {
     'AnimationStack': 'AnimStack', 'AnimationLayer': 'AnimLayer', 'AnimationCurveNode': 'AnimCurveNode',
     'AnimationCurve': 'AnimCurveKFCurve', 'phong': 'SurfacePhong', 'lambert': 'SurfaceLambert', 'Mesh': 'Mesh',
     'Skin': 'Skin', 'Cluster': 'Cluster', 'Null': 'Null', 'Light': 'Light', 'Camera': 'Camera', 'Marker': 'Marker',
+    'Thumbnail': 'Thumbnail',
     'IKEffector': 'Marker', 'Root': 'Skeleton', 'Limb': 'Skeleton', 'LimbNode': 'Skeleton',
 }
+CLASSES.update({word: word for word in ['Character', 'ControlSetPlug', 'GenericNode', 'Cache', 'VertexCacheDeformer',
+                                        'Implementation', 'BindingTable', 'BindingOperator', 'LayeredTexture']},
+               **{'Parent-Child': 'ConstraintParent', 'Position From Positions': 'ConstraintPosition'})
+SLOTS = {'Hips': 0, 'REFERENCE': 67, 'Neck1': 92, 'Neck2': 93}
 FOR_OLD_READERS = ['Emissive', 'Ambient', 'Diffuse', 'Opacity', 'Specular', 'Shininess', 'Reflectivity']
 MAPPINGS = ['NoMappingInformation', 'ByVertice', 'ByPolygonVertex', 'ByPolygon', 'ByEdge', 'AllSame']
 ELEMENTS = {'Normal': ('Normals', 'NormalsIndex'), 'UV': ('UV', 'UVIndex'), 'Color': ('Colors', 'ColorIndex'),
@@ -375,6 +393,18 @@ def say_cluster(name, cluster):
     say(name, 'link', values=link)
     say(name, 'transform', values=[sum(relative[4 * row + k] * link[4 * k + column] for k in range(4))
                                    for row in range(4) for column in range(4)])
+
+
+def say_character(name, character):
+    links = [(link.values[0], link) for group in character.block for link in group.all('LINK')]
+    for slot, link in links + [(r.name, r) for r in character.all('REFERENCE')]:
+        say(name, 'slot', SLOTS[slot], values=link.get('NAME', '') + [
+            link.get(f'{kind}OFFSET{axis}', int(kind == 'S'))[0] for kind in ('T', 'R', 'S', 'PARENTR') for axis in 'XYZ'])
+        for space in link.all('ROTATIONSPACE'):
+            numbers = ['AXISLEN', 'ORDER'] + [f'{axis}{end}ENABLE' for end in ('MIN', 'MAX') for axis in 'XYZ']
+            say(name, 'slot', SLOTS[slot], 'space', values=[
+                *space.get('PRE', 0, 0, 0), *space.get('POST', 0, 0, 0), *(space.get(n, 0)[0] for n in numbers),
+                *space.get('MIN', 0, 0, 0), *space.get('MAX', 0, 0, 0)])
 
 
 def facts(file_name):
@@ -425,10 +455,18 @@ def facts(file_name):
             say_mesh(name, record)
         elif kind == 'KZemCluster':
             say_cluster(name, record)
+        elif kind == 'KZemCharacter':
+            say_character(name, record)
+        elif kind in ('KZemBindingTable', 'KZemBindingOperator'):
+            say(name, 'entries', values=[v for entry in record.all('Entry') for v in entry.values])
+        elif kind == 'KZemLayeredTexture':
+            say(name, 'modes', values=record.get('BlendModes'))
         elif kind == 'KZemSkin':
             say(name, 'accuracy', values=record.get('Link_DeformAcuracy'))
         elif kind == 'KZemTexture':
             say(name, 'image', values=record.get('FileName') + record.get('Cropping') + record.get('ModelUVScaling'))
+        elif kind == 'KZemThumbnail':
+            say(name, 'picture', values=[*record.get('Format'), *record.get('Size'), *record.get('ImageData')])
         elif kind == 'KZemVideo':
             say(name, 'file', values=record.get('Filename'))
         elif kind == 'KZemPose':

@@ -104,8 +104,21 @@ private:
             if (auto* mesh = KZemCheckedCast<KZemMesh>(object)) AddMesh(name, *mesh);
             if (auto* cluster = KZemCheckedCast<KZemCluster>(object)) AddCluster(name, *cluster);
             if (auto* texture = KZemCheckedCast<KZemTexture>(object)) AddTexture(name, *texture);
+            if (auto* constraint = KZemCheckedCast<KZemConstraint>(object)) AddConstraint(name, *constraint);
+            if (auto* table = KZemCheckedCast<KZemBindingTableBase>(object)) AddEntries(name, *table);
+            if (auto* layered = KZemCheckedCast<KZemLayeredTexture>(object)) {
+                for (int input = 0; input < layered->GetBlendModes().GetCount(); ++input)
+                    Fact(name + " modes") << layered->GetBlendModes()[input];
+            }
             if (auto* video = KZemCheckedCast<KZemVideo>(object))
                 Fact(name + " file") << video->GetFileName();
+            if (auto* thumbnail = KZemCheckedCast<KZemThumbnail>(object)) {
+                Values picture = Fact(name + " picture")
+                                 << thumbnail->GetDataFormat() << thumbnail->GetSize();
+                // A damaged file may claim millions.
+                for (uint32_t at = 0; at < std::min(thumbnail->GetSizeInBytes(), 100u); ++at)
+                    picture << thumbnail->GetThumbnailImage()[at];
+            }
             if (auto* skin = KZemCheckedCast<KZemSkin>(object))
                 Fact(name + " accuracy") << skin->GetDeformAccuracy();
             if (auto* pose = KZemCheckedCast<KZemPose>(object)) {
@@ -302,6 +315,53 @@ private:
         if (cluster.GetAssociateModel()) {
             Fact(name + " associate")
                 << Name(cluster.GetAssociateModel()) << cluster.GetTransformAssociateModelMatrix(matrix);
+        }
+    }
+
+    void AddConstraint(const std::string& name, KZemConstraint& constraint)
+    {
+        Fact(name + " constrains") << Name(constraint.GetConstrainedObject());
+        const auto* character = KZemCheckedCast<KZemCharacter>(&constraint);
+        if (!character) return;
+
+        const KZemControlSet& set = character->GetControlSet();
+        Fact(name + " controls") << Name(character->GetInputObject()) << set.GetType() << set.GetUseAxis();
+        for (int id = 0; id < eCharacterNodeIdCount; ++id) {
+            const std::string key = name + " slot " + std::to_string(id);
+            if (KZemCharacterLink link; character->GetCharacterLink(ECharacterNodeId(id), &link))
+                AddSlot(key, link);
+            if (KZemControlSetLink link; set.GetControlSetLink(ECharacterNodeId(id), &link))
+                Fact(key + " control") << Name(link.LinkNode);
+        }
+        for (int id = 0; id < eEffectorNodeIdCount; ++id) {
+            const std::string key = name + " effector " + std::to_string(id);
+            if (KZemEffector effector; set.GetEffector(EEffectorNodeId(id), &effector))
+                Fact(key) << Name(effector.EffectorNode);
+            if (KZemNode* node = nullptr; set.GetEffectorAux(EEffectorNodeId(id), &node))
+                Fact(key) << Name(node);
+        }
+    }
+
+    void AddSlot(const std::string& key, const KZemCharacterLink& link)
+    {
+        Fact(key) << link.TemplateName << link.TOffset << link.ROffset << link.SOffset << link.ParentROffset;
+        Fact(key + " node") << Name(link.LinkNode);
+        if (!link.HasRotationSpace) return;
+        bool on[6];
+        link.RotationLimits.GetLimitMinActive(on[0], on[1], on[2]);
+        link.RotationLimits.GetLimitMaxActive(on[3], on[4], on[5]);
+        Values values = Fact(key + " space")
+                        << link.PreRotation << link.PostRotation << link.AxisLength << link.RotationOrder;
+        for (const bool isOn : on) values << isOn;
+        values << link.RotationLimits.GetLimitMin() << link.RotationLimits.GetLimitMax();
+    }
+
+    void AddEntries(const std::string& name, const KZemBindingTableBase& table)
+    {
+        for (size_t i = 0; i < table.GetEntryCount(); ++i) {
+            const KZemBindingTableEntry& entry = table.GetEntry(i);
+            Fact(name + " entries") << entry.GetSource() << entry.GetEntryType(true) << entry.GetDestination()
+                                    << entry.GetEntryType(false);
         }
     }
 

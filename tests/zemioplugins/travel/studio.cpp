@@ -130,6 +130,67 @@ void AddSkin(KZemScene* scene, KZemNode* body)
     }
 }
 
+void AddRig(KZemScene* scene, KZemNode* body)
+{
+    KZemNode* hips = scene->FindNodeByName("bone 0");
+    KZemNode* neck = scene->FindNodeByName("bone 2");
+    KZemCharacter* character = KZemCharacter::Create(scene, "dancer");
+    character->mLockPick.Set(true);
+    KZemCharacterLink link;
+    link.LinkNode = hips;
+    link.TOffset = KZemVector4(1, 2, 3);
+    character->SetCharacterLink(eCharacterHips, link);
+    character->SetCharacterLink(eCharacterReference, link);
+    link.LinkNode = neck;
+    link.TemplateName = "nape";
+    link.HasRotationSpace = true;
+    link.PostRotation = KZemVector4(0, 90, 0);
+    link.RotationLimits.SetLimitMaxActive(false, true, false);
+    link.RotationLimits.SetLimitMax({0, 45, 0});
+    character->SetCharacterLink(eCharacterNeck1, link);
+
+    KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "strings");
+    character->GetControlSet().SetEffector(eHeadEffector, {neck});
+    character->GetControlSet().ToPlug(plug);
+    character->ConnectSrcObject(plug);
+
+    KZemConstraintParent* carried = KZemConstraintParent::Create(scene, "carried");
+    carried->SetConstrainedObject(body);
+    carried->AddConstraintSource(hips, 60);
+    carried->SetRotationOffset(hips, {0, 0, 15});
+
+    KZemVertexCacheDeformer* flutter = KZemVertexCacheDeformer::Create(scene, "flutter");
+    flutter->SetCacheChannel("cape");
+    flutter->SetCache(KZemCache::Create(scene, "flutter"));
+    body->GetMesh()->AddDeformer(flutter);
+    KZemGenericNode* cue = KZemGenericNode::Create(scene, "cue");
+    KZemTypedProperty<int>(KZemProperty::Create(cue, "Bar", DTInteger)).Set(16);
+}
+
+void AddShader(KZemScene* scene, KZemSurfacePhong* material)
+{
+    KZemImplementation* shader = KZemImplementation::Create(scene, "satin");
+    shader->mRootBindingName.Set("root");
+    material->AddImplementation(shader);
+    material->SetDefaultImplementation(shader);
+    KZemBindingTableBase* const tables[] = {shader->AddNewTable("root", "shader"),
+                                            shader->AddNewBindingOperator("gloss", "multiply")};
+    for (KZemBindingTableBase* table : tables) {
+        table->SetName("satin");
+        for (const char* source : {"Shininess", "SpecularFactor"}) {
+            KZemBindingTableEntry& entry = table->AddNewEntry();
+            entry.SetSource(source);
+            entry.SetEntryType("ZemPropertyEntry", true);
+            entry.SetDestination(KString("in::") + source);
+        }
+    }
+
+    KZemLayeredTexture* sheen = KZemLayeredTexture::Create(scene, "sheen");
+    for (const char* name : {"grain", "dust"}) sheen->ConnectSrcObject(MakeTexture(scene, name));
+    sheen->SetTextureBlendMode(1, KZemLayeredTexture::eModulate);
+    material->GetSpecularColor().ConnectSrcObject(sheen);
+}
+
 void AddUserProperties(KZemNode* node)
 {
     const auto add = [](const KZemProperty& parent, const char* name, const KZemDataType& type) {
@@ -186,6 +247,13 @@ void Studio::Furnish()
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0.25, 0, 0.5, 1));
     scene->GetGlobalTimeSettings().AddTimeMarker({"in", kSecond, true});
 
+    KZemThumbnail* poster = KZemThumbnail::Create(scene, "poster");
+    poster->CustomWidth.Set(2);
+    poster->CustomHeight.Set(1);
+    poster->SetSize(KZemThumbnail::eSizeCustom);
+    poster->SetThumbnailImage(reinterpret_cast<const unsigned char*>("\xff\1\2\3\0\x80"));
+    scene->GetSceneInfo()->SetSceneThumbnail(poster);
+
     KZemSurfacePhong* red = KZemSurfacePhong::Create(scene, "red");
     red->GetDiffuseColor().Set({1, 0, 0});
     red->GetShininess().Set(64);
@@ -214,6 +282,8 @@ void Studio::Furnish()
     twin->SetDefaultR({5, 15, 25});
     AddUserProperties(hero);
     AddSkin(scene, hero);
+    AddRig(scene, hero);
+    AddShader(scene, red);
 
     KZemCamera* camera = KZemCamera::Create(scene, "lens");
     camera->FarPlane.Set(750);
@@ -299,10 +369,11 @@ void Studio::AddBorrowedObjects()
     KZemTypedProperty<double>(second->FindProperty("Wind")).Set(9);
 }
 
-std::string Studio::Save(const std::string& fileName, EForm form) const
+std::string Studio::Save(const std::string& fileName, EForm form, bool withMedia) const
 {
     KZemExporter* exporter = KZemExporter::Create(mManager.get(), "");
     exporter->SetFileFormat(form);
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", withMedia);
     return Outcome(exporter->Initialize(fileName.c_str()) && exporter->Export(mScene), exporter);
 }
 

@@ -20,7 +20,7 @@ public:
     void AddBorrowedObjects();
 
     /// The text of the error, empty after a clean success.
-    std::string Save(const std::string& fileName, EForm form) const;
+    std::string Save(const std::string& fileName, EForm form, bool withMedia = false) const;
     std::string Load(const std::string& fileName);
 
     const std::unique_ptr<KZemSdkManager, void (*)(KZemSdkManager*)> mManager{

@@ -43,6 +43,12 @@ KZemBindingTableEntry& KZemBindingTableBase::AddNewEntry()
     return mEntries[mCount++];
 }
 
+void KZemBindingTableBase::RemoveAllEntries()
+{
+    std::destroy_n(mEntries, mCount);
+    mCount = 0;
+}
+
 KZemBindingTableEntry* KZemBindingTableBase::FindEntry(KSide side, const char* name) const
 {
     for (size_t i = 0; name && i < mCount; ++i) {
@@ -75,8 +81,7 @@ KZemBindingTableBase& KZemBindingTableBase::operator=(const KZemBindingTableBase
 {
     if (this == &other) return *this;
     Reserve(other.mCount);
-    std::destroy_n(mEntries, mCount);
-    mCount = 0;
+    RemoveAllEntries();
     std::uninitialized_copy_n(other.mEntries, other.mCount, mEntries);
     mCount = other.mCount;
     return *this;

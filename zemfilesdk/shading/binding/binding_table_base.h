@@ -16,6 +16,7 @@ class ZEMSDK_API KZemBindingTableBase : public KZemObject {
 public:
     /// References to entries last until the next one is added.
     KZemBindingTableEntry& AddNewEntry();
+    void RemoveAllEntries();
     size_t GetEntryCount() const { return mCount; }
     /// The index must be below the count.
     KZemBindingTableEntry& GetEntry(size_t index) { return mEntries[index]; }

@@ -4,6 +4,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -18,15 +19,16 @@ bool TellsOfDamagedKeys(const KError& error)
 
 }  // namespace
 
-void WriteAnimStack(KZem&, KZemAnimStack& stack, RecordWriteForm& form)
+void WriteAnimStack(KZem& file, KZemAnimStack& stack, RecordWriteForm& form)
 {
     form.WriteProperties(stack);
-    // WAITS FOR `KZemThumbnail`: the thumbnail of the take, as an embedded record.
+    WriteEmbeddedThumbnail(file, stack.GetTakeThumbnail(), form);
 }
 
-void ReadAnimStack(KZem&, KZemAnimStack& stack, RecordReadForm& form)
+void ReadAnimStack(KZem& file, KZemAnimStack& stack, RecordReadForm& form)
 {
     form.ReadProperties(stack);
+    stack.SetTakeThumbnail(ReadEmbeddedThumbnail(file, form));
 }
 
 void WriteAnimCurve(KZem& file, KZemAnimCurve& curve, RecordWriteForm& form)

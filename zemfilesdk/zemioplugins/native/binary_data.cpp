@@ -82,6 +82,12 @@ bool KZemBinaryFileTarget::Begin(int)
 
 bool KZemBinaryFileTarget::Write(const void* data, int length)
 {
+    // A stream that has just written fills its small buffer first. That splits a large chunk in two writes,
+    // which take longer than one.
+    if (length == kFileBufferSize && mFile.IsOpened()) {
+        if (!mFile.Flush()) return false;
+        mFile.Seek(KZemFile::eSeekEnd, 0);
+    }
     return length >= 0 && mFile.IsOpened() && mFile.Write(data, uint64_t(length)) == uint64_t(length);
 }
 

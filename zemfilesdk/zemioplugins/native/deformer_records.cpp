@@ -169,8 +169,6 @@ void ReadSkin(KZem& file, KZemSkin& skin, RecordReadForm& form)
     skin.SetDeformAccuracy(file.FieldReadD(kAccuracyName, skin.GetDeformAccuracy()));
 }
 
-// WAITS FOR `KZemVertexCacheDeformer`: its body, which is "Version" and the properties.
-
 void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
 {
     file.FieldWriteI("Version", kDeformerVersion);

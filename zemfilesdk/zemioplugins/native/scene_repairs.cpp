@@ -9,6 +9,8 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -50,6 +52,26 @@ void RemapCurve(KFCurve& curve, const std::vector<int>& numbers)
     }
 }
 
+/// What is connected into a character becomes its input, and so stands before the input that the file names.
+void DropImpliedInputs(KZemCharacter& character)
+{
+    for (const char* name : {"SourceObject", "Character", "ControlSet"}) {
+        KZemProperty input = character.FindProperty(name);
+        if (input.GetSrcObjectCount() > 1 && character.IsConnectedSrcObject(input.GetSrcObject()))
+            input.DisconnectSrcObject(input.GetSrcObject());
+    }
+}
+
+/// The input, or while another character drives this one, the plug that was connected last.
+KZemControlSetPlug* FindPlug(const KZemCharacter& character)
+{
+    if (auto* input = KZemCheckedCast<KZemControlSetPlug>(character.GetInputObject())) return input;
+    const int count = character.GetSrcObjectCount(KZemControlSetPlug::ClassId);
+    if (count == 0) return nullptr;
+    return KZemCheckedCast<KZemControlSetPlug>(
+        character.GetSrcObject(KZemControlSetPlug::ClassId, count - 1));
+}
+
 void StripOwnName(KZemDocument& document)
 {
     const std::string prefix = std::string(document.GetNameOnly().Buffer()) + "::";
@@ -74,6 +96,14 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
         KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take));
         if (curve) RemapCurve(*curve, numbers);
+    }
+}
+
+void FinishCharacters(const std::vector<KZemCharacter*>& characters)
+{
+    for (KZemCharacter* character : characters) {
+        DropImpliedInputs(*character);
+        character->GetControlSet().FromPlug(FindPlug(*character));
     }
 }
 

@@ -2,10 +2,13 @@
 
 // What a reader puts right once objects and connections are there.
 
+#include <vector>
+
 #include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
 
+class KZemCharacter;
 class KZemDocument;
 class KZemScene;
 
@@ -14,6 +17,9 @@ namespace native {
 /// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
 /// order of its nodes.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
+
+/// A character may have met its plug before the plug had its nodes: fills the control sets anew.
+ZEMSDK_API void FinishCharacters(const std::vector<KZemCharacter*>& characters);
 
 /// Takes the name of each nested document off the names of its objects.
 ZEMSDK_API void StripDocumentNamePrefixes(KZemDocument& document);

@@ -9,6 +9,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -101,7 +102,7 @@ std::vector<KZemTakeInfo> GetTakes(const KZemScene& scene)
     return takes;
 }
 
-void WriteTakeList(KZem& file, const KZemScene& scene)
+void WriteTakeList(KZem& file, const KZemScene& scene, RecordWriteForm& form)
 {
     const KWriteBlock list(file, "Takes");
     file.FieldWriteI("Version", kTakesVersion);
@@ -114,7 +115,7 @@ void WriteTakeList(KZem& file, const KZemScene& scene)
         if (!take.mDescription.IsEmpty()) file.FieldWriteS("Comments", take.mDescription);
         file.FieldWriteTS("LocalTime", take.mLocalTimeSpan);
         file.FieldWriteTS("ReferenceTime", take.mReferenceTimeSpan);
-        // WAITS FOR `KZemThumbnail`: the thumbnail of the take, as an embedded record.
+        WriteEmbeddedThumbnail(file, take.GetTakeThumbnail(), form);
     }
 }
 
@@ -140,7 +141,7 @@ bool ReadTakeFile(KZem& file, const KString& name, KZemTakeInfo& take)
 }
 
 /// From the open record "Take".
-void ReadTake(KZem& file, KZemTakeInfo& take)
+void ReadTake(KZem& file, KZemTakeInfo& take, RecordReadForm& form)
 {
     take.mImportName = take.mName = file.FieldReadS();
     const KReadBlock block(file);
@@ -149,10 +150,10 @@ void ReadTake(KZem& file, KZemTakeInfo& take)
         if (ReadTakeFile(file, file.FieldReadS(), take) || !file.IsEmbedded()) return;
     }
     ReadTakeDescription(file, take);
-    // WAITS FOR `KZemThumbnail`: the thumbnail of the take, from its embedded record.
+    take.SetTakeThumbnail(ReadEmbeddedThumbnail(file, form));
 }
 
-void ReadTakeList(KZem& file, KZemStreamOptionsZemReader& options)
+void ReadTakeList(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
     options.SetTakes({});
     KArrayTemplate<KZemTakeInfo*>& takes = options.mTakeInfo;
@@ -162,7 +163,7 @@ void ReadTakeList(KZem& file, KZemStreamOptionsZemReader& options)
         current = file.FieldReadS("Current", "");
         while (const KReadRecord record{file, "Take"}) {
             auto take = std::make_unique<KZemTakeInfo>();
-            ReadTake(file, *take);
+            ReadTake(file, *take, form);
             isListed = isListed || take->mName == current;
             takes.Add(take.release());
         }
@@ -172,7 +173,7 @@ void ReadTakeList(KZem& file, KZemStreamOptionsZemReader& options)
 }
 
 /// False when the open section has no summary.
-bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options)
+bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
     const KReadRecord record(file, "Summary");
     if (!record) return false;
@@ -186,7 +187,7 @@ bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options)
         for (const auto& count : kCounts)
             Settings().SetIntProp(count.mSetting, counts ? file.FieldReadI(count.mName, 0) : 0);
     }
-    ReadTakeList(file, options);
+    ReadTakeList(file, options, form);
     return true;
 }
 
@@ -213,30 +214,30 @@ bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm&
                          Settings().GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true) &&
                              !Settings().GetStringProp("Export|AdvOptGrp|Zem|Password", "").IsEmpty());
         WriteContentCount(file, scene, mediaCount, form.GetManager());
-        WriteTakeList(file, scene);
+        WriteTakeList(file, scene, form);
     }
     return file.ProjectCloseSection();
 }
 
-bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm&)
+bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
     for (int i = file.ProjectGetExtensionSectionCount() - 1; i >= 0; --i) {
         if (!file.ProjectOpenExtensionSection(i)) continue;
-        const bool found = ReadSummaryRecord(file, options);
+        const bool found = ReadSummaryRecord(file, options, form);
         file.ProjectCloseSection();
         if (found) return true;
     }
     return false;
 }
 
-void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm&)
+void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
     file.FieldReadResetPosition();
     Settings().SetBoolProp(kImportPasswordEnable, file.IsPasswordProtected());
     Settings().SetIntProp(kImportModelCount, file.FieldGetInstanceCount("Model"));
     Settings().SetIntProp(kImportDeviceCount, file.FieldGetInstanceCount("Device"));
     Settings().SetBoolProp(kImportTemplate, HasTemplateModel(file));
-    ReadTakeList(file, options);
+    ReadTakeList(file, options, form);
     file.FieldReadResetPosition();
 }
 

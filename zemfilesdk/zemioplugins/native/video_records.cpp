@@ -1,5 +1,17 @@
-#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/shading/images/image_converter.h"
+#include "zemfilesdk/shading/images/tiff_media.h"
 #include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -8,9 +20,144 @@ namespace {
 
 constexpr int kVersionWithOriginalFormat = 101;
 
+/// True when one of the manager's converters takes the image. Those that fail don't change the name.
+bool Convert(const KZemSdkManager& manager, KZemImageConverter::EDirection direction, KString& name,
+             ImageConverterBuffer& buffer)
+{
+    constexpr const KZemImageConverter* kConverters = nullptr;
+    for (int i = 0; i < manager.GetSrcObjectCount(kConverters); ++i) {
+        if (direction == KZemImageConverter::eFileToBuffer && buffer.IsValid()) break;
+        KZemImageConverter* converter = manager.GetSrcObject(kConverters, i);
+        if (KString chosen = name; converter && converter->Convert(direction, chosen, buffer)) {
+            if (!chosen.IsEmpty()) name = chosen;
+            return true;
+        }
+    }
+    return false;
+}
+
+// Writing.
+
+/// The file that a relative name means among the media that came with the video's document; else empty.
+KString FindExtractedCopy(const KZemVideo& video, const KString& name)
+{
+    const KZemDocument* document = video.GetDocument();
+    const KZemDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
+    const KString folder = info ? KZemGet<KString>(info->mDocumentEmbeddedUrl) : KString();
+    if (folder.IsEmpty() || name.IsEmpty() || !KZemIsRelativePath(name)) return KString();
+    const KString path = KZemMakeFullPath(folder, name);
+    return platform::IsRegularFile(path.Buffer()) ? path : KString();
+}
+
+/// Where the file of that name lies; the name itself when it is nowhere.
+KString FindSource(const KZemVideo& video, const KString& name, KZemSdkManager& manager)
+{
+    KString path;
+    const bool isFound = manager.GetXRefManager().GetResolvedUrl(name, video.GetDocument(), path);
+    return isFound && platform::IsRegularFile(path.Buffer()) ? path : name;
+}
+
+bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KString& fileName)
+{
+    const KWriteRecord record(file, "Content");
+    // The engine stores the bytes of each first name once, and takes them from there if it can.
+    const bool namesAnother =
+        content.mIsConverted || (platform::IsRegularFile(fileName.Buffer()) &&
+                                 !platform::IsSameFile(fileName.Buffer(), content.mPath.Buffer()));
+    return file.FieldWriteEmbeddedFile(namesAnother ? content.mPath : fileName, content.mPath);
+}
+
+// Reading.
+
+/// A name for the image as TIFF, beside the file, that is neither a link nor another image of this read.
+KString GetTiffName(const KString& path, const KExtractedImages& images)
+{
+    const KString extension = KZemExtractFileExtension(path).Upper();
+    if (extension == "TIF" || extension == "TIFF") return path;
+    const KString folder = KZemExtractDirectory(path);
+    const KString stem = KZemChangeFileExtension(KZemExtractFileName(path), "");
+    KString name = stem + ".tif";
+    KString tiff;
+    for (int number = 1; !KZemMakeSafePath(folder, name, tiff) || images.count(tiff); ++number)
+        name = stem + "-" + KString(number) + ".tif";
+    return tiff;
+}
+
+/// Gives an image that travelled as TIFF its own format back, and answers where it is then. The extracted
+/// file stays until there is another.
+KString ConvertBack(const KString& extracted, const KZemVideo& video, const KZemSdkManager& manager,
+                    const KExtractedImages& images)
+{
+    ImageConverterBuffer buffer;
+    buffer.SetOriginalFormat(false);
+    buffer.SetOriginalFileName(video.GetOriginalFilename());
+    if (!ReadFromTif(extracted, buffer, false)) return extracted;
+
+    KString name = GetTiffName(extracted, images);
+    if (!Convert(manager, KZemImageConverter::eBufferToFile, name, buffer) &&
+        !WriteToTif(name, false, buffer))
+        return extracted;
+    if (!platform::IsSameFile(name.Buffer(), extracted.Buffer())) platform::DeleteFile(extracted.Buffer());
+    return name;
+}
+
+/// From the open record "Content". The names stay when there is no file.
+void ReadContent(KZem& file, const KZemVideo& video, KString& fileName, KString& relativeName,
+                 const KZemSdkManager& manager, KExtractedImages& images)
+{
+    // The engine takes equal names for one file, and a converter may have chosen the name of another.
+    const bool isConverted = !video.GetOriginalFormat();
+    const bool isRenamed = isConverted && !video.GetOriginalFilename().IsEmpty();
+    KString path = isRenamed ? video.GetOriginalFilename() + "/" + KZemExtractFileName(fileName) : fileName;
+    bool isCreated = false;
+    if (!file.FieldReadEmbeddedFile(path, relativeName, "", &isCreated)) return;
+
+    if (isCreated) {
+        const KString image = isConverted ? ConvertBack(path, video, manager, images) : path;
+        images.emplace(image, image);
+        images[path] = image;
+    }
+    const auto known = images.find(path);
+    fileName = known != images.end() ? known->second : path;
+    if (fileName != path) relativeName = "";
+}
+
 }  // namespace
 
-void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form)
+KVideoContents::~KVideoContents()
+{
+    for (const KString& path : mTemporaryFiles) platform::DeleteFile(path.Buffer());
+}
+
+const KVideoContents::KContent& KVideoContents::Prepare(const KString& path, const KZemSdkManager& manager)
+{
+    const auto [entry, isNew] = mContents.try_emplace(path);
+    KContent& content = entry->second;
+    if (!isNew) return content;
+    content.mPath = content.mOriginalFileName = path;
+
+    ImageConverterBuffer buffer;
+    buffer.SetOriginalFileName(path);
+    KString name = path;
+    if (!Convert(manager, KZemImageConverter::eFileToBuffer, name, buffer)) return content;
+    content = {name, name != path ? name : KString(), true, buffer.GetOriginalFormat(),
+               buffer.GetOriginalFileName()};
+    if (!buffer.UseDataBuffer()) return content;
+
+    // Whatever lies under the converter's name is the user's.
+    content.mPath = platform::MakeTemporaryFile("", "zem-image-").c_str();
+    if (content.mPath.IsEmpty()) return content;
+    mTemporaryFiles.insert(content.mPath);
+    if (!WriteToTif(content.mPath, true, buffer)) content.mPath = "";
+    return content;
+}
+
+bool EmbedsMedia()
+{
+    return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", false);
+}
+
+void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoContents* contents)
 {
     if (form.GetWrittenReference(video)) {
         form.WriteProperties(video);
@@ -21,24 +168,51 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form)
     KString fileName = video.GetFileName();
     if (fileName.IsEmpty() && !video.GetRelativeFileName().IsEmpty())
         fileName = file.GetFullFilePath(video.GetRelativeFileName());
-    const KString relativeName = fileName.IsEmpty() ? "" : file.GetRelativeFilePath(fileName);
-    // Readers take the file name from the properties.
-    video.SetFileName(fileName);
-    video.SetRelativeFileName(relativeName);
+    // The new file knows nothing of the old one's media folder: unless it carries the copy, it names its
+    // place.
+    const KString copy = FindExtractedCopy(video, fileName);
+    if (!copy.IsEmpty() && !EmbedsMedia()) fileName = copy;
 
-    form.WriteProperties(video);
+    KZemSdkManager& manager = form.GetManager();
+    const auto* content =
+        contents ? &contents->Prepare(FindSource(video, fileName, manager), manager) : nullptr;
+    const bool hasContent = content && (!content->mIsConverted || !content->mPath.IsEmpty());
+    const bool isRenamed = hasContent && !content->mNewName.IsEmpty();
+    if (isRenamed) fileName = content->mNewName;
+    const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
+    const KString relativeName = place.IsEmpty() ? "" : file.GetRelativeFilePath(place);
+
+    // Readers take the file name from the properties.
+    if (isRenamed) {
+        const zemURI own = video.GetURI();
+        const zemURI lent(fileName);
+        const KOnExit takeBack([&] { video.mPath.Set(&own, eZemURI, false); });
+        video.mPath.Set(&lent, eZemURI, false);
+        form.WriteProperties(video);
+    } else {
+        video.SetFileName(fileName);
+        video.SetRelativeFileName(relativeName);
+        form.WriteProperties(video);
+    }
+
     file.FieldWriteI("UseMipMap", video.ImageTextureGetMipMap());
+    if (hasContent) {
+        file.FieldWriteI("Version", kVersionWithOriginalFormat);
+        file.FieldWriteI("OriginalFormat", content->mOriginalFormat);
+        file.FieldWriteS("OriginalFilename", content->mOriginalFileName);
+    }
     file.FieldWriteS("Filename", fileName);
     file.FieldWriteS("RelativeFilename", relativeName);
-    // WAITS FOR `KZemImageConverter`: embedding, with "Version", the original format and name, and "Content".
+    if (content && !(hasContent && WriteContent(file, *content, fileName)))
+        form.GetError().SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
 }
 
-void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form)
+void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedImages& images)
 {
     form.ReadProperties(video);
+    KString fileName = video.GetFileName();
     if (const auto* original = KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) {
         // The record has no relative name, and that of the original would lead to another image.
-        const KString fileName = video.GetFileName();
         if (!fileName.IsEmpty() && fileName != original->GetFileName())
             video.SetRelativeFileName(file.GetRelativeFilePath(fileName));
         return;
@@ -49,8 +223,12 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form)
         video.SetOriginalFormat(file.FieldReadB("OriginalFormat", false));
         video.SetOriginalFilename(file.FieldReadS("OriginalFilename", ""));
     }
-    video.SetRelativeFileName(file.FieldReadS("RelativeFilename", ""));
-    // WAITS FOR `KZemImageConverter`: extracting "Content", which changes both names.
+    KString relativeName = file.FieldReadS("RelativeFilename", "");
+    if (const KReadRecord record{file, "Content"}) {
+        ReadContent(file, video, fileName, relativeName, form.GetManager(), images);
+        video.SetFileName(fileName);
+    }
+    video.SetRelativeFileName(relativeName);
 }
 
 }  // namespace zemsdk_vq_infra::native

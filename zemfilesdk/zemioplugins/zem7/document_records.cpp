@@ -16,6 +16,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -172,7 +173,7 @@ void KZemWriterZem7Impl::WriteSceneInfo(KZemDocumentInfo& info)
     const native::KWriteBlock block(*mFile);
     mFile->FieldWriteS("Type", kSceneInfoType);
     mFile->FieldWriteI("Version", kSceneInfoVersion);
-    // WAITS FOR `KZemThumbnail`: the record of the scene thumbnail.
+    native::WriteEmbeddedThumbnail(*mFile, info.GetSceneThumbnail(), *this);
     {
         const native::KWriteBlock metaData(*mFile, "MetaData");
         mFile->FieldWriteI("Version", kMetaDataVersion);
@@ -257,7 +258,7 @@ KZemDocumentInfo* KZemReaderZem7Impl::ReadSceneInfo()
     KZemDocumentInfo* info = KZemDocumentInfo::Create(&mManager, "");
     if (!info) return nullptr;
 
-    // WAITS FOR `KZemThumbnail`: the record of the scene thumbnail.
+    info->SetSceneThumbnail(native::ReadEmbeddedThumbnail(*mFile, *this));
     if (const native::KReadBlock metaData{*mFile, "MetaData"}) {
         for (const auto& row : kMetaData) info->*row.mText = mFile->FieldReadS(row.mRecord, "");
     }

@@ -1,35 +1,47 @@
 // The order of the records in "Objects": class by class, and every original before its clones.
 
 #include <algorithm>
+#include <type_traits>
 
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/anim_layer.h"
 #include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/constraint.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/binding/binding_operator.h"
+#include "zemfilesdk/shading/binding/binding_table.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
 #include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
+#include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
-
-constexpr int kCollectionVersion = 100;
 
 using KObjectList = KZemWriterZem7Impl::KObjectList;
 
@@ -71,15 +83,28 @@ void WriteObjectsOfClass(const KObjectList& objects, Write write)
     }
 }
 
-/// For classes whose block is one body. Without a sub-type, each object's type name serves.
-template <class T>
+/// For classes whose block is one body. The class is that of the body unless one is given; without a
+/// sub-type, each object's type name serves.
+template <class Class = void, class Base>
 void WriteRecordsOfClass(KZemWriterZem7Impl& writer, const KObjectList& objects, const char* typeName,
-                         void (*writeBody)(KZem&, T&, RecordWriteForm&), const char* subType = nullptr)
+                         void (*writeBody)(KZem&, Base&, RecordWriteForm&), const char* subType = nullptr)
 {
+    using T = std::conditional_t<std::is_void_v<Class>, Base, Class>;
     WriteObjectsOfClass<T>(objects, [&](T& object) {
         writer.WriteRecord(object, typeName, subType ? KString(subType) : object.GetTypeName(),
                            [&] { writeBody(*writer.mFile, object, writer); });
     });
+}
+
+/// For the few classes that keep the order of the document.
+template <class Predicate>
+KObjectList SelectInDocumentOrder(const KObjectList& objects, Predicate isWanted)
+{
+    KObjectList selected;
+    std::copy_if(objects.begin(), objects.end(), std::back_inserter(selected),
+                 [&](const auto& entry) { return isWanted(entry.mClassId); });
+    ReverseWithinDepths(selected);
+    return selected;
 }
 
 template <class T>
@@ -115,6 +140,8 @@ bool KZemWriterZem7Impl::IsReadBack(KZemObject& object) const
     if (!recordName && object.GetObjectFlags(KZemObject::eObjectNotSaved)) return false;
     if (KString(recordName ? recordName : classId.GetZemFileTypeName(true)) == "Deformer")
         return KZemCheckedCast<KZemScene>(object.GetDocument()) != nullptr;
+    if (const auto* thumbnail = KZemCheckedCast<KZemThumbnail>(&object))
+        return thumbnail->GetSize() != KZemThumbnail::eSizeNone;
     KZemAnimCurve* curve = KZemCheckedCast<KZemAnimCurve>(&object);
     return !curve || curve->KeyGetCount() > 0;
 }
@@ -143,20 +170,20 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const KObjectList& 
     }
     if (scene.GetRootNode()) WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
     WriteProducerCameras(scene);
-    // WAITS FOR `KZemGenericNode`: its records.
+    WriteRecordsOfClass<KZemGenericNode>(*this, objects, "GenericNode", native::WriteSimpleObject);
     WriteRecordsOfClass(*this, objects, "Pose", native::WritePose);
     WriteObjectsOfClass<KZemSurfaceMaterial>(objects, [&](auto& material) { WriteMaterial(material); });
     WriteRecordsOfClass(*this, objects, "Deformer", native::WriteSkin, "Skin");
     WriteRecordsOfClass(*this, objects, "Deformer", native::WriteCluster, "Cluster");
-    // WAITS FOR `KZemVertexCacheDeformer`: its records.
+    WriteRecordsOfClass<KZemVertexCacheDeformer>(*this, objects, "Deformer", native::WriteSimpleObject);
     WriteVideos(objects);
-    WriteObjectsOfClass<KZemTexture>(objects, [&](auto& texture) { WriteTexture(texture); });
-    // WAITS FOR `KZemCache`, `KZemImplementation`, `KZemBindingTable`, `KZemBindingOperator` and
-    // `KZemLayeredTexture`: their records, in this order. A layered texture gets no "Texture" record.
+    WriteTextures(objects);
+    WriteRecordsOfClass<KZemCache>(*this, objects, "Cache", native::WriteSimpleObject);
+    WriteBindingsAndLayeredTextures(objects);
     WriteCollections(objects);
-    // WAITS FOR `KZemCharacterPose` (with `WriteCharacterPoseScene`), `KZemControlSetPlug` and
-    // `KZemConstraint`: their records, in this order, by the options "Character" and "Constraint".
+    WriteRigs(objects);
     WriteAnimation(objects);
+    WriteThumbnails(objects);
 
     const native::KWriteBlock settings(*mFile, "GlobalSettings");
     native::WriteGlobalSettings(*mFile, scene.GetGlobalSettings(), *this);
@@ -166,11 +193,10 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const KObjectList& objects)
 {
     WriteObjectsOfClass<KZemSurfaceMaterial>(objects, [&](auto& material) { WriteMaterial(material); });
     WriteVideos(objects);
-    WriteObjectsOfClass<KZemTexture>(objects, [&](auto& texture) { WriteTexture(texture); });
-    // WAITS FOR `KZemImplementation`, `KZemBindingTable`, `KZemBindingOperator` and `KZemLayeredTexture`:
-    // their records, in this order.
+    WriteTextures(objects);
+    WriteBindingsAndLayeredTextures(objects);
     WriteCollections(objects);
-    // WAITS FOR `KZemThumbnail`: its records.
+    WriteThumbnails(objects);
     WriteObjectsOfClass<KZemNodeAttribute>(objects, [&](auto& object) { WriteNodeAttribute(object); });
     WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
     WriteAnimation(objects);
@@ -196,22 +222,63 @@ void KZemWriterZem7Impl::WriteProducerCameras(KZemScene& scene)
 
 void KZemWriterZem7Impl::WriteVideos(const KObjectList& objects)
 {
-    WriteRecordsOfClass(*this, objects, "Video", native::WriteVideo);
+    native::KVideoContents contents;
+    const bool embeds = native::EmbedsMedia() && mFile->IsBinary();
+    WriteObjectsOfClass<KZemVideo>(objects, [&](KZemVideo& video) {
+        WriteRecord(video, "Video", video.GetTypeName(),
+                    [&] { native::WriteVideo(*mFile, video, *this, embeds ? &contents : nullptr); });
+    });
+}
+
+void KZemWriterZem7Impl::WriteThumbnails(const KObjectList& objects)
+{
+    WriteObjectsOfClass<KZemThumbnail>(objects, [&](KZemThumbnail& thumbnail) {
+        if (thumbnail.GetSize() == KZemThumbnail::eSizeNone) return;
+        WriteRecord(thumbnail, "Thumbnail", thumbnail.GetTypeName(),
+                    [&] { native::WriteThumbnail(*mFile, thumbnail, *this); });
+    });
+}
+
+void KZemWriterZem7Impl::WriteTextures(const KObjectList& objects)
+{
+    WriteObjectsOfClass<KZemTexture>(objects, [&](KZemTexture& texture) {
+        if (!texture.GetRuntimeClassId().Is(KZemLayeredTexture::ClassId)) WriteTexture(texture);
+    });
+}
+
+void KZemWriterZem7Impl::WriteBindingsAndLayeredTextures(const KObjectList& objects)
+{
+    WriteRecordsOfClass<KZemImplementation>(*this, objects, "Implementation", native::WriteSimpleObject);
+    WriteRecordsOfClass<KZemBindingTable>(*this, objects, "BindingTable", native::WriteBindingTable);
+    WriteRecordsOfClass<KZemBindingOperator>(*this, objects, "BindingOperator", native::WriteBindingTable);
+    WriteRecordsOfClass(*this, objects, "LayeredTexture", native::WriteLayeredTexture);
 }
 
 void KZemWriterZem7Impl::WriteCollections(const KObjectList& objects)
 {
-    KObjectList collections;
-    std::copy_if(objects.begin(), objects.end(), std::back_inserter(collections),
-                 [](const auto& entry) { return entry.mClassId == KZemCollection::ClassId; });
-    // These alone keep the order of the document.
-    ReverseWithinDepths(collections);
-    for (const auto& entry : collections) {
-        WriteRecord(*entry.mObject, "Collection", entry.mObject->GetTypeName(), [&] {
-            mFile->FieldWriteI("Version", kCollectionVersion);
-            WriteProperties(*entry.mObject);
-        });
+    const KObjectList collections =
+        SelectInDocumentOrder(objects, [](const kZemClassId& id) { return id == KZemCollection::ClassId; });
+    WriteRecordsOfClass<KZemObject>(*this, collections, "Collection", native::WriteSimpleObject);
+}
+
+void KZemWriterZem7Impl::WriteRigs(const KObjectList& objects)
+{
+    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const bool withCharacters = settings.GetBoolProp("Export|AdvOptGrp|Zem|Character", true);
+    const bool withOthers = settings.GetBoolProp("Export|AdvOptGrp|Zem|Constraint", true);
+    const KObjectList rigs = SelectInDocumentOrder(objects, [](const kZemClassId& id) {
+        return id.Is(KZemControlSetPlug::ClassId) || id.Is(KZemConstraint::ClassId);
+    });
+    if (withCharacters) {
+        // WAITS FOR `KZemWriterZem5`: the records of `KZemCharacterPose`, with `WriteCharacterPoseScene`.
+        WriteRecordsOfClass(*this, rigs, "ControlSetPlug", native::WriteControlSetPlug);
     }
+    WriteObjectsOfClass<KZemConstraint>(rigs, [&](KZemConstraint& constraint) {
+        const bool isCharacter = constraint.GetConstraintType() == KZemConstraint::eCharacter;
+        // A scene within the one that is written has nodes of its own.
+        const KZemScene* scene = constraint.GetScene();
+        if (scene && (isCharacter ? withCharacters : withOthers)) WriteConstraint(constraint, *scene);
+    });
 }
 
 void KZemWriterZem7Impl::WriteAnimation(const KObjectList& objects)

@@ -5,6 +5,8 @@
 
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/class_id_info.h"
@@ -14,13 +16,17 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/binding/binding_table_base.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
 #include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -126,6 +132,13 @@ KZemObject* ReadMaterial(const KRecord& record)
                                        KZemCheckedCast<KZemSurfaceMaterial>(record.mReference));
 }
 
+KZemObject* ReadVideo(const KRecord& record)
+{
+    KZemVideo* video = KZemCheckedCast<KZemVideo>(Create(record));
+    if (video) record.mReader.ReadVideo(*video);
+    return video;
+}
+
 KZemObject* ReadPose(const KRecord& record)
 {
     KZemPose* pose = native::Zem7CreateOrCloneObject<KZemPose>(record.mName, nullptr, record.mReader);
@@ -133,6 +146,40 @@ KZemObject* ReadPose(const KRecord& record)
     pose->SetIsBindPose(std::strcmp(record.mSubType, "BindPose") == 0);
     record.mReader.ReadPose(*pose);
     return pose;
+}
+
+/// For the classes that are never cloned.
+KRecord WithoutReference(KRecord record)
+{
+    record.mReference = nullptr;
+    return record;
+}
+
+KZemObject* ReadNew(const KRecord& record)
+{
+    return ReadPlain(WithoutReference(record));
+}
+
+KZemObject* ReadCharacter(const KRecord& record)
+{
+    KZemCharacter* character = KZemCheckedCast<KZemCharacter>(Create(WithoutReference(record)));
+    if (!character) return nullptr;
+    record.mReader.ReadCharacter(*character);
+    record.mReader.mCharacters.push_back(character);
+    return character;
+}
+
+KZemObject* ReadConstraint(const KRecord& record)
+{
+    KZemReaderZem7Impl& reader = record.mReader;
+    const kZemClassId classId = reader.mManager.FindZemFileClass(record.mTypeName, record.mSubType);
+    if (!classId.Is(KZemConstraint::ClassId) || !KZemCanBuildClass(classId)) return ReadUnknown(record);
+
+    KZemObject* object = native::Zem7CreateOrCloneByClassId(classId, record.mName, nullptr, reader);
+    KZemConstraint* constraint = KZemCheckedCast<KZemConstraint>(object);
+    if (constraint && reader.ReadConstraint(*constraint)) return constraint;
+    if (object) object->Destroy();
+    return constraint ? nullptr : ReadUnknown(record);
 }
 
 KZemObject* ReadSettings(const KRecord& record)
@@ -145,9 +192,7 @@ KZemObject* ReadSettings(const KRecord& record)
 /// The first row that fits counts. A row without a reader, or whose class can't be built, goes the way of the
 /// unknown types, which keeps the properties.
 // WAITS FOR `KZemNurb`, `KZemNurbsSurface`, `KZemPatch`, `KZemNurbsCurve`, `KZemTrimNurbsSurface`,
-// `KZemBoundary`, `KZemThumbnail`, `KZemCharacterPose`, `KZemGenericNode`, `KZemCharacter`, `KZemConstraint`,
-// `KZemControlSetPlug`, `KZemCache`, `KZemBindingTable`, `KZemBindingOperator` and `KZemLayeredTexture`: the
-// readers of their rows.
+// `KZemBoundary`: the readers of their rows.
 // clang-format off
 const KObjectType kObjectTypes[] = {
     {"Model",              nullptr,               eAnyDocument, "KZemNode",                Read<KZemNode, native::ReadModel>},
@@ -166,8 +211,8 @@ const KObjectType kObjectTypes[] = {
     {"Geometry",           nullptr,               eAnyDocument, "KZemGeometry",            ReadUnknown},
     {"Material",           nullptr,               eAnyDocument, "KZemSurfaceMaterial",     ReadMaterial},
     {"Texture",            nullptr,               eAnyDocument, "KZemTexture",             Read<KZemTexture, native::ReadTexture>, "QMARTextureDefinition"},
-    {"Thumbnail",          nullptr,               eAnyDocument, "KZemThumbnail",           nullptr},
-    {"Video",              nullptr,               eAnyDocument, "KZemVideo",               Read<KZemVideo, native::ReadVideo>},
+    {"Thumbnail",          nullptr,               eAnyDocument, "KZemThumbnail",           Read<KZemThumbnail, native::ReadThumbnail>},
+    {"Video",              nullptr,               eAnyDocument, "KZemVideo",               ReadVideo},
     {"Deformer",           "Skin",                eSceneOnly,   "KZemSkin",                Read<KZemSkin, native::ReadSkin>},
     {"Deformer",           "Cluster",             eSceneOnly,   "KZemCluster",             Read<KZemCluster, native::ReadCluster>},
     {"Deformer",           "VertexCacheDeformer", eSceneOnly,   "KZemVertexCacheDeformer", ReadPlain},
@@ -177,21 +222,21 @@ const KObjectType kObjectTypes[] = {
     {"Pose",               "BindPose",            eSceneOnly,   "KZemPose",                ReadPose},
     {"Pose",               "RestPose",            eSceneOnly,   "KZemPose",                ReadPose},
     {"Pose",               nullptr,               eAnyDocument, nullptr,                   Skip},
-    {"GenericNode",        nullptr,               eAnyDocument, "KZemGenericNode",         nullptr},
-    {"Constraint",         "Character",           eAnyDocument, "KZemCharacter",           nullptr},
-    {"Constraint",         nullptr,               eAnyDocument, "KZemConstraint",          nullptr},
-    {"ControlSetPlug",     "ControlSetPlug",      eSceneOnly,   "KZemControlSetPlug",      nullptr},
+    {"GenericNode",        nullptr,               eAnyDocument, "KZemGenericNode",         ReadNew},
+    {"Constraint",         "Character",           eAnyDocument, "KZemCharacter",           ReadCharacter},
+    {"Constraint",         nullptr,               eAnyDocument, "KZemTakeNodeContainer",   ReadConstraint},
+    {"ControlSetPlug",     "ControlSetPlug",      eSceneOnly,   "KZemControlSetPlug",      ReadNew},
     {"ControlSetPlug",     nullptr,               eSceneOnly,   nullptr,                   Skip},
-    {"Cache",              nullptr,               eSceneOnly,   "KZemCache",               nullptr},
+    {"Cache",              nullptr,               eSceneOnly,   "KZemCache",               Read<KZemCache, native::ReadCache>},
     {"GlobalSettings",     nullptr,               eSceneOnly,   nullptr,                   ReadSettings},
     {"SceneInfo",          nullptr,               eAnyDocument, nullptr,                   Skip},
     {"ExposureControl",    nullptr,               eAnyDocument, "KZemExposureControl",     ReadPlain},
     {"Implementation",     nullptr,               eAnyDocument, "KZemImplementation",      ReadPlain},
-    {"BindingTable",       nullptr,               eAnyDocument, "KZemBindingTable",        nullptr},
-    {"BindingOperator",    nullptr,               eAnyDocument, "KZemBindingOperator",     nullptr},
+    {"BindingTable",       nullptr,               eAnyDocument, "KZemBindingTable",        Read<KZemBindingTableBase, native::ReadBindingTable>},
+    {"BindingOperator",    nullptr,               eAnyDocument, "KZemBindingOperator",     Read<KZemBindingTableBase, native::ReadBindingTable>},
     {"Collection",         nullptr,               eAnyDocument, "KZemCollection",          ReadPlain},
     {"Document",           nullptr,               eAnyDocument, "KZemDocument",            ReadPlain},
-    {"LayeredTexture",     nullptr,               eAnyDocument, "KZemLayeredTexture",      nullptr},
+    {"LayeredTexture",     nullptr,               eAnyDocument, "KZemLayeredTexture",      Read<KZemLayeredTexture, native::ReadLayeredTexture>},
     {"ObjectMetaData",     nullptr,               eAnyDocument, "KZemObjectMetaData",      ReadPlain},
 };
 // clang-format on
@@ -293,6 +338,12 @@ void KZemWriterZem7Impl::WriteTexture(KZemTexture& texture)
 {
     WriteRecord(texture, "Texture", texture.GetTypeName(),
                 [&] { native::WriteTexture(*mFile, texture, *this); });
+}
+
+void KZemWriterZem7Impl::WriteConstraint(KZemConstraint& constraint, const KZemScene& scene)
+{
+    WriteRecord(constraint, "Constraint", constraint.GetTypeName(),
+                [&] { native::WriteConstraint(*mFile, constraint, scene, *this); });
 }
 
 // Reading.

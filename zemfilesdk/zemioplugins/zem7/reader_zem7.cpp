@@ -225,6 +225,9 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
             mIdsByObject.clear();
             mNodes.clear();
             mClusters.clear();
+            mCharacters.clear();
+            mExtractedImages.clear();
+            mExtractionFolder = "";
             mTemplates.Clear();
         });
         if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
@@ -237,8 +240,10 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
         if (mSceneInfo) document.SetDocumentInfo(std::exchange(mSceneInfo, nullptr));
 
         isRead = mayRead && ReadSections(document);
-        // WAITS FOR `KZemAssetReferenceContext`: the media folder and the asset references, whatever was
-        // read.
+        const KString mediaFolder = OpenMediaFolder();
+        // WAITS FOR `KZemAssetReferenceContext`: the asset references, whatever was read. The context gets
+        // the media folder only when `mExtractionFolder` is empty.
+        HandOverMediaFolder(document, mediaFolder);
         if (isRead) native::StripDocumentNamePrefixes(document);
         isRead = isRead && CheckFileIsSound();
     }
@@ -288,6 +293,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     }
     ReadConnections(document);
     native::FinishClusters(mClusters);
+    native::FinishCharacters(mCharacters);
 
     if (mScene) {
         AdoptViewerCameras();
@@ -296,7 +302,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
             native::ReadTakes(*mFile, *mScene, *mOptions, *this);
         }
     }
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding". Damage is noted before it.
+    ReadEmbedding();
     if (mScene) {
         mScene->BuildTextureLayersDirectArray();
         mScene->FixInheritType(mScene->GetRootNode());

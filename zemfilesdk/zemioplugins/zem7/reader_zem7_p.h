@@ -12,6 +12,8 @@
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/system_unit.h"
+#include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
@@ -175,6 +177,16 @@ public:
     /// What can't be connected is skipped.
     void ReadConnections(KZemDocument& document);
 
+    // embedded_media.cpp
+
+    /// Extracts the files and points their users at the copies. One that fails sets the reader's error, and
+    /// the read goes on.
+    void ReadEmbedding();
+    /// That of the extraction, or else the file's default one, which is made; empty when there is none.
+    KString OpenMediaFolder();
+    /// Tells the document of the folder, and removes an empty one.
+    void HandOverMediaFolder(KZemDocument& document, const KString& folder);
+
     // property_records.cpp
 
     /// The "Properties70" of the open block, without "ObjectFlags". Always true.
@@ -211,13 +223,29 @@ public:
     void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this, mClusters); }
     void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
     void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
+    void ReadCache(KZemCache& cache) { native::ReadCache(*mFile, cache, *this); }
+    /// False when constraints aren't imported.
+    bool ReadConstraint(KZemConstraint& constraint)
+    {
+        return native::ReadConstraint(*mFile, constraint, *this);
+    }
+    void ReadCharacter(KZemCharacter& character) { native::ReadCharacter(*mFile, character, *this); }
+    void ReadCharacterGroup(KZemCharacter& character, ECharacterGroupId group)
+    {
+        native::ReadCharacterGroup(*mFile, character, group);
+    }
+    void ReadCharacterLink(KZemCharacter& character, ECharacterNodeId id)
+    {
+        native::ReadCharacterLink(*mFile, character, id);
+    }
+    // WAITS FOR `KZemReaderZem5`: `ReadCharacterPose`, and its row among the types of objects.
     /// Makes the material.
     KZemSurfaceMaterial* ReadMaterial(const char* name, const char* subType, KZemSurfaceMaterial* reference)
     {
         return native::ReadMaterial(*mFile, name, subType, reference, *this);
     }
     void ReadTexture(KZemTexture& texture) { native::ReadTexture(*mFile, texture, *this); }
-    void ReadVideo(KZemVideo& video) { native::ReadVideo(*mFile, video, *this); }
+    void ReadVideo(KZemVideo& video) { native::ReadVideo(*mFile, video, *this, mExtractedImages); }
 
     KZemSdkManager& mManager;
     KZemImporter* const mImporter;
@@ -250,9 +278,12 @@ public:
     /// In the order of their records.
     std::vector<KZemNode*> mNodes;
     native::KReadClusters mClusters;
+    std::vector<KZemCharacter*> mCharacters;
     Zem7PropertyTemplateMap mTemplates;
+    native::KExtractedImages mExtractedImages;
+    /// Empty when "Embedding" held no file.
+    KString mExtractionFolder;
 
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding" and the media folder.
     // WAITS FOR `KZemAssetReferenceContext`: the context of a read.
 };
 

@@ -1,5 +1,8 @@
 // The form in which version 7 writes and reads the bodies of records.
 
+#include "zemfilesdk/attributes/constraint.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
@@ -59,8 +62,13 @@ void KZemWriterZem7Impl::WriteObjectKey(const char* name, const KZemObject& obje
 KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) const
 {
     KZemObject* reference = object.GetReferenceTo();
-    // A reader never clones a pose.
-    return reference && mReferences.count(reference) && !object.Is(KZemPose::ClassId) ? reference : nullptr;
+    if (!reference || !mReferences.count(reference)) return nullptr;
+    // A reader never clones these.
+    for (const kZemClassId& classId : {KZemPose::ClassId, KZemGenericNode::ClassId, KZemConstraint::ClassId,
+                                       KZemControlSetPlug::ClassId}) {
+        if (object.Is(classId)) return nullptr;
+    }
+    return reference;
 }
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const

@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
 #include <iterator>
+#include <optional>
 #include <string>
 
 #include "zemfilesdk/base/zem_path.h"
@@ -13,6 +14,7 @@
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/motion_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
@@ -33,11 +35,6 @@ constexpr const char* kOnByDefault[] = {
 };
 /// The properties whose files are not embedded.
 constexpr const char* kSkippedProperties[] = {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"};
-constexpr const char* kOffForMotion[] = {
-    "Export|AdvOptGrp|Zem|Model",           "Export|AdvOptGrp|Zem|Material", "Export|AdvOptGrp|Zem|Texture",
-    "Export|AdvOptGrp|Zem|Shape",           "Export|AdvOptGrp|Zem|Gobo",     "Export|AdvOptGrp|Zem|Pivot",
-    "Export|AdvOptGrp|Zem|Global_Settings", "Export|AdvOptGrp|Zem|EMBEDDED",
-};
 
 KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFileMode mode, int pluginID)
 {
@@ -124,6 +121,8 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     mScene = KZemCheckedCast<KZemScene>(&document);
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
 
+    std::optional<native::KMotionSettings> motionOnly;
+    if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) motionOnly.emplace();
     bool goOn = TakeOptions(options);
     if (!mFile) {
         mError.SetLastErrorID(KZemWriter::eFileNotCreated);
@@ -147,8 +146,6 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
 bool KZemWriterZem7Impl::TakeOptions(KZemStreamOptions* options)
 {
     if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) {
-        for (const char* path : kOffForMotion) SetOption(path, false);
-        SetOption("Export|AdvOptGrp|Zem|Animation", true);
         mOptions = KZemStreamOptionsZemWriter::Create(&mManager, "");
     } else {
         mOptions = dynamic_cast<KZemStreamOptionsZemWriter*>(options);
@@ -203,7 +200,7 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
 
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding".
+    WriteEmbedding(document);
     if (mScene && IsOn("Export|AdvOptGrp|Zem|Global_Settings"))
         native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();

@@ -18,6 +18,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemConstraint;
 class KZemDocumentInfo;
 class KZemSurfaceMaterial;
 class KZemTexture;
@@ -117,7 +118,13 @@ public:
     void WriteDocumentObjects(const KObjectList& objects);
     void WriteProducerCameras(KZemScene& scene);
     void WriteVideos(const KObjectList& objects);
+    /// Layered textures follow the bindings.
+    void WriteTextures(const KObjectList& objects);
+    void WriteBindingsAndLayeredTextures(const KObjectList& objects);
+    void WriteThumbnails(const KObjectList& objects);
     void WriteCollections(const KObjectList& objects);
+    /// Plugs and constraints, as far as the export options "Character" and "Constraint" ask for them.
+    void WriteRigs(const KObjectList& objects);
     void WriteAnimation(const KObjectList& objects);
     void WriteGenericObjects(const KObjectList& objects);
 
@@ -142,12 +149,19 @@ public:
     void WriteModel(KZemNode& node);
     void WriteMaterial(KZemSurfaceMaterial& material);
     void WriteTexture(KZemTexture& texture);
+    void WriteConstraint(KZemConstraint& constraint, const KZemScene& scene);
     /// `WriteProperties`, then `native::WriteAttributeContent`.
     void WriteNodeAttribute(KZemNodeAttribute& attribute);
 
     // connection_records.cpp
 
     void WriteConnections(KZemDocument& document);
+
+    // embedded_media.cpp
+
+    /// Nothing when the option is off or no object names a file. A file that doesn't fit sets the writer's
+    /// error, and the write goes on.
+    void WriteEmbedding(KZemDocument& document);
 
     // property_records.cpp
 
@@ -220,7 +234,6 @@ public:
     /// The document within "Externals" that stands for an external one.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 
-    // WAITS FOR `KZemEmbeddedFilesAccumulator`: the section "Embedding".
     // WAITS FOR `KZemAssetReferenceContext`: the context of a write.
 
 private:
