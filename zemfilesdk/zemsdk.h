@@ -291,6 +291,7 @@
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
+#include "zemfilesdk/zemioplugins/obj/writer_obj.h"
 #include "zemfilesdk/zemioplugins/text_lines.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/camera.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk.h"

@@ -43,6 +43,29 @@ void Assign(KZemLayerElementArrayTemplate<T>& array, const std::vector<T>& items
     KZemAssignItems(array, items.data(), int(items.size()));
 }
 
+template <class T>
+void KeepIndexedValues(const KZemLayerElementTemplate<T>* source, KZemLayerElementTemplate<T>* copy)
+{
+    if (!source || !copy || copy->GetReferenceMode() != KElement::eIndex) return;
+    copy->GetDirectArray() = source->GetDirectArray();
+}
+
+/// The copy of an element in index mode has the indices alone, without the values that they name.
+void KeepIndexedValues(const KZemGeometry& source, KZemMesh& copy)
+{
+    for (int i = 0; i < std::min(source.GetLayerCount(), copy.GetLayerCount()); ++i) {
+        const KZemLayer& from = *source.GetLayer(i);
+        KZemLayer& to = *copy.GetLayer(i);
+        KeepIndexedValues(from.GetNormals(), to.GetNormals());
+        KeepIndexedValues(from.GetVertexColors(), to.GetVertexColors());
+        for (int type = KElement::eDiffuseTextures; type < KElement::eTypeCount; ++type) {
+            const auto channel = KElement::ELayerElementType(type);
+            KeepIndexedValues(from.GetUVs(channel), to.GetUVs(channel));
+            KeepIndexedValues(from.GetTextures(channel), to.GetTextures(channel));
+        }
+    }
+}
+
 void BakeOffset(const KZemNode& node, KZemMesh& mesh)
 {
     const KZemXMatrix offset(node.GetGeometricTranslation(KZemNode::eSourceSet),
@@ -123,6 +146,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options)
     : mNode(node), mMesh(CopyAsMesh(node.GetGeometry(), options.mTriangulate))
 {
     if (!mMesh) return;
+    KeepIndexedValues(*node.GetGeometry(), *mMesh);
     if (options.mBakeOffset) BakeOffset(node, *mMesh);
     if (options.mDeform) Deform(*this, node);
     RestoreDiffuseUVs(*mMesh);
