@@ -176,7 +176,9 @@ bool KZemWriterHrl::FileClose()
 {
     if (!mFile) return true;
     const bool hasFailed = std::ferror(mFile) != 0;
-    return std::fclose(std::exchange(mFile, nullptr)) == 0 && !hasFailed;
+    const bool isStored = std::fclose(std::exchange(mFile, nullptr)) == 0 && !hasFailed;
+    if (!isStored) GetError().SetLastErrorID(eOutOfDiskSpace);
+    return isStored;
 }
 
 bool KZemWriterHrl::IsFileOpen()
