@@ -2,11 +2,10 @@
 
 #include <tiny_obj_loader.h>
 
-#include <Eigen/Geometry>
-
 #include "tests/fileio/disk_limit.h"
-#include "tests/zemioplugins/export_fixture.h"
+#include "tests/zemioplugins/rig_fixture.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 
 namespace zemsdk_vq_infra {
 namespace {
@@ -18,16 +17,6 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
 
-Affine3d Move(double x, double y, double z)
-{
-    return Affine3d(Eigen::Translation3d(x, y, z));
-}
-
-Affine3d Turn(int axis, double degrees)
-{
-    return Affine3d(Eigen::AngleAxisd(degrees * M_PI / 180, Vector3d::Unit(axis)));
-}
-
 Affine3d Scale(double x, double y, double z)
 {
     return Affine3d(Eigen::Scaling(x, y, z));
@@ -38,15 +27,7 @@ Vector3d At(const std::vector<tinyobj::real_t>& values, int index)
     return {values.at(3 * index), values.at(3 * index + 1), values.at(3 * index + 2)};
 }
 
-Vector3d QuadPoint(int index)
-{
-    return Vector3d(index / 2, index % 2, 0);
-}
-
-#define EXPECT_CLOSE(a, b)                                                                                   \
-    EXPECT_LT(((a) - (b)).norm(), 2e-6) << (a).transpose() << " for " << (b).transpose()
-
-class ObjWriter : public ExportFixture {
+class ObjWriter : public RigFixture {
 protected:
     void SetOption(const std::string& name, bool value)
     {
@@ -240,12 +221,15 @@ TEST_F(ObjWriter, TellsOnceOfEachKindThatItLeavesOut)
         AddNode("curve", KZemNurbsCurve::Create(scene, ""));
         AddNode("empty", KZemNurb::Create(scene, ""));
         AddNode("surface", MakeSurface(), {wood});
+        AddNode("newer form", KZemNurbsSurface::Create(scene, ""));
     }
+    AddNode("mesh", MakeQuads(1, {0}), {wood});
     ASSERT_TRUE(Export("out.obj"));
-    EXPECT_EQ(Lines("f").size(), 16u);
-    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "wood"));
+    EXPECT_EQ(Lines("f").size(), 18u);
+    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "wood", "wood1"));
     EXPECT_EQ(message, "Object not supported : NurbsCurve\nObject not supported : Nurb that gives no mesh\n"
-                       "Object not supported : texture on the material of a NURBS or patch\n");
+                       "Object not supported : texture on the material of a NURBS or patch\n"
+                       "Object not supported : NurbsSurface\n");
 }
 
 TEST_F(ObjWriter, UVsOfABumpTextureAreWritten)
@@ -261,17 +245,16 @@ TEST_F(ObjWriter, UVsOfABumpTextureAreWritten)
     EXPECT_THAT(Lines("vt"), ElementsAre("0.500000 0.000000"));
 }
 
-TEST_F(ObjWriter, NodesThatShareAMeshWearTheirOwnTextures)
+TEST_F(ObjWriter, NodesThatShareAMeshWearTheirOwnMaterialsAndTheFirstOnesTextures)
 {
     KZemSurfacePhong *wood = builder.Material("wood"), *stone = builder.Material("stone");
     wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wood.png"));
-    stone->GetDiffuseColor().ConnectSrcObject(builder.Stack({{MakeTexture("maps/stone.png"), 0}}));
+    stone->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/stone.png"));
     KZemMesh* mesh = MakeQuads(1, {0});
-    for (KZemSurfacePhong* material : {wood, stone, builder.Material("plain"), wood})
-        AddNode("node", mesh, {material});
+    for (KZemSurfacePhong* material : {wood, stone, wood}) AddNode("node", mesh, {material});
     ASSERT_TRUE(Export("out.obj"));
-    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "stone", "plain", "wood"));
-    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png", "stone.png"));
+    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "stone", "wood"));
+    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png", "wood.png"));
 }
 
 TEST_F(ObjWriter, RefusesWhatItCannotWrite)
@@ -424,64 +407,30 @@ TEST_F(ObjWriter, ShapesAddUpByTheirPercentages)
 
 TEST_F(ObjWriter, RigAgreesWithEigen)
 {
-    SetOption("Triangulate", false);
-    const std::vector<double> weights[] = {{0.2, 1, 0.25, 0}, {0.2, 0.5, 0, 0}};
-    const Affine3d global = Move(0, 1, 0) * Turn(1, 20), offset = Move(1, 0, 2) * Turn(2, 90);
-    const auto place = [](double armAngle, double handAngle) {
-        const Affine3d arm =
-            Move(1, 2, 0) * Move(0, 1, 1) * Turn(0, 40) * Turn(2, armAngle) * Move(0, -1, -1);
-        return std::array<Affine3d, 2>{arm, arm * Move(3, 0, 0) * Turn(2, 90) * Turn(1, handAngle)};
-    };
-
-    for (const auto mode : {KZemCluster::eNormalize, KZemCluster::eAdditive, KZemCluster::eTotal1}) {
-        KZemMesh* mesh = MakeQuads(1);
-        mesh->GetLayer(0)->SetNormals(MakeElement<KZemLayerElementNormal>(
-            mesh, mode == KZemCluster::eTotal1 ? Element::eByControlPoint : Element::eByPolygon,
-            Element::eIndexToDirect, [](int) { return KZemVector4(0.6, 0, 0.8); }));
-        KZemNode *node = AddNode("body", mesh), *arm = AddNode("arm"), *hand = AddNode("hand");
-        node->SetDefaultT({0, 1, 0});
-        node->SetDefaultR({0, 20, 0});
-        node->SetGeometricTranslation(KZemNode::eSourceSet, {1, 0, 2});
-        node->SetGeometricRotation(KZemNode::eSourceSet, {0, 0, 90});
-        arm->AddChild(hand);
-        arm->SetDefaultT({1, 2, 0});
-        arm->SetRotationPivot(KZemNode::eSourceSet, {0, 1, 1});
-        arm->SetPreRotation(KZemNode::eSourceSet, {40, 0, 0});
-        hand->SetDefaultT({3, 0, 0});
-        hand->SetPreRotation(KZemNode::eSourceSet, {0, 0, 90});
-        for (KZemNode* bone : {arm, hand}) bone->SetRotationActive(true);
-        Bind(node, arm, weights[0], mode)->AddControlPointIndex(99, 1);
-        Bind(node, hand, weights[1], mode);
-
-        for (const double angle : {0, 35}) {
-            arm->SetDefaultR({0, 0, angle});
-            hand->SetDefaultR({0, -2 * angle, 0});
+    for (const bool triangulate : {true, false}) {
+        SetOption("Triangulate", triangulate);
+        ExpectRigAgrees([&] {
             const tinyobj::ObjReader reader = ExportAndRead();
+            const tinyobj::attrib_t& values = reader.GetAttrib();
+            std::vector<RigCorner> corners;
             for (const tinyobj::index_t& index : reader.GetShapes().at(0).mesh.indices) {
-                const int point = index.vertex_index;
-                SCOPED_TRACE(testing::Message()
-                             << "mode " << mode << ", angle " << angle << ", point " << point);
-                const Eigen::Matrix4d identity = Eigen::Matrix4d::Identity();
-                Eigen::Matrix4d sum = Eigen::Matrix4d::Zero(), product = identity;
-                double total = 0;
-                for (int bone = 0; bone < 2; ++bone) {
-                    const Affine3d motion = place(angle, -2 * angle)[bone] * place(0, 0)[bone].inverse();
-                    const double weight = weights[bone][point];
-                    sum += weight * motion.matrix();
-                    product = (weight * motion.matrix() + (1 - weight) * identity) * product;
-                    total += weight;
-                }
-                Affine3d skin(product);
-                if (mode == KZemCluster::eNormalize && total != 0) skin.matrix() = sum / total;
-                if (mode == KZemCluster::eTotal1) skin.matrix() = sum + (1 - total) * identity;
-                const Affine3d all = skin * global * offset;
-                EXPECT_CLOSE(At(reader.GetAttrib().vertices, point), all * QuadPoint(point));
-                const Vector3d normal = (all.linear() * Vector3d(0.6, 0, 0.8)).normalized();
-                EXPECT_CLOSE(At(reader.GetAttrib().normals, index.normal_index), normal);
+                corners.push_back({index.vertex_index, At(values.vertices, index.vertex_index),
+                                   At(values.normals, index.normal_index)});
             }
-        }
-        node->Destroy();
+            return corners;
+        });
     }
+}
+
+TEST_F(ObjWriter, SurfaceFollowsItsSkinAndAShapeWhoseNameIsEncoded)
+{
+    KZemNode *node = AddNode("surface", MakeSurface()), *bone = AddNode("bone");
+    AddShape(node->GetGeometry(), "big smile", {2, 0, 0}, 50);
+    Bind(node, bone, {1, 1, 1, 1});
+    bone->SetDefaultR({90, 0, 0});
+    const tinyobj::attrib_t values = ExportAndRead().GetAttrib();
+    EXPECT_CLOSE(At(values.vertices, 4), Vector3d(1.5, 0, 0.5));
+    EXPECT_CLOSE(At(values.normals, 4).cwiseAbs(), Vector3d(0, 1, 0));
 }
 
 TEST_F(ObjWriter, AdditiveClusterMovesAgainstItsAssociate)

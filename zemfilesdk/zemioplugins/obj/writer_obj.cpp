@@ -11,7 +11,6 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
@@ -39,16 +38,13 @@ class KLooks {
 public:
     using KLook = std::pair<KZemSurfaceMaterial*, KZemTexture*>;
 
-    /// `ownTextures`, one for each material of the node, take the place of those in the layer.
-    KLooks(const KZemExportMesh& mesh, const std::vector<KZemTexture*>* ownTextures)
-        : mMesh(mesh), mMaterials(mesh.ReadMaterials()), mTextures(mesh.ReadTextures()),
-          mOwnTextures(ownTextures)
+    explicit KLooks(const KZemExportMesh& mesh)
+        : mMesh(mesh), mMaterials(mesh.ReadMaterials()), mTextures(mesh.ReadTextures())
     {
     }
 
     bool HasTexturesByPolygon() const
     {
-        if (mOwnTextures) return !IsSingle(mMaterials);
         return !mTextures.GetValues().empty() && mTextures.GetMappingMode() == KElement::eByPolygon;
     }
     bool IsSingle() const { return IsSingle(mMaterials) && IsSingle(mTextures); }
@@ -60,12 +56,7 @@ public:
     }
 
     /// Asked without a corner, so only textures for polygons or for the whole mesh answer.
-    KZemTexture* GetTexture(int polygon) const
-    {
-        if (!mOwnTextures) return mTextures.Get({polygon});
-        const size_t entry = size_t(mMaterials.FindEntry({polygon}));
-        return entry < mOwnTextures->size() ? (*mOwnTextures)[entry] : nullptr;
-    }
+    KZemTexture* GetTexture(int polygon) const { return mTextures.Get({polygon}); }
 
 private:
     template <class T>
@@ -77,7 +68,6 @@ private:
     const KZemExportMesh& mMesh;
     KZemCornerValues<KZemSurfaceMaterial*> mMaterials;
     KZemCornerValues<KZemTexture*> mTextures;
-    const std::vector<KZemTexture*>* mOwnTextures;
 };
 
 /// `number` gets each corner in order, and answers the number of its line.
@@ -189,38 +179,6 @@ void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, i
     state.Spill();
 }
 
-/// The lowest of a stack. Files connect stacks in circles.
-KZemTexture* FindDiffuseTexture(const KZemSurfaceMaterial* material)
-{
-    const KZemProperty diffuse =
-        material ? material->FindProperty(KZemSurfaceMaterial::sDiffuse) : KZemProperty();
-    KZemObject* texture = diffuse.IsValid() ? diffuse.GetSrcObject(KZemTexture::ClassId, 0) : nullptr;
-    for (std::unordered_set<const KZemObject*> entered; KZemCheckedCast<KZemLayeredTexture>(texture);) {
-        texture = entered.insert(texture).second ? texture->GetSrcObject(KZemTexture::ClassId, 0) : nullptr;
-    }
-    return KZemCheckedCast<KZemTexture>(texture);
-}
-
-std::vector<KZemTexture*> ListDiffuseTextures(const KZemNode& node)
-{
-    std::vector<KZemTexture*> textures(size_t(node.GetMaterialCount()));
-    for (size_t i = 0; i < textures.size(); ++i) textures[i] = FindDiffuseTexture(node.GetMaterial(int(i)));
-    return textures;
-}
-
-/// The material converter gives a mesh the textures of its first node, which its other nodes may not wear.
-void NoteTexturesOfInstances(KZemWriterObjPrivate& state, KZemScene& scene)
-{
-    for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
-        const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node->GetGeometry());
-        if (!mesh || mesh->GetLayerCount(KElement::eDiffuseTextures) > 0) continue;
-        const KZemNode* first = KZemCheckedCast<KZemNode>(mesh->GetDstObject(KZemNode::ClassId, 0));
-        if (!first || first == node) continue;
-        std::vector<KZemTexture*> textures = ListDiffuseTextures(*node);
-        if (textures != ListDiffuseTextures(*first)) state.mOwnTextures[node] = std::move(textures);
-    }
-}
-
 bool HasTextures(const KZemSurfaceMaterial& material)
 {
     for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
@@ -309,7 +267,6 @@ KZemStreamOptions* KZemWriterObj::GetWriteOptions()
 bool KZemWriterObj::PreprocessScene(KZemScene& scene)
 {
     KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eEncodeForExchange);
-    NoteTexturesOfInstances(*mPrivate, scene);
     mPrivate->mConverter.AssignTexturesToLayerElements(scene);
     return true;
 }
@@ -335,7 +292,6 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
         state.mMesh.reset();
         if (state.mDefaultMaterial) std::exchange(state.mDefaultMaterial, nullptr)->Destroy();
         state.mConverter.RestoreScene();
-        state.mOwnTextures.clear();
         writer->DestroyObjMaterials();
     };
     std::unique_ptr<KZemWriterObj, decltype(tidy)> tidier(this, tidy);
@@ -432,8 +388,7 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
 {
     KZemWriterObjPrivate& state = *mPrivate;
     const KZemMesh& mesh = *state.mMesh->GetMesh();
-    const auto own = state.mOwnTextures.find(&node);
-    const KLooks looks(*state.mMesh, own == state.mOwnTextures.end() ? nullptr : &own->second);
+    const KLooks looks(*state.mMesh);
     const KZemXMatrix global = node.GetGlobalFromDefaultTake();
     const int64_t firstVertex = state.mNextVertex;
     ReportTexturesOfSurface(node, GetMessage());

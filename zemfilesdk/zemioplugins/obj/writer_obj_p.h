@@ -99,8 +99,6 @@ struct KZemWriterObjPrivate {
     int64_t mNextNormal = 1;
 
     KZemMaterialConverter mConverter;
-    /// By material, the diffuse textures of the nodes that share a mesh and wear others than it has.
-    std::unordered_map<const KZemNode*, std::vector<KZemTexture*>> mOwnTextures;
     /// Of the node at hand.
     std::optional<KZemExportMesh> mMesh;
     /// Lives during `Write`.
