@@ -1,0 +1,50 @@
+#include "tests/zemioplugins/rig_fixture.h"
+
+namespace zemsdk_vq_infra {
+namespace {
+
+class HrlBaking : public RigFixture {
+protected:
+    static void SetTriangulate(bool on)
+    {
+        KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Hrl|Triangulate", on);
+    }
+
+    /// The coordinate records of the file, taken without the library's reader.
+    std::vector<RigCorner> ReadPoints()
+    {
+        std::vector<RigCorner> points;
+        std::map<int, double> groups;
+        std::istringstream text(folder.Read("out.hrl"));
+        for (std::string code, value; std::getline(text, code) && std::getline(text, value);) {
+            groups[std::stoi(code)] = std::atof(value.c_str());
+            if (code == " 70" && value == "   192")
+                points.push_back({int(points.size()), {groups[10], groups[30], -groups[20]}, {}});
+        }
+        return points;
+    }
+};
+
+TEST_F(HrlBaking, SceneStays)
+{
+    BuildEverything();
+    for (const bool triangulate : {true, false}) {
+        SetTriangulate(triangulate);
+        ExpectSceneStays("out.hrl");
+        EXPECT_EQ(ReadPoints().size(), 6u + 6u + 9u);
+    }
+}
+
+TEST_F(HrlBaking, RigAgreesWithEigen)
+{
+    for (const bool triangulate : {true, false}) {
+        SetTriangulate(triangulate);
+        ExpectRigAgrees([&] {
+            EXPECT_TRUE(Export("out.hrl")) << message;
+            return ReadPoints();
+        });
+    }
+}
+
+}  // namespace
+}  // namespace zemsdk_vq_infra
