@@ -1,0 +1,243 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "tests/fileio/hostile.h"
+#include "tests/zemioplugins/hrl/hrl_fixture.h"
+#include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
+
+namespace {
+
+using HrlReader = HrlFixture;
+
+/// Four points, and face records with these groups.
+std::string Polyface(const std::string& header, const std::vector<std::string>& faces)
+{
+    std::string text = "0|POLYLINE|" + header;
+    for (const char* point : {"", "10|1|", "10|1|20|1|", "20|1|"})
+        text += std::string("0|VERTEX|70|192|") + point;
+    for (const std::string& face : faces) text += "0|VERTEX|70|128|" + face;
+    return text + "0|SEQEND|";
+}
+
+std::string Everything()
+{
+    return Drawing(Square("8|b|62|1|") + Square("8|B|", 1) + "0|LINE|" + Insert("D", "10|1|41|2|50|9|") +
+                       Polyface("8|a|", {"71|1|72|2|73|3|74|4|"}) + "0|LINE|" + Insert("D"),
+                   Block("D", "10|1|" + Square() + Insert("K")) +
+                       Block("K", Polyface("", {"71|1|72|2|73|3|"})),
+                   "0|LAYER|2|A|62|-5|");
+}
+
+TEST_F(HrlReader, TheModeDecidesWhatBecomesANode)
+{
+    const std::pair<EMode, const char*> cases[] = {
+        {eByLayer, "D:4/1(K:4/1),D1:4/1(K1:4/1),a:4/1,b:6/2"},
+        {eByEntity, "3DFACE:4/1,3DFACE1:4/1,D:4/1(K:4/1),POLYLINE:4/1,D1:4/1(K1:4/1)"},
+        {eByBlock, "D:4/1(K:4/1),D1:4/1(K1:4/1),ENTITIES:10/3"},
+    };
+    for (const auto& [mode, tree] : cases) {
+        ASSERT_TRUE(Read(Everything(), mode));
+        EXPECT_EQ(Tree(), tree);
+        EXPECT_EQ(message, "Object not supported : LINE\n");
+        EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 2);
+    }
+}
+
+TEST_F(HrlReader, OddEntities)
+{
+    const struct {
+        std::string entities;
+        const char* tree;
+        const char* message;
+    } cases[] = {
+        {Square("8|a|13|1|"), "a:3/1", ""},
+        {Square("8|a|11|0|"), "", ""},
+        {Square("8| Door 1 |") + Square("", 1) + Square("8|Door 2|"), "Door 1:6/2,Door 2:4/1", ""},
+        {Square("8|EOF|"), "EOF:4/1", ""},
+        {Square("8|a|999|" + std::string(5000, 'x') + "|"), "a:4/1", ""},
+        {Square("999|b|8||x|c|"), "c:4/1", ""},
+        {Square("999|b|8||"), "b:4/1", ""},
+        {Polyface("8|a|", {"71|-1|72|2|73|3|", "71|1|72|1|73|3|", "71|1|72|-1|73|3|"}), "a:4/2", ""},
+        {Polyface("8|a|", {"71|1|72|2|73|5|", "71|1|72|2|", "71|1|72|2|73|-2147483648|"}) + Polyface("", {}),
+         "a:8/0", "Unable to read a face of a POLYLINE\n"},
+        {"0|POLYLINE|8|a|0|VERTEX|70|128|71|1|72|2|73|3|0|VERTEX|70|192|0|VERTEX|70|192|0|VERTEX|70|192|0|"
+         "SEQEND|",
+         "a:3/1", ""},
+        {"0|POLYLINE|8|a|0|VERTEX|10|1|0|SEQEND|", "a:0/0", "Object not supported : POLYLINE\n"},
+        {"0|POLYLINE|8|a|0|VERTEX|70|192|" + Square(), "a:1/0", ""},
+        {Insert("gone") + Insert("gone") + Square("8|a|"), "a:4/1", "Unable to read block \"gone\"\n"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_TRUE(Read(Drawing(c.entities))) << c.entities;
+        EXPECT_EQ(Tree(), c.tree) << c.entities;
+        EXPECT_EQ(message, c.message) << c.entities;
+    }
+}
+
+TEST_F(HrlReader, ColoursComeFromFaceEntityOrLayer)
+{
+    ASSERT_TRUE(
+        Read(Drawing(Square("8|A|") + Square("62|1|") +
+                         Polyface("62|3|", {"71|1|72|2|73|3|", "62|1|71|1|72|2|73|4|"}) + Square("8|b|"),
+                     "", "0|LAYER|2|a|62|-5|0|LAYER|2|b|")));
+    EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {1, 0, 0}}));
+    EXPECT_EQ(Child(1)->GetMaterial(0), Child(0)->GetMaterial(0));
+    EXPECT_STREQ(Child(0)->GetMaterial(2)->GetName(), "Material2");
+    EXPECT_FALSE(Child(0)->GetVisibility());
+    EXPECT_EQ(error, "");
+
+    ASSERT_TRUE(Read(Drawing(Square() + Square("62|256|") + Square("62|2|") + Square("62|-1|"))));
+    EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{-1, -1, -1}, {-1, -1, -1}, {1, 1, 0}, {-1, -1, -1}}));
+    EXPECT_TRUE(Child(0)->GetVisibility());
+    EXPECT_EQ(error, "Bad Color Index! Color Index out of bound!");
+}
+
+TEST_F(HrlReader, TheReferenceNodeTurnsTheDrawingBackIntoItsAxes)
+{
+    SetImportOption("ReferenceNode", true);
+    ASSERT_TRUE(Read(Drawing(Square("8|a|30|3|"))));
+    EXPECT_EQ(Tree(), "Zem_Root(a:4/1)");
+    EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{0, 1, 0}, {1, 1, 0}, {1, 0, 0}, {0, 0, 3}}}));
+}
+
+TEST_F(HrlReader, BasePointsOfNestedBlocksLandOnTheirInsertionPoints)
+{
+    const std::string blocks = Block("Door 1", Square("", 50)) +
+                               Block("Door 2", "10|1|20|1|30|1|" + Square()) +
+                               Block("Wall", "10|10|" + Insert("Door 2", "10|10|20|5|41|2|42|3|43|4|50|90|"));
+    const std::string entities = Insert("Wall", "10|100|30|7|50|180|");
+    const std::vector<Face> faces = {{{100, 3, 3}, {100, 3, 5}, {97, 3, 5}, {97, 3, 3}}};
+    for (const std::string& text :
+         {Drawing(entities, blocks), Section("ENTITIES", entities) + Section("BLOCKS", blocks)}) {
+        ASSERT_TRUE(Read(text));
+        EXPECT_EQ(Tree(), "Wall(Door 2:4/1)");
+        EXPECT_EQ(WorldFaces(), faces);
+    }
+}
+
+TEST_F(HrlReader, WeldingFindsWhatThePlainSearchFinds)
+{
+    // Points crowd around a border between cells, closer to each other than the tolerance.
+    std::mt19937 random(1);
+    std::string entities;
+    std::vector<KZemVector4> points;
+    std::vector<int> expected;
+    for (int face = 0; face < 200; ++face) {
+        entities += Square("62|1|");
+        KZemVector4 corners[4] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+        for (int axis = 0; axis < 3; ++axis) {
+            const std::string number = std::to_string(120 + random() % 10 * 7) + "e-7";
+            entities += std::to_string(10 + 10 * axis) + "|" + number + "|";
+            corners[0][axis] = std::stod(number);
+        }
+        for (int i = 4; i-- > 0;) {
+            expected.push_back(int(std::find(points.begin(), points.end(), corners[i]) - points.begin()));
+            if (size_t(expected.back()) == points.size()) points.push_back(corners[i]);
+        }
+    }
+    ASSERT_TRUE(Read(Drawing(entities)));
+    const KZemMesh& mesh = *Child(0)->GetMesh();
+    EXPECT_EQ(
+        std::vector<int>(mesh.GetPolygonVertices(), mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount()),
+        expected);
+
+    SetImportOption("WeldVertices", false);
+    ASSERT_TRUE(Read(Drawing(entities)));
+    EXPECT_EQ(Tree(), ":800/200");
+}
+
+TEST_F(HrlReader, BlocksCannotGoOnForEver)
+{
+    ASSERT_TRUE(Read(Drawing(Insert("a"), Block("a", Insert("b")) + Block("b", Insert("a") + Square()))));
+    EXPECT_EQ(Tree(), "a(b:4/1)");
+    EXPECT_EQ(message, "Unable to insert block \"a\" into itself\n");
+
+    const auto chain = [](int length, int copies) {
+        std::string blocks = Block(std::to_string(length), Square());
+        for (int i = 0; i < length; ++i) {
+            const std::string next = Insert(std::to_string(i + 1));
+            blocks += Block(std::to_string(i), copies == 2 ? next + next : next);
+        }
+        return Drawing(Insert("0"), blocks);
+    };
+    ASSERT_TRUE(Read(chain(150, 1)));
+    EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), 100);
+    EXPECT_EQ(message, "Unable to insert blocks more than 100 deep\n");
+
+    EXPECT_FALSE(Read(chain(30, 2)));
+    EXPECT_THAT(error, testing::StartsWith("Too many INSERT entities inside blocks at line "));
+    EXPECT_EQ(Tree(), "");
+}
+
+TEST_F(HrlReader, TheEndOfTheFile)
+{
+    const std::pair<std::string, const char*> cases[] = {
+        {"0|EOF", ""},
+        {"0\rEOF\r", ""},
+        {"  0\r|SECTION\r|  2\r|ENTITIES\r|  0\r|ENDSEC", ""},
+        {"", "Unexpected end of file at line 0"},
+        {Section("HEADER", ""), "Unexpected end of file at line 6"},
+        {"0|SECTION|2|ENTITIES|0|3DFACE|10|", "Unexpected end of file at line 7"},
+        {Section("ENTITIES", Insert("a")) + "0|SECTION|2|BLOCKS|0|BLOCK|2|a|0|LINE|",
+         "Unexpected end of file at line 20"},
+    };
+    for (const auto& [text, reason] : cases) {
+        EXPECT_EQ(Read(text), !*reason) << text;
+        EXPECT_EQ(error, reason) << text;
+    }
+}
+
+TEST_F(HrlReader, RefusesWhatItCannotWorkWith)
+{
+    KZemReaderHrl reader(*manager, 0);
+    EXPECT_FALSE(reader.FileOpen((folder / "none.hrl").c_str()));
+    const std::pair<KZemDocument*, KZemReader::EError> cases[] = {
+        {nullptr, KZemReader::eInvalidDocumentHandle},
+        {KZemDocument::Create(manager, ""), KZemReader::eDocumentNotSupported},
+        {scene, KZemReader::eFileNotOpened},
+    };
+    for (const auto& [document, id] : cases) {
+        EXPECT_FALSE(reader.Read(document, nullptr));
+        EXPECT_EQ(reader.GetLastErrorID(), id);
+    }
+}
+
+TEST_F(HrlReader, DamagedFilesGiveSoundMeshesOrAnErrorAndLeaveNothingBehind)
+{
+    const std::string file = Lines(Everything());
+    const int objectCount = CountLiving<KZemObject>();
+    int round = 0;
+    const auto use = [&](const std::string& text) {
+        if (!Read(text, EMode(round++ % 3))) {
+            EXPECT_THAT(error, testing::HasSubstr(" at line "));
+        }
+        WorldFaces();
+    };
+    for (size_t size = 0; size < file.size(); ++size) use(file.substr(0, size));
+    ForEachWrongCharacter(file, use, 0, 3);
+    for (size_t end = file.find('\n'); end != std::string::npos; end = file.find('\n', end + 1)) {
+        for (const char* number : {"-2147483648", "99999999999", "nan", "1e308"})
+            use(file.substr(0, file.rfind('\n', end - 1) + 1) + number + file.substr(end));
+    }
+    ASSERT_TRUE(Read("0|EOF"));
+    EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
+}
+
+TEST(HrlColors, KnownColoursGoBothWays)
+{
+    const std::pair<int, zemVectorTemplate3<double>> cases[] = {
+        {8, {0.502, 0.502, 0.502}}, {11, {1, 0.5, 0.5}}, {30, {1, 0.5, 0}},         {52, {0.65, 0.65, 0}},
+        {154, {0, 0.25, 0.5}},      {240, {1, 0, 0.25}}, {250, {0.33, 0.33, 0.33}},
+    };
+    for (const auto& [index, color] : cases) {
+        zemVectorTemplate3<double> translated(0, 0, 0);
+        TranslateColor(index, translated);
+        for (int i = 0; i < 3; ++i) EXPECT_DOUBLE_EQ(translated[i], color[i]) << index;
+        EXPECT_EQ(GetACIFromColor(color), index);
+    }
+    EXPECT_EQ(GetACIFromColor({0, 0, 0}), 250);
+    EXPECT_EQ(GetACIFromColor({0.95, 0.95, 0.95}), 255);
+}
+
+}  // namespace

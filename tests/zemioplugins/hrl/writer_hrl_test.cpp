@@ -1,0 +1,242 @@
+#include "zemfilesdk/zemioplugins/hrl/writer_hrl.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/fileio/disk_limit.h"
+#include "tests/zemioplugins/hrl/hrl_fixture.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class HrlWriter : public HrlFixture {
+protected:
+    /// The file, typed as drawings are; empty when the export fails.
+    std::string Export(bool triangulate = false)
+    {
+        Settings().SetBoolProp("Export|AdvOptGrp|Hrl|Triangulate", triangulate);
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByExtension("hrl"));
+        const bool isWritten = exporter->Initialize((folder / "out.hrl").c_str()) && exporter->Export(scene);
+        exporter->Destroy();
+        std::string text = isWritten ? folder.Read("out.hrl") : "";
+        std::replace(text.begin(), text.end(), '\n', '|');
+        return text;
+    }
+
+    /// With one polygon through the points.
+    KZemNode* AddMesh(const char* name, const Face& points, KZemNode* parent = nullptr)
+    {
+        KZemMesh* mesh = KZemMesh::Create(scene, "");
+        mesh->BeginPolygon();
+        for (int i = 0; i < int(points.size()); ++i) {
+            mesh->SetControlPointAt({points[i][0], points[i][1], points[i][2]}, i);
+            mesh->AddPolygon(i);
+        }
+        KZemNode* node = KZemNode::Create(scene, name);
+        node->SetNodeAttribute(mesh);
+        (parent ? parent : scene->GetRootNode())->AddChild(node);
+        return node;
+    }
+
+    void AddMaterial(KZemNode* node, const zemVectorTemplate3<double>& color, double factor = 1)
+    {
+        KZemSurfaceLambert* material = KZemSurfaceLambert::Create(scene, "");
+        material->GetDiffuseColor().Set(color);
+        material->GetDiffuseFactor().Set(factor);
+        node->AddMaterial(material);
+    }
+
+    const Face quad = {{1, 2, 3}, {2, 2, 3}, {2, 3, 3}, {1, 3, 4}};
+};
+
+TEST_F(HrlWriter, TheTextOfASmallScene)
+{
+    const std::string header =
+        "999|Morvena Hrl writer for ZEM|  0|SECTION|  2|HEADER|  9|$PNDWVER|  1|PW1008|"
+        "  9|$UCSORG| 10|0.0| 20|0.0| 30|0.0|  9|$UCSXDIR| 10|1.0| 20|0.0| 30|0.0|  9|$TILEMODE| 70|   1|"
+        "  9|$UCSYDIR| 10|0.0| 20|1.0| 30|0.0|  0|ENDSEC|  0|SECTION|  2|TABLES|";
+    const std::string middle = "  0|ENDSEC|  0|SECTION|  2|BLOCKS|  0|ENDSEC|  0|SECTION|  2|ENTITIES|";
+    const std::string end = "  0|ENDSEC|  0|EOF|";
+    EXPECT_EQ(Export(), header + middle + end);
+
+    KZemNode* group = KZemNode::Create(scene, "group");
+    scene->GetRootNode()->AddChild(group);
+    KZemNode* node = AddMesh("a", quad, group);
+    AddMaterial(node, {1, 1, 0}, 0.65);
+    node->SetVisibility(false);
+    EXPECT_EQ(Export(),
+              header +
+                  "  0|TABLE|  2|LTYPE| 70|   1|  0|LTYPE|  2|CONTINUOUS| 70|   64|  3|Solid line| 72|   65|"
+                  " 73|   0| 40|0.0|  0|ENDTAB|  0|TABLE|  2|LAYER| 70|   2|"
+                  "  0|LAYER|  2|a| 70|   0| 62|   -52|  6|CONTINUOUS|  0|ENDTAB|" +
+                  middle +
+                  "  0|POLYLINE|  8|a| 62|   52| 66|   1| 10|0.0| 20|0.0| 30|0.0| 70|   64| 71|   4| 72|   1|"
+                  "  0|VERTEX|  8|a| 10|1.000000| 20|-3.000000| 30|2.000000| 70|   192|"
+                  "  0|VERTEX|  8|a| 10|2.000000| 20|-3.000000| 30|2.000000| 70|   192|"
+                  "  0|VERTEX|  8|a| 10|2.000000| 20|-3.000000| 30|3.000000| 70|   192|"
+                  "  0|VERTEX|  8|a| 10|1.000000| 20|-4.000000| 30|3.000000| 70|   192|"
+                  "  0|VERTEX|  8|a| 62|   52| 10|0.0| 20|0.0| 30|0.0| 70|   128|"
+                  " 71|   4| 72|   3| 73|   2| 74|   1|  0|SEQEND|" +
+                  end);
+}
+
+TEST_F(HrlWriter, FacesComeBackWithTheirWorldPointsAndWindingInEveryMode)
+{
+    KZemNode* parent = AddMesh("a", quad);
+    parent->SetDefaultT({5, 6, 7});
+    parent->SetDefaultR({0, 90, 0});
+    AddMesh("b\nEOF", {{0, 0, 0}, {1, 0, 0}, {0, 1, 2}}, parent)->SetDefaultS({2, -3, 4});
+    const std::vector<Face> faces = WorldFaces();
+    const std::string text = Export();
+    for (const EMode mode : {eByLayer, eByEntity, eByBlock}) {
+        ASSERT_TRUE(Read(text, mode));
+        EXPECT_EQ(WorldFaces(), faces) << mode;
+    }
+}
+
+TEST_F(HrlWriter, TheGeometricOffsetGoesIntoThePoints)
+{
+    KZemNode* node = AddMesh("a", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
+    node->SetGeometricTranslation(KZemNode::eSourceSet, {0, 0, 5});
+    node->SetDefaultS({2, 2, 2});
+    ASSERT_TRUE(Read(Export()));
+    EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{0, 0, 10}, {2, 0, 10}, {0, 2, 10}}}));
+}
+
+TEST_F(HrlWriter, ShapesAndSurfacesAreWrittenWithoutChangingTheScene)
+{
+    KZemMesh* mesh = AddMesh("a", quad)->GetMesh();
+    KZemShape* shape = KZemShape::Create(scene, "");
+    shape->SetControlPointAt({9, 2, 3}, 0);
+    mesh->SetDefaultShape(mesh->AddShape(shape, "smile"), 50);
+    KZemPatch* patch = KZemPatch::Create(scene, "");
+    patch->InitControlPoints(2, KZemPatch::eLinear, 2, KZemPatch::eLinear);
+    patch->SetStep(1, 1);
+    for (int i = 0; i < 4; ++i) patch->SetControlPointAt({double(i % 2), double(i / 2), 0}, i);
+    AddMesh("patch", {})->SetNodeAttribute(patch);
+    AddMesh("empty", {})->SetNodeAttribute(KZemPatch::Create(scene, ""));
+    AddMesh("curve", {})->SetNodeAttribute(KZemNurbsCurve::Create(scene, ""));
+
+    const int objectCount = CountLiving<KZemObject>();
+    KZemWriterHrl writer(*manager, 0);
+    ASSERT_TRUE(writer.FileCreate((folder / "direct.hrl").c_str()) && writer.Write(scene, nullptr));
+    EXPECT_THAT(writer.GetMessage().Buffer(), testing::MatchesRegex("(Object not supported : [^\n]+\n){2}"));
+    EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
+    EXPECT_EQ(Child(1)->GetNodeAttribute(), patch);
+
+    const std::string text = Export(true);
+    EXPECT_EQ(Lines(text), folder.Read("direct.hrl"));
+    EXPECT_THAT(text, HasSubstr(" 10|5.000000| 20|-3.000000|"));
+    EXPECT_THAT(text, testing::Not(HasSubstr("empty")));
+    Settings().SetBoolProp("Export|AdvOptGrp|Hrl|Deformation", false);
+    EXPECT_THAT(Export(true), testing::Not(HasSubstr(" 10|5.000000|")));
+    ASSERT_TRUE(Read(text));
+    EXPECT_EQ(Tree(), "a:4/2,patch:4/2");
+}
+
+TEST_F(HrlWriter, LargePolygonsAreCoveredByTrianglesOfTheirColour)
+{
+    for (const bool triangulate : {false, true}) {
+        ASSERT_TRUE(Read("0|EOF"));
+        KZemNode* node = AddMesh("a", {{1, 0, 0}, {2, 0, 0}, {3, 1, 0}, {2, 2, 0}, {1, 2, 0}, {0, 1, 0}});
+        AddMaterial(node, {1, 0, 0});
+        AddMaterial(node, {0, 1, 0});
+        node->GetMesh()->InitMaterialIndices(KZemLayerElement::eByPolygon);
+        auto& indices = node->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray();
+        indices.SetCount(1);
+        indices.SetAt(0, 0);
+        const std::string text = Export(triangulate);
+        EXPECT_THAT(text, HasSubstr(" 71|   6| 72|   4|"));
+        EXPECT_EQ(Tree(), "a:6/1");
+
+        ASSERT_TRUE(Read(text));
+        double area = 0;
+        for (const Face& f : WorldFaces())
+            area +=
+                ((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) - (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) / 2;
+        EXPECT_EQ(area, 4);
+        EXPECT_EQ(Colors(Child(0)), std::vector<Point>(4, {1, 0, 0}));
+    }
+}
+
+TEST_F(HrlWriter, TheMappingDecidesWhereColoursStand)
+{
+    const struct {
+        KZemLayerElement::EMappingMode mapping;
+        int index;
+        const char* text;
+    } cases[] = {
+        {KZemLayerElement::eAllSame, 0, "VERTEX|  8|a| 62|   1| 10|0.0|"},
+        {KZemLayerElement::eAllSame, 0, "LAYER|  2|a| 70|   0| 62|   1|"},
+        {KZemLayerElement::eAllSame, 7, "VERTEX|  8|a| 62|   3| 10|0.0|"},
+        {KZemLayerElement::eByPolygon, 7, "VERTEX|  8|a| 10|0.0|"},
+        {KZemLayerElement::eByControlPoint, 0, "VERTEX|  8|a| 62|   1| 10|1.000000|"},
+        {KZemLayerElement::eByControlPoint, 0, "VERTEX|  8|a| 62|   3| 10|0.0|"},
+    };
+    KZemNode* node = AddMesh("a", quad);
+    AddMaterial(node, {1, 0, 0});
+    AddMaterial(node, {0, 1, 0});
+    for (const auto& c : cases) {
+        node->GetMesh()->InitMaterialIndices(c.mapping);
+        auto& indices = node->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray();
+        indices.SetCount(1);
+        indices.SetAt(0, c.index);
+        EXPECT_THAT(Export(), HasSubstr(c.text));
+    }
+}
+
+TEST_F(HrlWriter, EveryColourComesBackThroughExporterAndImporter)
+{
+    std::string entities;
+    for (int color = 1; color <= 255; ++color)
+        entities += Square("8|a|62|" + std::to_string(color) + "|", color);
+    ASSERT_TRUE(Read(Drawing(entities)));
+    const std::vector<Point> colors = Colors(Child(0));
+    ASSERT_NE(Export(), "");
+
+    scene = KZemScene::Create(manager, "");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("hrl"));
+    ASSERT_TRUE(importer->Initialize((folder / "out.hrl").c_str()) && importer->Import(scene));
+    EXPECT_EQ(Colors(Child(0)), colors);
+}
+
+TEST_F(HrlWriter, AFullDiskFailsAndLeavesTheOldFile)
+{
+    AddMesh("a", quad);
+    folder.Write("out.hrl", "old");
+    KZemWriterHrl writer(*manager, 0);
+    bool isAnyWritten = false;
+    ASSERT_TRUE(writer.FileCreate((folder / "direct.hrl").c_str()));
+    {
+        const DiskLimit limit(100);
+        isAnyWritten = !Export().empty() || writer.Write(scene, nullptr) || writer.FileClose();
+    }
+    EXPECT_FALSE(isAnyWritten);
+    EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eOutOfDiskSpace);
+    EXPECT_EQ(folder.Read("out.hrl"), "old");
+}
+
+TEST_F(HrlWriter, RefusesWhatItCannotWorkWith)
+{
+    KZemWriterHrl writer(*manager, 0);
+    EXPECT_FALSE(writer.FileCreate((folder / "no/folder.hrl").c_str()));
+    const std::pair<KZemDocument*, KZemWriter::EError> cases[] = {
+        {nullptr, KZemWriter::eInvalidDocumentHandle},
+        {KZemDocument::Create(manager, ""), KZemWriter::eDocumentNotSupported},
+        {scene, KZemWriter::eFileNotOpened},
+    };
+    for (const auto& [document, id] : cases) {
+        EXPECT_FALSE(writer.Write(document, nullptr));
+        EXPECT_EQ(writer.GetLastErrorID(), id);
+    }
+}
+
+}  // namespace

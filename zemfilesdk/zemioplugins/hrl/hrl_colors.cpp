@@ -1,0 +1,102 @@
+#include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
+
+#include <algorithm>
+#include <array>
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+// Indices come in three runs: named colours, then 24 hues in 5 shades, each full and pale, then greys.
+constexpr int kFirstHue = 10;
+constexpr int kFirstGrey = 250;
+constexpr int kIndicesPerHue = 10;
+constexpr int kHuesPerBand = 8;
+constexpr int kFullLevel = 4;
+
+constexpr std::array<double, 3> kNamedColors[kFirstHue - 1] = {
+    {1, 0, 0},
+    {1, 1, 0},
+    {0, 1, 0},
+    {0, 1, 1},
+    {0, 0, 1},
+    {1, 0, 1},
+    {1, 1, 1},
+    {0.502, 0.502, 0.502},
+    {0.753, 0.753, 0.753},
+};
+
+constexpr double kShades[] = {1.0, 0.65, 0.5, 0.3, 0.15};
+/// A shade serves the colours whose highest channel lies above its limit; the last one serves the rest.
+constexpr double kShadeLimits[] = {0.85, 0.6, 0.4, 0.2};
+constexpr double kGreyLimits[] = {0.4, 0.53, 0.66, 0.8, 0.93};
+
+// The share that the lowest channel has of the highest, above which a colour is grey, or pale.
+constexpr double kGreyShare = 0.8;
+constexpr double kPaleShare = 0.2;
+
+// clang-format off
+/// By the highest and the middle channel, from where the two are alike to where the highest stands alone.
+constexpr int kHues[3][3][5] = {
+    {{},                        { 50,  40,  30,  20,  10}, {210, 220, 230, 240,  10}},
+    {{ 50,  60,  70,  80,  90}, {},                        {130, 120, 110, 100,  90}},
+    {{210, 200, 190, 180, 170}, {130, 140, 150, 160, 170}, {}},
+};
+// clang-format on
+constexpr double kHueLimits[] = {7.0 / 8, 5.0 / 8, 3.0 / 8, 1.0 / 8};
+
+template <size_t N, class Test>
+int FindFirst(const double (&limits)[N], Test test)
+{
+    return int(std::find_if(limits, limits + N, test) - limits);
+}
+
+}  // namespace
+
+void TranslateColor(int index, zemVectorTemplate3<double>& color)
+{
+    if (!KIsHrlColor(index)) return;
+    const int variant = index % kIndicesPerHue;
+    if (index < kFirstHue) {
+        for (int i = 0; i < 3; ++i) color[i] = kNamedColors[index - 1][i];
+    } else if (index >= kFirstGrey) {
+        for (int i = 0; i < 3; ++i) color[i] = variant * 0.134 + 0.33;
+    } else {
+        const int hue = (index - kFirstHue) / kIndicesPerHue;
+        const int band = hue / kHuesPerBand;
+        const int step = hue % kHuesPerBand;
+        int levels[3] = {};
+        levels[band] = std::min(kHuesPerBand - step, kFullLevel);
+        levels[(band + 1) % 3] = std::min(step, kFullLevel);
+        for (int i = 0; i < 3; ++i) {
+            const double white = index % 2 ? (kFullLevel - levels[i]) * 0.125 : 0;
+            color[i] = (levels[i] * 0.25 + white) * kShades[variant / 2];
+        }
+    }
+}
+
+int GetACIFromColor(const zemVectorTemplate3<double>& color)
+{
+    const std::array<double, 3> rgb = {color[0], color[1], color[2]};
+    for (int index = 1; index < kFirstHue; ++index) {
+        if (rgb == kNamedColors[index - 1]) return index;
+    }
+    if (rgb == std::array<double, 3>{}) return kFirstGrey;
+
+    const int highest = int(std::max_element(rgb.begin(), rgb.end()) - rgb.begin());
+    int middle = highest == 0 ? 1 : 0;
+    int lowest = highest == 2 ? 1 : 2;
+    if (rgb[middle] < rgb[lowest]) std::swap(middle, lowest);
+    const double low = rgb[lowest] / rgb[highest];
+    const double mid = rgb[middle] / rgb[highest];
+
+    if (low > kGreyShare) {
+        const double mean = (rgb[0] + rgb[1] + rgb[2]) / 3;
+        return kFirstGrey + FindFirst(kGreyLimits, [&](double limit) { return mean < limit; });
+    }
+    const int column = FindFirst(kHueLimits, [&](double limit) { return mid > low + (1 - low) * limit; });
+    const int shade = FindFirst(kShadeLimits, [&](double limit) { return rgb[highest] > limit; });
+    return kHues[highest][middle][column] + 2 * shade + (low > kPaleShare ? 1 : 0);
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdio>
+
+#include "zemfilesdk/export.h"
+#include "zemfilesdk/io/writer.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemMesh;
+class KZemVector4;
+class KZemXMatrix;
+
+/// Writes each mesh, NURBS and patch of a scene as a polyface mesh in world coordinates, on a layer of its
+/// own. Hosts usually reach it through `KZemExporter`; its options stand under "Export|AdvOptGrp|Hrl".
+class ZEMSDK_API KZemWriterHrl : public KZemWriter {
+public:
+    KZemWriterHrl(KZemSdkManager& manager, int pluginID);
+    /// Closes an open file.
+    ~KZemWriterHrl() override;
+
+    using KZemWriter::FileCreate;
+
+    /// Makes no folders.
+    bool FileCreate(char* fileName) override;
+    bool FileClose() override;
+    bool IsFileOpen() override;
+
+    /// Null: the options are in the IO settings.
+    KZemStreamOptions* GetWriteOptions() override;
+    /// Changes nothing in the scene but its names. The message tells of geometry that was left out.
+    bool Write(KZemDocument* document, KZemStreamOptions* options) override;
+    /// Encodes the names, which stay so.
+    bool PreprocessScene(KZemScene& scene) override;
+    /// There is nothing to set back: always false.
+    bool PostprocessScene(KZemScene& scene) override;
+
+private:
+    class KPairs;
+
+    void WriteLayerTable(KPairs& out, KZemNode& root);
+    void WritePolyfaceMesh(KPairs& out, KZemNode& node);
+
+    // As in `deformation`.
+
+    void ComputeLinkDeformation(KZemXMatrix& globalPosition, KZemMesh* mesh, KZemVector4* vertices);
+    void ComputeShapeDeformation(KZemNode* node, KZemMesh* mesh, KZemVector4* vertices);
+    KZemXMatrix GetGlobalPosition(KZemNode* node);
+    KZemXMatrix GetLocalPosition(KZemNode* node);
+    void MatrixAdd(KZemXMatrix& destination, KZemXMatrix& source);
+    void MatrixAddToDiagonal(KZemXMatrix& matrix, double value);
+    void MatrixScale(KZemXMatrix& matrix, double value);
+
+    FILE* mFile = nullptr;
+    bool mTriangulate = true;
+    bool mDeformation = true;
+};
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <memory>
+
+#include "zemfilesdk/export.h"
+#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/math/affine_matrix.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemMesh;
+class KZemSurfaceMaterial;
+class KZemTexture;
+struct KZemWriterObjPrivate;
+
+/// Writes the meshes, NURBS and patches of a scene as the groups of an OBJ file, in world space, with a
+/// material library and copies of the diffuse textures beside it.
+///
+/// Afterwards the scene is what it was before, but for its names, which stay encoded. What the format has no
+/// place for is told in the message text.
+class ZEMSDK_API KZemWriterObj : public KZemWriter {
+public:
+    KZemWriterObj(KZemSdkManager& manager, int pluginID);
+    ~KZemWriterObj() override;
+
+    /// Makes the folders that are missing.
+    bool FileCreate(char* name) override;
+    using KZemWriter::FileCreate;
+    bool FileClose() override;
+    bool IsFileOpen() override;
+
+    /// Null: the options are those of the IO settings.
+    KZemStreamOptions* GetWriteOptions() override;
+    /// False also when the file or its library could not be stored; an old library then stays as it was.
+    bool Write(KZemDocument* document, KZemStreamOptions* options) override;
+    /// Encodes the names, and moves the textures into the layers until a `Write` ends.
+    bool PreprocessScene(KZemScene& scene) override;
+    /// Does nothing, and answers false.
+    bool PostprocessScene(KZemScene& scene) override;
+
+    // The steps of `Write`: nodes.
+
+    /// `CheckMaterials` for the node and all below it; false for null.
+    bool InitNodes(KZemNode* node);
+    /// Whether the attribute is a mesh, a NURBS or a patch.
+    bool IsGeometryNode(KZemNode* node);
+    /// Notes that the file needs a library when the node has a material or a diffuse texture. Always true.
+    bool CheckMaterials(KZemNode* node);
+    /// Makes the copy of the node's geometry from which its group is written; false when there is no mesh.
+    bool TriangulateGeometry(KZemNode* node);
+    void WriteNode(KZemNode* node, bool recursive);
+
+    // The steps of `Write`: the library, which is gathered in memory until the file is complete.
+
+    /// Begins the library; false without an open file.
+    bool InitMtlLib();
+    /// One block; false when no library is begun.
+    bool WriteMaterial(const char* name, KZemSurfaceMaterial* material, KZemTexture* texture);
+    /// The number of the block for exactly that pair, or -1.
+    int FindObjMaterial(KZemSurfaceMaterial* material, KZemTexture* texture);
+    /// Forgets the library and its blocks. Always true.
+    bool DestroyObjMaterials();
+    /// Puts a copy beside the file, unless there is one. A failure is told in the message text.
+    bool CopyTextureFile(const char* path);
+
+    // Baking: see `zemioplugins/deformation.h`.
+
+    void ComputeShapeDeformation(KZemNode* node, KZemMesh* mesh, KZemVector4* vertices);
+    void ComputeLinkDeformation(KZemXMatrix& globalPosition, KZemMesh* mesh, KZemVector4* vertices);
+    KZemXMatrix GetGlobalPosition(KZemNode* node);
+    KZemXMatrix GetLocalPosition(KZemNode* node);
+    void MatrixAdd(KZemXMatrix& destination, KZemXMatrix& source);
+    void MatrixAddToDiagonal(KZemXMatrix& matrix, double value);
+    void MatrixScale(KZemXMatrix& matrix, double value);
+
+private:
+    bool WriteScene(KZemScene& scene);
+    void WriteGroup(KZemNode& node);
+    /// Switches to the block of the pair, which is made when it is the first use.
+    void UseMaterial(KZemSurfaceMaterial* material, KZemTexture* texture);
+    bool StoreLibrary();
+
+    std::unique_ptr<KZemWriterObjPrivate> mPrivate;
+};
+
+}  // namespace zemsdk_vq_infra

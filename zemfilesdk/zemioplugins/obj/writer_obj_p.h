@@ -1,0 +1,111 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/io/renaming_strategy.h"
+#include "zemfilesdk/shading/materials/material_converter.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
+
+namespace zemsdk_vq_infra {
+
+/// The lines of an OBJ file or of its library.
+struct KZemObjText {
+    /// A line break in the name would begin a line that says whatever the name likes.
+    void AddName(const char* keyword, const char* name)
+    {
+        (mBytes += keyword) += ' ';
+        for (; *name; ++name) mBytes += *name == '\n' || *name == '\r' ? '_' : *name;
+        mBytes += '\n';
+    }
+
+    void AddNumbers(const char* keyword, std::initializer_list<double> numbers)
+    {
+        mBytes += keyword;
+        for (const double number : numbers) (mBytes += ' ') += FormatFixed(number);
+        mBytes += '\n';
+    }
+
+    std::string mBytes;
+};
+
+/// The names that texture files have beside the OBJ file: different files get different ones.
+class KZemObjTextureNames {
+public:
+    /// The file's own name while that is free, else with a number in its stem. The same on every call.
+    const std::string& Get(const char* path);
+
+private:
+    std::unordered_map<std::string, std::string> mByPath;
+    /// For each name that is given away, the last number that was tried with it.
+    std::unordered_map<std::string, int> mTaken;
+};
+
+struct KZemObjLibrary {
+    using KPair = std::pair<const KZemSurfaceMaterial*, const KZemTexture*>;
+    struct KPairHash {
+        size_t operator()(const KPair& pair) const
+        {
+            const std::hash<const void*> hash;
+            return hash(pair.first) * 31 + hash(pair.second);
+        }
+    };
+
+    /// `wanted`, or that with the first number that makes it a name which nothing has had.
+    std::string TakeName(const std::string& wanted);
+
+    /// Without the folder; empty until the library is begun.
+    std::string mName;
+    KZemObjText mText;
+    /// The block of each pair, and the name of each block.
+    std::unordered_map<KPair, int, KPairHash> mBlocks;
+    std::vector<std::string> mBlockNames;
+    KNumberRenamingStrategy mUniquifier;
+    std::unordered_set<std::string> mTakenNames;
+    KZemObjTextureNames mTextureNames;
+};
+
+struct KZemWriterObjPrivate {
+    explicit KZemWriterObjPrivate(KZemSdkManager& manager) : mConverter(manager) {}
+
+    /// The path of a file in the OBJ file's folder.
+    std::string GetPathBeside(const std::string& name) const
+    {
+        return mFileName.substr(0, mFileName.find_last_of("/\\") + 1) + name;
+    }
+
+    /// Hands the text to the file once there is enough of it. Failures stay in the stream's error flag.
+    void Spill(size_t enough = 1 << 16);
+
+    FILE* mFile = nullptr;
+    std::string mFileName;
+    KZemObjText mText;
+
+    bool mTriangulate = false;
+    bool mDeformation = true;
+    bool mUsesMaterials = false;
+
+    // Faces count these lines over the whole file.
+    int64_t mNextVertex = 1;
+    int64_t mNextUV = 1;
+    int64_t mNextNormal = 1;
+
+    KZemMaterialConverter mConverter;
+    /// By material, the diffuse textures of the nodes that share a mesh and wear others than it has.
+    std::unordered_map<const KZemNode*, std::vector<KZemTexture*>> mOwnTextures;
+    /// Of the node at hand.
+    std::optional<KZemExportMesh> mMesh;
+    /// Lives during `Write`.
+    KZemSurfaceMaterial* mDefaultMaterial = nullptr;
+    std::unique_ptr<KZemObjLibrary> mLibrary = std::make_unique<KZemObjLibrary>();
+};
+
+}  // namespace zemsdk_vq_infra
