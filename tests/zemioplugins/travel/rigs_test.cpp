@@ -201,7 +201,7 @@ TEST_F(Rigs, ASourceKeepsItsWeightAndOffsetsWhateverItIsCalled)
         KZemProperty weight = tie->FindProperty(KString(c.mAdded) + ".Weight");
         auto* curve = weight.GetCurve<KZemAnimCurveKFCurve>(layer, true);
         ASSERT_TRUE(curve);
-        curve->KeySetValue(curve->KeyAdd(KTime(0)), 70);
+        curve->KeySetValue(curve->KeyAdd(KTime(0), KZemAnimCurveKFCurveKey()), 70);
         source->SetName(c.mSaved);
         ASSERT_EQ(maker.Save(name, eBinary), "");
 
