@@ -154,7 +154,9 @@ protected:
         }
 
         if (studio.Save(folder / "saved.zem", Any(2) ? eBinary : eText).empty()) {
-            EXPECT_EQ(Studio().Load(folder / "saved.zem"), "");
+            // A surface that failed a check is saved as it is, and is reported again.
+            const std::string error = Studio().Load(folder / "saved.zem");
+            EXPECT_TRUE(error.empty() || error.find(" data).") != error.npos) << error;
         }
         if (Any(2)) scene.Clear();
         if (HasFailure()) std::abort();

@@ -261,6 +261,20 @@ def make_scene():
     connect(add('Video', 'stripes', 'Clip', [P('Path', 'XRefUri', '', '/maps/stripes.tif')],
                 [R('Filename', '/maps/stripes.tif'), R('RelativeFilename', 'stripes.tif')]), texture)
 
+    grid = [v for i in range(6) for v in (float(i % 2), float(i // 2), 0., 1. + i / 4)]
+    sail = add('Geometry', 'sail', 'NurbsSurface', body=[
+        R('NurbsSurfaceOrder', 2, 3), R('Dimensions', 2, 3), R('Step', 4, 2), R('Form', 'Open', 'Closed'),
+        R('Points', grid), R('KnotVectorU', [0., 0., 1., 1.]), R('KnotVectorV', [i / 2 for i in range(7)]),
+        R('Shape', 'billow', block=[R('Indexes', [1, 4]), R('Vertices', [0., 0., 0.5, 1., 0., -2.])])])
+    node('sail', 0, sail)
+    seam = add('Geometry', 'seam', 'NurbsCurve', body=[
+        R('Order', 2), R('Dimension', 3), R('Form', 'Open'), R('Points', grid[:8]), R('KnotVector', [0., 0., 2., 2.])])
+    node('seam', 0, seam)
+    stitches = add('GeometryWeightedMap', 'stitches', '', body=[
+        R('SourceCount', 6), R('DestinationCount', 2), R('IndexMapping', 5, 2, 1, 0.25, 0, 0.75),
+        R('IndexMapping', 0, 1, 0, 1.)])
+    connect(sail, connect(stitches, seam))
+
     node('sun', 0, add('NodeAttribute', 'sun', 'Light'), P('Lcl Scaling', 'Lcl Scaling', 'A', 1., 1., 1.))
     node('spot', 0, add('NodeAttribute', 'spot', 'Light', [P('LightType', 'enum', '', 2),
                                                            P('Intensity', 'Number', 'A', 100.)]))
@@ -350,6 +364,8 @@ CLASSES = {
     'Thumbnail': 'Thumbnail',
     'IKEffector': 'Marker', 'Root': 'Skeleton', 'Limb': 'Skeleton', 'LimbNode': 'Skeleton',
 }
+SURFACES = ['Nurb', 'NurbsSurface', 'NurbsCurve', 'Patch', 'TrimNurbsSurface', 'Boundary', 'Subdiv']
+CLASSES.update({word: word for word in SURFACES + ['GeometryWeightedMap']})
 CLASSES.update({word: word for word in ['Character', 'ControlSetPlug', 'GenericNode', 'Cache', 'VertexCacheDeformer',
                                         'Implementation', 'BindingTable', 'BindingOperator', 'LayeredTexture']},
                **{'Parent-Child': 'ConstraintParent', 'Position From Positions': 'ConstraintPosition'})
@@ -384,6 +400,37 @@ def say_mesh(name, mesh):
                 say(name, 'layer', layer.values[0], kind, values=[
                     *e.get('Name'), MAPPINGS.index(*e.get('MappingInformationType')),
                     *e.get(ELEMENTS[kind][0]), ';', *e.get(ELEMENTS[kind][1])])
+
+
+def say_geometry(name, record):
+    kind, forms = record.values[2], ['Periodic', 'Closed', 'Open']
+    points = record.get('Vertices') + record.get('Points')
+    width = 3 if kind in ('Mesh', 'Patch') else 4
+    for shape in record.all('Shape'):
+        moves = {point: shape.get('Vertices')[3 * i:3 * i + 3] for i, point in enumerate(shape.get('Indexes'))}
+        say(name, 'shape', shape.values[0], values=[points[width * i + axis] + moves.get(i, [0, 0, 0])[axis]
+                                                    for i in range(len(points) // width) for axis in range(3)])
+    if record.all('Points'):
+        say(name, 'points', values=points)
+    if kind in ('Nurb', 'NurbsSurface'):
+        say(name, 'grid', values=[*record.get('Dimensions'), *record.get('Step'), *record.get(kind + 'Order'),
+                                  *map(forms.index, record.get('Form'))])
+        say(name, 'knots', values=record.get('KnotVectorU') + record.get('KnotVectorV'))
+    elif kind == 'NurbsCurve':
+        say(name, 'grid', values=[*record.get('Order'), *record.get('Dimension'), 2 - forms.index(*record.get('Form'))])
+        say(name, 'knots', values=record.get('KnotVector'))
+    elif kind == 'Patch':
+        types = ['Bezier', 'BezierQuadric', 'Cardinal', 'BSpline', 'Linear']
+        say(name, 'grid', values=[*record.get('Dimensions'), *map(types.index, record.get('PatchType'))])
+        say(name, 'ends', values=record.get('Closed') + record.get('UCapped') + record.get('VCapped'))
+    elif kind == 'Subdiv':
+        say(name, 'levels', values=record.get('LevelCount') + record.get('CurrentLevel') + record.get('Smoothness'))
+
+
+def say_weighted_map(name, record):
+    rows = [row.values for row in record.all('IndexMapping')]
+    say(name, 'relations', values=record.get('SourceCount') + record.get('DestinationCount') + [
+        v for source, count, *pairs in sorted(rows) for k in range(count) for v in [source, *pairs[2 * k:2 * k + 2]]])
 
 
 def say_cluster(name, cluster):
@@ -437,6 +484,9 @@ def facts(file_name):
                 say(name, 'property', path, values=p.values[3:])
 
     say_properties('settings', file.one('Objects').one('GlobalSettings'))
+    for shadows in file.one('Version5').all('ShadowPlanes'):
+        say('shadow planes', values=[v for plane in shadows.all('Plane') for v in plane.values])
+        say('shadows', values=shadows.get('UseShadow') + shadows.get('ShadowIntensity'))
     say('objects', values=sorted(names[own] for own in objects if not is_curves(own)))
     for (own, *path), found in sources.items():
         if own in names and not is_curves(own):
@@ -448,6 +498,10 @@ def facts(file_name):
         name, kind = names[own], class_of(record)
         if not is_curves(own):
             say_properties(name, templates.get(kind, R('')), record)
+        if record.name == 'Geometry':
+            say_geometry(name, record)
+        elif record.name == 'GeometryWeightedMap':
+            say_weighted_map(name, record)
         if kind == 'KZemNode':
             say(name, 'look', values=[' WFYTU'.index(*record.get('Shading', ' ')), int(not record.get('Hidden')),
                                       ['CullingOff', 'CullingOnCCW', 'CullingOnCW'].index(*record.get('Culling', 'CullingOff'))])

@@ -62,6 +62,7 @@ public:
         std::sort(mFacts["objects"].begin(), mFacts["objects"].end());
         AddProperties("settings", scene.GetGlobalSettings());
         Fact("ambient") << scene.GetGlobalLightSettings().GetAmbientColor();
+        AddShadows(scene.GetGlobalLightSettings());
         Fact("camera") << scene.GetGlobalCameraSettings().GetDefaultCamera();
         KZemGlobalTimeSettings& time = scene.GetGlobalTimeSettings();
         for (int i = 0; i < time.GetTimeMarkerCount(); ++i) {
@@ -89,6 +90,8 @@ private:
             KZemObject* object = document.GetSrcObject(i);
             if (!mSeen.insert(object).second || IsCurves(object)) continue;
             if (object->Is(KZemGlobalSettings::ClassId) || object->Is(KZemDocumentInfo::ClassId)) continue;
+            // Their geometries tell of them.
+            if (object->Is(KZemShape::ClassId)) continue;
             const std::string name = Name(object);
             if (object != mScene.GetRootNode()) Fact("objects") << name;
             // Pivots and limits live beside their properties until a save.
@@ -102,6 +105,8 @@ private:
             if (object->GetReferenceTo()) Fact(name + " original") << Name(object->GetReferenceTo());
             if (auto* node = KZemCheckedCast<KZemNode>(object)) AddNode(name, *node);
             if (auto* mesh = KZemCheckedCast<KZemMesh>(object)) AddMesh(name, *mesh);
+            if (auto* geometry = KZemCheckedCast<KZemGeometry>(object)) AddSurface(name, *geometry);
+            if (auto* map = KZemCheckedCast<KZemGeometryWeightedMap>(object)) AddWeightedMap(name, *map);
             if (auto* cluster = KZemCheckedCast<KZemCluster>(object)) AddCluster(name, *cluster);
             if (auto* texture = KZemCheckedCast<KZemTexture>(object)) AddTexture(name, *texture);
             if (auto* constraint = KZemCheckedCast<KZemConstraint>(object)) AddConstraint(name, *constraint);
@@ -299,6 +304,88 @@ private:
                 }
             }
         }
+    }
+
+    template <class T>
+    void AddNumbers(const std::string& key, const T* numbers, int count)
+    {
+        for (int i = 0; i < count; ++i) Fact(key) << numbers[i];
+    }
+
+    void AddWeightedPoints(const std::string& name, const KZemGeometry& geometry)
+    {
+        for (int i = 0; i < geometry.GetControlPointsCount(); ++i)
+            Fact(name + " points") << geometry.GetControlPoints()[i] << geometry.GetControlPoints()[i].w;
+    }
+
+    template <class Surface>
+    void AddNurbs(const std::string& name, const Surface& s)
+    {
+        Fact(name + " grid") << s.GetUCount() << s.GetVCount() << s.GetUStep() << s.GetVStep()
+                             << s.GetUOrder() << s.GetVOrder() << s.GetNurbUType() << s.GetNurbVType();
+        AddWeightedPoints(name, s);
+        AddNumbers(name + " knots", s.GetUKnotVector(), s.GetUKnotCount());
+        AddNumbers(name + " knots", s.GetVKnotVector(), s.GetVKnotCount());
+    }
+
+    void AddSurface(const std::string& name, KZemGeometry& geometry)
+    {
+        for (int i = 0; i < geometry.GetShapeCount(); ++i) {
+            const KZemShape& shape = *geometry.GetShape(i);
+            AddNumbers(name + " shape " + geometry.GetShapeName(i), shape.GetControlPoints(),
+                       shape.GetControlPointsCount());
+        }
+        if (const auto* nurb = KZemCheckedCast<KZemNurb>(&geometry)) {
+            AddNurbs(name, *nurb);
+            AddNumbers(name + " multiplicities", nurb->GetUMultiplicityVector(), nurb->GetUCount());
+            AddNumbers(name + " multiplicities", nurb->GetVMultiplicityVector(), nurb->GetVCount());
+        } else if (const auto* surface = KZemCheckedCast<KZemNurbsSurface>(&geometry)) {
+            AddNurbs(name, *surface);
+            Fact(name + " flip") << surface->GetFlipNormals();
+        } else if (const auto* curve = KZemCheckedCast<KZemNurbsCurve>(&geometry)) {
+            Fact(name + " grid") << curve->GetOrder() << curve->GetDimension() << curve->GetType();
+            AddWeightedPoints(name, *curve);
+            AddNumbers(name + " knots", curve->GetKnotVector(), curve->GetKnotCount());
+        } else if (const auto* p = KZemCheckedCast<KZemPatch>(&geometry)) {
+            Fact(name + " grid") << p->GetUCount() << p->GetVCount() << p->GetPatchUType()
+                                 << p->GetPatchVType();
+            Fact(name + " ends") << p->GetUClosed() << p->GetVClosed() << p->GetUCappedBottom()
+                                 << p->GetUCappedTop() << p->GetVCappedBottom() << p->GetVCappedTop();
+            AddNumbers(name + " points", p->GetControlPoints(), p->GetControlPointsCount());
+        } else if (const auto* trimmed = KZemCheckedCast<KZemTrimNurbsSurface>(&geometry)) {
+            Fact(name + " flip") << trimmed->GetFlipNormals();
+            for (int i = 0; i < trimmed->GetTrimRegionCount(); ++i)
+                Fact(name + " regions") << Name(trimmed->GetBoundary(0, i)) << trimmed->GetBoundaryCount(i);
+        } else if (const auto* subdiv = KZemCheckedCast<KZemSubdiv>(&geometry)) {
+            Fact(name + " levels") << subdiv->GetLevelCount() << subdiv->GetCurrentLevel()
+                                   << subdiv->GetDisplaySmoothness();
+            Fact(name + " meshes") << Name(subdiv->GetBaseMesh()) << Name(subdiv->GetFinestMesh());
+        }
+    }
+
+    void AddWeightedMap(const std::string& name, const KZemGeometryWeightedMap& map)
+    {
+        constexpr auto kSource = KZemWeightedMapping::eSource;
+        const KZemWeightedMapping* values = map.GetValues();
+        if (!values) return;
+        Values relations = Fact(name + " relations")
+                           << values->GetElementCount(kSource)
+                           << values->GetElementCount(KZemWeightedMapping::eDestination);
+        for (int i = 0; i < values->GetElementCount(kSource); ++i) {
+            for (int k = 0; k < values->GetRelationCount(kSource, i); ++k) {
+                const auto& relation = values->GetRelation(kSource, i, k);
+                relations << i << relation.mIndex << relation.mWeight;
+            }
+        }
+    }
+
+    void AddShadows(const KZemGlobalLightSettings& light)
+    {
+        for (int i = 0; i < light.GetShadowPlaneCount(); ++i) {
+            const auto& plane = *light.GetShadowPlane(i);
+            Fact("shadow planes") << plane.mOrigin << plane.mNormal << plane.mEnable;
+        }
+        Fact("shadows") << light.GetShadowEnable() << light.GetShadowIntensity();
     }
 
     void AddCluster(const std::string& name, KZemCluster& cluster)

@@ -282,6 +282,7 @@ void Studio::Furnish()
     twin->SetDefaultR({5, 15, 25});
     AddUserProperties(hero);
     AddSkin(scene, hero);
+    AddSurfaces();
     AddRig(scene, hero);
     AddShader(scene, red);
 

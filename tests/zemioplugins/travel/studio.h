@@ -16,6 +16,8 @@ class Studio {
 public:
     /// Fills the scene with something of every kind that a file holds.
     void Furnish();
+    /// A part of that.
+    void AddSurfaces();
     /// Adds to a furnished scene: clones, objects of nested and other documents, the viewer's cameras.
     void AddBorrowedObjects();
 

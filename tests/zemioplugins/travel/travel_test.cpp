@@ -63,6 +63,8 @@ TEST_F(Travel, EveryFormKeepsTheSceneThroughAnyNumberOfSaves)
     studio.Furnish();
     Facts built = GatherFacts(*studio.mScene);
     EXPECT_THAT(built["KZemNode twin wears"], ElementsAre("KZemSurfacePhong red", "KZemSurfaceLambert blue"));
+    EXPECT_THAT(built["KZemTrimNurbsSurface rag regions"],
+                ElementsAre("KZemBoundary hem", "2", "KZemBoundary scrap", "1"));
     EXPECT_FALSE(built["KZemSurfaceLambert grey DiffuseColor in KZemAnimLayer base Y samples"].empty());
 
     // A save gives textures their videos, and connects those of a mesh to its nodes.
@@ -209,9 +211,9 @@ TEST_F(Travel, AnotherProgramFindsOurSceneByName)
         const Facts ours = GatherFacts(*studio.mScene);
         const Facts theirs = AskOtherProgram();
         EXPECT_EQ(FindMissing(theirs, ours), "") << form;
-        for (const char* key :
-             {"KZemMesh cape layer 1 UV", "KZemCluster bone 2 transform", "KZemLight spot property LightType",
-              "KZemNode hero Lcl Translation in KZemAnimLayer limp X keys"}) {
+        for (const char* key : {"KZemMesh cape layer 1 UV", "KZemNurb urn shape dent", "shadow planes",
+                                "KZemCluster bone 2 transform", "KZemLight spot property LightType",
+                                "KZemNode hero Lcl Translation in KZemAnimLayer limp X keys"}) {
             EXPECT_EQ(theirs.count(key), 1u) << key;
         }
     }

@@ -20,6 +20,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -846,7 +847,9 @@ void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
         if (isMesh || kKinds[i].IsShading()) indices[i] = WriteElements(out, kKinds[i], geometry);
     }
     WriteLayerRecords(file, geometry, indices);
-    // WAITS FOR `WriteShape`: the "Shape" records of every geometry but a trimmed surface.
+    // The shapes of a trimmed surface are those of its NURBS surface.
+    if (geometry.GetAttributeType() != KZemNodeAttribute::eTrimNurbsSurface)
+        WriteShapes(file, geometry, form);
 }
 
 void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm&)

@@ -11,8 +11,8 @@ class KZemGeometry;
 
 namespace native {
 
-/// "GeometryVersion", the records of the elements, and the "Layer" records. Polygons without corners are not
-/// written, and neither are their entries in elements that are mapped by polygon.
+/// "GeometryVersion", the records of the elements, the "Layer" and the "Shape" records. Polygons without
+/// corners are not written, and neither are their entries in elements that are mapped by polygon.
 ZEMSDK_API void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form);
 
 /// The records of the elements, then the "Layer" records. Points and polygons are read before. An

@@ -20,6 +20,7 @@
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -163,9 +164,9 @@ void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteFor
         WriteCameraSwitcher(file, *switcher);
     } else if (auto* mesh = KZemCheckedCast<KZemMesh>(&attribute)) {
         WriteMesh(file, *mesh, form);
+    } else {
+        WriteSurface(file, attribute, form);
     }
-    // WAITS FOR `KZemNurb`, `KZemPatch`, `KZemNurbsCurve`, `KZemNurbsSurface`, `KZemTrimNurbsSurface` and
-    // `KZemBoundary`: their bodies.
 }
 
 // Reading attributes. Most of these records are of older files, which had no property block.
@@ -310,7 +311,8 @@ void WriteTypeFlags(KZem& file, const KZemNode& node)
     WriteFlagList(file, node.GetTypeFlags());
 }
 
-void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form)
+void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
+                       const std::function<void()>& write)
 {
     const bool wasAway = !attribute.ContentIsLoaded();
     if (wasAway && !attribute.ContentLoad()) {
@@ -318,8 +320,13 @@ void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWrite
                                      KString("Unable to load the content of ") + attribute.GetName());
         return;
     }
-    WriteLoadedContent(file, attribute, form);
+    write();
     if (wasAway) attribute.ContentUnload();
+}
+
+void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form)
+{
+    WithLoadedContent(attribute, form, [&] { WriteLoadedContent(file, attribute, form); });
 }
 
 KZemObject* ReadNodeAttribute(KZem& file, const char* subType, const char* name, KZemObject* reference,

@@ -2,6 +2,8 @@
 
 // The bodies of nodes and of their attributes.
 
+#include <functional>
+
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
 namespace zemsdk_vq_infra {
@@ -22,9 +24,13 @@ void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form);
 /// The record "TypeFlags" with those of the node.
 void WriteTypeFlags(KZem& file, const KZemNode& node);
 
+/// Loads content that isn't in memory for the time of `write`. Content that can't be loaded is an error of
+/// the writer, and nothing is written.
+void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
+                       const std::function<void()>& write);
+
 /// What follows the property block of an attribute, by its type; a geometry goes on to its own body
-/// (`WriteMesh`). Loads content that isn't in memory, and unloads only that; content that can't be loaded is
-/// an error of the writer.
+/// (`WriteMesh`). It stands within `WithLoadedContent`.
 void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form);
 
 /// Makes the attribute of a "NodeAttribute" record by its sub-type, applies the template and reads the body;

@@ -7,6 +7,7 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -47,6 +48,7 @@ void KeepOnlyInherited(KZemNode& clone)
 
 void KeepOnlyInherited(KZemGeometry& clone)
 {
+    DestroyCopiedCurves(clone);
     while (clone.GetDeformerCount() > 0) {
         KZemDeformer* copy = clone.RemoveDeformer(0);
         if (!copy) return;

@@ -33,8 +33,9 @@ kZemClassId Zem7ResolveClassId(const char* typeName, const char* subType, KZemSd
 
 /// A clone of the reference when that is of the class, or the reference itself when its content can't be
 /// loaded. Otherwise a new object: of the class named `classHint` when one is registered, else of the class.
-KZemObject* CreateOrCloneObject(const kZemClassId& classId, const char* name, KZemObject* reference,
-                                RecordReadForm& form, const char* classHint = "");
+ZEMSDK_API KZemObject* CreateOrCloneObject(const kZemClassId& classId, const char* name,
+                                           KZemObject* reference, RecordReadForm& form,
+                                           const char* classHint = "");
 
 template <class T>
 T* Zem7CreateOrCloneObject(const char* name, KZemObject* reference, RecordReadForm& form,

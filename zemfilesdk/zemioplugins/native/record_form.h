@@ -24,7 +24,7 @@ class KZemSdkManager;
 /// caller writes it before the body, and reads it before the body of a geometry, but after that of any other
 /// attribute.
 ///
-/// **Errors.** Bodies answer nothing. The file keeps its last error, and the reader or writer looks at it
+/// **Errors.** No body needs to be asked. The file keeps its last error, and the reader or writer looks at it
 /// after each section: a body never clears it. A missing or malformed record takes its default and is no
 /// error. A failure that the file doesn't see goes into `GetError`.
 class ZEMSDK_API RecordForm {
@@ -82,6 +82,11 @@ public:
     /// The object, among those read so far, that the next record of that name stands for; null when there is
     /// none.
     virtual KZemObject* ReadObjectKey(const char* name) = 0;
+
+    /// Whether "Closed" means periodic in a "Nurb" record of version 100 or below.
+    virtual bool ReadsOldClosedNurbAsPeriodic() const = 0;
+    /// Whether a "Nurb" record may hold more knots than its surface has.
+    virtual bool AcceptsSurplusNurbKnots() const = 0;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -11,9 +11,13 @@
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/attributes/subdiv.h"
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -50,6 +54,30 @@ void RemapCurve(KFCurve& curve, const std::vector<int>& numbers)
         const int number = numberOf(curve.KeyGetValue(key));
         if (number != kNoCamera) curve.KeySetValue(key, float(number));
     }
+}
+
+void AttachMeshes(KZemSubdiv& subdiv)
+{
+    KZemNode* node = subdiv.GetNode();
+    const int count = node ? node->GetNodeAttributeCount() : 0;
+    if (count > 1) subdiv.SetBaseMesh(KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(1)));
+    if (count > 2) subdiv.SetFinestMesh(KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(count - 1)));
+}
+
+/// The document and those within it, outer ones first.
+std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
+{
+    // Files may nest documents as deep as they like, and in a circle.
+    std::vector<KZemDocument*> documents = {&document};
+    std::unordered_set<const KZemDocument*> seen = {&document};
+    for (size_t next = 0; next < documents.size(); ++next) {
+        KZemDocument* outer = documents[next];
+        for (int i = 0, count = outer->GetSrcObjectCount(KZemDocument::ClassId); i < count; ++i) {
+            auto* inner = KZemCheckedCast<KZemDocument>(outer->GetSrcObject(KZemDocument::ClassId, i));
+            if (inner && seen.insert(inner).second) documents.push_back(inner);
+        }
+    }
+    return documents;
 }
 
 /// What is connected into a character becomes its input, and so stands before the input that the file names.
@@ -99,6 +127,14 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     }
 }
 
+void AssembleSurfaces(KZemDocument& document)
+{
+    for (const KZemDocument* holder : ListDocuments(document)) {
+        for (auto* surface : KZemListSources<KZemTrimNurbsSurface>(*holder)) surface->RebuildRegions();
+        for (auto* subdiv : KZemListSources<KZemSubdiv>(*holder)) AttachMeshes(*subdiv);
+    }
+}
+
 void FinishCharacters(const std::vector<KZemCharacter*>& characters)
 {
     for (KZemCharacter* character : characters) {
@@ -109,16 +145,7 @@ void FinishCharacters(const std::vector<KZemCharacter*>& characters)
 
 void StripDocumentNamePrefixes(KZemDocument& document)
 {
-    // Files may nest documents as deep as they like, and in a circle.
-    std::vector<KZemDocument*> documents = {&document};
-    std::unordered_set<const KZemDocument*> seen = {&document};
-    for (size_t next = 0; next < documents.size(); ++next) {
-        KZemDocument* outer = documents[next];
-        for (int i = 0, count = outer->GetSrcObjectCount(KZemDocument::ClassId); i < count; ++i) {
-            auto* inner = KZemCheckedCast<KZemDocument>(outer->GetSrcObject(KZemDocument::ClassId, i));
-            if (inner && seen.insert(inner).second) documents.push_back(inner);
-        }
-    }
+    const std::vector<KZemDocument*> documents = ListDocuments(document);
     // From the inside out: a document's objects carry the name that it had in the file.
     for (auto inner = documents.rbegin(); inner != documents.rend(); ++inner) {
         if ((*inner)->GetDocument()) StripOwnName(**inner);

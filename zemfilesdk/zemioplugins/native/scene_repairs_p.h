@@ -18,6 +18,10 @@ namespace native {
 /// order of its nodes.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
+/// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base
+/// mesh, and the last one after that as its finest.
+ZEMSDK_API void AssembleSurfaces(KZemDocument& document);
+
 /// A character may have met its plug before the plug had its nodes: fills the control sets anew.
 ZEMSDK_API void FinishCharacters(const std::vector<KZemCharacter*>& characters);
 

@@ -17,6 +17,7 @@ namespace {
 
 constexpr int kGlobalSettingsVersion = 1000;
 constexpr int kAmbientVersion = 101;
+constexpr int kShadowPlanesVersion = 108;
 constexpr size_t kRuleLength = 66;
 constexpr int64_t kOneSecond = 46186158000;
 /// Stands for a frame rate that the older record "TimeMode" gives.
@@ -63,7 +64,7 @@ void WriteLightSettings(KZem& file, const KZemGlobalLightSettings& settings)
         file.FieldWriteD("FogEnd", settings.GetFogEnd());
         WriteColor(file, "FogColor", settings.GetFogColor(), 1.0);
     }
-    // WAITS FOR `WriteShadowPlanes`: the shadow planes follow here.
+    WriteShadowPlanes(file, settings);
 }
 
 void ReadLightSettings(KZem& file, KZemGlobalLightSettings& settings)
@@ -86,7 +87,7 @@ void ReadLightSettings(KZem& file, KZemGlobalLightSettings& settings)
             settings.SetFogColor(color);
         }
     }
-    // WAITS FOR `ReadShadowPlanes`: the shadow planes follow here.
+    ReadShadowPlanes(file, settings);
 }
 
 // Time.
@@ -183,6 +184,45 @@ void WriteGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordWriteFo
 void ReadGlobalSettings(KZem&, KZemGlobalSettings& settings, RecordReadForm& form)
 {
     form.ReadProperties(settings);
+}
+
+void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings)
+{
+    const int count = settings.GetShadowPlaneCount();
+    if (count == 0) return;
+    const KWriteBlock block(file, "ShadowPlanes");
+    file.WriteComments("Shadow Planes Section ");
+    file.WriteComments("----------------------------------------------------");
+    file.FieldWriteI("Version", kShadowPlanesVersion);
+    file.FieldWriteI("Count", count);
+    for (int i = 0; i < count; ++i) {
+        const KZemGlobalLightSettings::KZemShadowPlane& plane = *settings.GetShadowPlane(i);
+        const KWriteRecord record(file, "Plane");
+        file.FieldWrite3D(&plane.mOrigin[0]);
+        file.FieldWrite3D(&plane.mNormal[0]);
+        file.FieldWriteI(plane.mEnable);
+    }
+    file.FieldWriteI("UseShadow", settings.GetShadowEnable());
+    file.FieldWriteD("ShadowIntensity", settings.GetShadowIntensity());
+}
+
+void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings)
+{
+    settings.RemoveAllShadowPlanes();
+    const KReadBlock block(file, "ShadowPlanes");
+    const int count = block ? file.FieldReadI("Count", 0) : 0;
+    if (count < 1) return;
+    for (int i = 0; i < count; ++i) {
+        const KReadRecord record(file, "Plane");
+        if (!record) break;
+        KZemGlobalLightSettings::KZemShadowPlane plane;
+        file.FieldRead3D(&plane.mOrigin[0]);
+        file.FieldRead3D(&plane.mNormal[0]);
+        plane.mEnable = file.FieldReadB();
+        settings.AddShadowPlane(plane);
+    }
+    settings.SetShadowEnable(file.FieldReadB("UseShadow", false));
+    settings.SetShadowIntensity(file.FieldReadD("ShadowIntensity", 0.0));
 }
 
 void WriteVersion5Settings(KZem& file, KZemScene& scene, RecordWriteForm&)

@@ -7,6 +7,7 @@
 namespace zemsdk_vq_infra {
 
 class KZem;
+class KZemGlobalLightSettings;
 class KZemGlobalSettings;
 class KZemScene;
 
@@ -14,6 +15,11 @@ namespace native {
 
 void WriteGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordWriteForm& form);
 void ReadGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordReadForm& form);
+
+/// The record "ShadowPlanes" of "Version5". Without a plane there is none, and so the switch and the
+/// intensity of shadows are not kept.
+void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings);
+void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings);
 
 /// The whole section "Version5" with its banner: light, time and camera settings. The caller looks at the
 /// option "Global_Settings".

@@ -13,6 +13,7 @@
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -37,6 +38,7 @@
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
+#include "zemfilesdk/zemioplugins/native/weighted_map_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
 namespace zemsdk_vq_infra {
@@ -166,7 +168,7 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const KObjectList& 
 {
     if (WritesAttributes()) {
         WriteObjectsOfClass<KZemNodeAttribute>(objects, [&](auto& object) { WriteNodeAttribute(object); });
-        // WAITS FOR `WriteGeometryWeightedMap`: the records of `KZemGeometryWeightedMap`, with the surfaces.
+        WriteGeometryWeightedMaps(objects);
     }
     if (scene.GetRootNode()) WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
     WriteProducerCameras(scene);
@@ -205,6 +207,11 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const KObjectList& objects)
 bool KZemWriterZem7Impl::WritesAttributes()
 {
     return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Model", true);
+}
+
+void KZemWriterZem7Impl::WriteGeometryWeightedMaps(const KObjectList& objects)
+{
+    WriteRecordsOfClass(*this, objects, "GeometryWeightedMap", native::WriteGeometryWeightedMap);
 }
 
 void KZemWriterZem7Impl::WriteProducerCameras(KZemScene& scene)

@@ -8,10 +8,16 @@
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/subdiv.h"
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/nurb.h"
+#include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
@@ -27,6 +33,7 @@
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
+#include "zemfilesdk/zemioplugins/native/weighted_map_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -122,7 +129,25 @@ KZemObject* ReadMesh(const KRecord& record)
     if (!mesh) return nullptr;
     record.mReader.ReadMesh(*mesh);
     record.mReader.ReadLinks(*mesh);
+    record.mReader.ReadShapes(*mesh);
     return mesh;
+}
+
+/// One that fails a check stays, with what could be read.
+template <class T, bool (KZemReaderZem7Impl::*ReadBody)(T&)>
+KZemObject* ReadChecked(const KRecord& record)
+{
+    T* geometry = KZemCheckedCast<T>(Create(record));
+    if (geometry) (record.mReader.*ReadBody)(*geometry);
+    return geometry;
+}
+
+template <class T, void (*ReadBody)(KZem&, T&, RecordReadForm&)>
+KZemObject* ReadAfterProperties(const KRecord& record)
+{
+    T* geometry = KZemCheckedCast<T>(ReadPlain(record));
+    if (geometry) ReadBody(*record.mReader.mFile, *geometry, record.mReader);
+    return geometry;
 }
 
 KZemObject* ReadMaterial(const KRecord& record)
@@ -191,8 +216,6 @@ KZemObject* ReadSettings(const KRecord& record)
 
 /// The first row that fits counts. A row without a reader, or whose class can't be built, goes the way of the
 /// unknown types, which keeps the properties.
-// WAITS FOR `KZemNurb`, `KZemNurbsSurface`, `KZemPatch`, `KZemNurbsCurve`, `KZemTrimNurbsSurface`,
-// `KZemBoundary`: the readers of their rows.
 // clang-format off
 const KObjectType kObjectTypes[] = {
     {"Model",              nullptr,               eAnyDocument, "KZemNode",                Read<KZemNode, native::ReadModel>},
@@ -202,13 +225,15 @@ const KObjectType kObjectTypes[] = {
     {"AnimationLayer",     nullptr,               eAnyDocument, "KZemAnimLayer",           ReadPlain},
     {"AnimationStack",     nullptr,               eAnyDocument, "KZemAnimStack",           Read<KZemAnimStack, native::ReadAnimStack>},
     {"Geometry",           "Mesh",                eAnyDocument, "KZemMesh",                ReadMesh},
-    {"Geometry",           "Nurb",                eAnyDocument, "KZemNurb",                nullptr},
-    {"Geometry",           "NurbsSurface",        eAnyDocument, "KZemNurbsSurface",        nullptr},
-    {"Geometry",           "Patch",               eAnyDocument, "KZemPatch",               nullptr},
-    {"Geometry",           "NurbsCurve",          eAnyDocument, "KZemNurbsCurve",          nullptr},
-    {"Geometry",           "TrimNurbsSurface",    eAnyDocument, "KZemTrimNurbsSurface",    nullptr},
-    {"Geometry",           "Boundary",            eAnyDocument, "KZemBoundary",            nullptr},
+    {"Geometry",           "Nurb",                eAnyDocument, "KZemNurb",                ReadChecked<KZemNurb, &KZemReaderZem7Impl::ReadNurb>},
+    {"Geometry",           "NurbsSurface",        eAnyDocument, "KZemNurbsSurface",        ReadChecked<KZemNurbsSurface, &KZemReaderZem7Impl::ReadNurbsSurface>},
+    {"Geometry",           "Patch",               eAnyDocument, "KZemPatch",               ReadChecked<KZemPatch, &KZemReaderZem7Impl::ReadPatch>},
+    {"Geometry",           "NurbsCurve",          eAnyDocument, "KZemNurbsCurve",          ReadChecked<KZemNurbsCurve, &KZemReaderZem7Impl::ReadNurbsCurve>},
+    {"Geometry",           "TrimNurbsSurface",    eAnyDocument, "KZemTrimNurbsSurface",    ReadAfterProperties<KZemTrimNurbsSurface, native::ReadTrimNurbsSurface>},
+    {"Geometry",           "Boundary",            eAnyDocument, "KZemBoundary",            ReadPlain},
+    {"Geometry",           "Subdiv",              eAnyDocument, "KZemSubdiv",              ReadAfterProperties<KZemSubdiv, native::ReadSubdiv>},
     {"Geometry",           nullptr,               eAnyDocument, "KZemGeometry",            ReadUnknown},
+    {"GeometryWeightedMap", nullptr,              eAnyDocument, "KZemGeometryWeightedMap", Read<KZemGeometryWeightedMap, native::ReadGeometryWeightedMap>},
     {"Material",           nullptr,               eAnyDocument, "KZemSurfaceMaterial",     ReadMaterial},
     {"Texture",            nullptr,               eAnyDocument, "KZemTexture",             Read<KZemTexture, native::ReadTexture>, "QMARTextureDefinition"},
     {"Thumbnail",          nullptr,               eAnyDocument, "KZemThumbnail",           Read<KZemThumbnail, native::ReadThumbnail>},

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "zemfilesdk/attributes/camera_switcher.h"
-#include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/base/set.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info_holder.h"
@@ -17,7 +16,6 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
@@ -307,8 +305,8 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
         mScene->BuildTextureLayersDirectArray();
         mScene->FixInheritType(mScene->GetRootNode());
         native::RemapCameraSwitcherIndices(*mScene);
-        for (auto* surface : KZemListSources<KZemTrimNurbsSurface>(*mScene)) surface->RebuildRegions();
     }
+    native::AssembleSurfaces(document);
     return true;
 }
 

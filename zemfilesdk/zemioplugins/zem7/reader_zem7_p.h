@@ -21,7 +21,9 @@
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
 
 namespace zemsdk_vq_infra {
@@ -172,6 +174,16 @@ public:
     /// 0 is the root node when a scene is read; null for an unknown id.
     KZemObject* GetObjectFromId(int64_t id) const;
 
+    // surfaces_zem7.cpp: whole bodies, from the property block to the shapes. They answer whether every check
+    // passed.
+
+    bool ReadNurb(KZemNurb& nurb);
+    bool ReadNurbsSurface(KZemNurbsSurface& surface);
+    bool ReadNurbsCurve(KZemNurbsCurve& curve);
+    bool ReadPatch(KZemPatch& patch);
+    /// In the open section "Version5".
+    void ReadShadowPlanes(KZemScene& scene);
+
     // connection_records.cpp
 
     /// What can't be connected is skipped.
@@ -202,6 +214,8 @@ public:
     /// The way to `mTemplates` for every object that is made.
     void ApplyTemplate(KZemObject& object) override;
     KZemObject* ReadObjectKey(const char* name) override;
+    bool ReadsOldClosedNurbAsPeriodic() const override { return true; }
+    bool AcceptsSurplusNurbKnots() const override { return false; }
 
     // Bodies, in the open block of their record.
 
@@ -221,6 +235,16 @@ public:
     void ReadMesh(KZemMesh& mesh) { native::ReadMesh(*mFile, mesh, *this); }
     void ReadLayers(KZemGeometry& geometry) { native::ReadLayers(*mFile, geometry, *this); }
     void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this, mClusters); }
+    bool ReadShapes(KZemGeometry& geometry)
+    {
+        native::ReadShapes(*mFile, geometry, *this);
+        return true;
+    }
+    bool ReadShape(KZemShape& shape, KZemGeometry& geometry)
+    {
+        return native::ReadShape(*mFile, shape, geometry, *this);
+    }
+    KZemPatch::EPatchType ConvertPatchType() { return native::ReadPatchType(*mFile); }
     void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
     void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
     void ReadCache(KZemCache& cache) { native::ReadCache(*mFile, cache, *this); }

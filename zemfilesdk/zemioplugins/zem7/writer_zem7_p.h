@@ -14,12 +14,14 @@
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
 namespace zemsdk_vq_infra {
 
 class KZemConstraint;
 class KZemDocumentInfo;
+class KZemShape;
 class KZemSurfaceMaterial;
 class KZemTexture;
 
@@ -116,6 +118,11 @@ public:
     void WriteObjects(KZemDocument& document);
     void WriteSceneObjects(KZemScene& scene, const KObjectList& objects);
     void WriteDocumentObjects(const KObjectList& objects);
+    void WriteGeometryWeightedMaps(const KObjectList& objects);
+    void WriteGeometryWeightedMaps(KZemDocument& document)
+    {
+        WriteGeometryWeightedMaps(CollectObjectsByReferenceDepth(document));
+    }
     void WriteProducerCameras(KZemScene& scene);
     void WriteVideos(const KObjectList& objects);
     /// Layered textures follow the bindings.
@@ -152,6 +159,19 @@ public:
     void WriteConstraint(KZemConstraint& constraint, const KZemScene& scene);
     /// `WriteProperties`, then `native::WriteAttributeContent`.
     void WriteNodeAttribute(KZemNodeAttribute& attribute);
+
+    // surfaces_zem7.cpp: what follows the property block of a surface, in the open block. Always true.
+
+    bool WriteNurb(KZemNurb& nurb);
+    bool WriteNurbsSurface(KZemNurbsSurface& surface);
+    bool WriteNurbsCurve(KZemNurbsCurve& curve);
+    bool WritePatch(KZemPatch& patch);
+    bool WritePatchType(KZemPatch::EPatchType type);
+    bool WriteTrimNurbsSurface(KZemTrimNurbsSurface& surface);
+    bool WriteBoundary(KZemBoundary& boundary);
+    bool WriteShape(KZemShape& shape, const char* name, KZemGeometry& geometry);
+    /// In the open section "Version5".
+    void WriteShadowPlanes(KZemScene& scene);
 
     // connection_records.cpp
 

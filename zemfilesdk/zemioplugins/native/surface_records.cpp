@@ -1,0 +1,544 @@
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "zemfilesdk/attributes/boundary.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/subdiv.h"
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/nurb.h"
+#include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/zemioplugins/native/layer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr int kNurbVersion = 200;
+/// Of all the other bodies.
+constexpr int kVersion = 100;
+constexpr int kLastNurbVersionWithoutClosedForm = 100;
+
+/// What a file gets for merely claiming it.
+constexpr int64_t kMostUnlistedPoints = 1000000;
+constexpr int kHighestOrder = 64;
+constexpr int kUnsetCurveOrder = -1;
+constexpr double kHighestRefusedWeight = 0.00001;
+
+constexpr auto kSubdivScheme = KZemSubdiv::SubdivScheme(0);
+constexpr auto kSubdivPattern = KZemSubdiv::TessPattern(3);
+
+/// By `KZemPatch::EPatchType`.
+constexpr const char* kPatchTypes[] = {"Bezier", "BezierQuadric", "Cardinal", "BSpline", "Linear"};
+
+struct KFailure {
+    KZem::EError mId;
+    const char* mText;
+};
+
+// clang-format off
+constexpr KFailure kWrongSurfaceForm    = {KZem::eInvalidData, "Type of nurb unknown (invalid data)."};
+constexpr KFailure kWrongCurveForm      = {KZem::eInvalidData, "Type of nurbs curve unknown (invalid data)."};
+constexpr KFailure kWrongOrder          = {KZem::eInvalidData, "Order out of range (invalid data)."};
+constexpr KFailure kWrongWeight         = {KZem::eInvalidData, "Weight of control point must be greater than 0 (invalid data)."};
+constexpr KFailure kWrongPointCount     = {KZem::eCountError,  "Control point definition error (wrong number of data)."};
+constexpr KFailure kWrongUMultiplicities = {KZem::eCountError, "Multiplicity U definition error (wrong number of data)."};
+constexpr KFailure kWrongVMultiplicities = {KZem::eCountError, "Multiplicity V definition error (wrong number of data)."};
+constexpr KFailure kWrongUKnots         = {KZem::eCountError,  "U knot vector definition error (wrong number of data)."};
+constexpr KFailure kWrongVKnots         = {KZem::eCountError,  "V knot vector definition error (wrong number of data)."};
+constexpr KFailure kWrongCurveKnots     = {KZem::eInvalidData, "Knot vector definition error (wrong number of data)."};
+// clang-format on
+
+template <class Surface>
+constexpr bool kIsNurb = std::is_same_v<Surface, KZemNurb>;
+
+template <class Surface>
+constexpr const char* kOrderRecord = kIsNurb<Surface> ? "NurbOrder" : "NurbsSurfaceOrder";
+
+template <class EForm>
+const char* GetFormWord(EForm form)
+{
+    return form == EForm::ePeriodic ? "Periodic" : form == EForm::eClosed ? "Closed" : "Open";
+}
+
+// Writing.
+
+void WriteIntegers(KZem& file, const char* name, std::initializer_list<int> values)
+{
+    const KWriteRecord record(file, name);
+    for (const int value : values) file.FieldWriteI(value);
+}
+
+void WritePoints(KZem& file, const KZemGeometry& geometry, bool withWeight, RecordWriteForm& form)
+{
+    KZemXMatrix pivot;
+    WriteControlPoints(file, "Points", geometry.GetControlPointsCount(), geometry.GetControlPoints(),
+                       geometry.GetPivot(pivot), withWeight, form);
+}
+
+template <class Surface>
+void WriteDisplay(KZem& file, const Surface& surface)
+{
+    WriteIntegers(file, "SurfaceDisplay", {surface.GetSurfaceMode(), surface.GetUStep(), surface.GetVStep()});
+}
+
+template <class Surface>
+void WriteDimensions(KZem& file, const Surface& surface)
+{
+    WriteIntegers(file, "Dimensions", {surface.GetUCount(), surface.GetVCount()});
+    WriteIntegers(file, "Step", {surface.GetUStep(), surface.GetVStep()});
+}
+
+template <class Surface>
+void WriteNurbsAsItIs(KZem& file, Surface& surface, RecordWriteForm& form)
+{
+    if constexpr (kIsNurb<Surface>) {
+        file.FieldWriteI("NurbVersion", kNurbVersion);
+    } else {
+        file.FieldWriteC("Type", "NurbsSurface");
+        file.FieldWriteI("NurbsSurfaceVersion", kVersion);
+    }
+    WriteDisplay(file, surface);
+    WriteIntegers(file, kOrderRecord<Surface>, {surface.GetUOrder(), surface.GetVOrder()});
+    WriteDimensions(file, surface);
+    {
+        const KWriteRecord record(file, "Form");
+        file.FieldWriteC(GetFormWord(surface.GetNurbUType()));
+        file.FieldWriteC(GetFormWord(surface.GetNurbVType()));
+    }
+    WritePoints(file, surface, true, form);
+    if constexpr (kIsNurb<Surface>) {
+        WriteNumberRecord(file, form, "MultiplicityU", surface.GetUMultiplicityVector(), surface.GetUCount());
+        WriteNumberRecord(file, form, "MultiplicityV", surface.GetVMultiplicityVector(), surface.GetVCount());
+    }
+    WriteNumberRecord(file, form, "KnotVectorU", surface.GetUKnotVector(), surface.GetUKnotCount());
+    WriteNumberRecord(file, form, "KnotVectorV", surface.GetVKnotVector(), surface.GetVKnotCount());
+    WriteLayers(file, surface, form);
+    if constexpr (!kIsNurb<Surface>) file.FieldWriteI("FlipNormals", surface.GetFlipNormals());
+}
+
+template <class Surface>
+void WriteNurbs(KZem& file, Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface*, bool, bool),
+                RecordWriteForm& form)
+{
+    if (surface.GetControlPointsCount() == 0) return;
+    if (!surface.GetApplyFlip()) return WriteNurbsAsItIs(file, surface, form);
+
+    KZemGeometryConverter converter(&form.GetManager());
+    Surface* copy = (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
+    if (!copy) throw std::bad_alloc();
+    const KOnExit destroy([copy] {
+        DestroyShapes(*copy);
+        DestroyCopiedCurves(*copy);
+        copy->Destroy();
+    });
+    // Its layers count the materials and textures of the same node.
+    if (KZemNode* node = form.GetIndexedNode(surface)) copy->SetNode(*node);
+    WriteNurbsAsItIs(file, *copy, form);
+}
+
+// Reading.
+
+/// The checks of one body.
+class KChecks {
+public:
+    KChecks(KZem& file, RecordReadForm& form) : mFile(file), mReaderError(form.GetError()) {}
+
+    bool HavePassed() const { return mHavePassed; }
+
+    bool Require(bool isMet, const KFailure& failure)
+    {
+        if (isMet) return true;
+        mHavePassed = false;
+        // A damaged array reads as one of the wrong length: the damage must stay on record and fail the read.
+        const KZem::EError former = mFile.GetLastErrorID();
+        if (former != KZem::eFileCorrupted && former != KZem::eReadError) {
+            mFile.GetError().SetLastError(failure.mId, failure.mText);
+        }
+        mReaderError.SetLastError(KZemReader::eFileEngineError, failure.mText);
+        return false;
+    }
+
+private:
+    KZem& mFile;
+    KError& mReaderError;
+    bool mHavePassed = true;
+};
+
+struct KPair {
+    int mU;
+    int mV;
+};
+
+KPair ReadPair(KZem& file)
+{
+    return {file.FieldReadI(), file.FieldReadI()};
+}
+
+const char* ReadWord(KZem& file)
+{
+    return file.FieldReadGetRemain() > 0 ? file.FieldReadC() : "";
+}
+
+template <class EForm>
+std::optional<EForm> ReadFormWord(KZem& file)
+{
+    const char* word = ReadWord(file);
+    for (const EForm form : {EForm::ePeriodic, EForm::eClosed, EForm::eOpen}) {
+        if (KCompareNoCase(word, GetFormWord(form)) == 0) return form;
+    }
+    return std::nullopt;
+}
+
+template <class Surface>
+void ReadDisplay(KZem& file, Surface& surface)
+{
+    const auto readSteps = [&] {
+        const KPair steps = ReadPair(file);
+        surface.SetStep(steps.mU, steps.mV);
+    };
+    if (const KReadRecord record{file, "SurfaceDisplay"}) {
+        surface.SetSurfaceMode(KZemGeometry::ESurfaceMode(file.FieldReadI()));
+        readSteps();
+    }
+    if (const KReadRecord record{file, "Step"}) readSteps();
+}
+
+std::optional<KPair> ReadDimensions(KZem& file)
+{
+    const KReadRecord record(file, "Dimensions");
+    return record ? std::optional(ReadPair(file)) : std::nullopt;
+}
+
+/// Knots take room also along a grid whose other side is empty.
+bool IsAffordable(const KPair& dimensions, int listedPoints)
+{
+    const int64_t claimed = int64_t(std::max(dimensions.mU, 1)) * std::max(dimensions.mV, 1);
+    return claimed <= std::max<int64_t>(kMostUnlistedPoints, listedPoints);
+}
+
+/// The points went out through the pivot: one that a clone has from its original would move them again.
+void ResetPivot(KZemGeometry& geometry)
+{
+    if (KZemXMatrix pivot; geometry.GetPivot(pivot) != KZemXMatrix()) geometry.SetPivot(KZemXMatrix());
+}
+
+/// The geometry has room for them.
+void TakeWeightedPoints(const KNumbers<double>& numbers, KZemGeometry& geometry, KChecks& checks)
+{
+    KZemVector4* points = geometry.GetControlPoints();
+    bool areWeightsSound = true;
+    for (int i = 0; i < numbers.mCount / 4; ++i) {
+        std::copy_n(&numbers[4 * i], 4, &points[i][0]);
+        areWeightsSound = areWeightsSound && points[i].w > kHighestRefusedWeight;
+    }
+    checks.Require(areWeightsSound, kWrongWeight);
+    ResetPivot(geometry);
+}
+
+/// Knots or multiplicities. The vector is allocated when it is asked for, which waits until the record has
+/// paid for it. False for a record of another length.
+template <class Geometry, class T>
+bool ReadVector(KZem& file, const char* name, Geometry& geometry, int count,
+                T* (Geometry::*getVector)() const, bool acceptsSurplus = false)
+{
+    const KReadRecord record(file, name);
+    if (!record) return true;
+    const KNumbers<T> numbers = ReadNumbers<T>(file);
+    if (acceptsSurplus ? numbers.mCount < count : numbers.mCount != count) return false;
+    if (count > 0) std::copy_n(numbers.begin(), count, (geometry.*getVector)());
+    return true;
+}
+
+/// Orders, forms, dimensions and points. False when the grid is refused.
+template <class Surface>
+bool ReadNurbsGrid(KZem& file, Surface& surface, bool isClosedPeriodic, KChecks& checks)
+{
+    if (const KReadRecord record{file, kOrderRecord<Surface>}) {
+        const auto [u, v] = ReadPair(file);
+        if (!checks.Require(std::min(u, v) >= 0 && std::max(u, v) <= kHighestOrder, kWrongOrder))
+            return false;
+        surface.SetOrder(u, v);
+    }
+
+    using EForm = typename Surface::ENurbType;
+    EForm forms[] = {EForm::ePeriodic, EForm::ePeriodic};
+    if (const KReadRecord record{file, "Form"}) {
+        for (EForm& form : forms) {
+            const std::optional<EForm> read = ReadFormWord<EForm>(file);
+            if (!checks.Require(read.has_value(), kWrongSurfaceForm)) continue;
+            if (*read != EForm::eClosed || !isClosedPeriodic) form = *read;
+        }
+    }
+
+    const std::optional<KPair> dimensions = ReadDimensions(file);
+    const KReadRecord pointsRecord(file, "Points");
+    const KNumbers<double> numbers = pointsRecord ? ReadNumbers<double>(file) : KNumbers<double>();
+    if (dimensions) {
+        if (!checks.Require(IsAffordable(*dimensions, numbers.mCount / 4), kWrongPointCount)) return false;
+        surface.InitControlPoints(dimensions->mU, forms[0], dimensions->mV, forms[1]);
+        // The record is flipped already, whatever a clone has from its original.
+        surface.SetApplyFlipUV(false);
+        surface.SetApplyFlipLinks(false);
+    }
+    if (pointsRecord) {
+        const int count = numbers.mCount / 4;
+        const bool fits = numbers.mCount % 4 == 0 && count <= surface.GetControlPointsCount() &&
+                          count == int64_t(surface.GetUCount()) * surface.GetVCount();
+        if (checks.Require(fits, kWrongPointCount)) TakeWeightedPoints(numbers, surface, checks);
+    }
+    return true;
+}
+
+template <class Surface>
+void ReadKnots(KZem& file, Surface& surface, bool acceptsSurplus, KChecks& checks)
+{
+    checks.Require(ReadVector(file, "KnotVectorU", surface, surface.GetUKnotCount(), &Surface::GetUKnotVector,
+                              acceptsSurplus),
+                   kWrongUKnots);
+    checks.Require(ReadVector(file, "KnotVectorV", surface, surface.GetVKnotCount(), &Surface::GetVKnotVector,
+                              acceptsSurplus),
+                   kWrongVKnots);
+}
+
+void ReadPatchGrid(KZem& file, KZemPatch& patch, KChecks& checks)
+{
+    KZemPatch::EPatchType types[] = {KZemPatch::eLinear, KZemPatch::eLinear};
+    if (const KReadRecord record{file, "PatchType"}) {
+        for (KZemPatch::EPatchType& type : types) type = ReadPatchType(file);
+    }
+
+    const std::optional<KPair> dimensions = ReadDimensions(file);
+    const KReadRecord pointsRecord(file, "Points");
+    const KNumbers<double> numbers = pointsRecord ? ReadNumbers<double>(file) : KNumbers<double>();
+    const int listed = numbers.mCount / 3;
+    if (dimensions) {
+        if (!checks.Require(IsAffordable(*dimensions, listed), kWrongPointCount)) return;
+        patch.InitControlPoints(dimensions->mU, types[0], dimensions->mV, types[1]);
+    }
+    if (!pointsRecord) return;
+    KZemVector4* points = patch.GetControlPoints();
+    for (int i = 0, count = patch.GetControlPointsCount(); i < count; ++i) {
+        points[i] = KZemVector4(0.0, 0.0, 0.0, 1.0);
+        if (i < listed) std::copy_n(&numbers[3 * i], 3, &points[i][0]);
+    }
+    ResetPivot(patch);
+}
+
+void ReadPatchFlags(KZem& file, const char* name, KZemPatch& patch, void (KZemPatch::*set)(bool, bool))
+{
+    const KReadRecord record(file, name);
+    if (!record) return;
+    const bool first = file.FieldReadB();
+    (patch.*set)(first, file.FieldReadB());
+}
+
+}  // namespace
+
+void DestroyCopiedCurves(KZemGeometry& copy)
+{
+    if (auto* surface = KZemCheckedCast<KZemNurbsSurface>(&copy)) {
+        for (KZemNode* curve : KZemListSources<KZemNode>(*surface)) curve->Destroy();
+    } else if (auto* trimmed = KZemCheckedCast<KZemTrimNurbsSurface>(&copy)) {
+        for (KZemBoundary* boundary : KZemListSources<KZemBoundary>(*trimmed)) boundary->ClearCurves();
+        trimmed->ClearBoundaries();
+    } else if (auto* boundary = KZemCheckedCast<KZemBoundary>(&copy)) {
+        boundary->ClearCurves();
+    }
+}
+
+void WriteNurb(KZem& file, KZemNurb& nurb, RecordWriteForm& form)
+{
+    WriteNurbs(file, nurb, &KZemGeometryConverter::FlipNurb, form);
+}
+
+void WriteNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordWriteForm& form)
+{
+    WriteNurbs(file, surface, &KZemGeometryConverter::FlipNurbsSurface, form);
+}
+
+void WriteNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordWriteForm& form)
+{
+    if (curve.GetControlPointsCount() == 0) return;
+    WriteLayers(file, curve, form);
+    file.FieldWriteC("Type", "NurbsCurve");
+    file.FieldWriteI("NurbsCurveVersion", kVersion);
+    file.FieldWriteI("Order", curve.GetOrder());
+    file.FieldWriteI("Dimension", curve.GetDimension());
+    file.FieldWriteC("Form", GetFormWord(curve.GetType()));
+    file.FieldWriteB("Rational", curve.IsRational());
+    WritePoints(file, curve, true, form);
+    WriteNumberRecord(file, form, "KnotVector", curve.GetKnotVector(), curve.GetKnotCount());
+}
+
+void WritePatchType(KZem& file, KZemPatch::EPatchType type)
+{
+    if (type >= 0 && type < int(std::size(kPatchTypes))) file.FieldWriteC(kPatchTypes[type]);
+}
+
+void WritePatch(KZem& file, KZemPatch& patch, RecordWriteForm& form)
+{
+    if (patch.GetControlPointsCount() == 0) return;
+    file.FieldWriteI("PatchVersion", kVersion);
+    WriteDisplay(file, patch);
+    {
+        const KWriteRecord record(file, "PatchType");
+        WritePatchType(file, patch.GetPatchUType());
+        WritePatchType(file, patch.GetPatchVType());
+    }
+    WriteDimensions(file, patch);
+    WriteIntegers(file, "Closed", {patch.GetUClosed(), patch.GetVClosed()});
+    WriteIntegers(file, "UCapped", {patch.GetUCappedBottom(), patch.GetUCappedTop()});
+    WriteIntegers(file, "VCapped", {patch.GetVCappedBottom(), patch.GetVCappedTop()});
+    WritePoints(file, patch, false, form);
+    WriteLayers(file, patch, form);
+}
+
+bool WriteTrimNurbsSurface(KZem& file, KZemTrimNurbsSurface& surface, RecordWriteForm& form)
+{
+    const KZemBoundary* first = surface.GetBoundaryCount(0) > 0 ? surface.GetBoundary(0, 0) : nullptr;
+    if (!surface.GetNurbsSurface() || !first || first->GetCurveCount() < 1) return false;
+    file.FieldWriteI("TrimmedNurbVersion", kVersion);
+    file.FieldWriteC("Type", "TrimNurbsSurface");
+    file.FieldWriteB("FlipNormals", surface.GetFlipNormals());
+    WriteLayers(file, surface, form);
+    return true;
+}
+
+bool WriteBoundary(KZem& file, KZemBoundary& boundary, RecordWriteForm& form)
+{
+    if (boundary.GetCurveCount() < 1) return false;
+    WriteLayers(file, boundary, form);
+    file.FieldWriteC("Type", "Boundary");
+    file.FieldWriteI("BoundaryVersion", kVersion);
+    return true;
+}
+
+void WriteSubdiv(KZem& file, const KZemSubdiv& subdiv)
+{
+    file.FieldWriteI("GeometryVersion", kVersion);
+    file.FieldWriteI("LevelCount", subdiv.GetLevelCount());
+    file.FieldWriteI("CurrentLevel", subdiv.GetCurrentLevel());
+    file.FieldWriteI("Smoothness", subdiv.GetDisplaySmoothness());
+}
+
+void WriteSurface(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form)
+{
+    if (auto* nurb = KZemCheckedCast<KZemNurb>(&attribute)) {
+        WriteNurb(file, *nurb, form);
+    } else if (auto* surface = KZemCheckedCast<KZemNurbsSurface>(&attribute)) {
+        WriteNurbsSurface(file, *surface, form);
+    } else if (auto* curve = KZemCheckedCast<KZemNurbsCurve>(&attribute)) {
+        WriteNurbsCurve(file, *curve, form);
+    } else if (auto* patch = KZemCheckedCast<KZemPatch>(&attribute)) {
+        WritePatch(file, *patch, form);
+    } else if (auto* trimmed = KZemCheckedCast<KZemTrimNurbsSurface>(&attribute)) {
+        WriteTrimNurbsSurface(file, *trimmed, form);
+    } else if (auto* boundary = KZemCheckedCast<KZemBoundary>(&attribute)) {
+        WriteBoundary(file, *boundary, form);
+    } else if (const auto* subdiv = KZemCheckedCast<KZemSubdiv>(&attribute)) {
+        WriteSubdiv(file, *subdiv);
+    }
+}
+
+bool ReadNurb(KZem& file, KZemNurb& nurb, RecordReadForm& form)
+{
+    KChecks checks(file, form);
+    const bool isOld = file.FieldReadI("NurbVersion", 0) <= kLastNurbVersionWithoutClosedForm;
+    ReadDisplay(file, nurb);
+    if (ReadNurbsGrid(file, nurb, isOld && form.ReadsOldClosedNurbAsPeriodic(), checks)) {
+        checks.Require(
+            ReadVector(file, "MultiplicityU", nurb, nurb.GetUCount(), &KZemNurb::GetUMultiplicityVector),
+            kWrongUMultiplicities);
+        checks.Require(
+            ReadVector(file, "MultiplicityV", nurb, nurb.GetVCount(), &KZemNurb::GetVMultiplicityVector),
+            kWrongVMultiplicities);
+        ReadKnots(file, nurb, form.AcceptsSurplusNurbKnots(), checks);
+    }
+    ReadLayers(file, nurb, form);
+    return checks.HavePassed();
+}
+
+bool ReadNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordReadForm& form)
+{
+    KChecks checks(file, form);
+    ReadDisplay(file, surface);
+    if (ReadNurbsGrid(file, surface, false, checks)) ReadKnots(file, surface, false, checks);
+    surface.SetFlipNormals(file.FieldReadI("FlipNormals", 0) != 0);
+    ReadLayers(file, surface, form);
+    return checks.HavePassed();
+}
+
+bool ReadNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordReadForm& form)
+{
+    KChecks checks(file, form);
+    if (const KReadRecord record{file, "Order"}) {
+        const int order = file.FieldReadI();
+        if (checks.Require(order >= kUnsetCurveOrder && order <= kHighestOrder, kWrongOrder))
+            curve.SetOrder(order);
+    }
+    curve.SetDimension(KZemNurbsCurve::EDimension(file.FieldReadI("Dimension", curve.GetDimension())));
+    curve.SetRationalFlag(file.FieldReadB("Rational", curve.GetRationalFlag()));
+
+    std::optional<KZemNurbsCurve::EType> type = KZemNurbsCurve::eOpen;
+    if (const KReadRecord record{file, "Form"}) type = ReadFormWord<KZemNurbsCurve::EType>(file);
+    if (!checks.Require(type.has_value(), kWrongCurveForm) || !checks.HavePassed()) return false;
+
+    if (const KReadRecord record{file, "Points"}) {
+        const KNumbers<double> numbers = ReadNumbers<double>(file);
+        if (!checks.Require(numbers.mCount % 4 == 0, kWrongPointCount)) return false;
+        curve.InitControlPoints(numbers.mCount / 4, *type);
+        TakeWeightedPoints(numbers, curve, checks);
+    }
+    return checks.HavePassed() && checks.Require(ReadVector(file, "KnotVector", curve, curve.GetKnotCount(),
+                                                            &KZemNurbsCurve::GetKnotVector),
+                                                 kWrongCurveKnots);
+}
+
+KZemPatch::EPatchType ReadPatchType(KZem& file)
+{
+    const char* word = ReadWord(file);
+    for (int type = 0; type < int(std::size(kPatchTypes)); ++type) {
+        if (KCompareNoCase(word, kPatchTypes[type]) == 0) return KZemPatch::EPatchType(type);
+    }
+    return KZemPatch::eLinear;
+}
+
+bool ReadPatch(KZem& file, KZemPatch& patch, RecordReadForm& form)
+{
+    KChecks checks(file, form);
+    ReadPatchGrid(file, patch, checks);
+    ReadDisplay(file, patch);
+    ReadPatchFlags(file, "Closed", patch, &KZemPatch::SetClosed);
+    ReadPatchFlags(file, "UCapped", patch, &KZemPatch::SetUCapped);
+    ReadPatchFlags(file, "VCapped", patch, &KZemPatch::SetVCapped);
+    ReadLayers(file, patch, form);
+    return checks.HavePassed();
+}
+
+void ReadTrimNurbsSurface(KZem& file, KZemTrimNurbsSurface& surface, RecordReadForm& form)
+{
+    surface.SetFlipNormals(file.FieldReadB("FlipNormals", surface.GetFlipNormals()));
+    ReadLayers(file, surface, form);
+}
+
+void ReadSubdiv(KZem& file, KZemSubdiv& subdiv, RecordReadForm&)
+{
+    subdiv.InitSubdivLevel(file.FieldReadI("LevelCount", 0), kSubdivScheme, kSubdivPattern);
+    subdiv.SetCurrentLevel(file.FieldReadI("CurrentLevel", 0));
+    subdiv.SetDisplaySmoothness(KZemSubdiv::SubdivDisplaySmoothness(file.FieldReadI("Smoothness", 0)));
+}
+
+}  // namespace zemsdk_vq_infra::native
