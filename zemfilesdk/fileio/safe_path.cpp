@@ -26,11 +26,10 @@ std::filesystem::file_status GetOwnStatus(const char* path)
 
 }  // namespace
 
-bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KString* relativeName)
+KString KZemMakeSafeName(const char* name)
 {
     const std::string_view whole = name ? name : "";
     std::string kept;
-    bool exists = true;
     for (size_t begin = 0; begin < whole.size();) {
         const size_t end = std::min(whole.find_first_of("/\\", begin), whole.size());
         std::string_view component = whole.substr(begin, end - begin);
@@ -39,15 +38,23 @@ bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KStri
         if (component.empty() || component == "." || component == "..") continue;
         if (!kept.empty()) kept += '/';
         kept += component;
-        // No link lies below what isn't there.
-        if (!exists) continue;
-        const auto status = GetOwnStatus(MakeFullPathNoClean(folder, kept.c_str()));
-        if (std::filesystem::is_symlink(status)) return false;
-        exists = std::filesystem::exists(status);
     }
-    if (kept.empty()) return false;
-    path = MakeFullPathNoClean(folder, kept.c_str());
-    if (relativeName) *relativeName = kept.c_str();
+    return kept.c_str();
+}
+
+bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KString* relativeName)
+{
+    const KString kept = KZemMakeSafeName(name);
+    if (kept.IsEmpty()) return false;
+    const std::string levels = std::string(kept.Buffer()) + '/';
+    for (size_t end = levels.find('/'); end != levels.npos; end = levels.find('/', end + 1)) {
+        const auto status = GetOwnStatus(MakeFullPathNoClean(folder, levels.substr(0, end).c_str()));
+        if (std::filesystem::is_symlink(status)) return false;
+        // No link lies below what isn't there.
+        if (!std::filesystem::exists(status)) break;
+    }
+    path = MakeFullPathNoClean(folder, kept);
+    if (relativeName) *relativeName = kept;
     return true;
 }
 

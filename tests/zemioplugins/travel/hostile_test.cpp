@@ -154,9 +154,9 @@ protected:
         }
 
         if (studio.Save(folder / "saved.zem", Any(2) ? eBinary : eText).empty()) {
-            // A surface that failed a check is saved as it is, and is reported again.
+            // Wrong weights are kept, saved and reported again. Nothing else of a saved file may be wrong.
             const std::string error = Studio().Load(folder / "saved.zem");
-            EXPECT_TRUE(error.empty() || error.find(" data).") != error.npos) << error;
+            EXPECT_TRUE(error.empty() || error.rfind("Weight of control point", 0) == 0) << error;
         }
         if (Any(2)) scene.Clear();
         if (HasFailure()) std::abort();

@@ -4,6 +4,9 @@
 
 #include <random>
 
+#include <sys/prctl.h>
+#include <unistd.h>
+
 #include "tests/fileio/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/studio.h"
@@ -50,6 +53,41 @@ T* Find(const Studio& studio, const std::string& name)
         if (name == object->GetName()) return KZemCheckedCast<T>(object);
     }
     return nullptr;
+}
+
+/// While it lives, permissions hold for root too. The folder is that user's.
+class OrdinaryUser {
+public:
+    explicit OrdinaryUser(const std::string& folder) : mFolder(folder)
+    {
+        if (!mWasRoot) return;
+        EXPECT_EQ(chown(folder.c_str(), kNobody, kNobody), 0);
+        for (const auto& entry : fs::recursive_directory_iterator(folder))
+            EXPECT_EQ(chown(entry.path().c_str(), kNobody, kNobody), 0);
+        EXPECT_EQ(setresuid(kNobody, kNobody, 0), 0);
+    }
+    ~OrdinaryUser()
+    {
+        for (const auto& entry : fs::recursive_directory_iterator(mFolder))
+            fs::permissions(entry, fs::perms::owner_all, fs::perm_options::add);
+        if (!mWasRoot) return;
+        EXPECT_EQ(setresuid(0, 0, 0), 0);
+        // The leak checker has to look into the process.
+        prctl(PR_SET_DUMPABLE, 1);
+    }
+
+private:
+    static constexpr uid_t kNobody = 65534;
+    const std::string mFolder;
+    const bool mWasRoot = geteuid() == 0;
+};
+
+/// The folder and all in it.
+void Protect(const std::string& folder)
+{
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        fs::permissions(entry, fs::perms::owner_write, fs::perm_options::remove);
+    fs::permissions(folder, fs::perms::owner_write, fs::perm_options::remove);
 }
 
 class Media : public testing::Test {
@@ -165,6 +203,54 @@ TEST_F(Media, AFileAndAFolderOfOneNameBothArrive)
     EXPECT_EQ(folder.Read("home/scene.zmf/0000/maps"), "file");
 }
 
+TEST_F(Media, NamesThatReadersTakeForOneGetAPlaceEach)
+{
+    const Files urls = {{"home/wood.png", "./wood.png"},
+                        {"wood.png", folder / "wood.png"},
+                        {"home/a:wood.png", folder / "home/a:wood.png"},
+                        {"home/maps/oak.png", "maps//oak.png"},
+                        {"maps/oak.png", "../maps/oak.png"},
+                        {"home/50%20 #1.png", folder / "home/50%20 #1.png"},
+                        {"home/x:", folder / "home/x:"}};
+    studio.mScene->SetSceneInfo(KZemDocumentInfo::Create(studio.mManager.get(), ""));
+    KZemTypedProperty<zemURI>(studio.mScene->GetSceneInfo()->mSrcDocumentUrl).Set(zemURI(name.c_str()));
+    int count = 0;
+    for (const auto& [path, url] : urls) {
+        folder.Write(path, path);
+        AddTexture(std::to_string(count++), url);
+    }
+    for (const EForm form : {eText, eBinary}) {
+        ASSERT_EQ(studio.Save(name, form, true), "");
+        const TemporaryFolder abroad;
+        Studio next;
+        EXPECT_EQ(next.Load(abroad.Write("sent.zem", folder.Read("home/scene.zem"))), "");
+        count = 0;
+        for (const auto& [path, url] : urls) {
+            const KString copy = Find<KZemTexture>(next, std::to_string(count++))->GetFileName();
+            EXPECT_EQ(BytesOf(copy), path) << copy.Buffer();
+            EXPECT_THAT(copy.Buffer(), testing::StartsWith(abroad.Path()));
+        }
+    }
+}
+
+TEST_F(Media, AClonedVideoKeepsItsImageWhenSavedWithoutIt)
+{
+    KZemVideo* original = KZemVideo::Create(studio.mScene, "original");
+    original->SetFileName(folder.Write("wood.png", "wood").c_str());
+    for (const std::string image : {"wood", "oak"}) {
+        auto* clone = KZemCheckedCast<KZemVideo>(original->Clone(studio.mScene, KZemObject::eReferenceClone));
+        clone->SetName(image.c_str());
+        clone->SetFileName(folder.Write(image + ".png", image).c_str());
+    }
+    ASSERT_EQ(studio.Save(name, eBinary, true), "");
+    Studio next, bare;
+    ASSERT_EQ(next.Load(name), "");
+    ASSERT_EQ(next.Save(folder / "bare.zem", eBinary), "");
+    ASSERT_EQ(bare.Load(folder / "bare.zem"), "");
+    for (const std::string image : {"wood", "oak"})
+        EXPECT_EQ(BytesOf(Find<KZemVideo>(bare, image)->GetFileName()), image);
+}
+
 TEST_F(Media, SkippedPropertiesKeepTheirFiles)
 {
     // Asking for the options fills the list.
@@ -184,6 +270,7 @@ TEST_F(Media, SkippedPropertiesKeepTheirFiles)
 TEST_F(Media, AFileThatDoesNotFitIsToldOfAndStaysWhereItIs)
 {
     AddTexture("small", folder.Write("small.png", "small"));
+    AddTexture("namesake", folder.Write("clips/film.avi", "another film"));
     AddTexture("film", folder.Write("film.avi"));
     for (const uintmax_t size : {uintmax_t(INT32_MAX) - 100, uintmax_t(1) << 32}) {
         fs::resize_file(folder / "film.avi", size);
@@ -275,6 +362,51 @@ TEST_F(Media, AFolderThatCannotBeMadeBesideTheSceneIsNoError)
         EXPECT_EQ(UsersFiles(), before);
         ASSERT_EQ(image != folder / "wood.png", withMedia);
         if (withMedia) fs::remove_all(image.parent_path());
+    }
+}
+
+TEST_F(Media, ScenesOpenFromReadOnlyFolders)
+{
+    const OrdinaryUser user(folder.Path());
+    const Files images = {{"a/wood.png", "a"}, {"wood.png", Noise(600000)}, {"z/wood.png", "z"}};
+    for (const auto& [path, bytes] : images) AddTexture(path, folder.Write(path, bytes));
+    for (const EForm form : {eText, eBinary}) {
+        ASSERT_EQ(studio.Save(name, form, true), "");
+        for (const bool wasOpened : {false, true}) {
+            const std::string disc = "disc" + std::to_string(form) + std::to_string(wasOpened);
+            const std::string scene = folder.Write(disc + "/scene.zem", folder.Read("home/scene.zem"));
+            ASSERT_EQ(wasOpened ? Studio().Load(scene) : "", "");
+            Protect(folder / disc);
+            const Files before = UsersFiles();
+
+            Studio next;
+            EXPECT_EQ(next.Load(scene), "") << disc;
+            EXPECT_NE(next.Save(scene, form, true), "") << disc;
+            EXPECT_EQ(folder.Read(disc + "/scene.zem"), folder.Read("home/scene.zem"));
+            EXPECT_EQ(UsersFiles(), before);
+            for (const auto& [path, bytes] : images) {
+                const KString copy = Find<KZemTexture>(next, path)->GetFileName();
+                EXPECT_TRUE(BytesOf(copy) == bytes) << disc << " " << path << " " << copy.Buffer();
+                EXPECT_THAT(copy.Buffer(), HasSubstr(wasOpened ? "/scene.zmf/" : "/zem-media-"));
+            }
+            const KString media = KZemGet<KString>(next.mScene->GetSceneInfo()->mDocumentEmbeddedUrl);
+            if (media.Find("zem-media-") >= 0) fs::remove_all(platform::NativePath(media.Buffer()));
+        }
+    }
+}
+
+TEST_F(Media, AProtectedFileIsTheCopyOnlyWithTheSameBytes)
+{
+    const OrdinaryUser user(folder.Path());
+    const std::string original = folder.Write("wood.png", "mine");
+    for (const std::string older : {"new", "old", "ne", "news"}) {
+        fs::remove_all(folder / "home/scene.zmf");
+        fs::permissions(folder.Write("home/scene.zmf/wood.png", older), fs::perms::owner_read);
+        Studio next;
+        EXPECT_EQ(next.Load(WriteSceneWith("wood.png", kContent, original)).empty(), older == "new");
+        EXPECT_EQ(folder.Read("home/scene.zmf/wood.png"), older);
+        EXPECT_EQ(Find<KZemVideo>(next, "v")->GetFileName().Buffer(),
+                  "first.png|" + (older == "new" ? "wood.png" : original));
     }
 }
 

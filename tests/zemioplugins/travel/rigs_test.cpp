@@ -7,6 +7,10 @@
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/scene_facts.h"
 #include "tests/zemioplugins/travel/studio.h"
+#include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/animation/anim_curve_node.h"
+#include "zemfilesdk/animation/anim_layer.h"
+#include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
@@ -18,6 +22,7 @@
 #include "zemfilesdk/attributes/constraint_single_chain_ik.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/attributes/lod_group.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -176,6 +181,85 @@ TEST_F(Rigs, ACharacterThatFollowsAnotherKeepsItsInputAndItsControlSet)
     follower->ConnectSrcObject(plug);
     follower->SetInput(eCharacterInputCharacter, KZemCharacter::Create(scene, "leader"));
     ExpectToTravel(eBinary);
+}
+
+TEST_F(Rigs, ASourceKeepsItsWeightAndOffsetsWhateverItIsCalled)
+{
+    const struct {
+        const char *mAdded, *mSaved;
+    } cases[] = {{"arm", "left arm"}, {"rig|arm", "rig|arm"}, {"arm", "rig|arm"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.mAdded) + " as " + c.mSaved);
+        Studio maker;
+        KZemNode* source = KZemNode::Create(maker.mScene->GetRootNode(), c.mAdded);
+        KZemConstraintParent* tie = KZemConstraintParent::Create(maker.mScene, "tie");
+        tie->AddConstraintSource(source, 20);
+        tie->SetTranslationOffset(source, {1, 2, 3});
+        tie->SetRotationOffset(source, {4, 5, 6});
+        KZemAnimLayer* layer = KZemAnimLayer::Create(maker.mScene, "base");
+        KZemAnimStack::Create(maker.mScene, "take")->AddMember(layer);
+        KZemProperty weight = tie->FindProperty(KString(c.mAdded) + ".Weight");
+        auto* curve = weight.GetCurve<KZemAnimCurveKFCurve>(layer, true);
+        ASSERT_TRUE(curve);
+        curve->KeySetValue(curve->KeyAdd(KTime(0), KZemAnimCurveKFCurveKey()), 70);
+        source->SetName(c.mSaved);
+        ASSERT_EQ(maker.Save(name, eBinary), "");
+
+        for (int generation = 1; generation <= 2; ++generation) {
+            Studio next;
+            ASSERT_EQ(next.Load(name), "");
+            tie = KZemCheckedCast<KZemConstraintParent>(next.mScene->GetSrcObject(KZemConstraint::ClassId));
+            ASSERT_TRUE(tie);
+            KZemObject* read = tie->GetConstraintSource(0);
+            EXPECT_EQ(tie->GetSourceWeight(read), 20);
+            EXPECT_EQ(tie->GetTranslationOffset(read)[1], 2);
+            EXPECT_EQ(tie->GetRotationOffset(read)[1], 5);
+            Facts facts = GatherFacts(*next.mScene);
+            const std::string key = std::string("KZemConstraintParent tie ") + c.mSaved + ".Weight in ";
+            const auto keys = std::find_if(facts.begin(), facts.end(), [&](const auto& fact) {
+                return fact.first.find(key) == 0 && fact.first.find(" keys") != std::string::npos;
+            });
+            ASSERT_NE(keys, facts.end());
+            EXPECT_EQ(keys->second.at(1), "70");
+            ASSERT_EQ(next.Save(name, eText), "");
+        }
+    }
+}
+
+TEST_F(Rigs, TheRigsOfANestedDocumentTravelWithTheScene)
+{
+    KZemDocument* inner = KZemDocument::Create(scene, "inner");
+    KZemConstraintAim::Create(inner, "gaze")->AddConstraintSource(KZemNode::Create(inner, "goal"), 5);
+    KZemCharacterLink link;
+    link.LinkNode = KZemNode::Create(inner, "hips");
+    link.TOffset = KZemVector4(1, 2, 3);
+    KZemCharacter::Create(inner, "extra")->SetCharacterLink(eCharacterHips, link);
+    KZemControlSetPlug::Create(inner, "plug");
+    KZemCache::Create(inner, "cloth");
+    ExpectToTravel(eBinary);
+}
+
+TEST_F(Rigs, ClassesThatHaveOnlyPropertiesComeBackAsThemselves)
+{
+    KZemSdkManager& manager = *studio.mManager;
+    for (const char* className :
+         {"KZemObject", "KZemCollection", "KZemContainer", "KZemEnvironment", "KZemExposureControl",
+          "KZemSwatchScene", "KZemObjectMetaData", "KZemGenericNode", "KZemLodGroup", "KZemOpticalReference",
+          "KZemProceduralGeometry", "KZemImplementation", "KZemDeformer", "KZemSubDeformer"}) {
+        auto* object = KZemCheckedCast<KZemObject>(manager.CreateClass(manager.FindClass(className), "x"));
+        ASSERT_TRUE(object) << className;
+        scene->ConnectSrcObject(object);
+        KZemProperty::Create(object, "Own", DTDouble).ConnectSrcObject(AnyNode());
+        if (auto* group = KZemCheckedCast<KZemLodGroup>(object)) {
+            nodes[0]->SetNodeAttribute(group);
+            group->AddThreshold(zemDistance(3, "m"));
+            group->AddDisplayLevel(KZemLodGroup::eByDistance);
+            group->AddDisplayLevel(KZemLodGroup::eNeverShown);
+        }
+        ShakeProperties(*object);
+    }
+    ExpectToTravel(eBinary);
+    ExpectToTravel(eText);
 }
 
 TEST_F(Rigs, OptionsLeaveOutCharactersOrTheOtherConstraints)

@@ -1,11 +1,14 @@
 #include <array>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/source_names_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
@@ -16,6 +19,10 @@ namespace {
 constexpr int kAxisCount = 3;
 /// The version of parent constraints that repeats the offsets of the first source in a record.
 constexpr int kParentVersionWithOffset = 101;
+
+constexpr const char* kTranslationSuffix = ".Offset T";
+constexpr const char* kRotationSuffix = ".Offset R";
+constexpr const char* kSourceSuffixes[] = {".Weight", kTranslationSuffix, kRotationSuffix};
 
 using KAxisNames = std::array<const char*, kAxisCount>;
 
@@ -68,6 +75,11 @@ constexpr struct {
 constexpr KAxisNames kMinimumSwitches = {"XMINENABLE", "YMINENABLE", "ZMINENABLE"};
 constexpr KAxisNames kMaximumSwitches = {"XMAXENABLE", "YMAXENABLE", "ZMAXENABLE"};
 
+bool EndsWith(std::string_view text, std::string_view suffix)
+{
+    return text.size() >= suffix.size() && text.substr(text.size() - suffix.size()) == suffix;
+}
+
 // Writing.
 
 void WriteTypeAndProperties(KZem& file, KZemObject& object, RecordWriteForm& form)
@@ -94,9 +106,18 @@ void WriteRotationSpace(KZem& file, const KLink& link)
     file.FieldWrite3D("MAX", link.RotationLimits.GetLimitMax());
 }
 
+/// Or of a document within it.
+bool IsOfScene(const KZemNode& node, const KZemScene& scene)
+{
+    if (node.GetScene() == &scene) return true;
+    KArrayTemplate<KZemDocument*> path;
+    if (const KZemDocument* holder = node.GetDocument()) holder->GetDocumentPathToRootDocument(path);
+    return path.Find(const_cast<KZemScene*>(&scene)) >= 0;
+}
+
 bool IsWritten(const KLink& link, const KZemScene& scene)
 {
-    return !link.TemplateName.IsEmpty() || (link.LinkNode && link.LinkNode->GetScene() == &scene);
+    return !link.TemplateName.IsEmpty() || (link.LinkNode && IsOfScene(*link.LinkNode, scene));
 }
 
 void WriteLink(KZem& file, KLink& link)
@@ -175,7 +196,6 @@ void ReadRotationSpace(KZem& file, KLink& link)
 /// The record "Offset" holds the rotation offset of the first source, then its translation offset.
 void ReadFirstParentOffsets(KZem& file, KZemConstraint& constraint)
 {
-    constexpr std::string_view kRotationSuffix = ".Offset R";
     const KReadRecord record(file, "Offset");
     if (!record) return;
     double offsets[2 * kAxisCount];
@@ -184,11 +204,11 @@ void ReadFirstParentOffsets(KZem& file, KZemConstraint& constraint)
     for (KZemProperty rotation = constraint.GetFirstProperty(); rotation.IsValid();
          rotation = constraint.GetNextProperty(rotation)) {
         const std::string name = rotation.GetName().Buffer();
-        const size_t suffix = name.rfind(kRotationSuffix);
-        if (suffix == name.npos || suffix + kRotationSuffix.size() != name.size()) continue;
+        if (!EndsWith(name, kRotationSuffix)) continue;
 
         rotation.Set(offsets, eZemVector3);
-        KZemProperty translation = constraint.FindProperty((name.substr(0, suffix) + ".Offset T").c_str());
+        const std::string source = name.substr(0, name.rfind(kRotationSuffix));
+        KZemProperty translation = constraint.FindProperty((source + kTranslationSuffix).c_str());
         const double value[] = {offsets[3], offsets[4], offsets[5], 0};
         if (translation.IsValid()) translation.Set(value, eZemVector4);
         return;
@@ -196,6 +216,32 @@ void ReadFirstParentOffsets(KZem& file, KZemConstraint& constraint)
 }
 
 }  // namespace
+
+std::vector<KSourceAlias> FindSourceAliases(const KZemObject& object)
+{
+    std::vector<KSourceAlias> aliases;
+    if (!object.Is(KZemConstraint::ClassId)) return aliases;
+    std::unordered_set<std::string> taken;
+    for (KZemProperty list = object.GetFirstProperty(); list.IsValid(); list = object.GetNextProperty(list)) {
+        for (int i = 0; const KZemObject* source = list.GetSrcObject(i); ++i) {
+            for (const char* suffix : kSourceSuffixes) {
+                const auto [current, initial] = KZemGetSourceNames(*source, suffix);
+                if (current == initial || object.FindProperty(current).IsValid()) continue;
+                const KZemProperty property = object.FindProperty(initial);
+                if (property.IsValid() && taken.insert(current.Buffer()).second)
+                    aliases.push_back({property, current});
+            }
+        }
+    }
+    return aliases;
+}
+
+bool IsSourcePropertyName(const KZemObject& object, std::string_view name)
+{
+    return object.Is(KZemConstraint::ClassId) &&
+           std::any_of(std::begin(kSourceSuffixes), std::end(kSourceSuffixes),
+                       [name](const char* suffix) { return EndsWith(name, suffix); });
+}
 
 void WriteConstraint(KZem& file, KZemConstraint& constraint, const KZemScene& scene, RecordWriteForm& form)
 {

@@ -2,6 +2,9 @@
 
 // The bodies of constraints, characters and the plugs of control sets. Their nodes arrive as connections.
 
+#include <string_view>
+#include <vector>
+
 #include "zemfilesdk/attributes/character_link.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -14,6 +17,19 @@ class KZemControlSetPlug;
 class KZemScene;
 
 namespace native {
+
+/// A weight or an offset, and the name under which a reader will look for it.
+struct KSourceAlias {
+    KZemProperty mProperty;
+    KString mName;
+};
+
+/// A constraint finds the properties of a renamed source through its initial name, which no file holds: they
+/// are stored under the current one as well. Empty for any other object.
+std::vector<KSourceAlias> FindSourceAliases(const KZemObject& object);
+
+/// Whether a constraint names a property so for one of its sources. A "|" there is part of the source's name.
+bool IsSourcePropertyName(const KZemObject& object, std::string_view name);
 
 /// For characters too. Their slots are written when they have a template name or a node of the scene.
 ZEMSDK_API void WriteConstraint(KZem& file, KZemConstraint& constraint, const KZemScene& scene,

@@ -1,4 +1,5 @@
 #include <climits>
+#include <vector>
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
@@ -8,6 +9,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -35,6 +37,16 @@ bool ReadMatrix(KZem& file, const char* name, KZemXMatrix& matrix)
     const KReadRecord record(file, name);
     if (record) ReadFixedArray<double>(file, kMatrixSize, matrix);
     return bool(record);
+}
+
+void WriteIndices(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
+{
+    const int* own = cluster.GetControlPointIndices();
+    std::vector<int> indices(own, own + cluster.GetControlPointIndicesCount());
+    auto* skin = KZemCheckedCast<KZemSkin>(cluster.GetDstObject(KZemSkin::ClassId, 0));
+    if (const KZemGeometry* geometry = skin ? skin->GetGeometry() : nullptr)
+        ApplyFlipLinks(*geometry, indices);
+    WriteNumberRecord(file, form, "Indexes", indices.data(), int(indices.size()));
 }
 
 enum EClusterForm { eClusterRecord, eLinkRecord };
@@ -181,9 +193,9 @@ void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
         file.FieldWriteS(cluster.GetUserDataID());
         file.FieldWriteS(cluster.GetUserData());
     }
-    const int count = cluster.GetControlPointIndicesCount();
-    WriteNumberRecord(file, form, "Indexes", cluster.GetControlPointIndices(), count);
-    WriteNumberRecord(file, form, "Weights", cluster.GetControlPointWeights(), count);
+    WriteIndices(file, cluster, form);
+    WriteNumberRecord(file, form, "Weights", cluster.GetControlPointWeights(),
+                      cluster.GetControlPointIndicesCount());
 
     KZemXMatrix link, matrix;
     const KZemXMatrix toLink = cluster.GetTransformLinkMatrix(link).Inverse();

@@ -18,6 +18,7 @@
 #include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
+#include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
@@ -129,6 +130,17 @@ void WriteNurbsAsItIs(KZem& file, Surface& surface, RecordWriteForm& form)
     if constexpr (!kIsNurb<Surface>) file.FieldWriteI("FlipNormals", surface.GetFlipNormals());
 }
 
+/// A copy gets nothing of a shape whose content is away.
+void WithLoadedShapes(KZemGeometry& geometry, int first, RecordWriteForm& form,
+                      const std::function<void()>& copy)
+{
+    for (int i = first; i < geometry.GetShapeCount(); ++i) {
+        if (KZemShape& shape = *geometry.GetShape(i); !shape.ContentIsLoaded())
+            return WithLoadedContent(shape, form, [&] { WithLoadedShapes(geometry, i + 1, form, copy); });
+    }
+    copy();
+}
+
 template <class Surface>
 void WriteNurbs(KZem& file, Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface*, bool, bool),
                 RecordWriteForm& form)
@@ -137,8 +149,12 @@ void WriteNurbs(KZem& file, Surface& surface, Surface* (KZemGeometryConverter::*
     if (!surface.GetApplyFlip()) return WriteNurbsAsItIs(file, surface, form);
 
     KZemGeometryConverter converter(&form.GetManager());
-    Surface* copy = (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
-    if (!copy) throw std::bad_alloc();
+    Surface* copy = nullptr;
+    WithLoadedShapes(surface, 0, form, [&] {
+        copy = (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
+        if (!copy) throw std::bad_alloc();
+    });
+    if (!copy) return;
     const KOnExit destroy([copy] {
         DestroyShapes(*copy);
         DestroyCopiedCurves(*copy);
@@ -147,6 +163,39 @@ void WriteNurbs(KZem& file, Surface& surface, Surface* (KZemGeometryConverter::*
     // Its layers count the materials and textures of the same node.
     if (KZemNode* node = form.GetIndexedNode(surface)) copy->SetNode(*node);
     WriteNurbsAsItIs(file, *copy, form);
+}
+
+template <class Surface>
+void TransposeIndices(const Surface* surface, std::vector<int>& indices)
+{
+    if (!surface || !surface->GetApplyFlipLinks()) return;
+    const int u = surface->GetUCount(), v = surface->GetVCount();
+    for (int& index : indices) {
+        if (index >= 0 && u > 0 && index / u < v) index = index % u * v + index / u;
+    }
+}
+
+/// Whether x and y of the curve are U and V of a surface that goes out with these exchanged.
+bool LiesOnFlippedSurface(const KZemNurbsCurve& curve)
+{
+    const KZemNode* node = curve.GetDimension() == KZemNurbsCurve::e2D ? curve.GetNode() : nullptr;
+    if (!node) return false;
+    const auto* surface = KZemCheckedCast<KZemNurbsSurface>(node->GetDstObject(KZemNurbsSurface::ClassId, 0));
+    return surface && surface->GetApplyFlipUV();
+}
+
+void WriteCurvePoints(KZem& file, const KZemNurbsCurve& curve, RecordWriteForm& form)
+{
+    if (!LiesOnFlippedSurface(curve)) return WritePoints(file, curve, true, form);
+    KZemXMatrix pivot;
+    curve.GetPivot(pivot);
+    std::vector<KZemVector4> points(curve.GetControlPoints(),
+                                    curve.GetControlPoints() + curve.GetControlPointsCount());
+    for (KZemVector4& point : points) {
+        const KZemVector4 moved = pivot.MultT(point);
+        point = KZemVector4(moved.y, moved.x, moved.z, point.w);
+    }
+    WriteControlPoints(file, "Points", int(points.size()), points.data(), KZemXMatrix(), true, form);
 }
 
 // Reading.
@@ -359,6 +408,12 @@ void DestroyCopiedCurves(KZemGeometry& copy)
     }
 }
 
+void ApplyFlipLinks(const KZemGeometry& geometry, std::vector<int>& indices)
+{
+    TransposeIndices(KZemCheckedCast<KZemNurb>(&geometry), indices);
+    TransposeIndices(KZemCheckedCast<KZemNurbsSurface>(&geometry), indices);
+}
+
 void WriteNurb(KZem& file, KZemNurb& nurb, RecordWriteForm& form)
 {
     WriteNurbs(file, nurb, &KZemGeometryConverter::FlipNurb, form);
@@ -379,7 +434,7 @@ void WriteNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordWriteForm& form)
     file.FieldWriteI("Dimension", curve.GetDimension());
     file.FieldWriteC("Form", GetFormWord(curve.GetType()));
     file.FieldWriteB("Rational", curve.IsRational());
-    WritePoints(file, curve, true, form);
+    WriteCurvePoints(file, curve, form);
     WriteNumberRecord(file, form, "KnotVector", curve.GetKnotVector(), curve.GetKnotCount());
 }
 

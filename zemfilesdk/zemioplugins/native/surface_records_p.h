@@ -3,6 +3,8 @@
 // The bodies of NURBS, patches, trimmed surfaces, boundaries and subdivisions. The property block is the
 // caller's.
 
+#include <vector>
+
 #include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -22,7 +24,10 @@ namespace native {
 void DestroyCopiedCurves(KZemGeometry& copy);
 
 // Nothing is written for a geometry without control points. A NURBS surface with a flip flag goes out as its
-// flipped copy.
+// flipped copy. Its clusters and the curves on it have records of their own, which follow the flags.
+
+/// Renumbers the control points of a cluster's record where the geometry asks for flipped links.
+void ApplyFlipLinks(const KZemGeometry& geometry, std::vector<int>& indices);
 
 ZEMSDK_API void WriteNurb(KZem& file, KZemNurb& nurb, RecordWriteForm& form);
 ZEMSDK_API void WriteNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordWriteForm& form);

@@ -159,19 +159,22 @@ bool EmbedsMedia()
 
 void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoContents* contents)
 {
+    KString fileName = video.GetFileName();
+    // The new file knows nothing of the old one's media folder: unless it carries the copy, it names its
+    // place.
+    const KString copy = FindExtractedCopy(video, fileName);
+    if (!copy.IsEmpty() && !EmbedsMedia()) {
+        fileName = copy;
+        video.SetFileName(copy);
+    }
     if (form.GetWrittenReference(video)) {
         form.WriteProperties(video);
         return;
     }
     file.FieldWriteS("Type", video.GetTypeName());
 
-    KString fileName = video.GetFileName();
     if (fileName.IsEmpty() && !video.GetRelativeFileName().IsEmpty())
         fileName = file.GetFullFilePath(video.GetRelativeFileName());
-    // The new file knows nothing of the old one's media folder: unless it carries the copy, it names its
-    // place.
-    const KString copy = FindExtractedCopy(video, fileName);
-    if (!copy.IsEmpty() && !EmbedsMedia()) fileName = copy;
 
     KZemSdkManager& manager = form.GetManager();
     const auto* content =

@@ -5,6 +5,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
@@ -37,22 +38,22 @@ constexpr KCode kDocumentToProperty = {"EP", eDocument, eProperty};
 constexpr KCode kCodes[] = {kObjectToObject,     kObjectToProperty,   kPropertyToObject,
                             kPropertyToProperty, kDocumentToProperty, {"OD", eObject, eObject}};
 
-/// An object is given by its root property.
+/// An object is given by its root property. An alias stands for the name of the destination.
 void WriteConnection(const KZemWriterZem7Impl& writer, const KCode& code, const KZemProperty& source,
-                     const KZemProperty& destination)
+                     const KZemProperty& destination, const char* alias = nullptr)
 {
     // A property without an object would get the id of the root node.
     if (!source.GetZemObject()) return;
 
     KZem& file = *writer.mFile;
-    const auto writeEnd = [&](EEnd end, const KZemProperty& property) {
+    const auto writeEnd = [&](EEnd end, const KZemProperty& property, const char* name) {
         if (end != eDocument) file.FieldWriteLL(writer.GetObjectId(property.GetZemObject()));
-        if (end == eProperty) file.FieldWriteS(property.GetHierarchicalName());
+        if (end == eProperty) file.FieldWriteS(name ? KString(name) : property.GetHierarchicalName());
     };
     const native::KWriteRecord record(file, "C");
     file.FieldWriteS(code.mLetters);
-    writeEnd(code.mSource, source);
-    writeEnd(code.mDestination, destination);
+    writeEnd(code.mSource, source, nullptr);
+    writeEnd(code.mDestination, destination, alias);
 }
 
 void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, const KZemDocument& document,
@@ -72,17 +73,20 @@ void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, 
         }
     }
 
-    for (KZemPropertyHandle handle = object.GetPropertyHandle().GetNextConnected(); handle.Valid();
-         handle = handle.GetNextConnected()) {
-        if (handle.GetSrcCount(nullptr) == 0) continue;
-        const KZemProperty property = handle;
+    const auto writeSources = [&](const KZemProperty& property, const char* alias) {
         for (int i = 0, count = property.GetSrcPropertyCount(); i < count; ++i)
-            WriteConnection(writer, kPropertyToProperty, property.GetSrcProperty(i), property);
+            WriteConnection(writer, kPropertyToProperty, property.GetSrcProperty(i), property, alias);
         for (int i = 0; const KZemObject* source = property.GetSrcObject(i); ++i) {
             WriteConnection(writer, source == &document ? kDocumentToProperty : kObjectToProperty,
-                            source->GetRootProperty(), property);
+                            source->GetRootProperty(), property, alias);
         }
+    };
+    for (KZemPropertyHandle handle = object.GetPropertyHandle().GetNextConnected(); handle.Valid();
+         handle = handle.GetNextConnected()) {
+        if (handle.GetSrcCount(nullptr) > 0) writeSources(handle, nullptr);
     }
+    for (const native::KSourceAlias& alias : native::FindSourceAliases(object))
+        writeSources(alias.mProperty, alias.mName);
 
     for (int i = 0, count = hasSources ? root.GetSrcPropertyCount() : 0; i < count; ++i)
         WriteConnection(writer, kPropertyToObject, root.GetSrcProperty(i), root);
@@ -106,7 +110,10 @@ KZemProperty ReadEnd(const KZemReaderZem7Impl& reader, EEnd end, const KZemDocum
     const KZemObject* object = reader.GetObjectFromId(file.FieldReadLL());
     const char* name = end == eProperty ? file.FieldReadS() : nullptr;
     if (!object) return KZemProperty();
-    return name ? object->FindPropertyHierarchical(name) : object->GetRootProperty();
+    if (!name) return object->GetRootProperty();
+    const KZemProperty property = object->FindPropertyHierarchical(name);
+    return !property.IsValid() && native::IsSourcePropertyName(*object, name) ? object->FindProperty(name)
+                                                                              : property;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // The section "Embedding", which carries the files that objects name, and the folder that they arrive in.
 
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <set>
 
@@ -51,7 +52,8 @@ KString WithoutClimbing(const KString& name)
     return climb == std::string::npos ? name : KString(name.Buffer() + climb + std::strlen("../"));
 }
 
-/// The names of the copies in a media folder, which differ on a disk of any kind.
+/// The names of the copies in a media folder, which differ on a disk of any kind, also as a reader cleans
+/// them.
 class KCopyNames {
 public:
     KString Give(const KString& wanted)
@@ -66,11 +68,12 @@ public:
     }
 
 private:
-    static std::string Fold(const KString& name) { return platform::NativePath(name.Lower().Buffer()); }
+    static std::string Fold(const KString& name) { return KZemMakeSafeName(name).Lower().Buffer(); }
 
     /// A file can't have the name of another one's folder either.
     bool Take(const std::string& name)
     {
+        if (name.empty()) return false;
         for (size_t end = name.find('/'); end != name.npos; end = name.find('/', end + 1)) {
             if (mNames.count(name.substr(0, end))) return false;
         }
@@ -149,6 +152,33 @@ private:
     int mMissing = 0;
 };
 
+/// Writes nothing, and takes only the bytes that the file holds already.
+class KComparingTarget final : public KZemBinaryTarget {
+public:
+    explicit KComparingTarget(const char* path) { mFile.Open(path, "rb"); }
+
+    bool Begin(int total) override
+    {
+        mMissing = total;
+        if (!mFile.IsOpened() || total < 0 || KZemBinaryFileReader(mFile).GetSize() != total) return false;
+        mFile.SetPosition(0);
+        return true;
+    }
+    bool Write(const void* data, int length) override
+    {
+        mMissing -= length;
+        mChunk.resize(size_t(length));
+        mChunk.resize(mFile.Read(mChunk.data(), mChunk.size()));
+        return mChunk == std::string_view(static_cast<const char*>(data), size_t(length));
+    }
+    bool End() override { return mMissing == 0; }
+
+private:
+    KZemFile mFile;
+    std::string mChunk;
+    int mMissing = 0;
+};
+
 /// From the open record "Content". Whatever fails, the place holds what it held before.
 bool Extract(KZem& file, const KString& path, KError& error)
 {
@@ -160,6 +190,12 @@ bool Extract(KZem& file, const KString& path, KError& error)
         if (fill(path.Buffer())) return true;
         platform::DeleteFile(path.Buffer());
         return false;
+    }
+    // A scene may have been opened before its folder became read-only.
+    if (platform::IsRegularFile(path.Buffer()) &&
+        !(platform::IsWritable(path.Buffer()) && platform::IsWritable(KZemExtractDirectory(path).Buffer()))) {
+        KComparingTarget target(path);
+        return native::ReadBinaryData(file, target, error);
     }
     bool isReported = false;
     const bool isReplaced = platform::ReplaceFileBy(path.Buffer(), [&](const std::string& name) {
@@ -180,12 +216,14 @@ struct KCopy {
 /// The copies that the URLs of one property stand for, by their places.
 using KCopies = std::map<int, KCopy>;
 
-/// From the block of a record "File". The name is empty when the folder has no safe place for it.
-KCopy ReadCopy(KZem& file, const KString& folder, KError& error)
+/// From the block of a record "File". The name is empty when the folder has no place for it.
+KCopy ReadCopy(KZem& file, const KString& folder, const native::KExtractedImages& images, KError& error)
 {
     KCopy copy;
     const bool isSafe = KZemMakeSafePath(folder, file.FieldReadS("Filename", ""), copy.mPath, &copy.mName);
     const native::KReadRecord content(file, "Content");
+    // What a video has put there under its bare name may be any other file.
+    if (!content && images.count(copy.mPath)) return KCopy();
     if (isSafe)
         copy.mIsThere =
             content ? Extract(file, copy.mPath, error) : platform::IsRegularFile(copy.mPath.Buffer());
@@ -308,7 +346,7 @@ void KZemReaderZem7Impl::ReadEmbedding()
         if (!record) break;
         const native::KReadBlock block(*mFile);
         if (!block) continue;
-        const KCopy copy = ReadCopy(*mFile, mExtractionFolder, mError);
+        const KCopy copy = ReadCopy(*mFile, mExtractionFolder, mExtractedImages, mError);
         const native::KReadBlock consumers(*mFile, "Consumers");
         if (!consumers || copy.mName.IsEmpty()) continue;
         while (const native::KReadRecord consumer{*mFile, "Consumer"}) {

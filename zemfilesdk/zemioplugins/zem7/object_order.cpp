@@ -183,7 +183,7 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const KObjectList& 
     WriteRecordsOfClass<KZemCache>(*this, objects, "Cache", native::WriteSimpleObject);
     WriteBindingsAndLayeredTextures(objects);
     WriteCollections(objects);
-    WriteRigs(objects);
+    WriteRigs(scene, objects);
     WriteAnimation(objects);
     WriteThumbnails(objects);
 
@@ -268,7 +268,7 @@ void KZemWriterZem7Impl::WriteCollections(const KObjectList& objects)
     WriteRecordsOfClass<KZemObject>(*this, collections, "Collection", native::WriteSimpleObject);
 }
 
-void KZemWriterZem7Impl::WriteRigs(const KObjectList& objects)
+void KZemWriterZem7Impl::WriteRigs(const KZemScene& scene, const KObjectList& objects)
 {
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const bool withCharacters = settings.GetBoolProp("Export|AdvOptGrp|Zem|Character", true);
@@ -283,8 +283,8 @@ void KZemWriterZem7Impl::WriteRigs(const KObjectList& objects)
     WriteObjectsOfClass<KZemConstraint>(rigs, [&](KZemConstraint& constraint) {
         const bool isCharacter = constraint.GetConstraintType() == KZemConstraint::eCharacter;
         // A scene within the one that is written has nodes of its own.
-        const KZemScene* scene = constraint.GetScene();
-        if (scene && (isCharacter ? withCharacters : withOthers)) WriteConstraint(constraint, *scene);
+        const KZemScene* own = constraint.GetScene();
+        if (isCharacter ? withCharacters : withOthers) WriteConstraint(constraint, own ? *own : scene);
     });
 }
 

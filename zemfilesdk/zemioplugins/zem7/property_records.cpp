@@ -6,6 +6,7 @@
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/property_values_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
@@ -100,7 +101,25 @@ KZemProperty CreateProperty(const KZemProperty& root, const std::string& name, c
     const size_t separator = name.rfind(KZemProperty::sHierarchicalSeparator);
     if (separator == name.npos) return KZemProperty::Create(root, name.c_str(), type, "", false);
     const KZemProperty parent = root.FindHierarchical(name.substr(0, separator).c_str());
+    if (!parent.IsValid() && native::IsSourcePropertyName(*root.GetZemObject(), name))
+        return KZemProperty::Create(root, name.c_str(), type);
     return KZemProperty::Create(parent, name.c_str() + separator + 1, type, "", false);
+}
+
+void WritePropertyAs(KZem& file, KZemProperty& property, const char* name)
+{
+    if (property.GetFlag(ZemPropertyFlags::eFlagNotSaved)) return;
+    const KZemDataType type = property.GetPropertyDataType();
+    const char* typeName = property.GetFlag(ZemPropertyFlags::eFlagAnimatable)
+                               ? type.GetName()
+                               : ZemDataTypeToFormatPropertyType(type);
+
+    const native::KWriteRecord record(file, "P");
+    file.FieldWriteS(name);
+    file.FieldWriteS(typeName);
+    file.FieldWriteS(std::strcmp(typeName, type.GetName()) != 0 ? type.GetName() : "");
+    file.FieldWriteS(native::GetFlagLetters(property).c_str());
+    native::WritePropertyValues(file, property);
 }
 
 uint32_t GetFileFlags(const KZemObject* object)
@@ -128,23 +147,16 @@ bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
         if (!block) block.emplace(*mFile, "Properties70");
         WriteProperty(property);
     }
+    for (native::KSourceAlias& alias : native::FindSourceAliases(object)) {
+        if (!block) block.emplace(*mFile, "Properties70");
+        WritePropertyAs(*mFile, alias.mProperty, alias.mName);
+    }
     return true;
 }
 
 void KZemWriterZem7Impl::WriteProperty(KZemProperty& property)
 {
-    if (!property.IsValid() || property.GetFlag(ZemPropertyFlags::eFlagNotSaved)) return;
-    const KZemDataType type = property.GetPropertyDataType();
-    const char* typeName = property.GetFlag(ZemPropertyFlags::eFlagAnimatable)
-                               ? type.GetName()
-                               : ZemDataTypeToFormatPropertyType(type);
-
-    const native::KWriteRecord record(*mFile, "P");
-    mFile->FieldWriteS(property.GetHierarchicalName());
-    mFile->FieldWriteS(typeName);
-    mFile->FieldWriteS(std::strcmp(typeName, type.GetName()) != 0 ? type.GetName() : "");
-    mFile->FieldWriteS(native::GetFlagLetters(property).c_str());
-    native::WritePropertyValues(*mFile, property);
+    if (property.IsValid()) WritePropertyAs(*mFile, property, property.GetHierarchicalName());
 }
 
 void KZemWriterZem7Impl::WriteObjectFlags(const KZemObject& object)

@@ -131,7 +131,7 @@ public:
     void WriteThumbnails(const KObjectList& objects);
     void WriteCollections(const KObjectList& objects);
     /// Plugs and constraints, as far as the export options "Character" and "Constraint" ask for them.
-    void WriteRigs(const KObjectList& objects);
+    void WriteRigs(const KZemScene& scene, const KObjectList& objects);
     void WriteAnimation(const KObjectList& objects);
     void WriteGenericObjects(const KObjectList& objects);
 
