@@ -1,5 +1,7 @@
 #include <string>
 
+#include <malloc.h>
+
 #include "benchmarks/compare.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/hrl/drawing_text.h"
@@ -36,6 +38,10 @@ std::string MakeDrawing(EContent content, int count)
 /// Twice the faces, layers or blocks may take 2.3 times as long, read and written.
 void TwiceTheContent(benchmark::State& state, EContent content, int count, bool isWriting)
 {
+    // Left to choose its thresholds, the allocator keeps the small run's pages and gives back the large
+    // one's.
+    mallopt(M_MMAP_THRESHOLD, 128 * 1024);
+    malloc_trim(0);
     const TemporaryFolder folder;
     const std::string large = folder.Write("large.hrl", MakeDrawing(content, 2 * count));
     const std::string small = folder.Write("small.hrl", MakeDrawing(content, count));

@@ -4,6 +4,8 @@
 
 #include "tests/fileio/hostile.h"
 #include "tests/zemioplugins/hrl/hrl_fixture.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
 
 namespace {
@@ -186,6 +188,17 @@ TEST_F(HrlReader, TheEndOfTheFile)
         EXPECT_EQ(Read(text), !*reason) << text;
         EXPECT_EQ(error, reason) << text;
     }
+}
+
+TEST_F(HrlReader, AnImporterTellsTheLineOfAFailure)
+{
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("hrl"));
+    ASSERT_TRUE(importer->Initialize(folder.Write("cut.hrl", Lines("0|SECTION|2|ENTITIES|0|LINE|")).c_str()));
+    EXPECT_FALSE(importer->Import(scene));
+    KString text;
+    importer->GetMessage(text);
+    EXPECT_STREQ(text.Buffer(), "Object not supported : LINE\nUnexpected end of file at line 6\n");
 }
 
 TEST_F(HrlReader, RefusesWhatItCannotWorkWith)

@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/hrl/reader_hrl.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "zemfilesdk/base/file.h"
@@ -86,6 +87,18 @@ KDrawingReader::KDrawingReader(KZemReaderHrl& reader, KReaderMemory& memory, KZe
 
 bool KDrawingReader::Read(FILE* file)
 {
+    bool isRead = false;
+    try {
+        isRead = ReadDrawing(file);
+    } catch (const std::bad_alloc&) {
+        Fail("Out of memory");
+    }
+    mReader.GetMessage() += mMessage.c_str();
+    return isRead;
+}
+
+bool KDrawingReader::ReadDrawing(FILE* file)
+{
     if (!mLines.Load(file)) return Fail("Unable to read the file");
     KZemNode* parent = mScene.GetRootNode();
     if (!parent) return Fail("The scene has no root node");
@@ -93,9 +106,7 @@ bool KDrawingReader::Read(FILE* file)
         parent = &AddNode("Zem_Root", *parent);
         parent->SetDefaultR(KZemVector4(90, 0, 0));
     }
-    const bool isRead = ReadSections(*parent);
-    mReader.GetMessage() += mMessage.c_str();
-    return isRead;
+    return ReadSections(*parent);
 }
 
 bool KDrawingReader::GetLine()
@@ -227,6 +238,8 @@ bool KDrawingReader::Fail(const char* reason)
 {
     const std::string text = reason + (" at line " + std::to_string(mLines.GetLineNumber()));
     mReader.GetError().SetLastError(KZemReader::eFileCorrupted, text.c_str());
+    // An importer passes on the message of a failed read, but not its error.
+    mMessage += text + '\n';
     return false;
 }
 

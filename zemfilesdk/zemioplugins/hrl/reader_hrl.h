@@ -29,6 +29,7 @@ public:
     /// Null: the options are in the IO settings.
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
     /// Adds to the scene, which after a failure keeps what was built. The message tells what was passed over.
+    /// The error of a file that can't be read names the line; the message ends with it.
     /// Faces without a colour leave an error in the record although the read succeeds.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 

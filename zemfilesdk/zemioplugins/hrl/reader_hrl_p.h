@@ -112,6 +112,7 @@ private:
     KPlace Tell() const { return {mLines.Tell(), mPair}; }
     void Seek(const KPlace& place);
 
+    bool ReadDrawing(FILE* file);
     bool ReadSections(KZemNode& parent);
     void ReadTables();
     /// Negative for a hidden layer, 0 for an unknown one.
@@ -120,7 +121,7 @@ private:
     KBlock* FindBlock(std::string_view name);
     bool ReadBlockHeader(KZemVector4& base);
 
-    /// Records the reason with the number of the line; always false.
+    /// Records the reason with the number of the line, as the error and in the message; always false.
     bool Fail(const char* reason);
     /// Adds a line to the message unless it is there.
     void Report(std::string line);
