@@ -31,7 +31,8 @@ stream = pipe.makefile('rb')
 length, = struct.unpack('=I', stream.read(4))
 message = stream.read(length)
 walker = os.path.join(os.path.dirname(__file__), '..', 'fileio', 'walk_records.py')
-records = subprocess.run([sys.executable, walker, '/dev/stdin'], input=message, stdout=subprocess.PIPE, check=True)
+python = sys.executable or 'python3'  # empty where there is no PATH
+records = subprocess.run([python, walker, '/dev/stdin'], input=message, stdout=subprocess.PIPE, check=True)
 for record, value, text in re.findall(r"^(ClassName|Property): S b'(.*?)'(?:, S b'(.*)')?$",
                                       records.stdout.decode(), re.MULTILINE):
     print(record, value, base64.b64decode(text, validate=True), flush=True)
