@@ -15,11 +15,13 @@
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
+#include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
@@ -33,69 +35,8 @@ class KZemImporter;
 class KZemReaderZem7;
 class KZemStreamOptionsZemReader;
 
-/// The objects that the records of a file may stand for, as the section "References" lists them.
-struct KTypeReadReferences {
-    struct KEntry {
-        bool mExternal = false;
-        KString mReferenceName;
-        KString mObjectName;
-        KString mRootDocumentName;
-        /// The names of the documents, joined with "::".
-        KString mDocumentPath;
-        /// What the search through other documents found. An internal entry uses it only when the file has
-        /// no object of its id.
-        KZemObject* mObject = nullptr;
-        int64_t mObjectId = -1;
-    };
-
-    void Add(const KEntry& entry)
-    {
-        mFirstOfName.emplace(entry.mReferenceName.Buffer(), mEntries.size());
-        mEntries.push_back(entry);
-    }
-    /// The first entry of exactly that reference name, or null.
-    const KEntry* Find(const char* referenceName) const
-    {
-        const auto found = mFirstOfName.find(referenceName);
-        return found != mFirstOfName.end() ? &mEntries[found->second] : nullptr;
-    }
-
-    std::vector<KEntry> mEntries;
-    std::unordered_map<std::string, size_t> mFirstOfName;
-};
-
-/// For each class, the values and flags that a file declares common to its objects (definition_records.cpp).
-class ZEMSDK_API Zem7PropertyTemplateMap {
-public:
-    bool Contains(const kZemClassId& classId) const;
-    /// Takes over the template object, whose properties have been read, for a class that has none yet.
-    void Add(const kZemClassId& classId, KZemObject* templateObject);
-    /// Destroys the template objects. Every read ends with it: the manager may go before the reader does.
-    void Clear() { mTemplates.clear(); }
-
-    /// Leaves alone what the object has modified. False when its runtime class has no template.
-    bool ApplyTo(KZemObject* object) const;
-
-private:
-    struct KDestroy {
-        void operator()(KZemObject* object) const { object->Destroy(); }
-    };
-    /// A property in which the template differs from its class.
-    struct KOverride {
-        KZemProperty mProperty;
-        KString mName;
-        /// Empty at the top.
-        KString mParentName;
-        bool mHasValue;
-        int32_t mFlags;
-    };
-    struct KTemplate {
-        std::unique_ptr<KZemObject, KDestroy> mObject;
-        std::vector<KOverride> mOverrides;
-    };
-
-    std::map<const KZemClassIdInfo*, KTemplate> mTemplates;
-};
+/// The templates of a file of version 7.
+using Zem7PropertyTemplateMap = native::KPropertyTemplateMap;
 
 /// The state of `KZemReaderZem7`, and the form in which version 7 reads.
 ///
