@@ -21,6 +21,7 @@
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 
 namespace zemsdk_vq_infra {
@@ -297,7 +298,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
         AdoptViewerCameras();
         if (settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Animation", true) &&
             mOptions->mTakeInfo.GetCount() > 0) {
-            native::ReadTakes(*mFile, *mScene, *mOptions, *this);
+            native::ReadTakeSection(*mFile, *mScene, *mOptions, *this, native::eNoTakeFiles);
         }
     }
     ReadEmbedding();

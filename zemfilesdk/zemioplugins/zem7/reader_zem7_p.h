@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
@@ -155,6 +156,8 @@ public:
     /// The way to `mTemplates` for every object that is made.
     void ApplyTemplate(KZemObject& object) override;
     KZemObject* ReadObjectKey(const char* name) override;
+    KZemObject* ReadObjectKey() override;
+    KZem& ReadFrom(KZem& file) override { return *std::exchange(mFile, &file); }
     bool ReadsOldClosedNurbAsPeriodic() const override { return true; }
     bool AcceptsSurplusNurbKnots() const override { return false; }
 

@@ -18,6 +18,7 @@
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
 namespace zemsdk_vq_infra {
@@ -201,6 +202,7 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
     WriteEmbedding(document);
+    if (mScene) native::WriteTakeSection(*mFile, mScene, *this, native::eNoTakeFiles, mWriter->GetMessage());
     if (mScene && IsOn("Export|AdvOptGrp|Zem|Global_Settings"))
         native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();

@@ -205,6 +205,7 @@ public:
     /// `WriteObjectProperties`, then `WriteObjectFlags`.
     void WriteProperties(KZemObject& object) override;
     void WriteObjectKey(const char* name, const KZemObject& object) override;
+    void WriteObjectKey(const KZemObject& object) override;
     KZemObject* GetWrittenReference(const KZemObject& object) const override;
     KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const override;
     bool WritesSmoothingAsBools() const override { return false; }
