@@ -1,5 +1,10 @@
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 
+#include <unordered_set>
+
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
 namespace zemsdk_vq_infra::native {
 
 namespace {
@@ -63,6 +68,54 @@ bool KPropertyTemplateMap::ApplyTo(KZemObject* object) const
     }
     root.EndCreateOrFindProperty();
     return true;
+}
+
+void ReadDefinitions(KZem& file, KZemSdkManager& manager, std::vector<KString>& typeNames,
+                     KPropertyTemplateMap& templates, const std::function<void(KZemObject&)>& readProperties)
+{
+    const KReadBlock section(file, "Definitions");
+    if (!section) return;
+
+    std::unordered_set<std::string> known;
+    for (const KString& typeName : typeNames) known.insert(typeName.Buffer());
+    while (const KReadRecord objectType{file, "ObjectType"}) {
+        const char* typeName = file.FieldReadS();
+        if (!known.insert(typeName).second) continue;
+        typeNames.emplace_back(typeName);
+
+        const KReadBlock declared(file);
+        if (!declared) continue;
+        while (const KReadRecord record{file, "PropertyTemplate"}) {
+            const kZemClassId classId = manager.FindClass(file.FieldReadS());
+            if (!classId || templates.Contains(classId)) continue;
+            const KReadBlock block(file);
+            if (!block) continue;
+
+            const KString name = KString(classId.GetName()) + "_TemplateObject";
+            KZemPlug* made = manager.CreateClass(classId, name);
+            if (KZemObject* object = KZemCheckedCast<KZemObject>(made)) {
+                readProperties(*object);
+                templates.Add(classId, object);
+            } else if (made) {
+                made->Destroy();
+            }
+        }
+    }
+}
+
+void WritePropertyTemplate(KZem& file, kZemClassId classId, const char* blockName,
+                           const std::function<void(KZemProperty&)>& writeProperty)
+{
+    const KZemPropertyHandle* handle = classId.GetRootClassDefaultPropertyHandle();
+    const KZemProperty defaults = handle ? *handle : KZemPropertyHandle();
+    KZemProperty property = defaults.GetFirstDescendent();
+    if (!property.IsValid()) return;
+
+    const KWriteRecord record(file, "PropertyTemplate");
+    file.FieldWriteS(classId.GetName());
+    const KWriteBlock block(file);
+    const KWriteBlock properties(file, blockName);
+    for (; property.IsValid(); property = defaults.GetNextDescendent(property)) writeProperty(property);
 }
 
 }  // namespace zemsdk_vq_infra::native

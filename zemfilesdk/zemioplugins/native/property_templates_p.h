@@ -1,11 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
+
+namespace zemsdk_vq_infra {
+class KZem;
+}
 
 namespace zemsdk_vq_infra::native {
 
@@ -41,5 +46,14 @@ private:
 
     std::map<const KZemClassIdInfo*, KTemplate> mTemplates;
 };
+
+/// Reads the section: appends the type words, each once, and takes the first template of each class, whose
+/// property block `readProperties` reads.
+void ReadDefinitions(KZem& file, KZemSdkManager& manager, std::vector<KString>& typeNames,
+                     KPropertyTemplateMap& templates, const std::function<void(KZemObject&)>& readProperties);
+
+/// The record "PropertyTemplate" with the defaults of the class; none for a class without properties.
+void WritePropertyTemplate(KZem& file, kZemClassId classId, const char* blockName,
+                           const std::function<void(KZemProperty&)>& writeProperty);
 
 }  // namespace zemsdk_vq_infra::native

@@ -23,6 +23,7 @@
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
@@ -50,6 +51,17 @@ class KZemThumbnail;
 
 using Zem6TypeReadReferences = KTypeReadReferences;
 using Zem6PropertyTemplateMap = native::KPropertyTemplateMap;
+
+/// The class for a record of which only the properties are known; one is registered when none fits.
+ZEMSDK_API kZemClassId Zem6ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager);
+
+/// See `native::CreateOrCloneObject`.
+template <class T>
+T* Zem6CreateOrCloneObject(const char* name, KZemObject* reference, RecordReadForm& form,
+                           const char* classHint = "")
+{
+    return KZemCheckedCast<T>(native::CreateOrCloneObject(T::ClassId, name, reference, form, classHint));
+}
 
 /// The state of `KZemReaderZem6`, and the form in which version 6 reads.
 ///
@@ -372,8 +384,8 @@ public:
     /// Null when the document is no scene.
     KZemScene* mScene = nullptr;
     std::unordered_map<std::string, KZemObject*> mObjectsByName;
-    /// The objects in `mObjectsByName`.
-    std::unordered_map<const KZemObject*, std::string> mNamesByObject;
+    /// The objects in `mObjectsByName`, each with all its names.
+    std::unordered_multimap<const KZemObject*, std::string> mNamesByObject;
     /// In the order of their records.
     std::vector<KZemNode*> mNodes;
     native::KReadClusters mClusters;

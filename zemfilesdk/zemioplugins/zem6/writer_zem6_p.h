@@ -13,6 +13,7 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_groups_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
@@ -60,6 +61,15 @@ ZEMSDK_API bool Zem6IsTopLevelObject(const KZemObject& object);
 ZEMSDK_API const KZemObject* Zem6GetWrittenObject(const KZemObject& object);
 /// The length of the chain of references that starts at the object.
 ZEMSDK_API int Zem6GetReferenceDepth(const KZemObject& object);
+/// At any depth of the node.
+inline bool Zem6CurveNodeHasKeys(const KFCurveNode& node)
+{
+    return native::CurveNodeHasKeys(node);
+}
+inline bool Zem6ObjectHasAnimation(const KZemObject* object, const char* takeName)
+{
+    return native::ObjectHasAnimation(object, takeName);
+}
 
 /// The reference name of each object that the section "References" lists.
 class ZEMSDK_API Zem6TypeWriteReferences {
@@ -73,6 +83,7 @@ public:
         return found != mNames.end();
     }
     bool Contains(const KZemObject* object) const { return mNames.count(object) != 0; }
+    void Remove(const KZemObject* object) { mNames.erase(object); }
     int GetCount() const { return int(mNames.size()); }
     void Clear() { mNames.clear(); }
 
@@ -94,32 +105,10 @@ struct Zem6TypeObjectHierarchy {
     std::vector<KEntry> mEntries;
 };
 
-/// The type words of a file, in the order in which readers take them (definition_records.cpp).
-class ZEMSDK_API Zem6TypeDefinition {
+/// The type words of a file, in the order in which readers take them.
+class ZEMSDK_API Zem6TypeDefinition : public native::KTypeDefinitions {
 public:
-    struct KType {
-        KString mTypeName;
-        int mCount = 0;
-        /// Of the first object counted.
-        kZemClassId mClassId;
-        bool mIsRuntime = false;
-        /// Whether no record writer serves the objects of the type.
-        bool mIsGeneric = true;
-    };
-
-    void AddObject(const KZemObject& object);
-    /// Nothing for an empty name.
-    void AddType(const char* typeName, const kZemClassId& classId, bool isRuntime);
-    /// Null when there is none.
-    KType* Find(const char* typeName);
-    /// Takes the type out and puts it in at that position, or at the end for a negative one.
-    void MoveTypeTo(const char* typeName, int position);
-
-    std::vector<KType> mTypes;
-    int mObjectCount = 0;
-
-private:
-    std::unordered_map<std::string, size_t> mPlaces;
+    Zem6TypeDefinition();
 };
 
 /// The state of `KZemWriterZem6`, and the form in which version 6 writes.
@@ -130,7 +119,7 @@ private:
 ///
 /// While a write runs, every object of the document has a full name of its own, and the root node of a scene
 /// is called "Scene": `GetNameWithNameSpacePrefix` is what records, connections and takes write.
-class ZEMSDK_API KZemWriterZem6Impl final : public RecordWriteForm {
+class ZEMSDK_API KZemWriterZem6Impl final : public ObjectWriteForm {
 public:
     KZemWriterZem6Impl(KZemSdkManager& manager, KZemExporter* exporter, KZemWriterZem6* writer, KError& error)
         : mManager(manager), mExporter(exporter), mWriter(writer), mError(error)
@@ -161,7 +150,8 @@ public:
     // definition_records.cpp
 
     void CollectObjectTypes(KZemDocument& document, Zem6TypeDefinition& types);
-    void MarkGenericTypes(Zem6TypeDefinition& types);
+    /// What is generic shows at each object: its type may be that of a record writer, and its class none.
+    void MarkGenericTypes(Zem6TypeDefinition& types) { types.MarkTemplates(); }
     void WriteDefinitionSection(KZemDocument& document, const Zem6TypeDefinition& types);
     /// The first node class also brings the templates of the attributes that travel in the records of nodes.
     void WritePropertyTemplate(const kZemClassId& classId, KZemDocument& document, bool& hasAttributes);
@@ -171,27 +161,30 @@ public:
     void WriteObjectSection(KZemDocument& document, Zem6TypeDefinition& types);
     /// Opens the record and writes its values; the caller closes it. False when the object has a reference
     /// that the file doesn't list: the record is the same without it.
-    bool WriteObjectHeader(KZemObject& object, const char* recordName);
-    template <class Body>
-    void WriteRecord(KZemObject& object, const char* recordName, Body writeBody)
+    bool WriteObjectHeader(KZemObject& object, const char* recordName)
     {
-        WriteObjectHeader(object, recordName);
-        mFile->FieldWriteBlockBegin();
-        writeBody();
-        mFile->FieldWriteBlockEnd();
-        mFile->FieldWriteEnd();
+        return WriteObjectHeader(object, recordName, object.GetTypeName());
     }
-    /// The members of a class, by increasing depth of their references; equals keep their order. The root
-    /// node of a scene is none of them.
-    static std::vector<KZemObject*> GetMembersByDepth(const KZemDocument& document,
-                                                      const kZemClassId& classId);
+    bool WriteObjectHeader(KZemObject& object, const char* recordName, const char* subType);
+    void WriteRecord(KZemObject& object, const char* recordName, const char* subType,
+                     const std::function<void()>& writeBody) override;
+    void WriteRecord(KZemObject& object, const char* recordName, const std::function<void()>& writeBody)
+    {
+        WriteRecord(object, recordName, object.GetTypeName(), writeBody);
+    }
+    /// The members by increasing depth of their references, and of those of the attribute that a node brings
+    /// along; equals keep their order. The root node of a scene is none of them.
+    static native::KObjectList GetMembersByDepth(const KZemDocument& document);
     template <class T, class Write>
     static void ForMembersByDepth(const KZemDocument& document, Write write)
     {
-        for (KZemObject* member : GetMembersByDepth(document, T::ClassId)) {
-            if (T* object = KZemCheckedCast<T>(member)) write(*object);
-        }
+        native::WriteObjectsOfClass<T>(GetMembersByDepth(document), write);
     }
+    /// A reader clones only what it has read before. The clones of anything else are written whole.
+    void DropLateReferences(const native::KObjectList& objects, const Zem6TypeDefinition& types);
+    void WriteSceneObjects(KZemScene& scene, const native::KObjectList& objects);
+    void WriteDocumentObjects(KZemDocument& document, const native::KObjectList& objects);
+    void WriteBindings(const native::KObjectList& objects);
 
     // property_records.cpp
 

@@ -7,7 +7,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_info_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -15,19 +15,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int kSceneInfoVersion = 100;
-constexpr int kMetaDataVersion = 100;
-constexpr const char* kSceneInfoType = "UserData";
 constexpr int64_t kNoRootNode = -1;
-
-const struct {
-    const char* mRecord;
-    KString KZemDocumentInfo::*mText;
-} kMetaData[] = {
-    {"Title", &KZemDocumentInfo::mTitle},       {"Subject", &KZemDocumentInfo::mSubject},
-    {"Author", &KZemDocumentInfo::mAuthor},     {"Keywords", &KZemDocumentInfo::mKeywords},
-    {"Revision", &KZemDocumentInfo::mRevision}, {"Comment", &KZemDocumentInfo::mComment},
-};
 
 KZemDocument* CreateDocument(KZemSdkManager& manager, const char* typeName, const char* name,
                              bool hasRootNode)
@@ -47,19 +35,7 @@ KZemDocument* CreateDocument(KZemSdkManager& manager, const char* typeName, cons
 
 void KZemWriterZem7Impl::WriteSceneInfo(KZemDocumentInfo& info)
 {
-    const native::KWriteRecord record(*mFile, "SceneInfo");
-    mFile->FieldWriteS("SceneInfo::GlobalInfo");
-    mFile->FieldWriteS(kSceneInfoType);
-    const native::KWriteBlock block(*mFile);
-    mFile->FieldWriteS("Type", kSceneInfoType);
-    mFile->FieldWriteI("Version", kSceneInfoVersion);
-    native::WriteEmbeddedThumbnail(*mFile, info.GetSceneThumbnail(), *this);
-    {
-        const native::KWriteBlock metaData(*mFile, "MetaData");
-        mFile->FieldWriteI("Version", kMetaDataVersion);
-        for (const auto& row : kMetaData) mFile->FieldWriteS(row.mRecord, info.*row.mText);
-    }
-    WriteProperties(info);
+    native::WriteSceneInfo(*mFile, info, *this);
 }
 
 void KZemWriterZem7Impl::WriteDocuments(KZemDocument& document)
@@ -99,16 +75,7 @@ void KZemWriterZem7Impl::WriteReferences(KZemDocument& document)
 KZemDocumentInfo* KZemReaderZem7Impl::ReadSceneInfo()
 {
     const native::KReadBlock block(*mFile, "SceneInfo");
-    if (!block || KString(mFile->FieldReadS("Type", "")).CompareNoCase(kSceneInfoType) != 0) return nullptr;
-    KZemDocumentInfo* info = KZemDocumentInfo::Create(&mManager, "");
-    if (!info) return nullptr;
-
-    info->SetSceneThumbnail(native::ReadEmbeddedThumbnail(*mFile, *this));
-    if (const native::KReadBlock metaData{*mFile, "MetaData"}) {
-        for (const auto& row : kMetaData) info->*row.mText = mFile->FieldReadS(row.mRecord, "");
-    }
-    ReadProperties(*info);
-    return info;
+    return block ? native::ReadSceneInfo(*mFile, mFile->FieldReadS("Type", ""), *this) : nullptr;
 }
 
 bool KZemReaderZem7Impl::ReadDocuments(KZemDocument& document)
