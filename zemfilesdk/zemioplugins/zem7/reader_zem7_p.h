@@ -65,20 +65,12 @@ public:
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
     /// Destroys the information kept before.
     void KeepSceneInfo(KZemDocumentInfo* info);
-    void PreReadGlobalSettings();
-    void PreReadStatistics();
     /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
     bool ReadSummary(bool parseFile);
     /// Opens the main section, once options, file and password are right.
     bool BeginRead();
     bool ReadSections(KZemDocument& document);
     void ReadSwitcherSection();
-    /// "Version5". The scene is whole without it, so damage there goes into the message and fails no read.
-    void ReadSettingsSection();
-    /// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes.
-    void AdoptViewerCameras();
-    /// False, with the reader's error set, when the file has met damage on the way.
-    bool CheckFileIsSound();
 
     // document_records.cpp
 
@@ -89,7 +81,10 @@ public:
     bool ReadReferences(KZemDocument& document, KTypeReadReferences& references);
     /// Searches the other documents of the manager. An external entry that stays without an object sets the
     /// reader's error, and the read goes on.
-    void ResolveReferences(KZemDocument& document, KTypeReadReferences& references);
+    void ResolveReferences(KZemDocument& document, KTypeReadReferences& references)
+    {
+        native::ResolveReferences(document, references, mError);
+    }
 
     // definition_records.cpp
 

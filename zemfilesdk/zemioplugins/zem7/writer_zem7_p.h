@@ -11,12 +11,15 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/builtin_formats.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
+#include "zemfilesdk/zemioplugins/native/moved_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/object_groups_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/native/type_definitions_p.h"
+#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
 namespace zemsdk_vq_infra {
@@ -52,7 +55,7 @@ public:
     bool TakeOptions(KZemStreamOptions* options);
     bool WriteFileHeader(KZemDocument& document);
     bool WriteSections(KZemDocument& document);
-    bool CheckFileIsSound();
+    bool CheckFileIsSound() { return native::CheckWrittenFile(*mFile, mError); }
 
     // external_objects.cpp
 
@@ -69,7 +72,10 @@ public:
     // document_records.cpp
 
     /// The document and those within it, depth first, each once.
-    static std::vector<KZemDocument*> GetDocumentList(KZemDocument& document);
+    static std::vector<KZemDocument*> GetDocumentList(KZemDocument& document)
+    {
+        return native::GetDocumentsWithin(document);
+    }
     /// The whole record "SceneInfo", into the open block.
     void WriteSceneInfo(KZemDocumentInfo& info);
     void WriteDocuments(KZemDocument& document);
@@ -221,13 +227,7 @@ public:
     mutable std::unordered_map<const KZemObject*, int> mMemberPlaces;
 
     KZemDocument* mExternals = nullptr;
-    /// An object, and where it belonged before the collapse.
-    struct KMovedObject {
-        KZemObject* mObject;
-        KZemDocument* mHome;
-        bool mIsRootMember;
-    };
-    std::vector<KMovedObject> mMovedObjects;
+    std::vector<native::KMovedObject> mMovedObjects;
     std::unordered_set<const KZemObject*> mIsMoved;
     /// The document within "Externals" that stands for an external one.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
