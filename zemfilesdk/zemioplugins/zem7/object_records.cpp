@@ -89,17 +89,11 @@ void KZemWriterZem7Impl::WriteNodeAttribute(KZemNodeAttribute& attribute)
     const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
     // Shapes travel in the record of their geometry.
     if (type == KZemNodeAttribute::eShape) return;
-    if (type == KZemNodeAttribute::eUnidentified) {
-        const kZemClassId classId = attribute.GetRuntimeClassId();
-        const char* subType = classId.GetZemFileSubTypeName();
-        WriteRecord(attribute, classId.GetZemFileTypeName(true), *subType ? subType : classId.GetName(),
-                    [&] { WriteProperties(attribute); });
-        return;
-    }
-    const char* typeName = attribute.Is(KZemGeometryBase::ClassId) ? "Geometry" : "NodeAttribute";
-    WriteRecord(attribute, typeName, attribute.GetTypeName(), [&] {
+    const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
+    WriteRecord(attribute, names.mTypeName, names.mSubType, [&] {
         WriteProperties(attribute);
-        native::WriteAttributeContent(*mFile, attribute, *this);
+        if (type != KZemNodeAttribute::eUnidentified)
+            native::WriteAttributeContent(*mFile, attribute, *this);
     });
 }
 
