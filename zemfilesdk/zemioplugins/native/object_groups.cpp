@@ -99,6 +99,12 @@ bool IsReadBack(KZemObject& object, const KTypeDefinitions& types)
     return !curve || curve->KeyGetCount() > 0;
 }
 
+bool IsCloned(const KZemObject& object)
+{
+    return !object.Is(KZemPose::ClassId) && !object.Is(KZemGenericNode::ClassId) &&
+           !object.Is(KZemConstraint::ClassId) && !object.Is(KZemControlSetPlug::ClassId);
+}
+
 bool WritesAttributes()
 {
     return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Model", true);

@@ -53,6 +53,9 @@ void SortByReferenceDepth(KObjectList& objects);
 /// written whole.
 bool IsReadBack(KZemObject& object, const KTypeDefinitions& types);
 
+/// Whether readers make an object of this kind as a clone of the one that its record refers to.
+bool IsCloned(const KZemObject& object);
+
 /// The export option "Model".
 bool WritesAttributes();
 

@@ -269,7 +269,7 @@ KZemObject* ReadAttribute(const KRecord& record)
 
 KZemObject* ReadContainer(const KRecord& record)
 {
-    auto* container = Zem6CreateOrCloneObject<KZemContainer>(record.mName, nullptr, record.mReader);
+    auto* container = Zem6CreateOrCloneObject<KZemContainer>(record.mName, record.mReference, record.mReader);
     if (container) record.mReader.ReadContainer(*container);
     return container;
 }
@@ -319,6 +319,7 @@ bool KZemReaderZem6Impl::ReadObjectSection(KZemDocument& document, const KTypeNa
                 ReadText(*mFile) == kReferenceMark ? FindReference(references, ReadText(*mFile)) : nullptr;
             if (const native::KReadBlock block{*mFile})
                 ReadObject(document, typeName, subType, name, fullName, reference, references);
+            NoteDamage();
         }
     }
     return true;

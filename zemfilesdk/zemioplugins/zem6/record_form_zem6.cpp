@@ -79,7 +79,7 @@ void KZemWriterZem6Impl::WriteObjectKey(const KZemObject& object)
 KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
 {
     KZemObject* reference = object.GetReferenceTo();
-    return reference && mReferences.Contains(reference) ? reference : nullptr;
+    return reference && mReferences.Contains(reference) && native::IsCloned(object) ? reference : nullptr;
 }
 
 KZemNode* KZemWriterZem6Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const

@@ -1,13 +1,9 @@
 // The form in which version 7 writes and reads the bodies of records.
 
-#include "zemfilesdk/attributes/constraint.h"
-#include "zemfilesdk/attributes/control_set_plug.h"
-#include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
-#include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -68,13 +64,7 @@ void KZemWriterZem7Impl::WriteObjectKey(const KZemObject& object)
 KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) const
 {
     KZemObject* reference = object.GetReferenceTo();
-    if (!reference || !mReferences.count(reference)) return nullptr;
-    // A reader never clones these.
-    for (const kZemClassId& classId : {KZemPose::ClassId, KZemGenericNode::ClassId, KZemConstraint::ClassId,
-                                       KZemControlSetPlug::ClassId}) {
-        if (object.Is(classId)) return nullptr;
-    }
-    return reference;
+    return reference && mReferences.count(reference) && native::IsCloned(object) ? reference : nullptr;
 }
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
