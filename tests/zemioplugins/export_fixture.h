@@ -134,7 +134,10 @@ protected:
     {
         KZemExporter* exporter = KZemExporter::Create(manager, "");
         exporter->SetFileFormat(format);
-        const bool isWritten = exporter->Initialize((folder / name).c_str()) && exporter->Export(scene);
+        exporter->Initialize((folder / name).c_str());
+        KZemStreamOptions* options = exporter->GetExportOptions();
+        const bool isWritten = exporter->Export(scene, options);
+        exporter->ReleaseExportOptions(options);
         KString text;
         exporter->GetMessage(text);
         message = text.Buffer();
