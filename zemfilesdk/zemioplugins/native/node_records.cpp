@@ -338,7 +338,7 @@ void ReadModelMultiLayer(KZem& file, KZemNode& node)
     node.SetMultiTakeMode(KZemNode::EMultiTakeMode(file.FieldReadI("MultiTake", KZemNode::eOldMultiTake)));
 }
 
-void ReadModel(KZem& file, KZemNode& node, const std::function<void()>& readProperties)
+void ReadModelBody(KZem& file, KZemNode& node, const std::function<void()>& readProperties)
 {
     if (file.FieldReadI("Version", kOldestModelVersion) < kModelVersion) node.CorrectInheritType = true;
     ReadModelShading(file, node);
@@ -351,7 +351,7 @@ void ReadModel(KZem& file, KZemNode& node, const std::function<void()>& readProp
 
 void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form)
 {
-    ReadModel(file, node, [&] { form.ReadProperties(node); });
+    ReadModelBody(file, node, [&] { form.ReadProperties(node); });
 }
 
 void WriteTypeFlags(KZem& file, const KZemObject& object)

@@ -23,7 +23,7 @@ void WriteModel(KZem& file, KZemNode& node, RecordWriteForm& form);
 void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form);
 
 /// The same with another way to the property block.
-void ReadModel(KZem& file, KZemNode& node, const std::function<void()>& readProperties);
+void ReadModelBody(KZem& file, KZemNode& node, const std::function<void()>& readProperties);
 
 // The steps of these. The pivots and limits of a node go into its properties before they are written.
 

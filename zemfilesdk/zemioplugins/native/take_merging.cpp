@@ -135,7 +135,7 @@ private:
         if (start > stop) return true;
         for (KTime time = start;; time += period) {
             mSamples->KeyAppend(time, evaluate(time), isRotation);
-            if (time > stop || KFCURVE_INFINITE_TIME - period < time) return true;
+            if (time >= stop || KFCURVE_INFINITE_TIME - period < time) return true;
         }
     }
 

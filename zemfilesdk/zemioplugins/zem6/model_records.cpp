@@ -246,7 +246,7 @@ bool KZemReaderZem6Impl::ReadModel(KZemNode& node, const char* subType,
     bool isMadeHere = false;
     ReadNodeAttributeLink(node, subType, isMadeHere, references);
     KZemNodeAttribute* attribute = node.GetNodeAttribute();
-    native::ReadModel(*mFile, node, [&] { ReadPropertiesAndFlags(node, isMadeHere); });
+    native::ReadModelBody(*mFile, node, [&] { ReadPropertiesAndFlags(node, isMadeHere); });
     if (!attribute) return true;
 
     // The record of a node without an attribute reads like that of a null, but for the index.

@@ -45,7 +45,7 @@ bool IsOfAttribute(const native::KPropertyHead& head)
 }
 
 void WritePropertyRecordOf(const KZemWriterZem6Impl& writer, KZemProperty& property, const char* alias,
-                 const char* letters)
+                           const char* letters)
 {
     native::WritePropertyRecord(*writer.mFile, property, GetForm(writer).mLayout, alias, letters);
 }
@@ -140,9 +140,11 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
     const auto isNeededOfNode = [&](const KZemProperty& property) {
         return node && !attribute && property == node->mDefaultAttributeIndex;
     };
-    native::ForEachWrittenProperty(
-        object, GetWrittenReference(object), mUsesProperties70 && HasTemplate(object), isNeededOfNode,
-        [this](KZemProperty& property, const char* alias) { WritePropertyRecordOf(*this, property, alias, ""); });
+    native::ForEachWrittenProperty(object, GetWrittenReference(object),
+                                   mUsesProperties70 && HasTemplate(object), isNeededOfNode,
+                                   [this](KZemProperty& property, const char* alias) {
+                                       WritePropertyRecordOf(*this, property, alias, "");
+                                   });
     if (!attribute || Zem6IsTopLevelObject(*attribute)) return true;
 
     // Next to a property of the node that has its name, its absence would tell that the node's is its own.
