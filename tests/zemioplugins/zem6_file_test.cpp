@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -224,7 +225,35 @@ TEST_F(Zem6Scene, ASaveLeavesItAsItWas)
     BuildEverything();
     // The names that a save gives and encodes stay, and the first one makes the videos.
     for (int save = 0; save < 2; ++save) ASSERT_TRUE(Export("first.zem")) << message;
-    ExpectSceneStays("out.zem", [](std::string) { return std::string(); });
+    for (const char* name : {"", "ZEM60_QD60", "ZEM200611", "ZEM200900v7"}) {
+        SCOPED_TRACE(name);
+        version = name;
+        ExpectSceneStays("out.zem", [](std::string) { return std::string(); });
+    }
+}
+
+TEST_F(Zem6Scene, ASaveThatFindsTheDiskFullLeavesItAsItWas)
+{
+    BuildEverything();
+    for (int save = 0; save < 2; ++save) ASSERT_TRUE(Export("first.zem")) << message;
+    const std::vector<std::string> before = SaveNative();
+    std::error_code error;
+    std::filesystem::create_symlink("/dev/full", folder / "full.zem", error);
+    if (error) GTEST_SKIP() << "no full device here";
+
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    for (const EZemFileMode mode : {eZemFileBinary, eZemFileAscii}) {
+        KZemWriterZem6 writer(*manager, *exporter, 0);
+        writer.SetFileMode(mode);
+        writer.SetFileExportVersion("ZEM60_QD60");
+        KZemStreamOptions* options = writer.GetWriteOptions();
+        bool isWritten = writer.FileCreate((folder / "full.zem").c_str()) && writer.Write(scene, options);
+        isWritten = writer.FileClose() && isWritten;
+        options->Destroy();
+        EXPECT_FALSE(isWritten);
+        EXPECT_NE(writer.GetLastErrorID(), KZemWriter::eNoError);
+        EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
+    }
 }
 
 }  // namespace
