@@ -91,7 +91,7 @@ KZemObject* ReadPlain(const KRecord& record)
     return object;
 }
 
-template <class T, auto ReadBody>
+template <class T, void (*ReadBody)(KZem&, T&, RecordReadForm&)>
 KZemObject* Read(const KRecord& record)
 {
     T* object = KZemCheckedCast<T>(Create(record));
