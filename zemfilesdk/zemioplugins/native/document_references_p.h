@@ -36,7 +36,7 @@ struct KTypeReadReferences {
         mEntries.push_back(entry);
     }
     /// The first entry of exactly that reference name, or null.
-    const KEntry* Find(const char* referenceName) const
+    const KEntry* GetReferenceInfo(const char* referenceName) const
     {
         const auto found = mFirstOfName.find(referenceName);
         return found != mFirstOfName.end() ? &mEntries[found->second] : nullptr;

@@ -329,24 +329,6 @@ void MakeTake(KZemTakeNodeContainer& object, const char* name)
     if (!FindTake(object, name)) object.CreateTakeNode(name);
 }
 
-/// From the open record.
-void ReadChannel(KZem& file, KZemProperty property, const char* takeName)
-{
-    // A record without a block only counts its name.
-    if (!property.IsValid() || !file.FieldReadIsBlock()) return;
-    KFCurveNode* channel = property.GetKFCurveNode(true, takeName);
-    if (!channel) return;
-    const KError before = file.GetError();
-    if (channel->GetCount() == 0) {
-        channel->ZemInternalRetrieve(&file);
-    } else if (const KReadBlock block{file}) {
-        channel->ZemTimeWarpNameRetrieve(&file);
-        for (int i = 0; i < channel->GetCount(); ++i) channel->Get(i)->ZemRetrieve(&file);
-        channel->ZemLayerAndTimeWarpRetrieve(&file);
-    }
-    ForgiveDamagedKeys(file, before);
-}
-
 void ReadTransformGroup(KZem& file, KZemObject& object, const char* takeName)
 {
     const KReadBlock block(file);
@@ -591,6 +573,23 @@ void ReadTakeLayerNames(KZem& file, KZemTakeInfo& take)
     take.mCurrentLayer = file.FieldReadI("CurrentLayer", -1);
 }
 
+void ReadPropertyTakeCurveNode(KZem& file, KZemProperty property, const char* takeName)
+{
+    // A record without a block only counts its name.
+    if (!property.IsValid() || !file.FieldReadIsBlock()) return;
+    KFCurveNode* channel = property.GetKFCurveNode(true, takeName);
+    if (!channel) return;
+    const KError before = file.GetError();
+    if (channel->GetCount() == 0) {
+        channel->ZemInternalRetrieve(&file);
+    } else if (const KReadBlock block{file}) {
+        channel->ZemTimeWarpNameRetrieve(&file);
+        for (int i = 0; i < channel->GetCount(); ++i) channel->Get(i)->ZemRetrieve(&file);
+        channel->ZemLayerAndTimeWarpRetrieve(&file);
+    }
+    ForgiveDamagedKeys(file, before);
+}
+
 void ReadObjectChannels(KZem& file, KZemObject& object, const char* takeName, bool insideTransformGroup)
 {
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
@@ -611,7 +610,7 @@ void ReadObjectChannels(KZem& file, KZemObject& object, const char* takeName, bo
             const KZemProperty other = FindProperty(*attribute, name);
             if (other.IsValid()) property = other;
         }
-        ReadChannel(file, property, takeName);
+        ReadPropertyTakeCurveNode(file, property, takeName);
     }
 }
 

@@ -351,7 +351,7 @@ bool KZemReaderZem6Impl::ReadObject(KZemDocument& document, const char* typeName
 KZemObject* KZemReaderZem6Impl::FindReference(const Zem6TypeReadReferences& references,
                                               const char* referenceName) const
 {
-    const auto* entry = references.Find(referenceName);
+    const auto* entry = references.GetReferenceInfo(referenceName);
     if (!entry) return nullptr;
     KZemObject* own = entry->mExternal ? nullptr : FindObject(entry->mObjectName.Buffer());
     return own ? own : entry->mObject;

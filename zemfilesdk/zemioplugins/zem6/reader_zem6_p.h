@@ -327,6 +327,10 @@ public:
         return native::ReadTakeContent(*mFile, scene, take, *this);
     }
     void ReadTakeLayerNames(KZemTakeInfo& take) { native::ReadTakeLayerNames(*mFile, take); }
+    void ReadPropertyTakeCurveNode(const KZemProperty& property, const char* takeName)
+    {
+        native::ReadPropertyTakeCurveNode(*mFile, property, takeName);
+    }
     void ReadObjectChannels(KZemObject& object, const char* takeName, bool insideTransformGroup)
     {
         native::ReadObjectChannels(*mFile, object, takeName, insideTransformGroup);

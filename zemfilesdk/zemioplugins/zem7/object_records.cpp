@@ -113,7 +113,7 @@ void KZemReaderZem7Impl::OrderObjectTypes(KTypeNames& typeNames)
 
 KZemObject* KZemReaderZem7Impl::FindReference(const KTypeReadReferences& references, const char* name) const
 {
-    const KTypeReadReferences::KEntry* entry = references.Find(name);
+    const KTypeReadReferences::KEntry* entry = references.GetReferenceInfo(name);
     if (!entry) return nullptr;
     KZemObject* own = entry->mExternal ? nullptr : GetObjectFromId(entry->mObjectId);
     return own ? own : entry->mObject;
