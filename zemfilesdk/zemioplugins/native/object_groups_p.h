@@ -60,7 +60,7 @@ bool IsCloned(const KZemObject& object);
 bool WritesAttributes();
 
 /// The nodes of the viewer's cameras that aren't members of the scene: those have their records already.
-std::vector<KZemNode*> GetProducerCameraNodes(const KZemScene& scene);
+ZEMSDK_API std::vector<KZemNode*> GetProducerCameraNodes(const KZemScene& scene);
 
 template <class T, class Write>
 void WriteObjectsOfClass(const KObjectList& objects, Write write)
