@@ -19,7 +19,7 @@ bool CloseWrittenFile(std::unique_ptr<KZem> file, KError& error);
 void WritePassword(KZem& file, KString& message);
 
 /// Whether everything so far is in the file; false with the error set.
-bool CheckWrittenFile(const KZem& file, KError& error);
+ZEMSDK_API bool CheckWrittenFile(const KZem& file, KError& error);
 
 /// An export option that doesn't exist is on.
 bool IsExported(const char* option);
