@@ -61,11 +61,14 @@ protected:
     {
         std::string types;
         for (size_t i = 0; i < typeWords.size(); i = typeWords.find(' ', i), i += i < typeWords.size())
-            types += "ObjectType: \"" + typeWords.substr(i, typeWords.find(' ', i) - i) + "\" {\n Count: 1\n}\n";
-        std::ofstream(mPath, std::ios::binary)
-            << "; ZEM 6.1.0 project file\nZEMHeaderExtension: {\n ZEMHeaderVersion: 1003\n ZEMVersion: 6100\n}\n"
-            << "Definitions: {\n" << types << "}\nObjects: {\n" << objects << "\n}\nConnections: {\n"
-            << connections << "\n}\n";
+            types +=
+                "ObjectType: \"" + typeWords.substr(i, typeWords.find(' ', i) - i) + "\" {\n Count: 1\n}\n";
+        std::ofstream(mPath, std::ios::binary) << "; ZEM 6.1.0 project file\nZEMHeaderExtension: {\n "
+                                                  "ZEMHeaderVersion: 1003\n ZEMVersion: 6100\n}\n"
+                                               << "Definitions: {\n"
+                                               << types << "}\nObjects: {\n"
+                                               << objects << "\n}\nConnections: {\n"
+                                               << connections << "\n}\n";
         return Load();
     }
 

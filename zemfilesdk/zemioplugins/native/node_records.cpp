@@ -380,7 +380,8 @@ void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWrite
 KAttributeRecordNames GetAttributeRecordNames(const KZemNodeAttribute& attribute)
 {
     if (attribute.GetAttributeType() != KZemNodeAttribute::eUnidentified)
-        return {attribute.Is(KZemGeometryBase::ClassId) ? "Geometry" : "NodeAttribute", attribute.GetTypeName()};
+        return {attribute.Is(KZemGeometryBase::ClassId) ? "Geometry" : "NodeAttribute",
+                attribute.GetTypeName()};
     const kZemClassId classId = attribute.GetRuntimeClassId();
     const char* subType = classId.GetZemFileSubTypeName();
     return {classId.GetZemFileTypeName(true), *subType ? subType : classId.GetName()};

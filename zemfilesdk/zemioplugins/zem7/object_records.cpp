@@ -92,8 +92,7 @@ void KZemWriterZem7Impl::WriteNodeAttribute(KZemNodeAttribute& attribute)
     const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
     WriteRecord(attribute, names.mTypeName, names.mSubType, [&] {
         WriteProperties(attribute);
-        if (type != KZemNodeAttribute::eUnidentified)
-            native::WriteAttributeContent(*mFile, attribute, *this);
+        if (type != KZemNodeAttribute::eUnidentified) native::WriteAttributeContent(*mFile, attribute, *this);
     });
 }
 
