@@ -19,13 +19,8 @@ constexpr int kDefinitionsVersion = 100;
 
 /// A reader goes through the types in the order of the section. Bodies look up the objects of the first ones;
 /// those of the last may need any other.
-constexpr struct {
-    const char* mTypeName;
-    int mPosition;
-} kPlaces[] = {
-    {"Model", 0},      {"Material", 1},        {"Texture", 2}, {"Video", 3},   {"Constraint", -1},
-    {"TimelineX", -1}, {"TimelineXTrack", -1}, {"Clip", -1},   {"Folder", -1},
-};
+constexpr const char* kFirstTypes[] = {"Video", "Texture", "Material", "Model"};
+constexpr const char* kLastTypes[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
 
 }  // namespace
 
@@ -47,7 +42,8 @@ void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefi
         for (const KZemNode* camera : native::GetProducerCameraNodes(*scene)) types.AddObject(*camera);
     }
     types.DeclareRecordNames();
-    for (const auto& place : kPlaces) types.MoveTypeTo(place.mTypeName, place.mPosition);
+    for (const char* typeName : kFirstTypes) types.MoveTypeTo(typeName, 0);
+    for (const char* typeName : kLastTypes) types.MoveTypeTo(typeName, -1);
 }
 
 void KZemWriterZem6Impl::WriteDefinitionSection(KZemDocument& document, const Zem6TypeDefinition& types)
