@@ -305,6 +305,7 @@ TEST_F(TakeRecords, ATakeMayLieInAFileBesideTheScene)
     const std::string content = "Model: 5 {\nChannel: \"Gain\" {\nDefault: ";
     folder.Write("outside.tak", content + "1\n}\n}\n");
     folder.Write("scene/walk.tak", content + "2\n}\n}\n");
+    folder.Write("scene/torn.tak", content + "2\n}\n");
     const struct {
         std::string name;
         bool embedded;
@@ -314,6 +315,7 @@ TEST_F(TakeRecords, ATakeMayLieInAFileBesideTheScene)
     } cases[] = {
         {"walk.tak", true, native::eWithTakeFiles, 2, KZemReader::eNoError},
         {"walk.tak", false, native::eNoTakeFiles, 3, KZemReader::eNoError},
+        {"torn.tak", true, native::eWithTakeFiles, 2, KZemReader::eFileCorrupted},
         {"missing.tak", true, native::eWithTakeFiles, 3, KZemReader::eNoError},
         {"missing.tak", false, native::eWithTakeFiles, -1, KZemReader::eFileNotOpened},
         {"../outside.tak", false, native::eWithTakeFiles, -1, KZemReader::eFileNotOpened},
@@ -333,12 +335,13 @@ TEST_F(TakeRecords, ATakeMayLieInAFileBesideTheScene)
         reader.mFile = &file;
         reader.mObjectsById = {{5, stage.mNode}};
         readerError.ClearLastError();
-        EXPECT_EQ(native::ReadTakeSection(file, *stage.mScene, *options, reader, c.files), c.gain > 0)
+        EXPECT_EQ(native::ReadTakeSection(file, *stage.mScene, *options, reader, c.files),
+                  c.error == KZemReader::eNoError)
             << c.name;
         EXPECT_EQ(reader.mFile, &file);
         EXPECT_EQ(readerError.GetLastErrorID(), c.error) << c.name;
         EXPECT_EQ(GetStart(*stage.mNode, "Gain", "a"), c.gain) << c.name;
-        EXPECT_EQ(stage.mScene->GetTakeInfo("a") != nullptr, c.gain > 0) << c.name;
+        EXPECT_EQ(stage.mScene->GetTakeInfo("a") != nullptr, c.error == KZemReader::eNoError) << c.name;
         reader.mFile = nullptr;
     }
 }

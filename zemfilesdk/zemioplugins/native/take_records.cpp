@@ -402,13 +402,12 @@ KSet& ReadTimeWarps(KZem& file, KZemScene& scene, const char* takeName)
 }
 
 /// False when the take has no file that can be opened.
-bool OpenTakeFile(const KZem& file, const KString& name, KZem& takeFile)
+bool OpenTakeFile(KZem& file, const KString& name, KZem& takeFile)
 {
     // The name comes from a stranger's file: it reaches nothing but regular files below the folder of that.
     KString path;
     takeFile.Zem7Support(true);
-    return KZemMakeSafePath(const_cast<KZem&>(file).GetFullPath(""), name, path) &&
-           takeFile.ProjectOpenReadOnly(path);
+    return KZemMakeSafePath(file.GetFullPath(""), name, path) && takeFile.ProjectOpenReadOnly(path);
 }
 
 bool ReportTakeFile(const KZem& takeFile, KError& error)
@@ -534,7 +533,11 @@ bool ReadTake(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& 
     const bool isApart = !fileName.IsEmpty() && OpenTakeFile(file, fileName, takeFile);
     if (!isApart && !fileName.IsEmpty() && !file.IsEmbedded())
         return ReportTakeFile(takeFile, form.GetError());
-    return ReadTakeContent(isApart ? takeFile : file, scene, take, form) && ApplyTakeOffset(scene, take);
+    ReadTakeContent(isApart ? takeFile : file, scene, take, form);
+    // Damage in the scene's own file is for the reader to judge.
+    if (isApart && takeFile.GetLastErrorID() != KZem::eNoError)
+        return ReportTakeFile(takeFile, form.GetError());
+    return ApplyTakeOffset(scene, take);
 }
 
 bool ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form)
