@@ -16,8 +16,8 @@ namespace native {
 /// The import setting with the name that the current take has in the file.
 inline constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
 
-/// A new extension section with "Summary", and the scene information in it when it is given; no section may be
-/// open. False when it can't be written, as in any ASCII file.
+/// A new extension section with "Summary", and the scene information in it when it is given; no section may
+/// be open. False when it can't be written, as in any ASCII file.
 ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form,
                              KZemDocumentInfo* info = nullptr);
 

@@ -121,7 +121,8 @@ bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
     // Another file sees the descriptions from another place, so the table only lends its property.
     const zemURI own = table.mDescRelativeURL.Get();
     const native::KOnExit takeBack([&] {
-        if (table.mDescRelativeURL.Get() != own) table.mDescRelativeURL.KZemProperty::Set(&own, eZemURI, false);
+        if (table.mDescRelativeURL.Get() != own)
+            table.mDescRelativeURL.KZemProperty::Set(&own, eZemURI, false);
     });
     if (KZemXRefManager::GetUrlCount(table.mDescRelativeURL) == 0) {
         const zemURI lent(native::GetRelativeFileNames(*mFile, table.mDescAbsoluteURL.Get()));

@@ -15,8 +15,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Extracts the next record "Content". The name of the template alone decides where it goes, cleaned; `source`
-/// is the file that it came from.
+/// Extracts the next record "Content". The name of the template alone decides where it goes, cleaned;
+/// `source` is the file that it came from.
 bool ExtractTemplate(KZem& file, const KString& templateName, const KString& source, KString& path)
 {
     const native::KReadRecord record(file, "Content");
@@ -30,7 +30,8 @@ bool ExtractTemplate(KZem& file, const KString& templateName, const KString& sou
     const KString fileName = KZemExtractFileName(place);
     for (KString extracted : {source + "/" + templateName + "/" + fileName, place}) {
         KString relativeName;
-        if (!file.FieldReadEmbeddedFile(extracted, relativeName, KZemExtractDirectory(place), nullptr)) continue;
+        if (!file.FieldReadEmbeddedFile(extracted, relativeName, KZemExtractDirectory(place), nullptr))
+            continue;
         path = extracted;
         return true;
     }
@@ -45,7 +46,8 @@ void KZemWriterZem6Impl::WriteCollections(KZemObject& holder)
 {
     for (int i = 0; KZemObject* member = holder.GetSrcObject(KZemCollection::ClassId, i); ++i) {
         KZemCollection* collection = KZemCheckedCast<KZemCollection>(member);
-        if (collection && member->GetRuntimeClassId() == KZemCollection::ClassId) WriteCollection(*collection);
+        if (collection && member->GetRuntimeClassId() == KZemCollection::ClassId)
+            WriteCollection(*collection);
     }
 }
 

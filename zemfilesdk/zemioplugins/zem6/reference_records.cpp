@@ -34,8 +34,8 @@ bool KZemWriterZem6Impl::WriteThumbnailObject(KZemThumbnail& thumbnail)
 
 void KZemWriterZem6Impl::WriteThumbnailObjects(KZemDocument& document)
 {
-    ForMembersByDepth<KZemThumbnail>(
-        document, [this](KZemThumbnail& thumbnail) { WriteThumbnailObject(thumbnail); });
+    ForMembersByDepth<KZemThumbnail>(document,
+                                     [this](KZemThumbnail& thumbnail) { WriteThumbnailObject(thumbnail); });
 }
 
 // Reading.
