@@ -215,6 +215,10 @@ TEST_F(Zem6Media, WhatCannotBeEmbeddedIsTold)
     EXPECT_STREQ(KZemXRefManager::GetUrl(read->mDescAbsoluteURL, 0), "/missing/a.xml");
     EXPECT_EQ(Content(KZemXRefManager::GetUrl(read->mDescAbsoluteURL, 1)), "b");
 
+    const char* const skipped = "Export|AdvOptGrp|Zem|Embedded_Skipped_Properties";
+    settings.SetStringProp(skipped, "DescRelativeURL");
+    EXPECT_EQ(Save(), KZemWriter::eNoError);
+    settings.SetStringProp(skipped, "");
     table->mDescAbsoluteURL.Set("http://example.org/a.xml");
     EXPECT_EQ(Save(), KZemWriter::eNoError);
 
