@@ -37,13 +37,26 @@ private:
     /// The widget of a property, or null for the usual one.
     virtual KZemUIWidgetDefinition* SpecificCreateWidgetDefinition(KZemProperty property);
 
+    /// Of this name, in place of the one before.
+    KZemUIDefinition* RenewOwnedDefinition(const char* name);
+    void DestroyOwnedDefinition();
+    /// Follows clones to what they were cloned from.
+    void SetFoundDefinition(KZemUIDefinition* definition);
+
+    KZemUIDefinition* ImportDefinition(const KZemObject& object, const char* url,
+                                       KZemUIDefinition* container);
+    void BuildDecal(const KZemObject& object, const char* url);
     void CreateDefinition(KZemUIObject& parent, const KZemProperty& property);
-    void ResursiveCreateDefinition(KZemUIObject& parent, const KZemProperty& firstProperty);
+    void ResursiveCreateDefinition(KZemUIObject& parent, const KZemProperty& firstProperty, int level);
     KZemUIWidgetDefinition* CreateWidgetDefinition(const KZemProperty& property);
+    KZemUIWidgetDefinition* CreateWidget(const char* className, const char* name);
+    void CreateChoices(KZemUIWidgetDefinition& list, const KZemProperty& property);
 
     KZemSdkManager* mManager = nullptr;
     KZemWeakPointer<KZemUIDefinition> mOwnedDefinition;
     KZemWeakPointer<KZemUIDefinition> mFoundDefinition;
+    /// How many the definition that is being made has so far.
+    int mWidgetCount = 0;
 };
 
 }  // namespace zemsdk_vq_infra

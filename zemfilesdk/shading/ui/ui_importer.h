@@ -39,12 +39,15 @@ public:
     bool ValidateUIDefinition(_xmlNode* element);
 
 private:
+    kZemClassId FindWidgetClass(_xmlNode* element) const;
     KString GetId(_xmlNode* element) const;
     KString GetTypeName(_xmlNode* element) const;
     bool ValidatePageInfo(_xmlNode* element) const;
     bool ValidateWidgetProperties(_xmlNode* element) const;
 
+    bool ValidateWidgets(_xmlNode* parent) const;
     void ConnectWidgets(_xmlNode* parentElement, KZemUIObject& parent);
+    KZemUIDefinition* Import(_xmlNode* element, const char* name, KZemObject* container);
 };
 
 }  // namespace zemsdk_vq_infra

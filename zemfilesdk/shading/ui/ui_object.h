@@ -13,6 +13,10 @@ class ZEMSDK_API KZemUIObject : public KZemObject {
 public:
     /// Copies the names and all properties.
     KZemUIObject& operator=(const KZemUIObject& other);
+
+    /// Empty when there is no such attribute.
+    KString GetAttribute(const char* name) const;
+    void SetAttribute(const char* name, const char* value);
 };
 
 }  // namespace zemsdk_vq_infra
