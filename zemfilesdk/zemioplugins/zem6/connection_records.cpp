@@ -76,7 +76,6 @@ KZemProperty GetRoot(const KZemObject* object)
     return object ? object->GetRootProperty() : KZemProperty();
 }
 
-/// The property that a record names on an object, or the object itself for the backdrop of a camera.
 KZemProperty FindEnd(const KZemObject& object, const char* name)
 {
     const KZemProperty property = native::FindConnectedProperty(object, name);
