@@ -123,6 +123,20 @@ TEST_F(Zem6Media, TheSummaryTellsOfTheSceneBeforeItIsRead)
     expectInfo(Load()->GetDocumentInfo());
 }
 
+TEST_F(Zem6Media, TheInformationOfAnInnerDocumentIsNotThatOfTheScene)
+{
+    for (KZemDocument* document : {static_cast<KZemDocument*>(scene), KZemDocument::Create(scene, "inner")}) {
+        KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
+        info->mTitle = document->GetName();
+        document->SetDocumentInfo(info);
+    }
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    const KZemScene* copy = Load();
+    ASSERT_TRUE(copy->GetDocumentInfo());
+    EXPECT_STREQ(copy->GetDocumentInfo()->mTitle, "scene");
+    EXPECT_STREQ(Find<KZemDocument>(scene, "inner")->GetDocumentInfo()->mTitle, "inner");
+}
+
 TEST_F(Zem6Media, ContainersBringTheirTemplates)
 {
     const auto add = [&](const char* name, const char* templateName, const std::string& file) {
@@ -201,6 +215,10 @@ TEST_F(Zem6Media, WhatCannotBeEmbeddedIsTold)
     EXPECT_STREQ(KZemXRefManager::GetUrl(read->mDescAbsoluteURL, 0), "/missing/a.xml");
     EXPECT_EQ(Content(KZemXRefManager::GetUrl(read->mDescAbsoluteURL, 1)), "b");
 
+    const char* const skipped = "Export|AdvOptGrp|Zem|Embedded_Skipped_Properties";
+    settings.SetStringProp(skipped, "DescRelativeURL");
+    EXPECT_EQ(Save(), KZemWriter::eNoError);
+    settings.SetStringProp(skipped, "");
     table->mDescAbsoluteURL.Set("http://example.org/a.xml");
     EXPECT_EQ(Save(), KZemWriter::eNoError);
 
