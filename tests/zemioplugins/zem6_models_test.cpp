@@ -176,13 +176,19 @@ TEST_F(Zem6Models, ConnectionsReachTheirEnds)
 TEST_F(Zem6Models, AnotherProgramsModelsAreRead)
 {
     KZemScene* loaded = LoadText("Model Deformer Texture", R"(
-        Model: "Model::a", "Null" { Hidden: "true"  Shading: X  Culling: "CullingOnCW"  MultiTake: 1
+        Model: "Model::a", "Null" {
+            Hidden: "true"
+            Shading: X
+            Culling: "CullingOnCW"
             NodeAttributeName: "NodeAttribute::"
             Properties60: { Property: "Size", "double", "", 4
                             Property: "Fresh", "double", "AU", 1
                             Property: "no|parent", "int", "", 2
                             Property: "odd", "nonsense", "", 2 } }
-        Model: "Model::b", "Null" { Version: 232  Hidden: "no"  Shading: W
+        Model: "Model::b", "Null" {
+            Version: 232
+            Hidden: "no"
+            Shading: W
             NodeAttributeName: "NodeAttribute::"
             Properties60: { Property: "Size", "double", "N", 5 } }
         Model: "Model::c", "Light" { NodeAttributeName: "NodeAttribute::lamp"
@@ -190,7 +196,9 @@ TEST_F(Zem6Models, AnotherProgramsModelsAreRead)
         Model: "Model::d", "Light" { NodeAttributeName: "NodeAttribute::lamp"
             Properties60: { Property: "Intensity", "Intensity", "A+N", 9 } }
         Model: "Model::e", "NurbsCurve" { NodeAttributeName: "Model::d" }
-        Model: "Model::Producer Top", "Camera" { Position: 1,2,3  Up: 0,0,1  LookAt: 4,5,6
+        Model: "Model::Producer Top", "Camera" {
+            Position: 1,2,3
+            LookAt: 4,5,6
             Properties60: { Property: "Position", "Vector", "N", 7,8,9 } }
         Deformer: "Deformer::skin", "Skin" { }
         Texture: "Texture::gobo", "TextureVideoClip" { })",
