@@ -103,6 +103,14 @@ private:
     /// Adds a line about a kind of content that is passed over, once in a message.
     void ReportNotRead(const char* kind);
 
+    // reader_nodes.cpp
+
+    /// False when there is no such parent, and the node went where all go that have none.
+    bool Attach(KZemScene& scene, KZemNode* node, const char* parentName);
+    /// A target without a parent of its own goes beside the node.
+    void AttachWithTarget(KZemScene& scene, KZemNode* node, const char* parentName, KZemNode* target,
+                          const char* targetParentName);
+
     std::unique_ptr<KZemReaderWXSPrivate> mPrivate;
 };
 

@@ -76,6 +76,8 @@ struct KZemReaderWXSPrivate {
     wxs::KDatabaseRecord database;
     wxs::KMeshSettingsRecord meshSettings;
     double scale = 1;
+    /// Its solid colour, whether or not it is in use.
+    fcolorwxs background = {};
 
     // The objects of the file. They don't move once they are fetched.
 
@@ -103,8 +105,7 @@ struct KZemReaderWXSPrivate {
     /// The first node that this import has made under each name.
     std::unordered_map<std::string, KZemNode*> nodesByName;
 
-    /// The parent of all that names none.
-    KZemNode* importRoot = nullptr;
+    /// The parent of all that names none; null when that is the root of the scene.
     KZemNode* referenceNode = nullptr;
 };
 

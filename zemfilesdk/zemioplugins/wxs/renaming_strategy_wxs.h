@@ -2,6 +2,7 @@
 
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "zemfilesdk/base/renaming_strategy.h"
 #include "zemfilesdk/export.h"
@@ -29,12 +30,13 @@ public:
     bool Rename(KName& name) override;
     KRenamingStrategy* Clone() override;
 
-    /// True when the name got a number. Limits below 1 count as 1.
+    /// True when the name got a number.
     bool RenameToLength(KString& name, int limit);
 
 private:
-    /// Each name given out, with the last number that was tried behind it.
-    std::unordered_map<std::string, int> mNames;
+    std::unordered_set<std::string> mNames;
+    /// For each text that numbers were put behind, the last one.
+    std::unordered_map<std::string, int> mNumbers;
 };
 
 }  // namespace zemsdk_vq_infra
