@@ -285,6 +285,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
+#include "zemfilesdk/zemioplugins/fill_array.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
 #include "zemfilesdk/zemioplugins/hrl/reader_hrl.h"
 #include "zemfilesdk/zemioplugins/hrl/writer_hrl.h"
