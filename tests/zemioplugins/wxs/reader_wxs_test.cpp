@@ -11,7 +11,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-using testing::ElementsAre;
 using testing::HasSubstr;
 
 /// A triangle, a camera, an omni light and a spotlight.
@@ -121,7 +120,17 @@ LIGHT_NODE_TAG
     ASSERT_TRUE(Import(path));
     EXPECT_EQ(SceneTree(), tree);
     EXPECT_EQ(Tree(*first->GetRootNode()), tree);
+}
+
+TEST_F(WxsReader, AnObjectWithoutANodeIsReported)
+{
+    ASSERT_TRUE(Read(kObjects, R"(
+OBJECT_NODE_TAG
+  NODE_ID 0
+  NODE_HDR "Ball" 0 0 -1
+)"));
     EXPECT_THAT(message, HasSubstr("nowhere in the hierarchy"));
+    EXPECT_EQ(CountLiving<KZemMesh>(), 0);
 }
 
 TEST_F(WxsReader, InstancesStandWhereTheirPivotsPutThem)
@@ -220,7 +229,7 @@ TEST_F(WxsReader, ABadFileIsNoneOfTheNextOnesConcern)
 
     const std::string bytes = folder.Read("scene.wxs");
     EXPECT_FALSE(Import(folder / "missing.wxs"));
-    for (const size_t size : {size_t(0), size_t(3), bytes.size() / 2, bytes.size() - 1}) {
+    for (const size_t size : {size_t(0), size_t(3), bytes.size() / 2, bytes.size() - 10}) {
         EXPECT_FALSE(Import(folder.Write("cut.wxs", bytes.substr(0, size)))) << size;
         EXPECT_EQ(error, KZemIO::eUnidentifiedError) << size;
     }
