@@ -6,6 +6,8 @@
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
 
@@ -166,6 +168,46 @@ OBJECT_NODE_TAG
     }
 }
 
+TEST_F(WxsReader, InstancesWearTheSameMaterials)
+{
+    ASSERT_TRUE(Read(R"(
+MAT_ENTRY
+  MAT_NAME "wood"
+  MAT_TEXMAP
+    INT_PERCENTAGE 100
+    MAT_MAPNAME "wood.tif"
+NAMED_OBJECT "Box"
+  N_TRI_OBJECT
+    POINT_ARRAY 3 1 2 3 4 2 3 1 5 3
+    TEX_VERTS 3 0 0 1 0 0 1
+    FACE_ARRAY 1 0 1 2 7
+      MSH_MAT_GROUP "wood" 1 0
+)",
+                     R"(
+OBJECT_NODE_TAG
+  NODE_ID 0
+  NODE_HDR "Box" 0 0 -1
+OBJECT_NODE_TAG
+  NODE_ID 1
+  NODE_HDR "Box" 0 0 -1
+  INSTANCE_NAME "same"
+OBJECT_NODE_TAG
+  NODE_ID 2
+  NODE_HDR "Box" 0 0 -1
+  INSTANCE_NAME "other"
+  PIVOT 1 0 0
+)"));
+    for (const char* name : {"Box", "Box.same", "Box.other"}) {
+        KZemNode& node = Node(name);
+        EXPECT_EQ(node.GetShadingMode(), KZemNode::eTextureShading) << name;
+        ASSERT_EQ(node.GetMaterialCount(), 1) << name;
+        const KZemProperty diffuse = node.GetMaterial(0)->FindProperty(KZemSurfaceMaterial::sDiffuse);
+        const auto* texture = KZemCheckedCast<KZemTexture>(diffuse.GetSrcObject(KZemTexture::ClassId));
+        ASSERT_TRUE(texture) << name;
+        EXPECT_STREQ(texture->GetFileName().Buffer(), "wood.tif") << name;
+    }
+}
+
 TEST_F(WxsReader, AFileWithoutKeyFramesHasANodeForEachObject)
 {
     ASSERT_TRUE(Read(kObjects));
@@ -194,7 +236,8 @@ TEST_F(WxsReader, AFileWithoutKeyFramesHasANodeForEachObject)
 TEST_F(WxsReader, OptionsLeaveThingsOut)
 {
     const auto ambient = [&] { return scene->GetGlobalLightSettings().GetAmbientColor().green; };
-    ASSERT_TRUE(Read(kObjects));
+    const std::string path = WriteScene(kObjects);
+    ASSERT_TRUE(Import(path));
     EXPECT_EQ(ambient(), 0.5);
     const struct {
         const char* option;
@@ -210,7 +253,7 @@ TEST_F(WxsReader, OptionsLeaveThingsOut)
         scene->Destroy();
         scene = KZemScene::Create(manager, "");
         SetOption(c.option, false);
-        ASSERT_TRUE(Read(kObjects)) << c.option;
+        ASSERT_TRUE(Import(path)) << c.option;
         EXPECT_EQ(SceneTree(), c.tree);
         const bool isMeshOff = c.option == std::string("Mesh");
         EXPECT_EQ(CountLiving<KZemMesh>(), isMeshOff ? 0 : 1) << c.option;
