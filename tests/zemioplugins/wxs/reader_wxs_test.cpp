@@ -1,5 +1,8 @@
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"
 
+#include <array>
+#include <random>
+
 #include "tests/zemioplugins/wxs/scene_fixture.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
@@ -39,17 +42,8 @@ NAMED_OBJECT "beam"
       DL_SPOT_PROJECTOR "gobo.tif"
 )";
 
-class WxsReader : public WxsSceneFixture {
-protected:
-    std::string SceneTree() const { return Tree(*scene->GetRootNode()); }
-
-    static double X(KZemNode& node, int point) { return WorldPoint(node, point).x; }
-};
-
-TEST_F(WxsReader, NodesHangWhereTheFileHasThem)
-{
-    SetOption("ReferenceNode", false);
-    ASSERT_TRUE(Read(kObjects, R"(
+/// Two instances of the triangle, one of them below a dummy, and the rest around them.
+constexpr const char* kNodes = R"(
 OBJECT_NODE_TAG
   NODE_ID 0
   NODE_HDR "Box" 0 0 1
@@ -76,7 +70,19 @@ SPOTLIGHT_NODE_TAG
 L_TARGET_NODE_TAG
   NODE_ID 7
   NODE_HDR "beam" 0 0 2
-)")) << message;
+)";
+
+class WxsReader : public WxsSceneFixture {
+protected:
+    std::string SceneTree() const { return Tree(*scene->GetRootNode()); }
+
+    static double X(KZemNode& node, int point) { return WorldPoint(node, point).x; }
+};
+
+TEST_F(WxsReader, NodesHangWhereTheFileHasThem)
+{
+    SetOption("ReferenceNode", false);
+    ASSERT_TRUE(Read(kObjects, kNodes)) << message;
     EXPECT_EQ(SceneTree(), "RootNode($$$DUMMY.Group(Box.two eye eye.Target) Box(bulb beam.Target) beam)");
     EXPECT_EQ(message, "");
 
@@ -280,6 +286,29 @@ TEST_F(WxsReader, ABadFileIsNoneOfTheNextOnesConcern)
     EXPECT_EQ(error, KZemIO::eNoError);
     EXPECT_TRUE(waiting->Import(scene));
     waiting->Destroy();
+}
+
+TEST_F(WxsReader, DamagedFilesDoNoHarm)
+{
+    const std::string path = WriteScene(kObjects, kNodes);
+    const std::string good = folder.Read("scene.wxs");
+    ASSERT_TRUE(Import(path));
+    const std::string tree = SceneTree();
+    std::mt19937 random(1);
+    int failures = 0;
+    for (int i = 0; i < 300; ++i) {
+        std::string bytes = good;
+        for (int harm = 0; harm <= i % 3; ++harm)
+            bytes[random() % bytes.size()] = std::array{'\0', '\x7F', '\xFF', char(random())}[random() % 4];
+        scene->Destroy();
+        scene = KZemScene::Create(manager, "");
+        failures += !Import(folder.Write("damaged.wxs", bytes));
+    }
+    EXPECT_GT(failures, 50);
+    scene->Destroy();
+    scene = KZemScene::Create(manager, "");
+    EXPECT_TRUE(Import(path));
+    EXPECT_EQ(SceneTree(), tree);
 }
 
 TEST_F(WxsReader, ReadTellsWhatIsMissing)

@@ -18,8 +18,8 @@ namespace {
 
 using KState = KZemReaderWXSPrivate;
 
-/// Instances with pivots of their own make a small file grow: 2 GB of points are taken for an attack.
-constexpr size_t kMostCopiedPoints = size_t(1) << 26;
+/// Instances with pivots of their own let a small file grow without end: some GB are taken for an attack.
+constexpr size_t kMostCopiedItems = size_t(1) << 27;
 
 KZemNodeAttribute* GetAttribute(const KState::KMesh& mesh)
 {
@@ -108,9 +108,9 @@ public:
 private:
     KZemMesh* Copy(const KZemMesh& mesh)
     {
-        mCopiedPoints += size_t(mesh.GetControlPointsCount());
+        mCopiedItems += size_t(mesh.GetControlPointsCount()) + size_t(mesh.GetPolygonVertexCount());
         KZemMesh* copy =
-            mCopiedPoints <= kMostCopiedPoints ? KZemMesh::Create(mesh.GetZemSdkManager(), "") : nullptr;
+            mCopiedItems <= kMostCopiedItems ? KZemMesh::Create(mesh.GetZemSdkManager(), "") : nullptr;
         if (!copy) throw std::bad_alloc();
         *copy = mesh;
         return copy;
@@ -120,7 +120,7 @@ private:
     /// By the name of the object and the bytes of the pivot.
     std::unordered_map<std::string, KZemMesh*> mInstances;
     std::unordered_map<const KState::KMesh*, pointwxs> mFirstPivots;
-    size_t mCopiedPoints = 0;
+    size_t mCopiedItems = 0;
 };
 
 }  // namespace
