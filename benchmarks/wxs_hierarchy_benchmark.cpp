@@ -2,18 +2,9 @@
 // as many and is at most 2.3.
 #include <malloc.h>
 
-#include <benchmark/benchmark.h>
-
-#include <algorithm>
 #include <cstring>
-#include <ctime>
-#include <limits>
-#include <string>
 
-#include "tests/temporary_folder.h"
-#include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"
+#include "benchmarks/wxs_growth.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/mesh.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/motion.h"
 
@@ -50,39 +41,9 @@ void WriteScene(const std::string& path, EShape shape, int count)
     ReleaseDatabasewxs(&database);
 }
 
-/// The processor time of one import; negative when it fails.
-double Measure(const std::string& path)
-{
-    KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemScene* scene = KZemScene::Create(manager, "");
-    double seconds = -1;
-    {
-        KZemReaderWXS reader(*manager, 0);
-        const std::clock_t start = std::clock();
-        if (reader.FileOpen(path.c_str()) && reader.Read(scene, nullptr))
-            seconds = double(std::clock() - start) / CLOCKS_PER_SEC;
-    }
-    manager->Destroy();
-    return seconds;
-}
-
 void Nodes(benchmark::State& state, EShape shape)
 {
-    const TemporaryFolder folder;
-    const int count = int(state.range(0));
-    const std::string paths[] = {folder / "half.wxs", folder / "whole.wxs"};
-    WriteScene(paths[0], shape, count / 2);
-    WriteScene(paths[1], shape, count);
-    // Memory fresh from the system costs more than used one: keep it, and let both use it.
-    mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
-    Measure(paths[1]);
-    double best[2] = {1e9, 1e9};
-    for (auto _ : state) {
-        for (int size = 0; size < 2; ++size) best[size] = std::min(best[size], Measure(paths[size]));
-    }
-    if (best[0] < 0 || best[1] < 0) return state.SkipWithError("The import failed.");
-    state.counters["seconds"] = best[1];
-    state.counters["ratio"] = best[1] / best[0];
+    MeasureGrowth(state, [&](const std::string& path, int count) { WriteScene(path, shape, count); });
 }
 BENCHMARK_CAPTURE(Nodes, SideBySide, eSideBySide)->Arg(20'000)->Iterations(5);
 BENCHMARK_CAPTURE(Nodes, Chain, eChain)->Arg(20'000)->Iterations(5);

@@ -64,7 +64,7 @@ TEST_F(WxsMaterials, ColorsAndFactorsAreConverted)
     EXPECT_NEAR(paint->GetShininess().Get(), 64, 1e-4);
     EXPECT_NEAR(paint->GetTransparencyFactor().Get(), 0.25, 1e-6);
     EXPECT_EQ(paint->GetTransparentColor().Get()[2], 1);
-    EXPECT_EQ(message, "Object not supported : place and color of a light");
+    EXPECT_EQ(message, "");
 }
 
 TEST_F(WxsMaterials, TexturesLieWhereTheFileHasThem)
@@ -99,6 +99,13 @@ TEST_F(WxsMaterials, TexturesHaveNamesOfTheirOwn)
                      "  MAT_TEX2MAP\n    INT_PERCENTAGE 50\n    MAT_MAPNAME \"a.tif\"\n" +
                      "  MAT_BUMPMAP\n    INT_PERCENTAGE 50\n    MAT_MAPNAME \"dents.tif\"\n"));
     EXPECT_THAT(message, HasSubstr("map of a material"));
+    std::vector<std::string> names;
+    constexpr const KZemTexture* kTextures = nullptr;
+    for (int i = 0; const KZemTexture* texture = manager->GetSrcObject(kTextures, i); ++i) {
+        names.push_back(texture->GetName());
+        EXPECT_STREQ(texture->GetFileName().Buffer(), "a.tif");
+    }
+    EXPECT_THAT(names, ElementsAre("a.tif", "a.tif-1", "a.tif-1.2"));
 }
 
 }  // namespace
