@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <initializer_list>
 #include <new>
 #include <utility>
 
@@ -12,12 +13,15 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table.h"
@@ -248,6 +252,13 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
     }
 
     if (state.options.material && !ImportMaterials()) return false;
+    // Those that no face wears are in the scene too, and go with it.
+    for (const KState::KMaterial& row : state.materials) {
+        for (KZemObject* object :
+             std::initializer_list<KZemObject*>{row.material, row.textures[0], row.textures[1]}) {
+            if (object) scene.ConnectSrcObject(object);
+        }
+    }
     if (!ImportAllObjects() || !CreateWXSNodeToKModelLookup()) return false;
     if (state.options.referenceNode) {
         KZemNode* reference = KZemNode::Create(&mManager, "Zem_Root");
@@ -280,6 +291,11 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
 bool KZemReaderWXS::CleanupRead()
 {
     KState& state = *mPrivate;
+    const KZemPropertyPage::KTeardown teardown;
+    // Copies with textures have taken the place of some.
+    for (const KState::KMaterial& row : state.materials) {
+        if (row.material && row.material->GetDstObjectCount() == 0) row.material->Destroy();
+    }
     for (const KState::KMesh& row : state.meshes) DestroyUnused(row.mesh);
     for (const auto* lights : {&state.omnilights, &state.spotlights}) {
         for (const KState::KLight& row : *lights) {
