@@ -1,8 +1,10 @@
 #pragma once
 
-#include <cstdint>
+#include <algorithm>
+#include <cstddef>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -17,6 +19,28 @@
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 
 namespace zemsdk_vq_infra {
+
+namespace wxs {
+
+/// Fills a text field of a record, cut to what it holds.
+template <size_t Size>
+void SetText(char (&field)[Size], std::string_view text, size_t longest = Size - 1)
+{
+    field[text.copy(field, std::min(longest, Size - 1))] = '\0';
+}
+
+/// Where a node stands in its parent: its translation, the XYZ angles of its rotation, and its scale factors.
+struct KPlace {
+    KZemVector4 translation;
+    KZemVector4 rotation;
+    KZemVector4 scaling;
+};
+
+/// With pivots, pre- and post-rotation, rotation order and limits taken in. Without curves, the time doesn't
+/// matter.
+KPlace GetPlace(KZemNode& node, bool usesCurves, KTime time = KTime(0));
+
+}  // namespace wxs
 
 /// One `Write`: its options, the database that it fills, and what it has to put back in the scene.
 struct KZemWriterWXSPrivate {
@@ -34,6 +58,11 @@ struct KZemWriterWXSPrivate {
     };
 
     explicit KZemWriterWXSPrivate(KZemSdkManager& manager) : converter(manager) {}
+
+    /// Gives the scene back what it lends to a write.
+    void RestoreScene();
+    /// When the animation of a node and all below it ends; 0 without any.
+    KTime GetAnimationEnd(KZemNode& node);
 
     wxs::KFileRecord file;
     /// As `FileCreate` got it.
