@@ -11,8 +11,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr double kPercent = 100;
-constexpr size_t kLongestFileName = 12;
-constexpr size_t kLongestStem = 8;
 
 fcolorwxs ToColor(const zemVectorTemplate3<double>& color)
 {
@@ -65,17 +63,6 @@ lightwxs* KZemWriterWXS::ConvSpotlightZMtoWXS(KZemLight* light, KZemVector4 posi
     lightwxs* record = ConvertLight(InitSpotlightwxs, light, position, name);
     if (record && record->spot) record->spot->hotspot = float(light->ConeAngle.Get());
     return record;
-}
-
-bool KZemWriterWXS::MakeShortFileName(KString& name)
-{
-    const std::string_view text = name.Buffer();
-    if (text.size() <= kLongestFileName) return true;
-    const size_t dot = std::min(text.find('.'), text.size());
-    const std::string shortName =
-        std::string(text.substr(0, std::min(dot, kLongestStem))).append(text.substr(dot));
-    name = shortName.c_str();
-    return false;
 }
 
 }  // namespace zemsdk_vq_infra

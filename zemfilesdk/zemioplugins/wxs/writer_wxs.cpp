@@ -159,6 +159,7 @@ KZemStreamOptions* KZemWriterWXS::GetWriteOptions()
 bool KZemWriterWXS::PreprocessScene(KZemScene& scene)
 {
     KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eEncodeForExchange);
+    mPrivate->KeepTexturesOfInstances(scene);
     mPrivate->converter.AssignTexturesToLayerElements(scene);
     return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <optional>
 #include <string>
@@ -103,14 +104,30 @@ struct KZemWriterWXSPrivate {
     /// Its geometry.
     std::optional<KZemExportMesh> exportMesh;
     int meshCounter = 0;
+    /// For textured meshes whose node has no material; empty until the first one.
+    std::string defaultMaterialName;
     /// What the record of the mesh at hand couldn't hold, left by `ConvMeshZMtoWXS`. Each further piece gets
     /// an untransformed node below the first.
     std::vector<wxs::KMeshRecord> furtherPieces;
 
-    // Texture files: the short name of each source, and all that are given away.
+    /// A material has as many maps.
+    static constexpr int kTextureLayers = 2;
+    /// The diffuse ones of a material, the lowest first, and null behind the last.
+    using KTextures = std::array<KZemTexture*, kTextureLayers>;
+    /// For each material of a node. The layers of a mesh get the textures of its first node alone; here are
+    /// all nodes of the meshes whose instances differ.
+    std::unordered_map<const KZemNode*, std::vector<KTextures>> texturesOfInstances;
+    /// Before the materials lose their textures.
+    void KeepTexturesOfInstances(KZemScene& of);
+    /// The diffuse textures of a mesh are numbered through its layers, with one number for none behind each.
+    static KZemTexture* FindTexture(const KZemMesh& mesh, int number);
+
+    // Texture files: the short name of each source, all that are given away, and the next number behind each
+    // stem.
 
     std::unordered_map<std::string, std::string> textureNames;
     std::unordered_set<std::string> takenTextureNames;
+    std::unordered_map<std::string, int> textureNumbers;
 
     // Tracks.
 
