@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/zemioplugins/rig_fixture.h"
+#include "tests/zemioplugins/wxs/open_scene.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -18,7 +19,6 @@ namespace {
 
 using Eigen::Affine3d;
 using Eigen::Vector3d;
-using testing::DoubleNear;
 using testing::ElementsAre;
 using testing::FloatNear;
 using wxs::FrameToTime;
@@ -120,6 +120,103 @@ protected:
     KZemWriterWXS writer{*manager, 0};
 };
 
+TEST_F(WxsWriterTracks, RotationKeysTurnOnFromTheFrameBefore)
+{
+    const struct {
+        std::vector<KZemVector4> angles;
+        std::vector<kfrotkeywxs> keys;
+    } cases[] = {
+        {{{0, 0, 90}, {0, 0, 90}}, {{-1.570796f, 0, -1, 0}, {0, -1, 0, 0}}},
+        {{{0, 0, 0}, {10, 0, 0}, {20, 0, 0}}, {{0, -1, 0, 0}, {-0.174533f, 1, 0, 0}, {-0.174533f, 1, 0, 0}}},
+        // A turn of half a turn and more is the short way back.
+        {{{0, 0, 0}, {0, 270, 0}}, {{0, -1, 0, 0}, {-1.570796f, 0, 0, -1}}},
+    };
+    for (const auto& [angles, expected] : cases) {
+        KZemNode* node = AddNode("node");
+        Animate(node->mLclRotation, angles, 1);
+        std::vector<keyheaderwxs> headers(expected.size());
+        std::vector<kfrotkeywxs> keys(expected.size());
+        EXPECT_TRUE(writer.CreateWXSRotDataFromTCB(
+            headers.data(), keys.data(), node->mLclRotation.GetKFCurve("X"),
+            node->mLclRotation.GetKFCurve("Y"), node->mLclRotation.GetKFCurve("Z"), ulongwxs(keys.size())));
+        for (size_t i = 0; i < keys.size(); ++i) {
+            EXPECT_EQ(headers[i].time, i);
+            EXPECT_EQ(headers[i].rflags, 7);
+            const kfrotkeywxs &a = keys[i], &b = expected[i];
+            EXPECT_THAT((std::vector{a.angle, a.x, a.y, a.z}),
+                        ElementsAre(FloatNear(b.angle, 1e-6f), FloatNear(b.x, 1e-6f), FloatNear(b.y, 1e-6f),
+                                    FloatNear(b.z, 1e-6f)))
+                << "key " << i;
+        }
+    }
+}
+
+TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
+{
+    const struct {
+        int mode;
+        bool isAnimated;
+        double written;
+    } cases[] = {
+        {KZemCamera::eHorizontal, false, 40},
+        {KZemCamera::eHorizontal, true, 40},
+        {KZemCamera::eVertical, false, 51.774},
+        {KZemCamera::eVertical, true, 51.774},
+    };
+    for (const auto& [mode, isAnimated, written] : cases) {
+        KZemNode* node = AddNode("eye");
+        KZemCamera* camera = KZemCamera::Create(scene, "");
+        node->SetNodeAttribute(camera);
+        camera->SetApertureMode(KZemCamera::ECameraApertureMode(mode));
+        camera->SetApertureWidth(0.816);
+        camera->SetApertureHeight(0.612);
+        camera->SetSqueezeRatio(1);
+        camera->FieldOfView.Set(40);
+        camera->Roll.Set(5);
+        if (isAnimated) Animate(camera->FieldOfView, {{40, 0, 0}, {40, 0, 0}});
+        ASSERT_TRUE(Export("out.wxs"));
+
+        const OpenScene file(folder / "out.wxs");
+        kfcamerawxs* record = nullptr;
+        GetCameraMotionByIndexwxs(file.database, 0, &record);
+        const wxs::KCameraMotionRecord motion(record);
+        ASSERT_TRUE(motion);
+        EXPECT_EQ(motion->nfkeys, isAnimated ? 11u : 1u);
+        EXPECT_NEAR(motion->fov[motion->nfkeys - 1], written, 1e-3) << "mode " << mode;
+        EXPECT_NEAR(motion->roll[0], 5.00021, 1e-4);
+        EXPECT_THAT((std::vector{motion->tpos->x, motion->tpos->y, motion->tpos->z}),
+                    ElementsAre(10, FloatNear(0, 1e-6f), FloatNear(0, 1e-6f)));
+        node->Destroy();
+    }
+}
+
+/// A curve that shows another value without keys must not move a light to the origin.
+TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
+{
+    KZemNode* node = AddNode("lamp");
+    KZemLight* light = KZemLight::Create(scene, "");
+    light->LightType.Set(KZemLight::eSpotLight);
+    light->ConeAngle.Set(60);
+    node->SetNodeAttribute(light);
+    node->SetDefaultT({1, 2, 3});
+    Animate(node->mLclTranslation, {{5, 0, 0}, {6, 0, 0}});
+    node->mLclTranslation.GetKFCurve("Y")->KeyClear();
+    node->mLclTranslation.GetKFCurve("Z")->KeyClear();
+    ASSERT_TRUE(Export("out.wxs"));
+
+    const OpenScene file(folder / "out.wxs");
+    kfspotwxs* record = nullptr;
+    GetSpotlightMotionByIndexwxs(file.database, 0, &record);
+    const wxs::KSpotlightMotionRecord motion(record);
+    ASSERT_TRUE(motion);
+    ASSERT_EQ(motion->npkeys, 11u);
+    EXPECT_THAT((std::vector{motion->pos[10].x, motion->pos[10].y, motion->pos[10].z}),
+                ElementsAre(6, -3, 2));
+    EXPECT_THAT((std::vector{motion->tpos[10].x, motion->tpos[10].y, motion->tpos[10].z}),
+                ElementsAre(6, -3, -8));
+    EXPECT_THAT((std::vector{motion->hotspot[10], motion->falloff[10]}), ElementsAre(60, 60));
+}
+
 /// A tree whose nodes use all that can place a node, and what an import of its file has for it.
 class WxsTravel : public WxsWriterTracks, public testing::WithParamInterface<int> {
 protected:
@@ -165,6 +262,11 @@ protected:
 TEST_P(WxsTravel, EveryPointIsWhereItWas)
 {
     std::vector<KZemNode*> nodes = {scene->GetRootNode()};
+    if (GetParam() % 3 > 0) {
+        nodes = {AddNode("Zem_Root")};
+        nodes[0]->SetDefaultS({3, 3, 3});
+        SetExportOption("ReferenceNode", GetParam() % 3 == 1);
+    }
     for (int i = 0; i < 30; ++i) {
         KZemNode* node = AddNode("aNameThatIsTooLongForTheFile");
         nodes[size_t(random.Below(int(nodes.size())))]->AddChild(node);

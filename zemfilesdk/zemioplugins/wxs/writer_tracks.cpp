@@ -156,9 +156,26 @@ std::string GetParentName(const KZemNode& node)
 
 std::string GetParentNameOfMesh(const KZemNode& node, bool hasReferenceNode)
 {
-    const std::string name = GetParentName(node);
-    if (name.compare(0, 16, "$$$DUMMY.Zem_Roo") != 0) return name;
+    const KZemNode* parent = node.GetParent();
+    if (!parent || IsObject(parent->GetNodeAttribute()) || !wxs::IsReference(*parent))
+        return GetParentName(node);
     return hasReferenceNode ? "$$$DUMMY.RootNod" : "";
+}
+
+/// Whether files have no parent for it, or only one that doesn't move.
+bool IsAtTop(const KZemNode& node)
+{
+    const KZemNode* parent = node.GetParent();
+    return !parent || !parent->GetParent() || wxs::IsReference(*parent);
+}
+
+/// A target without a parent is read as a sibling of its node. So one at the top, of a node further down,
+/// gets the root for a parent.
+std::string GetTargetParentName(KZemWriterWXSPrivate& state, const KZemNode& node, const KZemNode& target)
+{
+    if (!state.root || !IsAtTop(target) || IsAtTop(node)) return GetParentName(target);
+    state.needsRoot = true;
+    return std::string("$$$DUMMY.") + state.root->GetName();
 }
 
 template <class Record>
@@ -175,9 +192,10 @@ struct KTarget {
     std::string parentName;
 };
 
-KTarget ReadTarget(KZemNode& target, bool isAnimated, ulongwxs count)
+KTarget ReadTarget(KZemWriterWXSPrivate& state, const KZemNode& node, KZemNode& target, ulongwxs count)
 {
-    return {count, ReadPlace(target, isAnimated, count).translation, GetParentName(target)};
+    return {count, ReadPlace(target, state.isAnimated, count).translation,
+            GetTargetParentName(state, node, target)};
 }
 
 /// For a node without a target, the points ahead of it. `visit` gets where the node stands, and that point.
@@ -283,7 +301,7 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     KChannels roll(camera->Roll, state.isAnimated, camera->Roll.Get());
     const KTarget target = [&] {
         if (KZemNode* aim = node->GetTarget())
-            return ReadTarget(*aim, state.isAnimated, CountTargetKeys(*node, *aim));
+            return ReadTarget(state, *node, *aim, CountTargetKeys(*node, *aim));
         std::vector<double> rolls;
         KTarget ahead =
             MakeUpTarget(*node, place, count, {kTargetDistance, 0, 0},
@@ -338,7 +356,7 @@ kfspotwxs* KZemWriterWXS::ConvSpotlightNodeZMtoWXS(KZemNode* node)
     const KPlaceChannels place = ReadPlace(*node, state.isAnimated, count);
     KZemNode* aimNode = node->GetTarget();
     const KTarget target =
-        aimNode ? ReadTarget(*aimNode, state.isAnimated, CountTargetKeys(*node, *aimNode))
+        aimNode ? ReadTarget(state, *node, *aimNode, CountTargetKeys(*node, *aimNode))
                 : MakeUpTarget(*node, place, count, {0, -kTargetDistance, 0}, [](const auto&...) {});
 
     kfspotwxs* newRecord = nullptr;

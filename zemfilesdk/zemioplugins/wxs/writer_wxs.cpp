@@ -105,12 +105,6 @@ void ShortenNames(KState& state, const KZemSdkManager& manager, const std::vecto
     ShortenNames(state, manager, materials, state.materialNames, KRenamingStrategyWXS::eMaterialNameLimit);
 }
 
-bool IsReference(const KZemNode& node)
-{
-    constexpr char kStart[] = "Zem_Roo";
-    return std::strncmp(node.GetName(), kStart, std::strlen(kStart)) == 0;
-}
-
 }  // namespace
 
 void KZemWriterWXSPrivate::RestoreScene()
@@ -210,6 +204,7 @@ bool KZemWriterWXS::FillDatabase(KZemScene& scene)
     state.scene = &scene;
     if (!InitWrite()) return false;
     ExportZemNode(state.root);
+    if (state.needsRoot && !state.options.referenceNode) ExportDummy(*state.root);
 
     meshsetwxs& settings = *state.meshSettings;
     settings.ambientlight = {};
@@ -302,17 +297,14 @@ ulongwxs KZemWriterWXS::CountTargetKeys(KZemNode& node, KZemNode& target)
 
 void KZemWriterWXS::ExportZemNode(KZemNode* top)
 {
-    using EType = KZemNodeAttribute::EAttributeType;
     // Listed first, since a mesh may lend its node a material on the way.
     for (KZemNode* node : ListNodes(top)) {
         if (mPrivate->hasFailed || ftkerrwxs) return;
-        const KZemNodeAttribute* attribute = node->GetNodeAttribute();
-        const EType type = attribute ? attribute->GetAttributeType() : EType::eUnidentified;
         if (KZemExportMesh::IsGeometryNode(node)) {
             if (mPrivate->options.mesh) ExportMesh(*node);
-        } else if (type == EType::eLight) {
+        } else if (node->GetLight()) {
             if (mPrivate->options.light) ExportLight(*node);
-        } else if (type == EType::eCamera) {
+        } else if (node->GetCamera()) {
             if (mPrivate->options.camera) ExportCamera(*node);
         } else {
             ExportDummy(*node);
@@ -405,12 +397,12 @@ void KZemWriterWXS::ExportDummy(KZemNode& node)
     KState& state = *mPrivate;
     if (const KZemGeometry* geometry = node.GetGeometry())
         KZemReportNotWritten(GetMessage(), geometry->GetTypeName());
-    if (IsReference(node)) {
+    if (wxs::IsReference(node)) {
         KZemVector4 scaling;
         state.scale = node.GetDefaultS(scaling).x * kInchesPerCentimetre;
         return;
     }
-    if (!node.GetParent() && !state.options.referenceNode) return;
+    if (!node.GetParent() && !state.options.referenceNode && !state.needsRoot) return;
 
     const wxs::KMeshMotionRecord motion{ConvMeshNodeZMtoWXS(&node)};
     if (!motion) return;
