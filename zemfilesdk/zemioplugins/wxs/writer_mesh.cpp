@@ -389,8 +389,11 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     }
 
     const KZemNode* node = state.node ? state.node : mesh->GetNode();
-    if (state.node && state.exportMesh && state.meshesInManyLooks.count(state.node->GetMesh()))
+    // Only meshes with materials by polygon get textures into their layers, and only those of one node.
+    if (state.options.texture && state.node && state.exportMesh &&
+        (!GetTextures(*mesh, 0) || state.meshesInManyLooks.count(state.node->GetMesh()))) {
         WearTextures(*mesh, state.ListTextures(*state.node));
+    }
     const KZemLayerElementTexture* textures = GetTextures(*mesh, 0);
     const bool hasTextures = textures && textures->GetDirectArray().GetCount() > 0;
     const bool isTextured = state.options.texture && hasTextures;

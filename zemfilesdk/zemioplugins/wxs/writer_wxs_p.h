@@ -120,8 +120,8 @@ struct KZemWriterWXSPrivate {
     std::unordered_map<const KZemSurfaceMaterial*, KTextures> texturesOfMaterials;
     /// Before the materials lose their textures.
     void KeepTexturesOfInstances(KZemScene& of);
-    /// For each material of an instance.
-    std::vector<KTextures> ListTextures(const KZemNode& instance) const;
+    /// For each material of a node, what it had before the write.
+    std::vector<KTextures> ListTextures(const KZemNode& of) const;
     /// The diffuse textures of a mesh are numbered through its layers, with one number for none behind each.
     static KZemTexture* FindTexture(const KZemMesh& mesh, int number);
 
