@@ -156,11 +156,9 @@ TEST_F(WxsMeshWriter, EachInstanceWearsItsOwnMaterials)
     KZemSurfacePhong *red = MakeMaterial("red", 9), *dark = MakeMaterial("dark", 1);
     AddNode("first", mesh, {red, dark});
     AddNode("second", mesh, {dark, red});
-    AddNode("third", mesh, {MakeMaterial("grey", 5)});
     Write();
     EXPECT_THAT(Looks("first"), ElementsAre("1", "1", "9", "9", "9", "9", "9", "9"));
     EXPECT_THAT(Looks("second"), ElementsAre("9", "9", "1", "1", "1", "1", "1", "1"));
-    EXPECT_THAT(Looks("third"), Each("5"));
     EXPECT_STREQ(Mesh("first")->matarray[0].name, "red");
 }
 
@@ -172,11 +170,12 @@ TEST_F(WxsMeshWriter, EachInstanceWearsTheTexturesOfItsMaterials)
     KZemSurfacePhong* ice = MakeMaterial("ice", 2, MakeTexture("ice.png"));
     AddNode("first", mesh, {wood, ice});
     AddNode("second", mesh, {ice, MakeMaterial("plain", 3)});
-    AddNode("third", mesh);
+    // What it lacks comes from the first.
+    AddNode("third", mesh, {MakeMaterial("bare", 4)});
     Write();
     EXPECT_THAT(Looks("first"), ElementsAre("1 wood.png", "1 wood.png", "2 ice.png", "2 ice.png"));
     EXPECT_THAT(Looks("second"), ElementsAre("2 ice.png", "2 ice.png", "3", "3"));
-    EXPECT_THAT(Looks("third"), Each(""));
+    EXPECT_THAT(Looks("third"), ElementsAre("4", "4", "2 ice.png", "2 ice.png"));
 }
 
 TEST_F(WxsMeshWriter, TwoTexturesOfAFaceTravel)

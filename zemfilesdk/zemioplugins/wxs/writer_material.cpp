@@ -132,7 +132,7 @@ const std::string& GetCopyName(KState& state, const KZemSdkManager& manager, con
     return name;
 }
 
-KState::KTextures ListTextures(const KMaterial* material)
+KState::KTextures ReadTextures(const KMaterial* material)
 {
     KState::KTextures textures = {};
     const KZemProperty color =
@@ -162,18 +162,32 @@ void KZemWriterWXSPrivate::KeepTexturesOfInstances(KZemScene& of)
     for (KZemNodeWalk walk(of.GetRootNode()); const KZemNode* next = walk.Next();) {
         if (const KZemMesh* mesh = next->GetMesh()) nodesOfMeshes[mesh].push_back(next);
     }
-    const auto listAll = [](const KZemNode& user) {
-        std::vector<KTextures> textures(size_t(user.GetMaterialCount()));
-        for (size_t i = 0; i < textures.size(); ++i) textures[i] = ListTextures(user.GetMaterial(int(i)));
-        return textures;
+    const auto listMaterials = [](const KZemNode& user) {
+        std::vector<const KMaterial*> materials(size_t(user.GetMaterialCount()));
+        for (size_t i = 0; i < materials.size(); ++i) materials[i] = user.GetMaterial(int(i));
+        return materials;
     };
     for (const auto& [mesh, nodes] : nodesOfMeshes) {
         if (nodes.size() == 1 || HasTextures(*mesh)) continue;
-        std::vector<std::vector<KTextures>> textures;
-        for (const KZemNode* user : nodes) textures.push_back(listAll(*user));
-        if (std::equal(textures.begin() + 1, textures.end(), textures.begin())) continue;
-        for (size_t i = 0; i < nodes.size(); ++i) texturesOfInstances[nodes[i]] = std::move(textures[i]);
+        const std::vector<const KMaterial*> first = listMaterials(*nodes.front());
+        const auto isAlike = [&](const KZemNode* user) { return listMaterials(*user) == first; };
+        if (std::all_of(nodes.begin(), nodes.end(), isAlike)) continue;
+        meshesInManyLooks.insert(mesh);
+        for (const KZemNode* user : nodes) {
+            for (const KMaterial* material : listMaterials(*user))
+                texturesOfMaterials.emplace(material, ReadTextures(material));
+        }
     }
+}
+
+std::vector<KState::KTextures> KZemWriterWXSPrivate::ListTextures(const KZemNode& instance) const
+{
+    std::vector<KTextures> textures(size_t(instance.GetMaterialCount()), KTextures{});
+    for (size_t i = 0; i < textures.size(); ++i) {
+        const auto found = texturesOfMaterials.find(instance.GetMaterial(int(i)));
+        if (found != texturesOfMaterials.end()) textures[i] = found->second;
+    }
+    return textures;
 }
 
 KZemTexture* KZemWriterWXSPrivate::FindTexture(const KZemMesh& mesh, int number)

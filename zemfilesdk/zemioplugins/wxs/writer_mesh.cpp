@@ -389,9 +389,8 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     }
 
     const KZemNode* node = state.node ? state.node : mesh->GetNode();
-    const auto worn =
-        state.exportMesh ? state.texturesOfInstances.find(node) : state.texturesOfInstances.end();
-    if (worn != state.texturesOfInstances.end()) WearTextures(*mesh, worn->second);
+    if (state.node && state.exportMesh && state.meshesInManyLooks.count(state.node->GetMesh()))
+        WearTextures(*mesh, state.ListTextures(*state.node));
     const KZemLayerElementTexture* textures = GetTextures(*mesh, 0);
     const bool hasTextures = textures && textures->GetDirectArray().GetCount() > 0;
     const bool isTextured = state.options.texture && hasTextures;
