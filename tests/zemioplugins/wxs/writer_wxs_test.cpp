@@ -200,15 +200,16 @@ TEST_F(WxsWriter, ShortFileNames)
     KZemWriterWXS writer(*manager, 0);
     const struct {
         const char *name, *shortName;
+        bool stays;
     } cases[] = {
-        {"abcdefghijkl", "abcdefghijkl"},
-        {"texture01.tif", "texture0.tif"},
-        {"averyveryverylongname", "averyver"},
-        {"short.texture.tif", "short.texture.tif"},
+        {"abcdefghijkl", "abcdefghijkl", true},
+        {"texture01.tif", "texture0.tif", false},
+        {"averyveryverylongname", "averyver", false},
+        {"short.texture.tif", "short.texture.tif", true},
     };
-    for (const auto& [name, shortName] : cases) {
+    for (const auto& [name, shortName, stays] : cases) {
         KString text = name;
-        EXPECT_EQ(writer.MakeShortFileName(text), text.GetLen() <= 12 && std::strcmp(name, shortName) == 0);
+        EXPECT_EQ(writer.MakeShortFileName(text), stays);
         EXPECT_STREQ(text.Buffer(), shortName);
     }
 }
