@@ -1,6 +1,7 @@
-// Writing WXS scenes of many nodes, side by side or each below the one before it: "ratio" compares
+// Writing WXS scenes of many meshes, side by side or each below the one before it: "ratio" compares
 // with half as many and is at most 2.3.
 #include "benchmarks/wxs_growth.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 
@@ -9,6 +10,18 @@ using namespace zemsdk_vq_infra;
 namespace {
 
 enum EShape { eSideBySide, eChain };
+
+KZemMesh* MakeTriangle(KZemScene* scene)
+{
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    mesh->InitControlPoints(3);
+    mesh->GetControlPoints()[1] = KZemVector4(1, 0, 0);
+    mesh->GetControlPoints()[2] = KZemVector4(0, 1, 0);
+    mesh->BeginPolygon();
+    for (int corner = 0; corner < 3; ++corner) mesh->AddPolygon(corner);
+    mesh->EndPolygon();
+    return mesh;
+}
 
 /// The processor time of one export; negative when it fails.
 double Measure(EShape shape, int count)
@@ -20,6 +33,7 @@ double Measure(EShape shape, int count)
     for (int i = 0; i < count; ++i) {
         KZemNode* node = KZemNode::Create(scene, ("node" + std::to_string(i)).c_str());
         node->SetDefaultT({1, 2, 3});
+        node->SetNodeAttribute(MakeTriangle(scene));
         parent->AddChild(node);
         if (shape == eChain) parent = node;
     }

@@ -1,8 +1,9 @@
 #include <cmath>
 #include <random>
 
-#include "tests/zemioplugins/rig_fixture.h"
-#include "tests/zemioplugins/wxs/open_scene.h"
+#include <Eigen/Geometry>
+
+#include "tests/zemioplugins/wxs/export_scene_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -90,7 +91,7 @@ Place PlaceOf(KZemNode& node, int frame)
     return {parent.rotation * turn, parent.scale.cwiseProduct(s), parent * position};
 }
 
-class WxsWriterTracks : public ExportFixture {
+class WxsWriterTracks : public WxsExportFixture {
 protected:
     WxsWriterTracks() { scene->CreateTake("take"), scene->SetCurrentTake("take"); }
 
@@ -109,12 +110,6 @@ protected:
                 curve->KeySetTCB(int(i), FrameToTime(int(i) * framesApart), float(values[i][channel]));
             curve->KeyModifyEnd();
         }
-    }
-
-    static void SetExportOption(const std::string& name, bool value)
-    {
-        KZemIOSettings::IOSettingsRef().SetBoolProp(("Export|AdvOptGrp|FileFormat|Brix_wxs|" + name).c_str(),
-                                                    value);
     }
 
     KZemWriterWXS writer{*manager, 0};
@@ -174,11 +169,9 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
         camera->FieldOfView.Set(40);
         camera->Roll.Set(5);
         if (isAnimated) Animate(camera->FieldOfView, {{40, 0, 0}, {40, 0, 0}});
-        ASSERT_TRUE(Export("out.wxs"));
-
-        const OpenScene file(folder / "out.wxs");
+        Write();
         kfcamerawxs* record = nullptr;
-        GetCameraMotionByIndexwxs(file.database, 0, &record);
+        GetCameraMotionByIndexwxs(database.get(), 0, &record);
         const wxs::KCameraMotionRecord motion(record);
         ASSERT_TRUE(motion);
         EXPECT_EQ(motion->nfkeys, isAnimated ? 11u : 1u);
@@ -202,11 +195,9 @@ TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
     Animate(node->mLclTranslation, {{5, 0, 0}, {6, 0, 0}});
     node->mLclTranslation.GetKFCurve("Y")->KeyClear();
     node->mLclTranslation.GetKFCurve("Z")->KeyClear();
-    ASSERT_TRUE(Export("out.wxs"));
-
-    const OpenScene file(folder / "out.wxs");
+    Write();
     kfspotwxs* record = nullptr;
-    GetSpotlightMotionByIndexwxs(file.database, 0, &record);
+    GetSpotlightMotionByIndexwxs(database.get(), 0, &record);
     const wxs::KSpotlightMotionRecord motion(record);
     ASSERT_TRUE(motion);
     ASSERT_EQ(motion->npkeys, 11u);
@@ -256,6 +247,15 @@ protected:
         return nodes;
     }
 
+    /// Moves a point by the geometric offset.
+    static Vector3d Offset(KZemNode& node, const KZemVector4& point)
+    {
+        const auto source = KZemNode::eSourceSet;
+        const Vector3d scale = ToEigen(node.GetGeometricScaling(source));
+        return Turn(node.GetGeometricRotation(source)) * scale.cwiseProduct(ToEigen(point)) +
+               ToEigen(node.GetGeometricTranslation(source));
+    }
+
     Random random{unsigned(GetParam())};
 };
 
@@ -265,10 +265,19 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
     if (GetParam() % 3 > 0) {
         nodes = {AddNode("Zem_Root")};
         nodes[0]->SetDefaultS({3, 3, 3});
-        SetExportOption("ReferenceNode", GetParam() % 3 == 1);
+        SetOption("ReferenceNode", GetParam() % 3 == 1);
     }
+    KZemMesh* shared = MakeQuads(2);
     for (int i = 0; i < 30; ++i) {
-        KZemNode* node = AddNode("aNameThatIsTooLongForTheFile");
+        const int kind = random.Below(3);
+        KZemNode* node = AddNode("aNameThatIsTooLongForTheFile", kind == 0   ? nullptr
+                                                                 : kind == 1 ? shared
+                                                                             : MakeQuads(1));
+        if (kind > 0) {
+            node->SetGeometricTranslation(KZemNode::eSourceSet, random.Vector(3));
+            node->SetGeometricRotation(KZemNode::eSourceSet, random.Vector(180));
+            node->SetGeometricScaling(KZemNode::eSourceSet, {1, random.Scale(), 2});
+        }
         nodes[size_t(random.Below(int(nodes.size())))]->AddChild(node);
         PlaceAnywhere(*node);
         nodes.push_back(node);
@@ -308,6 +317,12 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
             const KZemXMatrix& matrix = copies[i]->GetGlobalFromCurrentTake(FrameToTime(frame));
             for (const KZemVector4& point : {KZemVector4(0, 0, 0), KZemVector4(1, 2, 3)})
                 expectNear(ToEigen(matrix.MultT(point)), place * ToEigen(point));
+            const KZemMesh *mesh = originals[i]->GetMesh(), *its = copies[i]->GetMesh();
+            ASSERT_EQ(its ? its->GetControlPointsCount() : 0, mesh ? mesh->GetControlPointsCount() : 0);
+            for (int k = 0; mesh && k < mesh->GetControlPointsCount(); ++k) {
+                expectNear(ToEigen(matrix.MultT(its->GetControlPoints()[k])),
+                           place * Offset(*originals[i], mesh->GetControlPoints()[k]));
+            }
         }
         int found = 0;
         for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {

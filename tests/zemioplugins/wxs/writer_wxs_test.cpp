@@ -1,8 +1,7 @@
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 
 #include "tests/fileio/disk_limit.h"
-#include "tests/zemioplugins/export_fixture.h"
-#include "tests/zemioplugins/wxs/open_scene.h"
+#include "tests/zemioplugins/wxs/export_scene_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
@@ -18,14 +17,8 @@ using testing::ElementsAre;
 using testing::FloatEq;
 using testing::HasSubstr;
 
-class WxsWriter : public ExportFixture {
+class WxsWriter : public WxsExportFixture {
 protected:
-    static void SetOption(const std::string& name, bool value)
-    {
-        KZemIOSettings::IOSettingsRef().SetBoolProp(("Export|AdvOptGrp|FileFormat|Brix_wxs|" + name).c_str(),
-                                                    value);
-    }
-
     KZemNode* AddLight(const char* name, KZemLight::ELightType type)
     {
         KZemLight* light = KZemLight::Create(scene, "");
@@ -38,12 +31,11 @@ protected:
     /// "name(parent)" for each dummy and mesh, in the order of the file.
     std::vector<std::string> ExportTree()
     {
-        EXPECT_TRUE(Export("out.wxs")) << message;
-        const OpenScene file(folder / "out.wxs");
+        Write();
         std::vector<std::string> tree;
-        for (ulongwxs i = 0; i < GetObjectNodeCountwxs(file.database); ++i) {
+        for (ulongwxs i = 0; i < GetObjectNodeCountwxs(database.get()); ++i) {
             kfmeshwxs* record = nullptr;
-            GetObjectMotionByIndexwxs(file.database, i, &record);
+            GetObjectMotionByIndexwxs(database.get(), i, &record);
             const wxs::KMeshMotionRecord motion(record);
             const std::string name = *motion->instance ? motion->instance : motion->name;
             tree.push_back(name + "(" + motion->parent + ")");
@@ -53,10 +45,9 @@ protected:
 
     float ExportMasterScale()
     {
-        EXPECT_TRUE(Export("out.wxs")) << message;
-        const OpenScene file(folder / "out.wxs");
+        Write();
         meshsetwxs* settings = nullptr;
-        GetMeshSettingswxs(file.database, &settings);
+        GetMeshSettingswxs(database.get(), &settings);
         return wxs::KMeshSettingsRecord(settings)->masterscale;
     }
 };
@@ -107,32 +98,31 @@ TEST_F(WxsWriter, LightsAndCamerasAsObjects)
     }
     AddLight("spot", KZemLight::eSpotLight)->GetLight()->ConeAngle.Set(60);
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0.25, 0.5, 0.75, 1));
-    ASSERT_TRUE(Export("out.wxs"));
+    Write();
     EXPECT_EQ(message, "Object not supported : directional light\n");
 
-    const OpenScene file(folder / "out.wxs");
-    EXPECT_EQ(GetCameraCountwxs(file.database), 2u);
-    EXPECT_EQ(GetOmnilightCountwxs(file.database), 1u);
+    EXPECT_EQ(GetCameraCountwxs(database.get()), 2u);
+    EXPECT_EQ(GetOmnilightCountwxs(database.get()), 1u);
     lightwxs* light = nullptr;
-    GetOmnilightByNamewxs(file.database, "lamp", &light);
+    GetOmnilightByNamewxs(database.get(), "lamp", &light);
     const wxs::KLightRecord omni(light);
     ASSERT_TRUE(omni);
     EXPECT_THAT((std::vector{omni->pos.x, omni->pos.y, omni->pos.z}), ElementsAre(1, -3, 2));
     EXPECT_THAT((std::vector{omni->color.r, omni->color.g, omni->color.b}), ElementsAre(1, 0.5f, 0));
     EXPECT_EQ(omni->multiplier, 2.5f);
     light = nullptr;
-    GetSpotlightByNamewxs(file.database, "spot", &light);
+    GetSpotlightByNamewxs(database.get(), "spot", &light);
     const wxs::KLightRecord spot(light);
     ASSERT_TRUE(spot);
     EXPECT_FLOAT_EQ(spot->spot->hotspot, 60);
 
     backgroundwxs* background = nullptr;
-    GetBackgroundwxs(file.database, &background);
+    GetBackgroundwxs(database.get(), &background);
     const wxs::KBackgroundRecord owned(background);
     EXPECT_EQ(owned->solid.b, 1);
     EXPECT_EQ(owned->active, WXS_NO_BACKGROUND);
     meshsetwxs* settings = nullptr;
-    GetMeshSettingswxs(file.database, &settings);
+    GetMeshSettingswxs(database.get(), &settings);
     EXPECT_EQ(wxs::KMeshSettingsRecord(settings)->ambientlight.g, 0.5f);
 }
 
@@ -142,10 +132,9 @@ TEST_F(WxsWriter, LengthOfTheAnimation)
     const KTime::ETimeMode mode = KTime::GetGlobalTimeMode();
     KTime::SetGlobalTimeMode(KTime::eRate24);
     const auto exportLength = [&] {
-        EXPECT_TRUE(Export("out.wxs")) << message;
-        const OpenScene file(folder / "out.wxs");
+        Write();
         kfsetswxs* settings = nullptr;
-        GetKfSettingswxs(file.database, &settings);
+        GetKfSettingswxs(database.get(), &settings);
         return wxs::KKfSettingsRecord(settings)->anim.length;
     };
     KZemNode* node = AddNode("node");
@@ -198,20 +187,29 @@ TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheNames)
     EXPECT_TRUE(Export("out.wxs"));
 }
 
+TEST_F(WxsWriter, SceneStays)
+{
+    BuildEverything();
+    for (int i = 0; i < 3; ++i)
+        AddNode("aNameThatIsTooLong", MakeQuads(1), {builder.Material("aMaterialOfAVeryLongName")});
+    ExpectSceneStays("out.wxs");
+}
+
 TEST_F(WxsWriter, ShortFileNames)
 {
     KZemWriterWXS writer(*manager, 0);
     const struct {
         const char *name, *shortName;
+        bool stays;
     } cases[] = {
-        {"abcdefghijkl", "abcdefghijkl"},
-        {"texture01.tif", "texture0.tif"},
-        {"averyveryverylongname", "averyver"},
-        {"short.texture.tif", "short.texture.tif"},
+        {"abcdefghijkl", "abcdefghijkl", true},
+        {"texture01.tif", "texture0.tif", false},
+        {"averyveryverylongname", "averyver", false},
+        {"short.texture.tif", "short.texture.tif", true},
     };
-    for (const auto& [name, shortName] : cases) {
+    for (const auto& [name, shortName, stays] : cases) {
         KString text = name;
-        EXPECT_EQ(writer.MakeShortFileName(text), text.GetLen() <= 12 && std::strcmp(name, shortName) == 0);
+        EXPECT_EQ(writer.MakeShortFileName(text), stays);
         EXPECT_STREQ(text.Buffer(), shortName);
     }
 }

@@ -33,20 +33,17 @@ public:
         const KVector value = property.Get();
         for (int i = 0; i < 3; ++i) {
             mCurves[i] = isAnimated ? property.GetKFCurve(kNames[i]) : nullptr;
-            if (!HasKeys(mCurves[i])) SetValues(i, 1, [&](ulongwxs) { return value[i]; });
+            if (!HasKeys(mCurves[i])) Hold(i, value[i]);
         }
     }
 
     KChannels(KZemProperty& property, bool isAnimated, double value)
     {
         mCurves[0] = isAnimated ? property.GetKFCurve() : nullptr;
-        if (!HasKeys(mCurves[0])) SetValues(0, 1, [&](ulongwxs) { return value; });
+        if (!HasKeys(mCurves[0])) Hold(0, value);
     }
 
-    explicit KChannels(double value)
-    {
-        SetValues(0, 1, [&](ulongwxs) { return value; });
-    }
+    explicit KChannels(double value) { Hold(0, value); }
 
     /// One value for each frame.
     explicit KChannels(const std::vector<double>& values)
@@ -66,11 +63,12 @@ public:
         return {mCurves[0]->Evaluate(time), mCurves[1]->Evaluate(time), mCurves[2]->Evaluate(time)};
     }
 
-    /// Replaces the curve by one whose keys have other values.
+    /// Replaces the curve by one that has other values.
     template <class Convert>
-    void ConvertKeys(Convert convert)
+    void ConvertValues(Convert convert)
     {
         std::unique_ptr<KFCurve> curve(mCurves[0]->Copy());
+        curve->SetValue(float(convert(curve->GetValue())));
         for (int i = 0; i < curve->KeyGetCount(); ++i)
             curve->KeySetValue(i, float(convert(curve->KeyGetValue(i))));
         mOwnCurves[0] = std::move(curve);
@@ -79,6 +77,14 @@ public:
 
 private:
     static bool HasKeys(const KFCurve* curve) { return curve && curve->KeyGetCount() > 0; }
+
+    /// Without keys, a curve needs no room for them.
+    void Hold(int channel, double value)
+    {
+        auto& curve = mOwnCurves[channel] = std::make_unique<KFCurve>();
+        curve->SetValue(float(value));
+        mCurves[channel] = curve.get();
+    }
 
     template <class GetValue>
     void SetValues(int channel, ulongwxs count, GetValue getValue)
@@ -237,7 +243,7 @@ KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated)
     switch (camera.GetApertureMode()) {
         case KZemCamera::eVertical: {
             KChannels channels(camera.FieldOfView, isAnimated, angle);
-            channels.ConvertKeys([&](double key) { return ToHorizontal(camera, key); });
+            channels.ConvertValues([&](double key) { return ToHorizontal(camera, key); });
             return channels;
         }
         case KZemCamera::eHorizontalAndVertical:
