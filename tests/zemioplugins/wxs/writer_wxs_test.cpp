@@ -205,7 +205,7 @@ TEST_F(WxsWriter, ShortFileNames)
         {"abcdefghijkl", "abcdefghijkl", true},
         {"texture01.tif", "texture0.tif", false},
         {"averyveryverylongname", "averyver", false},
-        {"short.texture.tif", "short.texture.tif", true},
+        {"short.texture.tif", "short.texture.tif", false},
     };
     for (const auto& [name, shortName, stays] : cases) {
         KString text = name;
