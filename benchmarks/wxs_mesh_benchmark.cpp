@@ -1,5 +1,5 @@
-// Reading a WXS scene of one large mesh with smoothing groups, whose materials have two maps each: "ratio"
-// compares with half as many triangles and is at most 2.3.
+// Reading and writing a WXS scene of one large mesh with smoothing groups, whose materials have two maps
+// each: "ratio" compares with half as many triangles and is at most 2.3.
 #include <cstring>
 
 #include "benchmarks/wxs_growth.h"
@@ -65,11 +65,12 @@ void WriteMesh(const std::string& path, int triangleCount)
     ReleaseDatabasewxs(&database);
 }
 
-void LargeMesh(benchmark::State& state)
+void LargeMesh(benchmark::State& state, KWay way)
 {
-    MeasureGrowth(state, WriteMesh);
+    MeasureGrowth(state, WriteMesh, way);
 }
-BENCHMARK(LargeMesh)->Arg(64'000)->Iterations(10);
+BENCHMARK_CAPTURE(LargeMesh, Import, KWay::eImport)->Arg(64'000)->Iterations(10);
+BENCHMARK_CAPTURE(LargeMesh, Export, KWay::eExport)->Arg(64'000)->Iterations(10);
 
 }  // namespace
 

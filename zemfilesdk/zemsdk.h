@@ -284,6 +284,7 @@
 #include "zemfilesdk/shading/materials/swatch_scene.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/fill_array.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "zemfilesdk/base/time.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/types.h"
@@ -117,6 +118,19 @@ public:
     void MatrixScale(KZemXMatrix& matrix, double value);
 
 private:
+    bool FillDatabase(KZemScene& scene);
+    void ExportMesh(KZemNode& node);
+    void ExportFurtherPieces(KZemNode& node);
+    void ExportLight(KZemNode& node);
+    void ExportCamera(KZemNode& node);
+    /// For a node that has only its place.
+    void ExportDummy(KZemNode& node);
+    /// For a track that lasts until then. Too many make the write fail.
+    ulongwxs CountKeys(KTime end);
+    ulongwxs CountKeys(KZemNode& node);
+    /// Without animation, those of the target alone.
+    ulongwxs CountTargetKeys(KZemNode& node, KZemNode& target);
+
     std::unique_ptr<KZemWriterWXSPrivate> mPrivate;
 };
 
