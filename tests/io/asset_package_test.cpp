@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <sstream>
 
+#include <zlib.h>
+
 #include "tests/attributes/manager_fixture.h"
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/message_log.h"
@@ -18,6 +20,30 @@ using namespace zemsdk_vq_infra;
 namespace {
 
 namespace fs = std::filesystem;
+
+/// An archive as simple as they come: nothing is pressed, and names are whatever they are.
+std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& entries)
+{
+    const auto number = [](size_t value, int size) {
+        std::string bytes;
+        for (; size > 0; --size, value >>= 8) bytes += char(value);
+        return bytes;
+    };
+    std::string archive;
+    std::string directory;
+    for (const auto& [name, content] : entries) {
+        const auto* bytes = reinterpret_cast<const Bytef*>(content.data());
+        // Version, flags, method, time and date; checksum and sizes; the length of the name and of nothing.
+        const std::string head =
+            number(20, 2) + number(0, 8) + number(crc32(0, bytes, uInt(content.size())), 4) +
+            number(content.size(), 4) + number(content.size(), 4) + number(name.size(), 2) + number(0, 2);
+        directory += "PK\1\2" + number(20, 2) + head + number(0, 10) + number(archive.size(), 4) + name;
+        archive += "PK\3\4" + head + name + content;
+    }
+    const size_t start = archive.size();
+    return archive + directory + "PK\5\6" + number(0, 4) + number(entries.size(), 2) +
+           number(entries.size(), 2) + number(directory.size(), 4) + number(start, 4) + number(0, 2);
+}
 
 class AssetPackage : public ManagerFixture {
 protected:
@@ -39,9 +65,11 @@ protected:
         return files;
     }
 
-    Lines Run(const std::string& task) const
+    /// What another program finds in a package that it has checked.
+    Lines ListPackage(const std::string& name) const
     {
-        const std::string command = "python3 '" PACKAGES "' " + task + " > '" + folder / "said" + "'";
+        const std::string command =
+            "python3 '" LIST_PACKAGE "' '" + folder / name + "' > '" + folder / "said" + "'";
         EXPECT_EQ(std::system(command.c_str()), 0) << command;
         std::istringstream said(folder.Read("said"));
         Lines lines;
@@ -49,18 +77,13 @@ protected:
         return lines;
     }
 
-    /// Entries of these names, the first of which holds a library and the others "new".
+    /// A package with entries of these names, the first of which holds a library and the others "new".
     std::string MakePackage(const Lines& names) const
     {
-        const std::string package = folder / "made.zpk";
-        std::string task = "make '" + package + "'";
-        std::string source = folder / "plain.zem";
-        for (const std::string& name : names) {
-            task += " '" + name + "' '" + source + "'";
-            source = folder.Write("new", "new");
-        }
-        Run(task);
-        return package;
+        std::vector<std::pair<std::string, std::string>> entries;
+        for (const std::string& name : names)
+            entries.emplace_back(name, entries.empty() ? folder.Read("plain.zem") : "new");
+        return folder.Write("made.zpk", MakeArchive(entries));
     }
 
     void WriteLibrary(const char* name)
@@ -93,7 +116,7 @@ TEST_F(AssetPackage, HoldsTheLibraryAndThenItsMedia)
         ASSERT_TRUE(
             writer.PackageReferenceLibrary((folder / "lib/wood.zem").c_str(), (folder / name).c_str()));
         EXPECT_EQ(writer.GetLastErrorID(), KZemAssetWriter::eNoError);
-        EXPECT_EQ(Run("list '" + folder / package + "'"),
+        EXPECT_EQ(ListPackage(package),
                   Lines({"wood.zem pressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
                          "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
         EXPECT_TRUE(reader.IsPackagedLibrary((folder / package).c_str()));
@@ -138,7 +161,7 @@ TEST_F(AssetPackage, IsUnpackedIntoTheMediaFolderAlone)
     for (const char* name : {"to/x.zem", "to/x.zmf/old", "to/x.zmf/tex/kept", "to/x.zmf/tex/deep/a.png"})
         folder.Write(name, "old");
 
-    for (const char* name : {"to/x.zem", "new/x.zem"}) {
+    for (const char* name : {"to/x.zem", "fresh/x.zem"}) {
         ASSERT_TRUE(reader.ReadPackagedLibrary(package.c_str(), (folder / name).c_str())) << name;
         ASSERT_TRUE(reader.GetLibrary());
         EXPECT_EQ(reader.GetLibrary()->GetShadingObjectCount(), 1);
@@ -151,7 +174,7 @@ TEST_F(AssetPackage, IsUnpackedIntoTheMediaFolderAlone)
                     {"x.zmf/tex/deep/", ""},
                     {"x.zmf/tex/deep/a.png", "new"},
                     {"x.zmf/up", "new"}};
-    EXPECT_EQ(List("new"), wanted);
+    EXPECT_EQ(List("fresh"), wanted);
     wanted["x.zmf/tex/kept"] = "old";
     EXPECT_EQ(List("to"), wanted);
 }

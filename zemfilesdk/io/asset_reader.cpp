@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <system_error>
 #include <vector>
 
@@ -48,6 +49,17 @@ using KZipArchive = std::unique_ptr<void, KZipCloser>;
 KZipArchive OpenArchive(const char* path)
 {
     return KZipArchive(unzOpen64(platform::NativePath(path).c_str()));
+}
+
+/// An archive that holds nothing, which doesn't open.
+bool IsEmptyArchive(const char* path)
+{
+    constexpr std::string_view kEndOfDirectory = "PK\5\6";
+    char start[kEndOfDirectory.size()] = {};
+    KFile file;
+    return platform::IsRegularFile(platform::NativePath(path)) && file.Open(path, "rb") &&
+           file.Read(start, sizeof start) == sizeof start &&
+           kEndOfDirectory == std::string_view(start, sizeof start);
 }
 
 /// An entry of the archive, as its directory tells it.
@@ -325,7 +337,7 @@ bool KZemAssetReader::IsPackagedLibrary(const char* package) const
 {
     mImpl->mError = KError(kErrors, eErrorCount);
     const KZipArchive archive = OpenArchive(package);
-    if (!archive) return mImpl->Fail(ePackageNotOpened);
+    if (!archive) return mImpl->Fail(IsEmptyArchive(package) ? eNotAPackage : ePackageNotOpened);
     unz_global_info64 info;
     KEntry first;
     if (unzGetGlobalInfo64(archive.get(), &info) != UNZ_OK || info.number_entry == 0 ||
