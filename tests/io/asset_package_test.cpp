@@ -13,6 +13,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/asset_reader.h"
 #include "zemfilesdk/io/asset_writer.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -192,6 +193,11 @@ TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
         ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, package.c_str()))
             << writer.GetLastErrorString();
         EXPECT_EQ(DescribeMedia(*library), before);
+        for (size_t i = 0; i < names.size(); ++i) {
+            const auto* video = KZemCheckedCast<KZemVideo>(library->GetSrcObject(KZemVideo::ClassId, int(i)));
+            ASSERT_TRUE(video);
+            EXPECT_EQ(video->GetRelativeFileName(), "");
+        }
         EXPECT_EQ(List("tmp"), Files());
         for (const std::string& name : names) fs::remove(folder / name);
 
@@ -213,6 +219,54 @@ TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
         library->Destroy();
     }
     unsetenv("TMPDIR");
+}
+
+TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
+{
+    MessageLog log;
+    manager->GetMessageEmitter().AddListener(&log);
+    KZemLibrary* library = KZemLibrary::Create(manager, "");
+    const zemURI place((folder / "from/wood.zem").c_str());
+    library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
+    folder.Write("from/maps/oak.png", "oak");
+    folder.Write("far/ash.png", "ash");
+    const std::pair<const char*, std::string> files[] = {
+        {"Path", "maps/oak.png"}, {"far", folder / "far/ash.png"}, {"none", "none.png"},
+        {"swatch", "none.png"},   {"DescRelativeURL", "none.mi"},  {"DescAbsoluteURL", "/none.txt"}};
+    KZemObject* asset = KZemSurfacePhong::Create(library, "phong");
+    for (const auto& [name, file] : files) {
+        const zemURI url(file.c_str());
+        KZemProperty::Create(asset, name, DTXRefUri).Set(&url, eZemURI);
+    }
+
+    // The options of later exports stay the user's.
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const KZemProperty options = settings.GetProperty("Export|AdvOptGrp|Zem");
+    const KString mine = "mine";
+    KZemProperty::Create(options.Find("Embedded_Skipped_Properties"), "#1", DTString).Set(&mine, eZemString);
+    const auto describe = [&] {
+        std::map<std::string, std::string> values;
+        for (KZemProperty p = options.GetFirstDescendent(); p.IsValid(); p = options.GetNextDescendent(p))
+            values[p.GetHierarchicalName().Buffer()] = KZemGet<KString>(p).Buffer();
+        return values;
+    };
+    const auto before = describe();
+
+    fs::create_directory(folder / "to");
+    library->SystemLibrary(true);
+    writer.UseZem6Format(true);
+    ASSERT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
+    EXPECT_EQ(describe(), before);
+    EXPECT_EQ(KZemGet<KString>(asset->FindProperty("far")), "ash.png");
+    EXPECT_EQ(folder.Read("to/wood.zmf/ash.png") + folder.Read("to/wood.zmf/maps/oak.png"), "ashoak");
+    const std::string end = "\" not found, couldn't copy to asset library.";
+    EXPECT_EQ(log.Take(), MessageLog::Lines({"WARNING: phong.none: File \"none.png" + end,
+                                             "WARNING: phong.DescAbsoluteURL: File \"/none.txt" + end}));
+
+    writer.ReportMissingAssets(false);
+    EXPECT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
+    EXPECT_EQ(log.Take(), MessageLog::Lines());
+    manager->GetMessageEmitter().RemoveListener(&log);
 }
 
 TEST_F(AssetPackage, IsUnpackedIntoTheMediaFolderAlone)
