@@ -9,11 +9,16 @@
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/message_log.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/asset_reader.h"
 #include "zemfilesdk/io/asset_writer.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -94,6 +99,19 @@ protected:
         library->Destroy();
     }
 
+    static Lines DescribeMedia(const KZemLibrary& library)
+    {
+        const KZemDocumentInfo& info = *library.GetDocumentInfo();
+        Lines lines = {KZemGet<KString>(info.mDocumentUrl).Buffer(),
+                       KZemGet<KString>(info.mSrcDocumentUrl).Buffer()};
+        for (int i = 0; const KZemObject* object = library.GetSrcObject(KZemTexture::ClassId, i); ++i) {
+            const auto* texture = KZemCheckedCast<KZemTexture>(object);
+            lines.push_back(std::string(texture->GetFileName()) + ' ' +
+                            texture->GetRelativeFileName().Buffer());
+        }
+        return lines;
+    }
+
     TemporaryFolder folder;
     KZemAssetWriter writer{*manager};
     KZemAssetReader reader{*manager};
@@ -149,6 +167,106 @@ TEST_F(AssetPackage, OnlyACompleteOneReplacesAnOlderOne)
 
     EXPECT_EQ(folder.Read("wood.zpk"), "older");
     EXPECT_EQ(List(".").size(), 5u);
+}
+
+TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
+{
+    fs::create_directory(folder / "tmp");
+    setenv("TMPDIR", (folder / "tmp").c_str(), true);
+    for (const bool useZem6 : {false, true}) {
+        KZemLibrary* library = KZemLibrary::Create(manager, "");
+        // Two of one name, and one whose video the export makes.
+        const Lines names = {"a/wood.png", "b/wood.png", "c/st\u00f6ne.png"};
+        for (const std::string& name : names) {
+            folder.Write(name, "picture " + name);
+            KZemTexture* texture = KZemTexture::Create(library, name.c_str());
+            if (name[0] != 'c') texture->ConnectSrcObject(KZemVideo::Create(manager, name.c_str()));
+            texture->SetFileName((folder / name).c_str());
+            KZemSurfacePhong::Create(library, name.c_str())->GetDiffuseColor().ConnectSrcObject(texture);
+        }
+        const zemURI place("/somewhere/library.zem");
+        library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
+        const Lines before = DescribeMedia(*library);
+
+        const std::string package = folder / (useZem6 ? "6.zpk" : "7.zpk");
+        writer.UseZem6Format(useZem6);
+        ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, package.c_str()))
+            << writer.GetLastErrorString();
+        EXPECT_EQ(DescribeMedia(*library), before);
+        for (size_t i = 0; i < names.size(); ++i) {
+            const auto* video = KZemCheckedCast<KZemVideo>(library->GetSrcObject(KZemVideo::ClassId, int(i)));
+            ASSERT_TRUE(video);
+            EXPECT_EQ(video->GetRelativeFileName(), "");
+        }
+        EXPECT_EQ(List("tmp"), Files());
+        for (const std::string& name : names) fs::remove(folder / name);
+
+        ASSERT_TRUE(reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str()));
+        for (const std::string& name : names) {
+            const auto* texture = KZemCheckedCast<KZemTexture>(
+                reader.GetLibrary()->FindSrcObject(KZemTexture::ClassId, name.c_str()));
+            ASSERT_TRUE(texture) << name;
+            const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
+            ASSERT_TRUE(video) << name;
+            KString path;
+            EXPECT_TRUE(manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path)) << name;
+            std::string content;
+            platform::ReadFile(path.Buffer(), content);
+            EXPECT_EQ(content, "picture " + name) << path.Buffer();
+            EXPECT_TRUE(platform::ReadFile(texture->GetFileName().Buffer(), content)) << name;
+            EXPECT_EQ(content, "picture " + name);
+        }
+        library->Destroy();
+    }
+    unsetenv("TMPDIR");
+}
+
+TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
+{
+    MessageLog log;
+    manager->GetMessageEmitter().AddListener(&log);
+    KZemLibrary* library = KZemLibrary::Create(manager, "");
+    const zemURI place((folder / "from/wood.zem").c_str());
+    library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
+    folder.Write("from/maps/oak.png", "oak");
+    folder.Write("far/ash.png", "ash");
+    const std::pair<const char*, std::string> files[] = {
+        {"Path", "maps/oak.png"}, {"far", folder / "far/ash.png"}, {"none", "none.png"},
+        {"swatch", "none.png"},   {"DescRelativeURL", "none.mi"},  {"DescAbsoluteURL", "/none.txt"}};
+    KZemObject* asset = KZemSurfacePhong::Create(library, "phong");
+    for (const auto& [name, file] : files) {
+        const zemURI url(file.c_str());
+        KZemProperty::Create(asset, name, DTXRefUri).Set(&url, eZemURI);
+    }
+
+    // The options of later exports stay the user's.
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const KZemProperty options = settings.GetProperty("Export|AdvOptGrp|Zem");
+    const KString mine = "mine";
+    KZemProperty::Create(options.Find("Embedded_Skipped_Properties"), "#1", DTString).Set(&mine, eZemString);
+    const auto describe = [&] {
+        std::map<std::string, std::string> values;
+        for (KZemProperty p = options.GetFirstDescendent(); p.IsValid(); p = options.GetNextDescendent(p))
+            values[p.GetHierarchicalName().Buffer()] = KZemGet<KString>(p).Buffer();
+        return values;
+    };
+    const auto before = describe();
+
+    fs::create_directory(folder / "to");
+    library->SystemLibrary(true);
+    writer.UseZem6Format(true);
+    ASSERT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
+    EXPECT_EQ(describe(), before);
+    EXPECT_EQ(KZemGet<KString>(asset->FindProperty("far")), "ash.png");
+    EXPECT_EQ(folder.Read("to/wood.zmf/ash.png") + folder.Read("to/wood.zmf/maps/oak.png"), "ashoak");
+    const std::string end = "\" not found, couldn't copy to asset library.";
+    EXPECT_EQ(log.Take(), MessageLog::Lines({"WARNING: phong.none: File \"none.png" + end,
+                                             "WARNING: phong.DescAbsoluteURL: File \"/none.txt" + end}));
+
+    writer.ReportMissingAssets(false);
+    EXPECT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
+    EXPECT_EQ(log.Take(), MessageLog::Lines());
+    manager->GetMessageEmitter().RemoveListener(&log);
 }
 
 TEST_F(AssetPackage, IsUnpackedIntoTheMediaFolderAlone)

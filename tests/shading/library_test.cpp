@@ -1,6 +1,7 @@
 #include "zemfilesdk/shading/assets/library.h"
 
 #include "tests/core/registered_object.h"
+#include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -12,6 +13,8 @@
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/swatch_scene.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/shading/ui/localization.h"
+#include "zemfilesdk/shading/ui/xliff.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -119,6 +122,24 @@ TEST_F(Library, ThePrefixOfItsTextsComesFromItsFile)
     library->SystemLibrary(true);
     EXPECT_FALSE(library->IsSystemLibrary());
     EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "");
+}
+
+TEST_F(Library, ItsTextsLieBesideItsFile)
+{
+    const TemporaryFolder folder;
+    KZemLocalization* texts = KZemLocalization::Create("eng");
+    texts->AddLocalizedMessage("oak", "", "English oak");
+    ASSERT_TRUE(SaveXLIFF(texts, (folder / "wood-eng.xlf").c_str()));
+    delete texts;
+    KZemTypedProperty<zemURI>(library->GetDocumentInfo()->mSrcDocumentUrl)
+        .Set(zemURI((folder / "wood.zem").c_str()));
+
+    EXPECT_STREQ(library->Localize("oak", "Oak"), "English oak");
+    EXPECT_STREQ(library->Localize("ash", "Ash"), "Ash");
+    // The manager asks its libraries, for as long as they live.
+    EXPECT_STREQ(manager->Localize("oak"), "English oak");
+    library->Destroy();
+    EXPECT_STREQ(manager->Localize("oak"), "oak");
 }
 
 TEST_F(Library, AClonedAssetTakesWhatItDependsOnAlong)

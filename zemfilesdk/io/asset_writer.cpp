@@ -473,6 +473,8 @@ bool KZemAssetWriter::WriteReferenceLibrary(KZemLibrary* library, const char* li
 bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* libraryFile)
 {
     if (!library) return false;
+    // The export makes them anyway, too late for the files that they name to be copied.
+    library->ConnectVideos();
     const KString path = KFullPath(libraryFile);
     KOwned<KZemProcessorXRefCopy> processor;
     if (library->IsSystemLibrary()) {
@@ -495,6 +497,8 @@ bool KZemAssetWriter::WritePackagedReferenceLibrary(KZemLibrary* library, const 
     const KTemporaryFolder folder;
     if (!library || folder.GetPath().empty()) return false;
     const KString path = (platform::GetTemporaryName(folder.GetPath(), "zmt") + ".zem").c_str();
+    // As for a standalone library; and all that the export moves is there now.
+    library->ConnectVideos();
     const KPlaces places(*library);
     const KOwned<KZemProcessorXRefCopyUserLibrary> processor(
         KZemProcessorXRefCopyUserLibrary::Create(&mImpl->mManager, ""));

@@ -2,15 +2,18 @@
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/shading/binding/implementation.h"
 #include "zemfilesdk/shading/binding/implementation_filter.h"
 #include "zemfilesdk/shading/materials/swatch_scene.h"
+#include "zemfilesdk/shading/ui/localization.h"
+#include "zemfilesdk/shading/ui/localization_manager.h"
+#include "zemfilesdk/shading/ui/ui_object.h"
 
 namespace zemsdk_vq_infra {
 
@@ -35,6 +38,15 @@ void SetInInfo(const KZemLibrary& library, const char* name, const KZemDataType&
 {
     if (KZemDocumentInfo* info = library.GetDocumentInfo())
         KZemTypedProperty<T>(KZemProperty::Create(info, name, type)).Set(value);
+}
+
+/// Where the first file of texts with that prefix lies; empty when there is none.
+KString FindTextFolder(const KZemLibrary& library, KString prefix)
+{
+    if (prefix.Right(1) != "-") prefix += "-";
+    KString file;
+    const KZemXRefManager& references = library.GetZemSdkManager()->GetXRefManager();
+    return references.GetFirstMatchingUrl(prefix, "xlf", &library, file) ? ExtractDirectory(file) : KString();
 }
 
 /// Takes over the reference of the query's maker.
@@ -108,7 +120,8 @@ void KZemLibrary::Construct(const KZemObject* from)
 
 void KZemLibrary::Destruct(bool recursive, bool dependents)
 {
-    // WAITS FOR `KZemLocalizationManager`: the library's own leaves the SDK manager and is deleted.
+    if (mLocalizationManager) GetZemSdkManager()->RemoveLocalization(mLocalizationManager.get());
+    mLocalizationManager.reset();
     KZemDocument::Destruct(recursive, dependents);
 }
 
@@ -248,12 +261,27 @@ KString KZemLibrary::LocalizationBaseNamePrefix() const
     return name.IsEmpty() ? KString("assetlibrary_base") : name;
 }
 
-// WAITS FOR `KZemLocalizationManager`: `GetLocalizationManager`, which makes the library's own on the first
-// call, and its texts here.
+KZemLocalizationManager& KZemLibrary::GetLocalizationManager() const
+{
+    KZemSdkManager& manager = *GetZemSdkManager();
+    if (!mLocalizationManager) {
+        mLocalizationManager = std::make_unique<KZemLocalizationManager>();
+        manager.AddLocalization(mLocalizationManager.get());
+    }
+    const KString prefix = LocalizationBaseNamePrefix();
+    if (!prefix.IsEmpty() && mLocalizationManager->GetLocalizationBaseNamePrefix().IsEmpty()) {
+        mLocalizationManager->SetLocalizationBaseNamePrefix(ExtractFileName(prefix, true));
+        mLocalizationManager->SetLocalizationRepositoryFolder(FindTextFolder(*this, prefix));
+        mLocalizationManager->InitializeKnownLocales();
+    }
+    return *mLocalizationManager;
+}
 
 KString KZemLibrary::Localize(const char* id, const char* defaultText) const
 {
-    return KZemDocument::Localize(id, defaultText);
+    const KZemLocalization* texts = GetLocalizationManager().GetCurrentLocalization();
+    return texts && texts->HasLocalizedMessage(id) ? KString(texts->GetLocalizedMessage(id, defaultText))
+                                                   : KZemDocument::Localize(id, defaultText);
 }
 
 // Assets.
@@ -265,10 +293,9 @@ KZemCriteria KZemLibrary::GetAssetCriteriaFilter()
 
 KZemCriteria KZemLibrary::GetAssetDependentsFilter()
 {
-    constexpr int kUIObjectRow = KZemFindClassRow("KZemUIObject");
     const KZemCriteria table = And(IsA(KZemBindingTable::ClassId), Not(IsA(KZemSwatchScene::ClassId)));
     const KZemCriteria implementation = And(IsA(KZemImplementation::ClassId), Not(table));
-    const KZemCriteria staying = And(IsA(KZemGetRowClassId(kUIObjectRow)), Not(implementation));
+    const KZemCriteria staying = And(IsA(KZemUIObject::ClassId), Not(implementation));
     return And(IsA(KZemObject::ClassId), Not(staying));
 }
 
