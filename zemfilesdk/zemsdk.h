@@ -283,6 +283,8 @@
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/swatch_scene.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/collada/reader_collada.h"
+#include "zemfilesdk/zemioplugins/collada/writer_collada.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
