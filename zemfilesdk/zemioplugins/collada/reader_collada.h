@@ -49,7 +49,7 @@ public:
     void AddNotificationError(const KString& text);
     void AddNotificationWarning(const KString& text);
 
-private:
+protected:
     struct KLibraryKind;
 
     // The document: reader_collada.cpp.

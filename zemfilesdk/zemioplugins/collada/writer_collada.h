@@ -51,7 +51,7 @@ public:
     void AddNotificationError(const KString& text);
     void AddNotificationWarning(const KString& text);
 
-private:
+protected:
     // The document: writer_collada.cpp. Elements are null after a failure.
 
     _xmlNode* ExportAsset(_xmlNode* root, KZemDocumentInfo* info);
