@@ -49,7 +49,10 @@ public:
     void AddNotificationError(const KString& text);
     void AddNotificationWarning(const KString& text);
 
-protected:
+private:
+    /// Tests call single steps through it.
+    friend struct KColladaReaderSteps;
+
     struct KLibraryKind;
 
     // The document: reader_collada.cpp.

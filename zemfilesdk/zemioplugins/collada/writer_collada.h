@@ -51,7 +51,10 @@ public:
     void AddNotificationError(const KString& text);
     void AddNotificationWarning(const KString& text);
 
-protected:
+private:
+    /// Tests call single steps through it.
+    friend struct KColladaWriterSteps;
+
     // The document: writer_collada.cpp. Elements are null after a failure.
 
     _xmlNode* ExportAsset(_xmlNode* root, KZemDocumentInfo* info);
