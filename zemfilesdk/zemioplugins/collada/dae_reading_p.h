@@ -35,25 +35,29 @@ struct ColladaUrl {
 };
 
 /// The child elements, in the order of the document: `for (xmlNode* child : DaeChildren(parent))`.
-class ZEMSDK_API DaeChildren {
+class DaeChildren {
 public:
-    class ZEMSDK_API Iterator {
+    class Iterator {
     public:
         explicit Iterator(xmlNode* node) : mNode(node) {}
         xmlNode* operator*() const { return mNode; }
-        Iterator& operator++();
+        Iterator& operator++()
+        {
+            mNode = xmlNextElementSibling(mNode);
+            return *this;
+        }
         bool operator!=(const Iterator& other) const { return mNode != other.mNode; }
 
     private:
         xmlNode* mNode;
     };
 
-    explicit DaeChildren(xmlNode* parent) : mParent(parent) {}
-    Iterator begin() const;
+    explicit DaeChildren(xmlNode* parent) : mFirst(xmlFirstElementChild(parent)) {}
+    Iterator begin() const { return Iterator(mFirst); }
     Iterator end() const { return Iterator(nullptr); }
 
 private:
-    xmlNode* mParent;
+    xmlNode* mFirst;
 };
 
 ZEMSDK_API const char* DaeGetName(xmlNode* element);
@@ -84,12 +88,12 @@ ZEMSDK_API xmlNode* DaeGetAccessor(xmlNode* source);
 ZEMSDK_API KString DaeArrayElementName(const char* type);
 ZEMSDK_API xmlNode* DaeFindArrayElement(xmlNode* source, const char* type);
 
-// The arrays of a source. False when there are not as many values as the source says; the array then has
-// those that are there. Its items are overwritten, but for those of matrices, which are appended.
+// The arrays of a source. False when there are not as many values as the source says. Either way the array
+// then holds those that are there, and nothing else; matrices are appended.
 
 /// All values, whatever the stride.
 ZEMSDK_API bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values);
-/// Also reads references by id. Names that the array held are not deleted.
+/// Also reads references by id. Deletes the names that the array held.
 ZEMSDK_API bool DaeReadNameSource(xmlNode* source, KArrayTemplate<KString*>& names);
 /// The first two values of each stride.
 ZEMSDK_API bool DaeReadVector2Source(xmlNode* source, KArrayTemplate<KZemVector2>& vectors);
