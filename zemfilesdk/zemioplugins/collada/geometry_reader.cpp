@@ -493,6 +493,8 @@ void KZemReaderCollada::AddTextures(KZemMesh* mesh, const std::vector<KString>& 
         std::vector<KZemTexture*> textures;
         std::unordered_map<std::string, int> places;
         std::vector<int> placeBySlot;
+        /// As the last one of them blends.
+        KZemLayerElementTexture::EBlendMode blendMode;
     };
     std::map<std::pair<int, KElement::ELayerElementType>, KChannel> channels;
     for (size_t slot = 0; slot < materialIds.size(); ++slot) {
@@ -507,6 +509,9 @@ void KZemReaderCollada::AddTextures(KZemMesh* mesh, const std::vector<KString>& 
             if (isNew) channel.textures.push_back(binding.texture);
             channel.placeBySlot.resize(materialIds.size(), kNone);
             channel.placeBySlot[slot] = place->second;
+            channel.blendMode = binding.texture->GetBlendMode() == KZemTexture::eBlendTranslucent
+                                    ? KZemLayerElementTexture::eTranslucent
+                                    : KZemLayerElementTexture::eAdd;
         }
     }
 
@@ -522,9 +527,7 @@ void KZemReaderCollada::AddTextures(KZemMesh* mesh, const std::vector<KString>& 
         auto& element = GetElement<KZemLayerElementTexture>(*mesh, place.first, place.second);
         element.SetMappingMode(materials->GetMappingMode());
         element.SetReferenceMode(KElement::eIndexToDirect);
-        const bool isTranslucent = channel.textures.back()->GetBlendMode() == KZemTexture::eBlendTranslucent;
-        element.SetBlendMode(isTranslucent ? KZemLayerElementTexture::eTranslucent
-                                           : KZemLayerElementTexture::eAdd);
+        element.SetBlendMode(channel.blendMode);
         Assign(element.GetDirectArray(), channel.textures);
         Assign(element.GetIndexArray(), indices);
     }
