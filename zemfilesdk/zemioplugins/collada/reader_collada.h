@@ -51,17 +51,21 @@ public:
     void AddNotificationWarning(const KString& text);
 
 private:
+    struct KLibraryKind;
+
     // The document: reader_collada.cpp.
 
     bool ImportDocument(KZemScene* scene, _xmlNode* root);
     bool CheckVersion();
     bool ImportAsset(_xmlNode* asset, KZemScene* scene, KZemDocumentInfo* info);
+    static const KLibraryKind* FindLibraryKind(_xmlNode* library);
     bool ImportLibrary(KZemScene* scene, _xmlNode* library);
     bool ImportSceneElement(KZemScene* scene, _xmlNode* sceneElement);
     /// Warns unless there was a warning with that key before.
     void WarnOnce(const char* key, const KString& text);
     /// The object only serves the reading, and is destroyed when `Read` ends.
     void AddTemporary(KZemObject* object);
+    void DestroyTemporaries(bool hasLayerTextures);
 
     // Images, effects and materials: material_reader.cpp.
 
