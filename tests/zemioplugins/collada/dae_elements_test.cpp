@@ -44,9 +44,9 @@ protected:
         return text;
     }
 
+    std::vector<xmlDoc*> documents;
     /// An element to build in.
     xmlNode* root = Parse("<r/>");
-    std::vector<xmlDoc*> documents;
 };
 
 template <class T>

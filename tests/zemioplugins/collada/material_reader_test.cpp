@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/collada/reader_steps.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
@@ -27,6 +29,13 @@ protected:
         EXPECT_TRUE(steps.ImportLibrary(Parse("<library_images><image id='" + id + "'><init_from>" + path +
                                               "</init_from></image></library_images>")));
         return *steps.GetDocument().mImageList.Find(id.c_str());
+    }
+
+    static std::string WithSlashes(const KString& path)
+    {
+        std::string text = path.Buffer();
+        std::replace(text.begin(), text.end(), '\\', '/');
+        return text;
     }
 
     /// A material of an effect with this shading and these parameters.
@@ -82,9 +91,9 @@ TEST_F(ColladaMaterials, ImagesAreFoundBesideTheDocument)
     };
     for (const auto& c : cases) {
         const KZemTexture* texture = ReadImage(c.path);
-        EXPECT_EQ(texture->GetFileName().Buffer(), c.fileName) << c.path;
+        EXPECT_EQ(WithSlashes(texture->GetFileName()), c.fileName) << c.path;
         if (!c.relativeName.empty()) {
-            EXPECT_EQ(texture->GetRelativeFileName().Buffer(), c.relativeName) << c.path;
+            EXPECT_EQ(WithSlashes(texture->GetRelativeFileName()), c.relativeName) << c.path;
         }
     }
     // The three without a prefix.
