@@ -51,6 +51,9 @@ public:
     void AddNotificationWarning(const KString& text);
 
 private:
+    /// For tests, which call the steps one by one.
+    friend struct KColladaReaderSteps;
+
     struct KLibraryKind;
 
     // The document: reader_collada.cpp.
