@@ -88,7 +88,7 @@ TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
         Ints sizes;
         Ints points;
         Ints uvs;
-        bool isWarned;
+        bool isWarned = false;
     } cases[] = {
         {"triangles",
          "<p>0 0 1 1 2 2 2 2 3 3 0 0 4 1</p>",

@@ -51,7 +51,7 @@ public:
     void AddNotificationWarning(const KString& text);
 
 private:
-    /// Tests call single steps through it.
+    /// For tests, which call the steps one by one.
     friend struct KColladaReaderSteps;
 
     struct KLibraryKind;

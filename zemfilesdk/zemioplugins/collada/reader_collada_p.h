@@ -102,7 +102,7 @@ struct ColladaCurveTarget {
 };
 
 /// All that is known of a document while it is read.
-struct KZemReaderColladaPrivate {
+struct ZEMSDK_API KZemReaderColladaPrivate {
     KZemReaderColladaPrivate() = default;
     KZemReaderColladaPrivate(const KZemReaderColladaPrivate&) = delete;
     KZemReaderColladaPrivate& operator=(const KZemReaderColladaPrivate&) = delete;

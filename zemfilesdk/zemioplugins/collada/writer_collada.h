@@ -52,7 +52,7 @@ public:
     void AddNotificationWarning(const KString& text);
 
 private:
-    /// Tests call single steps through it.
+    /// For tests, which call the steps one by one.
     friend struct KColladaWriterSteps;
 
     // The document: writer_collada.cpp. Elements are null after a failure.
