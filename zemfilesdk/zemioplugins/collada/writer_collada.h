@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdio>
 #include <memory>
 
 #include "zemfilesdk/base/array.h"
@@ -57,6 +58,7 @@ private:
 
     // The document: writer_collada.cpp. Elements are null after a failure.
 
+    bool WriteScene(KZemScene& scene);
     _xmlNode* ExportAsset(_xmlNode* root, KZemDocumentInfo* info);
     _xmlNode* ExportVisualScene(_xmlNode* root, KZemScene* scene);
 
@@ -66,6 +68,12 @@ private:
     _xmlNode* ExportNode(_xmlNode* parent, KZemNode* node);
     bool ExportNodeContent(_xmlNode* element, KZemNode* node);
     bool ExportNodeTransforms(_xmlNode* element, KZemNode* node);
+    /// Also for a skinned mesh, which has them on the element around its children.
+    void AddTransforms(_xmlNode* element, KZemNode& node);
+    /// Whether the post-rotation of a camera or a light is the one that makes it look along the format's
+    /// axis.
+    static bool IsTurnUndone(const KZemNode& node);
+    bool ExportGeometryInstance(_xmlNode* element, KZemNode* node);
     static bool IsTranslationAnimated(KZemNode* node);
     static bool IsScalingAnimated(KZemNode* node);
     static bool DiffersFrom(const KZemVector4& vector, double value);
@@ -119,6 +127,8 @@ private:
     bool ExportCurve(_xmlNode* animation, KZemNode* node, KFCurve* curve, const KString& target,
                      const KString& member, bool isMorph, bool isPercent, bool isAttribute);
 
+    FILE* mFile = nullptr;
+    /// Of one document: there from `PreprocessScene` until `Write` ends.
     std::unique_ptr<KZemWriterColladaPrivate> mPrivate;
 };
 

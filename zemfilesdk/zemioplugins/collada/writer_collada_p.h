@@ -1,13 +1,15 @@
 #pragma once
 
-#include <cstdio>
 #include <map>
+#include <memory>
 #include <utility>
 #include <vector>
 
 #include <libxml/tree.h>
 
 #include "zemfilesdk/base/time.h"
+#include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/collada/dae_building_p.h"
 #include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
@@ -38,7 +40,21 @@ private:
 };
 
 /// All that is known of a document while it is written.
-struct KZemWriterColladaPrivate {
+struct ZEMSDK_API KZemWriterColladaPrivate {
+    // How the elements of a node stand for it: node_writer.cpp.
+
+    /// Whether the node's geometry has clusters. Its element has no transform then, since the joints move it.
+    static bool IsSkinned(const KZemNode& node);
+    /// Whether the geometric offset goes into the points. Otherwise the element of the geometry has it.
+    bool BakesOffset(const KZemNode& node) const { return mSingleMatrix || IsSkinned(node); }
+    /// The id of the element that has the transform of the node, for channels to target. Null when none has.
+    const char* FindTransformId(const KZemNode& node);
+    /// What a single matrix holds at a time of the current take. For a camera or a light without children it
+    /// includes the turn to the axis along which the format has them look.
+    static KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time);
+
+    /// Moves the textures back when `Write` ends.
+    std::unique_ptr<KZemMaterialConverter> mConverter;
     /// Of the last step.
     bool mStatus = true;
     KZemScene* mScene = nullptr;
@@ -58,9 +74,10 @@ struct KZemWriterColladaPrivate {
 
     /// The materials of the polygons that `ExportMesh` wrote last, for the node to bind.
     std::vector<KZemSurfaceMaterial*> mBoundMaterials;
-    /// By the texture and the index of its channel.
+    /// By the texture and the index of its channel. They go when `Write` ends.
     std::map<std::pair<KZemTexture*, int>, KZemSurfaceMaterial*> mTextureMaterials;
-    /// The morph targets that are still to be written, by the ids of their geometries.
+    /// The morph targets that are still to be written, by the ids of their geometries. The meshes go when
+    /// `Write` ends.
     std::vector<std::pair<KString, KZemMesh*>> mShapeGeometryList;
 
     // The options.
