@@ -24,6 +24,7 @@ struct KColladaReaderSteps {
 
     KZemReaderColladaPrivate& GetDocument() { return *reader.mPrivate; }
 
+    bool ImportLibrary(xmlNode* library) { return reader.ImportLibrary(nullptr, library); }
     bool ImportGeometry(xmlNode* element) { return reader.ImportGeometry(element); }
     void AddTextures(KZemMesh* mesh, const std::vector<KString>& ids) { reader.AddTextures(mesh, ids); }
     bool ReadController(xmlNode* element) { return reader.ReadController(element); }

@@ -105,11 +105,6 @@ struct KZemReaderCollada::KLibraryKind {
     bool (*import)(KZemReaderCollada& reader, KZemScene* scene, xmlNode* child);
 };
 
-KZemReaderColladaPrivate::~KZemReaderColladaPrivate()
-{
-    xmlFreeDoc(mXmlDocument);
-}
-
 KZemReaderCollada::KZemReaderCollada(KZemSdkManager& manager, int pluginID) : KZemReader(manager, pluginID) {}
 
 KZemReaderCollada::~KZemReaderCollada()

@@ -107,7 +107,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KZemReaderColladaPrivate(const KZemReaderColladaPrivate&) = delete;
     KZemReaderColladaPrivate& operator=(const KZemReaderColladaPrivate&) = delete;
     /// Frees the document, and nothing else.
-    ~KZemReaderColladaPrivate();
+    ~KZemReaderColladaPrivate() { xmlFreeDoc(mXmlDocument); }
 
     /// Of the last step.
     bool mStatus = true;

@@ -52,6 +52,9 @@ public:
     void AddNotificationWarning(const KString& text);
 
 private:
+    /// For tests, which call the steps one by one.
+    friend struct KColladaWriterSteps;
+
     // The document: writer_collada.cpp. Elements are null after a failure.
 
     _xmlNode* ExportAsset(_xmlNode* root, KZemDocumentInfo* info);
