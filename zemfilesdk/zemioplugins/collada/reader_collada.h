@@ -27,6 +27,7 @@ class KZemVector4;
 class KZemXMatrix;
 struct ColladaController;
 struct ColladaCurveTarget;
+struct ColladaInstance;
 struct KZemReaderColladaPrivate;
 
 /// Reads Collada 1.4 documents: meshes, materials, textures, cameras, lights, skins, shapes and animation are
@@ -105,7 +106,14 @@ private:
     // Visual scenes and nodes: node_reader.cpp.
 
     bool ImportVisualScene(_xmlNode* visualScene);
+    /// Reads all below it too.
     bool ImportNode(_xmlNode* element, KZemNode* node, const KString& id);
+    /// Gives the node what its element instances.
+    bool ImportInstances(_xmlNode* element, KZemNode* node);
+    bool FindInstance(_xmlNode* instance, ColladaInstance& found);
+    bool ImportInstance(_xmlNode* element, KZemNode* node, const ColladaInstance& instance);
+    void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaController& controller);
+    bool BindMaterials(_xmlNode* instance, KZemNode* node, KZemMesh* mesh);
     bool ImportNodeAttribute(_xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject);
     bool ImportLookAt(_xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
                       KZemXMatrix& orientation);
@@ -133,6 +141,8 @@ private:
     bool MergeScene(KZemScene* target, KZemScene* visualScene);
     bool CopyNodeRecursive(KZemNode* destination, KZemNode* source);
     bool CopyNodeAttribute(KZemNode* destination, KZemNode* source);
+    /// A copy, which the node gets. Null for a kind that documents don't have.
+    KZemNodeAttribute* AddAttributeCopy(KZemNode* node, KZemNodeAttribute* source);
     void CopyNodeTransforms(KZemNode* destination, KZemNode* source);
     void RelinkClusters(KZemScene* scene, KZemNode* node);
 
