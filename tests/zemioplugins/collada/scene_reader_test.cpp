@@ -55,21 +55,18 @@ protected:
         return isRead;
     }
 
-    /// The last of that name, so that a second import finds its own.
-    KZemNode* Find(const std::string& name, KZemNode* below = nullptr)
+    KZemNode* Find(const char* name) { return scene->GetRootNode()->FindChild(name); }
+
+    /// For the next import.
+    void Renew()
     {
-        KZemNode* parent = below ? below : scene->GetRootNode();
-        for (int i = parent->GetChildCount(); i-- > 0;) {
-            KZemNode* child = parent->GetChild(i);
-            if (child->GetName() == name) return child;
-            if (KZemNode* found = Find(name, child)) return found;
-        }
-        return nullptr;
+        scene->Destroy(true);
+        scene = KZemScene::Create(manager, "");
     }
 
     static KZemVector4 GetPlace(KZemNode* node, const KZemVector4& point = KZemVector4(0, 0, 0))
     {
-        return node->GetGlobalFromDefaultTake().MultT(point);
+        return node ? node->GetGlobalFromDefaultTake().MultT(point) : KZemVector4(NAN, 0, 0);
     }
 
     /// A triangle for each symbol.
@@ -166,6 +163,7 @@ TEST_F(ColladaScenes, TransformsActInTheirOrder)
             }
             text += element.str();
         }
+        Renew();
         ASSERT_TRUE(Import("<node id='n'>" + text + "</node>"));
         const KZemVector4 found = GetPlace(Find("n"), KZemVector4(1, 2, 3));
         const Eigen::Vector3d wanted = expected * Eigen::Vector3d(1, 2, 3);
@@ -195,6 +193,7 @@ TEST_F(ColladaScenes, PlainStacksKeepTheirValues)
                               : "0 0 1 ") +
                     std::to_string(angles[i]) + "</rotate>";
         }
+        Renew();
         ASSERT_TRUE(Import("<node id='n'>" + text + "<scale>1 2 3</scale></node>"));
         KZemNode* node = Find("n");
         ERotationOrder order;
@@ -256,22 +255,25 @@ TEST_F(ColladaScenes, CamerasAndLightsLookAlongTheirOwnAxes)
         {"<lookat>0 0 0 0 0 0 0 0 0</lookat>" + camera, x, {0, 0, -1}},
     };
     for (const auto& c : cases) {
+        Renew();
         ASSERT_TRUE(Import("<node id='n'>" + c.content + "</node>", libraries));
         EXPECT_EQ(GetPlace(Find("n"), c.direction), c.ahead)
             << c.content << GetText(GetPlace(Find("n"), c.direction));
     }
 
+    Renew();
     ASSERT_TRUE(Import("<node id='n'>" + lookAt + camera + "</node>", libraries));
     EXPECT_EQ(Find("n")->GetCamera()->FocusDistance.Get(), 10);
     EXPECT_EQ(Find("n")->GetCamera()->FieldOfView.Get(), 45);
     EXPECT_EQ(Find("n")->GetCamera()->GetApertureMode(), KZemCamera::eVertical);
 
     // Children aren't turned.
+    Renew();
     ASSERT_TRUE(
         Import("<node id='n'>" + camera + "<node id='child'><translate>0 0 -7</translate></node></node>",
                libraries));
     EXPECT_EQ(GetPlace(Find("child")), KZemVector4(0, 0, -7));
-    EXPECT_EQ(GetPlace(Find("n-c"), x), KZemVector4(0, 0, -1));
+    EXPECT_EQ(GetPlace(Find("n_c"), x), KZemVector4(0, 0, -1));
 }
 
 TEST_F(ColladaScenes, NothingThatANodeInstancesIsLost)
@@ -285,8 +287,8 @@ TEST_F(ColladaScenes, NothingThatANodeInstancesIsLost)
                    "</technique_common></light><light id='ambient'><technique_common><ambient>"
                    "<color>0.2 0.2 0.2</color></ambient></technique_common></light></library_lights>"));
     EXPECT_TRUE(Find("n")->GetMesh());
-    EXPECT_TRUE(Find("n-a")->GetMesh());
-    EXPECT_TRUE(Find("n-l")->GetLight());
+    EXPECT_TRUE(Find("n_a")->GetMesh());
+    EXPECT_TRUE(Find("n_l")->GetLight());
     EXPECT_EQ(Find("n")->GetChildCount(), 2);
     EXPECT_NEAR(scene->GetGlobalLightSettings().GetAmbientColor().red, 0.2, 1e-6);
     EXPECT_EQ(Find("joint")->GetSkeleton()->GetSkeletonType(), KZemSkeleton::eLimbNode);
@@ -327,6 +329,12 @@ TEST_F(ColladaScenes, EachInstanceWearsWhatIsBoundToIt)
     };
     EXPECT_THAT(getWorn(Find("a")), ElementsAre("red", "red", "blue"));
     EXPECT_THAT(getWorn(Find("b")), ElementsAre("blue", "y", "z"));
+    for (int i = 0; i < scene->GetMaterialCount(); ++i) {
+        auto* m = scene->GetMaterial(i);
+        printf("DBG %s tex %d dst:", m->GetName(), m->FindProperty(KZemSurfaceMaterial::sDiffuse).GetSrcObjectCount());
+        for (int k = 0; k < m->GetDstObjectCount(); ++k) printf(" %s(%s)", m->GetDstObject(k)->GetName(), m->GetDstObject(k)->GetClassId().GetName());
+        printf("\n");
+    }
     EXPECT_EQ(scene->GetMaterialCount(), 4);
 
     // The textures have come to the materials.
@@ -355,13 +363,15 @@ TEST_F(ColladaScenes, ASkinFindsTheJointsOfItsOwnDocument)
                    "<node id='knee' sid='bySid' type='JOINT'/></node>",
                    libraries));
         EXPECT_THAT(TakeMessages(), IsEmpty());
-        KZemNode* joints[] = {Find("hip"), Find("knee"), host};
-        KZemSkin* skin = KZemCheckedCast<KZemSkin>(Find("body")->GetMesh()->GetDeformer(0));
+        KZemNode* body = scene->GetRootNode()->GetChild(1 + 2 * round);
+        KZemNode* hip = scene->GetRootNode()->GetChild(2 + 2 * round);
+        KZemNode* joints[] = {hip, hip->GetChild(0), host};
+        KZemSkin* skin = KZemCheckedCast<KZemSkin>(body->GetMesh()->GetDeformer(0));
         ASSERT_EQ(skin->GetClusterCount(), 3);
         const KZemPose* pose = scene->GetPose(round);
         ASSERT_TRUE(pose);
         EXPECT_EQ(pose->GetCount(), 4);
-        EXPECT_GE(pose->Find(Find("body")), 0);
+        EXPECT_GE(pose->Find(body), 0);
         for (int i = 0; i < 3; ++i) {
             EXPECT_EQ(skin->GetCluster(i)->GetLink(), joints[i]) << i;
             // The fourth point isn't there.

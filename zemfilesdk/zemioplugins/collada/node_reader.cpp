@@ -188,7 +188,7 @@ bool KZemReaderCollada::ImportInstances(xmlNode* element, KZemNode* node)
     for (size_t i = 0; i < instances.size(); ++i) {
         KZemNode* owner = node;
         if (i + 1 != own) {
-            owner = KZemNode::Create(&mManager, KString(node->GetName()) + "-" + instances[i].id);
+            owner = KZemNode::Create(&mManager, KString(node->GetName()) + "_" + instances[i].id);
             node->AddChild(owner);
         }
         if (!ImportInstance(element, owner, instances[i])) return false;
