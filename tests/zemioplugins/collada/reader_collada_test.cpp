@@ -7,6 +7,7 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -122,6 +123,20 @@ TEST_F(ColladaDocument, TheAssetDescribesTheScene)
         EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::m) << factor;
         EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("too small or invalid")));
     }
+}
+
+TEST_F(ColladaDocument, ABadOneLeavesTheSettingsAlone)
+{
+    scene->SetCurrentTake("Walk");
+    scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::Foot);
+    scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::DirectX);
+    scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0, 1, 0, 1));
+    EXPECT_FALSE(Read("<COLLADA version='1.4.1'><asset><unit meter='1'/><up_axis>Z_UP</up_axis></asset>"
+                      "<scene><instance_visual_scene url='#x'/></scene></COLLADA>"));
+    EXPECT_STREQ(scene->GetCurrentTakeName(), "Walk");
+    EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::Foot);
+    EXPECT_EQ(scene->GetGlobalSettings().GetAxisSystem(), KZemAxisSystem::DirectX);
+    EXPECT_EQ(scene->GetGlobalLightSettings().GetAmbientColor(), KZemColor(0, 1, 0, 1));
 }
 
 TEST_F(ColladaDocument, NothingIsLeftOfWhatNoNodeUses)

@@ -19,18 +19,23 @@ struct KXmlFree {
     void operator()(xmlChar* text) const { xmlFree(text); }
 };
 
-/// A text of libxml2, without a copy.
+/// A text of libxml2, without a copy where the document has it in one piece.
 class KXmlText {
 public:
-    explicit KXmlText(xmlChar* text) : mText(text) {}
-    const char* Get() const { return mText ? reinterpret_cast<const char*>(mText.get()) : ""; }
+    /// Takes the text over.
+    explicit KXmlText(xmlChar* text) : mOwner(text), mText(text) {}
+    explicit KXmlText(const xmlNode& text) : mText(text.content) {}
+    const char* Get() const { return mText ? reinterpret_cast<const char*>(mText) : ""; }
 
 private:
-    std::unique_ptr<xmlChar, KXmlFree> mText;
+    std::unique_ptr<xmlChar, KXmlFree> mOwner;
+    const xmlChar* mText;
 };
 
 KXmlText ReadContent(xmlNode* element)
 {
+    const xmlNode* child = element ? element->children : nullptr;
+    if (child && !child->next && child->type == XML_TEXT_NODE) return KXmlText(*child);
     return KXmlText(element ? xmlNodeGetContent(element) : nullptr);
 }
 

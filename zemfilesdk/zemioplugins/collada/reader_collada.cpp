@@ -49,6 +49,32 @@ bool IsUnsupportedLibrary(xmlNode* element)
                        [element](const char* name) { return DaeIsNamed(element, name); });
 }
 
+/// What a document sets for the whole scene, which has it back when the document turns out to be bad.
+class KSceneSettings {
+public:
+    explicit KSceneSettings(KZemScene& scene)
+        : mScene(scene), mTake(scene.GetCurrentTakeName()), mAxes(scene.GetGlobalSettings().GetAxisSystem()),
+          mUnit(scene.GetGlobalSettings().GetSystemUnit()),
+          mAmbientColor(scene.GetGlobalLightSettings().GetAmbientColor())
+    {
+    }
+
+    void Restore()
+    {
+        mScene.SetCurrentTake(mTake);
+        mScene.GetGlobalSettings().SetAxisSystem(mAxes);
+        mScene.GetGlobalSettings().SetSystemUnit(mUnit);
+        mScene.GetGlobalLightSettings().SetAmbientColor(mAmbientColor);
+    }
+
+private:
+    KZemScene& mScene;
+    KString mTake;
+    KZemAxisSystem mAxes;
+    KZemSystemUnit mUnit;
+    KZemColor mAmbientColor;
+};
+
 struct KDestroyInfo {
     void operator()(KZemDocumentInfo* info) const { info->Destroy(); }
 };
@@ -157,6 +183,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     }
 
     const KCLocaleScope locale;
+    KSceneSettings settings(*scene);
     mPrivate = std::make_unique<KZemReaderColladaPrivate>();
     bool isRead = false;
     bool isConverted = true;
@@ -186,6 +213,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     DestroyTemporaries(!isConverted);
     mPrivate.reset();
     if (!isRead) {
+        settings.Restore();
         GetError().SetLastError(eFileCorrupted, kNotParsed);
         AddNotificationError(kNotParsed);
     }
