@@ -67,9 +67,12 @@ private:
     bool ImportSceneElement(KZemScene* scene, _xmlNode* sceneElement);
     /// Warns unless there was a warning with that key before.
     void WarnOnce(const char* key, const KString& text);
-    /// The object only serves the reading, and is destroyed when `Read` ends.
+    /// The object only serves the reading of the document, and is destroyed after it.
     void AddTemporary(KZemObject* object);
-    void DestroyTemporaries(bool hasLayerTextures);
+    /// A second call has nothing to do.
+    void DestroyTemporaries();
+    /// Materials and textures of the document that no node wears.
+    void DestroyUnused(bool hasLayerTextures);
 
     // Images, effects and materials: material_reader.cpp.
 
