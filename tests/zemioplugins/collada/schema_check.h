@@ -27,6 +27,9 @@ public:
             xmlReadMemory(text.data(), int(text.size()), "", nullptr, XML_PARSE_NONET | XML_PARSE_HUGE));
     }
 
+    /// Null without a document.
+    xmlNode* GetRoot() const { return xmlDocGetRootElement(mDocument.get()); }
+
     /// The texts of the elements and attributes that the expression names.
     std::vector<std::string> FindAll(const std::string& path) const
     {

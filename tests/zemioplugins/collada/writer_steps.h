@@ -23,7 +23,10 @@ struct KColladaWriterSteps {
 
     KZemWriterColladaPrivate& GetDocument() { return *writer.mPrivate; }
 
-    xmlNode* ExportNode(xmlNode* parent, KZemNode* node) { return writer.ExportNode(parent, node); }
+    xmlNode* ExportNodeRecursive(xmlNode* parent, KZemNode* node)
+    {
+        return writer.ExportNodeRecursive(parent, node);
+    }
     xmlNode* ExportCamera(KZemNode* node) { return writer.ExportCamera(node); }
     xmlNode* ExportLight(KZemNode* node) { return writer.ExportLight(node); }
     xmlNode* ExportMesh(KZemNode* node) { return writer.ExportMesh(node); }

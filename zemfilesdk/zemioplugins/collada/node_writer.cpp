@@ -336,8 +336,10 @@ void KZemWriterCollada::AddTransforms(xmlNode* element, KZemNode& node)
 bool KZemWriterCollada::IsTurnUndone(const KZemNode& node)
 {
     const KZemVector4 turn = GetTurn(node);
-    return node.GetChildCount() == 0 && IsNonZero(turn) && UsesRotationSpace(node) &&
-           !IsNonZero(node.GetPostRotation(kSet) - turn);
+    if (node.GetChildCount() > 0 || !IsNonZero(turn) || !UsesRotationSpace(node)) return false;
+    // Pivots would come between the two.
+    return !IsNonZero(node.GetPostRotation(kSet) - turn) && !IsNonZero(node.GetRotationPivot(kSet)) &&
+           !IsNonZero(node.GetScalingOffset(kSet)) && !IsNonZero(node.GetScalingPivot(kSet));
 }
 
 bool KZemWriterCollada::IsTranslationAnimated(KZemNode* node)
