@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdio>
 #include <memory>
+#include <string>
 
 #include "zemfilesdk/base/array.h"
 #include "zemfilesdk/base/string.h"
@@ -57,6 +59,7 @@ private:
 
     // The document: writer_collada.cpp. Elements are null after a failure.
 
+    bool WriteScene(KZemScene& scene);
     _xmlNode* ExportAsset(_xmlNode* root, KZemDocumentInfo* info);
     _xmlNode* ExportVisualScene(_xmlNode* root, KZemScene* scene);
 
@@ -66,6 +69,12 @@ private:
     _xmlNode* ExportNode(_xmlNode* parent, KZemNode* node);
     bool ExportNodeContent(_xmlNode* element, KZemNode* node);
     bool ExportNodeTransforms(_xmlNode* element, KZemNode* node);
+    /// Also for a skinned mesh, which has them on the element around its children.
+    void AddTransforms(_xmlNode* element, KZemNode& node);
+    /// Whether the post-rotation of a camera or a light is the one that makes it look along the format's
+    /// axis.
+    static bool IsTurnUndone(const KZemNode& node);
+    bool ExportGeometryInstance(_xmlNode* element, KZemNode* node);
     static bool IsTranslationAnimated(KZemNode* node);
     static bool IsScalingAnimated(KZemNode* node);
     static bool DiffersFrom(const KZemVector4& vector, double value);
@@ -98,10 +107,14 @@ private:
     _xmlNode* ExportMaterial(KZemSurfaceMaterial* material);
     void ExportEffect(KZemSurfaceMaterial* material, const KString& id);
     bool ExportNodeMaterials(KZemNode* node, int count);
+    /// Finds what each polygon wears: the material that is made for its texture, else its own.
+    void AssignMaterials(KZemNode& node, const KZemExportMesh& mesh);
     bool ExportTextures(KZemNode* node, KZemExportMesh& mesh);
     bool ExportEffectTexture(_xmlNode* material, KZemTexture* texture, const KString& imageId, int layerIndex,
                              int channelIndex);
     _xmlNode* ExportTextureElement(KZemTexture* texture, const KString& imageId, int layerIndex);
+    /// The id of the image.
+    const std::string& ExportImage(KZemTexture& texture);
     /// The material that is written for a texture which has none. It goes when `Write` ends.
     KZemSurfaceMaterial* GetTextureMaterial(KZemTexture* texture, int channelIndex);
 
@@ -119,6 +132,8 @@ private:
     bool ExportCurve(_xmlNode* animation, KZemNode* node, KFCurve* curve, const KString& target,
                      const KString& member, bool isMorph, bool isPercent, bool isAttribute);
 
+    FILE* mFile = nullptr;
+    /// Of one document: there from `PreprocessScene` until `Write` ends.
     std::unique_ptr<KZemWriterColladaPrivate> mPrivate;
 };
 
