@@ -449,10 +449,7 @@ const KZemReaderCollada::KLibraryKind* KZemReaderCollada::FindLibraryKind(xmlNod
         {"library_controllers", "CONTROLLER", "controller",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ReadController(child); }},
         {"library_visual_scenes", nullptr, "visual_scene",
-         [](Reader& reader, KZemScene*, xmlNode* child) {
-             reader.mPrivate->mVisualSceneElement = child;
-             return reader.ImportVisualScene(child);
-         }},
+         [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportVisualScene(child); }},
         // Only gathered: what they drive has to be in the scene first.
         {"library_animations", "ANIMATION", "animation",
          [](Reader& reader, KZemScene*, xmlNode* child) {

@@ -151,9 +151,12 @@ private:
 
     // Animation: animation_reader.cpp.
 
+    /// With all elements in it.
     bool ReadAnimation(_xmlNode* animation, KZemScene* scene);
+    bool ReadChannel(_xmlNode* animation, _xmlNode* channel, KZemScene* scene);
     static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member);
-    KArrayTemplate<KZemNode*> FindInstancingNodes(_xmlNode* element, const KString& id);
+    /// In the scene of the host, with what they instance of a library.
+    KArrayTemplate<KZemNode*> FindInstancingNodes(const KString& id);
     /// The records say what each of the curves drives.
     bool ReadSampler(_xmlNode* animation, _xmlNode* channel, KArrayTemplate<KFCurve*>& curves,
                      KArrayTemplate<ColladaCurveTarget*>& records, bool isPercent);

@@ -81,17 +81,6 @@ void SetRow(KZemXMatrix& matrix, int row, const KZemVector4& vector)
     for (int i = 0; i < 3; ++i) matrix[row][i] = vector[i];
 }
 
-/// XYZ angles that are exact next to 90 degrees too.
-KZemVector4 GetAngles(const KZemXMatrix& matrix)
-{
-    double scale[3], rotation[16];
-    KgeMatrixGetScale(scale, matrix);
-    KgeMatrixRemoveScale(rotation, matrix, scale);
-    KZemVector4 angles;
-    KgeMatrixToEuler(angles, rotation, eKgeXYZ);
-    return angles;
-}
-
 /// No rotation about an axis of length 0.
 KZemQuaternion ReadRotation(xmlNode* element, KZemVector4& axis, double& angle)
 {
@@ -221,6 +210,16 @@ void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZ
     SetRow(orientation, 3, eye);
 }
 
+KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
+{
+    double scale[3], rotation[16];
+    KgeMatrixGetScale(scale, matrix);
+    KgeMatrixRemoveScale(rotation, matrix, scale);
+    KZemVector4 angles;
+    KgeMatrixToEuler(angles, rotation, eKgeXYZ);
+    return angles;
+}
+
 bool DaeHasPivots(xmlNode* nodeElement)
 {
     for (xmlNode* child : DaeChildren(nodeElement)) {
@@ -273,7 +272,7 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
         } else if (name == "matrix") {
             const KZemXMatrix matrix = ReadStep(child);
             node->SetDefaultT(matrix.GetT());
-            node->SetDefaultR(GetAngles(matrix));
+            node->SetDefaultR(DaeGetAngles(matrix));
             node->SetDefaultS(matrix.GetS());
             node->SetRotationActive(true);
         } else if (name == "perspective") {
@@ -294,7 +293,7 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
     // Elements may come in any number and order, of which a node has only one.
     if (!DaeHasPivots(element) && !IsSame(GetMatrix(*node), product)) {
         node->SetDefaultT(product.GetT());
-        node->SetDefaultR(GetAngles(product));
+        node->SetDefaultR(DaeGetAngles(product));
         node->SetDefaultS(product.GetS());
         node->SetRotationOrder(kSet, eEulerXYZ);
     }
