@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <memory>
+#include <string>
 
 #include "zemfilesdk/base/array.h"
 #include "zemfilesdk/base/string.h"
@@ -106,10 +107,14 @@ private:
     _xmlNode* ExportMaterial(KZemSurfaceMaterial* material);
     void ExportEffect(KZemSurfaceMaterial* material, const KString& id);
     bool ExportNodeMaterials(KZemNode* node, int count);
+    /// Finds what each polygon wears: the material that is made for its texture, else its own.
+    void AssignMaterials(KZemNode& node, const KZemExportMesh& mesh);
     bool ExportTextures(KZemNode* node, KZemExportMesh& mesh);
     bool ExportEffectTexture(_xmlNode* material, KZemTexture* texture, const KString& imageId, int layerIndex,
                              int channelIndex);
     _xmlNode* ExportTextureElement(KZemTexture* texture, const KString& imageId, int layerIndex);
+    /// The id of the image.
+    const std::string& ExportImage(KZemTexture& texture);
     /// The material that is written for a texture which has none. It goes when `Write` ends.
     KZemSurfaceMaterial* GetTextureMaterial(KZemTexture* texture, int channelIndex);
 
@@ -121,7 +126,9 @@ private:
 
     // Animation: animation_writer.cpp.
 
+    /// With all below it.
     bool ExportAnimation(KZemNode* node);
+    bool SampleTransforms(KZemNode* node);
     bool ExportNodeAnimation(KZemNode* node, _xmlNode* animation);
     void ConvertFocalLengthCurve(KFCurve* destination, KFCurve* focalLength, KZemCamera* camera);
     bool ExportCurve(_xmlNode* animation, KZemNode* node, KFCurve* curve, const KString& target,
