@@ -12,6 +12,7 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -214,17 +215,41 @@ bool HasOtherTextures(const KZemMesh& mesh)
     return false;
 }
 
-/// Of its own, in place of those that went into the layers of a mesh.
-bool HasTextures(const KZemSurfaceMaterial& material)
+/// Calls `visit(texture)` for those that are connected to its properties.
+template <class Visit>
+void ForTextures(const KZemSurfaceMaterial& material, Visit visit)
 {
     for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
          handle = handle.GetNextConnected()) {
-        if (KZemProperty(handle).GetSrcObjectCount(KZemTexture::ClassId) > 0) return true;
+        const KZemProperty property(handle);
+        for (int i = 0; KZemObject* texture = property.GetSrcObject(KZemTexture::ClassId, i); ++i)
+            visit(texture);
     }
-    return false;
 }
 
 }  // namespace
+
+void KZemWriterColladaPrivate::FindMaterialTextures(KZemScene& scene)
+{
+    std::unordered_set<const KZemSurfaceMaterial*> seen = {nullptr};
+    std::vector<const KZemObject*> open;
+    const auto add = [&](const KZemObject* texture) {
+        if (mMaterialTextures.insert(texture).second) open.push_back(texture);
+    };
+    for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
+        for (int i = 0; i < node->GetMaterialCount(); ++i) {
+            const KZemSurfaceMaterial* material = node->GetMaterial(i);
+            if (seen.insert(material).second) ForTextures(*material, add);
+        }
+    }
+    // Layered textures have others.
+    while (!open.empty()) {
+        const KZemObject* texture = open.back();
+        open.pop_back();
+        for (int i = 0; const KZemObject* input = texture->GetSrcObject(KZemTexture::ClassId, i); ++i)
+            add(input);
+    }
+}
 
 // Materials.
 
@@ -298,13 +323,18 @@ void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& so
     };
     std::stable_partition(paintings.begin(), paintings.end(), isBase);
 
+    const auto isOfMaterial = [&](const KZemTexture* texture) {
+        return texture->GetMaterialUse() == KZemTexture::eWithMaterial ||
+               state.mMaterialTextures.count(texture) > 0;
+    };
+
     std::vector<KZemSurfaceMaterial*> made;
     const auto find = [&](int polygon) {
         KZemSurfaceMaterial* own = hasMaterials ? materials.Get(source.GetCorner(polygon, 0)) : nullptr;
         for (const KPainting& painting : paintings) {
             if (own && !isBase(painting)) break;
             KZemTexture* texture = painting.IsPlaced() ? painting.textures.Get({polygon}) : nullptr;
-            if (!texture || (own && texture->GetMaterialUse() == KZemTexture::eWithMaterial)) continue;
+            if (!texture || (own && isOfMaterial(texture))) continue;
             KZemSurfaceMaterial* material = GetTextureMaterial(texture, painting.channel);
             if (made.empty() || made.back() != material) made.push_back(material);
             return material;
@@ -341,12 +371,16 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
     if (HasOtherTextures(mesh)) {
         AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
     }
+    // Those of NURBS, patches and unusual meshes don't move into the layers.
+    bool hasOwnTextures = false;
     for (int i = 0; paintings.empty() && i < node->GetMaterialCount(); ++i) {
-        const KZemSurfaceMaterial* material = node->GetMaterial(i);
-        if (!material || !HasTextures(*material)) continue;
+        if (const KZemSurfaceMaterial* material = node->GetMaterial(i)) {
+            ForTextures(*material, [&](const KZemObject*) { hasOwnTextures = true; });
+        }
+    }
+    if (hasOwnTextures) {
         AddNotificationWarning(KString("Textures on the material of this geometry are not supported (node ") +
                                name + ")");
-        break;
     }
 
     for (const KPainting& painting : paintings) {
