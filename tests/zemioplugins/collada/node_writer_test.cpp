@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -170,6 +171,18 @@ TEST_F(ColladaNodes, AGeometricOffsetMovesTheContentAlone)
                 ElementsAre("0.000000 0.000000 0.000000", "0.000000 0.000000 1.000000 90.000000"));
     EXPECT_EQ(Write().Find("//node[@id='node']/node[@type='JOINT']/@id"), "node-Pivot");
     EXPECT_EQ(Write().Find("//node[@id='child']/../@id"), "node");
+}
+
+TEST_F(ColladaNodes, WarningsTellWhatANodeLoses)
+{
+    KZemNode* node = AddNode("node");
+    node->SetNodeAttribute(KZemNull::Create(scene, ""));
+    node->SetTarget(AddNode("aim"));
+    EXPECT_THAT(ListSteps(Write(), "node"), ElementsAre(HasSubstr("matrix ")));
+    EXPECT_THAT(ListMessages(),
+                ElementsAre("Warning: Targets are not written: node node will not aim at aim.",
+                            "Warning: Null not supported by COLLADA. Node node will lose its geometric "
+                            "information. The node transforms will be saved."));
 }
 
 TEST_F(ColladaNodes, CamerasHaveTheAngleOfTheirApertureMode)

@@ -282,7 +282,7 @@ bool KZemReaderCollada::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const Col
         }
         mesh->SetDefaultShape(id, morph.morphWeights[i]);
         mPrivate->mShapeChannels[morph.morphWeightSource].push_back(
-            {morph.morphWeightSource, node, id, index});
+            {morph.morphWeightSource, node, id, index, i});
         hasCornerNormals = hasCornerNormals && HasCornerNormals(*shape);
     }
 

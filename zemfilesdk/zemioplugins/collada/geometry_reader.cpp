@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <new>
 
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -26,6 +27,13 @@ constexpr int kSetLimit = 100;
 
 constexpr const char* kPrimitives[] = {"polygons", "polylist", "triangles"};
 constexpr const char* kUnreadPrimitives[] = {"lines", "linestrips", "trifans", "tristrips"};
+
+/// Makes room in one piece for what usually is all there is. Later additions grow the list as they come.
+template <class T>
+void ReserveFirst(std::vector<T>& items, size_t count)
+{
+    if (items.empty()) items.reserve(count);
+}
 
 /// The sources of a mesh element, by their ids.
 class KSources {
@@ -90,6 +98,7 @@ public:
             list.Empty();
             DaeParseInts(DaeGetContent(child), list);
             const size_t cornerCount = (size_t(list.GetCount()) + mStride - 1) / mStride;
+            ReserveFirst(mIndices, size_t(list.GetCount()));
             for (size_t corner = 0, size = 0; corner < cornerCount; corner += size) {
                 if (isPolylist && sizesUsed == sizes.GetCount()) break;
                 size = isTriangles ? 3 : isPolylist ? size_t(std::max(sizes[sizesUsed++], 0)) : cornerCount;
@@ -158,8 +167,10 @@ public:
             mValues.insert(mValues.end(), values.GetArray(), values.GetArray() + run.count);
         }
         mName = DaeGetAttribute(source, "name");
+        const size_t count = primitive.GetCornerCount();
+        ReserveFirst(mIndices, firstCorner + count);
         mIndices.resize(firstCorner, kNone);
-        for (size_t i = 0, count = primitive.GetCornerCount(); i < count; ++i) {
+        for (size_t i = 0; i < count; ++i) {
             const int index = primitive.GetIndex(i, offset);
             mIndices.push_back(index >= 0 && index < run.count ? run.start + index : kNone);
         }
@@ -240,8 +251,9 @@ public:
             start += size;
         });
         mMaterials.resize(mPolygons.size(), material);
-        for (size_t i = 0, count = primitive.GetCornerCount(); i < count; ++i)
-            mPoints.push_back(primitive.GetPoint(i));
+        const size_t count = primitive.GetCornerCount();
+        ReserveFirst(mPoints, count);
+        for (size_t i = 0; i < count; ++i) mPoints.push_back(primitive.GetPoint(i));
         return isComplete;
     }
 
@@ -301,17 +313,21 @@ private:
             computed = GetItems(mMesh.GetLayer(0)->GetNormals()->GetDirectArray());
         }
         for (const auto& [set, normals] : mNormals) {
-            std::vector<KZemVector4> byCorner(mPoints.size());
-            for (size_t i = 0; i < byCorner.size(); ++i) {
-                const int index = normals.GetIndices()[i];
-                byCorner[i] =
-                    index == kNone ? computed[size_t(mPoints[i])] : normals.GetValues()[size_t(index)];
-            }
             auto& element = GetElement<KZemLayerElementNormal>(mMesh, set, KElement::eNormal);
             element.SetMappingMode(KElement::eByPolygonVertex);
             element.SetReferenceMode(KElement::eDirect);
             element.SetName(normals.GetName());
-            Assign(element.GetDirectArray(), byCorner);
+            KZemLayerElementArrayTemplate<KZemVector4>& array = element.GetDirectArray();
+            array.SetCount(int(mPoints.size()));
+            if (array.GetStatus() != LockAccessStatus::eSuccess) throw std::bad_alloc();
+            if (mPoints.empty()) continue;
+            KZemVector4* byCorner = array.GetLocked(KZemLayerElementArray::eReadWriteLock);
+            for (size_t i = 0; i < mPoints.size(); ++i) {
+                const int index = normals.GetIndices()[i];
+                byCorner[i] =
+                    index == kNone ? computed[size_t(mPoints[i])] : normals.GetValues()[size_t(index)];
+            }
+            array.Release(&byCorner);
         }
     }
 

@@ -13,6 +13,7 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/skin_clusters_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
@@ -145,7 +146,7 @@ xmlNode* KZemWriterCollada::ExportMesh(KZemNode* node)
     if (layer && layer->GetMaterials()) ExportNodeMaterials(node, node->GetMaterialCount());
 
     state.mStatus = ExportTextures(node, source);
-    if (state.mStatus && state.IsSkinned(*node)) state.mStatus = ExportSkin(node, mesh);
+    if (state.mStatus && !KZemListSkinClusters(mesh).empty()) state.mStatus = ExportSkin(node, mesh);
     if (state.mStatus && node->GetGeometry()->GetShapeCount() > 0) state.mStatus = ExportMorph(node, mesh);
     return state.mStatus ? element.release() : nullptr;
 }

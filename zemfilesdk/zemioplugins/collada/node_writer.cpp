@@ -1,11 +1,12 @@
 // The Collada writer: nodes, their transforms, cameras and lights.
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/number_text.h"
@@ -61,6 +62,20 @@ bool IsAnimated(KZemProperty& property, const char* channel)
 bool IsAnimated(KZemProperty& property)
 {
     return IsAnimated(property, "X") || IsAnimated(property, "Y") || IsAnimated(property, "Z");
+}
+
+/// The value, unless the current take has a single key for it: that makes no channel.
+double GetStill(KZemProperty& property, double value, int component = -1)
+{
+    KFCurveNode* node = property.GetKFCurveNode();
+    if (node && component >= 0) node = node->Get(component);
+    const KFCurve* curve = node ? node->FCurveGet() : nullptr;
+    return curve && curve->KeyGetCount() == 1 ? double(curve->KeyGetValue(0)) : value;
+}
+
+double GetStill(KZemTypedProperty<double>& property)
+{
+    return GetStill(property, property.Get());
 }
 
 /// The format has cameras and lights look along -Z, while here cameras look along X and lights along -Y.
@@ -201,11 +216,16 @@ xmlNode* AddOwnTechnique(xmlNode* parent)
 
 bool KZemWriterColladaPrivate::IsSkinned(const KZemNode& node)
 {
-    return KZemExportMesh::IsGeometryNode(&node) && !KZemListSkinClusters(node.GetGeometry()).empty();
+    if (!KZemExportMesh::IsGeometryNode(&node)) return false;
+    const std::vector<KZemCluster*> clusters = KZemListSkinClusters(node.GetGeometry());
+    return std::any_of(clusters.begin(), clusters.end(),
+                       [](const KZemCluster* cluster) { return cluster->GetLink() != nullptr; });
 }
 
 const char* KZemWriterColladaPrivate::FindTransformId(const KZemNode& node)
 {
+    // The visual scene stands for the root.
+    if (!node.GetParent()) return nullptr;
     if (!IsSkinned(node)) return mIds.Get(node).c_str();
     return node.GetChildCount() > 0 ? mIds.Get(node, kChildrenSuffix).c_str() : nullptr;
 }
@@ -312,6 +332,11 @@ void KZemWriterCollada::AddTransforms(xmlNode* element, KZemNode& node)
     node.GetDefaultT(translation);
     node.GetDefaultR(rotation);
     node.GetDefaultS(scaling);
+    for (int i = 0; i < 3; ++i) {
+        translation[i] = GetStill(node.mLclTranslation, translation[i], i);
+        rotation[i] = GetStill(node.mLclRotation, rotation[i], i);
+        scaling[i] = GetStill(node.mLclScaling, scaling[i], i);
+    }
     const KZemVector4 rotationOffset = node.GetRotationOffset(kSet),
                       rotationPivot = node.GetRotationPivot(kSet);
     const KZemVector4 scalingOffset = node.GetScalingOffset(kSet), scalingPivot = node.GetScalingPivot(kSet);
@@ -432,7 +457,7 @@ bool KZemWriterCollada::ExportGeometryInstance(xmlNode* element, KZemNode* node)
 
 xmlNode* KZemWriterCollada::ExportCamera(KZemNode* node)
 {
-    const KZemCamera* camera = node->GetCamera();
+    KZemCamera* camera = node->GetCamera();
     if (!camera) {
         AddNotificationError(KString("Could not get camera for node ") + node->GetName());
         return nullptr;
@@ -452,17 +477,18 @@ xmlNode* KZemWriterCollada::ExportCamera(KZemNode* node)
     } else if (type == KZemCamera::ePerspective) {
         switch (camera->GetApertureMode()) {
             case KZemCamera::eHorizontalAndVertical:
-                AddValue(projection, "xfov", "xfov", camera->FieldOfViewX.Get());
-                AddValue(projection, "yfov", "yfov", camera->FieldOfViewY.Get());
+                AddValue(projection, "xfov", "xfov", GetStill(camera->FieldOfViewX));
+                AddValue(projection, "yfov", "yfov", GetStill(camera->FieldOfViewY));
                 break;
             case KZemCamera::eHorizontal:
-                AddValue(projection, "xfov", "xfov", camera->FieldOfView.Get());
+                AddValue(projection, "xfov", "xfov", GetStill(camera->FieldOfView));
                 break;
             case KZemCamera::eVertical:
-                AddValue(projection, "yfov", "yfov", camera->FieldOfView.Get());
+                AddValue(projection, "yfov", "yfov", GetStill(camera->FieldOfView));
                 break;
             case KZemCamera::eFocalLength:
-                AddValue(projection, "xfov", "xfov", camera->ComputeFieldOfView(camera->FocalLength.Get()));
+                AddValue(projection, "xfov", "xfov",
+                         camera->ComputeFieldOfView(GetStill(camera->FocalLength)));
                 break;
             default:
                 AddNotificationWarning(("Warning: unknown camera aperture mode for camera: " + base).c_str());
@@ -491,7 +517,7 @@ xmlNode* KZemWriterCollada::ExportLight(KZemNode* node)
         {KZemLight::eSpotLight, "spot"},
     };
 
-    const KZemLight* light = node ? node->GetLight() : nullptr;
+    KZemLight* light = node ? node->GetLight() : nullptr;
     const char* kind = node ? nullptr : "ambient";
     if (node && !light) {
         AddNotificationError(KString("Could not get light for node ") + node->GetName());
@@ -517,12 +543,13 @@ xmlNode* KZemWriterCollada::ExportLight(KZemNode* node)
         DaeAddElement(common, "color", ToText({color.red, color.green, color.blue}).c_str());
         return element;
     }
-    const zemVectorTemplate3<double> color = light->Color.Get();
+    zemVectorTemplate3<double> color = light->Color.Get();
+    for (int i = 0; i < 3; ++i) color[i] = GetStill(light->Color, color[i], i);
     AddStep(common, "color", "color", ToText({color[0], color[1], color[2]}));
     if (light->GetLightType() == KZemLight::eSpotLight) {
-        AddValue(common, "falloff_angle", "angle", light->ConeAngle.Get());
+        AddValue(common, "falloff_angle", "angle", GetStill(light->ConeAngle));
     }
-    AddValue(AddOwnTechnique(element), "intensity", "intensity", light->Intensity.Get() / 100);
+    AddValue(AddOwnTechnique(element), "intensity", "intensity", GetStill(light->Intensity) / 100);
     return element;
 }
 

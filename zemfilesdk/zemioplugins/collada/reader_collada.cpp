@@ -194,6 +194,8 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         scene->SetCurrentTake(kTake);
         isRead =
             mPrivate->mXmlDocument && ImportDocument(scene, xmlDocGetRootElement(mPrivate->mXmlDocument));
+        // First: what is left isn't renamed because of them, and only wears what the host can see.
+        DestroyTemporaries();
         if (isRead) {
             const KTimeSpan span(mPrivate->mAnimStart, mPrivate->mAnimStop);
             scene->GetGlobalTimeSettings().SetTimeMode(KTime::eRateDefault);
@@ -210,7 +212,8 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     } catch (const std::bad_alloc&) {
         isRead = false;
     }
-    DestroyTemporaries(!isConverted);
+    DestroyTemporaries();
+    DestroyUnused(!isConverted);
     mPrivate.reset();
     if (!isRead) {
         settings.Restore();
@@ -244,7 +247,7 @@ void KZemReaderCollada::AddTemporary(KZemObject* object)
     if (object) mPrivate->mTemporaries.emplace_back(object);
 }
 
-void KZemReaderCollada::DestroyTemporaries(bool hasLayerTextures)
+void KZemReaderCollada::DestroyTemporaries()
 {
     const KZemPropertyPage::KTeardown teardown;
     // A scene would take the materials along that its nodes share with those of the host's scene.
@@ -256,8 +259,13 @@ void KZemReaderCollada::DestroyTemporaries(bool hasLayerTextures)
     for (const KZemWeakPointer<KZemObject>& temporary : mPrivate->mTemporaries) {
         if (KZemObject* object = temporary.Get()) object->Destroy();
     }
+    mPrivate->mVisualSceneList = {};
+    mPrivate->mTemporaries.clear();
+}
 
-    // What the document has and no node uses.
+void KZemReaderCollada::DestroyUnused(bool hasLayerTextures)
+{
+    const KZemPropertyPage::KTeardown teardown;
     for (const auto& [id, material] : mPrivate->mMaterialList) {
         if (material->GetDstObjectCount() == 0) material->Destroy();
     }
@@ -441,10 +449,7 @@ const KZemReaderCollada::KLibraryKind* KZemReaderCollada::FindLibraryKind(xmlNod
         {"library_controllers", "CONTROLLER", "controller",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ReadController(child); }},
         {"library_visual_scenes", nullptr, "visual_scene",
-         [](Reader& reader, KZemScene*, xmlNode* child) {
-             reader.mPrivate->mVisualSceneElement = child;
-             return reader.ImportVisualScene(child);
-         }},
+         [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportVisualScene(child); }},
         // Only gathered: what they drive has to be in the scene first.
         {"library_animations", "ANIMATION", "animation",
          [](Reader& reader, KZemScene*, xmlNode* child) {

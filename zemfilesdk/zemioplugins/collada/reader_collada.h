@@ -27,6 +27,7 @@ class KZemVector4;
 class KZemXMatrix;
 struct ColladaController;
 struct ColladaCurveTarget;
+struct ColladaInstance;
 struct KZemReaderColladaPrivate;
 
 /// Reads Collada 1.4 documents: meshes, materials, textures, cameras, lights, skins, shapes and animation are
@@ -66,9 +67,12 @@ private:
     bool ImportSceneElement(KZemScene* scene, _xmlNode* sceneElement);
     /// Warns unless there was a warning with that key before.
     void WarnOnce(const char* key, const KString& text);
-    /// The object only serves the reading, and is destroyed when `Read` ends.
+    /// The object only serves the reading of the document, and is destroyed after it.
     void AddTemporary(KZemObject* object);
-    void DestroyTemporaries(bool hasLayerTextures);
+    /// A second call has nothing to do.
+    void DestroyTemporaries();
+    /// Materials and textures of the document that no node wears.
+    void DestroyUnused(bool hasLayerTextures);
 
     // Images, effects and materials: material_reader.cpp.
 
@@ -105,7 +109,14 @@ private:
     // Visual scenes and nodes: node_reader.cpp.
 
     bool ImportVisualScene(_xmlNode* visualScene);
+    /// Reads all below it too.
     bool ImportNode(_xmlNode* element, KZemNode* node, const KString& id);
+    /// Gives the node what its element instances.
+    bool ImportInstances(_xmlNode* element, KZemNode* node);
+    bool FindInstance(_xmlNode* instance, ColladaInstance& found);
+    bool ImportInstance(_xmlNode* element, KZemNode* node, const ColladaInstance& instance);
+    void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaController& controller);
+    bool BindMaterials(_xmlNode* instance, KZemNode* node, KZemMesh* mesh);
     bool ImportNodeAttribute(_xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject);
     bool ImportLookAt(_xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
                       KZemXMatrix& orientation);
@@ -133,14 +144,19 @@ private:
     bool MergeScene(KZemScene* target, KZemScene* visualScene);
     bool CopyNodeRecursive(KZemNode* destination, KZemNode* source);
     bool CopyNodeAttribute(KZemNode* destination, KZemNode* source);
+    /// A copy, which the node gets. Null for a kind that documents don't have.
+    KZemNodeAttribute* AddAttributeCopy(KZemNode* node, KZemNodeAttribute* source);
     void CopyNodeTransforms(KZemNode* destination, KZemNode* source);
     void RelinkClusters(KZemScene* scene, KZemNode* node);
 
     // Animation: animation_reader.cpp.
 
+    /// With all elements in it.
     bool ReadAnimation(_xmlNode* animation, KZemScene* scene);
+    bool ReadChannel(_xmlNode* animation, _xmlNode* channel, KZemScene* scene);
     static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member);
-    KArrayTemplate<KZemNode*> FindInstancingNodes(_xmlNode* element, const KString& id);
+    /// In the scene of the host, with what they instance of a library.
+    KArrayTemplate<KZemNode*> FindInstancingNodes(const KString& id);
     /// The records say what each of the curves drives.
     bool ReadSampler(_xmlNode* animation, _xmlNode* channel, KArrayTemplate<KFCurve*>& curves,
                      KArrayTemplate<ColladaCurveTarget*>& records, bool isPercent);

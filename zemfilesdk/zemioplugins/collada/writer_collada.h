@@ -126,7 +126,9 @@ private:
 
     // Animation: animation_writer.cpp.
 
+    /// With all below it.
     bool ExportAnimation(KZemNode* node);
+    bool SampleTransforms(KZemNode* node);
     bool ExportNodeAnimation(KZemNode* node, _xmlNode* animation);
     void ConvertFocalLengthCurve(KFCurve* destination, KFCurve* focalLength, KZemCamera* camera);
     bool ExportCurve(_xmlNode* animation, KZemNode* node, KFCurve* curve, const KString& target,

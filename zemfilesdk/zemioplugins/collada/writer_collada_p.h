@@ -85,7 +85,8 @@ struct KColladaPolygons {
 struct ZEMSDK_API KZemWriterColladaPrivate {
     // How the elements of a node stand for it: node_writer.cpp.
 
-    /// Whether the node's geometry has clusters. Its element has no transform then, since the joints move it.
+    /// Whether the node's geometry has clusters with a joint. Its element has no transform then, since the
+    /// joints move it.
     static bool IsSkinned(const KZemNode& node);
     /// Whether the geometric offset goes into the points. Otherwise the element of the geometry has it.
     bool BakesOffset(const KZemNode& node) const { return mSingleMatrix || IsSkinned(node); }
@@ -133,6 +134,15 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// The morph targets that are still to be written, by the ids of their geometries. The meshes go when
     /// `Write` ends.
     std::vector<std::pair<KString, KZemMesh*>> mShapeGeometryList;
+
+    /// The local matrices of a node whose transform is animated.
+    struct KSamples {
+        KTime mStart;
+        KTime mStop;
+        KArrayTemplate<double> mSeconds;
+        KArrayTemplate<KZemXMatrix> mMatrices;
+    };
+    std::unordered_map<const KZemNode*, KSamples> mSamples;
 
     // The options.
 
