@@ -103,9 +103,8 @@ xmlNode* AddParameter(xmlNode* shading, const char* name)
     size_t count = 0;
     const KParameter* parameters = GetParameters(count);
     const auto getPlace = [&](const char* parameter) {
-        return std::find_if(parameters, parameters + count, [&](const KParameter& known) {
-            return std::string(parameter) == known.name;
-        });
+        return std::find_if(parameters, parameters + count,
+                            [&](const KParameter& known) { return std::string(parameter) == known.name; });
     };
     xmlNode* element = DaeAddElement(shading, name);
     MarkTransparent(element);
@@ -296,7 +295,8 @@ void KZemWriterCollada::ExportEffect(KZemSurfaceMaterial* material, const KStrin
             const double rgb[] = {color[0], color[1], color[2]};
             MarkTransparent(DaeAddColor(shading, parameter->name, rgb));
         } else {
-            DaeAddFloat(shading, parameter->name, KZemGet<double>(material->FindProperty(parameter->property)));
+            DaeAddFloat(shading, parameter->name,
+                        KZemGet<double>(material->FindProperty(parameter->property)));
         }
     }
 }
@@ -386,7 +386,7 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
     for (const KPainting& painting : paintings) {
         const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
         const auto describe = [&](size_t texture) {
-            return "texture " + std::to_string(texture) + " of layer " + std::to_string(painting.layer);
+            return std::to_string(texture) + " of layer " + std::to_string(painting.layer);
         };
 
         // Each texture with the materials of its polygons.
@@ -406,13 +406,13 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
 
         for (size_t i = 0; i < textures.size(); ++i) {
             if (!textures[i]) {
-                AddNotificationWarning(KString("Could not find ") + describe(i).c_str() +
+                AddNotificationWarning(KString("Could not find texture ") + describe(i).c_str() +
                                        " in mesh for node " + name + ".");
                 continue;
             }
             if (!painting.IsPlaced()) {
                 if (!node->GetMaterial(0)) {
-                    AddNotificationError(KString("Could not find a material to export the ") +
+                    AddNotificationError(KString("Could not find a material to export the texture ") +
                                          describe(i).c_str() + " in mesh " + name + ".");
                     return false;
                 }
@@ -474,8 +474,10 @@ bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* text
         if (!shading) shading = DaeFindChild(technique, model);
     }
     if (!shading) {
-        const char* missing = !profile ? "common profile" : !technique ? "technique" : "phong node";
-        AddNotificationWarning(KString("Could not find ") + missing + " in library effect " + url + ending);
+        const char* complaint = !profile     ? "Could not find common profile in library effect "
+                                : !technique ? "Could not find technique in library effect "
+                                             : "Could not find phong node in library effect ";
+        AddNotificationWarning(KString(complaint) + url + ending);
         return true;
     }
 
