@@ -298,6 +298,8 @@
 #include "zemfilesdk/shading/ui/ui_object.h"
 #include "zemfilesdk/shading/ui/ui_text_key.h"
 #include "zemfilesdk/shading/ui/xliff.h"
+#include "zemfilesdk/zemioplugins/collada/reader_collada.h"
+#include "zemfilesdk/zemioplugins/collada/writer_collada.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
