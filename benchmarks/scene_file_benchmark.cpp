@@ -1,5 +1,5 @@
 // How the time to write and to read a scene grows: "ratio" is that of twice as many nodes under one parent,
-// each with an attribute and a material.
+// each with an attribute and a material. Those that move in two takes all have one name.
 
 #include <cstdio>
 #include <filesystem>
@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "benchmarks/compare.h"
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/exporter.h"
@@ -24,17 +25,18 @@ namespace {
 /// A scene in a manager of its own, and its file.
 class SceneFile {
 public:
-    SceneFile(benchmark::State& state, int64_t nodeCount)
+    SceneFile(benchmark::State& state, int64_t nodeCount, bool moves)
         : mState(state),
           mPath(std::filesystem::temp_directory_path() /
                 ("scene-" + std::to_string(getpid()) + "-" + std::to_string(nodeCount) + ".zem"))
     {
         for (int64_t i = 0; i < nodeCount; ++i) {
-            const std::string name = "node" + std::to_string(i);
+            const std::string name = moves ? "node" : "node" + std::to_string(i);
             KZemNode* node = KZemNode::Create(mScene, name.c_str());
             mScene->GetRootNode()->AddChild(node);
             node->SetNodeAttribute(KZemNull::Create(mScene, name.c_str()));
             node->AddMaterial(KZemSurfacePhong::Create(mScene, name.c_str()));
+            if (moves) Animate(*node);
         }
         Write();
     }
@@ -59,6 +61,20 @@ public:
     }
 
 private:
+    static void Animate(KZemNode& node)
+    {
+        for (const char* take : {"walk", "run"}) {
+            for (KZemProperty* property : {static_cast<KZemProperty*>(&node.mLclTranslation),
+                                           static_cast<KZemProperty*>(&node.mLclRotation)}) {
+                property->GetKFCurveNode(true, take);
+                for (const char* channel : {"X", "Y", "Z"}) {
+                    KFCurve* curve = property->GetKFCurve(channel, take);
+                    for (int key = 0; key < 4; ++key) curve->KeyAdd(KTime(key * KTime::kSecondTicks));
+                }
+            }
+        }
+    }
+
     void Finish(KZemIO& io, bool succeeded)
     {
         if (!succeeded) mState.SkipWithError(io.GetLastErrorString());
@@ -71,15 +87,17 @@ private:
     KZemScene* mScene = KZemScene::Create(mManager, "");
 };
 
-void Growth(benchmark::State& state, void (SceneFile::*work)())
+void Growth(benchmark::State& state, void (SceneFile::*work)(), bool moves)
 {
-    SceneFile twice(state, 2 * state.range(0)), once(state, state.range(0));
+    SceneFile twice(state, 2 * state.range(0), moves), once(state, state.range(0), moves);
     Compare(
         state, [&] { (twice.*work)(); }, [&] { (once.*work)(); });
 }
 
-BENCHMARK_CAPTURE(Growth, Write, &SceneFile::Write)->Arg(5000)->UseManualTime()->Iterations(3);
-BENCHMARK_CAPTURE(Growth, Read, &SceneFile::Read)->Arg(5000)->UseManualTime()->Iterations(3);
+BENCHMARK_CAPTURE(Growth, Write, &SceneFile::Write, false)->Arg(5000)->UseManualTime()->Iterations(3);
+BENCHMARK_CAPTURE(Growth, Read, &SceneFile::Read, false)->Arg(5000)->UseManualTime()->Iterations(3);
+BENCHMARK_CAPTURE(Growth, WriteTakes, &SceneFile::Write, true)->Arg(5000)->UseManualTime()->Iterations(3);
+BENCHMARK_CAPTURE(Growth, ReadTakes, &SceneFile::Read, true)->Arg(5000)->UseManualTime()->Iterations(3);
 
 }  // namespace
 

@@ -314,5 +314,7 @@
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/primitives.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/scene_settings.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/types.h"
+#include "zemfilesdk/zemioplugins/zem6/reader_zem6.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"

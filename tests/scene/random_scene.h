@@ -1,6 +1,7 @@
 #pragma once
 
 #include <random>
+#include <string>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -43,6 +44,19 @@ public:
             parent->AddChild(nodes.back());
             if (!isClone) Furnish(*nodes.back());
         }
+    }
+
+    /// Names the nodes by their numbers, by which `FindNodes` knows those of a copy.
+    void NumberNodes()
+    {
+        for (size_t i = 0; i < nodes.size(); ++i) nodes[i]->SetName(std::to_string(i).c_str());
+    }
+    static std::vector<KZemNode*> FindNodes(KZemScene& scene)
+    {
+        std::vector<KZemNode*> found;
+        while (KZemNode* node = scene.GetRootNode()->FindChild(std::to_string(found.size()).c_str()))
+            found.push_back(node);
+        return found;
     }
 
     static KTime GetTime(int sample) { return KTime(int64_t(sample) * 20'000'000'000); }

@@ -134,7 +134,11 @@ protected:
     {
         KZemExporter* exporter = KZemExporter::Create(manager, "");
         exporter->SetFileFormat(format);
-        const bool isWritten = exporter->Initialize((folder / name).c_str()) && exporter->Export(scene);
+        exporter->SetFileExportVersion(version);
+        exporter->Initialize((folder / name).c_str());
+        KZemStreamOptions* options = exporter->GetExportOptions();
+        const bool isWritten = exporter->Export(scene, options);
+        exporter->ReleaseExportOptions(options);
         KString text;
         exporter->GetMessage(text);
         message = text.Buffer();
@@ -159,12 +163,6 @@ protected:
         EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
     }
 
-    TemporaryFolder folder;
-    TexturedScene builder{manager};
-    KZemScene* const scene = builder.scene;
-    std::string message;
-
-private:
     /// The sorted lines of a version-7 text file, without those that tell when and where it was written.
     std::vector<std::string> SaveNative()
     {
@@ -191,6 +189,14 @@ private:
         return lines;
     }
 
+    TemporaryFolder folder;
+    TexturedScene builder{manager};
+    KZemScene* const scene = builder.scene;
+    std::string message;
+    /// One that the format can write; empty for its own choice.
+    KString version;
+
+private:
     int mTextureCount = 0;
 };
 

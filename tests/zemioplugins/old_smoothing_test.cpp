@@ -41,6 +41,7 @@ struct BoolForm : RecordWriteForm {
     {
         mForm.WriteObjectKey(name, object);
     }
+    void WriteObjectKey(const KZemObject& object) override { mForm.WriteObjectKey(object); }
     KZemObject* GetWrittenReference(const KZemObject& object) const override
     {
         return mForm.GetWrittenReference(object);

@@ -71,8 +71,6 @@ TEST_F(SummaryRecords, SelectedTakesAreListed)
     scene->SetCurrentTake("Run");
     Travel();
     EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Walk");
-    LoadText("", [&](KZem& file) { native::ReadTakes(file, *scene, *options, reader); });
-    EXPECT_STREQ(scene->GetCurrentTakeName(), "Walk");
 }
 
 TEST_F(SummaryRecords, TheDefaultTakeComesLastOnceItHasKeys)

@@ -34,7 +34,10 @@ template <typename T>
 void ReadValues(KZemEnginePrivate& engine, T (KZemFieldInstance::*getter)(int, bool), T* values,
                 unsigned int count)
 {
-    std::generate_n(values, count, [&] { return ReadValue(engine, getter); });
+    KZemFieldInstance* instance = engine.GetCurrentInstance();
+    std::generate_n(values, count, [&] {
+        return instance ? (instance->*getter)(instance->IncCurrentValue() - 1, engine.mSwap) : T();
+    });
 }
 
 /// Reads from the next record of that name, or leaves the default.

@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
+#include "zemfilesdk/zemioplugins/collada/reader_collada.h"
 
 namespace zemsdk_vq_infra {
 
@@ -121,7 +122,7 @@ protected:
             node->SetNodeAttribute(light);
         } else if (kind == 2) {
             node->SetNodeAttribute(MakeQuads(1));
-            if (!nodes.empty()) Bind(node, nodes[0], {1, 1, 1, 1});
+            if (!nodes.empty() && hasSkins) Bind(node, nodes[0], {1, 1, 1, 1});
         }
         nodes.push_back(node);
         return node;
@@ -133,8 +134,10 @@ protected:
         EXPECT_LT((found.matrix() - wanted.matrix()).cwiseAbs().maxCoeff() / size, 1e-4) << what;
     }
 
-    std::mt19937 random{unsigned(testing::UnitTest::GetInstance()->random_seed())};
+    /// The same trees each time, unless `--gtest_random_seed` asks for others.
+    std::mt19937 random{unsigned(GTEST_FLAG_GET(random_seed))};
     std::vector<KZemNode*> nodes;
+    bool hasSkins = true;
 };
 
 }  // namespace
@@ -150,8 +153,7 @@ TEST_F(ColladaTransforms, StandWhereTheSceneHasThem)
                    Affine3d::Identity());
         for (KZemNode* node : nodes) {
             const std::string id = node->GetName();
-            const std::string what = id + (singleMatrix ? ", single matrix" : ", stack") + ", seed " +
-                                     std::to_string(testing::UnitTest::GetInstance()->random_seed());
+            const std::string what = id + (singleMatrix ? ", single matrix" : ", stack");
             const Affine3d global = FromScene(node->GetGlobalFromCurrentTake(KTime(0)));
             if (KZemNode* parent = node->GetParent()) {
                 ExpectNear(world.parents.at(id), FromScene(parent->GetGlobalFromCurrentTake(KTime(0))), what);
@@ -172,6 +174,41 @@ TEST_F(ColladaTransforms, StandWhereTheSceneHasThem)
                 ExpectNear(world.nodes.at(id), global, what);
             }
         }
+    }
+}
+
+TEST_F(ColladaTransforms, ComeBackIntoASceneWithTheSameNames)
+{
+    hasSkins = false;
+    for (int i = 0; i < 40; ++i) AddRandomNode(i);
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        KZemScene* target = KZemScene::Create(manager, "");
+        for (int i = 0; i < 40; ++i) {
+            target->GetRootNode()->AddChild(KZemNode::Create(target, ("node" + std::to_string(i)).c_str()));
+        }
+        KZemReaderCollada reader(*manager, 0);
+        ASSERT_TRUE(reader.FileOpen((folder / "scene.dae").data()) && reader.Read(target, nullptr));
+
+        // Names that are taken get an ending. What a node holds may be in a child, which is the last.
+        const auto find = [&](const std::string& start) {
+            KZemNode* found = nullptr;
+            for (int i = 0; i < target->GetNodeCount(); ++i) {
+                if (std::string(target->GetNode(i)->GetName()).rfind(start, 0) == 0)
+                    found = target->GetNode(i);
+            }
+            return found;
+        };
+        for (KZemNode* node : nodes) {
+            const std::string name = node->GetName();
+            KZemNode* read = find(name + "_");
+            const std::string what = name + (singleMatrix ? ", single matrix" : ", stack");
+            ASSERT_TRUE(read) << what;
+            ExpectNear(FromScene(read->GetGlobalFromCurrentTake(KTime(0))),
+                       FromScene(node->GetGlobalFromCurrentTake(KTime(0))), what);
+        }
+        target->Destroy();
     }
 }
 

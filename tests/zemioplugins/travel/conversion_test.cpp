@@ -19,15 +19,6 @@ constexpr KZemNode::KZemVectorProperty KZemNode::*kLocals[] = {
 
 const KZemXMatrix kChange({}, {-90, 0, 0}, {2.54, 2.54, 2.54});
 
-/// The nodes of a random scene, or of a copy, once they are named by their numbers.
-std::vector<KZemNode*> FindNodes(KZemScene& scene)
-{
-    std::vector<KZemNode*> nodes;
-    while (KZemNode* node = scene.GetRootNode()->FindChild(std::to_string(nodes.size()).c_str()))
-        nodes.push_back(node);
-    return nodes;
-}
-
 KZemAnimLayer* GetLayer(KZemScene& scene)
 {
     return KZemCheckedCast<KZemAnimLayer>(scene.GetSrcObject(KZemAnimLayer::ClassId));
@@ -36,7 +27,7 @@ KZemAnimLayer* GetLayer(KZemScene& scene)
 /// The global matrices at some times of the stack. As a host would, it writes the curves into the properties.
 std::vector<KZemXMatrix> PlayStack(KZemScene& scene)
 {
-    const std::vector<KZemNode*> nodes = FindNodes(scene);
+    const std::vector<KZemNode*> nodes = RandomScene::FindNodes(scene);
     std::vector<zemVectorTemplate3<double>> defaults;
     for (KZemNode* node : nodes) {
         for (const auto local : kLocals) defaults.push_back((node->*local).Get());
@@ -85,14 +76,16 @@ TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
     Studio maker, host, reader;
     RandomScene random(maker.mManager.get(), 5, true);
     maker.mScene = random.scene;
-    for (size_t i = 0; i < random.nodes.size(); ++i) random.nodes[i]->SetName(std::to_string(i).c_str());
+    random.NumberNodes();
     random.scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     random.scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::Inch);
     AnimateInStack(random);
     ASSERT_EQ(maker.Save(file, eBinary), "");
     ASSERT_EQ(host.Load(file), "");
 
-    const auto play = [](KZemScene& scene) { return RandomScene::Sample(scene, FindNodes(scene)); };
+    const auto play = [](KZemScene& scene) {
+        return RandomScene::Sample(scene, RandomScene::FindNodes(scene));
+    };
     const std::vector<KZemXMatrix> before = play(*host.mScene);
     KZemAxisSystem::ToviYUp.ConvertScene(host.mScene);
     KZemSystemUnit::cm.ConvertScene(host.mScene);
@@ -108,11 +101,9 @@ TEST(TravelConversion, InchesWithZUpMoveAsBeforeInCentimetresWithYUp)
         for (size_t i = 0; i < before.size(); ++i)
             ASSERT_TRUE(AreNear(after[i], kChange * before[i], 2e-5)) << i;
     }
-    // The default take comes last. WAITS FOR `KZemWriterZem6`: the curves of the takes, and so all samples.
     const std::vector<KZemXMatrix> made = random.Sample();
     ASSERT_EQ(before.size(), made.size());
-    for (size_t i = made.size() - random.nodes.size(); i < made.size(); ++i)
-        ASSERT_TRUE(AreNear(before[i], made[i], 2e-5)) << i;
+    for (size_t i = 0; i < made.size(); ++i) ASSERT_TRUE(AreNear(before[i], made[i], 2e-5)) << i;
 
     const std::vector<KZemXMatrix> motion = PlayStack(*maker.mScene);
     for (KZemScene* scene : {host.mScene, reader.mScene}) {

@@ -132,6 +132,7 @@ private:
                     Fact(name + " kind") << pose->IsBindPose() << pose->IsLocalMatrix(entry);
                 }
             }
+            if (auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(object)) AddTakes(name, *animated);
             Fact(name + " type") << object->GetTypeName();
         }
     }
@@ -165,6 +166,23 @@ private:
                 if (curves->GetAnimationInterval(start, stop)) Fact(key) << start.Get() << stop.Get();
                 Fact(key) << bool(p.GetCurve<KZemAnimCurve>(layer, "Z"));
                 AddCurves(key, *curves, 2);
+            }
+        }
+    }
+
+    void AddTakes(const std::string& name, KZemTakeNodeContainer& object)
+    {
+        for (int take = 0; take < object.GetTakeNodeCount(); ++take) {
+            const std::string takeName = object.GetTakeNodeName(take);
+            for (KZemProperty p = object.GetFirstProperty(); p.IsValid(); p = object.GetNextProperty(p)) {
+                KFCurveNode* channel = p.GetKFCurveNode(false, takeName.c_str());
+                if (!channel || channel->KeyGetCount(true) == 0) continue;
+                std::vector<double> numbers(size_t(channel->GetValueCount()));
+                for (int64_t time = -2 * kSecond; time < 9 * kSecond; time += kSecond / 7) {
+                    channel->GeneralEvaluate(numbers.data(), KTime(time));
+                    Values values = Fact(name + " " + p.GetName().Buffer() + " in take " + takeName);
+                    for (const double number : numbers) values << number;
+                }
             }
         }
     }

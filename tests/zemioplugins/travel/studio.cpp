@@ -213,18 +213,35 @@ void AddUserProperties(KZemNode* node)
 }
 
 /// Keys of every kind.
+template <class Curve>
+void SetKeys(Curve& curve, float size)
+{
+    curve.KeySet(0, KTime(-kSecond), size, KFCURVE_INTERP_LINEAR, 0);
+    curve.KeySet(1, KTime(0), size / 3, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
+    curve.KeySet(2, KTime(kSecond), -size, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 2, -1);
+    curve.KeySet(3, KTime(2 * kSecond), 0.1f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1, 3,
+                 KFCURVE_WEIGHT_RIGHT | KFCURVE_WEIGHT_NEXT_LEFT, 0.6f, 0.2f);
+    curve.KeySetTCB(4, KTime(3 * kSecond), size, 0.3f, -0.2f, 0.1f);
+    curve.KeySet(5, KTime(4 * kSecond), 7, KFCURVE_INTERP_CONSTANT, 0);
+    curve.KeySet(6, KTime(5 * kSecond), 1, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
+}
+
 void Animate(KZemProperty property, KZemAnimLayer* layer, const char* channel, float size)
 {
     property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
-    auto* curve = property.GetCurve<KZemAnimCurveKFCurve>(layer, channel, true);
-    curve->KeySet(0, KTime(-kSecond), size, KFCURVE_INTERP_LINEAR, 0);
-    curve->KeySet(1, KTime(0), size / 3, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
-    curve->KeySet(2, KTime(kSecond), -size, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 2, -1);
-    curve->KeySet(3, KTime(2 * kSecond), 0.1f, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1, 3,
-                  KFCURVE_WEIGHT_RIGHT | KFCURVE_WEIGHT_NEXT_LEFT, 0.6f, 0.2f);
-    curve->KeySetTCB(4, KTime(3 * kSecond), size, 0.3f, -0.2f, 0.1f);
-    curve->KeySet(5, KTime(4 * kSecond), 7, KFCURVE_INTERP_CONSTANT, 0);
-    curve->KeySet(6, KTime(5 * kSecond), 1, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
+    SetKeys(*property.GetCurve<KZemAnimCurveKFCurve>(layer, channel, true), size);
+}
+
+/// In two layers.
+void Animate(KZemProperty property, const char* take, float size)
+{
+    property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    KFCurveNode& base = *property.GetKFCurveNode(true, take);
+    for (KFCurveNode* layer : {&base, base.GetCorrectLayer(1, true)}) {
+        KFCurve& curve = *(layer->GetCount() ? layer->Get(1) : layer)->FCurveGet();
+        curve.ResizeKeyBuffer(7);
+        SetKeys(curve, size);
+    }
 }
 
 std::string Outcome(bool isDone, KZemIO* io)
@@ -308,6 +325,13 @@ void Studio::Furnish()
     take.mName = "walk";
     scene->CreateTake(take.mName);
     scene->SetTakeInfo(take);
+    Animate(hero->mLclTranslation, take.mName, 1);
+    Animate(hero->mLclRotation, take.mName, 2);
+    Animate(camera->FieldOfView, take.mName, 3);
+    Animate(grey->GetDiffuseColor(), take.mName, 4);
+    Animate(scene->FindSrcObject("cue")->FindProperty("Bar"), take.mName, 5);
+    Animate(twin->mLclScaling, "Default", 6);
+    scene->SetCurrentTake(take.mName);
     KZemAnimStack* stack = KZemAnimStack::Create(scene, "walk");
     stack->SetLocalTimeSpan(KTimeSpan(0, 5 * kSecond));
     KZemAnimLayer* base = KZemAnimLayer::Create(scene, "base");

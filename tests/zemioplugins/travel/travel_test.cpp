@@ -107,7 +107,7 @@ TEST_F(Travel, TheImporterStillKnowsTheTakesAfterAnImport)
             ASSERT_TRUE(importer->Import(next.mScene));
             EXPECT_TRUE(next.mScene->FindNodeByName("hero"));
             importer->ReleaseImportOptions(importer->GetImportOptions());
-            ASSERT_EQ(importer->GetTakeCount(), 1) << form << ", " << time;
+            ASSERT_EQ(importer->GetTakeCount(), 2) << form << ", " << time;
             EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "walk");
         }
     }

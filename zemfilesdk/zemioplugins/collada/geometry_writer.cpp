@@ -165,13 +165,12 @@ xmlNode* KZemWriterCollada::ExportLayerElements(xmlNode* element, KZemMesh* mesh
     inputs.clear();
     /// Whether the element has values that can be written.
     const auto addInput = [&](const auto* layerElement, int layer, const char* semantic, const char* suffix,
-                              int set, const char* kind) {
+                              int set, const char* complaint) {
         if (!layerElement) return false;
         const KZemCornerValues values(layerElement);
         if (values.GetValues().empty()) return false;
         if (!IsSupported(values.GetMappingMode())) {
-            AddNotificationWarning(KString("layer element type not supported for ") + kind + ": " +
-                                   KString(int(values.GetMappingMode())));
+            AddNotificationWarning(KString(complaint) + KString(int(values.GetMappingMode())));
             return false;
         }
         inputs.push_back({semantic, mPrivate->mIds.Get(owner, suffix + std::to_string(layer)), layer, set,
@@ -183,17 +182,20 @@ xmlNode* KZemWriterCollada::ExportLayerElements(xmlNode* element, KZemMesh* mesh
     for (int i = 0; i < count; ++i) {
         // Readers take normals without a set for those of the first layer.
         const int set = i == 0 ? kNoSet : i;
-        if (addInput(mesh->GetLayer(i)->GetNormals(), i, "NORMAL", kNormalSuffix, set, "normals") &&
+        if (addInput(mesh->GetLayer(i)->GetNormals(), i, "NORMAL", kNormalSuffix, set,
+                     "layer element type not supported for normals: ") &&
             !ExportNormals(element, mesh, owner, kNormalSuffix, i))
             return nullptr;
     }
     for (int i = 0; i < count; ++i) {
-        if (addInput(mesh->GetLayer(i)->GetUVs(), i, "TEXCOORD", kUVSuffix, i, "UVs") &&
+        if (addInput(mesh->GetLayer(i)->GetUVs(), i, "TEXCOORD", kUVSuffix, i,
+                     "layer element type not supported for UVs: ") &&
             !ExportUVs(element, mesh, owner, i))
             return nullptr;
     }
     for (int i = 0; i < count; ++i) {
-        if (addInput(mesh->GetLayer(i)->GetVertexColors(), i, "COLOR", kColorSuffix, i, "vertex colors") &&
+        if (addInput(mesh->GetLayer(i)->GetVertexColors(), i, "COLOR", kColorSuffix, i,
+                     "layer element type not supported for vertex colors: ") &&
             !ExportVertexColors(element, mesh, owner, i))
             return nullptr;
     }

@@ -12,6 +12,7 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -102,9 +103,8 @@ xmlNode* AddParameter(xmlNode* shading, const char* name)
     size_t count = 0;
     const KParameter* parameters = GetParameters(count);
     const auto getPlace = [&](const char* parameter) {
-        return std::find_if(parameters, parameters + count, [&](const KParameter& known) {
-            return std::string(parameter) == known.name;
-        });
+        return std::find_if(parameters, parameters + count,
+                            [&](const KParameter& known) { return std::string(parameter) == known.name; });
     };
     xmlNode* element = DaeAddElement(shading, name);
     MarkTransparent(element);
@@ -214,17 +214,41 @@ bool HasOtherTextures(const KZemMesh& mesh)
     return false;
 }
 
-/// Of its own, in place of those that went into the layers of a mesh.
-bool HasTextures(const KZemSurfaceMaterial& material)
+/// Calls `visit(texture)` for those that are connected to its properties.
+template <class Visit>
+void ForTextures(const KZemSurfaceMaterial& material, Visit visit)
 {
     for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
          handle = handle.GetNextConnected()) {
-        if (KZemProperty(handle).GetSrcObjectCount(KZemTexture::ClassId) > 0) return true;
+        const KZemProperty property(handle);
+        for (int i = 0; KZemObject* texture = property.GetSrcObject(KZemTexture::ClassId, i); ++i)
+            visit(texture);
     }
-    return false;
 }
 
 }  // namespace
+
+void KZemWriterColladaPrivate::FindMaterialTextures(KZemScene& scene)
+{
+    std::unordered_set<const KZemSurfaceMaterial*> seen = {nullptr};
+    std::vector<const KZemObject*> open;
+    const auto add = [&](const KZemObject* texture) {
+        if (mMaterialTextures.insert(texture).second) open.push_back(texture);
+    };
+    for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
+        for (int i = 0; i < node->GetMaterialCount(); ++i) {
+            const KZemSurfaceMaterial* material = node->GetMaterial(i);
+            if (seen.insert(material).second) ForTextures(*material, add);
+        }
+    }
+    // Layered textures have others.
+    while (!open.empty()) {
+        const KZemObject* texture = open.back();
+        open.pop_back();
+        for (int i = 0; const KZemObject* input = texture->GetSrcObject(KZemTexture::ClassId, i); ++i)
+            add(input);
+    }
+}
 
 // Materials.
 
@@ -271,7 +295,8 @@ void KZemWriterCollada::ExportEffect(KZemSurfaceMaterial* material, const KStrin
             const double rgb[] = {color[0], color[1], color[2]};
             MarkTransparent(DaeAddColor(shading, parameter->name, rgb));
         } else {
-            DaeAddFloat(shading, parameter->name, KZemGet<double>(material->FindProperty(parameter->property)));
+            DaeAddFloat(shading, parameter->name,
+                        KZemGet<double>(material->FindProperty(parameter->property)));
         }
     }
 }
@@ -298,13 +323,18 @@ void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& so
     };
     std::stable_partition(paintings.begin(), paintings.end(), isBase);
 
+    const auto isOfMaterial = [&](const KZemTexture* texture) {
+        return texture->GetMaterialUse() == KZemTexture::eWithMaterial ||
+               state.mMaterialTextures.count(texture) > 0;
+    };
+
     std::vector<KZemSurfaceMaterial*> made;
     const auto find = [&](int polygon) {
         KZemSurfaceMaterial* own = hasMaterials ? materials.Get(source.GetCorner(polygon, 0)) : nullptr;
         for (const KPainting& painting : paintings) {
             if (own && !isBase(painting)) break;
             KZemTexture* texture = painting.IsPlaced() ? painting.textures.Get({polygon}) : nullptr;
-            if (!texture || (own && texture->GetMaterialUse() == KZemTexture::eWithMaterial)) continue;
+            if (!texture || (own && isOfMaterial(texture))) continue;
             KZemSurfaceMaterial* material = GetTextureMaterial(texture, painting.channel);
             if (made.empty() || made.back() != material) made.push_back(material);
             return material;
@@ -341,18 +371,22 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
     if (HasOtherTextures(mesh)) {
         AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
     }
+    // Those of NURBS, patches and unusual meshes don't move into the layers.
+    bool hasOwnTextures = false;
     for (int i = 0; paintings.empty() && i < node->GetMaterialCount(); ++i) {
-        const KZemSurfaceMaterial* material = node->GetMaterial(i);
-        if (!material || !HasTextures(*material)) continue;
+        if (const KZemSurfaceMaterial* material = node->GetMaterial(i)) {
+            ForTextures(*material, [&](const KZemObject*) { hasOwnTextures = true; });
+        }
+    }
+    if (hasOwnTextures) {
         AddNotificationWarning(KString("Textures on the material of this geometry are not supported (node ") +
                                name + ")");
-        break;
     }
 
     for (const KPainting& painting : paintings) {
         const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
         const auto describe = [&](size_t texture) {
-            return "texture " + std::to_string(texture) + " of layer " + std::to_string(painting.layer);
+            return std::to_string(texture) + " of layer " + std::to_string(painting.layer);
         };
 
         // Each texture with the materials of its polygons.
@@ -372,13 +406,13 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
 
         for (size_t i = 0; i < textures.size(); ++i) {
             if (!textures[i]) {
-                AddNotificationWarning(KString("Could not find ") + describe(i).c_str() +
+                AddNotificationWarning(KString("Could not find texture ") + describe(i).c_str() +
                                        " in mesh for node " + name + ".");
                 continue;
             }
             if (!painting.IsPlaced()) {
                 if (!node->GetMaterial(0)) {
-                    AddNotificationError(KString("Could not find a material to export the ") +
+                    AddNotificationError(KString("Could not find a material to export the texture ") +
                                          describe(i).c_str() + " in mesh " + name + ".");
                     return false;
                 }
@@ -440,8 +474,10 @@ bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* text
         if (!shading) shading = DaeFindChild(technique, model);
     }
     if (!shading) {
-        const char* missing = !profile ? "common profile" : !technique ? "technique" : "phong node";
-        AddNotificationWarning(KString("Could not find ") + missing + " in library effect " + url + ending);
+        const char* complaint = !profile     ? "Could not find common profile in library effect "
+                                : !technique ? "Could not find technique in library effect "
+                                             : "Could not find phong node in library effect ";
+        AddNotificationWarning(KString(complaint) + url + ending);
         return true;
     }
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -95,6 +96,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// includes the turn to the axis along which the format has them look.
     static KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time);
 
+    /// Notes the textures of the materials, before they move into the layers.
+    void FindMaterialTextures(KZemScene& scene);
+
     /// Moves the textures back when `Write` ends.
     std::unique_ptr<KZemMaterialConverter> mConverter;
     /// Of the last step.
@@ -122,6 +126,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     std::unordered_map<std::string, xmlNode*> mShading;
     /// The ids of the images, by the name and the file of their textures.
     std::unordered_map<std::string, std::string> mImageIds;
+    /// Those that belong to a material, whatever they say themselves: by themselves textures say that they
+    /// don't.
+    std::unordered_set<const KZemObject*> mMaterialTextures;
     /// By the texture and the index of its channel. They go when `Write` ends.
     std::map<std::pair<KZemTexture*, int>, KZemSurfaceMaterial*> mTextureMaterials;
     /// The morph targets that are still to be written, by the ids of their geometries. The meshes go when

@@ -42,6 +42,11 @@ void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& form)
     form.ReadProperties(curve);
     const KError before = file.GetError();
     curve.Retrieve(&file);
+    ForgiveDamagedKeys(file, before);
+}
+
+void ForgiveDamagedKeys(KZem& file, const KError& before)
+{
     if (TellsOfDamagedKeys(file.GetError())) file.GetError() = before;
 }
 

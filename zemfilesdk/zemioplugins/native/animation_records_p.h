@@ -6,6 +6,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KError;
 class KZem;
 class KZemAnimCurve;
 class KZemAnimStack;
@@ -18,9 +19,11 @@ ZEMSDK_API void ReadAnimStack(KZem& file, KZemAnimStack& stack, RecordReadForm& 
 /// The caller writes no record for a curve without keys.
 ZEMSDK_API void WriteAnimCurve(KZem& file, KZemAnimCurve& curve, RecordWriteForm& form);
 
-/// Damaged keys don't fail the read: unlike any other body, this one puts the file's error record back as it
-/// was when they are all that is wrong. A damaged array or an unreadable value stays in it.
 ZEMSDK_API void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& form);
+
+/// Damaged keys don't fail a read: unlike any other body, those of curves put the file's error record back as
+/// it was before them when that is all that is wrong. A damaged array or an unreadable value stays in it.
+void ForgiveDamagedKeys(KZem& file, const KError& before);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -247,6 +247,13 @@ const KSubType kSubTypes[] = {
     {"Effector", &KZemSkeleton::ClassId, KZemSkeleton::eEffector},
 };
 
+const KSubType* FindSubType(const char* subType)
+{
+    const KSubType* row = std::find_if(std::begin(kSubTypes), std::end(kSubTypes),
+                                       [subType](const KSubType& known) { return known.mWord == subType; });
+    return row != std::end(kSubTypes) ? row : nullptr;
+}
+
 KZemObject* CreateOtherAttribute(const char* subType, const char* name, KZemObject* reference,
                                  RecordReadForm& form)
 {
@@ -260,17 +267,36 @@ KZemObject* CreateOtherAttribute(const char* subType, const char* name, KZemObje
 
 }  // namespace
 
-void WriteModel(KZem& file, KZemNode& node, RecordWriteForm& form)
+void WriteModelVersion(KZem& file)
 {
     file.FieldWriteI("Version", kModelVersion);
+}
+
+void WriteModelProperties(KZemNode& node, RecordWriteForm& form)
+{
     node.UpdatePropertiesFromPivotsAndLimits();
     form.WriteProperties(node);
+}
+
+void WriteModelMultiLayer(KZem& file, const KZemNode& node)
+{
     file.FieldWriteB("MultiLayer", node.GetMultiLayer());
     file.FieldWriteI("MultiTake", node.GetMultiTakeMode());
-    if (!node.GetVisibility()) file.FieldWriteC("Hidden", "True");
+}
 
+void WriteModelShading(KZem& file, const KZemNode& node)
+{
+    if (!node.GetVisibility()) file.FieldWriteC("Hidden", "True");
     const size_t letter = size_t(node.GetShadingMode()) - KZemNode::eWireFrame;
     if (letter < kShadingLetters.size()) file.FieldWriteCH("Shading", kShadingLetters[letter]);
+}
+
+void WriteModel(KZem& file, KZemNode& node, RecordWriteForm& form)
+{
+    WriteModelVersion(file);
+    WriteModelProperties(node, form);
+    WriteModelMultiLayer(file, node);
+    WriteModelShading(file, node);
     const auto word = size_t(node.mCullingType);
     file.FieldWriteC("Culling", kCullingWords[word < std::size(kCullingWords) ? word : 0].data());
 
@@ -280,10 +306,8 @@ void WriteModel(KZem& file, KZemNode& node, RecordWriteForm& form)
     }
 }
 
-void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form)
+void ReadModelShading(KZem& file, KZemNode& node)
 {
-    if (file.FieldReadI("Version", kOldestModelVersion) < kModelVersion) node.CorrectInheritType = true;
-
     // A node that is right already keeps the degree of visibility that it inherits.
     const bool visible = KCompareNoCase(file.FieldReadC("Hidden", ""), "True") != 0;
     if (node.GetVisibility() != visible) node.SetVisibility(visible);
@@ -292,23 +316,47 @@ void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form)
     node.SetShadingMode(letter < kShadingLetters.size()
                             ? KZemNode::EShadingMode(KZemNode::eWireFrame + letter)
                             : KZemNode::eHardShading);
+}
+
+void ReadModelCulling(KZem& file, KZemNode& node)
+{
     const auto* word =
         std::find(std::begin(kCullingWords), std::end(kCullingWords), file.FieldReadC("Culling", ""));
     node.mCullingType = word != std::end(kCullingWords) ? KZemNode::ECullingMode(word - kCullingWords)
                                                         : KZemNode::eCullingOff;
+}
 
+void ReadModelTargets(KZem& file, KZemNode& node)
+{
     node.SetPostTargetRotation(ReadAimVector(file, "PostTargetRotation"));
     node.SetTargetUpVector(ReadAimVector(file, "UpTargetRotation"));
+}
 
-    form.ReadProperties(node);
-    node.UpdatePivotsAndLimitsFromProperties();
+void ReadModelMultiLayer(KZem& file, KZemNode& node)
+{
     node.SetMultiLayer(file.FieldReadB("MultiLayer", true));
     node.SetMultiTakeMode(KZemNode::EMultiTakeMode(file.FieldReadI("MultiTake", KZemNode::eOldMultiTake)));
 }
 
-void WriteTypeFlags(KZem& file, const KZemNode& node)
+void ReadModelBody(KZem& file, KZemNode& node, const std::function<void()>& readProperties)
 {
-    WriteFlagList(file, node.GetTypeFlags());
+    if (file.FieldReadI("Version", kOldestModelVersion) < kModelVersion) node.CorrectInheritType = true;
+    ReadModelShading(file, node);
+    ReadModelCulling(file, node);
+    ReadModelTargets(file, node);
+    readProperties();
+    node.UpdatePivotsAndLimitsFromProperties();
+    ReadModelMultiLayer(file, node);
+}
+
+void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form)
+{
+    ReadModelBody(file, node, [&] { form.ReadProperties(node); });
+}
+
+void WriteTypeFlags(KZem& file, const KZemObject& object)
+{
+    WriteFlagList(file, object.GetTypeFlags());
 }
 
 void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
@@ -329,12 +377,26 @@ void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWrite
     WithLoadedContent(attribute, form, [&] { WriteLoadedContent(file, attribute, form); });
 }
 
+KAttributeRecordNames GetAttributeRecordNames(const KZemNodeAttribute& attribute)
+{
+    if (attribute.GetAttributeType() != KZemNodeAttribute::eUnidentified)
+        return {attribute.Is(KZemGeometryBase::ClassId) ? "Geometry" : "NodeAttribute",
+                attribute.GetTypeName()};
+    const kZemClassId classId = attribute.GetRuntimeClassId();
+    const char* subType = classId.GetZemFileSubTypeName();
+    return {classId.GetZemFileTypeName(true), *subType ? subType : classId.GetName()};
+}
+
+bool IsKnownAttribute(const char* subType)
+{
+    return FindSubType(subType) != nullptr;
+}
+
 KZemObject* ReadNodeAttribute(KZem& file, const char* subType, const char* name, KZemObject* reference,
                               RecordReadForm& form)
 {
-    const KSubType* row = std::find_if(std::begin(kSubTypes), std::end(kSubTypes),
-                                       [subType](const KSubType& known) { return known.mWord == subType; });
-    if (row == std::end(kSubTypes)) return CreateOtherAttribute(subType, name, reference, form);
+    const KSubType* row = FindSubType(subType);
+    if (!row) return CreateOtherAttribute(subType, name, reference, form);
 
     KZemObject* made = CreateOrCloneObject(*row->mClassId, name, reference, form, row->mClassHint);
     if (auto* null = KZemCheckedCast<KZemNull>(made)) {

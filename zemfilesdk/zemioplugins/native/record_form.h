@@ -5,6 +5,7 @@
 namespace zemsdk_vq_infra {
 
 class KError;
+class KZem;
 class KZemNode;
 class KZemNodeAttribute;
 class KZemObject;
@@ -58,6 +59,8 @@ public:
 
     /// A record of that name whose value lets a reader find the object again.
     virtual void WriteObjectKey(const char* name, const KZemObject& object) = 0;
+    /// That value alone, into the open record.
+    virtual void WriteObjectKey(const KZemObject& object) = 0;
 
     /// The object of which a reader will clone this one, so that what equals it may be left out. Null also
     /// for a reference that the file doesn't list: bodies ask this, never `KZemObject::GetReferenceTo`.
@@ -82,6 +85,12 @@ public:
     /// The object, among those read so far, that the next record of that name stands for; null when there is
     /// none.
     virtual KZemObject* ReadObjectKey(const char* name) = 0;
+    /// The same for the next value of the open record, where nothing stands for the root node but its own
+    /// key.
+    virtual KZemObject* ReadObjectKey() = 0;
+
+    /// From now on the form reads from this file. Answers the one before.
+    virtual KZem& ReadFrom(KZem& file) = 0;
 
     /// Whether "Closed" means periodic in a "Nurb" record of version 100 or below.
     virtual bool ReadsOldClosedNurbAsPeriodic() const = 0;

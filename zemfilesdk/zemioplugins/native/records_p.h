@@ -124,14 +124,13 @@ KNumbers<T> ReadNumbers(KZem& file)
     numbers.mCount = std::max(file.FieldReadGetRemain(), 0);
     numbers.mSingleValues = std::make_unique<T[]>(size_t(numbers.mCount));
     numbers.mData = numbers.mSingleValues.get();
-    std::generate_n(numbers.mSingleValues.get(), numbers.mCount, [&file] {
-        if constexpr (std::is_same_v<T, double>)
-            return file.FieldReadD();
-        else if constexpr (std::is_same_v<T, float>)
-            return file.FieldReadF();
-        else
-            return static_cast<T>(file.FieldReadI());
-    });
+    T* const values = numbers.mSingleValues.get();
+    if constexpr (std::is_same_v<T, double>)
+        file.FieldReadDn(values, unsigned(numbers.mCount));
+    else if constexpr (std::is_same_v<T, float>)
+        file.FieldReadFn(values, unsigned(numbers.mCount));
+    else
+        std::generate_n(values, numbers.mCount, [&file] { return static_cast<T>(file.FieldReadI()); });
     return numbers;
 }
 

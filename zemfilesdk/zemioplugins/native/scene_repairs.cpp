@@ -26,10 +26,8 @@ namespace {
 constexpr int kNoCamera = -1;
 
 /// For each name of the switcher, the number of its camera in the scene, counted from 1.
-std::vector<int> FindCameraNumbers(KZemScene& scene, const KZemCameraSwitcher& switcher)
+std::vector<int> FindCameraNumbers(const KArrayTemplate<KZemNode*>& nodes, const KZemCameraSwitcher& switcher)
 {
-    KArrayTemplate<KZemNode*> nodes;
-    scene.FillNodeArray(nodes, KZemCamera::ClassId, true);
     std::unordered_map<std::string, int> numberOfName;
     for (int i = 0; i < nodes.GetCount(); ++i) {
         if (const KZemNodeAttribute* camera = nodes[i]->GetNodeAttribute()) {
@@ -120,10 +118,22 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     const KZemNode* node = switcher ? switcher->GetNode() : nullptr;
     if (!node || switcher->GetCameraNameCount() == 0) return;
 
-    const std::vector<int> numbers = FindCameraNumbers(scene, *switcher);
+    KArrayTemplate<KZemNode*> cameras;
+    scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
+    const std::vector<int> numbers = FindCameraNumbers(cameras, *switcher);
+    bool isRemapped = false;
     for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
         KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take));
-        if (curve) RemapCurve(*curve, numbers);
+        if (!curve) continue;
+        RemapCurve(*curve, numbers);
+        isRemapped = true;
+    }
+    if (!isRemapped) return;
+    // The next file goes by the names again.
+    switcher->ClearCameraNames();
+    for (int i = 0; i < cameras.GetCount(); ++i) {
+        const KZemNodeAttribute* camera = cameras[i]->GetNodeAttribute();
+        switcher->AddCameraName(camera ? camera->GetName() : "");
     }
 }
 

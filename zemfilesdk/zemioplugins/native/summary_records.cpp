@@ -9,6 +9,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -20,7 +21,6 @@ constexpr int kTakesVersion = 101;
 
 constexpr const char* kImportTemplate = "Import|AdvOptGrp|FileFormat|Zem|Template";
 constexpr const char* kImportPasswordEnable = "Import|AdvOptGrp|FileFormat|Zem|Password_Enable";
-constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
 constexpr const char* kImportModelCount = "Import|AdvOptGrp|FileFormat|Zem|Model_Count";
 constexpr const char* kImportDeviceCount = "Import|AdvOptGrp|FileFormat|Zem|Device_Count";
 
@@ -73,49 +73,19 @@ void WriteContentCount(KZem& file, const KZemScene& scene, int mediaCount, const
     for (size_t i = 0; i < std::size(counts); ++i) file.FieldWriteI(kCounts[i].mName, counts[i]);
 }
 
-bool DefaultTakeHasKeys(const KZemScene& scene)
-{
-    for (int i = 0; KZemObject* member = scene.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
-        const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        const KZemTakeNode* take = animated ? animated->GetDefaultTakeNode() : nullptr;
-        if (KTime start, stop; take && take->GetAnimationInterval(start, stop)) return true;
-    }
-    return false;
-}
-
-std::vector<KZemTakeInfo> GetTakes(const KZemScene& scene)
-{
-    std::vector<KZemTakeInfo> takes;
-    KArrayTemplate<KString*> names;
-    scene.FillTakeNameArray(names);
-    for (int i = 0; i < names.GetCount(); ++i) {
-        const std::unique_ptr<KString> name(names[i]);
-        const KZemTakeInfo* take = *name != KZemTakeNode::kDefaultName ? scene.GetTakeInfo(*name) : nullptr;
-        if (take) takes.push_back(*take);
-    }
-    // Readers look for keys only when a take is listed.
-    if (DefaultTakeHasKeys(scene)) {
-        const KZemTakeInfo* known = scene.GetTakeInfo(KZemTakeNode::kDefaultName);
-        takes.push_back(known ? *known : KZemTakeInfo());
-        takes.back().mName = KZemTakeNode::kDefaultName;
-    }
-    return takes;
-}
-
-void WriteTakeList(KZem& file, const KZemScene& scene, RecordWriteForm& form)
+void WriteTakeList(KZem& file, KZemScene& scene, RecordWriteForm& form)
 {
     const KWriteBlock list(file, "Takes");
     file.FieldWriteI("Version", kTakesVersion);
     file.FieldWriteS("Current", scene.GetCurrentTakeName());
-    for (const KZemTakeInfo& take : GetTakes(scene)) {
-        if (!take.mSelected) continue;
+    for (const KZemTakeInfo* take : ListWrittenTakes(scene)) {
         const KWriteRecord record(file, "Take");
-        file.FieldWriteS(take.mName);
+        file.FieldWriteS(take->mName);
         const KWriteBlock block(file);
-        if (!take.mDescription.IsEmpty()) file.FieldWriteS("Comments", take.mDescription);
-        file.FieldWriteTS("LocalTime", take.mLocalTimeSpan);
-        file.FieldWriteTS("ReferenceTime", take.mReferenceTimeSpan);
-        WriteEmbeddedThumbnail(file, take.GetTakeThumbnail(), form);
+        if (!take->mDescription.IsEmpty()) file.FieldWriteS("Comments", take->mDescription);
+        file.FieldWriteTS("LocalTime", take->mLocalTimeSpan);
+        file.FieldWriteTS("ReferenceTime", take->mReferenceTimeSpan);
+        WriteEmbeddedThumbnail(file, take->GetTakeThumbnail(), form);
     }
 }
 
@@ -239,13 +209,6 @@ void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, R
     Settings().SetBoolProp(kImportTemplate, HasTemplateModel(file));
     ReadTakeList(file, options, form);
     file.FieldReadResetPosition();
-}
-
-void ReadTakes(KZem&, KZemScene& scene, KZemStreamOptionsZemReader&, RecordReadForm&)
-{
-    // WAITS FOR `KZemWriterZem6`: the curves in the record "Takes", whose layout both versions share.
-    const KString current = Settings().GetStringProp(kImportCurrentTake, "");
-    scene.SetCurrentTake(scene.GetTakeInfo(current) ? current.Buffer() : "");
 }
 
 }  // namespace zemsdk_vq_infra::native

@@ -12,6 +12,9 @@ class KZemStreamOptionsZemReader;
 
 namespace native {
 
+/// The import setting with the name that the current take has in the file.
+inline constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
+
 /// A new extension section with "Summary"; no section may be open. False when it can't be written, as in any
 /// ASCII file.
 ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form);
@@ -23,10 +26,6 @@ ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, Rec
 /// The same from the main section, which is open and is left at its start.
 ZEMSDK_API void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options,
                                          RecordReadForm& form);
-
-/// The step "Takes" of a read, in the open main section: gives the scene its current take.
-ZEMSDK_API void ReadTakes(KZem& file, KZemScene& scene, KZemStreamOptionsZemReader& options,
-                          RecordReadForm& form);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -27,14 +27,6 @@ bool IsWithin(const KZemDocument* inner, KZemDocument& outer)
     return path.Find(&outer) >= 0;
 }
 
-/// Geometry joins no document while it is in another.
-void Move(KZemObject& object, KZemDocument* document)
-{
-    if (object.GetDocument() == document) return;
-    object.SetDocument(nullptr);
-    object.SetDocument(document);
-}
-
 /// What follows a geometry into a document without being connected to it.
 template <class Visit>
 void VisitParts(KZemGeometry& geometry, Visit visit)
@@ -90,7 +82,7 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
     // The shading implementations of an object are its destinations, which no move takes along.
     const kZemClassId implementationClass = mManager.FindClass("KZemImplementation");
     std::vector<KZemObject*> implementations;
-    for (const KMovedObject& moved : mMovedObjects) {
+    for (const native::KMovedObject& moved : mMovedObjects) {
         for (int i = 0, count = moved.mObject->GetDstObjectCount(implementationClass); i < count; ++i) {
             implementations.push_back(moved.mObject->GetDstObject(implementationClass, i));
         }
@@ -100,8 +92,8 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
     }
 
     // The document keeps its own objects, though an external one has taken them along.
-    for (const KMovedObject& moved : mMovedObjects) {
-        if (IsWithin(moved.mHome, document)) Move(*moved.mObject, moved.mHome);
+    for (const native::KMovedObject& moved : mMovedObjects) {
+        if (IsWithin(moved.mHome, document)) native::MoveObject(*moved.mObject, moved.mHome);
     }
     return true;
 }
@@ -133,8 +125,9 @@ bool KZemWriterZem7Impl::MoveIntoExternals(KZemObject& object, KZemDocument& wri
         }
     }
     for (size_t next = first; next < mMovedObjects.size(); ++next) {
-        const KMovedObject& moved = mMovedObjects[next];
-        if (moved.mObject != &written && !IsWithin(moved.mHome, written)) Move(*moved.mObject, target);
+        const native::KMovedObject& moved = mMovedObjects[next];
+        if (moved.mObject != &written && !IsWithin(moved.mHome, written))
+            native::MoveObject(*moved.mObject, target);
     }
     return true;
 }
@@ -160,20 +153,7 @@ KZemDocument* KZemWriterZem7Impl::GetMirror(const KZemDocument* external, const 
 
 void KZemWriterZem7Impl::RestoreExternalObjects()
 {
-    // One that returns may take along a source whose home is elsewhere. Each round settles one more level;
-    // only a circle of sources with different homes would never come to rest.
-    bool isSettled = false;
-    for (size_t round = 0; !isSettled && round <= mMovedObjects.size(); ++round) {
-        isSettled = true;
-        for (const KMovedObject& moved : mMovedObjects) {
-            if (moved.mObject->GetDocument() == moved.mHome) continue;
-            Move(*moved.mObject, moved.mHome);
-            isSettled = false;
-        }
-    }
-    for (const KMovedObject& moved : mMovedObjects) {
-        if (moved.mIsRootMember) moved.mHome->AddRootMember(moved.mObject);
-    }
+    native::ReturnObjects(mMovedObjects);
     mMovedObjects.clear();
     mIsMoved.clear();
     mMirrors.clear();

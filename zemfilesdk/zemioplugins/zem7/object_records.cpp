@@ -3,37 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "zemfilesdk/animation/anim_curve.h"
-#include "zemfilesdk/animation/anim_stack.h"
-#include "zemfilesdk/attributes/cache.h"
-#include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/cluster.h"
-#include "zemfilesdk/attributes/geometry_weighted_map.h"
-#include "zemfilesdk/attributes/skin.h"
-#include "zemfilesdk/attributes/subdiv.h"
-#include "zemfilesdk/attributes/trim_nurbs_surface.h"
-#include "zemfilesdk/core/class_id_info.h"
-#include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/geometry/nurb.h"
-#include "zemfilesdk/geometry/nurbs_curve.h"
-#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/shading/binding/binding_table_base.h"
-#include "zemfilesdk/shading/images/thumbnail.h"
-#include "zemfilesdk/shading/images/video.h"
-#include "zemfilesdk/shading/materials/layered_texture.h"
-#include "zemfilesdk/shading/materials/surface_material.h"
-#include "zemfilesdk/shading/materials/texture.h"
-#include "zemfilesdk/zemioplugins/native/animation_records_p.h"
-#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+#include "zemfilesdk/zemioplugins/native/object_types_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
-#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
-#include "zemfilesdk/zemioplugins/native/weighted_map_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -48,241 +23,6 @@ constexpr const char* kDocumentMark = "Doc";
 /// Bodies look up the objects of the first types; those of the last may need any other.
 constexpr const char* kFirstTypes[] = {"NodeAttribute", "Model", "Material", "Texture", "Video"};
 constexpr const char* kLastTypes[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
-
-struct KObjectType;
-
-/// A record whose block is open.
-struct KRecord {
-    KZemReaderZem7Impl& mReader;
-    const KObjectType& mType;
-    KZemDocument& mDocument;
-    const char* mTypeName;
-    const char* mSubType;
-    const char* mName;
-    int64_t mId;
-    KZemObject* mReference;
-};
-
-enum EPlace { eAnyDocument, eSceneOnly };
-
-struct KObjectType {
-    /// Null stands for any.
-    const char* mTypeName;
-    const char* mSubType;
-    EPlace mPlace;
-    /// The class to make; for unknown types, the base of their runtime classes.
-    const char* mClass;
-    /// Makes the object and reads its body; answers what is to be registered.
-    KZemObject* (*mRead)(const KRecord& record);
-    const char* mClassHint = "";
-};
-
-kZemClassId GetClass(const KRecord& record)
-{
-    return record.mReader.mManager.FindClass(record.mType.mClass);
-}
-
-KZemObject* Create(const KRecord& record)
-{
-    return native::CreateOrCloneObject(GetClass(record), record.mName, record.mReference, record.mReader,
-                                       record.mType.mClassHint);
-}
-
-KZemObject* Skip(const KRecord&)
-{
-    return nullptr;
-}
-
-KZemObject* ReadPlain(const KRecord& record)
-{
-    KZemObject* object = Create(record);
-    if (object) record.mReader.ReadProperties(*object);
-    return object;
-}
-
-template <class T, void (*ReadBody)(KZem&, T&, RecordReadForm&)>
-KZemObject* Read(const KRecord& record)
-{
-    T* object = KZemCheckedCast<T>(Create(record));
-    if (object) ReadBody(*record.mReader.mFile, *object, record.mReader);
-    return object;
-}
-
-KZemObject* ReadUnknown(const KRecord& record)
-{
-    KZemReaderZem7Impl& reader = record.mReader;
-    const kZemClassId classId =
-        native::ResolveClassId(record.mTypeName, record.mSubType, reader.mManager, GetClass(record));
-    KZemObject* object = native::Zem7CreateOrCloneByClassId(classId, record.mName, record.mReference, reader);
-    if (object) reader.ReadProperties(*object);
-    return object;
-}
-
-KZemObject* ReadAttribute(const KRecord& record)
-{
-    return record.mReader.ReadNodeAttribute(record.mSubType, record.mName, record.mId, record.mReference);
-}
-
-KZemObject* ReadMesh(const KRecord& record)
-{
-    KZemMesh* mesh = KZemCheckedCast<KZemMesh>(ReadPlain(record));
-    if (!mesh) return nullptr;
-    record.mReader.ReadMesh(*mesh);
-    record.mReader.ReadLinks(*mesh);
-    record.mReader.ReadShapes(*mesh);
-    return mesh;
-}
-
-/// One that fails a check stays, with what could be read.
-template <class T, bool (KZemReaderZem7Impl::*ReadBody)(T&)>
-KZemObject* ReadChecked(const KRecord& record)
-{
-    T* geometry = KZemCheckedCast<T>(Create(record));
-    if (geometry) (record.mReader.*ReadBody)(*geometry);
-    return geometry;
-}
-
-template <class T, void (*ReadBody)(KZem&, T&, RecordReadForm&)>
-KZemObject* ReadAfterProperties(const KRecord& record)
-{
-    T* geometry = KZemCheckedCast<T>(ReadPlain(record));
-    if (geometry) ReadBody(*record.mReader.mFile, *geometry, record.mReader);
-    return geometry;
-}
-
-KZemObject* ReadMaterial(const KRecord& record)
-{
-    if (record.mReader.mObjectsById.count(record.mId)) return nullptr;
-    return record.mReader.ReadMaterial(record.mName, record.mSubType,
-                                       KZemCheckedCast<KZemSurfaceMaterial>(record.mReference));
-}
-
-KZemObject* ReadVideo(const KRecord& record)
-{
-    KZemVideo* video = KZemCheckedCast<KZemVideo>(Create(record));
-    if (video) record.mReader.ReadVideo(*video);
-    return video;
-}
-
-KZemObject* ReadPose(const KRecord& record)
-{
-    KZemPose* pose = native::Zem7CreateOrCloneObject<KZemPose>(record.mName, nullptr, record.mReader);
-    if (!pose) return nullptr;
-    pose->SetIsBindPose(std::strcmp(record.mSubType, "BindPose") == 0);
-    record.mReader.ReadPose(*pose);
-    return pose;
-}
-
-/// For the classes that are never cloned.
-KRecord WithoutReference(KRecord record)
-{
-    record.mReference = nullptr;
-    return record;
-}
-
-KZemObject* ReadNew(const KRecord& record)
-{
-    return ReadPlain(WithoutReference(record));
-}
-
-KZemObject* ReadCharacter(const KRecord& record)
-{
-    KZemCharacter* character = KZemCheckedCast<KZemCharacter>(Create(WithoutReference(record)));
-    if (!character) return nullptr;
-    record.mReader.ReadCharacter(*character);
-    record.mReader.mCharacters.push_back(character);
-    return character;
-}
-
-KZemObject* ReadConstraint(const KRecord& record)
-{
-    KZemReaderZem7Impl& reader = record.mReader;
-    const kZemClassId classId = reader.mManager.FindZemFileClass(record.mTypeName, record.mSubType);
-    if (!classId.Is(KZemConstraint::ClassId) || !KZemCanBuildClass(classId)) return ReadUnknown(record);
-
-    KZemObject* object = native::Zem7CreateOrCloneByClassId(classId, record.mName, nullptr, reader);
-    KZemConstraint* constraint = KZemCheckedCast<KZemConstraint>(object);
-    if (constraint && reader.ReadConstraint(*constraint)) return constraint;
-    if (object) object->Destroy();
-    return constraint ? nullptr : ReadUnknown(record);
-}
-
-KZemObject* ReadSettings(const KRecord& record)
-{
-    KZemGlobalSettings& settings = KZemCheckedCast<KZemScene>(&record.mDocument)->GetGlobalSettings();
-    native::ReadGlobalSettings(*record.mReader.mFile, settings, record.mReader);
-    return nullptr;
-}
-
-/// The first row that fits counts. A row without a reader, or whose class can't be built, goes the way of the
-/// unknown types, which keeps the properties.
-// clang-format off
-const KObjectType kObjectTypes[] = {
-    {"Model",              nullptr,               eAnyDocument, "KZemNode",                Read<KZemNode, native::ReadModel>},
-    {"NodeAttribute",      nullptr,               eAnyDocument, "KZemNodeAttribute",       ReadAttribute},
-    {"AnimationCurve",     nullptr,               eAnyDocument, "KZemAnimCurveKFCurve",    Read<KZemAnimCurve, native::ReadAnimCurve>},
-    {"AnimationCurveNode", nullptr,               eAnyDocument, "KZemAnimCurveNode",       ReadPlain},
-    {"AnimationLayer",     nullptr,               eAnyDocument, "KZemAnimLayer",           ReadPlain},
-    {"AnimationStack",     nullptr,               eAnyDocument, "KZemAnimStack",           Read<KZemAnimStack, native::ReadAnimStack>},
-    {"Geometry",           "Mesh",                eAnyDocument, "KZemMesh",                ReadMesh},
-    {"Geometry",           "Nurb",                eAnyDocument, "KZemNurb",                ReadChecked<KZemNurb, &KZemReaderZem7Impl::ReadNurb>},
-    {"Geometry",           "NurbsSurface",        eAnyDocument, "KZemNurbsSurface",        ReadChecked<KZemNurbsSurface, &KZemReaderZem7Impl::ReadNurbsSurface>},
-    {"Geometry",           "Patch",               eAnyDocument, "KZemPatch",               ReadChecked<KZemPatch, &KZemReaderZem7Impl::ReadPatch>},
-    {"Geometry",           "NurbsCurve",          eAnyDocument, "KZemNurbsCurve",          ReadChecked<KZemNurbsCurve, &KZemReaderZem7Impl::ReadNurbsCurve>},
-    {"Geometry",           "TrimNurbsSurface",    eAnyDocument, "KZemTrimNurbsSurface",    ReadAfterProperties<KZemTrimNurbsSurface, native::ReadTrimNurbsSurface>},
-    {"Geometry",           "Boundary",            eAnyDocument, "KZemBoundary",            ReadPlain},
-    {"Geometry",           "Subdiv",              eAnyDocument, "KZemSubdiv",              ReadAfterProperties<KZemSubdiv, native::ReadSubdiv>},
-    {"Geometry",           nullptr,               eAnyDocument, "KZemGeometry",            ReadUnknown},
-    {"GeometryWeightedMap", nullptr,              eAnyDocument, "KZemGeometryWeightedMap", Read<KZemGeometryWeightedMap, native::ReadGeometryWeightedMap>},
-    {"Material",           nullptr,               eAnyDocument, "KZemSurfaceMaterial",     ReadMaterial},
-    {"Texture",            nullptr,               eAnyDocument, "KZemTexture",             Read<KZemTexture, native::ReadTexture>, "QMARTextureDefinition"},
-    {"Thumbnail",          nullptr,               eAnyDocument, "KZemThumbnail",           Read<KZemThumbnail, native::ReadThumbnail>},
-    {"Video",              nullptr,               eAnyDocument, "KZemVideo",               ReadVideo},
-    {"Deformer",           "Skin",                eSceneOnly,   "KZemSkin",                Read<KZemSkin, native::ReadSkin>},
-    {"Deformer",           "Cluster",             eSceneOnly,   "KZemCluster",             Read<KZemCluster, native::ReadCluster>},
-    {"Deformer",           "VertexCacheDeformer", eSceneOnly,   "KZemVertexCacheDeformer", ReadPlain},
-    {"Deformer",           nullptr,               eSceneOnly,   "KZemTakeNodeContainer",   ReadUnknown},
-    {"Deformer",           nullptr,               eAnyDocument, nullptr,                   Skip},
-    {"Pose",               "CharacterPose",       eSceneOnly,   "KZemCharacterPose",       nullptr},
-    {"Pose",               "BindPose",            eSceneOnly,   "KZemPose",                ReadPose},
-    {"Pose",               "RestPose",            eSceneOnly,   "KZemPose",                ReadPose},
-    {"Pose",               nullptr,               eAnyDocument, nullptr,                   Skip},
-    {"GenericNode",        nullptr,               eAnyDocument, "KZemGenericNode",         ReadNew},
-    {"Constraint",         "Character",           eAnyDocument, "KZemCharacter",           ReadCharacter},
-    {"Constraint",         nullptr,               eAnyDocument, "KZemTakeNodeContainer",   ReadConstraint},
-    {"ControlSetPlug",     "ControlSetPlug",      eSceneOnly,   "KZemControlSetPlug",      ReadNew},
-    {"ControlSetPlug",     nullptr,               eSceneOnly,   nullptr,                   Skip},
-    {"Cache",              nullptr,               eSceneOnly,   "KZemCache",               Read<KZemCache, native::ReadCache>},
-    {"GlobalSettings",     nullptr,               eSceneOnly,   nullptr,                   ReadSettings},
-    {"SceneInfo",          nullptr,               eAnyDocument, nullptr,                   Skip},
-    {"ExposureControl",    nullptr,               eAnyDocument, "KZemExposureControl",     ReadPlain},
-    {"Implementation",     nullptr,               eAnyDocument, "KZemImplementation",      ReadPlain},
-    {"BindingTable",       nullptr,               eAnyDocument, "KZemBindingTable",        Read<KZemBindingTableBase, native::ReadBindingTable>},
-    {"BindingOperator",    nullptr,               eAnyDocument, "KZemBindingOperator",     Read<KZemBindingTableBase, native::ReadBindingTable>},
-    {"Collection",         nullptr,               eAnyDocument, "KZemCollection",          ReadPlain},
-    {"Document",           nullptr,               eAnyDocument, "KZemDocument",            ReadPlain},
-    {"LayeredTexture",     nullptr,               eAnyDocument, "KZemLayeredTexture",      Read<KZemLayeredTexture, native::ReadLayeredTexture>},
-    {"ObjectMetaData",     nullptr,               eAnyDocument, "KZemObjectMetaData",      ReadPlain},
-};
-// clang-format on
-
-const KObjectType kUnknownType = {nullptr, nullptr, eAnyDocument, "KZemTakeNodeContainer", ReadUnknown};
-
-const KObjectType& FindObjectType(const char* typeName, const char* subType, const KZemDocument& document)
-{
-    bool isUnknown = false;
-    for (const KObjectType& row : kObjectTypes) {
-        if (std::strcmp(row.mTypeName, typeName) != 0) continue;
-        if (row.mSubType && std::strcmp(row.mSubType, subType) != 0) continue;
-        if (row.mPlace == eSceneOnly && !document.Is(KZemScene::ClassId)) continue;
-        if (isUnknown && row.mRead != ReadUnknown) continue;
-        if (row.mRead &&
-            (!row.mClass || KZemCanBuildClass(document.GetZemSdkManager()->FindClass(row.mClass))))
-            return row;
-        isUnknown = true;
-    }
-    return kUnknownType;
-}
 
 /// The next value of a header, which may end at any place.
 KString ReadText(KZem& file)
@@ -329,6 +69,16 @@ bool KZemWriterZem7Impl::WriteObjectHeaderWithTypeName(KZemObject& object, const
     return WriteObjectHeader(object, typeName, object.GetTypeName());
 }
 
+void KZemWriterZem7Impl::WriteRecord(KZemObject& object, const char* typeName, const char* subType,
+                                     const std::function<void()>& writeBody)
+{
+    if (!WriteObjectHeader(object, typeName, subType)) return;
+    mFile->FieldWriteBlockBegin();
+    writeBody();
+    mFile->FieldWriteBlockEnd();
+    mFile->FieldWriteEnd();
+}
+
 void KZemWriterZem7Impl::WriteModel(KZemNode& node)
 {
     WriteRecord(node, "Model", node.GetTypeName(), [&] { native::WriteModel(*mFile, node, *this); });
@@ -339,36 +89,11 @@ void KZemWriterZem7Impl::WriteNodeAttribute(KZemNodeAttribute& attribute)
     const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
     // Shapes travel in the record of their geometry.
     if (type == KZemNodeAttribute::eShape) return;
-    if (type == KZemNodeAttribute::eUnidentified) {
-        const kZemClassId classId = attribute.GetRuntimeClassId();
-        const char* subType = classId.GetZemFileSubTypeName();
-        WriteRecord(attribute, classId.GetZemFileTypeName(true), *subType ? subType : classId.GetName(),
-                    [&] { WriteProperties(attribute); });
-        return;
-    }
-    const char* typeName = attribute.Is(KZemGeometryBase::ClassId) ? "Geometry" : "NodeAttribute";
-    WriteRecord(attribute, typeName, attribute.GetTypeName(), [&] {
+    const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
+    WriteRecord(attribute, names.mTypeName, names.mSubType, [&] {
         WriteProperties(attribute);
-        native::WriteAttributeContent(*mFile, attribute, *this);
+        if (type != KZemNodeAttribute::eUnidentified) native::WriteAttributeContent(*mFile, attribute, *this);
     });
-}
-
-void KZemWriterZem7Impl::WriteMaterial(KZemSurfaceMaterial& material)
-{
-    WriteRecord(material, "Material", material.GetTypeName(),
-                [&] { native::WriteMaterial(*mFile, material, *this); });
-}
-
-void KZemWriterZem7Impl::WriteTexture(KZemTexture& texture)
-{
-    WriteRecord(texture, "Texture", texture.GetTypeName(),
-                [&] { native::WriteTexture(*mFile, texture, *this); });
-}
-
-void KZemWriterZem7Impl::WriteConstraint(KZemConstraint& constraint, const KZemScene& scene)
-{
-    WriteRecord(constraint, "Constraint", constraint.GetTypeName(),
-                [&] { native::WriteConstraint(*mFile, constraint, scene, *this); });
 }
 
 // Reading.
@@ -387,7 +112,7 @@ void KZemReaderZem7Impl::OrderObjectTypes(KTypeNames& typeNames)
 
 KZemObject* KZemReaderZem7Impl::FindReference(const KTypeReadReferences& references, const char* name) const
 {
-    const KTypeReadReferences::KEntry* entry = references.Find(name);
+    const KTypeReadReferences::KEntry* entry = references.GetReferenceInfo(name);
     if (!entry) return nullptr;
     KZemObject* own = entry->mExternal ? nullptr : GetObjectFromId(entry->mObjectId);
     return own ? own : entry->mObject;
@@ -426,8 +151,11 @@ bool KZemReaderZem7Impl::ReadObjectsSection(KZemDocument& document, KTypeNames& 
 void KZemReaderZem7Impl::ReadObject(KZemDocument& document, const char* typeName, const char* subType,
                                     const char* name, int64_t id, KZemObject* reference)
 {
-    const KObjectType& type = FindObjectType(typeName, subType, document);
-    KZemObject* object = type.mRead({*this, type, document, typeName, subType, name, id, reference});
+    // An attribute has an id, and a material is made once.
+    if (std::strcmp(typeName, "NodeAttribute") == 0 && id == 0) return;
+    if (std::strcmp(typeName, "Material") == 0 && mObjectsById.count(id)) return;
+    KZemObject* object = native::ReadObjectRecord(*mFile, document, {typeName, subType, name, reference},
+                                                  *this, {mClusters, mCharacters, mExtractedImages});
     if (!object) return;
     if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) mNodes.push_back(node);
     if (KZemCluster* cluster = KZemCheckedCast<KZemCluster>(object)) mClusters.push_back(cluster);

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "zemfilesdk/attributes/camera_switcher.h"
-#include "zemfilesdk/base/set.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -17,17 +16,16 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
+#include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
-#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
-
-constexpr int kNoSection = -1;
 
 KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
 {
@@ -35,16 +33,6 @@ KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, i
 }
 
 KZemFormatBinding sBinding("KZemReaderZem7", &CreateReader);
-
-/// The first five reasons of the engine are the reader's too.
-void ReportFileError(const KZem& file, KError& error)
-{
-    const int id = file.GetLastErrorID();
-    const bool isShared = id >= KZem::eFileCorrupted && id <= KZem::eFileNotCreated;
-    const char* text = file.GetLastErrorString();
-    error.SetLastError(isShared ? id : KZemReader::eFileEngineError,
-                       *text ? text : error.GetErrorString(KZemReader::eUnidentifiedError));
-}
 
 }  // namespace
 
@@ -96,7 +84,7 @@ bool KZemReaderZem7Impl::FileOpen(const char* fileName)
     KZem7FileHeaderInfo header(*this);
     const KString path = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
     if (!mFile->ProjectOpen(path.Buffer(), mReader, false, false, &header)) {
-        ReportFileError(*mFile, mError);
+        native::ReportReadError(*mFile, mError);
         return false;
     }
     KeepSceneInfo(header.ReleaseSceneInfo());
@@ -110,8 +98,8 @@ bool KZemReaderZem7Impl::FileOpen(const char* fileName)
 
     if (mParseStatistics) mStatistics = std::make_unique<KZemStatisticsZem>();
     if ((mParseGlobalSettings || mParseStatistics) && mFile->ProjectOpenMainSection()) {
-        if (mParseGlobalSettings) PreReadGlobalSettings();
-        if (mParseStatistics) PreReadStatistics();
+        if (mParseGlobalSettings) native::PreReadGlobalSettings(*mFile, mAxisSystem, mSystemUnit, *this);
+        if (mParseStatistics) native::PreReadStatistics(*mFile, *mStatistics);
         mFile->ProjectCloseSection();
     }
 
@@ -127,44 +115,10 @@ void KZemReaderZem7Impl::KeepSceneInfo(KZemDocumentInfo* info)
     if (info) KZemHoldDocumentInfo(info, &mSceneInfo);
 }
 
-void KZemReaderZem7Impl::PreReadGlobalSettings()
-{
-    const native::KReadBlock section(*mFile, "Objects");
-    if (!section) return;
-    const native::KReadBlock record(*mFile, "GlobalSettings");
-    KZemGlobalSettings* settings =
-        record ? KZemGlobalSettings::Create(&mManager, "TempGlobalSettings") : nullptr;
-    if (!settings) return;
-    native::ReadGlobalSettings(*mFile, *settings, *this);
-    mAxisSystem = settings->GetAxisSystem();
-    mSystemUnit = settings->GetSystemUnit();
-    settings->Destroy();
-}
-
-void KZemReaderZem7Impl::PreReadStatistics()
-{
-    const native::KReadBlock section(*mFile, "Definitions");
-    if (!section) return;
-    while (const native::KReadRecord objectType{*mFile, "ObjectType"}) {
-        KString typeName = mFile->FieldReadS();
-        if (const native::KReadBlock block{*mFile})
-            mStatistics->AddItem(typeName, mFile->FieldReadI("Count", 0));
-    }
-}
-
 bool KZemReaderZem7Impl::FileClose()
 {
-    if (!mOwnFile) {
-        mError.SetLastErrorID(KZemReader::eFileNotOpened);
-        return false;
-    }
-    const std::unique_ptr<KZem> file = std::move(mOwnFile);
     mFile = nullptr;
-    if (file->ProjectClose()) return true;
-    const bool wasOpen = file->GetLastErrorID() != KZem::eFileNotOpened;
-    mError.SetLastError(wasOpen ? KZemReader::eFileEngineError : KZemReader::eFileNotOpened,
-                        file->GetLastErrorString());
-    return false;
+    return native::CloseReadFile(std::move(mOwnFile), mError);
 }
 
 // Options.
@@ -193,9 +147,9 @@ KZemStreamOptionsZemReader* KZemReaderZem7Impl::GetReadOptions(KZem* file, bool 
 bool KZemReaderZem7Impl::ReadSummary(bool parseFile)
 {
     // A read leaves the main section open, which would hide the summary. A caller's file stays where it is.
-    if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != kNoSection)
+    if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != native::kNoSection)
         mFile->ProjectCloseSection();
-    const bool wasOpen = mFile->ProjectGetCurrentSection() != kNoSection;
+    const bool wasOpen = mFile->ProjectGetCurrentSection() != native::kNoSection;
     if (!wasOpen && native::ReadSummary(*mFile, *mOptions, *this)) return true;
     if (!parseFile || (!wasOpen && !mFile->ProjectOpenMainSection())) return false;
     native::ReadSummaryOfMainSection(*mFile, *mOptions, *this);
@@ -243,7 +197,7 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
         // the media folder only when `mExtractionFolder` is empty.
         HandOverMediaFolder(document, mediaFolder);
         if (isRead) native::StripDocumentNamePrefixes(document);
-        isRead = isRead && CheckFileIsSound();
+        isRead = isRead && native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError);
     }
     if (isRead) manager.EmitPluginsEvent(KZemEventPostImport(&document));
     return isRead;
@@ -255,25 +209,7 @@ bool KZemReaderZem7Impl::BeginRead()
         mError.SetLastErrorID(mOptions ? KZemReader::eFileNotOpened : KZemReader::eStreamOptionsNotSet);
         return false;
     }
-    // What the file holds at the end is then of this read.
-    mFile->GetError().ClearLastError();
-    const bool isOwn = mFile == mOwnFile.get();
-    if (mFile->ProjectGetCurrentSection() == kNoSection) {
-        if (!mFile->ProjectOpenMainSection()) {
-            ReportFileError(*mFile, mError);
-            return false;
-        }
-    } else if (isOwn) {
-        mFile->FieldReadResetPosition();
-    }
-
-    if (isOwn && mFile->IsPasswordProtected() &&
-        !mFile->CheckPassword(
-            KZemIOSettings::IOSettingsRef().GetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", ""))) {
-        mError.SetLastErrorID(KZemReader::eWrongPassword);
-        return false;
-    }
-    return true;
+    return native::BeginReadingSections(*mFile, mFile == mOwnFile.get(), mError);
 }
 
 bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
@@ -287,17 +223,18 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     if (mScene) ReadSwitcherSection();
     if (!ReadObjectsSection(document, typeNames, references)) return false;
     if (mScene && settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Global_Settings", true)) {
-        ReadSettingsSection();
+        native::ReadSettingsSection(*mFile, *mScene, *this, mReader->GetMessage());
     }
     ReadConnections(document);
     native::FinishClusters(mClusters);
     native::FinishCharacters(mCharacters);
 
     if (mScene) {
-        AdoptViewerCameras();
+        native::AdoptViewerCameras(*mScene, mNodes,
+                                   [this](const KZemObject* object) { UnregisterObject(object); });
         if (settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Animation", true) &&
             mOptions->mTakeInfo.GetCount() > 0) {
-            native::ReadTakes(*mFile, *mScene, *mOptions, *this);
+            native::ReadTakeSection(*mFile, *mScene, *mOptions, *this, native::eNoTakeFiles);
         }
     }
     ReadEmbedding();
@@ -316,57 +253,6 @@ void KZemReaderZem7Impl::ReadSwitcherSection()
     if (!switcher) return;
     if (const native::KReadBlock section{*mFile, "Switcher"}) ReadCameraSwitcher(*switcher);
     mFile->FieldReadResetPosition();
-}
-
-void KZemReaderZem7Impl::ReadSettingsSection()
-{
-    const KError before = mFile->GetError();
-    mFile->GetError().ClearLastError();
-    native::ReadVersion5Settings(*mFile, *mScene, *this);
-    if (mFile->GetLastErrorID() != KZem::eNoError) {
-        mReader->GetMessage() += "The light, time and camera settings of the file are damaged.\n";
-    }
-    mFile->GetError() = before;
-}
-
-void KZemReaderZem7Impl::AdoptViewerCameras()
-{
-    // The set moves its entries with every new one: it gets only the few that matter.
-    KCharPtrSet nodesByName;
-    for (KZemNode* node : mNodes) {
-        if (node->GetCamera() || node->GetCameraSwitcher())
-            nodesByName.Add(node->GetName(), reinterpret_cast<size_t>(node));
-    }
-
-    KZemGlobalCameraSettings& settings = mScene->GetGlobalCameraSettings();
-    KZemCameraSwitcher* last = nullptr;
-    for (int i = 0; i < nodesByName.GetCount(); ++i) {
-        const auto* node = reinterpret_cast<const KZemNode*>(nodesByName.GetFromIndex(i));
-        if (const KZemCamera* camera = node->GetCamera()) {
-            settings.CopyProducerCamera(node->GetNameWithoutNameSpacePrefix(), camera);
-        }
-        if (node->GetCameraSwitcher()) last = node->GetCameraSwitcher();
-    }
-
-    // A switcher that is replaced takes its node along, so the settings get only one of those in the file.
-    const KZemCameraSwitcher* former = settings.GetCameraSwitcher();
-    if (!last || last == former) return;
-    if (former) UnregisterObject(former->GetNode());
-    settings.SetCameraSwitcher(last);
-}
-
-bool KZemReaderZem7Impl::CheckFileIsSound()
-{
-    // Any record may be missing in a whole file, but a text without a single one was cut in its heading.
-    const bool isEmptyText = mFile == mOwnFile.get() && !mFile->IsBinary() && mFile->FieldGetCount() == 0;
-    if (isEmptyText || mFile->ProjectIsSectionDamaged()) {
-        mError.SetLastErrorID(KZemReader::eFileCorrupted);
-        return false;
-    }
-    const KZem::EError id = mFile->GetLastErrorID();
-    if (id != KZem::eFileCorrupted && id != KZem::eReadError) return true;
-    mError.SetLastError(KZemReader::eFileCorrupted, mFile->GetLastErrorString());
-    return false;
 }
 
 // The reader.

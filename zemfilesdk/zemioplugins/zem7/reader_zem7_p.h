@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
@@ -15,11 +16,13 @@
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
+#include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
@@ -33,69 +36,8 @@ class KZemImporter;
 class KZemReaderZem7;
 class KZemStreamOptionsZemReader;
 
-/// The objects that the records of a file may stand for, as the section "References" lists them.
-struct KTypeReadReferences {
-    struct KEntry {
-        bool mExternal = false;
-        KString mReferenceName;
-        KString mObjectName;
-        KString mRootDocumentName;
-        /// The names of the documents, joined with "::".
-        KString mDocumentPath;
-        /// What the search through other documents found. An internal entry uses it only when the file has
-        /// no object of its id.
-        KZemObject* mObject = nullptr;
-        int64_t mObjectId = -1;
-    };
-
-    void Add(const KEntry& entry)
-    {
-        mFirstOfName.emplace(entry.mReferenceName.Buffer(), mEntries.size());
-        mEntries.push_back(entry);
-    }
-    /// The first entry of exactly that reference name, or null.
-    const KEntry* Find(const char* referenceName) const
-    {
-        const auto found = mFirstOfName.find(referenceName);
-        return found != mFirstOfName.end() ? &mEntries[found->second] : nullptr;
-    }
-
-    std::vector<KEntry> mEntries;
-    std::unordered_map<std::string, size_t> mFirstOfName;
-};
-
-/// For each class, the values and flags that a file declares common to its objects (definition_records.cpp).
-class ZEMSDK_API Zem7PropertyTemplateMap {
-public:
-    bool Contains(const kZemClassId& classId) const;
-    /// Takes over the template object, whose properties have been read, for a class that has none yet.
-    void Add(const kZemClassId& classId, KZemObject* templateObject);
-    /// Destroys the template objects. Every read ends with it: the manager may go before the reader does.
-    void Clear() { mTemplates.clear(); }
-
-    /// Leaves alone what the object has modified. False when its runtime class has no template.
-    bool ApplyTo(KZemObject* object) const;
-
-private:
-    struct KDestroy {
-        void operator()(KZemObject* object) const { object->Destroy(); }
-    };
-    /// A property in which the template differs from its class.
-    struct KOverride {
-        KZemProperty mProperty;
-        KString mName;
-        /// Empty at the top.
-        KString mParentName;
-        bool mHasValue;
-        int32_t mFlags;
-    };
-    struct KTemplate {
-        std::unique_ptr<KZemObject, KDestroy> mObject;
-        std::vector<KOverride> mOverrides;
-    };
-
-    std::map<const KZemClassIdInfo*, KTemplate> mTemplates;
-};
+/// The templates of a file of version 7.
+using Zem7PropertyTemplateMap = native::KPropertyTemplateMap;
 
 /// The state of `KZemReaderZem7`, and the form in which version 7 reads.
 ///
@@ -123,20 +65,12 @@ public:
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
     /// Destroys the information kept before.
     void KeepSceneInfo(KZemDocumentInfo* info);
-    void PreReadGlobalSettings();
-    void PreReadStatistics();
     /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
     bool ReadSummary(bool parseFile);
     /// Opens the main section, once options, file and password are right.
     bool BeginRead();
     bool ReadSections(KZemDocument& document);
     void ReadSwitcherSection();
-    /// "Version5". The scene is whole without it, so damage there goes into the message and fails no read.
-    void ReadSettingsSection();
-    /// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes.
-    void AdoptViewerCameras();
-    /// False, with the reader's error set, when the file has met damage on the way.
-    bool CheckFileIsSound();
 
     // document_records.cpp
 
@@ -147,7 +81,10 @@ public:
     bool ReadReferences(KZemDocument& document, KTypeReadReferences& references);
     /// Searches the other documents of the manager. An external entry that stays without an object sets the
     /// reader's error, and the read goes on.
-    void ResolveReferences(KZemDocument& document, KTypeReadReferences& references);
+    void ResolveReferences(KZemDocument& document, KTypeReadReferences& references)
+    {
+        native::ResolveReferences(document, references, mError);
+    }
 
     // definition_records.cpp
 
@@ -214,6 +151,8 @@ public:
     /// The way to `mTemplates` for every object that is made.
     void ApplyTemplate(KZemObject& object) override;
     KZemObject* ReadObjectKey(const char* name) override;
+    KZemObject* ReadObjectKey() override;
+    KZem& ReadFrom(KZem& file) override { return *std::exchange(mFile, &file); }
     bool ReadsOldClosedNurbAsPeriodic() const override { return true; }
     bool AcceptsSurplusNurbKnots() const override { return false; }
 

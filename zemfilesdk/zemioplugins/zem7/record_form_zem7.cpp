@@ -1,12 +1,9 @@
 // The form in which version 7 writes and reads the bodies of records.
 
-#include "zemfilesdk/attributes/constraint.h"
-#include "zemfilesdk/attributes/control_set_plug.h"
-#include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
-#include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -59,16 +56,15 @@ void KZemWriterZem7Impl::WriteObjectKey(const char* name, const KZemObject& obje
     mFile->FieldWriteLL(name, GetObjectId(&object));
 }
 
+void KZemWriterZem7Impl::WriteObjectKey(const KZemObject& object)
+{
+    mFile->FieldWriteLL(GetObjectId(&object));
+}
+
 KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) const
 {
     KZemObject* reference = object.GetReferenceTo();
-    if (!reference || !mReferences.count(reference)) return nullptr;
-    // A reader never clones these.
-    for (const kZemClassId& classId : {KZemPose::ClassId, KZemGenericNode::ClassId, KZemConstraint::ClassId,
-                                       KZemControlSetPlug::ClassId}) {
-        if (object.Is(classId)) return nullptr;
-    }
-    return reference;
+    return reference && mReferences.count(reference) && native::IsCloned(object) ? reference : nullptr;
 }
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
@@ -115,6 +111,18 @@ KZemObject* KZemReaderZem7Impl::ReadObjectKey(const char* name)
     constexpr int64_t kNoObject = -1;
     const int64_t id = mFile->FieldReadLL(name, 0);
     return id != kNoObject ? GetObjectFromId(id) : nullptr;
+}
+
+KZemObject* KZemReaderZem7Impl::ReadObjectKey()
+{
+    if (mFile->FieldReadGetRemain() < 1) return nullptr;
+    // Other programs may write a name here, as older versions do. Read as a number it is the root's id.
+    if (mFile->IsBinary())
+        return mFile->FieldReadGetType() == 'L' ? GetObjectFromId(mFile->FieldReadLL()) : nullptr;
+    const KString text = mFile->FieldReadS();
+    const char* end = nullptr;
+    const int64_t id = ParseInt64(text.Buffer(), 10, &end);
+    return end != text.Buffer() && *end == '\0' ? GetObjectFromId(id) : nullptr;
 }
 
 }  // namespace zemsdk_vq_infra

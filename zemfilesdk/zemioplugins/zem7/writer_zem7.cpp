@@ -18,6 +18,8 @@
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/take_records_p.h"
+#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
 namespace zemsdk_vq_infra {
@@ -43,30 +45,9 @@ KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFi
 
 KZemFormatBinding sBinding("KZemWriterZem7", &CreateWriter);
 
-/// An option that doesn't exist is on.
-bool IsOn(const char* path)
-{
-    return KZemIOSettings::IOSettingsRef().GetBoolProp(path, true);
-}
-
 void SetOption(const char* path, bool on)
 {
     KZemIOSettings::IOSettingsRef().SetBoolProp(path, on);
-}
-
-/// With the text of the engine when it has one.
-void ReportFileError(const KZem& file, KZemWriter::EError id, KError& error)
-{
-    error.SetLastErrorID(id);
-    if (*file.GetLastErrorString()) error.SetLastErrorString(file.GetLastErrorString());
-}
-
-void ReportCreationError(const KZem& file, KError& error)
-{
-    KZemWriter::EError id = KZemWriter::eUnidentifiedError;
-    if (file.GetLastErrorID() == KZem::eFileCorrupted) id = KZemWriter::eFileCorrupted;
-    if (file.GetLastErrorID() == KZem::eFileNotCreated) id = KZemWriter::eFileNotCreated;
-    ReportFileError(file, id, error);
 }
 
 }  // namespace
@@ -84,22 +65,14 @@ bool KZemWriterZem7Impl::FileCreate(const char* fileName)
     const bool binary = mFileMode == eZemFileBinary || encrypted;
     const KString path = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
     if (mFile->ProjectCreateEmpty(path, mWriter, kFileVersion, binary, encrypted)) return true;
-    ReportCreationError(*mFile, mError);
+    native::ReportCreationError(*mFile, mError);
     return false;
 }
 
 bool KZemWriterZem7Impl::FileClose()
 {
-    if (!mOwnFile) {
-        mError.SetLastErrorID(KZemWriter::eFileNotOpened);
-        return false;
-    }
-    const std::unique_ptr<KZem> file = std::move(mOwnFile);
     mFile = nullptr;
-    if (file->ProjectClose()) return true;
-    const bool wasOpen = file->GetLastErrorID() != KZem::eFileNotOpened;
-    ReportFileError(*file, wasOpen ? KZemWriter::eUnidentifiedError : KZemWriter::eFileNotOpened, mError);
-    return false;
+    return native::CloseWrittenFile(std::move(mOwnFile), mError);
 }
 
 // The write.
@@ -129,7 +102,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         goOn = false;
     }
     goOn = goOn && WriteFileHeader(document);
-    goOn = goOn && (!IsOn("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS") || CollapseExternalObjects(document));
+    goOn = goOn && (!native::IsExported("COLLAPSE EXTERNALS") || CollapseExternalObjects(document));
     document.ConnectVideos();
     goOn = goOn && WriteSections(document);
 
@@ -157,7 +130,7 @@ bool KZemWriterZem7Impl::TakeOptions(KZemStreamOptions* options)
 bool KZemWriterZem7Impl::WriteFileHeader(KZemDocument& document)
 {
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    mFile->CompressArrays(IsOn("Export|AdvOptGrp|Zem|Compress_Arrays"));
+    mFile->CompressArrays(native::IsExported("Compress_Arrays"));
     mFile->CompressMinimumSize(
         settings.GetIntProp("Export|AdvOptGrp|Zem|Compress_Minsize", kDefaultCompressMinimumSize));
     mFile->CompressLevel(settings.GetIntProp("Export|AdvOptGrp|Zem|Compress_Level", kDefaultCompressLevel));
@@ -175,7 +148,7 @@ bool KZemWriterZem7Impl::WriteFileHeader(KZemDocument& document)
         mFile->ProjectWrite_EndFileHeader();
         if (mFile->GetLastErrorID() == KZem::eNoError) return true;
     }
-    ReportCreationError(*mFile, mError);
+    native::ReportCreationError(*mFile, mError);
     return false;
 }
 
@@ -190,27 +163,14 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
     WriteObjects(document);
     if (!CheckFileIsSound()) return false;
 
-    const KString password =
-        KZemIOSettings::IOSettingsRef().GetStringProp("Export|AdvOptGrp|Zem|Password", "");
-    if (IsOn("Export|AdvOptGrp|Zem|Password_Enable") && password != "") {
-        mFile->WritePassword(password);
-        if (!mFile->IsBinary())
-            mWriter->GetMessage() += "An ASCII file has no password: anyone can read it.\n";
-    }
-
+    native::WritePassword(*mFile, mWriter->GetMessage());
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
     WriteEmbedding(document);
-    if (mScene && IsOn("Export|AdvOptGrp|Zem|Global_Settings"))
+    if (mScene) native::WriteTakeSection(*mFile, mScene, *this, native::eNoTakeFiles, mWriter->GetMessage());
+    if (mScene && native::IsExported("Global_Settings"))
         native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();
-}
-
-bool KZemWriterZem7Impl::CheckFileIsSound()
-{
-    if (mFile->GetLastErrorID() == KZem::eNoError) return true;
-    mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
-    return false;
 }
 
 // The writer.

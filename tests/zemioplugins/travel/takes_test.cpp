@@ -1,0 +1,107 @@
+// The animation of takes on its way through exporter and importer.
+
+#include "tests/scene/random_scene.h"
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/travel/studio.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class TravellingTakes : public testing::TestWithParam<EForm> {
+protected:
+    const TemporaryFolder folder;
+    const std::string name = folder / "scene.zem";
+    Studio maker;
+};
+
+/// With the take "Default" as one that plays.
+std::vector<KZemXMatrix> Play(KZemScene& scene, const std::vector<KZemNode*>& nodes)
+{
+    std::vector<KZemXMatrix> matrices = RandomScene::Sample(scene, nodes);
+    scene.SetCurrentTake("Default");
+    for (int sample = 0; sample < RandomScene::kSamples; ++sample) {
+        for (KZemNode* node : nodes)
+            matrices.push_back(node->GetGlobalFromCurrentTake(RandomScene::GetTime(sample)));
+    }
+    return matrices;
+}
+
+TEST_P(TravellingTakes, EveryNodeMovesAsBefore)
+{
+    for (unsigned seed = 0; seed < 6; ++seed) {
+        Studio studio, next;
+        RandomScene random(studio.mManager.get(), seed, seed % 2);
+        studio.mScene = random.scene;
+        std::mt19937 pick(seed);
+        for (KZemNode* node : random.nodes) {
+            // Some have keys that no take was named for, some stand elsewhere in one take.
+            if (pick() % 3 == 0) {
+                random.scene->SetCurrentTake("Default");
+                node->mLclTranslation.GetKFCurveNode(true, "Default");
+                KFCurve* curve = node->mLclTranslation.GetKFCurve("Y", "Default");
+                for (int key = 0; key < 2; ++key)
+                    curve->KeySetValue(curve->KeyAdd(RandomScene::GetTime(2 * key)), float(pick() % 9));
+            }
+            if (pick() % 3 == 0) {
+                random.scene->SetCurrentTake("run");
+                node->mLclTranslation.Set(zemVectorTemplate3<double>(1, double(pick() % 7), 2));
+            }
+        }
+        const std::vector<KZemXMatrix> before = Play(*random.scene, random.nodes);
+        random.scene->SetCurrentTake("run");
+        random.NumberNodes();
+
+        ASSERT_EQ(studio.Save(name, GetParam()), "");
+        EXPECT_STREQ(random.scene->GetCurrentTakeName(), "run");
+        for (int generation = 1; generation <= 2; ++generation) {
+            ASSERT_EQ(next.Load(name), "");
+            EXPECT_STREQ(next.mScene->GetCurrentTakeName(), "run");
+            const std::vector<KZemXMatrix> after = Play(*next.mScene, RandomScene::FindNodes(*next.mScene));
+            ASSERT_EQ(after.size(), before.size());
+            for (size_t i = 0; i < before.size(); ++i)
+                ASSERT_TRUE(AreNear(after[i], before[i], 1e-5)) << seed << ", " << generation << ", " << i;
+            next.mScene->SetCurrentTake("run");
+            ASSERT_EQ(next.Save(name, GetParam()), "");
+        }
+    }
+}
+
+TEST_P(TravellingTakes, ASwitcherCutsToTheSameCameras)
+{
+    KZemScene& scene = *maker.mScene;
+    for (const char* camera : {"B", "C", "A"}) {
+        KZemNode* node = KZemNode::Create(&scene, camera);
+        node->SetNodeAttribute(KZemCamera::Create(&scene, camera));
+        scene.GetRootNode()->AddChild(node);
+    }
+    scene.GetGlobalCameraSettings().CreateProducerCameras();
+    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    for (const char* camera : {"A", "B"}) switcher->AddCameraName(camera);
+    scene.CreateTake("cut");
+    switcher->CameraIndex.GetKFCurveNode(true, "cut");
+    KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+    for (int i = 0; i < 2; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i + 1));
+
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+    for (int generation = 1; generation <= 3; ++generation) {
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        KArrayTemplate<KZemNode*> cameras;
+        next.mScene->FillNodeArray(cameras, KZemCamera::ClassId, true);
+        switcher = next.mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+        curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+        ASSERT_TRUE(curve) << generation;
+        ASSERT_EQ(curve->KeyGetCount(), 2);
+        EXPECT_STREQ(cameras[int(curve->KeyGetValue(0)) - 1]->GetName(), "A") << generation;
+        EXPECT_STREQ(cameras[int(curve->KeyGetValue(1)) - 1]->GetName(), "B") << generation;
+        ASSERT_EQ(next.Save(name, GetParam()), "");
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes, testing::Values(eBinary, eText, eEncrypted));
+
+}  // namespace

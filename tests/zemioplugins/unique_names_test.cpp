@@ -1,0 +1,64 @@
+#include "zemfilesdk/zemioplugins/native/unique_names_p.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class UniqueNames : public ManagerFixture {
+protected:
+    std::vector<std::string> GetNames() const
+    {
+        std::vector<std::string> names;
+        for (int i = 0; const KZemObject* member = scene->GetSrcObject(i); ++i)
+            names.emplace_back(member->GetName());
+        return names;
+    }
+
+    KZemScene* scene = KZemScene::Create(manager, "");
+};
+
+TEST_F(UniqueNames, EveryMemberHasAFullNameOfItsOwnForAWhile)
+{
+    scene->GetRootNode()->SetName("World");
+    // A marker may be left from an earlier write.
+    for (const char* name : {"Scene", "T", "T_ncl1_1", "T", "T", "", "", "Leg_ncl1_x"})
+        KZemNode::Create(scene, name);
+    for (const char* name : {"T", "T"}) KZemTexture::Create(scene, name);
+    for (const char* name : {"arm::hand", "arm::hand"}) KZemGenericNode::Create(scene, name);
+    const std::vector<std::string> before = GetNames();
+    std::vector<std::string> decoded = before;
+    for (std::string& name : decoded) {
+        if (name == "T_ncl1_1") name = "T";
+        if (name == "World") name = "Scene";
+        if (name == "arm::hand") name = "::arm::hand";
+    }
+
+    std::optional<native::KUniqueNames> names(*scene);
+    EXPECT_STREQ(scene->GetRootNode()->GetName(), "Scene");
+    std::set<std::string> fullNames;
+    for (int i = 0; const KZemObject* member = scene->GetSrcObject(i); ++i) {
+        const std::string name = member->GetNameWithNameSpacePrefix().Buffer();
+        EXPECT_TRUE(fullNames.insert(name).second) << name;
+    }
+    names.reset();
+    EXPECT_EQ(GetNames(), before);
+
+    names.emplace(*scene);
+    native::RemoveNameMarkers(*scene);
+    EXPECT_EQ(GetNames(), decoded);
+}
+
+}  // namespace

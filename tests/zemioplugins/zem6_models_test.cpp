@@ -1,0 +1,246 @@
+// Nodes, their attributes, their properties and their connections in whole files of version 6.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/zemsdk.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+/// The ids of the writers of version 6.
+enum EForm { eBinary = 0, eText = 1 };
+constexpr const char* kVersions[] = {"ZEM201000", "ZEM200900v7"};
+
+template <class T>
+void SetValue(KZemObject* object, const char* name, const KZemDataType& type, const T& value)
+{
+    KZemTypedProperty<T>(KZemProperty::Create(object, name, type)).Set(value);
+}
+
+template <class T>
+T GetValue(const KZemObject* object, const char* name)
+{
+    return KZemGet<T>(object->FindProperty(name));
+}
+
+class Zem6Models : public ManagerFixture {
+protected:
+    ~Zem6Models() override { std::remove(mPath.c_str()); }
+
+    void Save(EForm form = eText, const char* version = kVersions[0])
+    {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(form);
+        EXPECT_TRUE(exporter->Initialize(mPath.c_str()));
+        exporter->SetFileExportVersion(version);
+        EXPECT_TRUE(exporter->Export(scene)) << exporter->GetLastErrorString();
+        exporter->Destroy();
+    }
+
+    KZemScene* Load()
+    {
+        KZemScene* loaded = KZemScene::Create(manager, "loaded");
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        EXPECT_TRUE(importer->Initialize(mPath.c_str())) << importer->GetLastErrorString();
+        EXPECT_TRUE(importer->Import(loaded)) << importer->GetLastErrorString();
+        importer->Destroy();
+        return loaded;
+    }
+
+    KZemScene* LoadText(const std::string& typeWords, const std::string& objects,
+                        const std::string& connections = "")
+    {
+        std::string types;
+        for (size_t i = 0; i < typeWords.size(); i = typeWords.find(' ', i), i += i < typeWords.size())
+            types +=
+                "ObjectType: \"" + typeWords.substr(i, typeWords.find(' ', i) - i) + "\" {\n Count: 1\n}\n";
+        std::ofstream(mPath, std::ios::binary) << "; ZEM 6.1.0 project file\nZEMHeaderExtension: {\n "
+                                                  "ZEMHeaderVersion: 1003\n ZEMVersion: 6100\n}\n"
+                                               << "Definitions: {\n"
+                                               << types << "}\nObjects: {\n"
+                                               << objects << "\n}\nConnections: {\n"
+                                               << connections << "\n}\n";
+        return Load();
+    }
+
+    static KZemNode* Find(KZemScene* scene, const char* name)
+    {
+        return KZemCheckedCast<KZemNode>(scene->FindSrcObject(KZemNode::ClassId, name));
+    }
+
+    static std::vector<std::string> Attributes(const KZemNode* node)
+    {
+        std::vector<std::string> names;
+        for (int i = 0; i < node->GetNodeAttributeCount(); ++i) {
+            const KZemNodeAttribute* attribute = node->GetNodeAttributeByIndex(i);
+            names.emplace_back(attribute == node->GetNodeAttribute() ? "*" : "");
+            names.back() += (attribute->GetTypeName() + " " + attribute->GetName()).Buffer();
+        }
+        return names;
+    }
+
+    const std::string mPath = testing::TempDir() + "zem6_models_" + std::to_string(getpid()) + ".zem";
+    KZemScene* scene = KZemScene::Create(manager, "scene");
+};
+
+TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
+{
+    KZemNode* node = KZemNode::Create(scene, "many");
+    scene->GetRootNode()->AddChild(node);
+    node->AddNodeAttribute(KZemNull::Create(scene, "first"));
+    KZemLight* lamp = KZemLight::Create(scene, "lamp");
+    lamp->Intensity.Set(7);
+    node->AddNodeAttribute(lamp);
+    node->AddNodeAttribute(KZemNurbsCurve::Create(scene, "curve"));
+    node->SetDefaultNodeAttributeIndex(1);
+    // Another node shares what the first doesn't carry, and what it does.
+    KZemNode* other = KZemNode::Create(scene, "other");
+    other->AddNodeAttribute(node->GetNodeAttributeByIndex(0));
+    other->AddNodeAttribute(lamp);
+    KZemNode::Create(scene, "bare");
+
+    for (const char* version : kVersions) {
+        Save(eText, version);
+        KZemScene* loaded = Load();
+        const KZemNode* read = Find(loaded, "many");
+        EXPECT_THAT(Attributes(read), ElementsAre("*Light lamp", "Null first", "NurbsCurve curve"));
+        EXPECT_EQ(read->GetLight()->Intensity.Get(), 7);
+        EXPECT_THAT(Attributes(Find(loaded, "other")), ElementsAre("*Null first", "Light lamp"));
+        EXPECT_EQ(Find(loaded, "other")->GetNodeAttributeByIndex(1), read->GetLight());
+        EXPECT_THAT(Attributes(Find(loaded, "bare")), ElementsAre());
+        EXPECT_EQ(loaded->GetSrcObjectCount(KZemNodeAttribute::ClassId), 3) << version;
+    }
+}
+
+TEST_F(Zem6Models, AUserPropertyMayBeCalledLikeOneOfTheAttribute)
+{
+    for (const double size : {100.0, 5.0}) {
+        KZemNode* node = KZemNode::Create(scene, "node");
+        KZemNull* null = KZemNull::Create(scene, "null");
+        null->Size.Set(size);
+        node->SetNodeAttribute(null);
+        SetValue(node, "Size", DTDouble, 3.0);
+        SetValue(node, "Look", DTString, KString("own"));
+        for (const char* version : kVersions) {
+            Save(eBinary, version);
+            const KZemNode* read = Find(Load(), "node");
+            EXPECT_EQ(GetValue<double>(read, "Size"), 3);
+            EXPECT_EQ(GetValue<double>(read->GetNodeAttribute(), "Size"), size) << version;
+            EXPECT_EQ(GetValue<KString>(read, "Look"), "own");
+        }
+        node->Destroy();
+    }
+}
+
+TEST_F(Zem6Models, ConnectionsReachTheirEnds)
+{
+    KZemNode* node = KZemNode::Create(scene, "node");
+    KZemMesh* mesh = KZemMesh::Create(scene, "mesh");
+    node->SetNodeAttribute(mesh);
+    KZemNode* eye = KZemNode::Create(scene, "eye");
+    KZemCamera* camera = KZemCamera::Create(scene, "camera");
+    eye->SetNodeAttribute(camera);
+    camera->BackgroundTexture.ConnectSrcObject(KZemTexture::Create(scene, "sky"));
+    mesh->AddDeformer(KZemSkin::Create(scene, "skin"));
+    mesh->ConnectSrcObject(KZemCollection::Create(scene, "notes"));
+    mesh->GetRootProperty().ConnectSrcProperty(eye->mLclTranslation);
+    node->mLclScaling.ConnectSrcProperty(camera->FieldOfView);
+    SetValue(node, "a|b", DTDouble, 1.0);
+    node->FindProperty("a|b").ConnectSrcObject(eye);
+    SetValue(node, "home", DTReferenceObject, 0);
+    node->FindProperty("home").ConnectSrcObject(scene);
+
+    Save();
+    KZemScene* loaded = Load();
+    KZemNode* read = Find(loaded, "node");
+    KZemNode* readEye = Find(loaded, "eye");
+    ASSERT_TRUE(read->GetMesh() && readEye->GetCamera());
+    EXPECT_EQ(read->GetMesh()->GetDeformerCount(), 1);
+    EXPECT_EQ(read->GetMesh()->GetSrcObjectCount(KZemCollection::ClassId), 1);
+    EXPECT_TRUE(read->GetMesh()->GetRootProperty().IsConnectedSrcProperty(readEye->mLclTranslation));
+    EXPECT_TRUE(read->mLclScaling.IsConnectedSrcProperty(readEye->GetCamera()->FieldOfView));
+    EXPECT_EQ(readEye->GetCamera()->BackgroundTexture.GetSrcObjectCount(KZemTexture::ClassId), 1);
+    EXPECT_TRUE(read->FindProperty("a|b").IsConnectedSrcObject(readEye));
+    EXPECT_TRUE(read->FindProperty("home").IsConnectedSrcObject(loaded));
+}
+
+TEST_F(Zem6Models, AnotherProgramsModelsAreRead)
+{
+    KZemScene* loaded = LoadText("Model Deformer Texture", R"(
+        Model: "Model::a", "Null" {
+            Hidden: "true"
+            Shading: X
+            Culling: "CullingOnCW"
+            NodeAttributeName: "NodeAttribute::"
+            Properties60: { Property: "Size", "double", "", 4
+                            Property: "Fresh", "double", "AU", 1
+                            Property: "no|parent", "int", "", 2
+                            Property: "odd", "nonsense", "", 2 } }
+        Model: "Model::b", "Null" {
+            Version: 232
+            Hidden: "no"
+            Shading: W
+            NodeAttributeName: "NodeAttribute::"
+            Properties60: { Property: "Size", "double", "N", 5 } }
+        Model: "Model::c", "Light" { NodeAttributeName: "NodeAttribute::lamp"
+            Properties60: { Property: "Intensity", "Intensity", "A+N", 6 } }
+        Model: "Model::d", "Light" { NodeAttributeName: "NodeAttribute::lamp"
+            Properties60: { Property: "Intensity", "Intensity", "A+N", 9 } }
+        Model: "Model::e", "NurbsCurve" { NodeAttributeName: "Model::d" }
+        Model: "Model::Producer Top", "Camera" {
+            Position: 1,2,3
+            LookAt: 4,5,6
+            Properties60: { Property: "Position", "Vector", "N", 7,8,9 } }
+        Deformer: "Deformer::skin", "Skin" { }
+        Texture: "Texture::gobo", "TextureVideoClip" { })",
+                                 R"(
+        Connect: "OO", "Model::a", "Model::Scene"
+        Connect: "OO", "Deformer::skin", "Model::e"
+        Connect: "OO", "Texture::gobo", "Model::c"
+        Connect: "OO", "Texture::gobo", "Model::a"
+        Connect: "OO ", "Model::b", "Model::Scene"
+        Connect: "PP", "Model::a", "Fresh", "Model::b", "absent"
+        Connect: "OP", "Nobody", "Model::b")");
+
+    KZemNode* a = Find(loaded, "a");
+    KZemNode* b = Find(loaded, "b");
+    EXPECT_FALSE(a->GetVisibility());
+    EXPECT_EQ(a->GetShadingMode(), KZemNode::eHardShading);
+    EXPECT_EQ(a->mCullingType, KZemNode::eCullingOnCW);
+    EXPECT_TRUE(b->GetVisibility());
+    EXPECT_EQ(b->GetShadingMode(), KZemNode::eWireFrame);
+    ASSERT_TRUE(a->GetNull() && b->GetNull());
+    EXPECT_EQ(a->GetNull()->Size.Get(), 4);
+    EXPECT_EQ(b->GetNull()->Size.Get(), 5);
+    EXPECT_FALSE(a->FindProperty("Size").IsValid());
+    EXPECT_FALSE(a->FindProperty("odd").IsValid());
+    EXPECT_FALSE(a->FindProperty("Fresh").HasMaxLimit());
+    EXPECT_EQ(GetValue<int>(a, "no|parent"), 2);
+
+    KZemLight* lamp = Find(loaded, "c")->GetLight();
+    ASSERT_TRUE(lamp);
+    EXPECT_EQ(Find(loaded, "d")->GetLight(), lamp);
+    EXPECT_EQ(lamp->Intensity.Get(), 6);
+    EXPECT_EQ(Find(loaded, "e")->GetNodeAttributeCount(), 0);
+    EXPECT_EQ(Find(loaded, "e")->GetSrcObjectCount(KZemDeformer::ClassId), 0);
+    EXPECT_EQ(lamp->GetSrcObjectCount(KZemTexture::ClassId), 1);
+    EXPECT_EQ(a->GetSrcObjectCount(KZemTexture::ClassId), 1);
+    EXPECT_EQ(a->GetParent(), loaded->GetRootNode());
+    EXPECT_NE(b->GetParent(), loaded->GetRootNode());
+
+    const KZemCamera* top = Find(loaded, "Producer Top")->GetCamera();
+    ASSERT_TRUE(top);
+    EXPECT_EQ(top->Position.Get()[0], 1);
+    EXPECT_EQ(top->InterestPosition.Get()[0], 4);
+}
+
+}  // namespace

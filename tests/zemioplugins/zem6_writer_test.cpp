@@ -1,0 +1,172 @@
+// What a writer of version 6 does to the open scene, and what it puts back.
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/format_stream_options.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Zem6Writer : public ManagerFixture {
+protected:
+    /// The members of a document by their names, with those of documents within it in brackets.
+    static std::string Describe(const KZemDocument& document)
+    {
+        std::string text;
+        for (int i = 0; const KZemObject* member = document.GetSrcObject(i); ++i) {
+            if (i > 0) text += ' ';
+            text += member->GetName();
+            if (std::string(member->GetInitialName()) != member->GetName())
+                text += std::string("(") + member->GetInitialName() + ")";
+            if (const auto* inner = KZemCheckedCast<KZemDocument>(member))
+                text += "[" + Describe(*inner) + "]";
+        }
+        return text;
+    }
+
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    KZemScene* scene = KZemScene::Create(manager, "top");
+    KError error{nullptr, 0};
+};
+
+TEST_F(Zem6Writer, ObjectsOfNestedDocumentsTellWhereTheyWereAndGoHome)
+{
+    KZemDocument* document = KZemDocument::Create(manager, "top");
+    KZemDocument* outer = KZemDocument::Create(document, "outer");
+    KZemObject::Create(outer, "a");
+    KZemDocument* inner = KZemDocument::Create(outer, "inner");
+    KZemObject* box = KZemObject::Create(inner, "box");
+    KZemObject* lid = KZemObject::Create(inner, "lid");
+    lid->SetName("cover");
+    // Whoever joins a document takes its sources along.
+    box->ConnectSrcObject(lid);
+    KZemObject::Create(outer, "z")->ConnectSrcObject(KZemObject::Create(outer, "y"));
+    KZemObject::Create(document, "own");
+    const std::string before = Describe(*document);
+
+    KZemWriterZem6Impl writer(*manager, nullptr, nullptr, error);
+    writer.FlattenDocumentHierarchy(*document, writer.mHierarchy);
+    EXPECT_EQ(box->GetDocument(), document);
+    EXPECT_STREQ(box->GetName(), "outer::inner::box");
+    EXPECT_STREQ(lid->GetName(), "outer::inner::cover");
+    EXPECT_STREQ(inner->GetName(), "outer::inner");
+    EXPECT_EQ(inner->GetSrcObjectCount(), 0);
+    EXPECT_EQ(outer->GetSrcObjectCount(), 0);
+
+    writer.RestoreDocumentHierarchy(*document, writer.mHierarchy);
+    EXPECT_EQ(Describe(*document), before);
+}
+
+TEST_F(Zem6Writer, DocumentsInACircleAndInALongChainAreWalkedOnce)
+{
+    KZemDocument* document = KZemDocument::Create(manager, "top");
+    KZemDocument* last = document;
+    for (int i = 0; i < 500; ++i) last = KZemDocument::Create(last, "d");
+    KZemObject* deepest = KZemObject::Create(last, "x");
+    last->ConnectSrcObject(document);
+
+    KZemWriterZem6Impl writer(*manager, nullptr, nullptr, error);
+    writer.FlattenDocumentHierarchy(*document, writer.mHierarchy);
+    EXPECT_EQ(deepest->GetDocument(), document);
+    writer.RestoreDocumentHierarchy(*document, writer.mHierarchy);
+    EXPECT_EQ(deepest->GetDocument(), last);
+}
+
+TEST_F(Zem6Writer, UnnamedObjectsAreNamedAfterTheirNodes)
+{
+    KZemNode* body = KZemNode::Create(scene, "Body");
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    body->SetNodeAttribute(mesh);
+    KZemSkin* skin = KZemSkin::Create(scene, "");
+    mesh->AddDeformer(skin);
+    KZemVertexCacheDeformer* cache = KZemVertexCacheDeformer::Create(scene, "");
+    mesh->AddDeformer(cache);
+    KZemCluster* cluster = KZemCluster::Create(scene, "");
+    cluster->SetLink(KZemNode::Create(scene, "Arm"));
+    skin->AddCluster(cluster);
+    KZemCamera* loose = KZemCamera::Create(scene, "");
+    int number = 0;
+    while (scene->GetSrcObject(KZemNodeAttribute::ClassId, number) != loose) ++number;
+
+    KZemWriterZem6 writer(*manager, *exporter, 0);
+    writer.PreprocessScene(*scene);
+    writer.PostprocessScene(*scene);
+    // A name stands for one object only.
+    EXPECT_STREQ(mesh->GetName(), "Body_ncl1_1");
+    EXPECT_STREQ(skin->GetName(), "Skin Body");
+    EXPECT_STREQ(cache->GetName(), "VertexCache Body");
+    EXPECT_STREQ(cluster->GetName(), "Cluster Arm");
+    EXPECT_EQ(loose->GetName(), "NodeAttribute " + std::to_string(number));
+}
+
+TEST_F(Zem6Writer, EachVersionHidesWhatItDoesNotKnow)
+{
+    KZemNode* node = KZemNode::Create(scene, "n");
+    const KZemProperty group = KZemProperty::Create(node, "Group", DTCompound);
+    const KZemProperty nested = KZemProperty::Create(group, "Nested", DTHalfFloat);
+    const KZemProperty date = KZemProperty::Create(node, "Date", DTDateTime);
+    const KZemProperty number = KZemProperty::Create(node, "Number", DTInteger);
+    const auto isHidden = [](const KZemProperty& property) {
+        return property.GetFlag(ZemPropertyFlags::eFlagNotSaved);
+    };
+
+    const struct {
+        const char* version;
+        bool hidesGroup, hidesNested, hidesDate;
+    } cases[] = {
+        {"ZEM60_QD60", true, true, true},     {"ZEM200611", true, true, true},
+        {"ZEM200900", false, true, false},    {"ZEM201000", false, false, false},
+        {"ZEM200900v7", false, false, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.version);
+        KZemWriterZem6 writer(*manager, *exporter, 0);
+        writer.SetFileExportVersion(c.version);
+        writer.PreprocessScene(*scene);
+        EXPECT_EQ(isHidden(group), c.hidesGroup);
+        EXPECT_EQ(isHidden(nested), c.hidesNested);
+        EXPECT_EQ(isHidden(date), c.hidesDate);
+        EXPECT_FALSE(isHidden(number));
+        writer.PostprocessScene(*scene);
+        for (const KZemProperty& property : {group, nested, date}) EXPECT_FALSE(isHidden(property));
+    }
+}
+
+TEST_F(Zem6Writer, AWriteThatFailsAtOnceLeavesSettingsAndNestedPropertiesAsTheyWere)
+{
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const char* option = "Export|AdvOptGrp|Zem|Texture";
+    settings.SetBoolProp(option, true);
+    const KZemProperty group = KZemProperty::Create(KZemNode::Create(scene, "n"), "Group", DTCompound);
+    const KZemProperty nested = KZemProperty::Create(group, "Nested", DTHalfFloat);
+
+    KZemWriterZem6 writer(*manager, *exporter, 0);
+    writer.SetFileExportVersion("ZEM60_QD60");
+    KZemStreamOptions* motion = KZemStreamOptionsMotionWriter::Create(manager, "");
+    EXPECT_FALSE(writer.Write(scene, motion));
+    EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotCreated);
+    EXPECT_TRUE(settings.GetBoolProp(option, false));
+    EXPECT_FALSE(nested.GetFlag(ZemPropertyFlags::eFlagNotSaved));
+    EXPECT_FALSE(writer.Write(nullptr, motion));
+    EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eInvalidDocumentHandle);
+    motion->Destroy();
+}
+
+}  // namespace

@@ -1,0 +1,74 @@
+#include "zemfilesdk/zemioplugins/native/connection_records_p.h"
+
+#include <cstring>
+
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+const KConnectionCode* FindConnectionCode(const char* letters)
+{
+    for (const KConnectionCode* code : {&kObjectToObject, &kObjectToProperty, &kPropertyToObject,
+                                        &kPropertyToProperty, &kDocumentToProperty, &kObjectToDocument}) {
+        if (std::strcmp(code->mLetters, letters) == 0) return code;
+    }
+    return nullptr;
+}
+
+// Asking by kind makes filtered lists, which most objects and properties can do without.
+
+void ForEachSourceObject(const KZemObject& object, const KZemDocument& document,
+                         const KConnectionVisitor& visit)
+{
+    if (object.GetPropertyHandle().GetSrcCount(nullptr) == 0) return;
+    for (int i = 0; const KZemObject* source = object.GetSrcObject(i); ++i) {
+        if (source != &object && source->GetDocument() == &document)
+            visit({kObjectToObject, source->GetRootProperty(), object.GetRootProperty()});
+    }
+}
+
+void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
+                        const KConnectionVisitor& visit)
+{
+    // A property without an object can't be found again.
+    const auto visitProperties = [&](const KConnectionCode& code, const KZemProperty& destination,
+                                     const char* alias) {
+        for (int i = 0, count = destination.GetSrcPropertyCount(); i < count; ++i) {
+            const KZemProperty source = destination.GetSrcProperty(i);
+            if (source.GetZemObject()) visit({code, source, destination, alias});
+        }
+    };
+    const auto visitSources = [&](const KZemProperty& property, const char* alias) {
+        visitProperties(kPropertyToProperty, property, alias);
+        for (int i = 0; const KZemObject* source = property.GetSrcObject(i); ++i) {
+            visit({source == &document ? kDocumentToProperty : kObjectToProperty, source->GetRootProperty(),
+                   property, alias});
+        }
+    };
+    for (KZemPropertyHandle handle = object.GetPropertyHandle().GetNextConnected(); handle.Valid();
+         handle = handle.GetNextConnected()) {
+        if (handle.GetSrcCount(nullptr) > 0) visitSources(handle, nullptr);
+    }
+    for (const KSourceAlias& alias : FindSourceAliases(object)) visitSources(alias.mProperty, alias.mName);
+
+    if (object.GetPropertyHandle().GetSrcCount(nullptr) > 0)
+        visitProperties(kPropertyToObject, object.GetRootProperty(), nullptr);
+}
+
+KZemProperty FindConnectedProperty(const KZemObject& object, const char* name)
+{
+    const KZemProperty property = object.FindPropertyHierarchical(name);
+    return !property.IsValid() && IsSourcePropertyName(object, name) ? object.FindProperty(name) : property;
+}
+
+void ReturnToHome(KZemDocument& document, KZemDocument* home)
+{
+    for (int i = document.GetDstObjectCount(KZemDocument::ClassId) - 1; i >= 0; --i) {
+        KZemObject* holder = document.GetDstObject(KZemDocument::ClassId, i);
+        if (holder != home) document.DisconnectDstObject(holder);
+    }
+    document.SetDocument(home);
+}
+
+}  // namespace zemsdk_vq_infra::native

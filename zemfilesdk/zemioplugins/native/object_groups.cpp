@@ -1,0 +1,274 @@
+#include "zemfilesdk/zemioplugins/native/object_groups_p.h"
+
+#include <algorithm>
+#include <cstring>
+#include <type_traits>
+
+#include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/animation/anim_curve_node.h"
+#include "zemfilesdk/animation/anim_layer.h"
+#include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/constraint.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/pose.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/binding/binding_operator.h"
+#include "zemfilesdk/shading/binding/binding_table.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/animation_records_p.h"
+#include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
+#include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/material_records_p.h"
+#include "zemfilesdk/zemioplugins/native/pose_records_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
+#include "zemfilesdk/zemioplugins/native/video_records_p.h"
+#include "zemfilesdk/zemioplugins/native/weighted_map_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+/// For classes whose block is one body. The class is that of the body unless one is given; without a
+/// sub-type, each object's type name serves.
+template <class Class = void, class Base>
+void WriteRecordsOfClass(KZem& file, const KObjectList& objects, ObjectWriteForm& form, const char* typeName,
+                         void (*writeBody)(KZem&, Base&, RecordWriteForm&), const char* subType = nullptr)
+{
+    using T = std::conditional_t<std::is_void_v<Class>, Base, Class>;
+    WriteObjectsOfClass<T>(objects, [&](T& object) {
+        form.WriteRecord(object, typeName, subType ? KString(subType) : object.GetTypeName(),
+                         [&] { writeBody(file, object, form); });
+    });
+}
+
+template <class T>
+void WritePlainBody(KZem&, T& object, RecordWriteForm& form)
+{
+    form.WriteProperties(object);
+}
+
+}  // namespace
+
+int KReferenceDepths::Get(const KZemObject* object)
+{
+    int depth = 0;
+    for (; object->GetReferenceTo(); object = object->GetReferenceTo()) {
+        if (const auto known = mDepths.find(object); known != mDepths.end()) {
+            depth = known->second;
+            break;
+        }
+        mChain.push_back(object);
+    }
+    for (; !mChain.empty(); mChain.pop_back()) mDepths.emplace(mChain.back(), ++depth);
+    return depth;
+}
+
+void SortByReferenceDepth(KObjectList& objects)
+{
+    std::stable_sort(objects.begin(), objects.end(),
+                     [](const auto& a, const auto& b) { return a.mDepth < b.mDepth; });
+}
+
+bool IsReadBack(KZemObject& object, const KTypeDefinitions& types)
+{
+    const kZemClassId classId = object.GetRuntimeClassId();
+    const char* recordName = types.GetRecordName(classId);
+    if (!recordName && object.GetObjectFlags(KZemObject::eObjectNotSaved)) return false;
+    if (std::strcmp(recordName ? recordName : classId.GetZemFileTypeName(true), "Deformer") == 0)
+        return KZemCheckedCast<KZemScene>(object.GetDocument()) != nullptr;
+    if (const auto* thumbnail = KZemCheckedCast<KZemThumbnail>(&object))
+        return thumbnail->GetSize() != KZemThumbnail::eSizeNone;
+    KZemAnimCurve* curve = KZemCheckedCast<KZemAnimCurve>(&object);
+    return !curve || curve->KeyGetCount() > 0;
+}
+
+bool IsCloned(const KZemObject& object)
+{
+    return !object.Is(KZemPose::ClassId) && !object.Is(KZemGenericNode::ClassId) &&
+           !object.Is(KZemConstraint::ClassId) && !object.Is(KZemControlSetPlug::ClassId);
+}
+
+bool WritesAttributes()
+{
+    return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Model", true);
+}
+
+std::vector<KZemNode*> GetProducerCameraNodes(const KZemScene& scene)
+{
+    const KZemGlobalCameraSettings& settings = scene.GetGlobalCameraSettings();
+    std::vector<KZemNode*> nodes;
+    for (const KZemCamera* camera : {settings.GetCameraProducerPerspective(), settings.GetCameraProducerTop(),
+                                     settings.GetCameraProducerBottom(), settings.GetCameraProducerFront(),
+                                     settings.GetCameraProducerBack(), settings.GetCameraProducerRight(),
+                                     settings.GetCameraProducerLeft()}) {
+        KZemNode* node = camera ? camera->GetNode() : nullptr;
+        if (node && node->GetDocument() != &scene) nodes.push_back(node);
+    }
+    return nodes;
+}
+
+void WriteMaterialRecord(KZem& file, KZemSurfaceMaterial& material, ObjectWriteForm& form)
+{
+    form.WriteRecord(material, "Material", material.GetTypeName(),
+                     [&] { WriteMaterial(file, material, form); });
+}
+
+void WriteTextureRecord(KZem& file, KZemTexture& texture, ObjectWriteForm& form)
+{
+    form.WriteRecord(texture, "Texture", texture.GetTypeName(), [&] { WriteTexture(file, texture, form); });
+}
+
+void WriteConstraintRecord(KZem& file, KZemConstraint& constraint, const KZemScene& scene,
+                           ObjectWriteForm& form)
+{
+    form.WriteRecord(constraint, "Constraint", constraint.GetTypeName(),
+                     [&] { WriteConstraint(file, constraint, scene, form); });
+}
+
+void WriteGeometryWeightedMaps(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass(file, objects, form, "GeometryWeightedMap", WriteGeometryWeightedMap);
+}
+
+void WriteGenericNodes(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass<KZemGenericNode>(file, objects, form, "GenericNode", WriteSimpleObject);
+}
+
+void WritePoses(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass(file, objects, form, "Pose", WritePose);
+}
+
+void WriteMaterials(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteObjectsOfClass<KZemSurfaceMaterial>(
+        objects, [&](KZemSurfaceMaterial& material) { WriteMaterialRecord(file, material, form); });
+}
+
+void WriteDeformers(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass(file, objects, form, "Deformer", WriteSkin, "Skin");
+    WriteRecordsOfClass(file, objects, form, "Deformer", WriteCluster, "Cluster");
+    WriteRecordsOfClass<KZemVertexCacheDeformer>(file, objects, form, "Deformer", WriteSimpleObject);
+}
+
+void WriteVideos(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    KVideoContents contents;
+    const bool embeds = EmbedsMedia() && file.IsBinary();
+    WriteObjectsOfClass<KZemVideo>(objects, [&](KZemVideo& video) {
+        form.WriteRecord(video, "Video", video.GetTypeName(),
+                         [&] { WriteVideo(file, video, form, embeds ? &contents : nullptr); });
+    });
+}
+
+void WriteTextures(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteObjectsOfClass<KZemTexture>(objects, [&](KZemTexture& texture) {
+        if (!texture.GetRuntimeClassId().Is(KZemLayeredTexture::ClassId))
+            WriteTextureRecord(file, texture, form);
+    });
+}
+
+void WriteLayeredTextures(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass(file, objects, form, "LayeredTexture", WriteLayeredTexture);
+}
+
+void WriteCaches(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass<KZemCache>(file, objects, form, "Cache", WriteSimpleObject);
+}
+
+void WriteImplementations(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass<KZemImplementation>(file, objects, form, "Implementation", WriteSimpleObject);
+}
+
+void WriteBindingTables(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass<KZemBindingTable>(file, objects, form, "BindingTable", WriteBindingTable);
+}
+
+void WriteBindingOperators(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass<KZemBindingOperator>(file, objects, form, "BindingOperator", WriteBindingTable);
+}
+
+void WriteCollections(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    for (const KListedObject& entry : objects) {
+        if (entry.mClassId != KZemCollection::ClassId) continue;
+        form.WriteRecord(*entry.mObject, "Collection", entry.mObject->GetTypeName(),
+                         [&] { WriteSimpleObject(file, *entry.mObject, form); });
+    }
+}
+
+void WriteThumbnails(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteObjectsOfClass<KZemThumbnail>(objects, [&](KZemThumbnail& thumbnail) {
+        if (thumbnail.GetSize() == KZemThumbnail::eSizeNone) return;
+        form.WriteRecord(thumbnail, "Thumbnail", thumbnail.GetTypeName(),
+                         [&] { WriteThumbnail(file, thumbnail, form); });
+    });
+}
+
+void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form)
+{
+    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const bool withCharacters = settings.GetBoolProp("Export|AdvOptGrp|Zem|Character", true);
+    const bool withOthers = settings.GetBoolProp("Export|AdvOptGrp|Zem|Constraint", true);
+    if (withCharacters) {
+        // WAITS FOR `KZemWriterZem5`: the records of `KZemCharacterPose`, with `WriteCharacterPoseScene`.
+        WriteRecordsOfClass(file, objects, form, "ControlSetPlug", WriteControlSetPlug);
+    }
+    WriteObjectsOfClass<KZemConstraint>(objects, [&](KZemConstraint& constraint) {
+        const bool isCharacter = constraint.GetConstraintType() == KZemConstraint::eCharacter;
+        // A scene within the one that is written has nodes of its own.
+        const KZemScene* own = constraint.GetScene();
+        if (isCharacter ? withCharacters : withOthers)
+            WriteConstraintRecord(file, constraint, own ? *own : scene, form);
+    });
+}
+
+void WriteAnimation(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass(file, objects, form, "AnimationStack", WriteAnimStack);
+    WriteRecordsOfClass(file, objects, form, "AnimationLayer", WritePlainBody<KZemAnimLayer>);
+    WriteRecordsOfClass(file, objects, form, "AnimationCurveNode", WritePlainBody<KZemAnimCurveNode>);
+    WriteObjectsOfClass<KZemAnimCurve>(objects, [&](KZemAnimCurve& curve) {
+        if (curve.KeyGetCount() == 0) return;
+        form.WriteRecord(curve, "AnimationCurve", curve.GetTypeName(),
+                         [&] { WriteAnimCurve(file, curve, form); });
+    });
+}
+
+void WriteGenericObjects(const KObjectList& objects, const KTypeDefinitions& types, ObjectWriteForm& form)
+{
+    for (const KListedObject& entry : objects) {
+        KZemObject& object = *entry.mObject;
+        if (!types.IsGeneric(object)) continue;
+        form.WriteRecord(object, entry.mClassId.GetZemFileTypeName(true), object.GetTypeName(),
+                         [&] { form.WriteProperties(object); });
+    }
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,177 @@
+#include "zemfilesdk/zemioplugins/native/property_records_p.h"
+
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
+#include "zemfilesdk/zemioplugins/native/property_values_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+/// The property in which a new object differs from its class, if any: a marker starts red.
+KZemProperty GetPresetProperty(const KZemObject& object)
+{
+    return object.Is(KZemMarker::ClassId) ? object.FindProperty("Color") : KZemProperty();
+}
+
+/// Tells which properties a reader gives an object by itself, so that the file may leave them out: those of
+/// the reference that it clones, and the defaults of the class.
+class KImpliedProperties {
+public:
+    KImpliedProperties(KZemObject& object, const KZemObject* writtenReference, bool hasTemplate)
+        : mWrittenReference(writtenReference), mReference(object.GetReferenceTo()),
+          mDefaults(hasTemplate ? object.GetClassRootProperty() : KZemProperty()),
+          mPreset(writtenReference ? KZemProperty() : GetPresetProperty(object))
+    {
+    }
+
+    bool Contain(const KZemProperty& property) const
+    {
+        if (HasOwnFlags(property) || property == mPreset) return false;
+        if (mReference) return ContainOfClone(property);
+        if (HasOwnValue(property) || !mDefaults.IsValid()) return false;
+        // Whoever adds a property holds its value; only one without a value may be the object's own.
+        return property.GetPropertyDataType().GetType() != eZemNone ||
+               mDefaults.FindHierarchical(property.GetHierarchicalName()).IsValid();
+    }
+
+private:
+    static bool HasOwnFlags(const KZemProperty& property)
+    {
+        return property.GetFlagInheritType(kLetteredFlags) == eInheritTypeLocal;
+    }
+    static bool HasOwnValue(const KZemProperty& property)
+    {
+        return property.GetValueInheritType() == eInheritTypeLocal;
+    }
+
+    bool ContainOfClone(const KZemProperty& property) const
+    {
+        // URIs that differ in case compare equal, but name other files.
+        if (HasOwnValue(property) && property.GetPropertyDataType().GetType() == eZemURI) return false;
+
+        const KString name = property.GetHierarchicalName();
+        if (mWrittenReference) {
+            const KZemProperty original = mWrittenReference->FindPropertyHierarchical(name);
+            if (original.IsValid() && property.CompareValue(original)) return true;
+        }
+        if (HasOwnValue(property) || !mDefaults.FindHierarchical(name).IsValid()) return false;
+        // What an original has set is no default, and its flags arrive only through a written reference.
+        for (const KZemObject* object = mReference; object; object = object->GetReferenceTo()) {
+            const KZemProperty original = object->FindPropertyHierarchical(name);
+            if (HasOwnValue(original) || (!mWrittenReference && HasOwnFlags(original))) return false;
+        }
+        return true;
+    }
+
+    const KZemObject* mWrittenReference;
+    const KZemObject* mReference;
+    KZemProperty mDefaults;
+    KZemProperty mPreset;
+};
+
+/// "Visibility" names the bool of a layer element, and the double that properties of that type hold; a name
+/// finds the first. Unless the record tells of a bool, the double loses nothing of either.
+KZemDataType GetTypeOfNewProperty(const KZemDataType& type, const char* typeName, KZem& file)
+{
+    if (type != DTLayerElementVisibility) return type;
+    const char valueCode = file.IsBinary() ? file.FieldReadGetType() : 'D';
+    const bool isBool = FormatPropertyTypeToZemDataType(typeName).GetType() == eZemBool || valueCode == 'C' ||
+                        valueCode == 'I';
+    return isBool ? type : DTVisibility;
+}
+
+/// Invalid when the parent that the name asks for doesn't exist.
+KZemProperty CreateProperty(const KZemProperty& root, const std::string& name, const KZemDataType& type)
+{
+    const size_t separator = name.rfind(KZemProperty::sHierarchicalSeparator);
+    if (separator == name.npos) return KZemProperty::Create(root, name.c_str(), type, "", false);
+    const KZemProperty parent = root.FindHierarchical(name.substr(0, separator).c_str());
+    if (!parent.IsValid() && IsSourcePropertyName(*root.GetZemObject(), name))
+        return KZemProperty::Create(root, name.c_str(), type);
+    return KZemProperty::Create(parent, name.c_str() + separator + 1, type, "", false);
+}
+
+uint32_t GetFileFlags(const KZemObject* object)
+{
+    return object ? object->GetObjectFlags() & KZemObject::eObjectFlagsOfFiles : 0;
+}
+
+}  // namespace
+
+void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference, bool hasTemplate,
+                            const std::function<bool(const KZemProperty&)>& isNeeded,
+                            const std::function<void(KZemProperty&, const char* alias)>& write)
+{
+    const KImpliedProperties implied(object, writtenReference, hasTemplate);
+
+    // A reader takes "Show" to follow the visibility unless it is told otherwise.
+    const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    const bool showDiffers = node && node->mShow.Get() != node->GetVisibility();
+
+    for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
+         property = object.GetNextProperty(property)) {
+        if (!implied.Contain(property) || (showDiffers && property == node->mShow) ||
+            (isNeeded && isNeeded(property)))
+            write(property, nullptr);
+    }
+    for (KSourceAlias& alias : FindSourceAliases(object)) write(alias.mProperty, alias.mName);
+}
+
+void WritePropertyRecord(KZem& file, KZemProperty& property, const KPropertyLayout& layout, const char* alias,
+                         const char* letters)
+{
+    if (!property.IsValid() || property.GetFlag(ZemPropertyFlags::eFlagNotSaved)) return;
+    const KZemDataType type = property.GetPropertyDataType();
+    const char* typeName = property.GetFlag(ZemPropertyFlags::eFlagAnimatable)
+                               ? type.GetName()
+                               : ZemDataTypeToFormatPropertyType(type);
+
+    const KWriteRecord record(file, layout.mRecordName);
+    file.FieldWriteS(alias ? KString(alias) : property.GetHierarchicalName());
+    file.FieldWriteS(typeName);
+    if (layout.mCompareTypeNames)
+        file.FieldWriteS(layout.mCompareTypeNames(typeName, type.GetName()) != 0 ? type.GetName() : "");
+    file.FieldWriteS((GetFlagLetters(property) + letters).c_str());
+    WritePropertyValues(file, property);
+}
+
+KPropertyHead::KPropertyHead(KZem& file, const KPropertyLayout& layout, const KZemSdkManager& manager)
+    : mName(file.FieldReadS()), mTypeName(file.FieldReadS())
+{
+    const std::string dataTypeName = layout.mCompareTypeNames ? file.FieldReadS() : "";
+    mType = manager.GetZemDataTypeFromName((dataTypeName.empty() ? mTypeName : dataTypeName).c_str());
+    if (!mType.Valid()) mType = FormatPropertyTypeToZemDataType(mTypeName.c_str());
+    mLetters = file.FieldReadS();
+}
+
+KZemProperty CreatePropertyFor(KZem& file, const KPropertyHead& head, KZemObject& object)
+{
+    return CreateProperty(object.GetRootProperty(), head.mName,
+                          GetTypeOfNewProperty(head.mType, head.mTypeName.c_str(), file));
+}
+
+void ReadPropertyRecord(KZem& file, const KPropertyHead& head, KZemProperty& property, KError& readerError)
+{
+    SetFlagLetters(property, head.mLetters);
+    ReadPropertyValues(file, property, head.mType, readerError);
+}
+
+void WriteObjectFlags(KZem& file, const KZemObject& object, const KZemObject* writtenReference)
+{
+    const uint32_t flags = GetFileFlags(&object);
+    if (flags || GetFileFlags(writtenReference)) file.FieldWriteI("ObjectFlags", int(flags));
+}
+
+void ReadObjectFlags(KZem& file, KZemObject& object)
+{
+    if (const KReadRecord record{file, "ObjectFlags"}) {
+        const uint32_t kept = object.GetObjectFlags() & ~uint32_t(KZemObject::eObjectFlagsOfFiles);
+        object.SetObjectFlags(kept | uint32_t(file.FieldReadI()));
+    }
+}
+
+}  // namespace zemsdk_vq_infra::native

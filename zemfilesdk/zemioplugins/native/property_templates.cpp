@@ -1,0 +1,121 @@
+#include "zemfilesdk/zemioplugins/native/property_templates_p.h"
+
+#include <unordered_set>
+
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr int32_t kLastFlag = 0x8000;
+
+}  // namespace
+
+bool KPropertyTemplateMap::Contains(const kZemClassId& classId) const
+{
+    return mTemplates.count(classId.GetClassIdInfo()) != 0;
+}
+
+void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateObject)
+{
+    KTemplate added{std::unique_ptr<KZemObject, KDestroy>(templateObject), {}};
+    for (KZemProperty property = templateObject->GetFirstProperty(); property.IsValid();
+         property = templateObject->GetNextProperty(property)) {
+        int32_t flags = 0;
+        for (int32_t flag = 1; flag <= kLastFlag; flag <<= 1) {
+            if (property.ModifiedFlag(ZemPropertyFlags::eZemPropertyFlags(flag))) flags |= flag;
+        }
+        const bool hasValue = property.GetValueInheritType() == eInheritTypeLocal;
+        // A compound holds no value, but what lies below it needs it.
+        const bool isAddedCompound =
+            property.GetChild().IsValid() && !templateObject->GetClassRootProperty()
+                                                  .FindHierarchical(property.GetHierarchicalName())
+                                                  .IsValid();
+        if (!hasValue && !flags && !isAddedCompound) continue;
+
+        const KZemProperty parent = property.GetParent();
+        added.mOverrides.push_back({property, property.GetHierarchicalName(),
+                                    parent.IsRoot() ? KString() : parent.GetHierarchicalName(), hasValue,
+                                    flags});
+    }
+    mTemplates.emplace(classId.GetClassIdInfo(), std::move(added));
+}
+
+bool KPropertyTemplateMap::ApplyTo(KZemObject* object) const
+{
+    if (!object) return false;
+    const auto found = mTemplates.find(object->GetRuntimeClassId().GetClassIdInfo());
+    if (found == mTemplates.end()) return false;
+
+    KZemProperty& root = object->GetRootProperty();
+    root.BeginCreateOrFindProperty();
+    for (const KOverride& entry : found->second.mOverrides) {
+        KZemProperty model = entry.mProperty;
+        KZemProperty property = root.FindHierarchical(entry.mName);
+        if (!property.IsValid()) {
+            KZemProperty::Create(
+                entry.mParentName.IsEmpty() ? root : root.FindHierarchical(entry.mParentName), model);
+            continue;
+        }
+        if (entry.mHasValue && !property.Modified()) property.CopyValue(model);
+        for (int32_t bit = 1; bit <= entry.mFlags; bit <<= 1) {
+            const auto flag = ZemPropertyFlags::eZemPropertyFlags(bit);
+            if ((entry.mFlags & bit) && !property.ModifiedFlag(flag))
+                property.ModifyFlag(flag, model.GetFlag(flag));
+        }
+    }
+    root.EndCreateOrFindProperty();
+    return true;
+}
+
+void ReadDefinitions(KZem& file, KZemSdkManager& manager, std::vector<KString>& typeNames,
+                     KPropertyTemplateMap& templates, const std::function<void(KZemObject&)>& readProperties)
+{
+    const KReadBlock section(file, "Definitions");
+    if (!section) return;
+
+    std::unordered_set<std::string> known;
+    for (const KString& typeName : typeNames) known.insert(typeName.Buffer());
+    while (const KReadRecord objectType{file, "ObjectType"}) {
+        const char* typeName = file.FieldReadS();
+        if (!known.insert(typeName).second) continue;
+        typeNames.emplace_back(typeName);
+
+        const KReadBlock declared(file);
+        if (!declared) continue;
+        while (const KReadRecord record{file, "PropertyTemplate"}) {
+            const kZemClassId classId = manager.FindClass(file.FieldReadS());
+            if (!classId || templates.Contains(classId)) continue;
+            const KReadBlock block(file);
+            if (!block) continue;
+
+            const KString name = KString(classId.GetName()) + "_TemplateObject";
+            KZemPlug* made = manager.CreateClass(classId, name);
+            if (KZemObject* object = KZemCheckedCast<KZemObject>(made)) {
+                readProperties(*object);
+                templates.Add(classId, object);
+            } else if (made) {
+                made->Destroy();
+            }
+        }
+    }
+}
+
+void WritePropertyTemplate(KZem& file, kZemClassId classId, const char* blockName,
+                           const std::function<void(KZemProperty&)>& writeProperty)
+{
+    const KZemPropertyHandle* handle = classId.GetRootClassDefaultPropertyHandle();
+    const KZemProperty defaults = handle ? *handle : KZemPropertyHandle();
+    KZemProperty property = defaults.GetFirstDescendent();
+    if (!property.IsValid()) return;
+
+    const KWriteRecord record(file, "PropertyTemplate");
+    file.FieldWriteS(classId.GetName());
+    const KWriteBlock block(file);
+    const KWriteBlock properties(file, blockName);
+    for (; property.IsValid(); property = defaults.GetNextDescendent(property)) writeProperty(property);
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,142 @@
+#include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
+
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/base/set.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/statistics_zem.h"
+
+namespace zemsdk_vq_infra::native {
+
+void ReportReadError(const KZem& file, KError& error)
+{
+    // The first five reasons of the engine are the reader's too.
+    const int id = file.GetLastErrorID();
+    const bool isShared = id >= KZem::eFileCorrupted && id <= KZem::eFileNotCreated;
+    const char* text = file.GetLastErrorString();
+    error.SetLastError(isShared ? id : KZemReader::eFileEngineError,
+                       *text ? text : error.GetErrorString(KZemReader::eUnidentifiedError));
+}
+
+bool CloseReadFile(std::unique_ptr<KZem> file, KError& error)
+{
+    if (!file) {
+        error.SetLastErrorID(KZemReader::eFileNotOpened);
+        return false;
+    }
+    if (file->ProjectClose()) return true;
+    const bool wasOpen = file->GetLastErrorID() != KZem::eFileNotOpened;
+    error.SetLastError(wasOpen ? KZemReader::eFileEngineError : KZemReader::eFileNotOpened,
+                       file->GetLastErrorString());
+    return false;
+}
+
+void PreReadGlobalSettings(KZem& file, KZemAxisSystem& axisSystem, KZemSystemUnit& unit, RecordReadForm& form)
+{
+    const KReadBlock section(file, "Objects");
+    if (!section) return;
+    const KReadBlock record(file, "GlobalSettings");
+    KZemGlobalSettings* settings =
+        record ? KZemGlobalSettings::Create(&form.GetManager(), "TempGlobalSettings") : nullptr;
+    if (!settings) return;
+    ReadGlobalSettings(file, *settings, form);
+    axisSystem = settings->GetAxisSystem();
+    unit = settings->GetSystemUnit();
+    settings->Destroy();
+}
+
+void PreReadStatistics(KZem& file, KZemStatisticsZem& statistics)
+{
+    const KReadBlock section(file, "Definitions");
+    if (!section) return;
+    while (const KReadRecord objectType{file, "ObjectType"}) {
+        KString typeName = file.FieldReadS();
+        if (const KReadBlock block{file}) statistics.AddItem(typeName, file.FieldReadI("Count", 0));
+    }
+}
+
+bool BeginReadingSections(KZem& file, bool isOwn, KError& error)
+{
+    // What the file holds at the end is then of this read.
+    file.GetError().ClearLastError();
+    if (file.ProjectGetCurrentSection() == kNoSection) {
+        if (!file.ProjectOpenMainSection()) {
+            ReportReadError(file, error);
+            return false;
+        }
+    } else if (isOwn) {
+        file.FieldReadResetPosition();
+    }
+
+    if (isOwn && file.IsPasswordProtected() &&
+        !file.CheckPassword(
+            KZemIOSettings::IOSettingsRef().GetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", ""))) {
+        error.SetLastErrorID(KZemReader::eWrongPassword);
+        return false;
+    }
+    return true;
+}
+
+void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message)
+{
+    const KError before = file.GetError();
+    file.GetError().ClearLastError();
+    ReadVersion5Settings(file, scene, form);
+    if (file.GetLastErrorID() != KZem::eNoError) {
+        message += "The light, time and camera settings of the file are damaged.\n";
+    }
+    file.GetError() = before;
+}
+
+void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
+                        const std::function<void(const KZemObject*)>& forget)
+{
+    // The set moves its entries with every new one: it gets only the few that matter.
+    KCharPtrSet nodesByName;
+    for (KZemNode* node : nodes) {
+        if (node->GetCamera() || node->GetCameraSwitcher())
+            nodesByName.Add(node->GetName(), reinterpret_cast<size_t>(node));
+    }
+
+    KZemGlobalCameraSettings& settings = scene.GetGlobalCameraSettings();
+    KZemCameraSwitcher* last = nullptr;
+    for (int i = 0; i < nodesByName.GetCount(); ++i) {
+        const auto* node = reinterpret_cast<const KZemNode*>(nodesByName.GetFromIndex(i));
+        if (const KZemCamera* camera = node->GetCamera()) {
+            settings.CopyProducerCamera(node->GetNameWithoutNameSpacePrefix(), camera);
+        }
+        if (node->GetCameraSwitcher()) last = node->GetCameraSwitcher();
+    }
+
+    // A switcher that is replaced takes its node along, so the settings get only one of those in the file.
+    const KZemCameraSwitcher* former = settings.GetCameraSwitcher();
+    if (!last || last == former) return;
+    if (former) {
+        forget(former->GetNode());
+        forget(former);
+    }
+    settings.SetCameraSwitcher(last);
+}
+
+bool CheckReadFile(const KZem& file, bool isOwn, KError& error)
+{
+    // Any record may be missing in a whole file, but a text without a single one was cut in its heading.
+    const bool isEmptyText = isOwn && !file.IsBinary() && file.FieldGetCount() == 0;
+    if (isEmptyText || file.ProjectIsSectionDamaged()) {
+        error.SetLastErrorID(KZemReader::eFileCorrupted);
+        return false;
+    }
+    const KZem::EError id = file.GetLastErrorID();
+    if (id != KZem::eFileCorrupted && id != KZem::eReadError) return true;
+    error.SetLastError(KZemReader::eFileCorrupted, file.GetLastErrorString());
+    return false;
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,272 @@
+#include "zemfilesdk/zemioplugins/native/take_merging_p.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "zemfilesdk/animation/constant_key_reducer.h"
+#include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/animation/curve_settings.h"
+#include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/rotation_filter.h"
+#include "zemfilesdk/animation/time_shift_and_scale.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/scene/take_node_container.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr KTime kDefaultPeriod(KTime::kSecondTicks / 30);
+
+/// Calls `visit` with a node and all below it, layers included.
+template <class Visit>
+void VisitNodes(KFCurveNode& node, const Visit& visit)
+{
+    visit(node);
+    for (int i = 0; i < node.GetCount(); ++i) VisitNodes(*node.Get(i), visit);
+    if (KFCurveNode* layer = node.LayerGet()) VisitNodes(*layer, visit);
+}
+
+/// Null also for one without a value, which warps nothing.
+KFCurveNode* GetTimeWarp(const KFCurveNode& node)
+{
+    KFCurveNode* timeWarp = node.TimeWarpGet();
+    return timeWarp && timeWarp->GetValueCount() > 0 ? timeWarp : nullptr;
+}
+
+/// The time warps above a node, the outermost first.
+class KClock {
+public:
+    bool IsPlain() const { return mTimeWarps.empty(); }
+    KFCurveNode& GetOutermost() const { return *mTimeWarps.front(); }
+
+    KClock Under(KFCurveNode* timeWarp) const
+    {
+        KClock clock = *this;
+        if (timeWarp) clock.mTimeWarps.push_back(timeWarp);
+        return clock;
+    }
+
+    KTime GetTime(KTime time) const
+    {
+        for (KFCurveNode* timeWarp : mTimeWarps) {
+            std::vector<double> seconds(size_t(timeWarp->GetValueCount()));
+            timeWarp->GeneralEvaluate(seconds.data(), time);
+            time.SetSecondDouble(seconds[0]);
+        }
+        return time;
+    }
+
+private:
+    std::vector<KFCurveNode*> mTimeWarps;
+};
+
+/// Plain keys in place of all that a node shows through its layers and time warps.
+class KBaking {
+public:
+    KBaking(KFCurveNode& node, const KClock& clock)
+        : mNode(node), mClock(clock), mIsMixed(node.LayerGet() || node.GetUseQuaternion())
+    {
+        VisitNodes(mNode, [this](KFCurveNode& part) {
+            if (KFCurve* curve = part.FCurveGet()) mMoves = mMoves || curve->KeyGetCount() > 1;
+            mHasWarp = mHasWarp || part.TimeWarpGet();
+        });
+    }
+
+    bool IsNeeded() const { return mNode.LayerGet() || mHasWarp || !mClock.IsPlain(); }
+
+    /// False, with nothing changed, when it would take too many keys.
+    bool Run()
+    {
+        if (mIsMixed || mMoves) {
+            if (!Sample()) return false;
+            // Its channels hold a quaternion, and show three angles.
+            if (mNode.GetLayerType() == KFCURVENODE_LAYER_QUATERNION)
+                mNode.SetLayerType(KFCURVENODE_LAYER_EULER);
+            TakeCurves(mNode, *mSamples);
+        }
+        mNode.LayerSet(nullptr);
+        VisitNodes(mNode, [](KFCurveNode& part) { part.TimeWarpSet(nullptr); });
+        return true;
+    }
+
+private:
+    /// Outside of it everything stands still.
+    void FindSpan(KTime& start, KTime& stop) const
+    {
+        const KFCurveNode* outermost = mClock.IsPlain() ? GetTimeWarp(mNode) : &mClock.GetOutermost();
+        if (outermost) {
+            outermost->GetAnimationInterval(start, stop);
+            return;
+        }
+        mNode.GetAnimationInterval(start, stop);
+        VisitNodes(mNode, [&](KFCurveNode& part) {
+            if (part.TimeWarpGet()) part.TimeWarpGet()->GetAnimationInterval(start, stop);
+        });
+    }
+
+    bool Sample()
+    {
+        KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
+        FindSpan(start, stop);
+        const KTime period = KFCURVE_GetPlotPeriod() < KTime(1) ? kDefaultPeriod : KFCURVE_GetPlotPeriod();
+        // Besides one for each period, there are the samples at the start and behind the stop.
+        const uint64_t periods =
+            start <= stop ? (uint64_t(stop.Get()) - uint64_t(start.Get())) / uint64_t(period.Get()) : 0;
+        if (periods > KFCurveUtils::kMaxSampleCount - 2) return false;
+
+        mSamples.reset(mNode.CloneTemplate(false, false, true));
+        if (mNode.GetLayerType() == KFCURVENODE_LAYER_QUATERNION)
+            mSamples->SetLayerType(KFCURVENODE_LAYER_EULER);
+        VisitNodes(*mSamples, [&](KFCurveNode& part) {
+            if (KFCurve* curve = part.FCurveGet()) curve->ResizeKeyBuffer(int(periods) + 2);
+        });
+        const bool isRotation = mIsMixed && mSamples->GetLayerType() == KFCURVENODE_LAYER_EULER;
+
+        std::vector<double> values(size_t(mNode.GetValueCount()));
+        const auto evaluate = [&](KTime time) {
+            mNode.GeneralEvaluate(values.data(), mClock.GetTime(time));
+            return values.data();
+        };
+        mSamples->SetValue(evaluate(start <= stop ? start : KTime(0)));
+        if (start > stop) return true;
+        for (KTime time = start;; time += period) {
+            mSamples->KeyAppend(time, evaluate(time), isRotation);
+            if (time >= stop || KFCURVE_INFINITE_TIME - period < time) return true;
+        }
+    }
+
+    /// What stands still by itself needs no keys.
+    void TakeCurves(KFCurveNode& to, KFCurveNode& from) const
+    {
+        KFCurve* curve = to.FCurveGet();
+        if (KFCurve* samples = from.FCurveGet(); curve && samples && (mIsMixed || curve->KeyGetCount() > 1)) {
+            samples->SetColor(curve->GetColor());
+            curve->CopyFrom(*samples);
+            curve->KeyShrink();
+        }
+        for (int i = 0; i < std::min(to.GetCount(), from.GetCount()); ++i)
+            TakeCurves(*to.Get(i), *from.Get(i));
+    }
+
+    KFCurveNode& mNode;
+    const KClock& mClock;
+    /// Whether a channel may move although its own keys don't.
+    const bool mIsMixed;
+    bool mMoves = false;
+    bool mHasWarp = false;
+    std::unique_ptr<KFCurveNode> mSamples;
+};
+
+/// Whether the channels of the node have nothing to do with each other.
+bool IsGroup(const KFCurveNode& node)
+{
+    return !node.LayerGet() && !node.FCurveGet() && node.GetCount() > 0 &&
+           node.GetLayerType() == KFCURVENODE_LAYER_ADD;
+}
+
+/// False when something would take too many keys.
+bool Merge(KFCurveNode& node, const KClock& clock)
+{
+    if (IsGroup(node)) {
+        const KClock inner = clock.Under(GetTimeWarp(node));
+        bool all = true;
+        for (int i = 0; i < node.GetCount(); ++i) all = Merge(*node.Get(i), inner) && all;
+        if (all) node.TimeWarpSet(nullptr);
+        return all;
+    }
+    KBaking baking(node, clock);
+    if (!baking.IsNeeded()) return true;
+    if (!baking.Run()) return false;
+    KFCURVE_ApplyRotationFilter(&node);
+    if (KFCURVE_GetUseConstantKeyReducer()) KFCurveFilterConstantKeyReducer().Apply(node, true);
+    return true;
+}
+
+/// Moves curves in the time of the take. That is the time of their own keys, or under a time warp that of the
+/// keys of the warp.
+class KShifting {
+public:
+    explicit KShifting(KTime shift) { mFilter.SetShift(shift); }
+
+    void Apply(KFCurveNode& node)
+    {
+        if (KFCurveNode* timeWarp = node.TimeWarpGet()) {
+            // Nodes further below may have the same warp once more, and need it as it is.
+            KFCurveNode*& shifted = mShifted[timeWarp];
+            if (!shifted) {
+                shifted = timeWarp->Copy();
+                Apply(*shifted);
+            }
+            node.TimeWarpSet(shifted);
+            return;
+        }
+        if (KFCurve* curve = node.FCurveGet()) mFilter.Apply(*curve);
+        for (int i = 0; i < node.GetCount(); ++i) Apply(*node.Get(i));
+        if (KFCurveNode* layer = node.LayerGet()) Apply(*layer);
+    }
+
+private:
+    KFCurveFilterTimeShiftAndScale mFilter;
+    std::map<const KFCurveNode*, KFCurveNode*> mShifted;
+};
+
+void WidenToKeys(KFCurveNode& node, KTime& start, KTime& stop)
+{
+    if (KFCurveNode* timeWarp = node.TimeWarpGet()) return WidenToKeys(*timeWarp, start, stop);
+    if (KFCurve* curve = node.FCurveGet(); curve && curve->KeyGetCount() > 0) {
+        start = std::min(start, curve->KeyGetTime(0));
+        stop = std::max(stop, curve->KeyGetTime(curve->KeyGetCount() - 1));
+    }
+    for (int i = 0; i < node.GetCount(); ++i) WidenToKeys(*node.Get(i), start, stop);
+    if (KFCurveNode* layer = node.LayerGet()) WidenToKeys(*layer, start, stop);
+}
+
+}  // namespace
+
+void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* inheritedTimeWarp)
+{
+    const bool isWarped = inheritedTimeWarp && inheritedTimeWarp->GetValueCount() > 0;
+    Merge(node, KClock().Under(isWarped ? inheritedTimeWarp : nullptr));
+}
+
+void BakeTimeWarp(KFCurveNode& node, KFCurveNode& timeWarp)
+{
+    const bool isOwn = node.TimeWarpGet() == &timeWarp;
+    if (!isOwn) node.TimeWarpSet(nullptr);
+    if (!node.FCurveGet() || timeWarp.GetValueCount() == 0) return node.TimeWarpSet(nullptr);
+    KBaking(node, KClock().Under(isOwn ? nullptr : &timeWarp)).Run();
+}
+
+bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
+{
+    // An object without the take shows its default one, which stays where it is.
+    const KString& name = take.mImportName;
+    std::vector<KFCurveNode*> roots;
+    for (int i = 0; KZemObject* member = scene.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
+        const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
+        for (int j = 0; animated && j < animated->GetTakeNodeCount(); ++j) {
+            if (name == animated->GetTakeNodeName(j))
+                roots.push_back(animated->GetTakeNode(j)->GetKFCurveNode());
+        }
+    }
+
+    KTime shift = take.mImportOffset;
+    if (take.mImportOffsetType != KZemTakeInfo::eImportOffsetRelative) {
+        KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
+        for (KFCurveNode* root : roots) WidenToKeys(*root, start, stop);
+        if (start > stop) return true;
+        shift -= start;
+    }
+    if (shift == KTime(0)) return true;
+
+    KShifting shifting(shift);
+    for (KFCurveNode* root : roots) shifting.Apply(*root);
+    take.mLocalTimeSpan = {take.mLocalTimeSpan.GetStart() + shift, take.mLocalTimeSpan.GetStop() + shift};
+    return true;
+}
+
+}  // namespace zemsdk_vq_infra::native

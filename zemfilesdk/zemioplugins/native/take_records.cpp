@@ -1,0 +1,620 @@
+#include "zemfilesdk/zemioplugins/native/take_records_p.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <unordered_set>
+
+#include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/animation/transform.h"
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/constraint.h"
+#include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/base/set.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/animation_records_p.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/take_merging_p.h"
+#include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr double kObjectVersion = 1.1;
+constexpr const char* kDefaultTake = KZemTakeNode::kDefaultName;
+
+/// The channel that gathers the local transform, and what it holds.
+constexpr const char* kTransform = "Transform";
+constexpr struct {
+    const char* mChannel;
+    const char* mProperty;
+} kTransforms[] = {{"T", "Lcl Translation"}, {"R", "Lcl Rotation"}, {"S", "Lcl Scaling"}};
+
+/// For any object that has no record of its own name.
+constexpr const char* kOtherRecord = "GenericObject";
+
+/// The records of objects, in their order. The last row is for every other class.
+constexpr struct {
+    const kZemClassId* mClassId;
+    const char* mRecordName;
+    const char* mBanner;
+} kGroups[] = {
+    {&KZemNode::ClassId, "Model", "Models animation"},
+    {&KZemGenericNode::ClassId, "GenericNode", "Generic nodes animation"},
+    {&KZemTexture::ClassId, "Texture", "Textures animation"},
+    {&KZemSurfaceMaterial::ClassId, "Material", "Materials animation"},
+    {&KZemConstraint::ClassId, "Constraint", "Constraints animation"},
+    {&KZemTakeNodeContainer::ClassId, kOtherRecord, "Other animation"},
+};
+
+/// Those that programs write beside the names of the registered classes.
+constexpr const char* kReadRecords[] = {"Model",      "Shader",     "Renderer",   "Texture",
+                                        "Material",   "Constraint", "Video",      "Device",
+                                        "Instrument", "Set",        "Story Take", kOtherRecord};
+
+/// Null when the object has no such take. Renaming can give two takes one name; the later one answers.
+const KZemTakeNode* FindTake(const KZemTakeNodeContainer& object, const char* name)
+{
+    for (int i = object.GetTakeNodeCount() - 1; i >= 0; --i) {
+        const KZemTakeNode* take = object.GetTakeNode(i);
+        if (std::strcmp(take->GetName(), name) == 0) return take;
+    }
+    return nullptr;
+}
+
+/// What the object shows while a take is the current one.
+const KZemTakeNode& GetShownTake(const KZemTakeNodeContainer& object, const char* name)
+{
+    const KZemTakeNode* take = FindTake(object, name);
+    return take ? *take : *object.GetDefaultTakeNode();
+}
+
+KZemProperty FindProperty(const KZemObject& object, const char* name)
+{
+    KZemProperty property = object.FindProperty(name);
+    if (property.IsValid()) return property;
+    for (property = object.GetFirstProperty(); property.IsValid();
+         property = object.GetNextProperty(property)) {
+        if (property.GetName() == name) break;
+    }
+    return property;
+}
+
+/// Channels of one name in one record belong, in this order, to the transform, the node and its attribute.
+bool IsTransformGroup(const KZemObject& object, const char* name)
+{
+    return std::strcmp(name, kTransform) == 0 && object.FindProperty(kTransforms[0].mProperty).IsValid();
+}
+
+// Writing.
+
+bool HasKeys(const KZemTakeNode& take)
+{
+    return CurveNodeHasKeys(*take.GetKFCurveNode());
+}
+
+bool HasTimeWarp(const KFCurveNode& node)
+{
+    if (node.TimeWarpGet() || (node.LayerGet() && HasTimeWarp(*node.LayerGet()))) return true;
+    for (int i = 0; i < node.GetCount(); ++i) {
+        if (HasTimeWarp(*node.Get(i))) return true;
+    }
+    return false;
+}
+
+std::vector<double> GetValues(const KZemTakeNode& take)
+{
+    std::vector<double> values(size_t(take.GetKFCurveNode()->GetValueCount()));
+    take.GetKFCurveNode()->GetValue(values.data());
+    return values;
+}
+
+/// Whether the object stands still in the take, but in another place than its properties say.
+bool StandsElsewhere(KZemTakeNodeContainer& object, const KZemTakeNode& take)
+{
+    if (take.GetKFCurveNode()->GetCount() == 0) return false;
+    KZemTakeNode current(take);
+    for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
+         property = object.GetNextProperty(property)) {
+        object.UpdateFCurveFromProperty(property, &current);
+    }
+    return GetValues(current) != GetValues(take);
+}
+
+/// Whether the object would show something else in the take if a file said nothing of it.
+bool NeedsRecord(KZemTakeNodeContainer& object, const char* takeName, bool hasEveryTake)
+{
+    const KZemTakeNode* take = FindTake(object, takeName);
+    if (!take) return hasEveryTake && HasKeys(*object.GetDefaultTakeNode());
+    if (HasKeys(*take)) return true;
+    // Without the take it would fall back on the keys of the default one.
+    return take != object.GetDefaultTakeNode() &&
+           (HasKeys(*object.GetDefaultTakeNode()) || StandsElsewhere(object, *take));
+}
+
+/// The channels in the block of one record.
+class KChannelWriter {
+public:
+    explicit KChannelWriter(KZem& file) : mFile(file) {}
+
+    /// Those of an attribute follow those of its node.
+    void Write(KZemTakeNodeContainer& object, const char* takeName, const KZemObject* node = nullptr)
+    {
+        const KFCurveNode& root = *FindTake(object, takeName)->GetKFCurveNode();
+        if (root.GetCount() == 0) return;
+
+        KFCurveNode* transforms[std::size(kTransforms)];
+        std::transform(std::begin(kTransforms), std::end(kTransforms), transforms, [&](const auto& row) {
+            KZemProperty property = object.FindProperty(row.mProperty);
+            return property.IsValid() ? property.GetKFCurveNode(false, takeName) : nullptr;
+        });
+        if (std::any_of(std::begin(transforms), std::end(transforms),
+                        [](auto* channel) { return channel; })) {
+            ++mCounts[kTransform];
+            const KWriteRecord record(mFile, "Channel");
+            mFile.FieldWriteC(kTransform);
+            const KWriteBlock block(mFile);
+            for (KFCurveNode* channel : transforms) {
+                if (channel) Store(*channel);
+            }
+        }
+
+        // Properties may share a channel.
+        std::set<const KFCurveNode*> written(std::begin(transforms), std::end(transforms));
+        for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
+             property = object.GetNextProperty(property)) {
+            KFCurveNode* channel = property.GetKFCurveNode(false, takeName);
+            if (!channel || !written.insert(channel).second) continue;
+            const char* name = channel->GetName();
+            int before = IsTransformGroup(node ? *node : object, name);
+            if (node && FindProperty(*node, name).IsValid()) ++before;
+            for (int& count = mCounts[name]; count <= before; ++count) {
+                if (count == before) {
+                    Store(*channel);
+                } else {
+                    const KWriteRecord placeholder(mFile, "Channel");
+                    mFile.FieldWriteC(name);
+                }
+            }
+        }
+    }
+
+private:
+    void Store(KFCurveNode& channel) { channel.ZemStore(&mFile, false, true, true, "Channel", true, false); }
+
+    KZem& mFile;
+    /// How often each name has been written.
+    std::map<std::string, int> mCounts;
+};
+
+/// What moves in a document, in the order of the records.
+class KAnimatedObjects {
+public:
+    explicit KAnimatedObjects(KZemDocument& document)
+    {
+        if (const auto* scene = KZemCheckedCast<KZemScene>(&document)) {
+            mRoot = scene->GetRootNode();
+            const KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
+            mSwitcher = switcher ? switcher->GetNode() : nullptr;
+        }
+        if (mSwitcher) Add(*mSwitcher);
+        for (int i = 0; KZemObject* member = document.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
+            auto* object = KZemCheckedCast<KZemTakeNodeContainer>(member);
+            if (object && object != mSwitcher) Add(*object);
+        }
+    }
+
+    void Write(KZem& file, const char* takeName, RecordWriteForm& form) const
+    {
+        for (size_t i = 0; i < std::size(kGroups); ++i) {
+            file.WriteComments("");
+            file.WriteComments(kGroups[i].mBanner);
+            file.WriteComments(kRule);
+            for (KZemTakeNodeContainer* object : mGroups[i]) {
+                // The records of nodes hold those of their attributes.
+                if (mAttributes.count(object)) continue;
+                KZemTakeNodeContainer* attribute = GetAttribute(*object);
+                const bool isNeeded = object == mSwitcher ||
+                                      NeedsRecord(*object, takeName, object == mRoot) ||
+                                      (attribute && NeedsRecord(*attribute, takeName, false));
+                if (!isNeeded) continue;
+
+                const KWriteRecord record(file, kGroups[i].mRecordName);
+                form.WriteObjectKey(*object);
+                const KWriteBlock block(file);
+                file.FieldWriteD("Version", kObjectVersion);
+                // A reader gives both the take.
+                KChannelWriter channels(file);
+                channels.Write(*object, GetShownTake(*object, takeName).GetName());
+                if (attribute)
+                    channels.Write(*attribute, GetShownTake(*attribute, takeName).GetName(), object);
+            }
+        }
+    }
+
+    /// That of the keys that the take shows in the tree of nodes; the first second without any.
+    KTimeSpan GetSpan(const char* takeName) const
+    {
+        KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
+        for (KZemTakeNodeContainer* object : mGroups[0]) {
+            const KZemNode* node = KZemCheckedCast<KZemNode>(object);
+            if (!node || (node != mRoot && node != mSwitcher && !node->GetParent())) continue;
+            GetShownTake(*object, takeName).GetAnimationInterval(start, stop);
+            if (const KZemTakeNodeContainer* attribute = GetAttribute(*object))
+                GetShownTake(*attribute, takeName).GetAnimationInterval(start, stop);
+        }
+        return start <= stop ? KTimeSpan(start, stop) : KTimeSpan(KTime(0), KTime(KTime::kSecondTicks));
+    }
+
+    bool HasTimeWarps(const char* takeName) const
+    {
+        for (const auto& group : mGroups) {
+            for (const KZemTakeNodeContainer* object : group) {
+                const KZemTakeNode* take = FindTake(*object, takeName);
+                if (take && HasTimeWarp(*take->GetKFCurveNode())) return true;
+            }
+        }
+        return false;
+    }
+
+    static constexpr const char* kRule = "----------------------------------------------------";
+
+private:
+    static KZemTakeNodeContainer* GetAttribute(KZemTakeNodeContainer& object)
+    {
+        KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+        return node ? node->GetNodeAttribute() : nullptr;
+    }
+
+    void Add(KZemTakeNodeContainer& object)
+    {
+        size_t group = 0;
+        while (!object.Is(*kGroups[group].mClassId) && group + 1 < std::size(kGroups)) ++group;
+        mGroups[group].push_back(&object);
+        if (const KZemTakeNodeContainer* attribute = GetAttribute(object)) mAttributes.insert(attribute);
+    }
+
+    const KZemNode* mRoot = nullptr;
+    KZemNode* mSwitcher = nullptr;
+    std::vector<KZemTakeNodeContainer*> mGroups[std::size(kGroups)];
+    std::unordered_set<const KZemTakeNodeContainer*> mAttributes;
+};
+
+bool DefaultTakeHasKeys(const KZemDocument& document)
+{
+    for (int i = 0; KZemObject* member = document.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
+        if (ObjectHasAnimation(member, kDefaultTake)) return true;
+    }
+    return false;
+}
+
+/// The take's description, which is made when there is none.
+KZemTakeInfo* DescribeTake(KZemDocument& document, const KString& name)
+{
+    if (KZemTakeInfo* known = document.GetTakeInfo(name)) return known;
+    KZemTakeInfo take;
+    take.mName = name;
+    document.SetTakeInfo(take);
+    return document.GetTakeInfo(name);
+}
+
+KString GetTakeFileName(const KString& takeName)
+{
+    std::string name = takeName.Buffer();
+    std::replace_if(
+        name.begin(), name.end(), [](char c) { return c == ' ' || c == '\t'; }, '_');
+    return (name + ".tak").c_str();
+}
+
+// Reading.
+
+void MakeTake(KZemTakeNodeContainer& object, const char* name)
+{
+    if (!FindTake(object, name)) object.CreateTakeNode(name);
+}
+
+void ReadTransformGroup(KZem& file, KZemObject& object, const char* takeName)
+{
+    const KReadBlock block(file);
+    if (block) ReadObjectChannels(file, object, takeName, true);
+}
+
+/// What evaluation needs to know of the curves of the rotation.
+void PrepareRotation(KZemNode& node, const char* takeName)
+{
+    KFCurveNode* rotation = node.mLclRotation.GetKFCurveNode(false, takeName);
+    if (!rotation) return;
+    const KQDTransform& transform = *node.GetQDTransform();
+    const bool usesSpace = transform.IsRotationActive() && !transform.GetRotationSpaceForLimitOnly();
+    rotation->SetRotationOrder(usesSpace ? transform.GetRotationSpace().GetRotationOrder().GetOrder()
+                                         : eKgeXYZ);
+    if (node.mQuaternionInterpolate.Get()) rotation->SetUseQuaternion(true);
+}
+
+/// From the open record.
+void ReadAnimatedObject(KZem& file, KZemTakeNodeContainer& object, const char* takeName)
+{
+    KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    KZemTakeNodeContainer* attribute = node ? node->GetNodeAttribute() : nullptr;
+    MakeTake(object, takeName);
+    if (attribute) MakeTake(*attribute, takeName);
+    const KReadBlock block(file);
+    if (!block) return;
+    ReadObjectChannels(file, object, takeName);
+    if (node) PrepareRotation(*node, takeName);
+
+    if (!KZemIOSettings::IOSettingsRef().GetBoolProp(
+            "Import|AdvOptGrp|FileFormat|Zem|Merge_Layer_and_Timewarp", false))
+        return;
+    for (const KZemTakeNodeContainer* part : {&object, attribute}) {
+        if (part) MergeLayersAndTimeWarps(*FindTake(*part, takeName)->GetKFCurveNode());
+    }
+}
+
+/// Every name under which a take may hold an object, each once.
+std::vector<KString> ListRecordNames(const KZemSdkManager& manager)
+{
+    std::vector<KString> names;
+    std::set<std::string> known;
+    const auto add = [&](const char* name) {
+        if (*name && known.insert(KString(name).Lower().Buffer()).second) names.push_back(name);
+    };
+    for (const char* name : kReadRecords) add(name);
+    for (kZemClassId classId = manager.GetNextZemClass(kZemClassId()); classId.IsValid();
+         classId = manager.GetNextZemClass(classId)) {
+        add(classId.GetZemFileTypeName(false));
+    }
+    return names;
+}
+
+/// The set goes with the scene.
+KSet& ReadTimeWarps(KZem& file, KZemScene& scene, const char* takeName)
+{
+    KSet& timeWarps = *scene.AddTakeTimeWarpSet(takeName);
+    const KReadBlock section(file, "TimeWarps");
+    while (section) {
+        const KReadRecord record(file, "TW");
+        if (!record) break;
+        const int id = file.FieldReadI();
+        const KReadBlock block(file);
+        KFCurveNode* timeWarp = block && !timeWarps.Get(size_t(id)) ? KFCurveNodeCreate(&file) : nullptr;
+        if (!timeWarp) continue;
+        timeWarp->IncReferenceCount();
+        timeWarps.Add(size_t(id), reinterpret_cast<size_t>(timeWarp));
+    }
+    return timeWarps;
+}
+
+/// False when the take has no file that can be opened.
+bool OpenTakeFile(KZem& file, const KString& name, KZem& takeFile)
+{
+    // The name comes from a stranger's file: it reaches nothing but regular files below the folder of that.
+    KString path;
+    takeFile.Zem7Support(true);
+    return KZemMakeSafePath(file.GetFullPath(""), name, path) && takeFile.ProjectOpenReadOnly(path);
+}
+
+bool ReportTakeFile(const KZem& takeFile, KError& error)
+{
+    const int id = takeFile.GetLastErrorID();
+    const bool isShared = id == KZem::eFileCorrupted || id == KZem::eFileNotOpened;
+    error.SetLastError(isShared ? id : int(KZemReader::eFileEngineError), takeFile.GetLastErrorString());
+    return false;
+}
+
+}  // namespace
+
+bool CurveNodeHasKeys(const KFCurveNode& node)
+{
+    return node.KeyGetCount(true) > 0;
+}
+
+bool ObjectHasAnimation(const KZemObject* object, const char* takeName)
+{
+    const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(object);
+    const KZemTakeNode* take = animated ? FindTake(*animated, takeName) : nullptr;
+    return take && HasKeys(*take);
+}
+
+std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document)
+{
+    std::vector<KZemTakeInfo*> takes;
+    const auto add = [&](const KString& name) {
+        KZemTakeInfo* take = DescribeTake(document, name);
+        if (take && take->mSelected) takes.push_back(take);
+    };
+    KArrayTemplate<KString*> names;
+    document.FillTakeNameArray(names);
+    for (int i = 0; i < names.GetCount(); ++i) {
+        const std::unique_ptr<KString> name(names[i]);
+        if (*name != kDefaultTake) add(*name);
+    }
+    if (DefaultTakeHasKeys(document)) add(kDefaultTake);
+    return takes;
+}
+
+bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form, ETakeFiles files,
+                      KString& message)
+{
+    if (!document) return false;
+    const KAnimatedObjects objects(*document);
+    file.WriteComments("Takes and animation section");
+    file.WriteComments(KAnimatedObjects::kRule);
+    file.WriteComments("");
+    const KWriteBlock section(file, "Takes");
+    file.FieldWriteC("Current", document->GetCurrentTakeName());
+    for (KZemTakeInfo* take : ListWrittenTakes(*document)) {
+        const KWriteRecord record(file, "Take");
+        file.FieldWriteC(take->mName);
+        const KWriteBlock block(file);
+        if (files == eWithTakeFiles) file.FieldWriteC("FileName", GetTakeFileName(take->mName));
+        for (KTimeSpan* span : {&take->mLocalTimeSpan, &take->mReferenceTimeSpan}) {
+            if (KZemCheckedCast<KZemScene>(document) && *span == KTimeSpan(KTime(0), KTime(0)))
+                *span = objects.GetSpan(take->mName);
+        }
+        file.FieldWriteTS("LocalTime", take->mLocalTimeSpan);
+        file.FieldWriteTS("ReferenceTime", take->mReferenceTimeSpan);
+        if (!take->mDescription.IsEmpty()) file.FieldWriteC("Comments", take->mDescription);
+        WriteEmbeddedThumbnail(file, take->GetTakeThumbnail(), form);
+        objects.Write(file, take->mName, form);
+        if (objects.HasTimeWarps(take->mName))
+            message += "The time warps of the take " + take->mName + " are not in the file.\n";
+    }
+    return true;
+}
+
+bool WriteObjectChannels(KZem& file, KZemObject& object, const char* takeName)
+{
+    auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(&object);
+    if (!animated || !FindTake(*animated, takeName)) return false;
+    KChannelWriter(file).Write(*animated, takeName);
+    return true;
+}
+
+bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemReader& options,
+                     RecordReadForm& form, ETakeFiles files)
+{
+    KZemScene* scene = KZemCheckedCast<KZemScene>(&document);
+    if (!scene) return true;
+    const auto findListed = [&options](const KString& name) -> const KZemTakeInfo* {
+        for (int i = 0; i < options.mTakeInfo.GetCount(); ++i) {
+            if (options.mTakeInfo[i]->mName == name) return options.mTakeInfo[i];
+        }
+        return nullptr;
+    };
+
+    bool all = true;
+    if (const KReadBlock section{file, "Takes"}) {
+        while (const KReadRecord record{file, "Take"}) {
+            const KString name = file.FieldReadC();
+            const KZemTakeInfo* listed = name.IsEmpty() ? nullptr : findListed(name);
+            if (!listed || !listed->mSelected) continue;
+            // The options may serve another read.
+            KZemTakeInfo take = *listed;
+            if (take.mImportName.IsEmpty()) take.mImportName = name;
+            const KReadBlock block(file);
+            if (block && !ReadTake(file, *scene, take, form, files)) {
+                all = false;
+                continue;
+            }
+            take.mName = take.mImportName;
+            scene->SetTakeInfo(take);
+        }
+    }
+
+    KString current = KZemIOSettings::IOSettingsRef().GetStringProp(kImportCurrentTake, "");
+    const KZemTakeInfo* listed = findListed(current);
+    if (listed && !listed->mImportName.IsEmpty()) current = listed->mImportName;
+    scene->SetCurrentTake(scene->GetTakeInfo(current) ? current.Buffer() : "");
+    return all;
+}
+
+bool ReadTake(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form, ETakeFiles files)
+{
+    KString fileName;
+    if (files == eWithTakeFiles) fileName = file.FieldReadC("FileName", "");
+    KZem takeFile;
+    const bool isApart = !fileName.IsEmpty() && OpenTakeFile(file, fileName, takeFile);
+    if (!isApart && !fileName.IsEmpty() && !file.IsEmbedded())
+        return ReportTakeFile(takeFile, form.GetError());
+    ReadTakeContent(isApart ? takeFile : file, scene, take, form);
+    // Damage in the scene's own file is for the reader to judge.
+    if (isApart && takeFile.GetLastErrorID() != KZem::eNoError)
+        return ReportTakeFile(takeFile, form.GetError());
+    return ApplyTakeOffset(scene, take);
+}
+
+bool ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form)
+{
+    KZem& former = form.ReadFrom(file);
+    const KOnExit restore([&] {
+        KFCurve_SetTWSet(nullptr);
+        form.ReadFrom(former);
+    });
+    const char* name = take.mImportName.Buffer();
+    // A document knows the takes of its objects only, and this one may have no keys.
+    if (KZemNode* root = scene.GetRootNode()) MakeTake(*root, name);
+
+    ReadTakeLayerNames(file, take);
+    KFCurve_SetTWSet(&ReadTimeWarps(file, scene, name));
+    if (KZemThumbnail* thumbnail = ReadEmbeddedThumbnail(file, form)) take.SetTakeThumbnail(thumbnail);
+    for (const KString& recordName : ListRecordNames(form.GetManager())) {
+        while (const KReadRecord record{file, recordName}) {
+            if (auto* object = KZemCheckedCast<KZemTakeNodeContainer>(form.ReadObjectKey()))
+                ReadAnimatedObject(file, *object, name);
+        }
+    }
+    return true;
+}
+
+void ReadTakeLayerNames(KZem& file, KZemTakeInfo& take)
+{
+    const KReadBlock block(file, "LayerNames");
+    if (!block) return;
+    while (const KReadRecord record{file, "LN"}) {
+        KZemTakeLayerInfo layer;
+        layer.mId = file.FieldReadI();
+        layer.mName = file.FieldReadS();
+        take.mLayers.Add(layer);
+    }
+    take.mCurrentLayer = file.FieldReadI("CurrentLayer", -1);
+}
+
+void ReadPropertyTakeCurveNode(KZem& file, KZemProperty property, const char* takeName)
+{
+    // A record without a block only counts its name.
+    if (!property.IsValid() || !file.FieldReadIsBlock()) return;
+    KFCurveNode* channel = property.GetKFCurveNode(true, takeName);
+    if (!channel) return;
+    const KError before = file.GetError();
+    if (channel->GetCount() == 0) {
+        channel->ZemInternalRetrieve(&file);
+    } else if (const KReadBlock block{file}) {
+        channel->ZemTimeWarpNameRetrieve(&file);
+        for (int i = 0; i < channel->GetCount(); ++i) channel->Get(i)->ZemRetrieve(&file);
+        channel->ZemLayerAndTimeWarpRetrieve(&file);
+    }
+    ForgiveDamagedKeys(file, before);
+}
+
+void ReadObjectChannels(KZem& file, KZemObject& object, const char* takeName, bool insideTransformGroup)
+{
+    const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    const KZemObject* attribute = node ? node->GetNodeAttribute() : nullptr;
+    std::map<std::string, int> counts;
+    while (const KReadRecord record{file, "Channel"}) {
+        KString name = file.FieldReadC();
+        int before = insideTransformGroup ? 0 : counts[name.Buffer()]++;
+        if (!insideTransformGroup && IsTransformGroup(object, name) && before-- == 0) {
+            ReadTransformGroup(file, object, takeName);
+            continue;
+        }
+        for (const auto& row : kTransforms) {
+            if (insideTransformGroup && name == row.mChannel) name = row.mProperty;
+        }
+        KZemProperty property = FindProperty(object, name);
+        if (attribute && (before > 0 || !property.IsValid())) {
+            const KZemProperty other = FindProperty(*attribute, name);
+            if (other.IsValid()) property = other;
+        }
+        ReadPropertyTakeCurveNode(file, property, takeName);
+    }
+}
+
+}  // namespace zemsdk_vq_infra::native

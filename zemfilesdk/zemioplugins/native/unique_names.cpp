@@ -1,0 +1,117 @@
+#include "zemfilesdk/zemioplugins/native/unique_names_p.h"
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/io/renaming_p.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+using renaming::kDuplicateMarker;
+
+constexpr const char* kRootNodeName = "Scene";
+
+class KTakenNames {
+public:
+    /// False when the full name is taken.
+    bool Add(const std::string& prefix, std::string_view name)
+    {
+        return mTaken.insert(prefix + std::string(name)).second;
+    }
+
+    /// The name with the next free marker, which is then taken. A decoder cuts the name at its first one.
+    std::string AddMarked(const std::string& prefix, std::string_view name)
+    {
+        const std::string plain(name.substr(0, name.find(kDuplicateMarker)));
+        int& number = mLastNumbers[prefix + plain];
+        std::string marked;
+        do {
+            marked = plain + std::string(kDuplicateMarker) + std::to_string(++number);
+        } while (!Add(prefix, marked));
+        return marked;
+    }
+
+private:
+    std::unordered_set<std::string> mTaken;
+    std::unordered_map<std::string, int> mLastNumbers;
+};
+
+/// The nodes of the viewer's cameras, which are written beside the members.
+std::vector<KZemNode*> GetProducerNodes(const KZemGlobalCameraSettings& settings)
+{
+    std::vector<KZemNode*> nodes;
+    for (const KZemCamera* camera : {settings.GetCameraProducerPerspective(), settings.GetCameraProducerTop(),
+                                     settings.GetCameraProducerBottom(), settings.GetCameraProducerFront(),
+                                     settings.GetCameraProducerBack(), settings.GetCameraProducerRight(),
+                                     settings.GetCameraProducerLeft()}) {
+        if (KZemNode* node = camera ? camera->GetNode() : nullptr) nodes.push_back(node);
+    }
+    return nodes;
+}
+
+}  // namespace
+
+KUniqueNames::KUniqueNames(KZemDocument& document)
+{
+    KTakenNames taken;
+    std::unordered_set<const KZemObject*> named;
+    // Readers know these by their very names, so they come before any member.
+    if (KZemScene* scene = KZemCheckedCast<KZemScene>(&document)) {
+        if (KZemNode* root = scene->GetRootNode()) {
+            Rename(*root, kRootNodeName);
+            named.insert(root);
+            taken.Add(root->GetNameSpacePrefix().Buffer(), kRootNodeName);
+        }
+        for (const KZemNode* node : GetProducerNodes(scene->GetGlobalCameraSettings())) {
+            if (taken.Add(node->GetNameSpacePrefix().Buffer(), node->GetName())) named.insert(node);
+        }
+    }
+
+    for (int i = 0; KZemObject* member = document.GetSrcObject(i); ++i) {
+        if (!named.insert(member).second) continue;
+        const std::string prefix = member->GetNameSpacePrefix().Buffer();
+        // Readers take everything up to the first "::" for the prefix.
+        const std::string name = prefix.empty() ? GuardName(member->GetName()).Buffer() : member->GetName();
+        const bool isFree = taken.Add(prefix, name);
+        const std::string unique = isFree ? name : taken.AddMarked(prefix, name);
+        if (unique != member->GetName()) Rename(*member, unique.c_str());
+    }
+}
+
+KUniqueNames::~KUniqueNames()
+{
+    for (const auto& [object, name] : mFormerNames) object->SetName(name);
+}
+
+void KUniqueNames::Rename(KZemObject& object, const char* name)
+{
+    mFormerNames.emplace_back(&object, object.GetName());
+    object.SetName(name);
+}
+
+void RemoveNameMarkers(KZemDocument& document)
+{
+    for (const KZemDocument* holder : GetDocumentsWithin(document)) {
+        for (int i = 0; KZemObject* member = holder->GetSrcObject(i); ++i) {
+            const std::string_view name = member->GetName();
+            const size_t marker = name.rfind(kDuplicateMarker);
+            if (marker == name.npos) continue;
+            const std::string_view number = name.substr(marker + kDuplicateMarker.size());
+            if (!number.empty() &&
+                renaming::AreDigitsBetween(name, marker + kDuplicateMarker.size() - 1, name.size()))
+                member->SetName(std::string(name.substr(0, marker)).c_str());
+        }
+    }
+}
+
+}  // namespace zemsdk_vq_infra::native

@@ -1,0 +1,55 @@
+#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
+
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/io/io_settings.h"
+
+namespace zemsdk_vq_infra::native {
+
+void ReportWriteError(const KZem& file, KZemWriter::EError id, KError& error)
+{
+    error.SetLastErrorID(id);
+    if (*file.GetLastErrorString()) error.SetLastErrorString(file.GetLastErrorString());
+}
+
+void ReportCreationError(const KZem& file, KError& error)
+{
+    KZemWriter::EError id = KZemWriter::eUnidentifiedError;
+    if (file.GetLastErrorID() == KZem::eFileCorrupted) id = KZemWriter::eFileCorrupted;
+    if (file.GetLastErrorID() == KZem::eFileNotCreated) id = KZemWriter::eFileNotCreated;
+    ReportWriteError(file, id, error);
+}
+
+bool CloseWrittenFile(std::unique_ptr<KZem> file, KError& error)
+{
+    if (!file) {
+        error.SetLastErrorID(KZemWriter::eFileNotOpened);
+        return false;
+    }
+    if (file->ProjectClose()) return true;
+    const bool wasOpen = file->GetLastErrorID() != KZem::eFileNotOpened;
+    ReportWriteError(*file, wasOpen ? KZemWriter::eUnidentifiedError : KZemWriter::eFileNotOpened, error);
+    return false;
+}
+
+void WritePassword(KZem& file, KString& message)
+{
+    const KString password =
+        KZemIOSettings::IOSettingsRef().GetStringProp("Export|AdvOptGrp|Zem|Password", "");
+    if (!IsExported("Password_Enable") || password.IsEmpty()) return;
+    file.WritePassword(password);
+    if (!file.IsBinary()) message += "An ASCII file has no password: anyone can read it.\n";
+}
+
+bool CheckWrittenFile(const KZem& file, KError& error)
+{
+    if (file.GetLastErrorID() == KZem::eNoError) return true;
+    error.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
+    return false;
+}
+
+bool IsExported(const char* option)
+{
+    return KZemIOSettings::IOSettingsRef().GetBoolProp(KString("Export|AdvOptGrp|Zem|") + option, true);
+}
+
+}  // namespace zemsdk_vq_infra::native

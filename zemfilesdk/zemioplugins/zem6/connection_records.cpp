@@ -1,0 +1,212 @@
+// The section "Connections": every link between objects and properties, by the full names of the objects.
+
+#include <cstring>
+
+#include "zemfilesdk/attributes/constraint.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/attributes/deformer.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/connection_records_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
+#include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr const char* kConnection = "Connect";
+constexpr const char* kRootMembers = "SourceObject";
+/// Older files feed the backdrop of a camera through a property that the camera's node doesn't have.
+constexpr const char* kBackdrop = "Background Texture";
+
+/// Whether a reader hands a source of the node on to the node's attribute.
+bool BelongsToAttribute(const KZemObject& source, const KZemNode& node)
+{
+    if (source.Is(KZemTexture::ClassId)) return node.GetLight() || node.GetCamera();
+    return source.Is(KZemDeformer::ClassId) || source.Is(KZemGeometryWeightedMap::ClassId);
+}
+
+/// The object that stands in the record for a destination. Those readers that know no attributes look for the
+/// node.
+const KZemObject& GetNamedDestination(const KZemObject& source, const KZemObject& destination)
+{
+    const KZemNode* carrier = KZemCheckedCast<KZemNode>(Zem6GetWrittenObject(destination));
+    return carrier && BelongsToAttribute(source, *carrier) ? *carrier : destination;
+}
+
+/// Whether the node's own record tells that it has the attribute.
+bool IsInRecordOf(const KZemNode& node, const KZemObject& attribute)
+{
+    return node.GetNodeAttribute() == &attribute && !Zem6IsTopLevelObject(attribute);
+}
+
+void WriteConnection(KZem& file, const native::KConnection& connection)
+{
+    const native::KConnectionCode& code = connection.mCode;
+    const KZemObject& source = *connection.mSource.GetZemObject();
+    const KZemObject& destination = *connection.mDestination.GetZemObject();
+    const native::KWriteRecord record(file, kConnection);
+    file.FieldWriteC(code.mLetters);
+    file.FieldWriteC(source.GetNameWithNameSpacePrefix());
+    if (code.mSource == native::ePropertyEnd) file.FieldWriteC(connection.mSource.GetHierarchicalName());
+    if (code.mDestination != native::ePropertyEnd) {
+        file.FieldWriteC(GetNamedDestination(source, destination).GetNameWithNameSpacePrefix());
+        return;
+    }
+    file.FieldWriteC(destination.GetNameWithNameSpacePrefix());
+    file.FieldWriteC(connection.mAlias ? KString(connection.mAlias)
+                                       : connection.mDestination.GetHierarchicalName());
+}
+
+bool WriteIfWhole(KZem& file, const native::KConnection& connection)
+{
+    if (!connection.mSource.GetZemObject() || !connection.mDestination.GetZemObject()) return false;
+    WriteConnection(file, connection);
+    return true;
+}
+
+KZemProperty GetRoot(const KZemObject* object)
+{
+    return object ? object->GetRootProperty() : KZemProperty();
+}
+
+KZemProperty FindEnd(const KZemObject& object, const char* name)
+{
+    const KZemProperty property = native::FindConnectedProperty(object, name);
+    // A name may hold the separator without having a parent.
+    return property.IsValid() ? property : object.FindProperty(name);
+}
+
+}  // namespace
+
+// Writing.
+
+void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
+{
+    WriteBanner(" Object connections");
+    const native::KWriteBlock section(*mFile, "Connections");
+    const bool isScene = document.Is(KZemScene::ClassId);
+    const bool withCharacters = isScene && native::IsExported("Character");
+    const bool withOthers = isScene && native::IsExported("Constraint");
+
+    // Constraints follow the objects that they hold together.
+    std::vector<KZemObject*> plugs, constraints;
+    for (int i = 0; KZemObject* object = document.GetSrcObject(i); ++i) {
+        if (object->Is(KZemControlSetPlug::ClassId)) {
+            if (withCharacters) plugs.push_back(object);
+        } else if (const auto* constraint = KZemCheckedCast<KZemConstraint>(object)) {
+            const bool isCharacter = constraint->GetConstraintType() == KZemConstraint::eCharacter;
+            if (isCharacter ? withCharacters : withOthers) constraints.push_back(object);
+        } else if (!object->GetObjectFlags(KZemObject::eObjectNotSaved)) {
+            WriteObjectConnections(document, *object);
+        }
+    }
+    for (KZemObject* plug : plugs) WriteObjectConnections(document, *plug);
+    for (KZemObject* constraint : constraints) WriteObjectConnections(document, *constraint);
+
+    for (const auto& entry : mHierarchy.mEntries) {
+        if (entry.mDocument == &document) continue;
+        WriteConnectionOD(entry.mObject, entry.mDocument);
+        if (!entry.mIsRootMember) continue;
+        WriteConnectionOP(entry.mObject, entry.mDocument->FindProperty(kRootMembers));
+    }
+}
+
+void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObject& object)
+{
+    const auto write = [this](const native::KConnection& connection) { WriteConnection(*mFile, connection); };
+    const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    const bool hasAttributeRecords = !mScene || native::IsExported("Model");
+    native::ForEachSourceObject(object, document, [&](const native::KConnection& connection) {
+        const KZemObject& source = *connection.mSource.GetZemObject();
+        if (node && source.Is(KZemNodeAttribute::ClassId) &&
+            (!hasAttributeRecords || IsInRecordOf(*node, source)))
+            return;
+        write(connection);
+    });
+    native::ForEachOtherSource(object, document, write);
+}
+
+bool KZemWriterZem6Impl::WriteConnectionOO(const KZemObject* source, const KZemObject* destination)
+{
+    return source != destination &&
+           WriteIfWhole(*mFile, {native::kObjectToObject, GetRoot(source), GetRoot(destination)});
+}
+
+bool KZemWriterZem6Impl::WriteConnectionPO(const KZemProperty& source, const KZemObject* destination)
+{
+    return WriteIfWhole(*mFile, {native::kPropertyToObject, source, GetRoot(destination)});
+}
+
+bool KZemWriterZem6Impl::WriteConnectionPP(const KZemProperty& source, const KZemProperty& destination)
+{
+    return WriteIfWhole(*mFile, {native::kPropertyToProperty, source, destination});
+}
+
+bool KZemWriterZem6Impl::WriteConnectionOP(const KZemObject* source, const KZemProperty& destination)
+{
+    const bool isDocument = source && source == mDocument;
+    return WriteIfWhole(*mFile, {isDocument ? native::kDocumentToProperty : native::kObjectToProperty,
+                                 GetRoot(source), destination});
+}
+
+bool KZemWriterZem6Impl::WriteConnectionOD(const KZemObject* object, const KZemDocument* document)
+{
+    if (document && document == mDocument) return true;
+    return WriteIfWhole(*mFile, {native::kObjectToDocument, GetRoot(object), GetRoot(document)});
+}
+
+// Reading.
+
+bool KZemReaderZem6Impl::ReadConnections(KZemDocument& document)
+{
+    const native::KReadBlock section(*mFile, "Connections");
+    if (!section) return true;
+    KZemDocument* const home = document.GetDocument();
+    while (const native::KReadRecord record{*mFile, kConnection}) {
+        const native::KConnectionCode* code = native::FindConnectionCode(mFile->FieldReadC());
+        if (!code) continue;
+
+        // A text that was read is gone with the next one.
+        KZemObject* sourceObject = FindObject(mFile->FieldReadC());
+        if (code->mSource == native::eDocumentEnd) sourceObject = &document;
+        KZemProperty source = GetRoot(sourceObject);
+        if (code->mSource == native::ePropertyEnd) {
+            const char* name = mFile->FieldReadC();
+            source = sourceObject ? FindEnd(*sourceObject, name) : KZemProperty();
+        }
+
+        KZemObject* destinationObject = FindObject(mFile->FieldReadC());
+        KZemProperty destination;
+        if (code->mDestination == native::ePropertyEnd) {
+            const char* name = mFile->FieldReadC();
+            if (destinationObject) destination = FindEnd(*destinationObject, name);
+            if (!destination.IsValid() && std::strcmp(name, kBackdrop) == 0) {
+                RedirectToNodeAttribute(sourceObject, destinationObject);
+                destination = GetRoot(destinationObject);
+            }
+        } else {
+            if (code->mSource == native::eObjectEnd) RedirectToNodeAttribute(sourceObject, destinationObject);
+            destination = GetRoot(destinationObject);
+        }
+        if (source.IsValid() && destination.IsValid() && !destination.IsConnectedSrcProperty(source))
+            destination.ConnectSrcProperty(source);
+    }
+    native::ReturnToHome(document, home);
+    return true;
+}
+
+void KZemReaderZem6Impl::RedirectToNodeAttribute(KZemObject*& source, KZemObject*& destination)
+{
+    const KZemNode* node = source ? KZemCheckedCast<KZemNode>(destination) : nullptr;
+    if (node && BelongsToAttribute(*source, *node))
+        destination = node->GetSrcObject(KZemNodeAttribute::ClassId, 0);
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,100 @@
+// The section "Definitions": the type words of a file, their counts, and the templates of their classes.
+
+#include <set>
+
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr int kDefinitionsVersion = 100;
+
+/// A reader goes through the types in the order of the section. Bodies look up the objects of the first ones;
+/// those of the last may need any other.
+constexpr const char* kFirstTypes[] = {"Video", "Texture", "Material", "Model"};
+constexpr const char* kLastTypes[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
+
+}  // namespace
+
+Zem6TypeDefinition::Zem6TypeDefinition()
+    : KTypeDefinitions(
+          {{"KZemDocumentInfo", "SceneInfo"}, {"KZemContainer", "Container"}, {"KZemDocument", "Document"}})
+{
+}
+
+void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefinition& types)
+{
+    if (const KZemDocumentInfo* info = document.GetDocumentInfo()) types.AddObject(*info);
+    for (int i = 0; const KZemObject* object = document.GetSrcObject(i); ++i) {
+        if (object != mRootNode && !object->GetObjectFlags(KZemObject::eObjectNotSaved) &&
+            Zem6IsTopLevelObject(*object))
+            types.AddObject(*object);
+    }
+    if (const KZemScene* scene = KZemCheckedCast<KZemScene>(&document)) {
+        for (const KZemNode* camera : native::GetProducerCameraNodes(*scene)) types.AddObject(*camera);
+    }
+    types.DeclareRecordNames();
+    for (const char* typeName : kFirstTypes) types.MoveTypeTo(typeName, 0);
+    for (const char* typeName : kLastTypes) types.MoveTypeTo(typeName, -1);
+}
+
+void KZemWriterZem6Impl::WriteDefinitionSection(KZemDocument& document, const Zem6TypeDefinition& types)
+{
+    const int pluginCount = mManager.GetPluginCount();
+    WriteBanner(" Object definitions");
+    const native::KWriteBlock section(*mFile, "Definitions");
+    mFile->FieldWriteI("Version", kDefinitionsVersion);
+    mFile->FieldWriteI("Count", types.mObjectCount + (pluginCount > 0 ? 1 : 0));
+
+    bool hasAttributes = false;
+    for (const KTypeDefinition& type : types.mTypes) {
+        const native::KWriteRecord record(*mFile, "ObjectType");
+        mFile->FieldWriteC(type.mTypeName);
+        const native::KWriteBlock block(*mFile);
+        mFile->FieldWriteI("Count", type.mCount);
+        if (mUsesProperties70 && type.mHasTemplate)
+            WritePropertyTemplate(type.mClassId, document, hasAttributes);
+    }
+    if (pluginCount > 0) {
+        const native::KWriteRecord record(*mFile, "ObjectType");
+        mFile->FieldWriteC("PluginParameters");
+        const native::KWriteBlock block(*mFile);
+        mFile->FieldWriteI("Count", pluginCount);
+    }
+}
+
+void KZemWriterZem6Impl::WritePropertyTemplate(const kZemClassId& classId, KZemDocument& document,
+                                               bool& hasAttributes)
+{
+    const auto write = [this](const kZemClassId& id) {
+        native::WritePropertyTemplate(*mFile, id, mUsesProperties70 ? "Properties70" : "Properties60",
+                                      [this](KZemProperty& property) { WriteProperty(property, false); });
+    };
+    write(classId);
+    if (hasAttributes || !classId.Is(KZemNode::ClassId)) return;
+
+    // Attributes that travel in the records of nodes have no type of their own.
+    hasAttributes = true;
+    std::set<const KZemClassIdInfo*> written;
+    for (int i = 0; const KZemObject* attribute = document.GetSrcObject(KZemNodeAttribute::ClassId, i); ++i) {
+        const kZemClassId id = attribute->GetRuntimeClassId();
+        if (!Zem6IsTopLevelObject(*attribute) && written.insert(id.GetClassIdInfo()).second) write(id);
+    }
+}
+
+bool KZemReaderZem6Impl::ReadDefinitionSection(KZemDocument&, KTypeNames& typeNames)
+{
+    native::ReadDefinitions(*mFile, mManager, typeNames, mTemplates,
+                            [this](KZemObject& object) { ReadProperties(object, true); });
+    return true;
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,115 @@
+// The form in which version 6 writes and reads the bodies of records.
+
+#include <string>
+
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr const char* kSwitcherNames[] = {"Camera Switcher", "Model::Camera Switcher"};
+
+/// Calls `write` for each number.
+template <class T, class Write>
+void ForEachNumber(const T* data, int count, int components, int stride, Write write)
+{
+    const auto* bytes = reinterpret_cast<const char*>(data);
+    const size_t step = stride > 0 ? size_t(stride) : size_t(components) * sizeof(T);
+    for (int i = 0; i < count; ++i, bytes += step) {
+        const T* element = reinterpret_cast<const T*>(bytes);
+        for (int j = 0; j < components; ++j) write(element[j]);
+    }
+}
+
+}  // namespace
+
+// Writing.
+
+void KZemWriterZem6Impl::WriteBanner(const char* title)
+{
+    constexpr size_t kRuleLength = 66;
+    mFile->WriteComments("");
+    mFile->WriteComments(title);
+    mFile->WriteComments(std::string(kRuleLength, '-').c_str());
+    mFile->WriteComments("");
+}
+
+void KZemWriterZem6Impl::WriteNumbers(const unsigned char* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride,
+                  [this](unsigned char value) { mFile->FieldWriteI(value); });
+}
+
+void KZemWriterZem6Impl::WriteNumbers(const bool* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride, [this](bool value) { mFile->FieldWriteB(value); });
+}
+
+void KZemWriterZem6Impl::WriteNumbers(const int* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride, [this](int value) { mFile->FieldWriteI(value); });
+}
+
+void KZemWriterZem6Impl::WriteNumbers(const float* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride, [this](float value) { mFile->FieldWriteF(value); });
+}
+
+void KZemWriterZem6Impl::WriteNumbers(const double* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride, [this](double value) { mFile->FieldWriteD(value); });
+}
+
+void KZemWriterZem6Impl::WriteObjectKey(const char* name, const KZemObject& object)
+{
+    mFile->FieldWriteC(name, object.GetNameWithNameSpacePrefix());
+}
+
+void KZemWriterZem6Impl::WriteObjectKey(const KZemObject& object)
+{
+    mFile->FieldWriteC(object.GetNameWithNameSpacePrefix());
+}
+
+KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
+{
+    KZemObject* reference = object.GetReferenceTo();
+    return reference && mReferences.Contains(reference) && native::IsCloned(object) ? reference : nullptr;
+}
+
+KZemNode* KZemWriterZem6Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
+{
+    return mCurrentNode ? mCurrentNode : geometry.GetNode();
+}
+
+// Reading.
+
+void KZemReaderZem6Impl::ApplyTemplate(KZemObject& object)
+{
+    // A clone has the template through an original of this file. Applied again, it would hide each value that
+    // the original's record has set back to the default of the class.
+    if (!mNamesByObject.count(object.GetReferenceTo())) mTemplates.ApplyTo(&object);
+}
+
+KZemObject* KZemReaderZem6Impl::ReadObjectKey(const char* name)
+{
+    return FindObject(mFile->FieldReadC(name, ""));
+}
+
+KZemObject* KZemReaderZem6Impl::ReadObjectKey()
+{
+    const std::string name = mFile->FieldReadC();
+    for (const char* switcherName : kSwitcherNames) {
+        if (name != switcherName || !mScene) continue;
+        const KZemCameraSwitcher* switcher = mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+        return switcher ? switcher->GetNode() : nullptr;
+    }
+    return FindObject(name);
+}
+
+}  // namespace zemsdk_vq_infra

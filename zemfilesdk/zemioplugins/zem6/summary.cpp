@@ -1,0 +1,24 @@
+// The section "Summary", and the options that a reader makes of it.
+
+#include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
+
+namespace zemsdk_vq_infra {
+
+bool KZemWriterZem6Impl::WriteExtensionSection(KZemScene& scene, int mediaCount)
+{
+    return native::WriteSummary(*mFile, scene, mediaCount, *this);
+}
+
+bool KZemReaderZem6Impl::ReadSummary()
+{
+    return native::ReadSummary(*mFile, *mOptions, *this);
+}
+
+void KZemReaderZem6Impl::CountMainSection()
+{
+    native::ReadSummaryOfMainSection(*mFile, *mOptions, *this);
+}
+
+}  // namespace zemsdk_vq_infra
