@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "tests/temporary_folder.h"
@@ -67,7 +68,9 @@ protected:
 
     static std::string Names(const std::string& id, const std::string& names)
     {
-        return "<source id='" + id + "'><Name_array>" + names + "</Name_array></source>";
+        const auto count = 1 + std::count(names.begin(), names.end(), ' ');
+        return "<source id='" + id + "'><Name_array count='" + std::to_string(count) + "'>" + names +
+               "</Name_array></source>";
     }
 
     /// Keys at 0, 1, 2 ... seconds, each with `stride` values.

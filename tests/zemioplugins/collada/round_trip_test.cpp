@@ -42,8 +42,10 @@ protected:
         constexpr uint32_t kKinds[] = {KFCURVE_INTERP_CONSTANT, KFCURVE_INTERP_LINEAR, KFCURVE_INTERP_CUBIC};
         for (int left = PickIndex(6); left > 0; --left) {
             const KTime time = Frame(PickIndex(kFrameCount));
-            curve->KeySet(curve->KeyAdd(time), time, float(PickNumber(low, high)), kKinds[PickIndex(3)],
-                          PickIndex(2) ? KFCURVE_TAN_AUTO : KFCURVE_TAN_USER);
+            const uint32_t kind = kKinds[PickIndex(3)];
+            const uint32_t tangents = PickIndex(2) ? KFCURVE_TAN_AUTO : KFCURVE_TAN_USER;
+            curve->KeySet(curve->KeyAdd(time), time, float(PickNumber(low, high)), kind,
+                          kind == KFCURVE_INTERP_CONSTANT ? uint32_t(KFCURVE_CONST_HOLD) : tangents);
         }
     }
     void AddKeys(KZemProperty& property, double low, double high)
@@ -90,11 +92,11 @@ protected:
             KZemMesh* mesh = MakeQuads(1);
             node->SetNodeAttribute(mesh);
             if (PickIndex(2)) node->SetGeometricTranslation(kSet, Pick(3));
-            if (kind == 3 && !nodes.empty()) {
-                for (int i = 0; i < 2; ++i) {
-                    Bind(node, nodes[size_t(PickIndex(int(nodes.size())))],
-                         {PickNumber(0.1, 1), 1, PickNumber(0.1, 1), 1});
-                }
+            for (int i = 0; kind == 3 && i < 2; ++i) {
+                // The format has no transform for a skinned mesh, so that it can't be a joint.
+                KZemNode* joint = nodes.empty() ? node : nodes[size_t(PickIndex(int(nodes.size())))];
+                if (joint == node || KZemWriterColladaPrivate::IsSkinned(*joint)) continue;
+                Bind(node, joint, {PickNumber(0.1, 1), 1, PickNumber(0.1, 1), 1});
             }
             for (const char* name : {"up", "down"}) {
                 if (PickIndex(2)) continue;
@@ -172,11 +174,12 @@ protected:
         KZemNode* owner = attribute ? FindOwner(copy, attribute->GetAttributeType()) : copy;
         ASSERT_TRUE(owner) << node->GetName() << run;
         for (int frame = 0; frame < kFrameCount; ++frame) {
-            const KTime time = Frame(frame);
+            // The times of keys are rounded to a microsecond.
+            const KTime time = Frame(frame), later = time + KTime(KTime::kSecondTicks / 1000000);
             const std::string what = std::string(node->GetName()) + run + ", frame " + std::to_string(frame);
             if (node->GetGeometry()) {
                 for (int i = 0; i < 4; ++i)
-                    ExpectNear(GetPoint(owner, i, time), GetPoint(node, i, time), what);
+                    ExpectNear(GetPoint(owner, i, later), GetPoint(node, i, time), what);
                 continue;
             }
             // The line of sight of cameras and lights.
@@ -184,7 +187,7 @@ protected:
             const bool isPoint =
                 node->GetLight() && node->GetLight()->GetLightType() == KZemLight::ePointLight;
             for (const KZemVector4& point : {KZemVector4(0, 0, 0), isPoint ? KZemVector4(0, 0, 0) : ahead}) {
-                ExpectNear(owner->GetGlobalFromCurrentTake(time).MultT(point),
+                ExpectNear(owner->GetGlobalFromCurrentTake(later).MultT(point),
                            node->GetGlobalFromCurrentTake(time).MultT(point), what);
             }
         }

@@ -427,8 +427,11 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
         curve.ResizeKeyBuffer(int(keys.size()));
         for (size_t k = 0; k < keys.size(); ++k) {
             const KSamplerKey& key = keys[k];
-            curve.KeySet(int(k), key.time, float(outputs[key.index * curveCount + i]),
-                         findInterpolation(hasNameForKey ? key.index : getPosition(key)), tangentMode);
+            const uint32_t interpolation = findInterpolation(hasNameForKey ? key.index : getPosition(key));
+            // A step holds the value of its own key.
+            const bool isStep = interpolation == KFCURVE_INTERP_CONSTANT;
+            curve.KeySet(int(k), key.time, float(outputs[key.index * curveCount + i]), interpolation,
+                         isStep ? uint32_t(KFCURVE_CONST_HOLD) : tangentMode);
         }
         for (size_t k = 0; hasTangents && k < keys.size(); ++k) {
             SetTangents(curve, int(k), getPosition(keys[k]), in, out);
