@@ -393,6 +393,7 @@ TEST_F(ColladaScenes, ASkinMayBendWhatAMorphMakes)
     KZemMesh* mesh = Find("body")->GetMesh();
     ASSERT_EQ(mesh->GetShapeCount(), 1);
     EXPECT_STREQ(mesh->GetShapeName(0), "target");
+    EXPECT_EQ(mesh->GetDefaultShape(0), 25);
     KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
     ASSERT_TRUE(skin);
     EXPECT_EQ(skin->GetCluster(2)->GetControlPointIndicesCount(), 1);

@@ -144,6 +144,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KColladaTable<std::vector<KZemNode*>> mInstancingNodes;
     /// From the nodes of the visual scenes to their copies in the scene of the host.
     std::unordered_map<const KZemNode*, KZemNode*> mMergedNodes;
+    /// Those of the host's scene by name. Filled when one is first asked for.
+    std::unordered_map<std::string, KZemNode*> mSceneNodes;
     std::vector<KZemPose*> mBindPoses;
 
     std::vector<xmlNode*> mAnimationElements;
