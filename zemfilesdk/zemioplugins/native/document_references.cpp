@@ -23,21 +23,7 @@ constexpr const char* kExternal = "External";
 KString GetRelativeLocation(KZem& file, const KZemDocument& document)
 {
     const KZemDocumentInfo* info = document.GetDocumentInfo();
-    const zemURI places = info ? KZemGet<zemURI>(info->mSrcDocumentUrl) : zemURI();
-    KString location;
-    for (size_t i = 0; i < places.GetNumberOfURIs(); ++i) {
-        const KString uri = places.GetURI(i);
-        if (uri.IsEmpty()) continue;
-        if (!location.IsEmpty()) location += '|';
-        if (places.Scheme(i) == eUriFile || places.Scheme(i) == eUriNone) {
-            zemURI place;
-            place.AddURI(uri);
-            location += file.GetRelativeFilePath(KZemFullPath(place.ConvertToFileName()));
-        } else {
-            location += uri;
-        }
-    }
-    return location;
+    return info ? GetRelativeFileNames(file, KZemGet<zemURI>(info->mSrcDocumentUrl)) : KString();
 }
 
 /// What `GetReferencedObjects` answers for each lending document, from a single walk.
@@ -124,6 +110,24 @@ bool MayBorrowFrom(const KZemDocument& document, const KZemDocument& other)
 bool IsLibrary(const KZemDocument& document)
 {
     return document.IsRuntime(document.GetZemSdkManager()->FindClass("KZemLibrary"));
+}
+
+KString GetRelativeFileNames(KZem& file, const zemURI& places)
+{
+    KString names;
+    for (size_t i = 0; i < places.GetNumberOfURIs(); ++i) {
+        const KString uri = places.GetURI(i);
+        if (uri.IsEmpty()) continue;
+        if (!names.IsEmpty()) names += '|';
+        if (places.Scheme(i) == eUriFile || places.Scheme(i) == eUriNone) {
+            zemURI place;
+            place.AddURI(uri);
+            names += file.GetRelativeFilePath(KZemFullPath(place.ConvertToFileName()));
+        } else {
+            names += uri;
+        }
+    }
+    return names;
 }
 
 std::vector<KZemDocument*> GetDocumentsWithin(KZemDocument& document)

@@ -15,6 +15,7 @@ class KError;
 class KZem;
 class KZemDocument;
 class KZemObject;
+class zemURI;
 
 /// The objects that the records of a file may stand for, as the section "References" lists them.
 struct KTypeReadReferences {
@@ -53,6 +54,9 @@ ZEMSDK_API bool IsLibrary(const KZemDocument& document);
 
 /// The document and those within it, depth first, each once.
 ZEMSDK_API std::vector<KZemDocument*> GetDocumentsWithin(KZemDocument& document);
+
+/// The file names of the places, joined with "|", as the file being written sees them. Web addresses stay.
+KString GetRelativeFileNames(KZem& file, const zemURI& places);
 
 /// How a file names the documents from the root down to the one that holds an object: as the values of one
 /// record, or as records within each other. Readers take both.

@@ -23,11 +23,11 @@ const struct {
 
 }  // namespace
 
-void WriteSceneInfo(KZem& file, KZemDocumentInfo& info, RecordWriteForm& form)
+void WriteSceneInfo(KZem& file, KZemDocumentInfo& info, RecordWriteForm* form)
 {
     const KWriteRecord record(file, "SceneInfo");
     file.FieldWriteS("SceneInfo::GlobalInfo");
-    file.FieldWriteS(kSceneInfoType);
+    if (form) file.FieldWriteS(kSceneInfoType);
     const KWriteBlock block(file);
     file.FieldWriteS("Type", kSceneInfoType);
     file.FieldWriteI("Version", kSceneInfoVersion);
@@ -37,7 +37,7 @@ void WriteSceneInfo(KZem& file, KZemDocumentInfo& info, RecordWriteForm& form)
         file.FieldWriteI("Version", kMetaDataVersion);
         for (const auto& row : kMetaData) file.FieldWriteS(row.mRecord, info.*row.mText);
     }
-    form.WriteProperties(info);
+    if (form) form->WriteProperties(info);
 }
 
 KZemDocumentInfo* ReadSceneInfo(KZem& file, const char* type, RecordReadForm& form)
@@ -52,6 +52,12 @@ KZemDocumentInfo* ReadSceneInfo(KZem& file, const char* type, RecordReadForm& fo
     }
     form.ReadProperties(*info);
     return info;
+}
+
+KZemDocumentInfo* ReadSceneInfoRecord(KZem& file, RecordReadForm& form)
+{
+    const KReadBlock block(file, "SceneInfo");
+    return block ? ReadSceneInfo(file, file.FieldReadS("Type", ""), form) : nullptr;
 }
 
 }  // namespace zemsdk_vq_infra::native

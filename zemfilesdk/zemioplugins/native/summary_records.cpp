@@ -8,6 +8,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_info_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
@@ -17,6 +18,7 @@ namespace zemsdk_vq_infra::native {
 namespace {
 
 constexpr int kSummaryVersion = 101;
+constexpr int kFirstVersionWithSceneInfo = 101;
 constexpr int kTakesVersion = 101;
 
 constexpr const char* kImportTemplate = "Import|AdvOptGrp|FileFormat|Zem|Template";
@@ -50,6 +52,15 @@ bool MarksTemplate(const char* nodeName)
 
 // Writing.
 
+struct KSummary {
+    bool mIsTemplate = false;
+    bool mHasPassword = false;
+    int mCounts[std::size(kCounts)] = {};
+    KZemDocumentInfo* mInfo = nullptr;
+    KString mCurrentTake;
+    std::vector<KZemTakeInfo*> mTakes;
+};
+
 bool IsTemplate(const KZemScene& scene)
 {
     for (int i = 0, count = scene.GetNodeCount(); i < count; ++i) {
@@ -59,29 +70,28 @@ bool IsTemplate(const KZemScene& scene)
     return false;
 }
 
-void WriteContentCount(KZem& file, const KZemScene& scene, int mediaCount, const KZemSdkManager& manager)
+/// Without a form there are no property blocks.
+void WriteSummaryRecord(KZem& file, const KSummary& summary, RecordWriteForm* form)
 {
-    const auto countMembers = [&](const char* className) {
-        return scene.GetSrcObjectCount(manager.FindClass(className));
-    };
-    const KZemNode* root = scene.GetRootNode();
-    const int counts[std::size(kCounts)] = {root ? root->GetChildCount(true) : 0, 0,
-                                            countMembers("KZemCharacter"),        0,
-                                            countMembers("KZemConstraint"),       mediaCount};
-    const KWriteBlock block(file, "ContentCount");
-    file.FieldWriteS("Version", "100");
-    for (size_t i = 0; i < std::size(counts); ++i) file.FieldWriteI(kCounts[i].mName, counts[i]);
-}
+    const KWriteBlock block(file, "Summary");
+    file.FieldWriteI("Version", kSummaryVersion);
+    file.FieldWriteB("Template", summary.mIsTemplate);
+    file.FieldWriteB("PasswordProtection", summary.mHasPassword);
+    {
+        const KWriteBlock counts(file, "ContentCount");
+        file.FieldWriteS("Version", "100");
+        for (size_t i = 0; i < std::size(kCounts); ++i)
+            file.FieldWriteI(kCounts[i].mName, summary.mCounts[i]);
+    }
+    if (summary.mInfo) WriteSceneInfo(file, *summary.mInfo, form);
 
-void WriteTakeList(KZem& file, KZemScene& scene, RecordWriteForm& form)
-{
     const KWriteBlock list(file, "Takes");
     file.FieldWriteI("Version", kTakesVersion);
-    file.FieldWriteS("Current", scene.GetCurrentTakeName());
-    for (const KZemTakeInfo* take : ListWrittenTakes(scene)) {
+    file.FieldWriteS("Current", summary.mCurrentTake);
+    for (const KZemTakeInfo* take : summary.mTakes) {
         const KWriteRecord record(file, "Take");
         file.FieldWriteS(take->mName);
-        const KWriteBlock block(file);
+        const KWriteBlock description(file);
         if (!take->mDescription.IsEmpty()) file.FieldWriteS("Comments", take->mDescription);
         file.FieldWriteTS("LocalTime", take->mLocalTimeSpan);
         file.FieldWriteTS("ReferenceTime", take->mReferenceTimeSpan);
@@ -123,25 +133,6 @@ void ReadTake(KZem& file, KZemTakeInfo& take, RecordReadForm& form)
     take.SetTakeThumbnail(ReadEmbeddedThumbnail(file, form));
 }
 
-void ReadTakeList(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
-{
-    options.SetTakes({});
-    KArrayTemplate<KZemTakeInfo*>& takes = options.mTakeInfo;
-    KString current;
-    bool isListed = false;
-    if (const KReadBlock list{file, "Takes"}) {
-        current = file.FieldReadS("Current", "");
-        while (const KReadRecord record{file, "Take"}) {
-            auto take = std::make_unique<KZemTakeInfo>();
-            ReadTake(file, *take, form);
-            isListed = isListed || take->mName == current;
-            takes.Add(take.release());
-        }
-    }
-    if (!isListed) current = takes.GetCount() > 0 ? takes[0]->mName : KString();
-    Settings().SetStringProp(kImportCurrentTake, current);
-}
-
 /// False when the open section has no summary.
 bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
@@ -150,6 +141,7 @@ bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options, RecordRe
     const KReadBlock block(file);
     if (!block) return true;
 
+    const int version = file.FieldReadI("Version", 100);
     Settings().SetBoolProp(kImportTemplate, file.FieldReadB("Template", false));
     Settings().SetBoolProp(kImportPasswordEnable, file.FieldReadB("PasswordProtection", false));
     {
@@ -157,7 +149,8 @@ bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options, RecordRe
         for (const auto& count : kCounts)
             Settings().SetIntProp(count.mSetting, counts ? file.FieldReadI(count.mName, 0) : 0);
     }
-    ReadTakeList(file, options, form);
+    if (version >= kFirstVersionWithSceneInfo) options.SetDocumentInfo(ReadSceneInfoRecord(file, form));
+    ReadTakesSummary(file, options, form);
     return true;
 }
 
@@ -171,21 +164,43 @@ bool HasTemplateModel(KZem& file)
 
 }  // namespace
 
-bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form)
+bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form, KZemDocumentInfo* info)
 {
     if (!file.ProjectCreateExtensionSection(false)) return false;
-    {
-        const KWriteBlock block(file, "Summary");
-        file.FieldWriteI("Version", kSummaryVersion);
-        const bool isTemplate = IsTemplate(scene);
-        Settings().SetBoolProp("Export|AdvOptGrp|Zem|Template", isTemplate);
-        file.FieldWriteB("Template", isTemplate);
-        file.FieldWriteB("PasswordProtection",
-                         Settings().GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true) &&
-                             !Settings().GetStringProp("Export|AdvOptGrp|Zem|Password", "").IsEmpty());
-        WriteContentCount(file, scene, mediaCount, form.GetManager());
-        WriteTakeList(file, scene, form);
+    const bool isTemplate = IsTemplate(scene);
+    Settings().SetBoolProp("Export|AdvOptGrp|Zem|Template", isTemplate);
+    const bool hasPassword = Settings().GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true) &&
+                             !Settings().GetStringProp("Export|AdvOptGrp|Zem|Password", "").IsEmpty();
+    const auto countMembers = [&](const char* className) {
+        return scene.GetSrcObjectCount(form.GetManager().FindClass(className));
+    };
+    const KZemNode* root = scene.GetRootNode();
+    const KSummary summary = {isTemplate,
+                              hasPassword,
+                              {root ? root->GetChildCount(true) : 0, 0, countMembers("KZemCharacter"), 0,
+                               countMembers("KZemConstraint"), mediaCount},
+                              info,
+                              scene.GetCurrentTakeName(),
+                              ListWrittenTakes(scene)};
+    WriteSummaryRecord(file, summary, &form);
+    return file.ProjectCloseSection();
+}
+
+bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast)
+{
+    if (!file.ProjectCreateExtensionSection(overwriteLast)) {
+        file.GetError().ClearLastError();
+        return false;
     }
+    KSummary summary;
+    summary.mIsTemplate = Settings().GetBoolProp(kImportTemplate, false);
+    summary.mHasPassword = Settings().GetBoolProp(kImportPasswordEnable, false);
+    for (size_t i = 0; i < std::size(kCounts); ++i)
+        summary.mCounts[i] = Settings().GetIntProp(kCounts[i].mSetting, 0);
+    summary.mInfo = options.GetDocumentInfo();
+    summary.mCurrentTake = Settings().GetStringProp(kImportCurrentTake, "");
+    for (int i = 0; i < options.mTakeInfo.GetCount(); ++i) summary.mTakes.push_back(options.mTakeInfo[i]);
+    WriteSummaryRecord(file, summary, nullptr);
     return file.ProjectCloseSection();
 }
 
@@ -207,8 +222,27 @@ void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, R
     Settings().SetIntProp(kImportModelCount, file.FieldGetInstanceCount("Model"));
     Settings().SetIntProp(kImportDeviceCount, file.FieldGetInstanceCount("Device"));
     Settings().SetBoolProp(kImportTemplate, HasTemplateModel(file));
-    ReadTakeList(file, options, form);
+    ReadTakesSummary(file, options, form);
     file.FieldReadResetPosition();
+}
+
+void ReadTakesSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
+{
+    options.SetTakes({});
+    KArrayTemplate<KZemTakeInfo*>& takes = options.mTakeInfo;
+    KString current;
+    bool isListed = false;
+    if (const KReadBlock list{file, "Takes"}) {
+        current = file.FieldReadS("Current", "");
+        while (const KReadRecord record{file, "Take"}) {
+            auto take = std::make_unique<KZemTakeInfo>();
+            ReadTake(file, *take, form);
+            isListed = isListed || take->mName == current;
+            takes.Add(take.release());
+        }
+    }
+    if (!isListed) current = takes.GetCount() > 0 ? takes[0]->mName : KString();
+    Settings().SetStringProp(kImportCurrentTake, current);
 }
 
 }  // namespace zemsdk_vq_infra::native

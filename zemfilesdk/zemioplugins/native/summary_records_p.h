@@ -7,6 +7,7 @@
 namespace zemsdk_vq_infra {
 
 class KZem;
+class KZemDocumentInfo;
 class KZemScene;
 class KZemStreamOptionsZemReader;
 
@@ -15,17 +16,27 @@ namespace native {
 /// The import setting with the name that the current take has in the file.
 inline constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
 
-/// A new extension section with "Summary"; no section may be open. False when it can't be written, as in any
-/// ASCII file.
-ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form);
+/// A new extension section with "Summary", and the scene information in it when it is given; no section may
+/// be open. False when it can't be written, as in any ASCII file.
+ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form,
+                             KZemDocumentInfo* info = nullptr);
 
-/// Fills the import settings and the takes of the options from the last extension section that holds a
-/// "Summary"; no section may be open. False when none does.
+/// The same from what the options and the import settings tell about the file, which is open for reading.
+/// `overwriteLast` takes the last extension section away before. When it can't be written, the file is left
+/// without an error.
+ZEMSDK_API bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast);
+
+/// Fills the import settings and the options from the last extension section that holds a "Summary"; no
+/// section may be open. False when none does.
 ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
 
 /// The same from the main section, which is open and is left at its start.
 ZEMSDK_API void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options,
                                          RecordReadForm& form);
+
+/// The takes alone, from the next record "Takes": those of the options, and the import setting for the
+/// current one.
+ZEMSDK_API void ReadTakesSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

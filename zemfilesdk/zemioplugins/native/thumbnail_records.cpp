@@ -20,13 +20,18 @@ bool ShowsTheSame(const KZemThumbnail& thumbnail, const KZemThumbnail* other)
     return std::equal(bytes, bytes + thumbnail.GetSizeInBytes(), others, others + other->GetSizeInBytes());
 }
 
-void WritePicture(KZem& file, const KZemThumbnail& thumbnail, RecordWriteForm& form)
+void WritePicture(KZem& file, const KZemThumbnail& thumbnail, RecordWriteForm* form)
 {
     file.FieldWriteI("Format", thumbnail.GetDataFormat());
     file.FieldWriteI("Size", thumbnail.GetSize());
     file.FieldWriteI("ImageEncoding", kRawEncoding);
-    WriteNumberRecord(file, form, "ImageData", thumbnail.GetThumbnailImage(),
-                      int(thumbnail.GetSizeInBytes()));
+    const unsigned char* bytes = thumbnail.GetThumbnailImage();
+    if (form) {
+        WriteNumberRecord(file, *form, "ImageData", bytes, int(thumbnail.GetSizeInBytes()));
+        return;
+    }
+    const KWriteRecord record(file, "ImageData");
+    std::for_each(bytes, bytes + thumbnail.GetSizeInBytes(), [&](int byte) { file.FieldWriteI(byte); });
 }
 
 bool IsSide(int length)
@@ -59,7 +64,7 @@ void WriteThumbnail(KZem& file, KZemThumbnail& thumbnail, RecordWriteForm& form)
 {
     file.FieldWriteI("Version", kThumbnailVersion);
     if (!ShowsTheSame(thumbnail, KZemCheckedCast<KZemThumbnail>(form.GetWrittenReference(thumbnail))))
-        WritePicture(file, thumbnail, form);
+        WritePicture(file, thumbnail, &form);
     form.WriteProperties(thumbnail);
 }
 
@@ -69,13 +74,13 @@ void ReadThumbnail(KZem& file, KZemThumbnail& thumbnail, RecordReadForm& form)
     ReadPicture(file, thumbnail);
 }
 
-void WriteEmbeddedThumbnail(KZem& file, KZemThumbnail* thumbnail, RecordWriteForm& form)
+void WriteEmbeddedThumbnail(KZem& file, KZemThumbnail* thumbnail, RecordWriteForm* form)
 {
     if (!thumbnail || thumbnail->GetSize() == KZemThumbnail::eSizeNone) return;
     const KWriteBlock block(file, "Thumbnail");
     file.FieldWriteI("Version", kThumbnailVersion);
     WritePicture(file, *thumbnail, form);
-    form.WriteProperties(*thumbnail);
+    if (form) form->WriteProperties(*thumbnail);
 }
 
 KZemThumbnail* ReadEmbeddedThumbnail(KZem& file, RecordReadForm& form)

@@ -38,6 +38,15 @@ bool Convert(const KZemSdkManager& manager, KZemImageConverter::EDirection direc
 
 // Writing.
 
+void AddTexts(const KZemProperty& option, KSet2<KString>& texts)
+{
+    if (option.GetPropertyDataType().GetType() == eZemString) {
+        if (const KString text = KZemGet<KString>(option); !text.IsEmpty()) texts.Insert(text);
+    }
+    for (KZemProperty child = option.GetChild(); child.IsValid(); child = child.GetSibling())
+        AddTexts(child, texts);
+}
+
 /// The file that a relative name means among the media that came with the video's document; else empty.
 KString FindExtractedCopy(const KZemVideo& video, const KString& name)
 {
@@ -155,6 +164,15 @@ const KVideoContents::KContent& KVideoContents::Prepare(const KString& path, con
 bool EmbedsMedia()
 {
     return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", false);
+}
+
+KSet2<KString> GetSkippedProperties()
+{
+    KSet2<KString> names;
+    const KZemProperty option =
+        KZemIOSettings::IOSettingsRef().GetProperty("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties");
+    if (option.IsValid()) AddTexts(option, names);
+    return names;
 }
 
 void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoContents* contents)

@@ -1,20 +1,163 @@
-// Binding tables, with the files that describe them.
+// Implementations, binding operators, and binding tables with the files that describe them.
 
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/shading/binding/binding_operator.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
 namespace zemsdk_vq_infra {
 
-bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
+namespace {
+
+constexpr int kDescriptionsVersion = 100;
+
+/// The property whose files travel.
+const KZemTypedProperty<zemURI>& GetDescriptions(const KZemBindingTable& table)
 {
-    WriteRecord(table, "BindingTable", [&] { native::WriteBindingTable(*mFile, table, *this); });
+    const bool hasAbsolute = KZemXRefManager::GetUrlCount(table.mDescAbsoluteURL) > 0;
+    return hasAbsolute ? table.mDescAbsoluteURL : table.mDescRelativeURL;
+}
+
+/// Empty for what is no file of a disk.
+KString GetFileName(const zemURI& uris, size_t index)
+{
+    if (uris.Scheme(index) != eUriFile && uris.Scheme(index) != eUriNone) return KString();
+    zemURI uri;
+    uri.SetNumberOfURIs(1);
+    uri.SetURI(uris.GetURI(index), 0);
+    return uri.ConvertToFileName();
+}
+
+void SetFileName(zemURI& uris, size_t index, const KString& name)
+{
+    if (index >= uris.GetNumberOfURIs()) uris.SetNumberOfURIs(index + 1);
+    uris.SetURI(zemURI(name).GetURI(0), index);
+}
+
+/// False when a file could not be embedded.
+bool WriteDescriptions(KZem& file, const KZemBindingTable& table)
+{
+    const KSet2<KString> skipped = native::GetSkippedProperties();
+    if (skipped.Find(table.mDescRelativeURL.GetHierarchicalName()) ||
+        skipped.Find(table.mDescAbsoluteURL.GetHierarchicalName()))
+        return true;
+
+    file.FieldWriteI("Version", kDescriptionsVersion);
+    const KZemXRefManager& references = table.GetZemSdkManager()->GetXRefManager();
+    const zemURI descriptions = GetDescriptions(table).Get();
+    bool isWhole = true;
+    for (size_t i = 0; i < descriptions.GetNumberOfURIs(); ++i) {
+        const native::KWriteBlock record(file, "File");
+        const KString name = GetFileName(descriptions, i);
+        if (name.IsEmpty()) continue;
+        KString path;
+        if (!references.GetResolvedUrl(name, table.GetDocument(), path)) {
+            isWhole = false;
+            continue;
+        }
+        file.FieldWriteS("Filename", path);
+        file.FieldWriteS("RelativeFilename", file.GetRelativeFilePath(path));
+        const native::KWriteRecord content(file, "Content");
+        isWhole = file.FieldWriteEmbeddedFile(path, path) && isWhole;
+    }
+    return isWhole;
+}
+
+/// From the open record "File".
+bool ExtractDescription(KZem& file, KString& path, KString& relativePath)
+{
+    const native::KReadBlock block(file);
+    if (!block) return false;
+    path = file.FieldReadS("Filename", "");
+    relativePath = file.FieldReadS("RelativeFilename", "");
+    const native::KReadRecord content(file, "Content");
+    return content && file.FieldReadEmbeddedFile(path, relativePath, "", nullptr);
+}
+
+void ReadDescriptions(KZem& file, KZemBindingTable& table)
+{
+    // What didn't travel keeps its names.
+    zemURI paths = GetDescriptions(table).Get();
+    zemURI relativePaths = table.mDescRelativeURL.Get();
+    bool isExtracted = false;
+    for (size_t i = 0; const native::KReadRecord record{file, "File"}; ++i) {
+        KString path;
+        KString relativePath;
+        if (!ExtractDescription(file, path, relativePath)) continue;
+        isExtracted = true;
+        SetFileName(paths, i, path);
+        SetFileName(relativePaths, i, relativePath);
+    }
+    if (!isExtracted) return;
+    table.mDescAbsoluteURL.Set(paths);
+    table.mDescRelativeURL.Set(relativePaths);
+}
+
+}  // namespace
+
+// Writing.
+
+bool KZemWriterZem6Impl::WriteImplementations(KZemDocument& document)
+{
+    ForMembersByDepth<KZemImplementation>(
+        document, [this](KZemImplementation& implementation) { WriteImplementation(implementation); });
     return true;
 }
+
+bool KZemWriterZem6Impl::WriteImplementation(KZemImplementation& implementation)
+{
+    WriteRecord(implementation, "Implementation", [&] { WriteVersionedPropertiesAndFlags(implementation); });
+    return true;
+}
+
+bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
+{
+    // Another file sees the descriptions from another place, so the table only lends its property.
+    const zemURI own = table.mDescRelativeURL.Get();
+    const native::KOnExit takeBack([&] {
+        if (table.mDescRelativeURL.Get() != own)
+            table.mDescRelativeURL.KZemProperty::Set(&own, eZemURI, false);
+    });
+    if (KZemXRefManager::GetUrlCount(table.mDescRelativeURL) == 0) {
+        const zemURI lent(native::GetRelativeFileNames(*mFile, table.mDescAbsoluteURL.Get()));
+        if (lent != own) table.mDescRelativeURL.KZemProperty::Set(&lent, eZemURI, false);
+    }
+
+    bool isWhole = true;
+    WriteRecord(table, "BindingTable", [&] {
+        native::WriteBindingTable(*mFile, table, *this);
+        if (native::EmbedsMedia() && mFile->IsBinary()) isWhole = WriteDescriptions(*mFile, table);
+    });
+    if (!isWhole) mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
+    return isWhole;
+}
+
+bool KZemWriterZem6Impl::WriteBindingOperator(KZemBindingOperator& bindingOperator)
+{
+    WriteRecord(bindingOperator, "BindingOperator",
+                [&] { native::WriteBindingTable(*mFile, bindingOperator, *this); });
+    return true;
+}
+
+// Reading.
 
 bool KZemReaderZem6Impl::ReadBindingTable(KZemBindingTableBase& table)
 {
     native::ReadBindingTable(*mFile, table, *this);
+    if (KZemBindingTable* described = KZemCheckedCast<KZemBindingTable>(&table))
+        ReadDescriptions(*mFile, *described);
+    return true;
+}
+
+bool KZemReaderZem6Impl::ReadBindingOperator(KZemBindingTableBase& bindingOperator)
+{
+    native::ReadBindingTable(*mFile, bindingOperator, *this);
     return true;
 }
 

@@ -1,23 +1,141 @@
-// Containers, with the templates that describe them.
+// Objects that are little more than their properties, and containers with the templates that describe them.
 
 #include "zemfilesdk/attributes/container.h"
+#include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
 namespace zemsdk_vq_infra {
 
+namespace {
+
+/// Extracts the next record "Content". The name of the template alone decides where it goes, cleaned;
+/// `source` is the file that it came from.
+bool ExtractTemplate(KZem& file, const KString& templateName, const KString& source, KString& path)
+{
+    const native::KReadRecord record(file, "Content");
+    const KString folder = record ? file.GetContainerTemplateDirectory(templateName, true) : KString();
+    const KString name = templateName.Mid(size_t(templateName.ReverseFind('.') + 1)) + ".template";
+    KString place;
+    if (folder.IsEmpty() || !KZemMakeSafePath(folder, name, place)) return false;
+
+    // The engine takes equal names for one file, and two sources may have templates of one name. A template
+    // that came with another container has only its place.
+    const KString fileName = KZemExtractFileName(place);
+    for (KString extracted : {source + "/" + templateName + "/" + fileName, place}) {
+        KString relativeName;
+        if (!file.FieldReadEmbeddedFile(extracted, relativeName, KZemExtractDirectory(place), nullptr))
+            continue;
+        path = extracted;
+        return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+// Writing.
+
+void KZemWriterZem6Impl::WriteCollections(KZemObject& holder)
+{
+    for (int i = 0; KZemObject* member = holder.GetSrcObject(KZemCollection::ClassId, i); ++i) {
+        KZemCollection* collection = KZemCheckedCast<KZemCollection>(member);
+        if (collection && member->GetRuntimeClassId() == KZemCollection::ClassId)
+            WriteCollection(*collection);
+    }
+}
+
+void KZemWriterZem6Impl::WriteCollection(KZemCollection& collection)
+{
+    WriteRecord(collection, "Collection", [&] { WriteVersionedPropertiesAndFlags(collection); });
+}
+
+void KZemWriterZem6Impl::WriteDocuments(KZemObject& holder)
+{
+    for (int i = 0; KZemObject* member = holder.GetSrcObject(KZemDocument::ClassId, i); ++i) {
+        if (KZemDocument* document = KZemCheckedCast<KZemDocument>(member)) WriteDocument(*document);
+    }
+}
+
+void KZemWriterZem6Impl::WriteDocument(KZemDocument& document)
+{
+    WriteRecord(document, "Document", [&] { WriteVersionedPropertiesAndFlags(document); });
+}
+
+void KZemWriterZem6Impl::WriteGenericNodes(KZemScene& scene)
+{
+    for (int i = 0; i < scene.GetGenericNodeCount(); ++i) {
+        KZemGenericNode& node = *scene.GetGenericNode(i);
+        WriteRecord(node, "GenericNode", [&] { WriteVersionedPropertiesAndFlags(node); });
+    }
+}
+
+void KZemWriterZem6Impl::WriteGlobalSettings(KZemGlobalSettings& settings)
+{
+    const native::KWriteBlock record(*mFile, "GlobalSettings");
+    native::WriteGlobalSettings(*mFile, settings, *this);
+}
+
 bool KZemWriterZem6Impl::WriteContainers(KZemScene& scene)
 {
+    const bool embeds = native::EmbedsMedia() && mFile->IsBinary();
+    bool isWhole = true;
+    const auto embed = [&](const KString& path) {
+        // A template that is missing leaves an empty record: readers count on the order.
+        const native::KWriteRecord content(*mFile, "Content");
+        isWhole = mFile->FieldWriteEmbeddedFile(path, path) && isWhole;
+    };
     ForMembersByDepth<KZemContainer>(scene, [&](KZemContainer& container) {
-        WriteRecord(container, "Container", [&] { WriteVersionedPropertiesAndFlags(container); });
+        WriteRecord(container, "Container", [&] {
+            WriteVersionedPropertiesAndFlags(container);
+            const KString path = container.TemplatePath.Get();
+            if (!embeds || path.IsEmpty()) return;
+            embed(path);
+            const KZemContainerTemplate* definition = container.GetContainerTemplate();
+            for (int i = 0; definition && i < definition->ExtendTemplateFiles.GetCount(); ++i)
+                embed(definition->ExtendTemplateFiles[i]);
+        });
     });
-    return true;
+    if (!isWhole) mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
+    return isWhole;
+}
+
+// Reading.
+
+bool KZemReaderZem6Impl::ReadGenericObject(KZemObject& object)
+{
+    return ReadPropertiesAndFlags(object, true);
 }
 
 bool KZemReaderZem6Impl::ReadContainer(KZemContainer& container)
 {
-    return ReadPropertiesAndFlags(container, true);
+    ReadPropertiesAndFlags(container, true);
+    if (mFile->FieldGetInstanceCount("Content") == 0) return true;
+
+    const KString source = container.TemplatePath.Get();
+    KString path;
+    bool isWhole = ExtractTemplate(*mFile, container.TemplateName.Get(), source, path);
+    if (isWhole) container.TemplatePath.Set(path);
+
+    KZemContainerTemplate* definition = container.GetContainerTemplate();
+    if (!definition) return isWhole;
+    definition->SetTemplatePath(container.TemplatePath.Get());
+    definition->ParseTemplateFile();
+    // A later save embeds them again.
+    definition->ExtendTemplateFiles.Clear();
+    const int fileCount = mFile->FieldGetInstanceCount("Content") - 1;
+    for (int i = 0; i < std::min(definition->ExtendTemplates.GetCount(), fileCount); ++i) {
+        const bool isExtracted = ExtractTemplate(*mFile, definition->ExtendTemplates[i], source, path);
+        if (isExtracted) definition->ExtendTemplateFiles.Add(path);
+        isWhole = isWhole && isExtracted;
+    }
+    return isWhole;
 }
 
 }  // namespace zemsdk_vq_infra

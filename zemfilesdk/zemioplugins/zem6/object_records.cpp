@@ -17,7 +17,6 @@
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/zemioplugins/native/object_types_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/scene_info_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
@@ -150,9 +149,7 @@ void KZemWriterZem6Impl::WriteObjectSection(KZemDocument& document, Zem6TypeDefi
 
     WriteBanner(" Object properties");
     const native::KWriteBlock section(*mFile, "Objects");
-    native::WriteObjectsOfClass<KZemDocument>(objects, [&](KZemDocument& inner) {
-        WriteRecord(inner, "Document", [&] { native::WriteSimpleObject(*mFile, inner, *this); });
-    });
+    native::WriteObjectsOfClass<KZemDocument>(objects, [&](KZemDocument& inner) { WriteDocument(inner); });
     if (KZemScene* scene = KZemCheckedCast<KZemScene>(&document))
         WriteSceneObjects(*scene, objects);
     else
@@ -173,7 +170,7 @@ void KZemWriterZem6Impl::WriteSceneObjects(KZemScene& scene, const native::KObje
     for (KZemNode* camera : native::GetProducerCameraNodes(scene)) WriteModel(*camera);
     native::WriteGenericNodes(*mFile, objects, *this);
     if (scene.GetSrcObjectCount(KZemContainer::ClassId) > 0) WriteContainers(scene);
-    if (KZemDocumentInfo* info = scene.GetDocumentInfo()) native::WriteSceneInfo(*mFile, *info, *this);
+    WriteSceneInfo(scene.GetDocumentInfo());
     native::WritePoses(*mFile, objects, *this);
     native::WriteMaterials(*mFile, objects, *this);
     native::WriteDeformers(*mFile, objects, *this);
@@ -185,14 +182,12 @@ void KZemWriterZem6Impl::WriteSceneObjects(KZemScene& scene, const native::KObje
     native::WriteCollections(*mFile, objects, *this);
     native::WriteThumbnails(*mFile, objects, *this);
     native::WriteRigs(*mFile, scene, objects, *this);
-
-    const native::KWriteBlock settings(*mFile, "GlobalSettings");
-    native::WriteGlobalSettings(*mFile, scene.GetGlobalSettings(), *this);
+    WriteGlobalSettings(scene.GetGlobalSettings());
 }
 
 void KZemWriterZem6Impl::WriteDocumentObjects(KZemDocument& document, const native::KObjectList& objects)
 {
-    if (KZemDocumentInfo* info = document.GetDocumentInfo()) native::WriteSceneInfo(*mFile, *info, *this);
+    WriteSceneInfo(document.GetDocumentInfo());
     native::WriteMaterials(*mFile, objects, *this);
     native::WriteVideos(*mFile, objects, *this);
     native::WriteTextures(*mFile, objects, *this);
@@ -243,7 +238,7 @@ KZemObject* ReadPluginParameters(const KRecord& record)
 
 KZemObject* ReadInformation(const KRecord& record)
 {
-    KZemDocumentInfo* info = native::ReadSceneInfo(*record.mReader.mFile, record.mSubType, record.mReader);
+    KZemDocumentInfo* info = record.mReader.ReadSceneInfo(record.mSubType);
     if (info) record.mDocument.SetDocumentInfo(info);
     return nullptr;
 }

@@ -74,8 +74,7 @@ void KZemWriterZem7Impl::WriteReferences(KZemDocument& document)
 
 KZemDocumentInfo* KZemReaderZem7Impl::ReadSceneInfo()
 {
-    const native::KReadBlock block(*mFile, "SceneInfo");
-    return block ? native::ReadSceneInfo(*mFile, mFile->FieldReadS("Type", ""), *this) : nullptr;
+    return native::ReadSceneInfoRecord(*mFile, *this);
 }
 
 bool KZemReaderZem7Impl::ReadDocuments(KZemDocument& document)

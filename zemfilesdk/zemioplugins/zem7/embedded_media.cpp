@@ -14,7 +14,6 @@
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/exporter.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/embedded_files_accumulator.h"
@@ -35,15 +34,6 @@ constexpr const char* kUrlSeparator = "|";
 constexpr int64_t kRoomForTheRest = 1 << 20;
 
 // Writing.
-
-void AddTexts(const KZemProperty& option, KSet2<KString>& texts)
-{
-    if (option.GetPropertyDataType().GetType() == eZemString) {
-        if (const KString text = KZemGet<KString>(option); !text.IsEmpty()) texts.Insert(text);
-    }
-    for (KZemProperty child = option.GetChild(); child.IsValid(); child = child.GetSibling())
-        AddTexts(child, texts);
-}
 
 /// What follows the last component "..".
 KString WithoutClimbing(const KString& name)
@@ -284,11 +274,7 @@ bool TellsOfDamage(const KError& error)
 void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
 {
     if (!native::EmbedsMedia()) return;
-    KSet2<KString> skipped;
-    const KZemProperty option =
-        KZemIOSettings::IOSettingsRef().GetProperty("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties");
-    if (option.IsValid()) AddTexts(option, skipped);
-    KZemEmbeddedFilesAccumulator accumulator(mManager, "", skipped);
+    KZemEmbeddedFilesAccumulator accumulator(mManager, "", native::GetSkippedProperties());
     accumulator.ProcessCollection(&document);
     const auto* found = accumulator.GetEmbeddedFiles().Minimum();
     if (!found) return;
