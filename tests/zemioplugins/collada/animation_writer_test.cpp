@@ -91,7 +91,7 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     SetKeys(arm->mLclTranslation, 2, {{0, 7}});
     SetKeys(light->Intensity, -1, keys);
     SetKeys(light->Color, 1, {{0, 0}, {1, 1}});
-    SetKeys(camera->FocalLength, -1, keys);
+    SetKeys(camera->FocalLength, -1, keys, KFCURVE_INTERP_CONSTANT);
     SetKeys(face->GetGeometry()->GetShapeChannel(1, true), keys);
 
     SetOption("SingleMatrix", false);
@@ -111,6 +111,7 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     const std::vector<double> angles = Numbers(GetInput(document, "eye-lib/xfov", "OUTPUT"));
     ASSERT_EQ(angles.size(), 2U);
     EXPECT_NEAR(angles[1], camera->ComputeFieldOfView(100), 1e-4);
+    EXPECT_THAT(GetInput(document, "eye-lib/xfov", "INTERPOLATION"), HasSubstr("STEP STEP"));
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("Camera Focal Length converted to Field Of View")));
 }
 
