@@ -5,10 +5,7 @@
 
 #include <cstdlib>
 
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
+#include "benchmarks/child_process.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/scene/scene.h"
@@ -122,41 +119,12 @@ void Parse(const std::string& path)
     if (!xmlReadFile(path.c_str(), nullptr, XML_PARSE_HUGE | XML_PARSE_NONET)) std::abort();
 }
 
-/// The time of the processor, in a process of its own: who runs second would otherwise get the pages that the
-/// first has paid for.
-double GetSeconds(void (*read)(const std::string&), const std::string& path)
-{
-    const pid_t child = fork();
-    if (child == 0) {
-        read(path);
-        _exit(0);
-    }
-    rusage usage = {};
-    int status = 0;
-    if (child < 0 || wait4(child, &status, 0, &usage) < 0 || status != 0) std::abort();
-    double seconds = 0;
-    for (const timeval& time : {usage.ru_utime, usage.ru_stime}) seconds += time.tv_sec + time.tv_usec / 1e6;
-    return seconds;
-}
-
-void CompareFiles(benchmark::State& state, const std::string& path, void (*readOther)(const std::string&),
-                  const std::string& otherPath)
-{
-    double time = 0, otherTime = 0;
-    for (auto _ : state) {
-        const double seconds = GetSeconds(Read, path);
-        time += seconds;
-        otherTime += GetSeconds(readOther, otherPath);
-        state.SetIterationTime(seconds);
-    }
-    state.counters["ratio"] = time / otherTime;
-}
-
 void AgainstTheParser(benchmark::State& state)
 {
     const TemporaryFolder folder;
     const std::string path = folder.Write("a.dae", Triangles(1000000));
-    CompareFiles(state, path, Parse, path);
+    CompareProcesses(
+        state, [&] { Read(path); }, [&] { Parse(path); });
 }
 BENCHMARK(AgainstTheParser)->UseManualTime()->Unit(benchmark::kMillisecond);
 
@@ -164,7 +132,9 @@ void TwiceTheContent(benchmark::State& state, std::string (*getDocument)(int), i
 {
     const TemporaryFolder folder;
     const std::string once = folder.Write("once.dae", getDocument(count));
-    CompareFiles(state, folder.Write("twice.dae", getDocument(2 * count)), Read, once);
+    const std::string twice = folder.Write("twice.dae", getDocument(2 * count));
+    CompareProcesses(
+        state, [&] { Read(twice); }, [&] { Read(once); });
 }
 BENCHMARK_CAPTURE(TwiceTheContent, Nodes, Nodes, 10000)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(TwiceTheContent, Materials, Materials, 3000)

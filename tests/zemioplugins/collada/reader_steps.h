@@ -38,6 +38,11 @@ struct KColladaReaderSteps {
         return reader.AddMorphShapes(mesh, node, morph);
     }
 
+    static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member)
+    {
+        KZemReaderCollada::SplitTarget(target, nodeId, path, member);
+    }
+
     KZemReaderCollada reader;
 };
 

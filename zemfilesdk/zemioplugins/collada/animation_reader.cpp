@@ -40,7 +40,8 @@ xmlNode* FindInAnimation(KZemReaderColladaPrivate& document, xmlNode* animation,
         document.mAnimation = animation;
         document.mAnimationChildren = {};
         for (xmlNode* child : DaeChildren(animation)) {
-            document.mAnimationChildren.Add(DaeGetAttribute(child, "id"), child);
+            const KString childId = DaeGetAttribute(child, "id");
+            if (!childId.IsEmpty()) document.mAnimationChildren.Add(childId, child);
         }
     }
     xmlNode** child = document.mAnimationChildren.Find(id);
@@ -128,12 +129,17 @@ KFound AddRecords(KRecords& records, KZemNode& node, const ColladaAnimationTarge
     return KFound::eYes;
 }
 
+/// Whether tangents are points of a time and a value, and not one number for each value.
+bool ArePoints(const KArrayTemplate<double>& tangents, int valueCount)
+{
+    return valueCount > 0 && tangents.GetCount() % 2 == 0 && tangents.GetCount() / 2 == valueCount;
+}
+
 /// The slopes of keys on one side.
 class KTangents {
 public:
-    /// There is one for each value, or a point of the time and the value.
     KTangents(const KArrayTemplate<double>& values, int valueCount)
-        : mValues(values), mArePoints(valueCount > 0 && values.GetCount() == 2 * valueCount)
+        : mValues(values), mArePoints(ArePoints(values, valueCount))
     {
     }
 
@@ -350,12 +356,10 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     const int keyCount = times.GetCount(), positionsInKey = isMatrix ? 1 : curveCount;
     const int expected = keyCount * positionsInKey;
     const int outputCount = isMatrix ? matrices.GetCount() : outputs.GetCount();
-    const auto isExpected = [expected](int count, int otherwise) {
-        return count == 0 || count == expected || count == otherwise;
-    };
-    if (outputCount != expected || !isExpected(inTangents.GetCount(), 2 * expected) ||
-        !isExpected(outTangents.GetCount(), 2 * expected) ||
-        !isExpected(interpolations.GetCount(), keyCount)) {
+    const auto isExpected = [expected](int count) { return count == 0 || count == expected; };
+    if (outputCount != expected || !(isExpected(inTangents.GetCount()) || ArePoints(inTangents, expected)) ||
+        !(isExpected(outTangents.GetCount()) || ArePoints(outTangents, expected)) ||
+        !(isExpected(interpolations.GetCount()) || interpolations.GetCount() == keyCount)) {
         AddNotificationWarning("Number of outputs (" + KString(outputCount) + ")," + " in tangents (" +
                                KString(inTangents.GetCount()) + ")," + " out tangents (" +
                                KString(outTangents.GetCount()) + ") " + " or interpolation (" +
@@ -368,7 +372,7 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
         for (int i = 0; i < outputs.GetCount(); ++i) outputs[i] *= kPercent;
         for (KArrayTemplate<double>* tangents : {&inTangents, &outTangents}) {
             // Of points only the values.
-            const bool arePoints = tangents->GetCount() == 2 * expected;
+            const bool arePoints = ArePoints(*tangents, expected);
             for (int i = arePoints; i < tangents->GetCount(); i += 1 + arePoints) (*tangents)[i] *= kPercent;
         }
     }
@@ -427,8 +431,11 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
         curve.ResizeKeyBuffer(int(keys.size()));
         for (size_t k = 0; k < keys.size(); ++k) {
             const KSamplerKey& key = keys[k];
-            curve.KeySet(int(k), key.time, float(outputs[key.index * curveCount + i]),
-                         findInterpolation(hasNameForKey ? key.index : getPosition(key)), tangentMode);
+            const uint32_t interpolation = findInterpolation(hasNameForKey ? key.index : getPosition(key));
+            // A step holds the value of its own key.
+            const bool isStep = interpolation == KFCURVE_INTERP_CONSTANT;
+            curve.KeySet(int(k), key.time, float(outputs[key.index * curveCount + i]), interpolation,
+                         isStep ? uint32_t(KFCURVE_CONST_HOLD) : tangentMode);
         }
         for (size_t k = 0; hasTangents && k < keys.size(); ++k) {
             SetTangents(curve, int(k), getPosition(keys[k]), in, out);

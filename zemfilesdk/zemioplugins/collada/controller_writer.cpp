@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -176,7 +177,7 @@ bool KZemWriterCollada::ExportMorph(KZemNode* node, KZemMesh* mesh)
 {
     KDocumentIds& ids = mPrivate->mIds;
     // The copy has the points, and the node's own geometry the weights.
-    const KZemGeometry& geometry = *node->GetGeometry();
+    KZemGeometry& geometry = *node->GetGeometry();
     std::vector<std::string> targets;
     KArrayTemplate<double> weights;
     for (int i = 0; i < mesh->GetShapeCount(); ++i) {
@@ -192,7 +193,10 @@ bool KZemWriterCollada::ExportMorph(KZemNode* node, KZemMesh* mesh)
         const char* name = mesh->GetShapeName(i);
         targets.push_back(ids.Get(target, name, "-lib"));
         mPrivate->mShapeGeometryList.back().first = targets.back().c_str();
-        weights.Add(geometry.GetDefaultShape(name) / kPercent);
+        // A single key makes no channel.
+        const KFCurve* curve = geometry.GetShapeChannel(name);
+        const bool isStill = curve && curve->KeyGetCount() == 1;
+        weights.Add((isStill ? double(curve->KeyGetValue(0)) : geometry.GetDefaultShape(name)) / kPercent);
     }
 
     const std::string targetsId = ids.Get(*node, "-lib-morph-targets");
