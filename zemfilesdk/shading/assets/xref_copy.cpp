@@ -77,6 +77,7 @@ bool IsSystemLibrary(const KZemDocument* document)
 struct KZemProcessorXRefCopy::Private {
     struct KCopy {
         std::string mSource;
+        /// In which it was made last; 0 while only its place is taken.
         int mRun = 0;
     };
 
@@ -126,7 +127,9 @@ struct KZemProcessorXRefCopy::Private {
             const KString candidate = KZemNumberFileName(wanted, number);
             KString path;
             if (!KZemMakeSafePath(folder, candidate, path)) return false;
-            if (!IsFree(Identify(path), source) || IsHidden(folder, candidate, source)) continue;
+            const std::string place = Identify(path);
+            if (!IsFree(place, source) || IsHidden(folder, candidate, source)) continue;
+            mCopies.insert({place, {source, 0}});
             known = candidate;
         }
         name = known;
