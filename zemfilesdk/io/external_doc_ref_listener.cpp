@@ -185,8 +185,7 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
 
     if (KZemLibrary* library = KZemCheckedCast<KZemLibrary>(document)) {
         if (manager.GetXRefManager().AddXRefProject(library)) mData->mProjects.insert(library->GetName());
-        if (library->IsSystemLibrary())
-            manager.EmitPluginsEvent(KZemEventPopulateSystemLibrary(library));
+        if (library->IsSystemLibrary()) manager.EmitPluginsEvent(KZemEventPopulateSystemLibrary(library));
     }
     const zemURI url(fileName);
     if (KZemDocumentInfo* info = document->GetDocumentInfo())
