@@ -24,6 +24,9 @@ double Measure(int widgets, bool destruction)
             KZemObject* switched = host.Widget(host.page, "Float", {{"id", "Size" + std::to_string(i)}});
             host.Widget(switched, "Dependency", {{"on", box}, {"requires", "true"}, {"else", "disable"}});
         }
+        // The memory that the description took is new to the first build.
+        host.Build();
+        host.builder.Destroy(host.ui);
         const std::clock_t start = std::clock();
         host.Build();
         const std::clock_t middle = std::clock();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -20,10 +21,18 @@ public:
     int updates = 0;
     int switched = 0;
     static inline int deleted = 0;
+    /// Called once, by the next view that is shown or hidden.
+    static inline std::function<void()> whenSwitched;
 
 private:
     bool SpecificIsVisible() const override { return mVisible; }
-    void SpecificSetVisible(bool visible) override { mVisible = visible, ++switched; }
+    void SpecificSetVisible(bool visible) override
+    {
+        mVisible = visible;
+        ++switched;
+        // It may destroy the view.
+        if (const auto react = std::exchange(whenSwitched, nullptr)) react();
+    }
     bool SpecificIsEnabled() const override { return mEnabled; }
     void SpecificSetEnabled(bool enabled) override { mEnabled = enabled, ++switched; }
     void SpecificUpdateProperty() override { ++updates; }
@@ -64,6 +73,10 @@ public:
         RecordingNode::destroyed.clear();
         RecordingView::deleted = 0;
     }
+
+    ~RecordingHost() { builder.Destroy(ui); }
+    RecordingHost(const RecordingHost&) = delete;
+    RecordingHost& operator=(const RecordingHost&) = delete;
 
     /// A widget of the kind below a description or another widget.
     static zemsdk_vq_infra::KZemUIWidgetDefinition*

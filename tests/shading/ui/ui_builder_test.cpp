@@ -155,13 +155,16 @@ TEST_F(UIBuilder, TheInstancePassesOnWhatItsNodesSend)
 TEST_F(UIBuilder, BuilderAndInstanceGoInAnyOrder)
 {
     enum EStep { eBuilder, eInstance, eInstanceByBuilder, eRoot, eObject, eDescription };
+    enum EPlace { eOutside, eInScript, eInRule };
     const std::vector<EStep> orders[] = {
         {eBuilder, eInstance, eRoot},          {eInstance, eBuilder, eRoot},
         {eInstanceByBuilder, eBuilder, eRoot}, {eRoot, eInstanceByBuilder, eBuilder},
         {eRoot, eBuilder, eInstance},          {eObject, eDescription, eInstanceByBuilder, eRoot, eBuilder},
     };
     for (const auto& order : orders) {
-        for (const bool fromScript : {false, true}) {
+        for (const EPlace place : {eOutside, eInScript, eInRule}) {
+            // An object can't go while it tells of a change.
+            if (place == eInRule && order[0] == eObject) continue;
             object = KZemObject::Create(manager, "Object");
             page = KZemUIDefinition::Create(manager, "Page");
             Set("Gloss", true);
@@ -196,10 +199,12 @@ TEST_F(UIBuilder, BuilderAndInstanceGoInAnyOrder)
                     if (order[0] != eObject) Set("Gloss", false);
                 }
             };
-            if (fromScript)
-                instance->FindNode("Gloss")->OnPaint(nullptr);
-            else
-                host.reaction();
+            if (place == eOutside) host.reaction();
+            if (place == eInScript) instance->FindNode("Gloss")->OnPaint(nullptr);
+            if (place == eInRule) {
+                RecordingView::whenSwitched = host.reaction;
+                Set("Gloss", false);
+            }
         }
     }
 }

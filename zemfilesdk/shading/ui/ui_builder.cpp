@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/ui/ui_builder.h"
 
+#include <string_view>
 #include <utility>
 
 #include "zemfilesdk/core/object.h"
@@ -23,7 +24,23 @@ bool HasOneOwner(const KZemObject& object)
     return root.GetDstObjectCount() < 2 && root.GetDstPropertyCount() == 0;
 }
 
+/// All in one walk, since large interfaces don't fit into the processor's cache.
+void Bind(KZemUINode& node, const KZemDependencyBindFunctor& rules, const KZemScriptBindFunctor& scripts,
+          const KZemUIUpdateFunctor& updates)
+{
+    rules(node);
+    scripts(node);
+    updates(node);
+    for (int i = 0; i < node.GetChildren().GetCount(); ++i)
+        Bind(*node.GetChildren()[i], rules, scripts, updates);
+}
+
 }  // namespace
+
+int KZemUIBuilder::KZemStringCompare::operator()(const KString& a, const KString& b) const
+{
+    return std::string_view(a.Buffer(), a.GetLen()).compare(std::string_view(b.Buffer(), b.GetLen()));
+}
 
 /// One step of a walk, which goes on below it unless it is in there already or has gone far enough.
 class KZemUIBuilder::KStep {
@@ -81,9 +98,8 @@ KZemUIInstance* KZemUIBuilder::Build(const KZemUIObject& description, const KZem
     mProperties = outerProperties;
     mWalk = outerWalk;
 
-    KZemUIApplyRecursive(root, KZemDependencyBindFunctor(*instance));
-    KZemUIApplyRecursive(root, KZemScriptBindFunctor(*instance));
-    KZemUIApplyRecursive(root, KZemUIUpdateFunctor(*instance));
+    Bind(root, KZemDependencyBindFunctor(*instance), KZemScriptBindFunctor(*instance),
+         KZemUIUpdateFunctor(*instance));
     const KZemUIRuleScope rules;
     KZemUIApplyRecursive<KZemUpdateFunctor>(root);
     return instance;

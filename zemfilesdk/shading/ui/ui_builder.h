@@ -26,8 +26,9 @@ class KZemUIObject;
 /// follows the object.
 class ZEMSDK_API KZemUIBuilder {
 public:
-    struct KZemStringCompare {
-        int operator()(const KString& a, const KString& b) const { return a < b ? -1 : b < a ? 1 : 0; }
+    /// Byte by byte.
+    struct ZEMSDK_API KZemStringCompare {
+        int operator()(const KString& a, const KString& b) const;
     };
 
     KZemUIBuilder();

@@ -70,15 +70,15 @@ KZemProperty& KZemUINodePrivate::GetProperty()
     return mProperty;
 }
 
-KZemUINodeHandle::KZemUINodeHandle(const KZemUINode& node) : mNode(KZemUINodePrivate::Of(node).mSelf) {}
+KZemUINodeHandle::KZemUINodeHandle(const KZemUINode& node) : mNode(node.mPrivate, &node.mPrivate->mSelf) {}
 
-KZemUINode::KZemUINode(KZemUINode* parent) : mPrivate(new KZemUINodePrivate(this, parent)) {}
+KZemUINode::KZemUINode(KZemUINode* parent) : mPrivate(std::make_shared<KZemUINodePrivate>(this, parent)) {}
 
 KZemUINode::~KZemUINode()
 {
     // While the children go, their parent is still whole.
     RecursiveDelete();
-    *mPrivate->mSelf = nullptr;
+    mPrivate->mSelf = nullptr;
     ClearDependencies();
     mPrivate->mView.reset();
 }
@@ -169,7 +169,8 @@ void KZemUINode::RegisterDependency(KZemDependency* dependency)
 
 void KZemUINode::UpdateDependencies()
 {
-    if (mPrivate->mIsApplying || tRun.levels >= kMaxRuleLevels) return;
+    if (mPrivate->mDependencies.GetCount() == 0 || mPrivate->mIsApplying || tRun.levels >= kMaxRuleLevels)
+        return;
     const Applying applying(*this);
     for (int i = 0; applying.IsAlive() && i < mPrivate->mDependencies.GetCount(); ++i) {
         if (!applying.MayApplyNext()) return;

@@ -146,12 +146,13 @@ public:
 
 private:
     friend class KZemUIBuilder;
+    friend class KZemUINodeHandle;
     friend struct KZemUINodePrivate;
 
     void Build(KZemUINode* parent) { SpecificBuild(parent); }
     void ExecuteScript(const char* eventName);
 
-    std::unique_ptr<KZemUINodePrivate> mPrivate;
+    std::shared_ptr<KZemUINodePrivate> mPrivate;
 };
 
 /// Calls the functor for the node and all below it, parents first.

@@ -12,10 +12,7 @@ namespace zemsdk_vq_infra {
 struct KZemUINodePrivate {
     static KZemUINodePrivate& Of(const KZemUINode& node) { return *node.mPrivate; }
 
-    KZemUINodePrivate(KZemUINode* self, KZemUINode* parent)
-        : mSelf(std::make_shared<KZemUINode*>(self)), mParent(parent)
-    {
-    }
+    KZemUINodePrivate(KZemUINode* self, KZemUINode* parent) : mSelf(self), mParent(parent) {}
 
     /// Null for a root.
     const KZemUIObject* GetDefinition() const { return mDefinition.Get(); }
@@ -26,8 +23,8 @@ struct KZemUINodePrivate {
     bool IsNamed() const { return !IsOfClass("KZemUIWidgetStackPanel"); }
     KZemProperty& GetProperty();
 
-    /// What the handles share.
-    const std::shared_ptr<KZemUINode*> mSelf;
+    /// Null once the node goes. Handles keep the rest alive with it.
+    KZemUINode* mSelf;
     KZemUINode* const mParent;
     KString mName;
     KZemWeakPointer<KZemUIObject> mDefinition;
