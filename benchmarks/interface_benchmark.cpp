@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <ctime>
 
+#include <malloc.h>
+
 #include "tests/shading/ui/recording_host.h"
 
 using namespace zemsdk_vq_infra;
@@ -13,6 +15,8 @@ namespace {
 /// destroy it.
 double Measure(int widgets, bool destruction)
 {
+    // Every round finds the same heap: what the round before left would slow down the larger interface alone.
+    malloc_trim(0);
     KZemSdkManager* manager = KZemSdkManager::Create();
     double seconds = 0;
     {
@@ -24,9 +28,6 @@ double Measure(int widgets, bool destruction)
             KZemObject* switched = host.Widget(host.page, "Float", {{"id", "Size" + std::to_string(i)}});
             host.Widget(switched, "Dependency", {{"on", box}, {"requires", "true"}, {"else", "disable"}});
         }
-        // The memory that the description took is new to the first build.
-        host.Build();
-        host.builder.Destroy(host.ui);
         const std::clock_t start = std::clock();
         host.Build();
         const std::clock_t middle = std::clock();
