@@ -305,6 +305,8 @@
 #include "zemfilesdk/shading/ui/ui_text_key.h"
 #include "zemfilesdk/shading/ui/ui_view.h"
 #include "zemfilesdk/shading/ui/xliff.h"
+#include "zemfilesdk/zemioplugins/collada/reader_collada.h"
+#include "zemfilesdk/zemioplugins/collada/writer_collada.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"

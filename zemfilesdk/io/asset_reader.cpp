@@ -148,9 +148,9 @@ void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
 class KFormerLibrary {
 public:
     KFormerLibrary(const KString& libraryFile, const KString& mediaFolder)
-        : mLibraryFile{platform::NativePath(libraryFile.Buffer())}, mMediaFolder{platform::NativePath(
-                                                                        mediaFolder.Buffer())}
     {
+        mLibraryFile.mPath = platform::NativePath(libraryFile.Buffer());
+        mMediaFolder.mPath = platform::NativePath(mediaFolder.Buffer());
     }
     KFormerLibrary(const KFormerLibrary&) = delete;
     KFormerLibrary& operator=(const KFormerLibrary&) = delete;
@@ -191,7 +191,7 @@ private:
     struct KPart {
         fs::path mPath;
         /// Empty unless it has moved.
-        fs::path mAside = {};
+        fs::path mAside;
     };
 
     bool MoveAside(KPart& part)
