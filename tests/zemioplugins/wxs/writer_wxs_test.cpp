@@ -84,6 +84,31 @@ TEST_F(WxsWriter, ReferenceNodeIsTheUnitOfTheFile)
     EXPECT_THAT(ExportMasterScale(), FloatEq(1));
 }
 
+TEST_F(WxsWriter, WhatStandsBesideAReferenceNodeKeepsItsSize)
+{
+    KZemNode* reference = AddNode("Zem_Root");
+    reference->SetDefaultS({2.54, 2.54, 2.54});
+    KZemNode *below = AddNode("below", MakeQuads(1)), *beside = AddNode("beside", MakeQuads(1));
+    reference->AddChild(below);
+    KZemScene* copy = Travel();
+    for (KZemNode* node : {below, beside}) {
+        KZemNode* its = copy->GetRootNode()->FindChild(node->GetName(), true);
+        ASSERT_TRUE(its && its->GetMesh());
+        const auto getWidth = [](KZemNode& of) {
+            return of.GetGlobalFromCurrentTake(KTime(0)).MultT(of.GetMesh()->GetControlPoints()[2]).x;
+        };
+        EXPECT_NEAR(getWidth(*its), getWidth(*node), 1e-6) << node->GetName();
+    }
+}
+
+/// An import puts "$$$DUMMY." before them, which would take the whole room.
+TEST_F(WxsWriter, DummiesOfAnImportKeepTheirNames)
+{
+    SetOption("ReferenceNode", false);
+    AddNode("$$$DUMMY.ankle")->AddChild(AddNode("$$$DUMMY.arm"));
+    EXPECT_THAT(ExportTree(), ElementsAre("ankle()", "arm($$$DUMMY.ankle)"));
+}
+
 TEST_F(WxsWriter, LightsAndCamerasAsObjects)
 {
     KZemNode* lamp = AddLight("lamp", KZemLight::ePointLight);
