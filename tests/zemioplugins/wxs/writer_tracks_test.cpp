@@ -157,6 +157,9 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
         {KZemCamera::eHorizontal, true, 40},
         {KZemCamera::eVertical, false, 51.774},
         {KZemCamera::eVertical, true, 51.774},
+        // Keys of a property that the camera doesn't go by.
+        {KZemCamera::eHorizontalAndVertical, true, 30},
+        {KZemCamera::eFocalLength, true, 60},
     };
     for (const auto& [mode, isAnimated, written] : cases) {
         KZemNode* node = AddNode("eye");
@@ -167,6 +170,8 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
         camera->SetApertureHeight(0.612);
         camera->SetSqueezeRatio(1);
         camera->FieldOfView.Set(40);
+        camera->FieldOfViewX.Set(30);
+        camera->FocalLength.Set(camera->ComputeFocalLength(60));
         camera->Roll.Set(5);
         if (isAnimated) Animate(camera->FieldOfView, {{40, 0, 0}, {40, 0, 0}});
         Write();

@@ -244,21 +244,24 @@ double ToHorizontal(const KZemCamera& camera, double verticalAngle)
     return 2 * std::atan(std::tan(verticalAngle * kRadians * 0.5) * aspect) * kDegrees;
 }
 
+/// The horizontal angle, from the property that the camera goes by.
 KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated)
 {
-    const double angle = camera.FieldOfView.Get();
     switch (camera.GetApertureMode()) {
         case KZemCamera::eVertical: {
-            KChannels channels(camera.FieldOfView, isAnimated, angle);
+            KChannels channels(camera.FieldOfView, isAnimated, camera.FieldOfView.Get());
             channels.ConvertValues([&](double key) { return ToHorizontal(camera, key); });
             return channels;
         }
         case KZemCamera::eHorizontalAndVertical:
-            return {camera.FieldOfView, isAnimated, camera.FieldOfViewX.Get()};
-        case KZemCamera::eFocalLength:
-            return {camera.FieldOfView, isAnimated, camera.ComputeFieldOfView(camera.FocalLength.Get())};
+            return {camera.FieldOfViewX, isAnimated, camera.FieldOfViewX.Get()};
+        case KZemCamera::eFocalLength: {
+            KChannels channels(camera.FocalLength, isAnimated, camera.FocalLength.Get());
+            channels.ConvertValues([&](double key) { return camera.ComputeFieldOfView(key); });
+            return channels;
+        }
         default:
-            return {camera.FieldOfView, isAnimated, angle};
+            return {camera.FieldOfView, isAnimated, camera.FieldOfView.Get()};
     }
 }
 
