@@ -177,6 +177,15 @@ TEST_F(WxsWriter, LengthOfTheAnimation)
     curve->KeySetTime(last, wxs::FrameToTime(10'000'000));
     EXPECT_FALSE(Export("out.wxs"));
     EXPECT_THAT(message, HasSubstr("The animation is too long"));
+    // Nor is there room for so many nodes that go on for nine million.
+    curve->KeySetTime(last, wxs::FrameToTime(9'000'000));
+    for (int i = 0; i < 8; ++i) {
+        KZemNode* parent = AddNode("parent");
+        parent->AddChild(node);
+        node = parent;
+    }
+    EXPECT_FALSE(Export("out.wxs"));
+    EXPECT_THAT(message, HasSubstr("The animation is too long"));
     KTime::SetGlobalTimeMode(mode);
 }
 

@@ -28,6 +28,7 @@ constexpr int kDefaultLastFrame = 100;
 constexpr ulongwxs kMostKeys = 10'000'000;
 /// Each frame of a node takes 60 bytes or more, and a file ends at 4 GB.
 constexpr uint64_t kMostFrames = (uint64_t(1) << 32) / 60;
+constexpr const char* kTooLong = "The animation is too long for the file.\n";
 constexpr shortwxs kShadowMapSize = 500;
 constexpr float kRayBias = 3;
 constexpr float kShadowFilter = 3;
@@ -291,7 +292,11 @@ bool KZemWriterWXS::InitWrite()
     }
     state.animationStop = state.animationEnds[state.root];
     if (start == state.animationStop) state.animationStop = wxs::FrameToTime(kDefaultLastFrame);
-    return true;
+
+    uint64_t frameCount = 0;
+    for (KZemNode* node : nodes) frameCount += CountKeys(*node);
+    if (frameCount > kMostFrames) Fail(kTooLong);
+    return !state.hasFailed;
 }
 
 KTime KZemWriterWXSPrivate::GetAnimationEnd(KZemNode& of)
@@ -306,7 +311,7 @@ ulongwxs KZemWriterWXS::CountKeys(KTime end)
 {
     const int64_t lastFrame = std::max<int64_t>(end.GetFrame(true, KTime::eRate30), 0);
     if (lastFrame < kMostKeys) return ulongwxs(lastFrame) + 1;
-    Fail("The animation is too long for the file.\n");
+    Fail(kTooLong);
     return 1;
 }
 
@@ -318,12 +323,7 @@ void KZemWriterWXS::Fail(const char* reason)
 
 ulongwxs KZemWriterWXS::CountKeys(KZemNode& node)
 {
-    KState& state = *mPrivate;
-    // Without an end there is one, which says where the node is at the start.
-    const ulongwxs count = state.options.animation ? CountKeys(state.GetAnimationEnd(node)) : 1;
-    state.frameCount += count;
-    if (state.frameCount > kMostFrames) Fail("The animation is too long for the file.\n");
-    return count;
+    return mPrivate->options.animation ? CountKeys(mPrivate->GetAnimationEnd(node)) : 1;
 }
 
 ulongwxs KZemWriterWXS::CountTargetKeys(ulongwxs count, KZemNode& target)

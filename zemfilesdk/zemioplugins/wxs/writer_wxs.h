@@ -127,7 +127,6 @@ private:
     void ExportDummy(KZemNode& node);
     /// For a track that lasts until then. Too many make the write fail.
     ulongwxs CountKeys(KTime end);
-    /// Asked once for each node that is written.
     ulongwxs CountKeys(KZemNode& node);
     /// For the target of a node with `count` keys. They don't depend on whether animation is wanted.
     ulongwxs CountTargetKeys(ulongwxs count, KZemNode& target);

@@ -141,8 +141,6 @@ struct KZemWriterWXSPrivate {
     // Tracks.
 
     KTime animationStop;
-    /// Those of all nodes together.
-    uint64_t frameCount = 0;
     /// When the animation of each node and all below it ends; gathered in one pass.
     std::unordered_map<const KZemNode*, KTime> animationEnds;
     /// Set when a target has to have the root of the scene as its parent.
