@@ -202,19 +202,20 @@ TEST_F(WxsWriter, RefusesWhatIsNoScene)
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eDocumentNotSupported);
 }
 
-TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheNames)
+TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheScene)
 {
+    BuildEverything();
     for (int i = 0; i < 100; ++i) AddNode("aNameThatIsTooLong");
     ASSERT_TRUE(Export("out.wxs"));
     const std::string before = folder.Read("out.wxs");
-    const std::string name = scene->GetRootNode()->GetChild(99)->GetName();
+    const std::vector<std::string> sceneBefore = SaveNative();
     for (const size_t size : {size_t(0), size_t(5000), before.size() - 1}) {
         {
             const DiskLimit limit(size);
             EXPECT_FALSE(Export("out.wxs"));
         }
         EXPECT_EQ(folder.Read("out.wxs"), before);
-        EXPECT_EQ(scene->GetRootNode()->GetChild(99)->GetName(), name);
+        EXPECT_THAT(SaveNative(), testing::ContainerEq(sceneBefore));
     }
     // One failure doesn't spoil the next export, nor does one of another file.
     PushErrListwxs(ERR_READING_FILE);
