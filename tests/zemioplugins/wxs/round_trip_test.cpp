@@ -1,6 +1,7 @@
 // Whole scenes, exported and then imported beside others with the same names.
 
 #include <cmath>
+#include <map>
 #include <random>
 #include <set>
 
