@@ -9,6 +9,8 @@
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -139,8 +141,10 @@ void Touch(KZem& file, const char* name)
     benchmark::DoNotOptimize(native::ReadNumbers<T>(file).mCount);
 }
 
+template <class Writer, class Reader, int kVersion>
 void ReadingAMeshAgainstItsArrays(benchmark::State& state)
 {
+    constexpr bool kHasArrays = kVersion >= 7000;
     const Meshes meshes;
     KZemMesh* mesh = meshes.Grid(kMillion);
     for (int i = 0; i < mesh->GetControlPointsCount(); ++i)
@@ -150,12 +154,12 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
 
     KError error;
     KZem out;
-    out.Zem7Support(true);
+    out.Zem7Support(kHasArrays);
     KZemFileHeaderInfo info;
-    info.mFileVersion = 7000;
+    info.mFileVersion = kVersion;
     out.ProjectCreate(nullptr, 0, nullptr, true, false, &info);
     out.CompressArrays(state.range(0));
-    KZemWriterZem7Impl writer(*meshes.manager, nullptr, nullptr, error);
+    Writer writer(*meshes.manager, nullptr, nullptr, error);
     writer.mFile = &out;
     writer.WriteMesh(*mesh);
     void* block = nullptr;
@@ -164,11 +168,11 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
 
     const auto open = [&](auto read) {
         KZem file;
-        file.Zem7Support(true);
+        file.Zem7Support(kHasArrays);
         if (file.ProjectOpen(block, size, nullptr)) read(file);
     };
     const auto readMesh = [&](KZem& file) {
-        KZemReaderZem7Impl reader(*meshes.manager, nullptr, nullptr, error);
+        Reader reader(*meshes.manager, nullptr, nullptr, error);
         reader.mFile = &file;
         KZemMesh* read = KZemMesh::Create(meshes.manager, "");
         reader.ReadMesh(*read);
@@ -186,11 +190,16 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
         state, [&] { open(readMesh); }, [&] { open(readArrays); });
     ZemSdkFree(block);
 }
-BENCHMARK(ReadingAMeshAgainstItsArrays)
+BENCHMARK_TEMPLATE(ReadingAMeshAgainstItsArrays, KZemWriterZem7Impl, KZemReaderZem7Impl, 7000)
     ->UseManualTime()
     ->Iterations(10)
     ->ArgName("compressed")
     ->Arg(1)
+    ->Arg(0);
+BENCHMARK_TEMPLATE(ReadingAMeshAgainstItsArrays, KZemWriterZem6Impl, KZemReaderZem6Impl, 6100)
+    ->UseManualTime()
+    ->Iterations(3)
+    ->ArgName("compressed")
     ->Arg(0);
 
 }  // namespace

@@ -1,5 +1,5 @@
 // A flag on two bones, with a camera, a light and animation in two layers. The scene is saved as a binary, a
-// text and an encrypted file, and each is read back.
+// text and an encrypted file, and in a foreign format that has no bones. Each is read back.
 
 #include <cstdio>
 
@@ -170,6 +170,8 @@ bool Travel(KZemScene* scene, const char* fileName, const char* format)
 
     KZemScene* copy = KZemScene::Create(manager, "");
     KZemImporter* importer = KZemImporter::Create(manager, "");
+    int reader = 0;
+    if (manager->GetIOPluginRegistry()->DetectFileFormat(fileName, reader)) importer->SetFileFormat(reader);
     if (!importer->Initialize(fileName) || !importer->Import(copy)) return Fail(importer);
     std::printf("\nRead back from %s:\n", format);
     PrintChildren(copy->GetRootNode());
@@ -187,13 +189,14 @@ int main()
     PrintChildren(scene->GetRootNode());
 
     const KString reserved = GetTempNameInDir(nullptr, "parade");
-    const KString fileName = reserved + ".zem";
+    const KString native = reserved + ".zem", foreign = reserved + ".wxs";
     bool isDone = true;
     for (const char* format :
          {"ZEM 7.0 binary (*.zem)", "ZEM 7.0 ascii (*.zem)", "ZEM 7.0 encrypted (*.zem)"}) {
-        isDone = isDone && Travel(scene, fileName, format);
+        isDone = isDone && Travel(scene, native, format);
     }
-    for (const KString& name : {fileName, reserved}) KFile::Remove(name);
+    isDone = isDone && Travel(scene, foreign, "Wexacraft WXS (*.wxs)");
+    for (const KString& name : {native, foreign, reserved}) KFile::Remove(name);
 
     manager->Destroy();
     return isDone ? 0 : 1;

@@ -12,6 +12,7 @@ namespace {
 struct BoolForm : RecordWriteForm {
     explicit BoolForm(RecordWriteForm& form) : mForm(form) {}
 
+    bool RepeatsParentOffsets() const override { return mForm.RepeatsParentOffsets(); }
     bool WritesSmoothingAsBools() const override { return true; }
 
     KZemSdkManager& GetManager() const override { return mForm.GetManager(); }

@@ -124,13 +124,13 @@ protected:
     /// The scene comes back equal, and stays so through another save.
     void ExpectToTravel(EForm form)
     {
+        const Facts built = GatherFacts(*scene);
         ASSERT_EQ(studio.Save(name, form), "");
-        const Facts saved = GatherFacts(*scene);
         for (int generation = 1; generation <= 2; ++generation) {
             Studio next;
             ASSERT_EQ(next.Load(name), "");
             const Facts read = GatherFacts(*next.mScene);
-            EXPECT_EQ(FindMissing(saved, read) + FindMissing(read, saved), "") << generation;
+            EXPECT_EQ(FindMissing(built, read) + FindMissing(read, built), "") << generation;
             ASSERT_EQ(next.Save(name, form), "");
         }
     }
@@ -167,10 +167,10 @@ TEST_P(RandomRigs, EachLinkOffsetLimitAndPropertyComesBack)
     KZemConstraintCustom* custom = KZemConstraintCustom::Create(scene, "own");
     KZemProperty::Create(custom, "Slack", DTDouble).ConnectSrcObject(AnyNode());
     ShakeProperties(*custom);
-    ExpectToTravel(EForm(eBinary + GetParam() % 3));
+    ExpectToTravel(EForm(GetParam() % 6));
 }
 
-INSTANTIATE_TEST_SUITE_P(Rounds, RandomRigs, testing::Range(0, 9));
+INSTANTIATE_TEST_SUITE_P(Rounds, RandomRigs, testing::Range(0, 12));
 
 TEST_F(Rigs, ACharacterThatFollowsAnotherKeepsItsInputAndItsControlSet)
 {

@@ -8,8 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The ids of the writers of version 7.
-enum EForm { eBinary = 3, eText = 4, eEncrypted = 5 };
+/// The ids of the native writers, of version 7 unless the name says 6.
+enum EForm { eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted };
 
 /// A manager of its own with one scene.
 class Studio {

@@ -102,6 +102,7 @@ TEST_P(TravellingTakes, ASwitcherCutsToTheSameCameras)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes, testing::Values(eBinary, eText, eEncrypted));
+INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes,
+                         testing::Values(eBinary6, eText6, eBinary, eText, eEncrypted));
 
 }  // namespace

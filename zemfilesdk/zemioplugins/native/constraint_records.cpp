@@ -89,23 +89,6 @@ void WriteTypeAndProperties(KZem& file, KZemObject& object, RecordWriteForm& for
     form.WriteProperties(object);
 }
 
-void WriteRotationSpace(KZem& file, const KLink& link)
-{
-    const KWriteBlock block(file, "ROTATIONSPACE");
-    file.FieldWrite3D("PRE", link.PreRotation);
-    file.FieldWrite3D("POST", link.PostRotation);
-    file.FieldWriteD("AXISLEN", link.AxisLength);
-    file.FieldWriteI("ORDER", link.RotationOrder);
-
-    bool on[kAxisCount];
-    link.RotationLimits.GetLimitMinActive(on[0], on[1], on[2]);
-    for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteI(kMinimumSwitches[axis], on[axis]);
-    link.RotationLimits.GetLimitMaxActive(on[0], on[1], on[2]);
-    for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteI(kMaximumSwitches[axis], on[axis]);
-    file.FieldWrite3D("MIN", link.RotationLimits.GetLimitMin());
-    file.FieldWrite3D("MAX", link.RotationLimits.GetLimitMax());
-}
-
 /// Or of a document within it.
 bool IsOfScene(const KZemNode& node, const KZemScene& scene)
 {
@@ -129,20 +112,7 @@ void WriteLink(KZem& file, KLink& link)
             property.Get(value, eZemVector3);
         for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteD(offset.mRecords[axis], value[axis]);
     }
-    if (link.HasRotationSpace) WriteRotationSpace(file, link);
-}
-
-void WriteGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group, const KZemScene& scene)
-{
-    for (int i = 0, count = KZemCharacter::GetCharacterGroupCount(group); i < count; ++i) {
-        KLink& link =
-            *character.GetCharacterLinkPtr(KZemCharacter::GetCharacterGroupElementByIndex(group, i));
-        if (!IsWritten(link, scene)) continue;
-        const KWriteRecord record(file, "LINK");
-        file.FieldWriteS(KZemCharacter::GetCharacterGroupNameByIndex(group, i));
-        const KWriteBlock block(file);
-        WriteLink(file, link);
-    }
+    if (link.HasRotationSpace) WriteCharacterRotationSpace(file, link);
 }
 
 void WriteCharacterContent(KZem& file, KZemCharacter& character, const KZemScene& scene)
@@ -153,12 +123,11 @@ void WriteCharacterContent(KZem& file, KZemCharacter& character, const KZemScene
     }
     for (const auto& row : kSingleLinks) {
         const KWriteBlock block(file, row.mRecord);
-        if (KLink& link = *character.GetCharacterLinkPtr(row.mId); IsWritten(link, scene))
-            WriteLink(file, link);
+        WriteCharacterLink(file, character, row.mId, scene);
     }
     for (const auto& row : kGroups) {
         const KWriteBlock block(file, row.mRecord);
-        WriteGroup(file, character, row.mId, scene);
+        WriteCharacterGroup(file, character, row.mId, scene);
     }
 }
 
@@ -170,49 +139,51 @@ KZemVector4 ReadVector(KZem& file, const char* name, KZemVector4 absent)
     return absent;
 }
 
-void ReadRotationSpace(KZem& file, KLink& link)
+// The record "Offset" holds the rotation offset of the first source, then its translation offset.
+
+struct KParentOffsets {
+    KZemProperty mRotation;
+    KZemProperty mTranslation;
+};
+
+/// Readers take the first that they find, whatever the order of the sources is: so do writers.
+KParentOffsets FindFirstParentOffsets(const KZemConstraint& constraint)
 {
-    const KReadRecord record(file, "ROTATIONSPACE");
-    link.HasRotationSpace = bool(record);
-    if (!record) return;
-    const KReadBlock block(file);
-    if (!block) return;
-
-    link.PreRotation = ReadVector(file, "PRE", link.PreRotation);
-    link.PostRotation = ReadVector(file, "POST", link.PostRotation);
-    link.AxisLength = file.FieldReadD("AXISLEN", 0);
-    link.RotationOrder = file.FieldReadI("ORDER", 0);
-
-    const auto isOn = [&file](const KAxisNames& names, int axis) {
-        return file.FieldReadI(names[axis], 0) != 0;
-    };
-    KZemLimits& limits = link.RotationLimits;
-    limits.SetLimitMinActive(isOn(kMinimumSwitches, 0), isOn(kMinimumSwitches, 1), isOn(kMinimumSwitches, 2));
-    limits.SetLimitMaxActive(isOn(kMaximumSwitches, 0), isOn(kMaximumSwitches, 1), isOn(kMaximumSwitches, 2));
-    limits.SetLimitMin(ReadVector(file, "MIN", {0, 0, 0}));
-    limits.SetLimitMax(ReadVector(file, "MAX", {0, 0, 0}));
+    for (KZemProperty rotation = constraint.GetFirstProperty(); rotation.IsValid();
+         rotation = constraint.GetNextProperty(rotation)) {
+        const std::string name = rotation.GetName().Buffer();
+        if (!EndsWith(name, kRotationSuffix)) continue;
+        const std::string source = name.substr(0, name.rfind(kRotationSuffix));
+        return {rotation, constraint.FindProperty((source + kTranslationSuffix).c_str())};
+    }
+    return {};
 }
 
-/// The record "Offset" holds the rotation offset of the first source, then its translation offset.
-void ReadFirstParentOffsets(KZem& file, KZemConstraint& constraint)
+void WriteFirstParentOffsets(KZem& file, const KZemConstraint& constraint)
+{
+    const auto [rotation, translation] = FindFirstParentOffsets(constraint);
+    if (!rotation.IsValid() || !translation.IsValid() || !constraint.GetConstraintSource(0)) return;
+    file.FieldWriteI("Version", kParentVersionWithOffset);
+    const KWriteRecord record(file, "Offset");
+    for (const KZemProperty& property : {rotation, translation}) {
+        double offset[4] = {};
+        property.Get(offset, eZemVector3);
+        file.FieldWrite3D(offset);
+    }
+    const double unused[kAxisCount] = {};
+    file.FieldWrite3D(unused);
+}
+
+void ReadFirstParentOffsets(KZem& file, const KZemConstraint& constraint)
 {
     const KReadRecord record(file, "Offset");
     if (!record) return;
     double offsets[2 * kAxisCount];
     ReadFixedArray(file, 2 * kAxisCount, offsets);
-
-    for (KZemProperty rotation = constraint.GetFirstProperty(); rotation.IsValid();
-         rotation = constraint.GetNextProperty(rotation)) {
-        const std::string name = rotation.GetName().Buffer();
-        if (!EndsWith(name, kRotationSuffix)) continue;
-
-        rotation.Set(offsets, eZemVector3);
-        const std::string source = name.substr(0, name.rfind(kRotationSuffix));
-        KZemProperty translation = constraint.FindProperty((source + kTranslationSuffix).c_str());
-        const double value[] = {offsets[3], offsets[4], offsets[5], 0};
-        if (translation.IsValid()) translation.Set(value, eZemVector4);
-        return;
-    }
+    auto [rotation, translation] = FindFirstParentOffsets(constraint);
+    if (rotation.IsValid()) rotation.Set(offsets, eZemVector3);
+    const double value[] = {offsets[3], offsets[4], offsets[5], 0};
+    if (translation.IsValid()) translation.Set(value, eZemVector4);
 }
 
 }  // namespace
@@ -248,6 +219,45 @@ void WriteConstraint(KZem& file, KZemConstraint& constraint, const KZemScene& sc
     WriteTypeAndProperties(file, constraint, form);
     if (auto* character = KZemCheckedCast<KZemCharacter>(&constraint))
         WriteCharacterContent(file, *character, scene);
+    else if (constraint.GetConstraintType() == KZemConstraint::eParent && form.RepeatsParentOffsets())
+        WriteFirstParentOffsets(file, constraint);
+}
+
+void WriteCharacterGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group,
+                         const KZemScene& scene)
+{
+    for (int i = 0, count = KZemCharacter::GetCharacterGroupCount(group); i < count; ++i) {
+        KLink& link =
+            *character.GetCharacterLinkPtr(KZemCharacter::GetCharacterGroupElementByIndex(group, i));
+        if (!IsWritten(link, scene)) continue;
+        const KWriteRecord record(file, "LINK");
+        file.FieldWriteS(KZemCharacter::GetCharacterGroupNameByIndex(group, i));
+        const KWriteBlock block(file);
+        WriteLink(file, link);
+    }
+}
+
+void WriteCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id, const KZemScene& scene)
+{
+    KLink* link = character.GetCharacterLinkPtr(id);
+    if (link && IsWritten(*link, scene)) WriteLink(file, *link);
+}
+
+void WriteCharacterRotationSpace(KZem& file, const KZemCharacterLink& link)
+{
+    const KWriteBlock block(file, "ROTATIONSPACE");
+    file.FieldWrite3D("PRE", link.PreRotation);
+    file.FieldWrite3D("POST", link.PostRotation);
+    file.FieldWriteD("AXISLEN", link.AxisLength);
+    file.FieldWriteI("ORDER", link.RotationOrder);
+
+    bool on[kAxisCount];
+    link.RotationLimits.GetLimitMinActive(on[0], on[1], on[2]);
+    for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteI(kMinimumSwitches[axis], on[axis]);
+    link.RotationLimits.GetLimitMaxActive(on[0], on[1], on[2]);
+    for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteI(kMaximumSwitches[axis], on[axis]);
+    file.FieldWrite3D("MIN", link.RotationLimits.GetLimitMin());
+    file.FieldWrite3D("MAX", link.RotationLimits.GetLimitMax());
 }
 
 bool ReadConstraint(KZem& file, KZemConstraint& constraint, RecordReadForm& form)
@@ -307,7 +317,30 @@ void ReadCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id
         if (KZemProperty& property = link->*offset.mProperty; property.IsValid())
             property.Set(value, eZemVector3);
     }
-    ReadRotationSpace(file, *link);
+    ReadCharacterRotationSpace(file, *link);
+}
+
+void ReadCharacterRotationSpace(KZem& file, KZemCharacterLink& link)
+{
+    const KReadRecord record(file, "ROTATIONSPACE");
+    link.HasRotationSpace = bool(record);
+    if (!record) return;
+    const KReadBlock block(file);
+    if (!block) return;
+
+    link.PreRotation = ReadVector(file, "PRE", link.PreRotation);
+    link.PostRotation = ReadVector(file, "POST", link.PostRotation);
+    link.AxisLength = file.FieldReadD("AXISLEN", 0);
+    link.RotationOrder = file.FieldReadI("ORDER", 0);
+
+    const auto isOn = [&file](const KAxisNames& names, int axis) {
+        return file.FieldReadI(names[axis], 0) != 0;
+    };
+    KZemLimits& limits = link.RotationLimits;
+    limits.SetLimitMinActive(isOn(kMinimumSwitches, 0), isOn(kMinimumSwitches, 1), isOn(kMinimumSwitches, 2));
+    limits.SetLimitMaxActive(isOn(kMaximumSwitches, 0), isOn(kMaximumSwitches, 1), isOn(kMaximumSwitches, 2));
+    limits.SetLimitMin(ReadVector(file, "MIN", {0, 0, 0}));
+    limits.SetLimitMax(ReadVector(file, "MAX", {0, 0, 0}));
 }
 
 void WriteControlSetPlug(KZem& file, KZemControlSetPlug& plug, RecordWriteForm& form)

@@ -39,6 +39,16 @@ ZEMSDK_API void WriteConstraint(KZem& file, KZemConstraint& constraint, const KZ
 /// destroys the constraint.
 ZEMSDK_API bool ReadConstraint(KZem& file, KZemConstraint& constraint, RecordReadForm& form);
 
+// The steps of a character's record, in the open block.
+
+/// The "LINK" records of the slots that are written.
+ZEMSDK_API void WriteCharacterGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group,
+                                    const KZemScene& scene);
+/// Nothing for a slot that isn't written, or for an id out of range.
+ZEMSDK_API void WriteCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id,
+                                   const KZemScene& scene);
+ZEMSDK_API void WriteCharacterRotationSpace(KZem& file, const KZemCharacterLink& link);
+
 ZEMSDK_API void ReadCharacter(KZem& file, KZemCharacter& character, RecordReadForm& form);
 
 /// The "LINK" records of the open block: by name, or by position when the first has none.
@@ -46,6 +56,9 @@ ZEMSDK_API void ReadCharacterGroup(KZem& file, KZemCharacter& character, ECharac
 
 /// The open block of one slot; nothing for an id out of range.
 ZEMSDK_API void ReadCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id);
+
+/// Without the record, the slot has no rotation space.
+ZEMSDK_API void ReadCharacterRotationSpace(KZem& file, KZemCharacterLink& link);
 
 /// A reader needs only its property block.
 ZEMSDK_API void WriteControlSetPlug(KZem& file, KZemControlSetPlug& plug, RecordWriteForm& form);

@@ -602,14 +602,7 @@ const std::vector<size_t>& GetEntryOrder()
 
 // Writing.
 
-/// The numbers of one kind's records.
-struct KTypedIndices {
-    static constexpr int kNoRecord = -1;
-
-    /// Empty while the kind has no record.
-    std::vector<int> mByLayer;
-    int mCount = 0;
-};
+constexpr int kNoRecord = -1;
 
 bool GetsRecord(const KArrayWriter& out, const KKind& kind, const KElement& element)
 {
@@ -653,44 +646,31 @@ void WriteElement(const KArrayWriter& out, const KKind& kind, const KElement& el
 }
 
 /// Readers number the records by their positions, so those that they skip come last.
-KTypedIndices WriteElements(const KArrayWriter& out, const KKind& kind, KZemGeometry& geometry)
+void WriteElements(const KArrayWriter& out, const KKind& kind, KZemGeometry& geometry, KTypedIndices& indices)
 {
-    KTypedIndices indices;
+    int typedIndex = 0;
     const int layerCount = geometry.GetLayerCount();
     for (const bool skipped : {false, true}) {
         for (int layer = 0; layer < layerCount; ++layer) {
             const KElement* element = kind.Find(*geometry.GetLayer(layer));
             if (!element || !GetsRecord(out, kind, *element) || IsSkippedByReaders(kind, *element) != skipped)
                 continue;
-            indices.mByLayer.resize(layerCount, KTypedIndices::kNoRecord);
-            indices.mByLayer[layer] = indices.mCount;
+            std::vector<int>& byLayer = indices[kind.mRecord];
+            byLayer.resize(layerCount, kNoRecord);
+            byLayer[layer] = typedIndex;
             const KTemporaryMesh converted = ConvertSmoothingGroups(out, kind, *element, geometry);
             if (converted) element = converted->GetLayer(0)->GetSmoothing();
-            WriteElement(out, kind, *element, indices.mCount++);
+            WriteElement(out, kind, *element, typedIndex++);
         }
     }
-    return indices;
 }
 
-void WriteLayerRecords(KZem& file, KZemGeometry& geometry, const KTypedIndices (&indices)[kKindCount])
+const KKind* FindKind(const char* recordName)
 {
-    for (int i = 0, number = 0; i < geometry.GetLayerCount(); ++i) {
-        KZemLayer& layer = *geometry.GetLayer(i);
-        if (std::none_of(kKinds, std::end(kKinds), [&](const KKind& kind) { return kind.Find(layer); }))
-            continue;
-        const KWriteRecord record(file, "Layer");
-        file.FieldWriteI(number++);
-        const KWriteBlock block(file);
-        file.FieldWriteI("Version", kLayerVersion);
-        for (const size_t place : GetEntryOrder()) {
-            // Without a record of its own, an entry would name that of another layer if there is one.
-            const int typedIndex = indices[place].mCount > 0 ? indices[place].mByLayer[i] : 0;
-            if (!kKinds[place].Find(layer) || typedIndex == KTypedIndices::kNoRecord) continue;
-            const KWriteBlock entry(file, "LayerElement");
-            file.FieldWriteC("Type", kKinds[place].mRecord);
-            file.FieldWriteI("TypedIndex", typedIndex);
-        }
-    }
+    const KKind* kind = std::find_if(kKinds, std::end(kKinds), [recordName](const KKind& known) {
+        return std::strcmp(known.mRecord, recordName) == 0;
+    });
+    return kind != std::end(kKinds) ? kind : nullptr;
 }
 
 // Reading.
@@ -750,11 +730,8 @@ void ReadLayerRecords(KZem& file, KZemGeometry& geometry, KReadElements (&read)[
             if (!entry) continue;
             geometry.GetOrCreateLayer(layer);
             const int typedIndex = file.FieldReadI("TypedIndex", 0);
-            const char* word = file.FieldReadC("Type", "");
-            const KKind* kind = std::find_if(kKinds, std::end(kKinds), [&](const KKind& known) {
-                return std::strcmp(known.mRecord, word) == 0;
-            });
-            if (kind == std::end(kKinds) || typedIndex < 0) continue;
+            const KKind* kind = FindKind(file.FieldReadC("Type", ""));
+            if (!kind || typedIndex < 0) continue;
 
             KReadElements& list = read[kind - kKinds];
             if (typedIndex < int(list.mElements.size()) && list.mElements[typedIndex]) {
@@ -842,14 +819,74 @@ void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
     file.FieldWriteI("GeometryVersion", kGeometryVersion);
     const KArrayWriter out(file, geometry, form);
     const bool isMesh = geometry.GetAttributeType() == KZemNodeAttribute::eMesh;
-    KTypedIndices indices[kKindCount];
-    for (size_t i = 0; i < kKindCount; ++i) {
-        if (isMesh || kKinds[i].IsShading()) indices[i] = WriteElements(out, kKinds[i], geometry);
+    KTypedIndices indices;
+    for (const KKind& kind : kKinds) {
+        if (isMesh || kind.IsShading()) WriteElements(out, kind, geometry, indices);
     }
     WriteLayerRecords(file, geometry, indices);
     // The shapes of a trimmed surface are those of its NURBS surface.
     if (geometry.GetAttributeType() != KZemNodeAttribute::eTrimNurbsSurface)
         WriteShapes(file, geometry, form);
+}
+
+void WriteLayerElements(KZem& file, KZemGeometry& geometry, const char* recordName, KTypedIndices& indices,
+                        RecordWriteForm& form)
+{
+    if (const KKind* kind = FindKind(recordName))
+        WriteElements(KArrayWriter(file, geometry, form), *kind, geometry, indices);
+}
+
+void WriteChannelElements(KZem& file, KZemGeometry& geometry, EChannelElements elements,
+                          KTypedIndices& indices, RecordWriteForm& form)
+{
+    const KArrayWriter out(file, geometry, form);
+    for (const KKind& kind : kKinds) {
+        if (elements == eChannelUVs ? kind.mIsUV : kind.IsTexture())
+            WriteElements(out, kind, geometry, indices);
+    }
+}
+
+void WriteLayerRecords(KZem& file, KZemGeometry& geometry, const KTypedIndices& indices)
+{
+    for (int i = 0, number = 0; i < geometry.GetLayerCount(); ++i) {
+        KZemLayer& layer = *geometry.GetLayer(i);
+        if (std::none_of(kKinds, std::end(kKinds), [&](const KKind& kind) { return kind.Find(layer); }))
+            continue;
+        const KWriteRecord record(file, "Layer");
+        file.FieldWriteI(number++);
+        const KWriteBlock block(file);
+        file.FieldWriteI("Version", kLayerVersion);
+        for (const size_t place : GetEntryOrder()) {
+            const KKind& kind = kKinds[place];
+            if (!kind.Find(layer)) continue;
+            // Without a record of its own, an entry would name that of another layer if there is one.
+            const auto written = indices.find(kind.mRecord);
+            const int typedIndex = written != indices.end() ? written->second[i] : 0;
+            if (typedIndex == kNoRecord) continue;
+            const KWriteBlock entry(file, "LayerElement");
+            file.FieldWriteC("Type", kind.mRecord);
+            file.FieldWriteI("TypedIndex", typedIndex);
+        }
+    }
+}
+
+void ReadLayerElements(KZem& file, KZemGeometry& geometry, const char* recordName,
+                       std::vector<KZemLayerElement*>& elements)
+{
+    const KKind* kind = FindKind(recordName);
+    if (!kind) return;
+    const KReadElements read = ReadElements(file, *kind, geometry);
+    elements.insert(elements.end(), read.mElements.begin(), read.mElements.end());
+}
+
+const char* GetMappingModeWord(int mode)
+{
+    return ToWord(kMappingWords, mode);
+}
+
+int FindMappingMode(const char* word)
+{
+    return FromWord(kMappingWords, word);
 }
 
 void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm&)

@@ -41,63 +41,6 @@ std::vector<int> EncodePolygons(const KZemMesh& mesh)
     return entries;
 }
 
-void ReadVertices(KZem& file, KZemMesh& mesh)
-{
-    const KReadRecord record(file, kVertices);
-    if (!record) return;
-    const KNumbers<double> numbers = ReadNumbers<double>(file);
-    const int count = numbers.mCount / 3;
-    mesh.SetControlPointCount(count);
-    KZemVector4* points = mesh.GetControlPoints();
-    for (int i = 0; i < count; ++i) std::copy_n(&numbers[3 * i], 3, &points[i][0]);
-    // The points went out through the pivot: one that a clone has from its original would move them again.
-    if (KZemXMatrix pivot; mesh.GetPivot(pivot) != KZemXMatrix()) mesh.SetPivot(KZemXMatrix());
-}
-
-/// The polygons of the record replace those that a clone has from its original.
-void ReadPolygonVertexIndex(KZem& file, KZemMesh& mesh)
-{
-    const KReadRecord record(file, kPolygonVertexIndex);
-    if (!record) return;
-    const KNumbers<int> entries = ReadNumbers<int>(file);
-    const int count = entries.mCount;
-    if (count < 1) return;
-
-    // Edges and layers describe the polygons that they came with.
-    const std::vector<int> former = EncodePolygons(mesh);
-    if (!former.empty() && !std::equal(former.begin(), former.end(), entries.begin(), entries.end())) {
-        mesh.SetMeshEdgeCount(0);
-        mesh.ClearLayers();
-    }
-
-    // The last entry ends a polygon, marked or not.
-    const auto isEnd = [](int entry) { return entry < 0; };
-    mesh.mPolygons.Resize(int(std::count_if(entries.begin(), entries.end() - 1, isEnd)) + 1);
-    mesh.mPolygonVertices.Resize(count);
-    KZemMesh::KPolygon* polygon = mesh.mPolygons.GetArray();
-    int* corners = mesh.mPolygonVertices.GetArray();
-    for (int i = 0, start = 0; i < count; ++i) {
-        const int entry = entries[i];
-        corners[i] = isEnd(entry) ? ~entry : entry;
-        if (isEnd(entry) || i == count - 1) {
-            *polygon++ = {start, i + 1 - start, -1};
-            start = i + 1;
-        }
-    }
-    // Every mesh with polygons has one, and hosts rely on it.
-    mesh.GetOrCreateLayer(0);
-}
-
-void ReadEdges(KZem& file, KZemMesh& mesh)
-{
-    const KReadRecord record(file, kEdges);
-    if (!record) return;
-    const KNumbers<int> entries = ReadNumbers<int>(file);
-    if (entries.mCount < 1) return;
-    mesh.SetMeshEdgeCount(entries.mCount);
-    std::copy(entries.begin(), entries.end(), mesh.mEdges.GetArray());
-}
-
 /// Hosts use corners and edges as indices of raw arrays. Missing points are added, but never more than the
 /// file has paid for with corners.
 void RepairIndices(KZemMesh& mesh)
@@ -134,6 +77,21 @@ void WriteControlPoints(KZem& file, const char* name, int count, const KZemVecto
     WriteNumberRecord(file, form, name, &points[0][0], count, withWeight ? 4 : 3, sizeof(KZemVector4));
 }
 
+void WriteMeshSmoothness(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
+{
+    // Without the records, a clone would come back as smooth as its original.
+    if (!IsSmoothed(&mesh) && !IsSmoothed(KZemCheckedCast<KZemMesh>(form.GetWrittenReference(mesh)))) return;
+    file.FieldWriteI(kSmoothness, mesh.GetMeshSmoothness());
+    file.FieldWriteI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels());
+}
+
+void WriteMeshVertices(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
+{
+    KZemXMatrix pivot;
+    WriteControlPoints(file, kVertices, mesh.GetControlPointsCount(), mesh.GetControlPoints(),
+                       mesh.GetPivot(pivot), false, form);
+}
+
 void WritePolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 {
     const std::vector<int> entries = EncodePolygons(mesh);
@@ -148,27 +106,82 @@ void WriteMeshEdges(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form)
 {
     if (mesh.GetControlPointsCount() == 0) return;
-    // Without the records, a clone would come back as smooth as its original.
-    if (IsSmoothed(&mesh) || IsSmoothed(KZemCheckedCast<KZemMesh>(form.GetWrittenReference(mesh)))) {
-        file.FieldWriteI(kSmoothness, mesh.GetMeshSmoothness());
-        file.FieldWriteI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels());
-    }
-    KZemXMatrix pivot;
-    WriteControlPoints(file, kVertices, mesh.GetControlPointsCount(), mesh.GetControlPoints(),
-                       mesh.GetPivot(pivot), false, form);
+    WriteMeshSmoothness(file, mesh, form);
+    WriteMeshVertices(file, mesh, form);
     WritePolygonVertexIndex(file, mesh, form);
     WriteMeshEdges(file, mesh, form);
     WriteLayers(file, mesh, form);
 }
 
-void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form)
+void ReadMeshSmoothness(KZem& file, KZemMesh& mesh)
 {
     mesh.SetMeshSmoothness(KZemMesh::MeshSmoothness(file.FieldReadI(kSmoothness, mesh.GetMeshSmoothness())));
     mesh.SetMeshPreviewDivisionLevels(
         file.FieldReadI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels()));
-    ReadVertices(file, mesh);
+}
+
+void ReadMeshVertices(KZem& file, KZemMesh& mesh)
+{
+    const KReadRecord record(file, kVertices);
+    if (!record) return;
+    const KNumbers<double> numbers = ReadNumbers<double>(file);
+    const int count = numbers.mCount / 3;
+    mesh.SetControlPointCount(count);
+    KZemVector4* points = mesh.GetControlPoints();
+    for (int i = 0; i < count; ++i) std::copy_n(&numbers[3 * i], 3, &points[i][0]);
+    // The points went out through the pivot: one that a clone has from its original would move them again.
+    if (KZemXMatrix pivot; mesh.GetPivot(pivot) != KZemXMatrix()) mesh.SetPivot(KZemXMatrix());
+}
+
+void ReadPolygonVertexIndex(KZem& file, KZemMesh& mesh)
+{
+    const KReadRecord record(file, kPolygonVertexIndex);
+    if (!record) return;
+    const KNumbers<int> entries = ReadNumbers<int>(file);
+    const int count = entries.mCount;
+    if (count < 1) return;
+
+    // Edges and layers describe the polygons that they came with.
+    const std::vector<int> former = EncodePolygons(mesh);
+    if (!former.empty() && !std::equal(former.begin(), former.end(), entries.begin(), entries.end())) {
+        mesh.SetMeshEdgeCount(0);
+        mesh.ClearLayers();
+    }
+
+    // The last entry ends a polygon, marked or not.
+    const auto isEnd = [](int entry) { return entry < 0; };
+    mesh.mPolygons.Resize(int(std::count_if(entries.begin(), entries.end() - 1, isEnd)) + 1);
+    mesh.mPolygonVertices.Resize(count);
+    KZemMesh::KPolygon* polygon = mesh.mPolygons.GetArray();
+    int* corners = mesh.mPolygonVertices.GetArray();
+    for (int i = 0, start = 0; i < count; ++i) {
+        const int entry = entries[i];
+        corners[i] = isEnd(entry) ? ~entry : entry;
+        if (isEnd(entry) || i == count - 1) {
+            *polygon++ = {start, i + 1 - start, -1};
+            start = i + 1;
+        }
+    }
+    // Every mesh with polygons has one, and hosts rely on it.
+    mesh.GetOrCreateLayer(0);
+}
+
+void ReadMeshEdges(KZem& file, KZemMesh& mesh)
+{
+    const KReadRecord record(file, kEdges);
+    if (!record) return;
+    const KNumbers<int> entries = ReadNumbers<int>(file);
+    if (entries.mCount < 1) return;
+    mesh.SetMeshEdgeCount(entries.mCount);
+    std::copy(entries.begin(), entries.end(), mesh.mEdges.GetArray());
+}
+
+void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form)
+{
+    ReadMeshSmoothness(file, mesh);
+    ReadMeshVertices(file, mesh);
     ReadPolygonVertexIndex(file, mesh);
-    ReadEdges(file, mesh);
+    ReadMeshEdges(file, mesh);
     RepairIndices(mesh);
     ReadLayers(file, mesh, form);
 }

@@ -58,6 +58,11 @@ void WriteRecordsOfClass(KZem& file, const KObjectList& objects, ObjectWriteForm
     });
 }
 
+bool WritesCharacters()
+{
+    return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Character", true);
+}
+
 template <class T>
 void WritePlainBody(KZem&, T& object, RecordWriteForm& form)
 {
@@ -231,15 +236,16 @@ void WriteThumbnails(KZem& file, const KObjectList& objects, ObjectWriteForm& fo
     });
 }
 
-void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form)
+void WriteControlSetPlugs(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
 {
-    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    const bool withCharacters = settings.GetBoolProp("Export|AdvOptGrp|Zem|Character", true);
-    const bool withOthers = settings.GetBoolProp("Export|AdvOptGrp|Zem|Constraint", true);
-    if (withCharacters) {
-        // WAITS FOR `KZemWriterZem5`: the records of `KZemCharacterPose`, with `WriteCharacterPoseScene`.
-        WriteRecordsOfClass(file, objects, form, "ControlSetPlug", WriteControlSetPlug);
-    }
+    WriteRecordsOfClass(file, objects, form, "ControlSetPlug", WriteControlSetPlug);
+}
+
+void WriteConstraints(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form)
+{
+    const bool withCharacters = WritesCharacters();
+    const bool withOthers =
+        KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Constraint", true);
     WriteObjectsOfClass<KZemConstraint>(objects, [&](KZemConstraint& constraint) {
         const bool isCharacter = constraint.GetConstraintType() == KZemConstraint::eCharacter;
         // A scene within the one that is written has nodes of its own.
@@ -247,6 +253,13 @@ void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, O
         if (isCharacter ? withCharacters : withOthers)
             WriteConstraintRecord(file, constraint, own ? *own : scene, form);
     });
+}
+
+void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form)
+{
+    // WAITS FOR `KZemWriterZem5`: the records of `KZemCharacterPose`, with `WriteCharacterPoseScene`.
+    if (WritesCharacters()) WriteControlSetPlugs(file, objects, form);
+    WriteConstraints(file, scene, objects, form);
 }
 
 void WriteAnimation(KZem& file, const KObjectList& objects, ObjectWriteForm& form)

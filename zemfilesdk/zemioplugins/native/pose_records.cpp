@@ -26,7 +26,11 @@ void WritePose(KZem& file, KZemPose& pose, RecordWriteForm& form)
     file.FieldWriteS("Type", pose.IsBindPose() ? "BindPose" : "RestPose");
     file.FieldWriteI("Version", kPoseVersion);
     form.WriteProperties(pose);
+    WritePoseNodes(file, pose, form);
+}
 
+void WritePoseNodes(KZem& file, const KZemPose& pose, RecordWriteForm& form)
+{
     const int count = pose.GetCount();
     file.FieldWriteI("NbPoseNodes", count);
     for (int i = 0; i < count; ++i) {

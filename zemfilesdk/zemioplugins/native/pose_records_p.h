@@ -13,6 +13,9 @@ namespace native {
 
 ZEMSDK_API void WritePose(KZem& file, KZemPose& pose, RecordWriteForm& form);
 
+/// The entries, with their number before them.
+ZEMSDK_API void WritePoseNodes(KZem& file, const KZemPose& pose, RecordWriteForm& form);
+
 /// The caller has told the pose whether it is a bind pose.
 ZEMSDK_API void ReadPose(KZem& file, KZemPose& pose, RecordReadForm& form);
 

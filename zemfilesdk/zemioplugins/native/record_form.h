@@ -69,6 +69,9 @@ public:
     /// The node whose materials and textures the indices of a geometry count, or null.
     virtual KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const = 0;
 
+    /// Whether a parent constraint repeats the offsets of its first source in the record "Offset".
+    virtual bool RepeatsParentOffsets() const = 0;
+
     /// Whether smoothing goes out as bools by edge with "Version" 101, and not as ints with "Version" 102.
     virtual bool WritesSmoothingAsBools() const = 0;
 };

@@ -29,8 +29,6 @@ constexpr std::string_view kViewerCameras[] = {
     "Producer Back",        "Producer Right", "Producer Left",   "Camera Switcher",
 };
 
-// Light.
-
 void WriteColor(KZem& file, const char* name, const KZemColor& color, double alpha)
 {
     const double values[] = {color.red, color.green, color.blue, alpha};
@@ -47,50 +45,120 @@ bool ReadColor(KZem& file, const char* name, KZemColor& color)
     return true;
 }
 
+}  // namespace
+
+void WriteGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordWriteForm& form)
+{
+    file.FieldWriteI("Version", kGlobalSettingsVersion);
+    form.WriteProperties(settings);
+}
+
+void ReadGlobalSettings(KZem&, KZemGlobalSettings& settings, RecordReadForm& form)
+{
+    form.ReadProperties(settings);
+}
+
 void WriteLightSettings(KZem& file, const KZemGlobalLightSettings& settings)
 {
-    {
-        const KWriteBlock ambient(file, "AmbientRenderSettings");
-        const KZemColor color = settings.GetAmbientColor();
-        file.FieldWriteI("Version", kAmbientVersion);
-        WriteColor(file, "AmbientLightColor", color, color.alpha);
-    }
-    {
-        const KWriteBlock fog(file, "FogOptions");
-        file.FieldWriteI("FlogEnable", settings.GetFogEnable());
-        file.FieldWriteI("FogMode", settings.GetFogMode());
-        file.FieldWriteD("FogDensity", settings.GetFogDensity());
-        file.FieldWriteD("FogStart", settings.GetFogStart());
-        file.FieldWriteD("FogEnd", settings.GetFogEnd());
-        WriteColor(file, "FogColor", settings.GetFogColor(), 1.0);
-    }
+    WriteAmbientLight(file, settings);
+    WriteFog(file, settings);
     WriteShadowPlanes(file, settings);
 }
 
 void ReadLightSettings(KZem& file, KZemGlobalLightSettings& settings)
 {
     settings.RestoreDefaultSettings();
-    KZemColor color;
-    if (const KReadBlock ambient{file, "AmbientRenderSettings"}) {
-        if (ReadColor(file, "AmbientLightColor", color)) settings.SetAmbientColor(color);
-    }
-    if (const KReadBlock fog{file, "FogOptions"}) {
-        settings.SetFogEnable(file.FieldReadB("FlogEnable", false));
-        settings.SetFogMode(KZemGlobalLightSettings::EFogMode(file.FieldReadI("FogMode", 0)));
-        settings.SetFogDensity(file.FieldReadD("FogDensity", 0.0));
-        // Start and end are kept from passing each other, so the start makes way first.
-        settings.SetFogStart(0.0);
-        settings.SetFogEnd(file.FieldReadD("FogEnd", 0.0));
-        settings.SetFogStart(file.FieldReadD("FogStart", 0.0));
-        if (ReadColor(file, "FogColor", color)) {
-            color.alpha = 1.0;
-            settings.SetFogColor(color);
-        }
-    }
+    ReadAmbientLight(file, settings);
+    ReadFog(file, settings);
     ReadShadowPlanes(file, settings);
 }
 
-// Time.
+void WriteAmbientLight(KZem& file, const KZemGlobalLightSettings& settings)
+{
+    const KWriteBlock block(file, "AmbientRenderSettings");
+    const KZemColor color = settings.GetAmbientColor();
+    file.FieldWriteI("Version", kAmbientVersion);
+    WriteColor(file, "AmbientLightColor", color, color.alpha);
+}
+
+void ReadAmbientLight(KZem& file, KZemGlobalLightSettings& settings)
+{
+    const KReadBlock block(file, "AmbientRenderSettings");
+    KZemColor color;
+    if (block && ReadColor(file, "AmbientLightColor", color)) settings.SetAmbientColor(color);
+}
+
+void WriteFog(KZem& file, const KZemGlobalLightSettings& settings)
+{
+    const KWriteBlock block(file, "FogOptions");
+    file.FieldWriteI("FlogEnable", settings.GetFogEnable());
+    file.FieldWriteI("FogMode", settings.GetFogMode());
+    file.FieldWriteD("FogDensity", settings.GetFogDensity());
+    file.FieldWriteD("FogStart", settings.GetFogStart());
+    file.FieldWriteD("FogEnd", settings.GetFogEnd());
+    WriteColor(file, "FogColor", settings.GetFogColor(), 1.0);
+}
+
+void ReadFog(KZem& file, KZemGlobalLightSettings& settings)
+{
+    const KReadBlock block(file, "FogOptions");
+    if (!block) return;
+    settings.SetFogEnable(file.FieldReadB("FlogEnable", false));
+    settings.SetFogMode(KZemGlobalLightSettings::EFogMode(file.FieldReadI("FogMode", 0)));
+    settings.SetFogDensity(file.FieldReadD("FogDensity", 0.0));
+    // Start and end are kept from passing each other, so the start makes way first.
+    settings.SetFogStart(0.0);
+    settings.SetFogEnd(file.FieldReadD("FogEnd", 0.0));
+    settings.SetFogStart(file.FieldReadD("FogStart", 0.0));
+    if (KZemColor color; ReadColor(file, "FogColor", color)) {
+        color.alpha = 1.0;
+        settings.SetFogColor(color);
+    }
+}
+
+void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings)
+{
+    if (settings.GetShadowPlaneCount() == 0) return;
+    const KWriteBlock block(file, "ShadowPlanes");
+    WriteShadowPlaneContent(file, settings);
+}
+
+void WriteShadowPlaneContent(KZem& file, const KZemGlobalLightSettings& settings)
+{
+    const int count = settings.GetShadowPlaneCount();
+    file.WriteComments("Shadow Planes Section ");
+    file.WriteComments("----------------------------------------------------");
+    file.FieldWriteI("Version", kShadowPlanesVersion);
+    file.FieldWriteI("Count", count);
+    for (int i = 0; i < count; ++i) {
+        const KZemGlobalLightSettings::KZemShadowPlane& plane = *settings.GetShadowPlane(i);
+        const KWriteRecord record(file, "Plane");
+        file.FieldWrite3D(&plane.mOrigin[0]);
+        file.FieldWrite3D(&plane.mNormal[0]);
+        file.FieldWriteI(plane.mEnable);
+    }
+    file.FieldWriteI("UseShadow", settings.GetShadowEnable());
+    file.FieldWriteD("ShadowIntensity", settings.GetShadowIntensity());
+}
+
+void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings)
+{
+    settings.RemoveAllShadowPlanes();
+    const KReadBlock block(file, "ShadowPlanes");
+    const int count = block ? file.FieldReadI("Count", 0) : 0;
+    if (count < 1) return;
+    for (int i = 0; i < count; ++i) {
+        const KReadRecord record(file, "Plane");
+        if (!record) break;
+        KZemGlobalLightSettings::KZemShadowPlane plane;
+        file.FieldRead3D(&plane.mOrigin[0]);
+        file.FieldRead3D(&plane.mNormal[0]);
+        plane.mEnable = file.FieldReadB();
+        settings.AddShadowPlane(plane);
+    }
+    settings.SetShadowEnable(file.FieldReadB("UseShadow", false));
+    settings.SetShadowIntensity(file.FieldReadD("ShadowIntensity", 0.0));
+}
 
 void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings)
 {
@@ -146,8 +214,6 @@ void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
     }
 }
 
-// Cameras.
-
 void WriteCameraSettings(KZem& file, const KZemGlobalCameraSettings& settings)
 {
     const KWriteBlock block(file, "RendererSetting");
@@ -171,58 +237,6 @@ void ReadCameraSettings(KZem& file, KZemGlobalCameraSettings& settings)
     if (name != settings.GetDefaultCamera()) settings.SetDefaultCamera(name.data());
     settings.SetDefaultViewingMode(KZemGlobalCameraSettings::EViewingMode(
         file.FieldReadI("DefaultViewingMode", settings.GetDefaultViewingMode())));
-}
-
-}  // namespace
-
-void WriteGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordWriteForm& form)
-{
-    file.FieldWriteI("Version", kGlobalSettingsVersion);
-    form.WriteProperties(settings);
-}
-
-void ReadGlobalSettings(KZem&, KZemGlobalSettings& settings, RecordReadForm& form)
-{
-    form.ReadProperties(settings);
-}
-
-void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings)
-{
-    const int count = settings.GetShadowPlaneCount();
-    if (count == 0) return;
-    const KWriteBlock block(file, "ShadowPlanes");
-    file.WriteComments("Shadow Planes Section ");
-    file.WriteComments("----------------------------------------------------");
-    file.FieldWriteI("Version", kShadowPlanesVersion);
-    file.FieldWriteI("Count", count);
-    for (int i = 0; i < count; ++i) {
-        const KZemGlobalLightSettings::KZemShadowPlane& plane = *settings.GetShadowPlane(i);
-        const KWriteRecord record(file, "Plane");
-        file.FieldWrite3D(&plane.mOrigin[0]);
-        file.FieldWrite3D(&plane.mNormal[0]);
-        file.FieldWriteI(plane.mEnable);
-    }
-    file.FieldWriteI("UseShadow", settings.GetShadowEnable());
-    file.FieldWriteD("ShadowIntensity", settings.GetShadowIntensity());
-}
-
-void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings)
-{
-    settings.RemoveAllShadowPlanes();
-    const KReadBlock block(file, "ShadowPlanes");
-    const int count = block ? file.FieldReadI("Count", 0) : 0;
-    if (count < 1) return;
-    for (int i = 0; i < count; ++i) {
-        const KReadRecord record(file, "Plane");
-        if (!record) break;
-        KZemGlobalLightSettings::KZemShadowPlane plane;
-        file.FieldRead3D(&plane.mOrigin[0]);
-        file.FieldRead3D(&plane.mNormal[0]);
-        plane.mEnable = file.FieldReadB();
-        settings.AddShadowPlane(plane);
-    }
-    settings.SetShadowEnable(file.FieldReadB("UseShadow", false));
-    settings.SetShadowIntensity(file.FieldReadD("ShadowIntensity", 0.0));
 }
 
 void WriteVersion5Settings(KZem& file, KZemScene& scene, RecordWriteForm&)

@@ -7,19 +7,36 @@
 namespace zemsdk_vq_infra {
 
 class KZem;
+class KZemGlobalCameraSettings;
 class KZemGlobalLightSettings;
 class KZemGlobalSettings;
+class KZemGlobalTimeSettings;
 class KZemScene;
 
 namespace native {
 
-void WriteGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordWriteForm& form);
-void ReadGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordReadForm& form);
+ZEMSDK_API void WriteGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordWriteForm& form);
+ZEMSDK_API void ReadGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordReadForm& form);
 
-/// The record "ShadowPlanes" of "Version5". Without a plane there is none, and so the switch and the
-/// intensity of shadows are not kept.
-void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings);
-void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings);
+// The records of "Version5", each with its block. On reading, light and time settings that have no record
+// take their defaults, and camera settings stay.
+
+/// Ambient light, fog and shadow planes.
+ZEMSDK_API void WriteLightSettings(KZem& file, const KZemGlobalLightSettings& settings);
+ZEMSDK_API void ReadLightSettings(KZem& file, KZemGlobalLightSettings& settings);
+ZEMSDK_API void WriteAmbientLight(KZem& file, const KZemGlobalLightSettings& settings);
+ZEMSDK_API void ReadAmbientLight(KZem& file, KZemGlobalLightSettings& settings);
+ZEMSDK_API void WriteFog(KZem& file, const KZemGlobalLightSettings& settings);
+ZEMSDK_API void ReadFog(KZem& file, KZemGlobalLightSettings& settings);
+/// Without a plane there is no record, and so the switch and the intensity of shadows are not kept.
+ZEMSDK_API void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings);
+/// What stands in the block of that.
+ZEMSDK_API void WriteShadowPlaneContent(KZem& file, const KZemGlobalLightSettings& settings);
+ZEMSDK_API void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings);
+ZEMSDK_API void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings);
+ZEMSDK_API void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings);
+ZEMSDK_API void WriteCameraSettings(KZem& file, const KZemGlobalCameraSettings& settings);
+ZEMSDK_API void ReadCameraSettings(KZem& file, KZemGlobalCameraSettings& settings);
 
 /// The whole section "Version5" with its banner: light, time and camera settings. The caller looks at the
 /// option "Global_Settings".

@@ -13,6 +13,7 @@
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/fill_array.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj_p.h"
 
 namespace zemsdk_vq_infra {
@@ -23,27 +24,6 @@ constexpr int kNone = -1;
 
 /// Up to this many vertices or UVs over all meshes, each mesh gets the whole pools.
 constexpr uint64_t kMostCopiedItems = 10'000'000;
-
-template <class T, class Get>
-void Fill(KZemLayerElementArrayTemplate<T>& array, size_t count, Get get)
-{
-    array.SetCount(int(count));
-    if (count == 0) return;
-    T* items =
-        array.GetCount() == int(count) ? array.GetLocked(KZemLayerElementArray::eReadWriteLock) : nullptr;
-    if (!items) throw std::bad_alloc();
-    for (size_t i = 0; i < count; ++i) items[i] = get(i);
-    array.Release(&items);
-}
-
-template <class T, class Get>
-void Fill(KArrayTemplate<T>& array, size_t count, Get get)
-{
-    array.Resize(int(count));
-    if (array.GetCount() != int(count)) throw std::bad_alloc();
-    T* items = array.GetArray();
-    for (size_t i = 0; i < count; ++i) items[i] = get(i);
-}
 
 std::vector<int> ListAll(size_t count)
 {
@@ -169,15 +149,15 @@ KZemMesh* KZemReaderObj::CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* n
         if (!normals) throw std::bad_alloc();
         normals->SetMappingMode(areNormalsByPoint ? KZemLayerElement::eByControlPoint
                                                   : KZemLayerElement::eByPolygonVertex);
-        Fill(normals->GetDirectArray(), count, [&](size_t i) {
+        KZemFill(normals->GetDirectArray(), count, [&](size_t i) {
             const auto& [x, y, z] = state.normals[areNormalsByPoint ? points[i] : corners[i].vn];
             return KZemVector4(x, y, z, 0);
         });
     }
 
-    Fill(mesh->mPolygonVertices, corners.size(), [&](size_t i) { return corners[i].v; });
+    KZemFill(mesh->mPolygonVertices, corners.size(), [&](size_t i) { return corners[i].v; });
     int start = 0;
-    Fill(mesh->mPolygons, objMesh->faces.size(), [&](size_t i) {
+    KZemFill(mesh->mPolygons, objMesh->faces.size(), [&](size_t i) {
         const int size = objMesh->faces[i].cornerCount;
         return KZemMesh::KPolygon{std::exchange(start, start + size), size, kNone};
     });
@@ -185,8 +165,8 @@ KZemMesh* KZemReaderObj::CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* n
     if (!state.uvs.empty()) {
         const std::vector<int> uvs = choose(&KIndexGroup::vt, state.uvs.size());
         mesh->InitTextureUVIndices(KZemLayerElement::eByPolygonVertex);
-        Fill(layer->GetUVs()->GetDirectArray(), uvs.size(), [&](size_t i) { return state.uvs[uvs[i]]; });
-        Fill(layer->GetUVs()->GetIndexArray(), corners.size(), [&](size_t i) { return corners[i].vt; });
+        KZemFill(layer->GetUVs()->GetDirectArray(), uvs.size(), [&](size_t i) { return state.uvs[uvs[i]]; });
+        KZemFill(layer->GetUVs()->GetIndexArray(), corners.size(), [&](size_t i) { return corners[i].vt; });
     }
     AssignMaterials(*objMesh, *mesh, *node);
     return mesh;
@@ -223,13 +203,13 @@ void KZemReaderObj::AssignMaterials(const KObjMesh& objMesh, KZemMesh& mesh, KZe
 
     const std::deque<KObjFace>& faces = objMesh.faces;
     mesh.InitMaterialIndices(KZemLayerElement::eByPolygon);
-    Fill(layer.GetMaterials()->GetIndexArray(), faces.size(),
-         [&](size_t i) { return ofRun[faces[i].run].material; });
+    KZemFill(layer.GetMaterials()->GetIndexArray(), faces.size(),
+             [&](size_t i) { return ofRun[faces[i].run].material; });
     if (textures.empty()) return;
     mesh.InitTextureIndices(KZemLayerElement::eByPolygon);
     KZemLayerElementTexture& element = *layer.GetDiffuseTextures();
-    Fill(element.GetDirectArray(), textures.size(), [&](size_t i) { return textures[i]; });
-    Fill(element.GetIndexArray(), faces.size(), [&](size_t i) { return ofRun[faces[i].run].texture; });
+    KZemFill(element.GetDirectArray(), textures.size(), [&](size_t i) { return textures[i]; });
+    KZemFill(element.GetIndexArray(), faces.size(), [&](size_t i) { return ofRun[faces[i].run].texture; });
 }
 
 void KZemReaderObj::DeleteObjMeshes()

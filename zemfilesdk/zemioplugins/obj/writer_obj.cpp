@@ -179,26 +179,6 @@ void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, i
     state.Spill();
 }
 
-bool HasTextures(const KZemSurfaceMaterial& material)
-{
-    for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
-         handle = handle.GetNextConnected()) {
-        if (KZemProperty(handle).GetSrcObjectCount(KZemTexture::ClassId) > 0) return true;
-    }
-    return false;
-}
-
-/// The material converter takes only the textures of meshes into the layers, where this writer finds them.
-void ReportTexturesOfSurface(const KZemNode& node, KString& message)
-{
-    if (node.GetGeometry()->GetAttributeType() == KZemNodeAttribute::eMesh) return;
-    for (int i = 0; i < node.GetMaterialCount(); ++i) {
-        const KZemSurfaceMaterial* material = node.GetMaterial(i);
-        if (material && HasTextures(*material))
-            KZemReportNotWritten(message, "texture on the material of a NURBS or patch");
-    }
-}
-
 }  // namespace
 
 void KZemWriterObjPrivate::Spill(size_t enough)
@@ -391,7 +371,7 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
     const KLooks looks(*state.mMesh);
     const KZemXMatrix global = node.GetGlobalFromDefaultTake();
     const int64_t firstVertex = state.mNextVertex;
-    ReportTexturesOfSurface(node, GetMessage());
+    KZemReportTexturesOfSurface(node, GetMessage());
 
     state.mText.AddName("g", node.GetNameWithoutNameSpacePrefix());
     WritePoints(state, global);

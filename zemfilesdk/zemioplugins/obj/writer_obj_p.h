@@ -13,6 +13,7 @@
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/io/renaming_strategy.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
 namespace zemsdk_vq_infra {
@@ -77,10 +78,7 @@ struct KZemWriterObjPrivate {
     explicit KZemWriterObjPrivate(KZemSdkManager& manager) : mConverter(manager) {}
 
     /// The path of a file in the OBJ file's folder.
-    std::string GetPathBeside(const std::string& name) const
-    {
-        return mFileName.substr(0, mFileName.find_last_of("/\\") + 1) + name;
-    }
+    std::string GetPathBeside(const std::string& name) const { return KZemGetPathBeside(mFileName, name); }
 
     /// Hands the text to the file once there is enough of it. Failures stay in the stream's error flag.
     void Spill(size_t enough = 1 << 16);

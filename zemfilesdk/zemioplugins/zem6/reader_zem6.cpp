@@ -225,6 +225,8 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     if (mScene) FinishScene();
     native::AssembleSurfaces(document);
     native::RemoveNameMarkers(document);
+    // The switcher knows the cameras by the names that they had before the write.
+    if (mScene) RemapCameraSwitcherIndices();
     return isWhole;
 }
 
@@ -247,7 +249,6 @@ void KZemReaderZem6Impl::FinishScene()
     mScene->BuildTextureLayersDirectArray();
     mScene->FixInheritType(mScene->GetRootNode());
     MoveCameraBackgroundTextures();
-    RemapCameraSwitcherIndices();
     KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*mScene);
     KZemRenamingStrategyZem6().DecodeScene(mScene);
 }

@@ -55,6 +55,12 @@ using Zem6PropertyTemplateMap = native::KPropertyTemplateMap;
 /// The class for a record of which only the properties are known; one is registered when none fits.
 ZEMSDK_API kZemClassId Zem6ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager);
 
+/// The `KZemLayerElement::EMappingMode` of a word.
+inline int Zem6MappingModeFromName(const char* word)
+{
+    return native::FindMappingMode(word);
+}
+
 /// See `native::CreateOrCloneObject`.
 template <class T>
 T* Zem6CreateOrCloneObject(const char* name, KZemObject* reference, RecordReadForm& form,

@@ -51,6 +51,12 @@ enum ECharacterNodeId : int32_t;
 /// The number by which `HideUnsupportedProperties` compares an export version; 0 for a name that has none.
 ZEMSDK_API int Zem6ExportVersionCode(const char* versionName);
 
+/// The word for a `KZemLayerElement::EMappingMode`.
+inline const char* Zem6MappingModeName(int mode)
+{
+    return native::GetMappingModeWord(mode);
+}
+
 // Which record stands for an object (object_records.cpp).
 
 /// Whether the object is a geometry that always has a record of its own: any but meshes, patches and NURBS.
@@ -279,8 +285,8 @@ public:
     /// The layers and shapes of any geometry.
     void WriteGeometry(KZemGeometry& geometry) { native::WriteLayers(*mFile, geometry, *this); }
 
-    /// For each kind of element, the record number that each layer has; -1 for none.
-    using KTypedIndices = std::unordered_map<std::string, std::vector<int>>;
+    // The records of one kind of element, whose numbers go into `indices` for `WriteLayers`.
+    using KTypedIndices = native::KTypedIndices;
     void WriteLayerElementNormals(KZemGeometry& geometry, KTypedIndices& indices);
     void WriteLayerElementBinormals(KZemGeometry& geometry, KTypedIndices& indices);
     void WriteLayerElementTangents(KZemGeometry& geometry, KTypedIndices& indices);
@@ -298,10 +304,10 @@ public:
     void WriteLayerElementUVs(KZemGeometry& geometry, KTypedIndices& indices);
     void WriteLayers(KZemGeometry& geometry, const KTypedIndices& indices);
 
-    bool WriteNurb(KZemNurb& nurb);
-    bool WriteNurbsSurface(KZemNurbsSurface& surface);
-    bool WriteNurbsCurve(KZemNurbsCurve& curve);
-    bool WritePatch(KZemPatch& patch);
+    void WriteNurb(KZemNurb& nurb);
+    void WriteNurbsSurface(KZemNurbsSurface& surface);
+    void WriteNurbsCurve(KZemNurbsCurve& curve);
+    void WritePatch(KZemPatch& patch);
     void WritePatchType(KZemPatch::EPatchType type) { native::WritePatchType(*mFile, type); }
     bool WriteTrimNurbsSurface(KZemTrimNurbsSurface& surface)
     {
@@ -327,8 +333,8 @@ public:
     void WriteCharacterLinkGroup(KZemCharacter& character, ECharacterGroupId group, const KZemScene& scene);
     void WriteCharacterLink(KZemCharacter& character, ECharacterNodeId id, const KZemScene& scene);
     void WriteCharacterRotationSpace(const KZemCharacterLink& link);
-    /// Bind and rest poses. Always true.
-    bool WritePoses(KZemScene& scene);
+    /// Bind and rest poses.
+    void WritePoses(KZemScene& scene);
     void WritePoseNodes(KZemPose& pose);
     // WAITS FOR `KZemWriterZem5`: `WriteCharacterPoses`, with `WriteCharacterPoseScene`.
 
@@ -344,18 +350,19 @@ public:
     void WriteGlobalTimeSettings(KZemScene& scene);
     void WriteRendererSetting(KZemScene& scene);
 
-    // shading_records.cpp. Always true; what could not be embedded sets the writer's error.
+    // shading_records.cpp: whole records but where it says otherwise. What could not be embedded sets the
+    // writer's error.
 
-    bool WriteMaterials(KZemDocument& document);
+    void WriteMaterials(KZemDocument& document);
     /// In the open block.
-    bool WriteMaterial(KZemSurfaceMaterial& material);
+    void WriteMaterial(KZemSurfaceMaterial& material);
     /// Layered textures too.
-    bool WriteTextures(KZemDocument& document);
-    bool WriteTexture(KZemTexture& texture);
-    bool WriteLayeredTexture(KZemLayeredTexture& texture);
-    bool WriteVideos(KZemDocument& document);
+    void WriteTextures(KZemDocument& document);
+    void WriteTexture(KZemTexture& texture);
+    void WriteLayeredTexture(KZemLayeredTexture& texture);
+    void WriteVideos(KZemDocument& document);
     /// In the open block. Embeds the video's file when `contents` is given.
-    bool WriteVideo(KZemVideo& video, native::KVideoContents* contents);
+    void WriteVideo(KZemVideo& video, native::KVideoContents* contents);
 
     // binding_records.cpp: whole records.
 
@@ -398,6 +405,7 @@ public:
     void WriteObjectKey(const KZemObject& object) override;
     KZemObject* GetWrittenReference(const KZemObject& object) const override;
     KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const override;
+    bool RepeatsParentOffsets() const override { return true; }
     /// True for the versions before 2009.
     bool WritesSmoothingAsBools() const override { return mWritesSmoothingAsBools; }
 

@@ -191,6 +191,7 @@ public:
     void WriteObjectKey(const KZemObject& object) override;
     KZemObject* GetWrittenReference(const KZemObject& object) const override;
     KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const override;
+    bool RepeatsParentOffsets() const override { return false; }
     bool WritesSmoothingAsBools() const override { return false; }
 
     // Bodies of geometry, in the open block of their record.

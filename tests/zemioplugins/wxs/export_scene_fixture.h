@@ -1,0 +1,92 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "tests/zemioplugins/export_fixture.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/zemioplugins/wxs/records_p.h"
+
+namespace zemsdk_vq_infra {
+
+/// Exports the scene as WXS, and looks into the file or imports it again.
+class WxsExportFixture : public ExportFixture {
+protected:
+    static void SetOption(const std::string& name, bool value)
+    {
+        KZemIOSettings::IOSettingsRef().SetBoolProp(("Export|AdvOptGrp|FileFormat|Brix_wxs|" + name).c_str(),
+                                                    value);
+    }
+
+    /// The records of the file are read after this.
+    void Write()
+    {
+        if (!Export("scene.wxs")) throw std::runtime_error("not written: " + message);
+        databasewxs* newDatabase = nullptr;
+        InitDatabasewxs(&newDatabase);
+        database.reset(newDatabase);
+        file.reset(OpenFilewxs((folder / "scene.wxs").c_str(), "rb"));
+        ConnectDatabasewxs(file.get(), newDatabase);
+    }
+
+    /// A new scene with what the file holds.
+    KZemScene* Travel()
+    {
+        Write();
+        KZemScene* copy = KZemScene::Create(manager, "");
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("wxs"));
+        const bool isRead = importer->Initialize((folder / "scene.wxs").c_str()) && importer->Import(copy);
+        importer->Destroy();
+        if (!isRead) throw std::runtime_error("not read");
+        return copy;
+    }
+
+    wxs::KMeshRecord Mesh(const char* name) const
+    {
+        meshwxs* mesh = nullptr;
+        GetMeshByNamewxs(database.get(), name, &mesh);
+        if (!mesh) throw std::runtime_error(std::string("no mesh ") + name);
+        return wxs::KMeshRecord(mesh);
+    }
+
+    wxs::KMaterialRecord Material(const char* name) const
+    {
+        materialwxs* material = nullptr;
+        GetMaterialByNamewxs(database.get(), name, &material);
+        if (!material) throw std::runtime_error(std::string("no material ") + name);
+        return wxs::KMaterialRecord(material);
+    }
+
+    /// For each face the red of its material, in tenths, and its two textures: "3 wood.png dirt.png".
+    std::vector<std::string> Looks(const char* mesh) const
+    {
+        const wxs::KMeshRecord record = Mesh(mesh);
+        std::vector<std::string> looks(record->nfaces);
+        for (const objmatwxs* group = record->matarray; group != record->matarray + record->nmats; ++group) {
+            const wxs::KMaterialRecord material = Material(group->name);
+            std::string look = std::to_string(int(material->diffuse.r * 10 + 0.5));
+            for (const texmapwxs* map : {&material->texture, &material->tex2}) {
+                if (*map->name) look += std::string(" ") + map->name;
+            }
+            for (int i = 0; i < group->nfaces; ++i) looks.at(group->faceindex[i]) += look;
+        }
+        return looks;
+    }
+
+    /// Its red tells it from the others in `Looks`.
+    KZemSurfacePhong* MakeMaterial(const std::string& name, int red, KZemObject* texture = nullptr)
+    {
+        KZemSurfacePhong* material = builder.Material(name);
+        material->GetDiffuseColor().Set(zemVectorTemplate3<double>(red / 10.0, 0, 0));
+        material->GetDiffuseFactor().Set(1.0);
+        if (texture) material->GetDiffuseColor().ConnectSrcObject(texture);
+        return material;
+    }
+
+    wxs::KFileRecord file;
+    wxs::KDatabaseRecord database;
+};
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,70 @@
+#include "zemfilesdk/zemioplugins/wxs/renaming_strategy_wxs.h"
+
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <set>
+
+#include "zemfilesdk/base/name.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+std::vector<std::string> RenameAll(const std::vector<std::string>& names, int limit)
+{
+    KRenamingStrategyWXS strategy;
+    std::vector<std::string> renamed;
+    for (const std::string& name : names) {
+        KString text = name.c_str();
+        strategy.RenameToLength(text, limit);
+        renamed.push_back(text.Buffer());
+    }
+    return renamed;
+}
+
+TEST(RenamingStrategyWxs, NamesBecomeShortAndStayDifferent)
+{
+    const struct {
+        int limit;
+        std::vector<std::string> names, renamed;
+    } cases[] = {
+        {10, {"ABCDEFGHIJKL", "ABCDEFGHIJKL", "ABCDEFGHIJKL"}, {"ABCDEFGHIJ", "ABCDEFG", "ABCDEFG1"}},
+        {10, {"Box", "Box", "Box", "Box1"}, {"Box", "Box1", "Box2", "Box11"}},
+        {10, {"Box", "Box1", "Box"}, {"Box", "Box1", "Box2"}},
+        {10, {"Box", "box"}, {"Box", "box"}},
+        {10, {"ns::Sphere", "a::b::c", "", ""}, {"Sphere", "b::c", "", "1"}},
+        {10, {"tenletters", "tenletters", "tenletters"}, {"tenletters", "tenletter1", "tenletter2"}},
+        {15, {"sixteen letters.", "sixteen letters."}, {"sixteen letters", "sixteen lett"}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(RenameAll(c.names, c.limit), c.renamed);
+}
+
+TEST(RenamingStrategyWxs, NoNameRepeatsAmongThousandsWithOneStem)
+{
+    std::vector<std::string> names;
+    for (int i = 0; i < 12000; ++i) {
+        names.push_back("MachinePart" + std::to_string(i));
+        names.push_back("Machin" + std::to_string(i));
+    }
+    const std::vector<std::string> renamed = RenameAll(names, 10);
+    EXPECT_EQ(std::set<std::string>(renamed.begin(), renamed.end()).size(), names.size());
+    for (const std::string& name : renamed) ASSERT_LE(name.size(), 10u) << name;
+}
+
+TEST(RenamingStrategyWxs, CloneAndClearForgetTheNames)
+{
+    KRenamingStrategyWXS strategy;
+    const auto rename = [](KRenamingStrategy& with) {
+        KName name("ns::Box");
+        const bool isNumbered = with.Rename(name);
+        return std::string(name.GetCurrentName()) + (isNumbered ? "!" : "");
+    };
+    EXPECT_EQ(rename(strategy), "Box");
+    EXPECT_EQ(rename(strategy), "Box1!");
+    EXPECT_EQ(rename(*std::unique_ptr<KRenamingStrategy>(strategy.Clone())), "Box");
+    strategy.Clear();
+    EXPECT_EQ(rename(strategy), "Box");
+}
+
+}  // namespace

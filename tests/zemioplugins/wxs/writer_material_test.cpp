@@ -1,0 +1,150 @@
+#include <cmath>
+
+#include "tests/zemioplugins/wxs/export_scene_fixture.h"
+#include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using testing::DoubleNear;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using KColor = zemVectorTemplate3<double>;
+
+class WxsMaterialWriter : public WxsExportFixture {
+protected:
+    /// A node for each texture, in this order; its material has the same name.
+    void AddTextured(const std::vector<KZemTexture*>& textures)
+    {
+        for (size_t i = 0; i < textures.size(); ++i) {
+            const std::string name = "node" + std::to_string(i);
+            AddNode(name.c_str(), MakeQuads(1, {0}), {MakeMaterial(name, 0, textures[i])});
+        }
+    }
+};
+
+TEST_F(WxsMaterialWriter, ColoursAndFactorsBecomeThoseOfTheFile)
+{
+    KZemSurfacePhong* shiny = builder.Material("shiny");
+    shiny->GetDiffuseColor().Set(KColor(0.2, 0.4, 0.8));
+    shiny->GetDiffuseFactor().Set(0.5);
+    shiny->GetSpecularColor().Set(KColor(0.2, 0.4, 0.6));
+    shiny->GetSpecularFactor().Set(0.8);
+    shiny->GetShininess().Set(32.0);
+    shiny->GetEmissiveColor().Set(KColor(0, 0, 0.6));
+    shiny->GetEmissiveFactor().Set(0.5);
+    KZemSurfaceLambert* matt = KZemSurfaceLambert::Create(scene, "matt");
+    matt->GetTransparentColor().Set(KColor(0.3, 0.6, 0.9));
+    matt->GetTransparencyFactor().Set(0.5);
+    AddNode("quads", MakeQuads(2, {0, 1}), {shiny, matt});
+    Write();
+
+    wxs::KMaterialRecord record = Material("shiny");
+    EXPECT_NEAR(record->diffuse.b, 0.4, 0.01);
+    EXPECT_NEAR(record->specular.b, 0.6, 0.01);
+    EXPECT_NEAR(record->shininess, 0.5, 0.01);
+    EXPECT_NEAR(record->shinstrength, 0.6, 0.01);
+    EXPECT_NEAR(record->selfillumpct, 0.1, 0.01);
+    EXPECT_EQ(record->twosided, 1);
+    record = Material("matt");
+    EXPECT_NEAR(record->transparency, 0.3, 0.01);
+    EXPECT_EQ(record->shininess, 0);
+}
+
+TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
+{
+    const struct {
+        const char* file;
+        const char* copy;
+    } cases[] = {
+        {"maps/wood.jpg", "wood.jpg"},
+        {"maps/averylongtexturename.png", "averylon.png"},
+        {"brick_wall_a.png", "brick_wa.png"},
+        {"brick_wall_b.png", "brick_w1.png"},
+        {"maps/brick_wall_c.png", "brick_w2.png"},
+        {"photograph.jpeg", "photogr.jpeg"},
+        {"a.long.chain.of.dots.tiff", "a.tiff"},
+        {"withoutAnyExtension", "withoutA"},
+        {"other/wood.jpg", "wood1.jpg"},
+        // The name belongs to the one that is beside the scene already.
+        {"other/near.png", "near1.png"},
+        {"near.png", "near.png"},
+    };
+    std::vector<KZemTexture*> textures;
+    for (const auto& c : cases) textures.push_back(MakeTexture(c.file));
+    AddTextured(textures);
+    Write();
+    for (size_t i = 0; i < textures.size(); ++i) {
+        EXPECT_EQ(Looks(("node" + std::to_string(i)).c_str())[0], std::string("0 ") + cases[i].copy);
+        EXPECT_EQ(folder.Read(cases[i].copy), cases[i].file);
+    }
+    EXPECT_THAT(message,
+                HasSubstr("Texture filename: \"averylongtexturename.png\" is too long.\n"
+                          "Texture filename changed to: \"averylon.png\" in material \"2.Mat0Tex0\" by \""));
+    EXPECT_THAT(message,
+                Not(HasSubstr("\"wood.jpg\" is too long.\nTexture filename changed to: \"wood.jpg\"")));
+}
+
+TEST_F(WxsMaterialWriter, ATextureFileThatCantBeCopiedIsTold)
+{
+    folder.Write("folder.png/file");
+    folder.Write("maps/kept.png", "new");
+    folder.Write("kept.png", "old");
+    AddTextured({MakeTexture("gone/lost.png", false), MakeTexture("folder.png", false),
+                 MakeTexture("maps/kept.png", false)});
+    Write();
+    EXPECT_THAT(message, HasSubstr("Unable to locate texture file \"" + folder / "gone/lost.png" + "\".\n"));
+    EXPECT_EQ(Looks("node0")[0], "0 lost.png");
+    EXPECT_EQ(folder.Read("kept.png"), "old");
+}
+
+TEST_F(WxsMaterialWriter, TexturesStayWhereTheyAreOnTheSurface)
+{
+    const struct {
+        double tu, tv, angle, su, sv;
+    } cases[] = {{0, 0, 0, 2, 1}, {0.25, 0.5, 0, 2, 4}, {0.25, 0.5, 30, 2, 4}, {-1, 2, -100, 0.5, 1}};
+    std::vector<KZemTexture*> textures;
+    for (const auto& c : cases) {
+        textures.push_back(MakeTexture("image" + std::to_string(textures.size()) + ".png"));
+        textures.back()->SetTranslation(c.tu, c.tv);
+        textures.back()->SetRotation(0, 0, c.angle);
+        textures.back()->SetScale(c.su, c.sv);
+    }
+    AddTextured(textures);
+    KZemScene* copy = Travel();
+    EXPECT_NEAR(Material("1.Mat0Tex0")->texture.uoffset, -0.25, 1e-6);
+    for (size_t i = 0; i < textures.size(); ++i) {
+        const KZemNode* node = copy->GetRootNode()->FindChild(("node" + std::to_string(i)).c_str(), true);
+        ASSERT_TRUE(node && node->GetMaterial(0));
+        const KZemSurfacePhong* material = KZemCheckedCast<KZemSurfacePhong>(node->GetMaterial(0));
+        const KZemTexture* texture =
+            KZemCheckedCast<KZemTexture>(material->GetDiffuseColor().GetSrcObject(KZemTexture::ClassId, 0));
+        ASSERT_TRUE(texture);
+        const auto& c = cases[i];
+        EXPECT_THAT(
+            (std::vector<double>{texture->GetTranslationU(), texture->GetTranslationV(),
+                                 texture->GetRotationW(), texture->GetScaleU(), texture->GetScaleV()}),
+            ElementsAre(DoubleNear(c.tu, 1e-5), DoubleNear(c.tv, 1e-5), DoubleNear(c.angle, 1e-5),
+                        DoubleNear(c.su, 1e-5), DoubleNear(c.sv, 1e-5)))
+            << i;
+    }
+}
+
+TEST_F(WxsMaterialWriter, OnlyImagesOnUVsAreWritten)
+{
+    KZemTexture *ball = MakeTexture("ball.png"), *flat = MakeTexture("flat.png");
+    ball->SetMappingType(KZemTexture::eMappingSpherical);
+    flat->SetScale(0, 0);
+    AddTextured({ball, flat});
+    Write();
+    EXPECT_EQ(Looks("node0")[0], "0");
+    EXPECT_THAT(message, HasSubstr("Object not supported : texture"));
+    EXPECT_TRUE(std::isfinite(Material("2.Mat0Tex0")->texture.uoffset));
+}
+
+}  // namespace
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,72 @@
+// The attributes that the scene gets for the objects of a WXS file.
+
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// What the toolkit takes a lens times its field of view for.
+constexpr double kLensTimesFieldOfView = 2400;
+constexpr double kFarPlaneFactor = 10;
+
+}  // namespace
+
+bool KZemReaderWXS::ImportAllObjects()
+{
+    using KState = KZemReaderWXSPrivate;
+    KState& state = *mPrivate;
+    for (KState::KMesh& row : state.meshes) {
+        row.mesh = KZemMesh::Create(&mManager, "");
+        // One that can't be converted whole keeps what was built, and the others are read all the same.
+        if (row.record->nfaces > 0) ConvertMeshWXStoZM(row.record.get(), row.mesh);
+    }
+    for (KState::KLight& row : state.omnilights) {
+        row.light = KZemLight::Create(&mManager, "");
+        ConvertOmnilightWXStoZM(row.record.get(), row.light);
+    }
+    for (KState::KLight& row : state.spotlights) {
+        row.light = KZemLight::Create(&mManager, "");
+        row.target = KZemMarker::Create(&mManager, "");
+        ConvertSpotlightWXStoZM(row.record.get(), row.light);
+    }
+    for (KState::KCamera& row : state.cameras) {
+        row.camera = KZemCamera::Create(&mManager, "");
+        row.target = KZemMarker::Create(&mManager, "");
+        ConvertCameraWXStoZM(row.record.get(), row.camera);
+    }
+    return true;
+}
+
+bool KZemReaderWXS::ConvertCameraWXStoZM(const camerawxs* record, KZemCamera* camera)
+{
+    if (!record || !camera) return true;
+    const KZemReaderWXSPrivate& state = *mPrivate;
+    camera->SetNearPlane(record->nearrange * state.scale);
+    camera->SetFarPlane(record->farrange * state.scale * kFarPlaneFactor);
+    if (record->fov > 0) camera->FocalLength.Set(kLensTimesFieldOfView / record->fov);
+    camera->SetApertureMode(KZemCamera::eHorizontal);
+    camera->BackgroundColor.Set({state.background.r, state.background.g, state.background.b});
+    return true;
+}
+
+bool KZemReaderWXS::ConvertOmnilightWXStoZM(const lightwxs* record, KZemLight* light)
+{
+    if (record && light) light->SetLightType(KZemLight::ePointLight);
+    return true;
+}
+
+bool KZemReaderWXS::ConvertSpotlightWXStoZM(const lightwxs* record, KZemLight* light)
+{
+    if (!record || !light) return true;
+    light->SetLightType(KZemLight::eSpotLight);
+    const spotlightwxs* spot = record->spot;
+    if (spot && spot->projector && spot->projectorname) light->FileName.Set(spot->projectorname);
+    return true;
+}
+
+}  // namespace zemsdk_vq_infra

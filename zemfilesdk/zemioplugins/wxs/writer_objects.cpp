@@ -1,0 +1,68 @@
+// Cameras and lights as the objects of a WXS scene. What they are aimed at, and how they move, is in their
+// tracks.
+
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
+#include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr double kPercent = 100;
+
+fcolorwxs ToColor(const zemVectorTemplate3<double>& color)
+{
+    return {float(color[0]), float(color[1]), float(color[2])};
+}
+
+lightwxs* ConvertLight(void (*init)(lightwxs**), const KZemLight* light, const KZemVector4& position,
+                       const char* name)
+{
+    if (!light) return nullptr;
+    lightwxs* record = nullptr;
+    init(&record);
+    if (!record) return nullptr;
+    wxs::SetText(record->name, name);
+    record->pos = wxs::PointToFile(position);
+    record->color = ToColor(light->Color.Get());
+    record->multiplier = float(light->Intensity.Get() / kPercent);
+    return record;
+}
+
+}  // namespace
+
+camerawxs* KZemWriterWXS::ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 position, const char* name)
+{
+    if (!camera) return nullptr;
+    camerawxs* record = nullptr;
+    InitCamerawxs(&record);
+    if (!record) return nullptr;
+    wxs::SetText(record->name, name);
+    record->position = wxs::PointToFile(position);
+
+    // A scene has one background: that of its last camera stays.
+    backgroundwxs* newBackground = nullptr;
+    InitBackgroundwxs(&newBackground);
+    if (const wxs::KBackgroundRecord background{newBackground}) {
+        background->solid = ToColor(camera->BackgroundColor.Get());
+        PutBackgroundwxs(mPrivate->database.get(), background.get());
+    }
+    return record;
+}
+
+lightwxs* KZemWriterWXS::ConvOmnilightZMtoWXS(KZemLight* light, KZemVector4 position, const char* name)
+{
+    return ConvertLight(InitLightwxs, light, position, name);
+}
+
+lightwxs* KZemWriterWXS::ConvSpotlightZMtoWXS(KZemLight* light, KZemVector4 position, KZemVector4,
+                                              const char* name)
+{
+    lightwxs* record = ConvertLight(InitSpotlightwxs, light, position, name);
+    if (record && record->spot) record->spot->hotspot = float(light->ConeAngle.Get());
+    return record;
+}
+
+}  // namespace zemsdk_vq_infra

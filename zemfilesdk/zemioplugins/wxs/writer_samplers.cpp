@@ -1,0 +1,99 @@
+// The keys of WXS tracks: one for each frame, sampled from curves.
+
+#include <cmath>
+
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/math/euler.h"
+#include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
+#include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr double kVanishing = 1e-5;
+
+template <class... Numbers>
+bool AreVanishing(Numbers... numbers)
+{
+    return ((std::fabs(numbers) < kVanishing) && ...);
+}
+
+/// `getValue(time)` is asked for one frame after the other.
+template <class Value, class GetValue>
+bool Sample(keyheaderwxs* keys, Value* values, ulongwxs count, GetValue getValue)
+{
+    for (ulongwxs i = 0; i < count; ++i) {
+        keys[i] = {};
+        keys[i].time = i;
+        keys[i].rflags = WXS_KEY_TENSION | WXS_KEY_CONTINUITY | WXS_KEY_BIAS;
+        values[i] = getValue(wxs::FrameToTime(int(i)));
+    }
+    return true;
+}
+
+kfrotkeywxs ToKey(const KZemQuaternion& turn)
+{
+    const double sine = std::sqrt(turn.x * turn.x + turn.y * turn.y + turn.z * turn.z);
+    // Exact for the small turns between frames too, which the arc cosine of w isn't.
+    const double angle = -2 * std::atan2(sine, turn.w);
+    const KZemVector4 axis =
+        sine > 0 ? wxs::VectorToFile({turn.x / sine, turn.y / sine, turn.z / sine}) : KZemVector4(0, 0, 0);
+    kfrotkeywxs key = {float(angle), float(axis.x), float(axis.y), float(axis.z)};
+    if (AreVanishing(key.angle, key.x, key.y, key.z)) {
+        key.angle = 0;
+        key.x = -1;
+    }
+    return key;
+}
+
+}  // namespace
+
+bool KZemWriterWXS::CreateWXSTransDataFromTCB(keyheaderwxs* keys, pointwxs* values, KFCurve* x, KFCurve* y,
+                                              KFCurve* z, ulongwxs count)
+{
+    return Sample(keys, values, count, [&](KTime time) {
+        return wxs::PointToFile({x->Evaluate(time), y->Evaluate(time), z->Evaluate(time)});
+    });
+}
+
+bool KZemWriterWXS::CreateWXSScaleDataFromTCB(keyheaderwxs* keys, pointwxs* values, KFCurve* x, KFCurve* y,
+                                              KFCurve* z, ulongwxs count)
+{
+    return Sample(keys, values, count, [&](KTime time) {
+        const pointwxs scale = {x->Evaluate(time), z->Evaluate(time), y->Evaluate(time)};
+        return AreVanishing(scale.x, scale.y, scale.z) ? pointwxs{1, 1, 1} : scale;
+    });
+}
+
+/// Each key turns on from where the one before has left off.
+bool KZemWriterWXS::CreateWXSRotDataFromTCB(keyheaderwxs* keys, kfrotkeywxs* values, KFCurve* x, KFCurve* y,
+                                            KFCurve* z, ulongwxs count)
+{
+    KZemXMatrix previous;
+    return Sample(keys, values, count, [&](KTime time) {
+        KZemXMatrix rotation;
+        KgeEulerXYZToMatrix(rotation, x->Evaluate(time), y->Evaluate(time), z->Evaluate(time));
+        KZemQuaternion turn;
+        KgeMatrixToQuaternion(turn, rotation * previous.Inverse());
+        previous = rotation;
+        return ToKey(turn);
+    });
+}
+
+bool KZemWriterWXS::CreateWXSColorDataFromTCB(keyheaderwxs* keys, fcolorwxs* values, KFCurve* r, KFCurve* g,
+                                              KFCurve* b, ulongwxs count)
+{
+    return Sample(keys, values, count, [&](KTime time) {
+        return fcolorwxs{r->Evaluate(time), g->Evaluate(time), b->Evaluate(time)};
+    });
+}
+
+bool KZemWriterWXS::CreateWXSScalarDataFromTCB(keyheaderwxs* keys, float* values, KFCurve* curve,
+                                               ulongwxs count)
+{
+    return Sample(keys, values, count, [&](KTime time) { return curve->Evaluate(time); });
+}
+
+}  // namespace zemsdk_vq_infra
