@@ -340,6 +340,21 @@ TEST_F(AssetReferences, SceneWithoutAPlatformLosesNothing)
     EXPECT_THAT(ListMissing(restored, whole), testing::IsEmpty());
 }
 
+TEST_F(AssetReferences, NestedDocumentKeepsTheLibraryOfItsProxies)
+{
+    KZemDocument* shelf = KZemDocument::Create(scene, "shelf");
+    KZemTexture* wood = KZemTexture::Create(shelf, "wood");
+    Put(wood, "BaseSchema", DTString, KString("Bitmap"));
+    ASSERT_TRUE(Save(scene));
+    Use(nullptr);
+    KZemScene* poor = Load();
+    Use(&platform);
+    ASSERT_TRUE(Save(poor));
+    KZemObject* loadedShelf = Find(Load(), "shelf");
+    ASSERT_NE(loadedShelf, nullptr);
+    EXPECT_NE(loadedShelf->FindSrcObject(KZemTexture::ClassId, "wood"), nullptr);
+}
+
 TEST_F(AssetReferences, ReadGivesAllAssetsOrNone)
 {
     Build();

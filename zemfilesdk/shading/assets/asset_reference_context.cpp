@@ -132,13 +132,16 @@ KZemProperty FindProxyId(const KZemObject& object)
 }
 
 /// Whether a read has left proxies, which the library in the document belongs to.
-bool HoldsProxies(const KZemDocument& document)
+bool HoldsProxies(KZemDocument& document)
 {
     if (GetLibrary(FindHolder(document)).Size() == 0) return false;
-    for (const KZemObject* member : ListSources(document.GetPropertyHandle())) {
-        if (FindProxyId(*member).IsValid()) return true;
-    }
-    return false;
+    // They may be deep in other documents.
+    bool holds = false;
+    WalkDocument(document, [&](const KZemObject& object) {
+        holds = holds || FindProxyId(object).IsValid();
+        return !holds;
+    });
+    return holds;
 }
 
 /// For the one file through which the platform gets and gives its libraries.
