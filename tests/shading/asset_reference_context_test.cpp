@@ -408,6 +408,24 @@ TEST_F(AssetReferences, ImporterTellsOfADamagedLibrary)
         zemBlob("no library", 10));
 }
 
+TEST_F(AssetReferences, LibraryIsNoProxyWhateverTheFileSays)
+{
+    Asset<KZemTexture>("wood", "Bitmap");
+    ASSERT_TRUE(Save(scene));
+    Use(nullptr);
+    KZemScene* loaded = Load();
+    Use(&platform);
+    const KString id =
+        KZemGet<KString>(Find(loaded, "ProxyObject_wood")->FindProperty("QMARAssetReferenceID"));
+    Put(Find(loaded, "QMARAssetReferencesVersion3.0"), "QMARAssetReferenceID", DTString, id);
+    const int objectCount = CountLiving<KZemObject>();
+    EXPECT_TRUE(KZemAssetReferenceContext(*manager).ReadAssetReferences(loaded));
+    EXPECT_NE(Find(loaded, "wood"), nullptr);
+    EXPECT_EQ(Find(loaded, "QMARAssetReferencesVersion3.0"), nullptr);
+    // The asset for its proxy, and the library gone.
+    EXPECT_EQ(CountLiving<KZemObject>(), objectCount - 1);
+}
+
 TEST_F(AssetReferences, AssetOfAnUnknownClassWaitsForIt)
 {
     platform.AddSchema("Tree", "RPCGeometry", {{"Height", P::eInteger}});

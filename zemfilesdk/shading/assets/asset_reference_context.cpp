@@ -125,10 +125,16 @@ zemBlob GetLibrary(const KZemObject* holder)
     return zemBlob();
 }
 
-/// Invalid for any other object. Only plain objects are proxies: nothing else in a file may be replaced.
+/// Invalid for any other object. Only plain objects are proxies: nothing else in a file may be replaced, the
+/// library least of all.
 KZemProperty FindProxyId(const KZemObject& object)
 {
-    return object.GetClassId() == KZemObject::ClassId ? object.FindProperty(kProxyId) : KZemProperty();
+    if (object.GetClassId() != KZemObject::ClassId) return KZemProperty();
+    const KZemProperty id = object.FindProperty(kProxyId);
+    for (const KHolder& holder : kHolders) {
+        if (id.IsValid() && object.FindProperty(holder.mBlobName).IsValid()) return KZemProperty();
+    }
+    return id;
 }
 
 /// Whether a read has left proxies, which the library in the document belongs to.
