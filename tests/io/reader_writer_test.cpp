@@ -7,6 +7,7 @@
 #include "zemfilesdk/io/renaming_strategy.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/assets/library_events.h"
 
 using namespace zemsdk_vq_infra;
 namespace fs = std::filesystem;
@@ -161,7 +162,11 @@ TEST(IOEvents, EachIsKnownByItsOwnName)
     add(KZemEventPreExport(nullptr));
     add(KZemEventPostExport(nullptr));
     add(KZemEventReferencedDocument());
-    EXPECT_EQ(ids.size(), 5u);
+    add(KZemEventPopulateSystemLibrary(nullptr));
+    add(KZemEventUpdateSystemLibrary(nullptr));
+    add(KZemEventWriteLocalization(nullptr));
+    add(KZemEventMapAssetFileToAssetObject(""));
+    EXPECT_EQ(ids.size(), 9u);
 
     // As a plug-in would declare it for itself.
     struct Twin : kzemevents::KZemEvent<Twin> {

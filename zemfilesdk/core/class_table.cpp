@@ -84,14 +84,13 @@ kZemClassId KZemGetRowClassId(int row)
 
 bool KZemCanBuildClass(const kZemClassId& classId)
 {
-    constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
     for (kZemClassId ancestor = classId; ancestor; ancestor = ancestor.GetParent()) {
         if (ancestor.GetClassIdInfo()->mCreate) return true;
         const auto row = std::find(gRowClassIds, gRowClassIds + kZemClassTableSize, ancestor) - gRowClassIds;
         if (row == kZemClassTableSize) continue;
-        // The kinds of widgets are their parent under another sub-type. A library serves as a document.
+        // The kinds of widgets are their parent under another sub-type.
         const bool isKindOfParent = kZemClassTable[row].mFileSubType && !kZemClassTable[row].mFileType;
-        if (!isKindOfParent && row != kLibraryRow) return false;
+        if (!isKindOfParent) return false;
     }
     return false;
 }

@@ -14,6 +14,8 @@
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/string_symbol.h"
+#include "zemfilesdk/shading/ui/localization.h"
+#include "zemfilesdk/shading/ui/localization_manager.h"
 
 namespace zemsdk_vq_infra {
 
@@ -243,6 +245,29 @@ void KZemSdkManager::AddLocalization(KZemLocalizationManager* localization)
 void KZemSdkManager::RemoveLocalization(KZemLocalizationManager* localization)
 {
     mPrivate->mLocalizations.RemoveIt(localization);
+}
+
+bool KZemSdkManager::SetLocale(const char* locale)
+{
+    const auto& managers = mPrivate->mLocalizations;
+    bool areSet = managers.GetCount() > 0;
+    if (areSet) mPrivate->mLocale = locale;
+    for (int i = 0; i < managers.GetCount(); ++i) {
+        areSet = managers[i]->SetCurrentLocalization(locale) && areSet;
+    }
+    return areSet;
+}
+
+KString KZemSdkManager::Localize(const char* id, const char* defaultText) const
+{
+    const auto& managers = mPrivate->mLocalizations;
+    for (int i = 0; i < managers.GetCount(); ++i) {
+        const KZemLocalization* localization = managers[i]->GetLocalization(mPrivate->mLocale);
+        if (localization && localization->HasLocalizedMessage(id)) {
+            return localization->GetLocalizedMessage(id, defaultText);
+        }
+    }
+    return defaultText ? defaultText : id;
 }
 
 // Plug-ins.

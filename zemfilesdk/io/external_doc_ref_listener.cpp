@@ -19,6 +19,8 @@
 #include "zemfilesdk/io/message_emitter.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/assets/library_events.h"
 
 namespace zemsdk_vq_infra {
 
@@ -181,10 +183,9 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
     KZemDocument* document = ImportDocument(manager, parent, className, fileName);
     if (!document) return nullptr;
 
-    if (document->IsRuntime(manager.FindClass("KZemLibrary"))) {
-        if (manager.GetXRefManager().AddXRefProject(document)) mData->mProjects.insert(document->GetName());
-        // WAITS FOR `KZemLibrary`: when `IsSystemLibrary`, a `KZemEventPopulateSystemLibrary` to the
-        // plug-ins.
+    if (KZemLibrary* library = KZemCheckedCast<KZemLibrary>(document)) {
+        if (manager.GetXRefManager().AddXRefProject(library)) mData->mProjects.insert(library->GetName());
+        if (library->IsSystemLibrary()) manager.EmitPluginsEvent(KZemEventPopulateSystemLibrary(library));
     }
     const zemURI url(fileName);
     if (KZemDocumentInfo* info = document->GetDocumentInfo())

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/shading/ui/localization_manager.h"
 
 namespace zemsdk_vq_infra {
 
@@ -42,11 +43,15 @@ KZemLogBase::KZemLogBase(const char*) {}
 
 KZemLogBase::~KZemLogBase() = default;
 
-// WAITS FOR `KZemLocalizationManager`: one with the prefix "ZEMLOG", made on the first call. The console
-// takes its current localisation.
 KZemLocalizationManager* KZemLogBase::GetLocalizationManager()
 {
-    return nullptr;
+    // Never deleted: the host's own static objects may log as they go.
+    static KZemLocalizationManager* const manager = [] {
+        auto* created = new KZemLocalizationManager;
+        created->SetLocalizationBaseNamePrefix("ZEMLOG");
+        return created;
+    }();
+    return manager;
 }
 
 KZemLogFile::KZemLogFile(const char* name) : KZemLogBase(name) {}
@@ -78,7 +83,7 @@ KZemLogConsole::KZemLogConsole(const char* name) : KZemLogBase(name) {}
 
 void KZemLogConsole::ReceiveLogMessage(KZemMessage* message)
 {
-    Log(stderr, message, nullptr);
+    Log(stderr, message, GetLocalizationManager()->GetCurrentLocalization());
 }
 
 KZemLogCallback::KZemLogCallback(const char* name) : KZemLogBase(name) {}

@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/base/error.h"
 #include "zemfilesdk/core/start_up_step.h"
+#include "zemfilesdk/shading/ui/localization.h"
 
 namespace zemsdk_vq_infra {
 
@@ -52,8 +53,16 @@ KZemLogMsg* CreateWithText(const char* className, const char* text, const char* 
     return message;
 }
 
+/// Null when there is none.
+const char* FindTranslation(const KZemLocalization* localization, const KString& key)
+{
+    const bool isKnown = localization && localization->HasLocalizedMessage(key);
+    return isKnown ? localization->GetLocalizedMessage(key) : nullptr;
+}
+
 /// Stops as soon as the result has `limit` bytes or more. Values are not searched for placeholders again.
-std::string FillPlaceholders(const KZemMessage& message, std::string_view text, size_t limit)
+std::string FillPlaceholders(const KZemMessage& message, std::string_view text, size_t limit,
+                             const KZemLocalization* localization)
 {
     std::string result;
     while (!text.empty() && result.size() < limit) {
@@ -61,7 +70,12 @@ std::string FillPlaceholders(const KZemMessage& message, std::string_view text, 
         if (close != text.npos) {
             KString value;
             const bool isKnown = message.Get(std::string(text.substr(1, close - 1)).c_str(), value);
-            result += isKnown ? std::string_view(value.Buffer()) : text.substr(0, close + 1);
+            if (isKnown) {
+                const char* translation = FindTranslation(localization, value);
+                result += translation ? translation : value.Buffer();
+            } else {
+                result += text.substr(0, close + 1);
+            }
             text.remove_prefix(close + 1);
         } else {
             if (text.substr(0, 2) == "\\{") text.remove_prefix(1);
@@ -172,17 +186,20 @@ KString KZemLogMsg::GetClassName() const
     return "KZemLogMsg";
 }
 
-// WAITS FOR `KZemLocalization`: its text for the id, else for the raw text, and for each value that is filled
-// in.
-bool KZemLogMsg::Format(char* buffer, int size, const KZemLocalization*) const
+bool KZemLogMsg::Format(char* buffer, int size, const KZemLocalization* localization) const
 {
     if (!buffer || size < 1) return false;
     const size_t room = static_cast<size_t>(size);
     KString raw;
+    KString id;
     Get(kTextValue, raw);
-    const std::string text = FillPlaceholders(*this, raw.Buffer(), room);
-    buffer[text.copy(buffer, room - 1)] = '\0';
-    return !raw.IsEmpty() && text.size() < room;
+    Get(kIdValue, id);
+    const char* text = raw.IsEmpty() ? raw.Buffer() : FindTranslation(localization, id);
+    if (!text) text = FindTranslation(localization, raw);
+    if (!text) text = raw;
+    const std::string line = FillPlaceholders(*this, text, room, localization);
+    buffer[line.copy(buffer, room - 1)] = '\0';
+    return !raw.IsEmpty() && line.size() < room;
 }
 
 const char* KZemLogMsg::GetMessagePrefix() const

@@ -57,6 +57,8 @@ public:
     /// Relative to the scene file.
     KString GetRelativeFileName() const { return mMedia.mRelativeFileName.ConvertToFileName(); }
     zemURI GetRelativeURI() const { return mMedia.mRelativeFileName; }
+    /// Takes an empty one too, and tells no texture.
+    void SetRelativeURI(const zemURI& uri) { mMedia.mRelativeFileName = uri; }
 
     /// False when a writer converted the media that it embedded, so that a reader must convert them back.
     void SetOriginalFormat(bool original) { mMedia.mOriginalFormat = original; }

@@ -81,6 +81,8 @@ public:
     KString GetMediaName() const { return mImage.mMediaName.ConvertToFileName(); }
     zemURI GetURI() const { return mImage.mFileName; }
     zemURI GetRelativeURI() const { return mImage.mRelativeFileName; }
+    /// Takes an empty one too, and tells no video.
+    void SetRelativeURI(const zemURI& uri) { mImage.mRelativeFileName = uri; }
     zemURI GetMediaURI() const { return mImage.mMediaName; }
     /// "TextureVideoClip".
     KString GetTextureType() const;

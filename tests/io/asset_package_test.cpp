@@ -1,0 +1,352 @@
+// Asset libraries in packages: on their way through this library, and to and from another program.
+
+#include <cstdlib>
+#include <sstream>
+
+#include <zlib.h>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/fileio/disk_limit.h"
+#include "tests/io/message_log.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/io/asset_reader.h"
+#include "zemfilesdk/io/asset_writer.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+/// An archive as simple as they come: nothing is pressed, and names are whatever they are.
+std::string MakeArchive(const std::vector<std::pair<std::string, std::string>>& entries)
+{
+    const auto number = [](size_t value, int size) {
+        std::string bytes;
+        for (; size > 0; --size, value >>= 8) bytes += char(value);
+        return bytes;
+    };
+    std::string archive;
+    std::string directory;
+    for (const auto& [name, content] : entries) {
+        const auto* bytes = reinterpret_cast<const Bytef*>(content.data());
+        // Version, flags, method, time and date; checksum and sizes; the length of the name and of nothing.
+        const std::string head =
+            number(20, 2) + number(0, 8) + number(crc32(0, bytes, uInt(content.size())), 4) +
+            number(content.size(), 4) + number(content.size(), 4) + number(name.size(), 2) + number(0, 2);
+        directory += "PK\1\2" + number(20, 2) + head + number(0, 10) + number(archive.size(), 4) + name;
+        archive += "PK\3\4" + head + name + content;
+    }
+    const size_t start = archive.size();
+    return archive + directory + "PK\5\6" + number(0, 4) + number(entries.size(), 2) +
+           number(entries.size(), 2) + number(directory.size(), 4) + number(start, 4) + number(0, 2);
+}
+
+class AssetPackage : public ManagerFixture {
+protected:
+    using Lines = std::vector<std::string>;
+    /// What a folder holds at any depth; folders end in '/'.
+    using Files = std::map<std::string, std::string>;
+
+    Files List(const std::string& name) const
+    {
+        Files files;
+        for (const auto& entry : fs::recursive_directory_iterator(folder / name)) {
+            const std::string path = fs::relative(entry.path(), folder / name);
+            if (entry.is_directory()) {
+                files[path + "/"];
+            } else {
+                files[path] = folder.Read(name + "/" + path);
+            }
+        }
+        return files;
+    }
+
+    /// What another program finds in a package that it has checked.
+    Lines ListPackage(const std::string& name) const
+    {
+        const std::string command =
+            "python3 '" LIST_PACKAGE "' '" + folder / name + "' > '" + folder / "said" + "'";
+        EXPECT_EQ(std::system(command.c_str()), 0) << command;
+        std::istringstream said(folder.Read("said"));
+        Lines lines;
+        for (std::string line; std::getline(said, line);) lines.push_back(line);
+        return lines;
+    }
+
+    /// A package with entries of these names, the first of which holds a library and the others "new".
+    std::string MakePackage(const Lines& names) const
+    {
+        std::vector<std::pair<std::string, std::string>> entries;
+        for (const std::string& name : names)
+            entries.emplace_back(name, entries.empty() ? folder.Read("plain.zem") : "new");
+        return folder.Write("made.zpk", MakeArchive(entries));
+    }
+
+    void WriteLibrary(const char* name)
+    {
+        KZemLibrary* library = KZemLibrary::Create(manager, "");
+        KZemSurfacePhong::Create(library, "phong");
+        EXPECT_TRUE(writer.WriteReferenceLibrary(library, (folder / name).c_str()));
+        library->Destroy();
+    }
+
+    static Lines DescribeMedia(const KZemLibrary& library)
+    {
+        const KZemDocumentInfo& info = *library.GetDocumentInfo();
+        Lines lines = {KZemGet<KString>(info.mDocumentUrl).Buffer(),
+                       KZemGet<KString>(info.mSrcDocumentUrl).Buffer()};
+        for (int i = 0; const KZemObject* object = library.GetSrcObject(KZemTexture::ClassId, i); ++i) {
+            const auto* texture = KZemCheckedCast<KZemTexture>(object);
+            lines.push_back(std::string(texture->GetFileName()) + ' ' +
+                            texture->GetRelativeFileName().Buffer());
+        }
+        return lines;
+    }
+
+    TemporaryFolder folder;
+    KZemAssetWriter writer{*manager};
+    KZemAssetReader reader{*manager};
+};
+
+TEST_F(AssetPackage, HoldsTheLibraryAndThenItsMedia)
+{
+    const std::pair<std::string, int64_t> files[] = {{"lib/wood.zem", 1'000'000'000},
+                                                     {"lib/wood.zmf/tex/deep/b.png", 1'100'000'000},
+                                                     {"lib/wood.zmf/w\u00f6od.png", 0}};
+    for (const auto& [name, time] : files) {
+        folder.Write(name, std::string(1000, 'w'));
+        platform::SetFileTime(folder / name, time);
+    }
+    // Leads round in circles.
+    fs::create_symlink("..", folder / "lib/wood.zmf/tex/up");
+
+    const std::pair<std::string, std::string> packages[] = {{"wood", "wood.zpk"}, {"wood.pkg", "wood.pkg"}};
+    for (const auto& [name, package] : packages) {
+        ASSERT_TRUE(
+            writer.PackageReferenceLibrary((folder / "lib/wood.zem").c_str(), (folder / name).c_str()));
+        EXPECT_EQ(writer.GetLastErrorID(), KZemAssetWriter::eNoError);
+        EXPECT_EQ(ListPackage(package),
+                  Lines({"wood.zem pressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
+                         "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
+        EXPECT_TRUE(reader.IsPackagedLibrary((folder / package).c_str()));
+    }
+}
+
+TEST_F(AssetPackage, OnlyACompleteOneReplacesAnOlderOne)
+{
+    const std::string library = folder.Write("wood.zem", "library");
+    const std::string package = folder.Write("wood.zpk", "older");
+    const auto pack = [&](const std::string& file) {
+        EXPECT_FALSE(writer.PackageReferenceLibrary(file.c_str(), package.c_str()));
+        return writer.GetLastErrorID();
+    };
+    EXPECT_EQ(pack(folder / "none.zem"), KZemAssetWriter::eFilesNotListed);
+    EXPECT_STREQ(writer.GetLastErrorString(), "Unable to build file list to package");
+    EXPECT_EQ(pack(package), KZemAssetWriter::ePackageNotCreated);
+
+    folder.Write("wood.zmf/large", std::string(100'000, 'l'));
+    {
+        const DiskLimit limit(50'000);
+        EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
+    }
+    // A pipe that nobody writes to.
+    ASSERT_EQ(std::system(("mkfifo '" + folder / "wood.zmf/pipe" + "'").c_str()), 0);
+    EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
+    fs::remove(folder / "wood.zmf/pipe");
+    fs::create_symlink("nowhere", folder / "wood.zmf/link");
+    EXPECT_EQ(pack(library), KZemAssetWriter::eFilesNotListed);
+
+    EXPECT_EQ(folder.Read("wood.zpk"), "older");
+    EXPECT_EQ(List(".").size(), 5u);
+}
+
+TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
+{
+    fs::create_directory(folder / "tmp");
+    setenv("TMPDIR", (folder / "tmp").c_str(), true);
+    for (const bool useZem6 : {false, true}) {
+        KZemLibrary* library = KZemLibrary::Create(manager, "");
+        // Two of one name, and one whose video the export makes.
+        const Lines names = {"a/wood.png", "b/wood.png", "c/st\u00f6ne.png"};
+        for (const std::string& name : names) {
+            folder.Write(name, "picture " + name);
+            KZemTexture* texture = KZemTexture::Create(library, name.c_str());
+            if (name[0] != 'c') texture->ConnectSrcObject(KZemVideo::Create(manager, name.c_str()));
+            texture->SetFileName((folder / name).c_str());
+            KZemSurfacePhong::Create(library, name.c_str())->GetDiffuseColor().ConnectSrcObject(texture);
+        }
+        const zemURI place("/somewhere/library.zem");
+        library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
+        const Lines before = DescribeMedia(*library);
+
+        const std::string package = folder / (useZem6 ? "6.zpk" : "7.zpk");
+        writer.UseZem6Format(useZem6);
+        ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, package.c_str()))
+            << writer.GetLastErrorString();
+        EXPECT_EQ(DescribeMedia(*library), before);
+        for (size_t i = 0; i < names.size(); ++i) {
+            const auto* video = KZemCheckedCast<KZemVideo>(library->GetSrcObject(KZemVideo::ClassId, int(i)));
+            ASSERT_TRUE(video);
+            EXPECT_EQ(video->GetRelativeFileName(), "");
+        }
+        EXPECT_EQ(List("tmp"), Files());
+        for (const std::string& name : names) fs::remove(folder / name);
+
+        ASSERT_TRUE(reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str()));
+        for (const std::string& name : names) {
+            const auto* texture = KZemCheckedCast<KZemTexture>(
+                reader.GetLibrary()->FindSrcObject(KZemTexture::ClassId, name.c_str()));
+            ASSERT_TRUE(texture) << name;
+            const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
+            ASSERT_TRUE(video) << name;
+            KString path;
+            EXPECT_TRUE(manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path)) << name;
+            std::string content;
+            platform::ReadFile(path.Buffer(), content);
+            EXPECT_EQ(content, "picture " + name) << path.Buffer();
+            EXPECT_TRUE(platform::ReadFile(texture->GetFileName().Buffer(), content)) << name;
+            EXPECT_EQ(content, "picture " + name);
+        }
+        library->Destroy();
+    }
+    unsetenv("TMPDIR");
+}
+
+TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
+{
+    MessageLog log;
+    manager->GetMessageEmitter().AddListener(&log);
+    KZemLibrary* library = KZemLibrary::Create(manager, "");
+    const zemURI place((folder / "from/wood.zem").c_str());
+    library->GetDocumentInfo()->mDocumentUrl.Set(&place, eZemURI);
+    folder.Write("from/maps/oak.png", "oak");
+    folder.Write("far/ash.png", "ash");
+    const std::pair<const char*, std::string> files[] = {
+        {"Path", "maps/oak.png"}, {"far", folder / "far/ash.png"}, {"none", "none.png"},
+        {"swatch", "none.png"},   {"DescRelativeURL", "none.mi"},  {"DescAbsoluteURL", "/none.txt"}};
+    KZemObject* asset = KZemSurfacePhong::Create(library, "phong");
+    for (const auto& [name, file] : files) {
+        const zemURI url(file.c_str());
+        KZemProperty::Create(asset, name, DTXRefUri).Set(&url, eZemURI);
+    }
+
+    // The options of later exports stay the user's.
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const KZemProperty options = settings.GetProperty("Export|AdvOptGrp|Zem");
+    const KString mine = "mine";
+    KZemProperty::Create(options.Find("Embedded_Skipped_Properties"), "#1", DTString).Set(&mine, eZemString);
+    const auto describe = [&] {
+        std::map<std::string, std::string> values;
+        for (KZemProperty p = options.GetFirstDescendent(); p.IsValid(); p = options.GetNextDescendent(p))
+            values[p.GetHierarchicalName().Buffer()] = KZemGet<KString>(p).Buffer();
+        return values;
+    };
+    const auto before = describe();
+
+    fs::create_directory(folder / "to");
+    library->SystemLibrary(true);
+    writer.UseZem6Format(true);
+    ASSERT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
+    EXPECT_EQ(describe(), before);
+    EXPECT_EQ(KZemGet<KString>(asset->FindProperty("far")), "ash.png");
+    EXPECT_EQ(folder.Read("to/wood.zmf/ash.png") + folder.Read("to/wood.zmf/maps/oak.png"), "ashoak");
+    const std::string end = "\" not found, couldn't copy to asset library.";
+    EXPECT_EQ(log.Take(), MessageLog::Lines({"WARNING: phong.none: File \"none.png" + end,
+                                             "WARNING: phong.DescAbsoluteURL: File \"/none.txt" + end}));
+
+    writer.ReportMissingAssets(false);
+    EXPECT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
+    EXPECT_EQ(log.Take(), MessageLog::Lines());
+    manager->GetMessageEmitter().RemoveListener(&log);
+}
+
+TEST_F(AssetPackage, IsUnpackedIntoTheMediaFolderAlone)
+{
+    WriteLibrary("plain.zem");
+    const std::string package =
+        MakePackage({"plain.zem", "PLAIN.ZMF\\tex\\deep\\a.png", "plain.zmf/../../up", "plain.zmf//root/b",
+                     "plain.zmfx/c", "plain.zmf", "elsewhere/d"});
+    // A library that was there goes, but for the folders of its media.
+    for (const char* name : {"to/x.zem", "to/x.zmf/old", "to/x.zmf/tex/kept", "to/x.zmf/tex/deep/a.png"})
+        folder.Write(name, "old");
+
+    for (const char* name : {"to/x.zem", "fresh/x.zem"}) {
+        ASSERT_TRUE(reader.ReadPackagedLibrary(package.c_str(), (folder / name).c_str())) << name;
+        ASSERT_TRUE(reader.GetLibrary());
+        EXPECT_EQ(reader.GetLibrary()->GetShadingObjectCount(), 1);
+    }
+    Files wanted = {{"x.zem", folder.Read("plain.zem")},
+                    {"x.zmf/", ""},
+                    {"x.zmf/root/", ""},
+                    {"x.zmf/root/b", "new"},
+                    {"x.zmf/tex/", ""},
+                    {"x.zmf/tex/deep/", ""},
+                    {"x.zmf/tex/deep/a.png", "new"},
+                    {"x.zmf/up", "new"}};
+    EXPECT_EQ(List("fresh"), wanted);
+    wanted["x.zmf/tex/kept"] = "old";
+    EXPECT_EQ(List("to"), wanted);
+}
+
+TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
+{
+    WriteLibrary("plain.zem");
+    folder.Write("to/x.zem", "old");
+    folder.Write("to/x.zmf/a", "old");
+    folder.Write("to/x.zmf/tex/b", "old");
+    const Files before = List("to");
+    const auto read = [&](const std::string& package) {
+        EXPECT_FALSE(reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str()));
+        EXPECT_EQ(List("to"), before);
+        return reader.GetLastErrorID();
+    };
+
+    const std::string longName = "plain.zmf/" + std::string(1014, 'n');
+    const struct {
+        Lines names;
+        KZemAssetReader::EError error;
+    } cases[] = {
+        {{}, KZemAssetReader::eNotAPackage},
+        {{"plain.zem", "readme.txt"}, KZemAssetReader::eNotAPackage},
+        {{"plain.zem", longName}, KZemAssetReader::eNotAPackage},
+        {{"plain.zem", "plain.zmf/a", longName}, KZemAssetReader::ePackageNotRead},
+        {{"plain.zem", "plain.zmf/folder/"}, KZemAssetReader::eFileNotCreated},
+        {{"plain.zem", "plain.zmf/.."}, KZemAssetReader::eFileNotCreated},
+        {{"plain.zem", "plain.zmf/tex"}, KZemAssetReader::eFileNotCreated},
+        {{"plain.zem", "plain.zmf/a", "plain.zmf/a/b"}, KZemAssetReader::eFolderNotCreated},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(read(MakePackage(c.names)), c.error) << testing::PrintToString(c.names);
+
+    const std::string package = MakePackage({"plain.zem", "plain.zmf/tex/b"});
+    const std::string sound = folder.Read("made.zpk");
+    // What stands before the names in the archive's directory: flags, checksum and size.
+    const size_t entry = sound.rfind("plain.zmf/tex/b") - 46;
+    const size_t places[] = {entry + 8, entry + 16, entry + 24, sound.find("newPK")};
+    for (const size_t place : places) {
+        std::string damaged = sound;
+        damaged[place] ^= 1;
+        EXPECT_EQ(read(folder.Write("damaged.zpk", damaged)), KZemAssetReader::ePackageNotRead) << place;
+    }
+    EXPECT_EQ(read(folder.Write("damaged.zpk", sound.substr(0, sound.size() / 2))),
+              KZemAssetReader::ePackageNotOpened);
+    {
+        const DiskLimit limit(100);
+        EXPECT_EQ(read(package), KZemAssetReader::eFileNotWritten);
+    }
+
+    // Whole, but no library.
+    folder.Write("plain.zem", "text");
+    EXPECT_EQ(read(MakePackage({"plain.zem", "plain.zmf/tex/b"})), KZemAssetReader::eNoError);
+}
+
+}  // namespace

@@ -1,0 +1,11 @@
+"""Another program's view of a package: its entries, a line for each, once all of them have been read and checked."""
+import sys
+import zipfile
+
+with zipfile.ZipFile(sys.argv[1]) as archive:
+    assert archive.testzip() is None
+    assert not archive.comment
+    for entry in archive.infolist():
+        assert entry.compress_type == zipfile.ZIP_DEFLATED and not entry.extra and not entry.comment
+        how = "pressed" if entry.compress_size < entry.file_size else "stored"
+        print(entry.filename, how, "%d-%02d-%02d" % entry.date_time[:3])

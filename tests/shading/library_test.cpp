@@ -1,0 +1,177 @@
+#include "zemfilesdk/shading/assets/library.h"
+
+#include "tests/core/registered_object.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/binding/binding_table.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/shading/binding/implementation_filter.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/swatch_scene.h"
+#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/shading/ui/localization.h"
+#include "zemfilesdk/shading/ui/xliff.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+class Library : public ManagerFixture {
+protected:
+    Names Select(const KZemCriteria& criteria) const
+    {
+        Names names;
+        for (int i = 0; const KZemObject* object = library->GetSrcObject(criteria, i); ++i)
+            names.emplace_back(object->GetName());
+        return names;
+    }
+
+    KZemLibrary* library = KZemLibrary::Create(manager, "library");
+};
+
+TEST_F(Library, TheManagersThreeAreLibraries)
+{
+    ASSERT_TRUE(manager->GetRootLibrary());
+    EXPECT_EQ(manager->GetRootLibrary()->GetSubLibraryCount(), 2);
+    EXPECT_EQ(manager->GetRootLibrary()->GetSubLibrary(0), manager->GetSystemLibraries());
+    EXPECT_EQ(manager->GetRootLibrary()->GetSubLibrary(1), manager->GetUserLibraries());
+    EXPECT_EQ(manager->GetRootLibrary()->GetSubLibrary(2), nullptr);
+
+    EXPECT_TRUE(manager->GetUserLibraries()->AddSubLibrary(library));
+    EXPECT_EQ(library->GetParentLibrary(), manager->GetUserLibraries());
+    EXPECT_TRUE(manager->GetUserLibraries()->RemoveSubLibrary(library));
+    EXPECT_EQ(library->GetParentLibrary(), nullptr);
+}
+
+TEST_F(Library, TheFiltersOfAssetsGoByClass)
+{
+    KZemCollection::Create(library, "collection");
+    KZemScene::Create(library, "scene");
+    KZemLibrary::Create(library, "inner");
+    KZemSurfacePhong::Create(library, "material");
+    KZemImplementation::Create(library, "implementation");
+    KZemBindingTable::Create(library, "table");
+    KZemSwatchScene::Create(library, "swatch");
+    library->ConnectSrcObject(RegisteredObject::Create(*manager, "KZemUIWidgetColor", "widget"));
+
+    EXPECT_EQ(Select(KZemLibrary::GetAssetCriteriaFilter()),
+              Names({"scene", "inner", "material", "implementation", "table", "swatch", "widget"}));
+    EXPECT_EQ(Select(KZemLibrary::GetAssetDependentsFilter()),
+              Names({"collection", "scene", "inner", "material", "implementation", "table", "swatch"}));
+}
+
+TEST_F(Library, ShadingObjectsAreChosenByTheirImplementations)
+{
+    EXPECT_FALSE(library->AddShadingObject(nullptr));
+    EXPECT_FALSE(library->AddShadingObject(KZemCollection::Create(manager, "collection")));
+    EXPECT_EQ(library->GetMemberCount(), 0);
+
+    KZemObject* light = KZemLight::Create(manager, "light");
+    KZemObject* phong = KZemSurfacePhong::Create(manager, "phong");
+    KZemObject* texture = KZemTexture::Create(manager, "texture");
+    for (KZemObject* object : {light, phong, texture}) {
+        EXPECT_TRUE(library->AddShadingObject(object));
+        KZemCollection::Create(library, "between");
+    }
+    KZemImplementation* implementation = KZemImplementation::Create(manager, "");
+    implementation->mShaderLanguage.Set("HLSL");
+    phong->AddImplementation(implementation);
+    texture->AddImplementation(KZemImplementation::Create(manager, ""));
+
+    const auto select = [&](const KZemImplementationFilter& filter) {
+        std::vector<KZemObject*> objects;
+        while (KZemObject* object = library->GetShadingObject(int(objects.size()), filter))
+            objects.push_back(object);
+        EXPECT_EQ(library->GetShadingObjectCount(filter), int(objects.size()));
+        return objects;
+    };
+    using Objects = std::vector<KZemObject*>;
+    EXPECT_EQ(select(KZemImplementationFilter()), Objects({light, phong, texture}));
+    EXPECT_EQ(select(KZemImplementationFilter("*", "*", "HLSL")), Objects({phong}));
+    EXPECT_EQ(select(KZemImplementationFilter("MentalRay")), Objects({phong, texture}));
+    EXPECT_EQ(library->GetShadingObjectCount(), 3);
+    EXPECT_EQ(library->GetShadingObject(2), texture);
+
+    EXPECT_TRUE(library->RemoveShadingObject(phong));
+    EXPECT_EQ(library->GetShadingObject(1), texture);
+    EXPECT_EQ(library->GetShadingObject(-1), nullptr);
+}
+
+TEST_F(Library, ThePrefixOfItsTextsComesFromItsFile)
+{
+    EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "assetlibrary_base");
+    const std::pair<const char*, const char*> cases[] = {
+        {"C:/libs/wood.oak.zem", "wood"},
+        {"/libs.d/stone", "stone"},
+        {"/libs/.zem", "assetlibrary_base"},
+    };
+    for (const auto& [file, prefix] : cases) {
+        KZemTypedProperty<zemURI>(library->GetDocumentInfo()->mSrcDocumentUrl).Set(zemURI(file));
+        EXPECT_STREQ(library->LocalizationBaseNamePrefix(), prefix) << file;
+    }
+    library->LocalizationBaseNamePrefix("metal");
+    EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "metal");
+
+    library->SetDocumentInfo(nullptr);
+    library->SystemLibrary(true);
+    EXPECT_FALSE(library->IsSystemLibrary());
+    EXPECT_STREQ(library->LocalizationBaseNamePrefix(), "");
+}
+
+TEST_F(Library, ItsTextsLieBesideItsFile)
+{
+    const TemporaryFolder folder;
+    KZemLocalization* texts = KZemLocalization::Create("eng");
+    texts->AddLocalizedMessage("oak", "", "English oak");
+    ASSERT_TRUE(SaveXLIFF(texts, (folder / "wood-eng.xlf").c_str()));
+    delete texts;
+    KZemTypedProperty<zemURI>(library->GetDocumentInfo()->mSrcDocumentUrl)
+        .Set(zemURI((folder / "wood.zem").c_str()));
+
+    EXPECT_STREQ(library->Localize("oak", "Oak"), "English oak");
+    EXPECT_STREQ(library->Localize("ash", "Ash"), "Ash");
+    // The manager asks its libraries, for as long as they live.
+    EXPECT_STREQ(manager->Localize("oak"), "English oak");
+    library->Destroy();
+    EXPECT_STREQ(manager->Localize("oak"), "oak");
+}
+
+TEST_F(Library, AClonedAssetTakesWhatItDependsOnAlong)
+{
+    KZemSurfacePhong* phong = KZemSurfacePhong::Create(library, "phong");
+    KZemTexture* texture = KZemTexture::Create(library, "texture");
+    phong->GetDiffuseColor().ConnectSrcObject(texture);
+    KZemLibrary* other = KZemLibrary::Create(manager, "other");
+
+    const KZemObject* clone = library->CloneAsset(phong, other);
+    ASSERT_TRUE(clone);
+    EXPECT_EQ(clone->GetReferenceTo(), phong);
+    EXPECT_EQ(clone->GetDocument(), other);
+    const KZemObject* textureClone =
+        KZemCheckedCast<KZemSurfacePhong>(clone)->GetDiffuseColor().GetSrcObject(KZemTexture::ClassId);
+    ASSERT_TRUE(textureClone);
+    EXPECT_EQ(textureClone->GetReferenceTo(), texture);
+    EXPECT_EQ(library->GetMemberCount(), 2);
+}
+
+TEST_F(Library, ADeepCloneIsAnEmptyLibraryOfItsOwn)
+{
+    KZemSurfacePhong::Create(library, "phong");
+    library->SystemLibrary(true);
+    auto* clone =
+        KZemCheckedCast<KZemLibrary>(library->Clone(manager->GetRootLibrary(), KZemObject::eDeepClone));
+    ASSERT_TRUE(clone);
+    EXPECT_STREQ(clone->GetName(), "");
+    EXPECT_EQ(clone->GetMemberCount(), 0);
+    EXPECT_EQ(clone->GetParentLibrary(), manager->GetRootLibrary());
+    EXPECT_FALSE(clone->IsSystemLibrary());
+    EXPECT_EQ(library->Clone(nullptr, KZemObject::eNoClone), nullptr);
+}
+
+}  // namespace

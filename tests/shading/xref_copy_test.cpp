@@ -1,0 +1,369 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/base/directory.h"
+#include "zemfilesdk/core/collection.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/io/log_msg.h"
+#include "zemfilesdk/io/message_emitter.h"
+#include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/assets/xref_copy.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Strings = std::vector<std::string>;
+
+class XRefCopy : public ManagerFixture, KZemMessageListener, KZemProcessorXRefCopy::KZemMissingUrlHandler {
+protected:
+    XRefCopy()
+    {
+        manager->GetXRefManager().AddXRefProject("files", (folder / "in").c_str());
+        manager->GetMessageEmitter().AddListener(this);
+        processor->mOutputDirectory.Set((folder / "out").c_str());
+        processor->mMissingUrlHandler = this;
+    }
+    ~XRefCopy() override { manager->GetMessageEmitter().RemoveListener(this); }
+
+    static KZemProperty Name(const KZemProperty& parent, const char* property, const std::string& files)
+    {
+        KZemProperty url = KZemProperty::Create(parent, property, DTXRefUri);
+        KZemTypedProperty<zemURI>(url).Set(zemURI(files.c_str()));
+        return url;
+    }
+
+    KZemProperty Add(const std::string& files)
+    {
+        return Name(KZemObject::Create(library, "asset")->GetRootProperty(), "File", files);
+    }
+
+    /// With '/'.
+    static std::string Read(const KZemProperty& property)
+    {
+        return zemURI::CleanURI(KZemGet<KString>(property)).Buffer();
+    }
+
+    /// Every file under "out" as "name=content".
+    Strings ListCopies() const
+    {
+        Strings files;
+        const std::string out = folder / "out";
+        if (!std::filesystem::exists(out)) return files;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(out)) {
+            if (!entry.is_regular_file()) continue;
+            const std::string name = entry.path().string().substr(folder.Path().size() + 1);
+            files.push_back(name.substr(4) + "=" + folder.Read(name));
+        }
+        std::sort(files.begin(), files.end());
+        return files;
+    }
+
+    TemporaryFolder folder;
+    KZemLibrary* library = KZemLibrary::Create(manager, "library");
+    KZemProcessorXRefCopy* processor = KZemProcessorXRefCopy::Create(manager, "");
+    Strings missing;
+    Strings messages;
+
+private:
+    void HandleMissingUrl(const KString& url, const KZemProperty&) override
+    {
+        missing.push_back(url.Buffer());
+    }
+
+    void ReceiveLogMessage(KZemMessage* message) override
+    {
+        char text[1000];
+        static_cast<KZemLogMsg*>(message)->Format(text, sizeof(text));
+        messages.push_back(text);
+    }
+};
+
+TEST_F(XRefCopy, CopiesKeepTheirNamesInsideTheFolder)
+{
+    for (const char* name : {"wood.png", "maps/oak.png", "../textures/ash.png", "../else/elm.png"})
+        folder.Write(std::string("in/") + name, name);
+    folder.Write("textures/ash.png", "not this one");
+    const struct {
+        std::string files, expected;
+    } cases[] = {
+        {folder / "else/elm.png", "elm.png"},
+        {"maps/oak.png", "maps/oak.png"},
+        {"wood.png|lost.png|maps/../wood.png", "wood.png|lost.png|wood.png"},
+        {"../textures/ash.png", "textures/ash.png"},
+    };
+    std::vector<KZemProperty> properties;
+    for (const auto& c : cases) properties.push_back(Add(c.files));
+    EXPECT_TRUE(processor->ProcessCollection(library));
+    for (size_t i = 0; i < properties.size(); ++i) EXPECT_EQ(Read(properties[i]), cases[i].expected);
+    EXPECT_EQ(ListCopies(), (Strings{"elm.png=../else/elm.png", "maps/oak.png=maps/oak.png",
+                                     "textures/ash.png=not this one", "wood.png=wood.png"}));
+    EXPECT_EQ(missing, Strings{"lost.png"});
+    EXPECT_EQ(messages, Strings{});
+}
+
+TEST_F(XRefCopy, FilesOfOneNameGetNumbers)
+{
+    const std::string a = folder.Write("a/wood.png", "a");
+    const std::string b = folder.Write("b/wood.png", "b");
+    folder.Write("in/wood.png", "in");
+    const std::string present = folder.Write("out/wood.png", "present");
+    folder.Write("out/old.png", "old");
+    const std::string renewed = folder.Write("a/old.png", "new");
+    std::filesystem::create_directory_symlink(folder / "out", folder / "way");
+    const KZemProperty properties[] = {Add(a), Add(b),       Add("wood.png"),
+                                       Add(a), Add(renewed), Add(folder / "way/wood.png")};
+    EXPECT_TRUE(processor->ProcessCollection(library));
+    Strings names;
+    for (const KZemProperty& property : properties) names.push_back(Read(property));
+    EXPECT_EQ(names, (Strings{"wood1.png", "wood2.png", "wood3.png", "wood1.png", "old.png", "wood.png"}));
+    EXPECT_EQ(ListCopies(),
+              (Strings{"old.png=new", "wood.png=present", "wood1.png=a", "wood2.png=b", "wood3.png=in"}));
+}
+
+TEST_F(XRefCopy, ObjectsGivenOneByOneKeepTheCopiesApart)
+{
+    const KZemProperty first = Add(folder.Write("a/wood.png", "a"));
+    const KZemProperty second = Add(folder.Write("b/wood.png", "b"));
+    EXPECT_TRUE(processor->ProcessObject(first.GetZemObject()));
+    EXPECT_TRUE(processor->ProcessObject(second.GetZemObject()));
+    EXPECT_EQ(ListCopies(), (Strings{"wood.png=a", "wood1.png=b"}));
+    EXPECT_EQ(Read(second), "wood1.png");
+}
+
+TEST_F(XRefCopy, TheNameLeadsToTheCopyAlsoBesideOtherFiles)
+{
+    processor->mOutputDirectory.Set((folder / "library.zmf").c_str());
+    KZemTypedProperty<KString>(library->GetDocumentInfo()->mDocumentUrl)
+        .Set((folder / "library.zem").c_str());
+    folder.Write("wood.png", "beside");
+    const KZemProperty property = Add(folder.Write("a/wood.png", "a"));
+    EXPECT_TRUE(processor->ProcessCollection(library));
+    KString found;
+    ASSERT_TRUE(manager->GetXRefManager().GetResolvedUrl(property, 0, found));
+    EXPECT_EQ(std::string(found.Buffer()), folder / "library.zmf/wood1.png");
+}
+
+TEST_F(XRefCopy, WhatCantBeCopiedKeepsItsUrl)
+{
+    const std::string outside = folder.Write("outside.png", "outside");
+    std::filesystem::create_directory(folder / "out");
+    std::filesystem::create_symlink(outside, folder / "out/link.png");
+    const Strings files = {"/dev/zero", folder.Write("a/empty.png"), folder.Write("a/link.png", "link"),
+                           folder / "a"};
+    std::vector<KZemProperty> properties;
+    for (const std::string& file : files) properties.push_back(Add(file + "|" + outside));
+    EXPECT_TRUE(processor->ProcessCollection(library));
+    Strings expected;
+    for (size_t i = 0; i < files.size(); ++i) {
+        EXPECT_EQ(Read(properties[i]), files[i] + "|outside.png");
+        const std::string name = files[i].substr(files[i].rfind('/'));
+        expected.push_back("asset.File: Unable to copy copy \"" + files[i] + "\" to \"" + folder / "out" +
+                           name + "\".");
+    }
+    EXPECT_EQ(messages, expected);
+    EXPECT_EQ(ListCopies().back(), "outside.png=outside");
+    EXPECT_EQ(folder.Read("outside.png"), "outside");
+}
+
+TEST_F(XRefCopy, WithoutAFolderEachFileIsToldOf)
+{
+    processor->mOutputDirectory.Set((folder / "none/out").c_str());
+    const std::string file = folder.Write("wood.png", "wood");
+    const KZemProperty property = Add(file);
+    EXPECT_FALSE(processor->ProcessCollection(library));
+    EXPECT_EQ(Read(property), file);
+    EXPECT_EQ(messages.size(), 1u);
+    EXPECT_FALSE(folder.Has("none"));
+}
+
+TEST_F(XRefCopy, ChangesAreRevertedToTheFirstText)
+{
+    const std::string first = folder.Write("a/wood.png", "a"), second = folder.Write("b/wood.png", "b");
+    const KZemProperty root = KZemObject::Create(library, "asset")->GetRootProperty();
+    const KZemProperty one = Name(Name(root, "A", ""), "File", first);
+    const KZemProperty two = Name(Name(root, "B", ""), "File", second);
+    processor->mUpdateProperties.Set(false);
+    EXPECT_TRUE(processor->ProcessCollection(library));
+    EXPECT_EQ(Read(one), first);
+
+    processor->mUpdateProperties.Set(true);
+    processor->mTrackUpdatedProperties.Set(true);
+    {
+        const KZemProcessorXRefCopy::KZemAutoRevertPropertyChanges revert(processor);
+        for (int i = 0; i < 2; ++i) EXPECT_TRUE(processor->ProcessCollection(library));
+        EXPECT_EQ(Read(one) + Read(two), "wood.pngwood1.png");
+    }
+    EXPECT_EQ(Read(one), first);
+    EXPECT_EQ(Read(two), second);
+    EXPECT_EQ(processor->GetUpdatedProperties().GetSize(), 1);
+}
+
+TEST_F(XRefCopy, NumberedNeighboursComeAlongWhereTheyHaveAPlace)
+{
+    for (const char* name : {"in/tex/1/wood.png", "in/tex/2/wood.png", "in/tex/10/wood.png",
+                             "in/tex/11/wood.png", "in/4/flat.png", "in/5/flat.png", "b/tex/1/wood.png"})
+        folder.Write(name, name);
+    Add("tex/1/wood.png");
+    Add(folder / "in/4/flat.png");
+    EXPECT_TRUE(processor->ProcessCollection(library));
+    EXPECT_EQ(ListCopies(),
+              (Strings{"flat.png=in/4/flat.png", "tex/1/wood.png=in/tex/1/wood.png",
+                       "tex/10/wood.png=in/tex/10/wood.png", "tex/2/wood.png=in/tex/2/wood.png"}));
+
+    // Those that didn't change are left alone.
+    processor->mForceCopy.Set(false);
+    folder.Write("out/tex/2/wood.png", "IN/tex/2/wood.png");
+    folder.Write("out/tex/10/wood.png", "shorter");
+    SetFileLastDate((folder / "out/tex/2/wood.png").c_str(),
+                    GetFileLastDate((folder / "in/tex/2/wood.png").c_str()));
+    EXPECT_TRUE(processor->ProcessCollection(library));
+    EXPECT_EQ(folder.Read("out/tex/2/wood.png"), "IN/tex/2/wood.png");
+    EXPECT_EQ(folder.Read("out/tex/10/wood.png"), "in/tex/10/wood.png");
+}
+
+TEST_F(XRefCopy, CopiesTakeTheTimeOfTheFileUnlessToldOtherwise)
+{
+    constexpr int64_t kTime = 1000000000;
+    for (const char* name : {"a.png", "b.png"}) {
+        SetFileLastDate(folder.Write(name, name).c_str(), kTime);
+        EXPECT_TRUE(processor->ProcessObject(Add(folder / name).GetZemObject()));
+        processor->mCopyFileTimes.Set(false);
+    }
+    EXPECT_EQ(GetFileLastDate((folder / "out/a.png").c_str()), kTime);
+    EXPECT_GT(GetFileLastDate((folder / "out/b.png").c_str()), kTime);
+}
+
+TEST_F(XRefCopy, AUserLibraryTakesWhatIsItsOwn)
+{
+    folder.Write("system/wood.png", "system");
+    folder.Write("user/oak.png", "oak");
+    const std::string absolute = folder.Write("abs.png", "absolute");
+    folder.Write("in/project.png", "project");
+    KZemLibrary* system = KZemLibrary::Create(manager, "system");
+    system->SystemLibrary(true);
+    const auto place = [&](KZemLibrary* document, const std::string& file) {
+        KZemTypedProperty<KString>(document->GetDocumentInfo()->mDocumentUrl).Set((folder / file).c_str());
+    };
+    place(system, "system/library.zem");
+    place(library, "user/library.zem");
+    KZemObject* original = KZemObject::Create(system, "wood");
+    Name(original->GetRootProperty(), "File", "wood.png");
+
+    enum { eDefault, eAll = 1, eOnlyOwn = 2, eAbsolute = 4 };
+    const struct {
+        const char* what;
+        std::string file;
+        bool isInSystem, isClone;
+        int flags;
+        bool isCopied;
+    } cases[] = {
+        {"own", "oak.png", false, false, eDefault, true},
+        {"own of two", "lost.png|oak.png", false, false, eOnlyOwn, true},
+        {"project", "project.png", false, false, eDefault, true},
+        {"project, own only", "project.png", false, false, eOnlyOwn, false},
+        {"absolute", absolute, false, false, eDefault, false},
+        {"absolute wanted", absolute, false, false, eAbsolute, true},
+        {"all", absolute, false, false, eAll, true},
+        {"system", "wood.png", true, false, eDefault, false},
+        {"clone of system", "wood.png", false, true, eDefault, false},
+        {"clone with another file", "oak.png", false, true, eDefault, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        std::filesystem::remove_all(folder / "out");
+        auto* user = KZemProcessorXRefCopyUserLibrary::Create(manager, "");
+        user->mOutputDirectory.Set((folder / "out").c_str());
+        user->mCopyAllAssets.Set(c.flags & eAll);
+        user->mCopyExternalAssets.Set(!(c.flags & eOnlyOwn));
+        user->mCopyAbsoluteUrlAssets.Set(c.flags & eAbsolute);
+        KZemLibrary* document = c.isInSystem ? system : library;
+        KZemObject* object = c.isClone ? KZemObject::CreateForClone(manager, "clone", original)
+                                       : KZemObject::Create(manager, "asset");
+        document->ConnectSrcObject(object);
+        Name(object->GetRootProperty(), "File", c.file);
+        EXPECT_TRUE(user->ProcessObject(object));
+        EXPECT_EQ(ListCopies().size(), c.isCopied ? 1u : 0u);
+    }
+}
+
+TEST_F(XRefCopy, ClonesHaveTheSettings)
+{
+    auto* user = KZemProcessorXRefCopyUserLibrary::Create(manager, "user");
+    user->mOutputDirectory.Set("out");
+    user->mCopyExternalAssets.Set(false);
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        const auto* clone = user->TypedClone(library, type);
+        ASSERT_NE(clone, nullptr);
+        EXPECT_EQ(clone->mOutputDirectory.Get(), "out");
+        EXPECT_FALSE(clone->mCopyExternalAssets.Get());
+        EXPECT_STREQ(clone->GetName(), "user");
+    }
+}
+
+// Importing.
+
+class LibraryImport : public XRefCopy {
+protected:
+    LibraryImport()
+    {
+        for (const auto& [document, file] :
+             {std::pair{library, "from/a.zem"}, std::pair{target, "to/b.zem"}}) {
+            const std::string path = folder.Write(file);
+            KZemTypedProperty<KString>(document->GetDocumentInfo()->mDocumentUrl).Set(path.c_str());
+            KZemTypedProperty<KString>(document->GetDocumentInfo()->mSrcDocumentUrl).Set(path.c_str());
+        }
+    }
+
+    std::string Follow(const KZemProperty& property) const
+    {
+        KString path;
+        if (!manager->GetXRefManager().GetResolvedUrl(property, 0, path)) return "lost";
+        return folder.Read(std::string(path.Buffer()).substr(folder.Path().size() + 1));
+    }
+
+    KZemLibrary* target = KZemLibrary::Create(manager, "target");
+};
+
+TEST_F(LibraryImport, AssetsMoveWithTheirFilesAndReplaceNone)
+{
+    folder.Write("from/a.zmf/wood.png", "wood");
+    folder.Write("from/a.zmf/same.png", "same");
+    folder.Write("from/a.zmf/maps/oak.png", "oak");
+    folder.Write("to/b.zmf/wood.png", "own");
+    folder.Write("to/b.zmf/same.png", "same");
+    const KZemProperty own = Name(KZemObject::Create(target, "own")->GetRootProperty(), "File", "wood.png");
+    const KZemProperty wood = Add("wood.png"), same = Add("same.png");
+    // A texture that is known only through its material.
+    KZemObject* texture = KZemObject::Create(wood.GetZemObject(), "texture");
+    const KZemProperty oak = Name(texture->GetRootProperty(), "File", "maps/oak.png");
+
+    EXPECT_FALSE(library->ImportAssets(library));
+    EXPECT_EQ(library->GetSrcObjectCount(), 3);
+    EXPECT_TRUE(target->ImportAssets(library));
+    EXPECT_EQ(library->GetSrcObjectCount(), 0);
+    EXPECT_EQ(target->GetSrcObjectCount(), 4);
+    std::filesystem::remove_all(folder / "from");
+    EXPECT_EQ(Follow(own) + Follow(wood) + Follow(same) + Follow(oak), "ownwoodsameoak");
+    EXPECT_EQ(Read(same), "same.png");
+    EXPECT_TRUE(target->ImportAssets(library));
+    EXPECT_FALSE(target->ImportAssets(nullptr));
+}
+
+TEST_F(LibraryImport, WithoutAFileTheTargetGetsNoCopies)
+{
+    folder.Write("from/a.zmf/wood.png", "wood");
+    const KZemProperty wood = Add("wood.png");
+    KZemLibrary* unsaved = KZemLibrary::Create(manager, "unsaved");
+    EXPECT_TRUE(unsaved->ImportAssets(library));
+    EXPECT_EQ(wood.GetZemObject()->GetDocument(), unsaved);
+    EXPECT_EQ(Read(wood), "wood.png");
+}
+
+}  // namespace

@@ -1,0 +1,117 @@
+#include <gmock/gmock.h>
+
+#include "tests/zemioplugins/collada/reader_steps.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class ColladaAttributes : public ColladaSteps {
+protected:
+    /// Null when it is refused.
+    template <class T>
+    T* Read(const std::string& library, const std::string& element, const std::string& content)
+    {
+        const std::string text = "<" + library + "><" + element + " id='" + std::to_string(++count) + "'>" +
+                                 content + "</" + element + "></" + library + ">";
+        if (!steps.ImportLibrary(Parse(text))) return nullptr;
+        return KZemCheckedCast<T>(*steps.GetDocument().mAttributeList.Find(std::to_string(count).c_str()));
+    }
+
+    KZemCamera* ReadCamera(const std::string& common, const std::string& own = "")
+    {
+        return Read<KZemCamera>("library_cameras", "camera",
+                                "<optics><technique_common>" + common + "</technique_common>" + own +
+                                    "</optics>");
+    }
+
+    KZemLight* ReadLight(const std::string& common, const std::string& own = "")
+    {
+        return Read<KZemLight>("library_lights", "light",
+                               "<technique_common>" + common + "</technique_common>" + own);
+    }
+
+    int count = 0;
+};
+
+TEST_F(ColladaAttributes, ACameraHasItsLens)
+{
+    const struct {
+        const char* content;
+        KZemCamera::ECameraApertureMode mode;
+        double x, y, one;
+    } cases[] = {
+        {"<xfov>30</xfov>", KZemCamera::eHorizontal, 40, 40, 30},
+        {"<yfov>45</yfov>", KZemCamera::eVertical, 40, 40, 45},
+        {"<xfov>0</xfov>", KZemCamera::eHorizontal, 40, 40, 0},
+        {"<xfov>30</xfov><yfov>20</yfov>", KZemCamera::eHorizontalAndVertical, 30, 20, 25.115F},
+    };
+    for (const auto& c : cases) {
+        const KZemCamera* camera = ReadCamera(std::string("<perspective>") + c.content + "</perspective>");
+        ASSERT_TRUE(camera);
+        EXPECT_EQ(camera->GetApertureMode(), c.mode) << c.content;
+        EXPECT_EQ(camera->FieldOfViewX.Get(), c.x) << c.content;
+        EXPECT_EQ(camera->FieldOfViewY.Get(), c.y) << c.content;
+        EXPECT_NEAR(camera->FieldOfView.Get(), c.one, 1e-9) << c.content;
+    }
+}
+
+TEST_F(ColladaAttributes, ACameraHasItsFrameAndFilm)
+{
+    const KZemCamera* camera =
+        ReadCamera("<orthographic><xmag sid='zoom'>3</xmag><aspect_ratio>2</aspect_ratio><znear>0.5</znear>"
+                   "<zfar>70</zfar></orthographic>",
+                   "<technique profile='TOVI'><horizontal_aperture>3.6</horizontal_aperture>"
+                   "<lens_squeeze>2</lens_squeeze></technique>");
+    ASSERT_TRUE(camera);
+    EXPECT_EQ(camera->CameraProjectionType.Get(), KZemCamera::eOrthogonal);
+    EXPECT_EQ(camera->OrthoZoom.Get(), 3);
+    EXPECT_EQ(camera->AspectWidth.Get(), 2 * camera->AspectHeight.Get());
+    EXPECT_EQ(camera->GetNearPlane(), 0.5);
+    EXPECT_EQ(camera->GetFarPlane(), 70);
+    EXPECT_NEAR(camera->GetApertureWidth(), 1.41732, 1e-9);
+    EXPECT_EQ(camera->GetSqueezeRatio(), 2);
+    EXPECT_EQ(camera->FocusDistance.Get(), 5);
+    EXPECT_EQ(steps.GetDocument().mAnimationTargets.Find("1/zoom")->kind, "xmag");
+
+    EXPECT_TRUE(
+        ReadCamera("<perspective><aspect_ratio>0</aspect_ratio><joke/></perspective><perspective><joke/>"
+                   "</perspective>"));
+    EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Unrecognized camera parameter: joke"));
+    EXPECT_FALSE(Read<KZemCamera>("library_cameras", "camera", ""));
+    EXPECT_FALSE(Read<KZemCamera>("library_cameras", "camera", "<optics/>"));
+}
+
+TEST_F(ColladaAttributes, ALightHasItsKindColourAndStrength)
+{
+    const struct {
+        const char* kind;
+        KZemLight::ELightType type;
+    } cases[] = {{"directional", KZemLight::eInfiniteLight},
+                 {"point", KZemLight::ePointLight},
+                 {"spot", KZemLight::eSpotLight}};
+    for (const auto& c : cases) {
+        const std::string kind = c.kind;
+        const KZemLight* light =
+            ReadLight("<" + kind +
+                          "><color>2 0.5 0</color><falloff_angle>30</falloff_angle>"
+                          "<constant_attenuation>1</constant_attenuation></" +
+                          kind + ">",
+                      "<technique profile='TOVI'><intensity>1.5</intensity></technique>");
+        ASSERT_TRUE(light) << kind;
+        EXPECT_EQ(light->GetLightType(), c.type);
+        EXPECT_EQ(light->Color.Get(), zemVectorTemplate3<double>(2, 0.5, 0));
+        EXPECT_EQ(light->ConeAngle.Get(), 30);
+        EXPECT_EQ(light->Intensity.Get(), 150);
+    }
+    EXPECT_THAT(TakeMessages(),
+                ElementsAre("Warning: light parameter not supported by ZEM: <constant_attenuation>"));
+    EXPECT_FALSE(ReadLight("<ambient/>"));
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,262 @@
+// Elements of a Collada document: taken apart, and put together.
+
+#include <gmock/gmock.h>
+
+#include <libxml/parser.h>
+
+#include <climits>
+
+#include "zemfilesdk/zemioplugins/collada/dae_building_p.h"
+#include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+class DaeElements : public testing::Test {
+protected:
+    ~DaeElements() override
+    {
+        for (xmlDoc* document : documents) xmlFreeDoc(document);
+    }
+
+    xmlNode* Parse(const std::string& text)
+    {
+        documents.push_back(xmlReadMemory(text.data(), int(text.size()), "", nullptr, XML_PARSE_NONET));
+        return xmlDocGetRootElement(documents.back());
+    }
+
+    /// A source whose accessor has these attributes.
+    xmlNode* Source(const std::string& accessor, const std::string& values)
+    {
+        return Parse("<source><float_array count='2'>" + values +
+                     "</float_array><technique_common><accessor " + accessor +
+                     "/></technique_common></source>");
+    }
+
+    static std::string Print(xmlNode* element)
+    {
+        xmlBuffer* buffer = xmlBufferCreate();
+        xmlNodeDump(buffer, element->doc, element, 0, 0);
+        const std::string text = reinterpret_cast<const char*>(xmlBufferContent(buffer));
+        xmlBufferFree(buffer);
+        return text;
+    }
+
+    std::vector<xmlDoc*> documents;
+    /// An element to build in.
+    xmlNode* root = Parse("<r/>");
+};
+
+template <class T>
+KArrayTemplate<T> Array(std::initializer_list<T> items)
+{
+    KArrayTemplate<T> array;
+    for (const T& item : items) array.Add(item);
+    return array;
+}
+
+template <class T>
+std::vector<T> Items(const KArrayTemplate<T>& array)
+{
+    return {array.GetArray(), array.GetArray() + array.GetCount()};
+}
+
+TEST_F(DaeElements, RealNumbersEndWithTheirToken)
+{
+    const struct {
+        const char* text;
+        double value;
+        const char* rest;
+    } cases[] = {
+        {"  -12.5e2 7", -1250, "7"}, {"1.5abc 2", 1.5, "2"},  {".", 0, ""},
+        {"0.1", 0.1F, ""},           {"+2.5\r\n3", 2.5, "3"}, {"1e 5", 1, "5"},
+        {"25E-1", 2.5, ""},          {"0e999", 0, ""},        {"", 0, ""},
+        {"nan 1", 0, "1"},           {"1,5 2", 1, "2"},
+    };
+    for (const auto& c : cases) {
+        const char* cursor = c.text;
+        EXPECT_EQ(DaeParseDouble(cursor), c.value) << c.text;
+        EXPECT_STREQ(cursor, c.rest) << c.text;
+    }
+    const std::string longest = "0." + std::string(400, '3');
+    const char* cursor = longest.c_str();
+    EXPECT_EQ(DaeParseDouble(cursor), float(1 / 3.0));
+}
+
+TEST_F(DaeElements, WholeNumbersTakeAllDigitsAndSaturate)
+{
+    const struct {
+        const char* text;
+        int value;
+        const char* rest;
+    } cases[] = {
+        {"-3 4", -3, "4"},
+        {"1,2", 12, ""},
+        {" +7\t8", 7, "8"},
+        {"1.5", 15, ""},
+        {"99999999999 1", INT_MAX, "1"},
+        {"-99999999999", INT_MIN, ""},
+    };
+    for (const auto& c : cases) {
+        const char* cursor = c.text;
+        EXPECT_EQ(DaeParseInt(cursor), c.value) << c.text;
+        EXPECT_STREQ(cursor, c.rest) << c.text;
+    }
+}
+
+TEST_F(DaeElements, SourcesHoldWhatTheyCount)
+{
+    const struct {
+        const char* accessor;
+        const char* values;
+        bool isRead;
+        size_t count;
+    } cases[] = {
+        {"count='3' stride='2'", "1 2 3 4 5 6", true, 6},
+        {"count='3' stride='2'", "1 2 3 4 5", false, 5},
+        {"count='0'", " \n ", true, 0},
+        {"count='2000000000' stride='2000000000'", "1 2", false, 2},
+        {"count='-1'", "", false, 0},
+    };
+    for (const auto& c : cases) {
+        KArrayTemplate<double> values = Array({9.0, 9.0, 9.0});
+        EXPECT_EQ(DaeReadFloatSource(Source(c.accessor, c.values), values), c.isRead) << c.accessor;
+        EXPECT_EQ(Items(values).size(), c.count) << c.accessor;
+    }
+    // Without an accessor the array itself counts.
+    KArrayTemplate<double> values;
+    EXPECT_TRUE(
+        DaeReadFloatSource(Parse("<source><float_array count='2'>1 2</float_array></source>"), values));
+    EXPECT_FALSE(DaeReadFloatSource(nullptr, values));
+}
+
+TEST_F(DaeElements, VectorsTakeTheFirstTwoValuesOfAStride)
+{
+    KArrayTemplate<KZemVector2> vectors;
+    EXPECT_TRUE(DaeReadVector2Source(Source("count='2' stride='3'", "1 2 9 3 4 9"), vectors));
+    EXPECT_THAT(Items(vectors), ElementsAre(KZemVector2(1, 2), KZemVector2(3, 4)));
+    EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='1'", "1 2"), vectors));
+    EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='2147483647'", "1 2 3 4"), vectors));
+}
+
+TEST_F(DaeElements, ColorsHaveThreeOrFourValuesWithinOne)
+{
+    KArrayTemplate<KZemColor> colors;
+    EXPECT_TRUE(DaeReadColorSource(Source("count='1' stride='3'", "1.5 0.5 0"), colors));
+    EXPECT_THAT(Items(colors), ElementsAre(KZemColor(1, 0.5, 0, 1)));
+    EXPECT_TRUE(DaeReadColorSource(Source("", "1 1 1 1 1 1 1 1"), colors));
+    EXPECT_EQ(colors.GetCount(), 1);
+    EXPECT_FALSE(DaeReadColorSource(Source("count='1' stride='2'", "1 1"), colors));
+}
+
+TEST_F(DaeElements, NamesMayBeReferences)
+{
+    KDaeNames names;
+    for (const char* kind : {"Name_array", "IDREF_array"}) {
+        const std::string array = std::string("<") + kind + " count='2'>\n a\tb </" + kind + ">";
+        EXPECT_TRUE(DaeReadNameSource(Parse("<source>" + array + "</source>"), names));
+        ASSERT_EQ(names.GetCount(), 2);
+        EXPECT_STREQ(*names[1], "b");
+    }
+}
+
+TEST_F(DaeElements, ChildrenAreFoundByExactNames)
+{
+    xmlNode* parent = Parse(
+        "<a url='x.dae#y#z'><!-- b --><B id='1'/><technique profile='P'/><b id=''/><b id='1' url='q'/></a>");
+    EXPECT_EQ(DaeGetAttribute(DaeFindChild(parent, "b"), "id"), "");
+    EXPECT_STREQ(DaeGetName(DaeFindChildById(parent, "1")), "B");
+    EXPECT_FALSE(DaeFindChildById(parent, ""));
+    EXPECT_TRUE(DaeGetTechniqueByProfile(parent, "P"));
+    EXPECT_FALSE(DaeGetTechniqueByProfile(parent, "p"));
+    EXPECT_EQ(DaeGetUrl(parent).url, "x.dae#y#z");
+    EXPECT_EQ(DaeGetUrl(parent).fragment, "y#z");
+    EXPECT_EQ(DaeGetUrl(DaeFindChild(parent, "B")).url, "");
+    EXPECT_FALSE(DaeGetAccessor(nullptr));
+}
+
+TEST_F(DaeElements, TextsHoldAnything)
+{
+    DaeAddAttribute(DaeAddElement(root, "a", "Fish & <Chips>\x01 \xE9 \xC3\xA9 \xF0\x9F"), "b",
+                    "\"&\x02\xFF");
+    xmlNode* copy = Parse(Print(root));
+    EXPECT_EQ(DaeGetContent(copy), "Fish & <Chips> \xC3\xA9 \xC3\xA9 \xC3\xB0\xC2\x9F");
+    EXPECT_EQ(DaeGetAttribute(DaeFindChild(copy, "a"), "b"), "\"&\xC3\xBF");
+}
+
+TEST_F(DaeElements, ArraysHaveTheirLayout)
+{
+    KArrayTemplate<double> values;
+    for (int i = 0; i < 17; ++i) values.Add(i == 16 ? 0.5 : 0);
+    EXPECT_EQ(
+        Print(DaeAddFloatArray(root, "v", values)), "<float_array id=\"v\" count=\"17\">\n\n0.000000" + [] {
+            std::string zeros;
+            for (int i = 1; i < 16; ++i) zeros += " 0.000000";
+            return zeros;
+        }() + "\n0.500000</float_array>");
+    EXPECT_EQ(Print(DaeAddFloatArray3(root, "v", Array({KZemVector4(1, 2, 3), KZemVector4(4, 5, 6)}))),
+              "<float_array id=\"v\" count=\"6\">\n1.000000 2.000000 3.000000\n4.000000 5.000000 6.000000\n"
+              "</float_array>");
+
+    KStringList names;
+    const std::string name(40, 'a');
+    for (const std::string& text : {name, name, std::string("b")}) names.Add(text.c_str());
+    EXPECT_EQ(Print(DaeAddNameArray(root, "n", names)),
+              "<Name_array id=\"n\" count=\"3\">\n " + name + "\n" + name + " b</Name_array>");
+    EXPECT_EQ(Print(DaeAddNameArray(root, "n", KStringList())),
+              "<Name_array id=\"n\" count=\"0\">\n</Name_array>");
+}
+
+TEST_F(DaeElements, SourcesAreReadAsTheyWereWritten)
+{
+    KZemXMatrix matrix;
+    matrix.SetTRS(KZemVector4(1, 2, 3), KZemVector4(0, 0, 90), KZemVector4(1, 1, 1));
+    KArrayTemplate<KZemXMatrix> matrices;
+    EXPECT_TRUE(
+        DaeReadMatrixSource(DaeAddXMatrixSource(root, "m", Array({matrix, KZemXMatrix()})), matrices));
+    ASSERT_EQ(matrices.GetCount(), 2);
+    EXPECT_EQ(matrices[0], matrix);
+    const KString text = DaeMatrixText(matrix);
+    EXPECT_STREQ(text.Buffer() + text.GetLen() - 9, "1.000000\n");
+    EXPECT_EQ(DaeParseMatrices(text, matrices), 1);
+    EXPECT_EQ(matrices[2], matrix);
+
+    KArrayTemplate<KZemVector2> uvs;
+    EXPECT_TRUE(DaeReadVector2Source(DaeAddVector2Source(root, "u", Array({KZemVector2(0.5, 1)})), uvs));
+    EXPECT_THAT(Items(uvs), ElementsAre(KZemVector2(0.5, 1)));
+    KArrayTemplate<KZemVector4> points;
+    EXPECT_TRUE(DaeReadVector3Source(DaeAddVector3Source(root, "p", points), points));
+    KArrayTemplate<KZemColor> colors;
+    EXPECT_TRUE(DaeReadColorSource(DaeAddColorSource(root, "c", Array({KZemColor(0, 1, 0, 0.5)})), colors));
+    EXPECT_THAT(Items(colors), ElementsAre(KZemColor(0, 1, 0, 0.5)));
+
+    KStringList names;
+    names.Add("LINEAR");
+    KDaeNames read;
+    EXPECT_TRUE(DaeReadNameSource(DaeAddNameSource(root, "n", names, "name", true), read));
+    EXPECT_EQ(read.GetCount(), 1);
+}
+
+TEST_F(DaeElements, EachParameterHasAnAccessor)
+{
+    KStringList names;
+    names.Add("A");
+    names.Add("B");
+    EXPECT_EQ(
+        Print(DaeAddFloatSource(root, "s", names, KArrayTemplate<double>(), false)),
+        "<source id=\"s\"><float_array id=\"s-array\" count=\"0\">\n</float_array>"
+        "<technique profile=\"TOVI\">"
+        "<accessor source=\"#s-array\" count=\"0\" stride=\"2\"><param name=\"A\" type=\"float\"/></accessor>"
+        "<accessor source=\"#s-array\" count=\"0\" stride=\"2\"><param name=\"B\" type=\"float\"/></accessor>"
+        "</technique></source>");
+    EXPECT_EQ(Print(DaeAddInput(root, "VERTEX", nullptr)), "<input semantic=\"VERTEX\"/>");
+    EXPECT_EQ(Print(DaeAddInput(root, "UV", "s", 1, 0)),
+              "<input semantic=\"UV\" offset=\"1\" set=\"0\" source=\"#s\"/>");
+    const double color[] = {1, 0.5, 0};
+    EXPECT_EQ(Print(DaeAddColor(root, "diffuse", color)),
+              "<diffuse><color sid=\"diffuse\">1.000000 0.500000 0.000000 1.000000</color></diffuse>");
+}
+
+}  // namespace

@@ -1,0 +1,295 @@
+#include <gmock/gmock.h>
+
+#include "tests/zemioplugins/collada/reader_steps.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+using Element = KZemLayerElement;
+using Ints = std::vector<int>;
+
+class ColladaGeometry : public ColladaSteps {
+protected:
+    /// Six points: a unit square, 0 to 3, and two more to its right.
+    const std::string vertices = Source("points", 6, 3, "0 0 0  1 0 0  1 1 0  0 1 0  2 0 0  2 1 0") +
+                                 "<vertices id='vertices'>" + Input("POSITION", "points", 0) + "</vertices>";
+    const std::string vertexInput = Input("VERTEX", "vertices", 0);
+
+    static Ints GetSizes(const KZemMesh& mesh)
+    {
+        Ints sizes;
+        for (int i = 0; i < mesh.GetPolygonCount(); ++i) sizes.push_back(mesh.GetPolygonSize(i));
+        return sizes;
+    }
+
+    static Ints GetPoints(const KZemMesh& mesh)
+    {
+        return Ints(mesh.GetPolygonVertices(), mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount());
+    }
+};
+
+TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
+{
+    KZemMesh* mesh =
+        ReadMesh(vertices + Source("n", 1, 3, "1 0 0") + Source("uvA", 4, 2, "0 0  1 0  1 1  0 1") +
+                 Source("uvB", 3, 3, "5 5 9  6 5 9  5 6 9") + "<triangles material='blue' count='1'>" +
+                 vertexInput + "<p>1 4 5</p></triangles><polylist material='red' count='1'>" + vertexInput +
+                 Input("NORMAL", "n", 1) + Input("TEXCOORD", "uvA", 2) +
+                 "<vcount>4</vcount><p>0 0 3  1 0 2  2 0 1  3 0 0</p></polylist>" +
+                 "<polygons material='red' count='1'>" + vertexInput + Input("UV", "uvB", 1) +
+                 "<p>1 0  5 1  2 2</p></polygons>");
+    ASSERT_TRUE(mesh);
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+    EXPECT_EQ(mesh->GetControlPoints()[5], KZemVector4(2, 1, 0, 0));
+    EXPECT_THAT(GetSizes(*mesh), ElementsAre(3, 4, 3));
+    EXPECT_THAT(GetPoints(*mesh), ElementsAre(1, 5, 2, 0, 1, 2, 3, 1, 4, 5));
+
+    KZemLayer& layer = *mesh->GetLayer(0);
+    EXPECT_EQ(layer.GetMaterials()->GetMappingMode(), Element::eByPolygon);
+    EXPECT_THAT(Items(layer.GetMaterials()->GetIndexArray()), ElementsAre(0, 0, 1));
+    const auto& slots = steps.GetDocument().mMaterialSlots[mesh];
+    ASSERT_EQ(slots.size(), 2u);
+    EXPECT_STREQ(slots[0]->GetName(), "red");
+    EXPECT_STREQ(slots[1]->GetName(), "blue");
+
+    EXPECT_STREQ(layer.GetUVs()->GetName(), "uvA name");
+    EXPECT_EQ(layer.GetUVs()->GetMappingMode(), Element::eByPolygonVertex);
+    EXPECT_THAT(Items(layer.GetUVs()->GetIndexArray()), ElementsAre(0, 1, 2, 6, 5, 4, 3, -1, -1, -1));
+    const std::vector<KZemVector2> uvs = Items(layer.GetUVs()->GetDirectArray());
+    ASSERT_EQ(uvs.size(), 7u);
+    EXPECT_EQ(uvs[1], KZemVector2(6, 5));
+    EXPECT_EQ(uvs[6], KZemVector2(0, 1));
+
+    // The flat mesh faces Z; only the square says otherwise.
+    EXPECT_EQ(layer.GetNormals()->GetMappingMode(), Element::eByPolygonVertex);
+    Ints facesX;
+    for (const KZemVector4& normal : Items(layer.GetNormals()->GetDirectArray())) {
+        EXPECT_EQ(std::abs(normal.x) + std::abs(normal.z), 1);
+        facesX.push_back(int(normal.x));
+    }
+    EXPECT_THAT(facesX, ElementsAre(0, 0, 0, 1, 1, 1, 1, 0, 0, 0));
+}
+
+TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
+{
+    const struct {
+        const char* element;
+        /// After the inputs: points at offset 0, UVs at 1.
+        const char* content;
+        Ints sizes;
+        Ints points;
+        Ints uvs;
+        bool isWarned = false;
+    } cases[] = {
+        {"triangles",
+         "<p>0 0 1 1 2 2 2 2 3 3 0 0 4 1</p>",
+         {3, 3, 1},
+         {0, 1, 2, 2, 3, 0, 4},
+         {0, 1, 2, 2, 3, 0, 1}},
+        {"triangles", "<p>0 0 1 1 2 2 2 2 3 3 0</p>", {3}, {0, 1, 2}, {0, 1, 2}, true},
+        {"triangles", "<p>0 0 1 1 6 2  3 3 -1 1 0 0  1 1 2 2 3 3</p>", {3}, {1, 2, 3}, {1, 2, 3}, true},
+        {"triangles", "<p>0 4 1 -1 2 99999999999</p>", {3}, {0, 1, 2}, {-1, -1, -1}},
+        {"triangles", "<p> </p><p/>", {}, {}, {}},
+        {"polylist",
+         "<vcount>4 3</vcount><p>0 0 1 1 2 2 3 3 1 1 4 0 5 2</p>",
+         {4, 3},
+         {0, 1, 2, 3, 1, 4, 5},
+         {0, 1, 2, 3, 1, 0, 2}},
+        {"polylist", "<vcount>0 3 -2</vcount><p>0 0 1 1 2 2 3 3 4 1</p>", {3}, {0, 1, 2}, {0, 1, 2}},
+        {"polylist",
+         "<vcount>3 2000000000 3</vcount><p>0 0 1 1 2 2 3 3 4 1</p>",
+         {3, 2},
+         {0, 1, 2, 3, 4},
+         {0, 1, 2, 3, 1}},
+        {"polylist", "<p>0 0 1 1 2 2</p>", {}, {}, {}},
+        {"polygons",
+         "<p>0 0 1 1 2 2</p><p/><p>3 3 7 0 1 1</p><p>2 1 3 0 4 0 5 0</p>",
+         {3, 4},
+         {0, 1, 2, 2, 3, 4, 5},
+         {0, 1, 2, 1, 0, 0, 0},
+         true},
+        {"polygons",
+         "<input semantic='TANGENT' source='#uv' offset='2147483647'/><p>0 0 1 1 2 2</p>",
+         {},
+         {},
+         {},
+         true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.content);
+        steps.GetDocument().mWarnedElements.clear();
+        steps.GetDocument().mAttributeList = {};
+        KZemMesh* mesh = ReadMesh(vertices + Source("uv", 4, 2, "0 0 1 0 1 1 0 1") + "<" + c.element +
+                                  " count='2000000000'>" + vertexInput + Input("TEXCOORD", "uv", 1) +
+                                  c.content + "</" + c.element + ">");
+        ASSERT_TRUE(mesh);
+        EXPECT_EQ(GetSizes(*mesh), c.sizes);
+        EXPECT_EQ(GetPoints(*mesh), c.points);
+        EXPECT_EQ(Items(mesh->GetLayer(0)->GetUVs()->GetIndexArray()), c.uvs);
+        bool isWarned = false;
+        for (const std::string& message : TakeMessages())
+            isWarned |= message.find("left out") != message.npos;
+        EXPECT_EQ(isWarned, c.isWarned);
+    }
+}
+
+TEST_F(ColladaGeometry, ASetIsALayer)
+{
+    KZemMesh* mesh = ReadMesh(
+        vertices + Source("uv", 2, 2, "0 0 1 1") + Source("n", 1, 3, "1 0 0") + "<triangles>" + vertexInput +
+        Input("TEXCOORD", "uv", 1, 0) + Input("TEXCOORD", "uv", 1, 2) + Input("NORMAL", "n", 0, 1) +
+        Input("TEXCOORD", "uv", 1, 100) + Input("TEXCOORD", "uv", 1, -1) + "<p>0 0 1 1 2 0</p></triangles>");
+    ASSERT_TRUE(mesh);
+    EXPECT_EQ(TakeMessages().size(), 1u);
+    ASSERT_EQ(mesh->GetLayerCount(), 3);
+    for (const int i : {0, 2}) {
+        EXPECT_EQ(mesh->GetLayer(i)->GetUVs()->GetDirectArray().GetCount(), 2);
+        EXPECT_THAT(Items(mesh->GetLayer(i)->GetUVs()->GetIndexArray()), ElementsAre(0, 1, 0));
+    }
+    // Layer 0 has computed normals, and those of layer 1 are completed with them.
+    EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetDirectArray().GetCount(), 6);
+    const std::vector<KZemVector4> normals = Items(mesh->GetLayer(1)->GetNormals()->GetDirectArray());
+    ASSERT_EQ(normals.size(), 3u);
+    EXPECT_EQ(normals[0].x, 1);
+    EXPECT_EQ(std::abs(normals[1].z), 1);
+}
+
+TEST_F(ColladaGeometry, ColorsOfVerticesServeCornersWithoutTheirOwn)
+{
+    const std::string colored = Source("points", 3, 3, "0 0 0 1 0 0 1 1 0") +
+                                Source("c", 3, 3, "1 0 0 0 1 0 0 0 1") + Source("d", 1, 4, "1 1 1 0.5") +
+                                "<vertices>" + Input("POSITION", "points", 0) + Input("COLOR", "c", 0) +
+                                "</vertices><triangles>" + vertexInput + "<p>2 1 0</p></triangles>";
+    const KZemMesh* mesh = ReadMesh(colored);
+    ASSERT_TRUE(mesh);
+    const KZemLayerElementVertexColor* colors = mesh->GetLayer(0)->GetVertexColors();
+    EXPECT_EQ(colors->GetMappingMode(), Element::eByControlPoint);
+    EXPECT_EQ(colors->GetReferenceMode(), Element::eDirect);
+    EXPECT_EQ(colors->GetDirectArray().GetCount(), 3);
+
+    mesh = ReadMesh(colored + "<polygons>" + vertexInput + Input("COLOR", "d", 1) +
+                        "<p>0 0 1 0 2 7</p></polygons>",
+                    "second");
+    ASSERT_TRUE(mesh);
+    colors = mesh->GetLayer(0)->GetVertexColors();
+    EXPECT_EQ(colors->GetMappingMode(), Element::eByPolygonVertex);
+    EXPECT_EQ(colors->GetDirectArray().GetAt(3), KZemColor(1, 1, 1, 0.5));
+    EXPECT_THAT(Items(colors->GetIndexArray()), ElementsAre(3, 3, 2, 2, 1, 0));
+}
+
+TEST_F(ColladaGeometry, OnePrimitiveHasOneMaterialForAllAndNoneHasNone)
+{
+    KZemMesh* mesh =
+        ReadMesh(vertices + "<triangles material='m'>" + vertexInput + "<p>0 1 2 0 2 3</p></triangles>");
+    ASSERT_TRUE(mesh);
+    EXPECT_EQ(mesh->GetLayer(0)->GetMaterials()->GetMappingMode(), Element::eAllSame);
+    EXPECT_THAT(Items(mesh->GetLayer(0)->GetMaterials()->GetIndexArray()), ElementsAre(0));
+    EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
+
+    mesh = ReadMesh(Source("points", 0, 3, " \n") + "<vertices>" + Input("POSITION", "points", 0) +
+                        "</vertices>",
+                    "empty");
+    ASSERT_TRUE(mesh);
+    EXPECT_EQ(mesh->GetControlPointsCount(), 0);
+    EXPECT_FALSE(mesh->GetLayer(0)->GetMaterials());
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+}
+
+TEST_F(ColladaGeometry, ProblemsAreNamed)
+{
+    const std::string triangle = "<triangles>" + vertexInput;
+    const struct {
+        std::string geometry;
+        bool isRead;
+        std::vector<std::string> messages;
+    } cases[] = {
+        {"<convex_mesh/>",
+         false,
+         {"ERROR: Unrecognized geometry element: convex_mesh", "ERROR: no mesh found for library g"}},
+        {"<mesh>" + vertices + "</mesh><mesh/>", false, {"ERROR: more than one mesh defined for library g"}},
+        {"<mesh/>", false, {"ERROR: <vertex> node not found"}},
+        {"<mesh><vertices>" + Input("POSITION", "x", 0) + "</vertices></mesh>",
+         false,
+         {"ERROR: source #x not source in vertices input"}},
+        {"<mesh>" + Source("x", 2, 3, "1 2 3") + "<vertices>" + Input("POSITION", "x", 0) +
+             "</vertices></mesh>",
+         false,
+         {"ERROR: reading array in <source>: #x"}},
+        {"<mesh><vertices>" + Input("WEIGHT", "x", 0) + "</vertices></mesh>",
+         false,
+         {"ERROR: WEIGHT not supported in vertices input"}},
+        {"<mesh>" + vertices + "<triangles><p>0 1 2</p></triangles></mesh>",
+         false,
+         {"ERROR: No vertices defined in mesh "}},
+        {"<mesh>" + vertices + triangle + Input("NORMAL", "n", 0) + "</triangles></mesh>",
+         false,
+         {"ERROR: source \"#n\" not found as <source> for <input>"}},
+        {"<mesh>" + vertices + triangle + Input("UV", "points", 0) + "</triangles><lines/><lines/></mesh>",
+         true,
+         {"Warning: structure lines is not supported."}},
+        {"<mesh>" + vertices + triangle + Input("TEXBINORMAL", "points", 0) + "</triangles></mesh>",
+         true,
+         {"Warning: Unknown property for polygons: TEXBINORMAL"}},
+        {"<mesh>" + Source("p", 1, 3, "1 2 3") + "<vertices>" + Input("POSITION", "p", 0) +
+             Input("NORMAL", "p", 0) + Input("UV", "p", 0) + Input("UV", "p", 0) + "</vertices></mesh>",
+         true,
+         {"Warning: normals in vertices input are not supported",
+          "Warning: UV not supported in vertices input"}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(steps.ImportGeometry(Parse("<geometry id='g'>" + c.geometry + "</geometry>")), c.isRead);
+        EXPECT_EQ(TakeMessages(), c.messages) << c.geometry;
+    }
+}
+
+TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
+{
+    const auto makeTexture = [&](const char* name, const char* file) {
+        KZemTexture* texture = KZemTexture::Create(manager, name);
+        texture->SetFileName(file);
+        return texture;
+    };
+    // Two effects call their samplers the same.
+    KZemTexture* wood = makeTexture("sampler", "wood.png");
+    KZemTexture* oldWood = makeTexture("sampler", "wood.png");
+    KZemTexture* glass = makeTexture("sampler", "glass.png");
+    glass->SetBlendMode(KZemTexture::eBlendModulate);
+    auto& bindings = steps.GetDocument().mMaterialTextureList;
+    bindings.Add("wood", {{wood, 0, Element::eDiffuseTextures}});
+    bindings.Add("old", {{oldWood, 0, Element::eDiffuseTextures}, {glass, 0, Element::eEmissiveTextures}});
+    bindings.Add("glass", {{glass, 0, Element::eDiffuseTextures}});
+
+    std::string primitives;
+    for (const char* symbol : {"a", "b", "c", "d", "a"}) {
+        primitives +=
+            std::string("<triangles material='") + symbol + "'>" + vertexInput + "<p>0 1 2</p></triangles>";
+    }
+    KZemMesh* mesh = ReadMesh(vertices + primitives);
+    ASSERT_TRUE(mesh);
+    steps.AddTextures(mesh, {"glass", "wood", "none", "old"});
+    KZemLayerElementTexture* diffuse = mesh->GetLayer(0)->GetDiffuseTextures();
+    ASSERT_TRUE(diffuse);
+    EXPECT_EQ(diffuse->GetMappingMode(), Element::eByPolygon);
+    EXPECT_THAT(Items(diffuse->GetDirectArray()), ElementsAre(glass, wood));
+    EXPECT_THAT(Items(diffuse->GetIndexArray()), ElementsAre(0, 1, -1, 1, 0));
+    KZemLayerElementTexture* emissive = mesh->GetLayer(0)->GetEmissiveTextures();
+    ASSERT_TRUE(emissive);
+    EXPECT_EQ(emissive->GetBlendMode(), KZemLayerElementTexture::eAdd);
+    EXPECT_THAT(Items(emissive->GetIndexArray()), ElementsAre(-1, -1, -1, 0, -1));
+
+    mesh = ReadMesh(vertices + "<triangles material='x'>" + vertexInput + "<p>0 1 2</p></triangles>", "one");
+    steps.AddTextures(mesh, {"wood"});
+    EXPECT_EQ(mesh->GetLayer(0)->GetDiffuseTextures()->GetMappingMode(), Element::eAllSame);
+    EXPECT_THAT(Items(mesh->GetLayer(0)->GetDiffuseTextures()->GetIndexArray()), ElementsAre(0));
+}
+
+}  // namespace

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <libxml/parser.h>
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/core/object.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/accumulator_entry.h"
+#include "zemfilesdk/io/user_notification.h"
+#include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
+
+namespace zemsdk_vq_infra {
+
+/// A reader in the middle of a document, whose steps a test calls itself.
+struct KColladaReaderSteps {
+    explicit KColladaReaderSteps(KZemSdkManager& manager) : reader(manager, 0)
+    {
+        reader.mPrivate = std::make_unique<KZemReaderColladaPrivate>();
+    }
+
+    KZemReaderColladaPrivate& GetDocument() { return *reader.mPrivate; }
+
+    bool ImportLibrary(xmlNode* library) { return reader.ImportLibrary(nullptr, library); }
+    bool ImportGeometry(xmlNode* element) { return reader.ImportGeometry(element); }
+    void AddTextures(KZemMesh* mesh, const std::vector<KString>& ids) { reader.AddTextures(mesh, ids); }
+    bool ReadController(xmlNode* element) { return reader.ReadController(element); }
+    void CopyMesh(KZemMesh* destination, KZemMesh* source) { reader.CopyMesh(destination, source); }
+    void CopyCluster(KZemCluster* destination, KZemCluster* source)
+    {
+        reader.CopyCluster(destination, source);
+    }
+    bool AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph)
+    {
+        return reader.AddMorphShapes(mesh, node, morph);
+    }
+
+    static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member)
+    {
+        KZemReaderCollada::SplitTarget(target, nodeId, path, member);
+    }
+
+    KZemReaderCollada reader;
+};
+
+}  // namespace zemsdk_vq_infra
+
+/// Reads single elements with the steps of the Collada reader.
+class ColladaSteps : public ManagerFixture {
+protected:
+    using KZemMesh = zemsdk_vq_infra::KZemMesh;
+    using KZemUserNotification = zemsdk_vq_infra::KZemUserNotification;
+
+    ColladaSteps() { KZemUserNotification::Create(manager, "", ""); }
+    ~ColladaSteps() override
+    {
+        for (xmlDoc* document : documents) xmlFreeDoc(document);
+    }
+
+    xmlNode* Parse(const std::string& text)
+    {
+        xmlDoc* document = xmlReadMemory(text.data(), int(text.size()), "", nullptr, XML_PARSE_NONET);
+        if (!document) throw std::invalid_argument(text);
+        documents.push_back(document);
+        return xmlDocGetRootElement(document);
+    }
+
+    /// A source of numbers, `stride` for each value.
+    static std::string Source(const std::string& id, int count, int stride, const std::string& numbers)
+    {
+        return "<source id='" + id + "' name='" + id + " name'><float_array>" + numbers +
+               "</float_array><technique_common><accessor count='" + std::to_string(count) + "' stride='" +
+               std::to_string(stride) + "'/></technique_common></source>";
+    }
+
+    static std::string Input(const std::string& semantic, const std::string& source, int offset, int set = 0)
+    {
+        return "<input semantic='" + semantic + "' source='#" + source + "' offset='" +
+               std::to_string(offset) + "' set='" + std::to_string(set) + "'/>";
+    }
+
+    /// Null when the geometry is refused.
+    KZemMesh* ReadMesh(const std::string& content, const std::string& id = "mesh")
+    {
+        const std::string text = "<geometry id='" + id + "'><mesh>" + content + "</mesh></geometry>";
+        if (!steps.ImportGeometry(Parse(text))) return nullptr;
+        return static_cast<KZemMesh*>(*steps.GetDocument().mAttributeList.Find(id.c_str()));
+    }
+
+    /// The errors and warnings so far, which are then forgotten.
+    std::vector<std::string> TakeMessages()
+    {
+        std::vector<std::string> messages;
+        const auto* entry =
+            manager->GetUserNotification()->GetEntry(KZemUserNotification::eReadingOrWritingFile);
+        for (int i = 0; entry && i < entry->GetDetailsCount(); ++i)
+            messages.push_back(entry->GetDetail(i)->Buffer());
+        manager->GetUserNotification()->ClearAccumulator();
+        manager->GetUserNotification()->InitAccumulator();
+        return messages;
+    }
+
+    zemsdk_vq_infra::KColladaReaderSteps steps{*manager};
+    std::vector<xmlDoc*> documents;
+};
+
+/// The items of an array of a layer element.
+template <class T>
+std::vector<T> Items(zemsdk_vq_infra::KZemLayerElementArrayTemplate<T>& array)
+{
+    std::vector<T> items;
+    for (int i = 0; i < array.GetCount(); ++i) items.push_back(array.GetAt(i));
+    return items;
+}

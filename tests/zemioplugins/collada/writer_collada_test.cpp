@@ -1,0 +1,125 @@
+#include "tests/zemioplugins/collada/writer_steps.h"
+
+#include <regex>
+
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/scene/axis_system.h"
+#include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/system_unit.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using testing::ElementsAre;
+
+std::string DropTimes(std::string text)
+{
+    return std::regex_replace(text, std::regex("<(created|modified)>[^<]*"), "<$1>");
+}
+
+}  // namespace
+
+TEST(ColladaIds, AreDistinctNamesOfXml)
+{
+    KDocumentIds ids;
+    const struct {
+        const char* name;
+        const char* suffix;
+        const char* id;
+    } cases[] = {
+        {"red", "", "red"},
+        {"red", "", "red1"},
+        {"red", "-lib", "red-lib"},
+        {"red", "-lib", "red1-lib"},
+        {"red1", "", "red11"},
+        {"Smile & frown", "", "Smile___frown"},
+        {"2nd", "", "_2nd"},
+        {"a:b", "", "a_b"},
+        {"", "", "_"},
+        {"", "", "_1"},
+        {"caf\xC3\xA9", "", "caf\xC3\xA9"},
+        {"caf\xE9", "", "caf_"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(ids.Get(&c, c.name, c.suffix), c.id);
+    EXPECT_EQ(ids.Get(&cases[1], "red", ""), "red1");
+}
+
+TEST_F(ColladaExport, TheAssetTellsOfTheScene)
+{
+    KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
+    info->mAuthor = "Fish & Chips";
+    info->mTitle = "<title>";
+    scene->SetDocumentInfo(info);
+    scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::m);
+    scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
+    AddNode("node");
+    const ColladaDocument document = Write();
+    EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+    EXPECT_EQ(document.Find("//author"), "Fish & Chips");
+    EXPECT_EQ(document.Find("//title"), "<title>");
+    EXPECT_EQ(document.Find("//unit/@meter"), "1.000000");
+    EXPECT_EQ(document.Find("//up_axis"), "Z_UP");
+    EXPECT_THAT(ListMessages(), ElementsAre());
+
+    scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::DirectX);
+    EXPECT_EQ(Write().Find("//up_axis"), "Y_UP");
+    EXPECT_THAT(ListMessages(),
+                ElementsAre("Warning: Axis system is Left Handed: exporter should convert scene."));
+}
+
+TEST_F(ColladaExport, TheSceneStays)
+{
+    BuildEverything();
+    KZemNode* camera = AddNode("camera");
+    camera->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        ExpectSceneStays("scene.dae", DropTimes, KZemSceneRenamer::eToCollada);
+        EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+    }
+}
+
+TEST_F(ColladaExport, AFullDiskIsAFailureAndTheSceneStays)
+{
+    BuildEverything();
+    KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eToCollada);
+    const int objectCount = CountLiving<KZemObject>();
+    KZemWriterCollada writer(*manager, 0);
+    ASSERT_TRUE(writer.FileCreate("/dev/full"));
+    EXPECT_FALSE(writer.Write(scene, nullptr));
+    EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eOutOfDiskSpace);
+    EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
+    EXPECT_EQ(scene->GetMaterial("wood")->FindProperty(KZemSurfaceMaterial::sDiffuse).GetSrcObjectCount(), 1);
+}
+
+TEST_F(ColladaExport, ASecondWriteTakesThePlaceOfTheFirst)
+{
+    KZemNode* node = AddNode("node");
+    KZemWriterCollada writer(*manager, 0);
+    ASSERT_TRUE(writer.FileCreate((folder / "new/scene.dae").c_str()));
+    ASSERT_TRUE(writer.Write(scene, nullptr));
+    node->Destroy();
+    ASSERT_TRUE(writer.Write(scene, nullptr) && writer.FileClose());
+    EXPECT_THAT(ColladaDocument(folder.Read("new/scene.dae")).FindAll("//visual_scene"), ElementsAre(""));
+    EXPECT_FALSE(writer.Write(scene, nullptr));
+    EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eFileNotOpened);
+}
+
+TEST_F(ColladaExport, NodesNestAsDeepAsTheyLike)
+{
+    KZemNode* parent = scene->GetRootNode();
+    for (int i = 0; i < 100000; ++i) {
+        KZemNode* child = KZemNode::Create(scene, "n");
+        parent->AddChild(child);
+        parent = child;
+    }
+    ASSERT_TRUE(Export("scene.dae"));
+    const std::string text = folder.Read("scene.dae");
+    size_t count = 0;
+    for (size_t place = 0; (place = text.find("<node ", place)) != text.npos; ++place) ++count;
+    EXPECT_EQ(count, 100000u);
+}
+
+}  // namespace zemsdk_vq_infra

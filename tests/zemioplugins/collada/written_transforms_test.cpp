@@ -1,0 +1,215 @@
+// What another program makes of the transforms in a written document.
+
+#include <Eigen/Geometry>
+
+#include <map>
+#include <random>
+#include <sstream>
+
+#include "tests/zemioplugins/collada/writer_steps.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
+#include "zemfilesdk/zemioplugins/collada/reader_collada.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using Eigen::Affine3d;
+using Eigen::Vector3d;
+
+constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
+constexpr double kRadians = 3.14159265358979323846 / 180;
+
+Affine3d FromScene(const KZemXMatrix& matrix)
+{
+    Affine3d result;
+    for (int row = 0; row < 4; ++row) {
+        for (int column = 0; column < 4; ++column) result.matrix()(row, column) = matrix[column][row];
+    }
+    return result;
+}
+
+Affine3d ReadStep(xmlNode* element)
+{
+    std::istringstream text(DaeGetContent(element).Buffer());
+    Affine3d step = Affine3d::Identity();
+    if (DaeIsNamed(element, "matrix")) {
+        for (int i = 0; i < 16; ++i) text >> step.matrix()(i / 4, i % 4);
+        return step;
+    }
+    Vector3d vector;
+    double angle = 0;
+    text >> vector.x() >> vector.y() >> vector.z() >> angle;
+    if (DaeIsNamed(element, "translate")) step.translate(vector);
+    if (DaeIsNamed(element, "scale")) step.scale(vector);
+    if (DaeIsNamed(element, "rotate") && vector.norm() > 0) {
+        step.rotate(Eigen::AngleAxisd(angle * kRadians, vector.normalized()));
+    }
+    return step;
+}
+
+/// By the rules of the format, but for the post-rotations, which stand there as this library has them and
+/// act the other way round.
+struct KWorld {
+    void Read(xmlNode* parent, const Affine3d& above)
+    {
+        for (xmlNode* element : DaeChildren(parent)) {
+            if (!DaeIsNamed(element, "node")) continue;
+            const std::string id = DaeGetAttribute(element, "id").Buffer();
+            Affine3d world = above, post = Affine3d::Identity();
+            for (xmlNode* step : DaeChildren(element)) {
+                const std::string sid = DaeGetAttribute(step, "sid").Buffer();
+                if (sid.rfind("post-rotation", 0) == 0) {
+                    post = post * ReadStep(step);
+                    continue;
+                }
+                world = world * post.inverse() * ReadStep(step);
+                post.setIdentity();
+                const std::string url = DaeGetAttribute(step, "url").Buffer();
+                if (!url.empty()) instances.emplace(url, world);
+            }
+            world = world * post.inverse();
+            nodes.emplace(id, world);
+            parents.emplace(id, above);
+            Read(element, world);
+        }
+    }
+
+    std::map<std::string, Affine3d> nodes, instances;
+    /// The elements that the nodes stand in.
+    std::map<std::string, Affine3d> parents;
+};
+
+class ColladaTransforms : public ColladaExport {
+protected:
+    KZemVector4 Pick(double size)
+    {
+        std::uniform_real_distribution<double> number(-size, size);
+        const double x = number(random), y = number(random), z = number(random);
+        return {x, y, z};
+    }
+    int PickIndex(int count) { return std::uniform_int_distribution<int>(0, count - 1)(random); }
+
+    /// Scales are even, since uneven ones are inherited in ways that the format doesn't know.
+    KZemNode* AddRandomNode(int number)
+    {
+        KZemNode* node = KZemNode::Create(scene, ("node" + std::to_string(number)).c_str());
+        (nodes.empty() || PickIndex(4) == 0 ? scene->GetRootNode()
+                                            : nodes[size_t(PickIndex(int(nodes.size())))])
+            ->AddChild(node);
+        node->SetDefaultT(Pick(10));
+        node->SetDefaultR(Pick(180));
+        const double scale = 0.5 + PickIndex(3);
+        node->SetDefaultS({scale, scale, scale});
+        node->SetRotationActive(PickIndex(3) > 0);
+        node->SetRotationOrder(kSet, ERotationOrder(PickIndex(6)));
+        node->SetUseRotationSpaceForLimitOnly(kSet, PickIndex(4) == 0);
+        if (PickIndex(2)) node->SetPreRotation(kSet, Pick(180));
+        if (PickIndex(2)) node->SetPostRotation(kSet, Pick(180));
+        if (PickIndex(2)) node->SetRotationPivot(kSet, Pick(5));
+        if (PickIndex(2)) node->SetRotationOffset(kSet, Pick(5));
+        if (PickIndex(2)) node->SetScalingPivot(kSet, Pick(5));
+        if (PickIndex(2)) node->SetScalingOffset(kSet, Pick(5));
+        const int kind = PickIndex(4);
+        if (kind == 0) {
+            node->SetNodeAttribute(KZemCamera::Create(scene, ""));
+            if (PickIndex(2)) node->SetPostRotation(kSet, {0, -90, 0});
+        } else if (kind == 1) {
+            KZemLight* light = KZemLight::Create(scene, "");
+            light->SetLightType(KZemLight::ELightType(PickIndex(3)));
+            node->SetNodeAttribute(light);
+        } else if (kind == 2) {
+            node->SetNodeAttribute(MakeQuads(1));
+            if (!nodes.empty()) Bind(node, nodes[0], {1, 1, 1, 1});
+        }
+        nodes.push_back(node);
+        return node;
+    }
+
+    /// Where the middle angle is next to 90 degrees, the scene's own evaluation is that rough.
+    static void ExpectNear(const Affine3d& found, const Affine3d& wanted, const std::string& what)
+    {
+        const double size = 1 + wanted.matrix().cwiseAbs().maxCoeff();
+        EXPECT_LT((found.matrix() - wanted.matrix()).cwiseAbs().maxCoeff() / size, 1e-2) << what;
+    }
+
+    /// The same trees each time, unless `--gtest_random_seed` asks for others.
+    std::mt19937 random{unsigned(GTEST_FLAG_GET(random_seed))};
+    std::vector<KZemNode*> nodes;
+};
+
+}  // namespace
+
+TEST_F(ColladaTransforms, StandWhereTheSceneHasThem)
+{
+    for (int i = 0; i < 60; ++i) AddRandomNode(i);
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        const ColladaDocument document = Write();
+        KWorld world;
+        world.Read(DaeFindChild(DaeFindChild(document.GetRoot(), "library_visual_scenes"), "visual_scene"),
+                   Affine3d::Identity());
+        for (KZemNode* node : nodes) {
+            const std::string id = node->GetName();
+            const std::string what = id + (singleMatrix ? ", single matrix" : ", stack");
+            const Affine3d global = FromScene(node->GetGlobalFromCurrentTake(KTime(0)));
+            if (KZemNode* parent = node->GetParent()) {
+                ExpectNear(world.parents.at(id), FromScene(parent->GetGlobalFromCurrentTake(KTime(0))), what);
+            }
+            // The format's -Z is the X of a camera and the -Y of a light that points somewhere.
+            const auto turn = [&](double angle, const Vector3d& axis) {
+                return global * Eigen::AngleAxisd(angle * kRadians, axis);
+            };
+            const KZemLight* light = node->GetLight();
+            if (node->GetCamera()) {
+                const Affine3d& camera = world.instances.at("#" + id + "-lib");
+                ExpectNear(camera, Affine3d(turn(-90, Vector3d::UnitY())), what);
+            } else if (light) {
+                const double angle = light->GetLightType() == KZemLight::ePointLight ? 0 : -90;
+                ExpectNear(world.instances.at("#" + id + "-lib"), Affine3d(turn(angle, Vector3d::UnitX())),
+                           what);
+            } else if (!KZemWriterColladaPrivate::IsSkinned(*node)) {
+                ExpectNear(world.nodes.at(id), global, what);
+            }
+        }
+    }
+}
+
+TEST_F(ColladaTransforms, ComeBackIntoASceneWithTheSameNames)
+{
+    for (int i = 0; i < 40; ++i) AddRandomNode(i);
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        KZemScene* target = KZemScene::Create(manager, "");
+        for (int i = 0; i < 40; ++i) {
+            target->GetRootNode()->AddChild(KZemNode::Create(target, ("node" + std::to_string(i)).c_str()));
+        }
+        KZemReaderCollada reader(*manager, 0);
+        ASSERT_TRUE(reader.FileOpen((folder / "scene.dae").data()) && reader.Read(target, nullptr));
+
+        // Names that are taken get an ending. What a node holds may be in a child, which is the last.
+        const auto find = [&](const std::string& start) {
+            KZemNode* found = nullptr;
+            for (int i = 0; i < target->GetNodeCount(); ++i) {
+                if (std::string(target->GetNode(i)->GetName()).rfind(start, 0) == 0)
+                    found = target->GetNode(i);
+            }
+            return found;
+        };
+        for (KZemNode* node : nodes) {
+            if (KZemWriterColladaPrivate::IsSkinned(*node)) continue;
+            const std::string name = node->GetName();
+            KZemNode* read = find(name + "_");
+            const std::string what = name + (singleMatrix ? ", single matrix" : ", stack");
+            ASSERT_TRUE(read) << what;
+            ExpectNear(FromScene(read->GetGlobalFromCurrentTake(KTime(0))),
+                       FromScene(node->GetGlobalFromCurrentTake(KTime(0))), what);
+        }
+        target->Destroy();
+    }
+}
+
+}  // namespace zemsdk_vq_infra

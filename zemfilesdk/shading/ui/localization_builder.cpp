@@ -1,0 +1,187 @@
+#include "zemfilesdk/shading/ui/localization_builder.h"
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/io/plugin.h"
+#include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/shading/ui/localization.h"
+#include "zemfilesdk/shading/ui/ui_object.h"
+#include "zemfilesdk/shading/ui/ui_text_key.h"
+#include "zemfilesdk/shading/ui/xliff.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// On objects whose name no user sees.
+constexpr auto kNameIsInternal = static_cast<KZemObject::EObjectFlag>(0x10000000);
+
+struct KTextProperty {
+    const char* mName;
+    bool mIsList;
+};
+
+constexpr KTextProperty kWidgetTexts[] = {
+    {"label", false},   {"caption", false},  {"tooltip", false},    {"minlabel", false}, {"maxlabel", false},
+    {"onlabel", false}, {"offlabel", false}, {"rightlabel", false}, {"keyword", true},   {"category", true},
+};
+
+constexpr KTextProperty kObjectTexts[] = {{"keyword", true}, {"description", false}, {"category", true}};
+
+/// None when the object has no such property; of a list, those that aren't empty.
+std::vector<KString> GetTexts(const KZemObject& object, const char* name, bool isList)
+{
+    const KZemProperty property = object.FindProperty(name);
+    if (!property.IsValid()) return {};
+    if (!isList) return {KZemGet<KString>(property)};
+    std::vector<KString> texts;
+    const auto list = KZemGet<zemStringList>(property);
+    for (size_t i = 0; i < list.Size(); ++i) {
+        if (!list.Get(i).IsEmpty()) texts.push_back(list.Get(i));
+    }
+    return texts;
+}
+
+/// An object belongs to a document alone, and not to others too.
+bool IsUnshared(const KZemObject& object)
+{
+    return object.GetDstObjectCount() < 2 && object.GetDstPropertyCount() == 0;
+}
+
+}  // namespace
+
+struct KZemLocalizationBuilderPrivate {
+    void Walk(const KZemProperty& start);
+    void FollowSources(const KZemObject& object, bool isWhole);
+    void CollectTexts(const KZemObject& object);
+    void CollectWidgetTexts(const KZemObject& widget);
+    void CollectName(const KZemObject& object);
+    void Add(const char* key, const char* text);
+
+    bool IsVisited(const KZemObject& object) const { return mObjects.count(object.GetUniqueID()) > 0; }
+
+    // By unique id: the host may destroy objects between two calls.
+    std::set<uint64_t> mObjects;
+    std::set<std::pair<uint64_t, KString>> mProperties;
+    std::vector<KZemProperty> mPending;
+    std::unique_ptr<KZemLocalization> mLocalization;
+};
+
+void KZemLocalizationBuilderPrivate::Walk(const KZemProperty& start)
+{
+    mPending.push_back(start);
+    while (!mPending.empty()) {
+        const KZemProperty property = mPending.back();
+        mPending.pop_back();
+        const KZemObject* object = property.GetZemObject();
+        if (!object) continue;
+        if (!IsVisited(*object)) {
+            if (property.IsRoot()) {
+                mObjects.insert(object->GetUniqueID());
+                CollectTexts(*object);
+            }
+            const KZemObject* original = object->GetReferenceTo();
+            if (original && !IsVisited(*original)) mPending.push_back(original->GetRootProperty());
+        }
+        const KString name = property.IsRoot() ? KString() : property.GetHierarchicalName();
+        if (mProperties.emplace(object->GetUniqueID(), name).second) {
+            FollowSources(*object, property.IsRoot());
+        }
+    }
+}
+
+void KZemLocalizationBuilderPrivate::FollowSources(const KZemObject& object, bool isWhole)
+{
+    const bool mayShare = isWhole && object.Is(KZemDocument::ClassId);
+    for (int i = 0; KZemObject* source = object.GetSrcObject(i); ++i) {
+        if (!source->ContentIsLoaded()) source->ContentLoad();
+        if (!IsVisited(*source) && (!mayShare || IsUnshared(*source))) {
+            mPending.push_back(source->GetRootProperty());
+        }
+    }
+}
+
+void KZemLocalizationBuilderPrivate::CollectTexts(const KZemObject& object)
+{
+    if (object.Is(KZemUIObject::ClassId)) {
+        CollectWidgetTexts(object);
+        return;
+    }
+    if (!object.GetObjectFlags(kNameIsInternal)) CollectName(object);
+    for (const auto& [name, isList] : kObjectTexts) {
+        for (const KString& text : GetTexts(object, name, isList)) Add(text, text);
+    }
+}
+
+void KZemLocalizationBuilderPrivate::CollectWidgetTexts(const KZemObject& widget)
+{
+    for (const auto& [name, isList] : kWidgetTexts) {
+        // The texts of a list may share a key, which the last one keeps.
+        std::map<KString, KString> texts;
+        for (const KString& text : GetTexts(widget, name, isList)) {
+            texts[KZemGetUITextKey(widget, name, text)] = text;
+        }
+        for (const auto& [key, text] : texts) Add(key, text);
+    }
+}
+
+void KZemLocalizationBuilderPrivate::CollectName(const KZemObject& object)
+{
+    const char* name = object.GetName();
+    const KZemProperty translation = object.FindProperty("LocalizedUID", DTString);
+    if (!translation.IsValid()) {
+        mLocalization->AddLocalizedMessage(nullptr, name, mLocalization->GetLocalizedMessage(name));
+    } else if (const KString text = KZemGet<KString>(translation); !text.IsEmpty()) {
+        mLocalization->AddLocalizedMessage(name, name, text);
+    }
+}
+
+/// A text that is translated already, under its key or under itself, keeps its translation.
+void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text)
+{
+    const char* known = mLocalization->HasLocalizedMessage(key) ? key : text;
+    mLocalization->AddLocalizedMessage(key, text, mLocalization->GetLocalizedMessage(known, text));
+}
+
+KZemLocalizationBuilder::KZemLocalizationBuilder(KZemSdkManager&, KZemLocalization* localization)
+    : mPrivate(std::make_unique<KZemLocalizationBuilderPrivate>())
+{
+    mPrivate->mLocalization.reset(localization ? localization : KZemLocalization::Create("eng"));
+}
+
+KZemLocalizationBuilder::~KZemLocalizationBuilder() = default;
+
+bool KZemLocalizationBuilder::buildLocalization(const KZemProperty& property)
+{
+    mPrivate->Walk(property);
+    return true;
+}
+
+bool KZemLocalizationBuilder::buildLocalization(const KZemObject& object)
+{
+    mPrivate->Walk(object.GetRootProperty());
+    // What a document shares with others belongs to the texts of that document, though not to those of one
+    // that contains it.
+    for (int i = 0; const KZemObject* source = object.GetSrcObject(i); ++i) {
+        if (!mPrivate->IsVisited(*source)) mPrivate->Walk(source->GetRootProperty());
+    }
+    return true;
+}
+
+bool KZemLocalizationBuilder::buildLocalization(const KZemPlugin& plugin)
+{
+    const KZemObject* settings = plugin.GetPluginSettings();
+    return !settings || buildLocalization(settings->GetRootProperty());
+}
+
+bool KZemLocalizationBuilder::writeLocalization(const char* fileName) const
+{
+    return SaveXLIFF(mPrivate->mLocalization.get(), fileName);
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,175 @@
+#include "zemfilesdk/shading/ui/localization_manager.h"
+
+#include <iterator>
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "zemfilesdk/base/directory.h"
+#include "zemfilesdk/base/path.h"
+#include "zemfilesdk/shading/ui/localization.h"
+#include "zemfilesdk/shading/ui/xliff.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr char kExtension[] = "xlf";
+constexpr char kFirstLocale[] = "eng";
+
+using KGuard = std::lock_guard<std::recursive_mutex>;
+
+struct KNoCaseOrder {
+    bool operator()(const KString& a, const KString& b) const { return KCompareNoCase(a, b) < 0; }
+};
+
+}  // namespace
+
+/// All but the lock is used under it.
+struct KZemLocalizationManagerPrivate {
+    KString GetFileName(const char* locale) const { return mPrefix + "-" + locale + "." + kExtension; }
+
+    void Scan()
+    {
+        if (mIsInitialized) return;
+        if (!mPrefix.IsEmpty()) ListFiles();
+        mIsInitialized = true;
+        if (!mCurrent) mCurrent = Get(kFirstLocale);
+    }
+
+    void ListFiles()
+    {
+        KDir folder;
+        if (!folder.Open(mFolder.IsEmpty() ? "./" : mFolder.Buffer())) return;
+        do {
+            const KString name = folder.Name();
+            if (folder.GetType() != kDirEntFile || KCompareNoCase(name.Left(mPrefix.GetLen()), mPrefix) != 0)
+                continue;
+            mFiles.insert(name);
+            const KString extension = ExtractFileExtension(name);
+            const size_t begin = mPrefix.GetLen() + 1;
+            const size_t end = name.GetLen() - extension.GetLen() - 1;
+            if (extension == kExtension && begin < end) mLocales.try_emplace(name.Mid(begin, end - begin));
+        } while (folder.Next());
+    }
+
+    KZemLocalization* Get(const char* locale)
+    {
+        if (!locale || !*locale) return nullptr;
+        Scan();
+        const auto known = mLocales.find(locale);
+        if (known != mLocales.end() && known->second) return known->second.get();
+        const KString name = known != mLocales.end() ? known->first : KString(locale);
+        std::unique_ptr<KZemLocalization> loaded(LoadXLIFF(name, FindFile(locale)));
+        return loaded ? (mLocales[name] = std::move(loaded)).get() : nullptr;
+    }
+
+    /// Letters of the name may be of the other case: many file systems make no difference.
+    KString FindFile(const char* locale) const
+    {
+        const KString name = GetFileName(locale);
+        const KString path = MakeFullPath(mFolder, name);
+        const auto similar = FileExist(path) ? mFiles.end() : mFiles.find(name);
+        return similar != mFiles.end() ? MakeFullPath(mFolder, *similar) : path;
+    }
+
+    /// A question leads to others.
+    std::recursive_mutex mLock;
+    KString mFolder;
+    KString mPrefix;
+    bool mIsInitialized = false;
+    /// Those of the folder that begin with the prefix.
+    std::set<KString, KNoCaseOrder> mFiles;
+    /// Null while not loaded.
+    std::map<KString, std::unique_ptr<KZemLocalization>, KNoCaseOrder> mLocales;
+    KZemLocalization* mCurrent = nullptr;
+};
+
+KZemLocalizationManager::KZemLocalizationManager()
+    : mPrivate(std::make_unique<KZemLocalizationManagerPrivate>())
+{
+}
+
+KZemLocalizationManager::~KZemLocalizationManager() = default;
+
+void KZemLocalizationManager::SetLocalizationRepositoryFolder(const char* folder)
+{
+    const KGuard guard(mPrivate->mLock);
+    if (folder && *folder) mPrivate->mFolder = folder;
+}
+
+KString KZemLocalizationManager::GetLocalizationRepositoryFolder() const
+{
+    const KGuard guard(mPrivate->mLock);
+    return mPrivate->mFolder;
+}
+
+void KZemLocalizationManager::SetLocalizationBaseNamePrefix(const char* prefix)
+{
+    const KGuard guard(mPrivate->mLock);
+    if (prefix && *prefix) mPrivate->mPrefix = prefix;
+}
+
+KString KZemLocalizationManager::GetLocalizationBaseNamePrefix() const
+{
+    const KGuard guard(mPrivate->mLock);
+    return mPrivate->mPrefix;
+}
+
+KString KZemLocalizationManager::GetLocalizationFileName(const char* locale) const
+{
+    const KGuard guard(mPrivate->mLock);
+    return MakeFullPath(mPrivate->mFolder, mPrivate->GetFileName(locale));
+}
+
+void KZemLocalizationManager::InitializeKnownLocales() const
+{
+    const KGuard guard(mPrivate->mLock);
+    mPrivate->Scan();
+}
+
+void KZemLocalizationManager::ResetKnownLocales()
+{
+    const KGuard guard(mPrivate->mLock);
+    mPrivate->mCurrent = nullptr;
+    mPrivate->mLocales.clear();
+    mPrivate->mFiles.clear();
+    mPrivate->mIsInitialized = false;
+}
+
+int KZemLocalizationManager::GetKnownLocaleCount() const
+{
+    const KGuard guard(mPrivate->mLock);
+    mPrivate->Scan();
+    return static_cast<int>(mPrivate->mLocales.size());
+}
+
+KString KZemLocalizationManager::GetKnownLocale(int index) const
+{
+    const KGuard guard(mPrivate->mLock);
+    if (index < 0 || index >= GetKnownLocaleCount()) return "";
+    return std::next(mPrivate->mLocales.begin(), index)->first;
+}
+
+KZemLocalization* KZemLocalizationManager::GetLocalization(const char* locale) const
+{
+    const KGuard guard(mPrivate->mLock);
+    return mPrivate->Get(locale);
+}
+
+bool KZemLocalizationManager::SetCurrentLocalization(const char* locale)
+{
+    const KGuard guard(mPrivate->mLock);
+    KZemLocalization* localization = mPrivate->Get(locale);
+    if (localization) mPrivate->mCurrent = localization;
+    return localization != nullptr;
+}
+
+KZemLocalization* KZemLocalizationManager::GetCurrentLocalization() const
+{
+    const KGuard guard(mPrivate->mLock);
+    mPrivate->Scan();
+    return mPrivate->mCurrent;
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,219 @@
+// The Collada reader: cameras and lights.
+
+#include <cmath>
+
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/scene/global_light_settings.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+constexpr const char* kOwnProfile = "TOVI";
+
+double ReadNumber(xmlNode* element)
+{
+    const KString text = DaeGetContent(element);
+    const char* cursor = text;
+    return DaeParseDouble(cursor);
+}
+
+/// From centimetres to inches, cut to five decimals so that film formats are recognised.
+double ReadAperture(xmlNode* element)
+{
+    constexpr double kCentimetresInInch = 2.54F;
+    constexpr double kDecimals = 100000;
+    return std::floor(ReadNumber(element) / kCentimetresInInch * kDecimals) / kDecimals;
+}
+
+/// What a channel may drive by the `sid` of the element.
+void AddTarget(KZemReaderColladaPrivate& document, const KString& id, xmlNode* element)
+{
+    const KString sid = DaeGetAttribute(element, "sid");
+    if (!sid.IsEmpty()) document.mAnimationTargets.Add(id + "/" + sid, {DaeGetName(element), 0});
+}
+
+/// The parameters of a projection that only mean something together.
+struct KView {
+    double xfov = -1;
+    double yfov = -1;
+    double width = 0;
+    double height = 0;
+};
+
+/// False for an unknown parameter.
+bool ReadCameraParameter(xmlNode* element, KZemCamera& camera, KView& view)
+{
+    const KString name = DaeGetName(element);
+    const double value = ReadNumber(element);
+    if (name == "xfov") {
+        view.xfov = value;
+    } else if (name == "yfov") {
+        view.yfov = value;
+    } else if (name == "znear") {
+        camera.SetNearPlane(value);
+    } else if (name == "zfar") {
+        camera.SetFarPlane(value);
+    } else if (name == "xmag" || name == "ymag") {
+        camera.OrthoZoom.Set(value);
+    } else if (name == "aspect_ratio") {
+        const double width = camera.AspectWidth.Get();
+        if (value > 0) camera.SetAspect(KZemCamera::eWindowSize, width, width / value);
+    } else if (name == "LEFT") {
+        view.width -= value;
+    } else if (name == "RIGHT") {
+        view.width += value;
+    } else if (name == "TOP") {
+        view.height -= value;
+    } else if (name == "BOTTOM") {
+        view.height += value;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void ApplyView(const KView& view, KZemCamera& camera)
+{
+    if (view.width != 0 && view.height != 0) {
+        camera.SetAspect(KZemCamera::eWindowSize, view.width, view.height);
+    }
+    if (view.xfov >= 0 && view.yfov >= 0) {
+        camera.FieldOfViewX.Set(view.xfov);
+        camera.FieldOfViewY.Set(view.yfov);
+        camera.SetApertureMode(KZemCamera::eHorizontalAndVertical);
+    } else if (view.xfov >= 0) {
+        camera.FieldOfView.Set(view.xfov);
+        camera.SetApertureMode(KZemCamera::eHorizontal);
+    } else if (view.yfov >= 0) {
+        camera.FieldOfView.Set(view.yfov);
+        camera.SetApertureMode(KZemCamera::eVertical);
+    }
+}
+
+}  // namespace
+
+bool KZemReaderCollada::ImportCamera(xmlNode* element)
+{
+    const KString id = DaeGetAttribute(element, "id");
+    xmlNode* optics = DaeFindChild(element, "optics");
+    if (!optics) {
+        AddNotificationError("Camera node " + id + " has no <optics> node.");
+        return false;
+    }
+    xmlNode* common = DaeGetTechniqueCommon(optics);
+    if (!common) {
+        AddNotificationError("no <technique> node found for camera node " + id);
+        return false;
+    }
+
+    KZemCamera* camera = KZemCamera::Create(&mManager, "");
+    AddTemporary(camera);
+    for (xmlNode* projection : DaeChildren(common)) {
+        const bool isOrthographic = DaeIsNamed(projection, "orthographic");
+        if (!isOrthographic && !DaeIsNamed(projection, "perspective")) {
+            AddNotificationWarning(KString("unknown camera type: ") + DaeGetName(projection) +
+                                   ". Camera type will be set to Perspective.");
+        }
+        camera->CameraProjectionType.Set(isOrthographic ? KZemCamera::eOrthogonal : KZemCamera::ePerspective);
+        KView view;
+        for (xmlNode* parameter : DaeChildren(projection)) {
+            const char* name = DaeGetName(parameter);
+            if (!ReadCameraParameter(parameter, *camera, view)) {
+                WarnOnce(name, KString("Unrecognized camera parameter: ") + name);
+            }
+            AddTarget(*mPrivate, id, parameter);
+        }
+        ApplyView(view, *camera);
+    }
+
+    if (xmlNode* technique = DaeGetTechniqueByProfile(optics, kOwnProfile)) {
+        camera->InterestPosition.Set({0.0, 0.0, -1.0});
+        camera->FocusDistance.Set(5.0);
+        // The film back would change it.
+        const double fieldOfView = camera->FieldOfView.Get();
+        for (xmlNode* parameter : DaeChildren(technique)) {
+            const KString name = DaeGetName(parameter);
+            if (name == "vertical_aperture") {
+                camera->SetApertureHeight(ReadAperture(parameter));
+            } else if (name == "horizontal_aperture") {
+                camera->SetApertureWidth(ReadAperture(parameter));
+            } else if (name == "lens_squeeze") {
+                camera->SetSqueezeRatio(ReadNumber(parameter));
+            } else {
+                WarnOnce(name, KString("Unrecognized ") + kOwnProfile + " camera parameter: " + name);
+            }
+            AddTarget(*mPrivate, id, parameter);
+        }
+        camera->FieldOfView.Set(fieldOfView);
+    }
+    mPrivate->mAttributeList.Add(id, camera);
+    return true;
+}
+
+bool KZemReaderCollada::ImportLight(KZemScene* scene, xmlNode* element)
+{
+    const KString id = DaeGetAttribute(element, "id");
+    const auto warnOfUnsupported = [this](const KString& name) {
+        WarnOnce(name, "light parameter not supported by ZEM: <" + name + ">");
+    };
+    KZemLight* light = nullptr;
+    const auto createLight = [&](KZemLight::ELightType type) {
+        light = KZemLight::Create(&mManager, "");
+        AddTemporary(light);
+        light->SetLightType(type);
+    };
+
+    for (xmlNode* kind : DaeChildren(DaeGetTechniqueCommon(element))) {
+        if (DaeIsNamed(kind, "ambient")) {
+            light = nullptr;
+        } else if (DaeIsNamed(kind, "directional")) {
+            createLight(KZemLight::eInfiniteLight);
+        } else if (DaeIsNamed(kind, "point")) {
+            createLight(KZemLight::ePointLight);
+        } else if (DaeIsNamed(kind, "spot")) {
+            createLight(KZemLight::eSpotLight);
+        } else {
+            AddNotificationWarning(KString("Unknown light type: ") + DaeGetName(kind));
+        }
+        for (xmlNode* parameter : DaeChildren(kind)) {
+            const KString name = DaeGetName(parameter);
+            if (name == "color") {
+                const KZemVector4 color = DaeParseDouble3(DaeGetContent(parameter));
+                if (light) {
+                    light->Color.Set({color.x, color.y, color.z});
+                } else {
+                    KZemGlobalLightSettings& settings = scene->GetGlobalLightSettings();
+                    const KZemColor added(color.x, color.y, color.z, 1), old = settings.GetAmbientColor();
+                    settings.SetAmbientColor(
+                        {old.red + added.red, old.green + added.green, old.blue + added.blue, 1});
+                }
+            } else if (name == "falloff_angle") {
+                if (light) light->ConeAngle.Set(ReadNumber(parameter));
+            } else if (name == "constant_attenuation" || name == "linear_attenuation" ||
+                       name == "quadratic_attenuation" || name == "falloff_exponent") {
+                warnOfUnsupported(name);
+            } else {
+                AddNotificationWarning("Unknown light parameter <" + name + "> on light \"" + id + "\"");
+            }
+            AddTarget(*mPrivate, id, parameter);
+        }
+    }
+
+    for (xmlNode* parameter : DaeChildren(DaeGetTechniqueByProfile(element, kOwnProfile))) {
+        constexpr double kPercent = 100;
+        if (!DaeIsNamed(parameter, "intensity")) {
+            warnOfUnsupported(DaeGetName(parameter));
+        } else if (light) {
+            light->Intensity.Set(ReadNumber(parameter) * kPercent);
+        }
+        AddTarget(*mPrivate, id, parameter);
+    }
+    mPrivate->mAttributeList.Add(id, light);
+    return true;
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,532 @@
+// The Collada writer: materials, effects, textures and images.
+
+#include <algorithm>
+#include <cctype>
+#include <iterator>
+#include <set>
+#include <string>
+#include <utility>
+
+#include "zemfilesdk/base/path.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
+#include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using KElement = KZemLayerElement;
+using KColor = zemVectorTemplate3<double>;
+
+constexpr const char* kOwnProfile = "TOVI";
+constexpr const char* kEffectSuffix = "-fx";
+constexpr const char* kImageSuffix = "-image";
+constexpr const char* kSurfaceSuffix = "-surface";
+
+// Effects.
+
+enum EModel { ePhong, eLambert, eConstant, eOther };
+
+enum EUse { eNever, eIfPresent, eAlways };
+
+struct KParameter {
+    const char* name;
+    const char* property;
+    /// What a colour is multiplied with.
+    const char* factor;
+    bool isColor;
+    /// By model.
+    EUse uses[4];
+};
+
+/// In the order of the format.
+const KParameter* GetParameters(size_t& count)
+{
+    using Material = KZemSurfaceMaterial;
+    // clang-format off
+    static const KParameter kParameters[] = {
+        {"emission",     Material::sEmissive,           Material::sEmissiveFactor, true,  {eAlways, eAlways, eAlways,    eAlways}},
+        {"ambient",      Material::sAmbient,            Material::sAmbientFactor,  true,  {eAlways, eAlways, eNever,     eAlways}},
+        {"diffuse",      Material::sDiffuse,            Material::sDiffuseFactor,  true,  {eAlways, eAlways, eNever,     eAlways}},
+        {"specular",     Material::sSpecular,           Material::sSpecularFactor, true,  {eAlways, eNever,  eNever,     eAlways}},
+        {"shininess",    Material::sShininess,          nullptr,                   false, {eAlways, eNever,  eNever,     eIfPresent}},
+        {"reflective",   Material::sReflection,         nullptr,                   true,  {eAlways, eNever,  eNever,     eIfPresent}},
+        {"reflectivity", Material::sReflectionFactor,   nullptr,                   false, {eAlways, eNever,  eIfPresent, eIfPresent}},
+        {"transparent",  Material::sTransparentColor,   nullptr,                   true,  {eAlways, eAlways, eIfPresent, eIfPresent}},
+        {"transparency", Material::sTransparencyFactor, nullptr,                   false, {eAlways, eAlways, eIfPresent, eIfPresent}},
+    };
+    // clang-format on
+    count = std::size(kParameters);
+    return kParameters;
+}
+
+/// With the name of its element.
+std::pair<EModel, const char*> GetModel(const KZemSurfaceMaterial& material)
+{
+    if (KZemCheckedCast<KZemSurfacePhong>(&material)) return {ePhong, "phong"};
+    if (KZemCheckedCast<KZemSurfaceLambert>(&material)) return {eLambert, "lambert"};
+    const KString name = material.GetShadingModel().Get();
+    if (name == "constant") return {eConstant, "constant"};
+    return {eOther, name == "blinn" ? "blinn" : "phong"};
+}
+
+/// Without colour or factor, a colour is black and a factor 1.
+KColor ComputeColor(const KZemSurfaceMaterial& material, const KParameter& parameter)
+{
+    KColor color(0, 0, 0);
+    double factor = 1;
+    if (const KZemProperty property = material.FindProperty(parameter.property); property.IsValid())
+        property.Get(&color, eZemVector3);
+    const KZemProperty property = parameter.factor ? material.FindProperty(parameter.factor) : KZemProperty();
+    if (property.IsValid()) property.Get(&factor, eZemDouble);
+    return {color[0] * factor, color[1] * factor, color[2] * factor};
+}
+
+/// How solid a material is follows from the luminance of the transparent colour: black is solid.
+void MarkTransparent(xmlNode* parameter)
+{
+    if (DaeIsNamed(parameter, "transparent")) DaeAddAttribute(parameter, "opaque", "RGB_ZERO");
+}
+
+/// Its place among the parameters that are there is that of the format.
+xmlNode* AddParameter(xmlNode* shading, const char* name)
+{
+    size_t count = 0;
+    const KParameter* parameters = GetParameters(count);
+    const auto getPlace = [&](const char* parameter) {
+        return std::find_if(parameters, parameters + count,
+                            [&](const KParameter& known) { return std::string(parameter) == known.name; });
+    };
+    xmlNode* element = DaeAddElement(shading, name);
+    MarkTransparent(element);
+    for (xmlNode* other : DaeChildren(shading)) {
+        if (getPlace(DaeGetName(other)) <= getPlace(name)) continue;
+        xmlAddPrevSibling(other, element);
+        break;
+    }
+    return element;
+}
+
+/// The value of a texture is that of a sampler, which reads a surface, which is an image.
+void AddSampler(xmlNode* technique, const std::string& imageId)
+{
+    const std::string surfaceId = imageId + kSurfaceSuffix;
+    const auto add = [&](const std::string& sid, const char* kind) {
+        xmlNode* param = xmlAddPrevSibling(technique, DaeNewElement("newparam"));
+        DaeAddAttribute(param, "sid", sid.c_str());
+        return DaeAddElement(param, kind);
+    };
+    xmlNode* surface = add(surfaceId, "surface");
+    DaeAddAttribute(surface, "type", "2D");
+    DaeAddElement(surface, "init_from", imageId.c_str());
+    DaeAddElement(add(imageId, "sampler2D"), "source", surfaceId.c_str());
+}
+
+// Images.
+
+/// Programs read the name as it stands, but for what has a meaning of its own in an address.
+std::string MakeUrl(std::string path)
+{
+    const bool hasDrive = path.size() > 1 && std::isalpha(static_cast<unsigned char>(path[0])) &&
+                          (path[1] == ':' || path[1] == '|');
+    if (hasDrive) path[1] = ':';
+    std::replace(path.begin(), path.end(), '\\', '/');
+    std::string url = hasDrive ? "file:///" : path.compare(0, 1, "/") == 0 ? "file://" : "./";
+    if (path.compare(0, 2, "./") == 0) path.erase(0, 2);
+    for (const char c : path) {
+        switch (c) {
+            case '%':
+                url += "%25";
+                break;
+            case '#':
+                url += "%23";
+                break;
+            case '?':
+                url += "%3F";
+                break;
+            case '[':
+                url += "%5B";
+                break;
+            case ']':
+                url += "%5D";
+                break;
+            default:
+                url += c;
+        }
+    }
+    return url;
+}
+
+// Textures of a mesh.
+
+/// A texture element of a layer.
+struct KPainting {
+    bool IsPlaced() const
+    {
+        const KElement::EMappingMode mapping = textures.GetMappingMode();
+        return mapping == KElement::eByPolygon || mapping == KElement::eAllSame;
+    }
+
+    int layer;
+    /// In `kColladaChannels`.
+    int channel;
+    KZemCornerValues<KZemTexture*> textures;
+};
+
+std::vector<KPainting> ListPaintings(KZemMesh& mesh, const KZemScene* scene)
+{
+    std::vector<KPainting> paintings;
+    for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
+        for (int channel = 0; channel < int(std::size(kColladaChannels)); ++channel) {
+            const KZemLayerElementTexture* element = layer->GetTextures(kColladaChannels[channel].mKind);
+            if (!element) continue;
+            std::vector<KZemTexture*> textures = KZemCornerValues<KZemTexture*>(element).GetValues();
+            if (textures.empty() && element->GetReferenceMode() == KElement::eIndex && scene) {
+                KArrayTemplate<KZemTexture*> all;
+                scene->FillTextureArray(all);
+                textures.assign(all.GetArray(), all.GetArray() + all.GetCount());
+            }
+            for (KZemTexture*& texture : textures) texture = KZemCheckedCast<KZemTexture>(texture);
+            paintings.push_back({i, channel, {element, std::move(textures)}});
+        }
+    }
+    return paintings;
+}
+
+bool HasOtherTextures(const KZemMesh& mesh)
+{
+    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
+        for (int kind = KElement::eDiffuseTextures; kind < KElement::eTypeCount; ++kind) {
+            const bool isWritten = std::any_of(std::begin(kColladaChannels), std::end(kColladaChannels),
+                                               [&](const auto& channel) { return channel.mKind == kind; });
+            if (!isWritten && layer->GetTextures(KElement::ELayerElementType(kind))) return true;
+        }
+    }
+    return false;
+}
+
+/// Calls `visit(texture)` for those that are connected to its properties.
+template <class Visit>
+void ForTextures(const KZemSurfaceMaterial& material, Visit visit)
+{
+    for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
+         handle = handle.GetNextConnected()) {
+        const KZemProperty property(handle);
+        for (int i = 0; KZemObject* texture = property.GetSrcObject(KZemTexture::ClassId, i); ++i)
+            visit(texture);
+    }
+}
+
+}  // namespace
+
+void KZemWriterColladaPrivate::FindMaterialTextures(KZemScene& scene)
+{
+    std::unordered_set<const KZemSurfaceMaterial*> seen = {nullptr};
+    std::vector<const KZemObject*> open;
+    const auto add = [&](const KZemObject* texture) {
+        if (mMaterialTextures.insert(texture).second) open.push_back(texture);
+    };
+    for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
+        for (int i = 0; i < node->GetMaterialCount(); ++i) {
+            const KZemSurfaceMaterial* material = node->GetMaterial(i);
+            if (seen.insert(material).second) ForTextures(*material, add);
+        }
+    }
+    // Layered textures have others.
+    while (!open.empty()) {
+        const KZemObject* texture = open.back();
+        open.pop_back();
+        for (int i = 0; const KZemObject* input = texture->GetSrcObject(KZemTexture::ClassId, i); ++i)
+            add(input);
+    }
+}
+
+// Materials.
+
+xmlNode* KZemWriterCollada::ExportMaterial(KZemSurfaceMaterial* material)
+{
+    KZemWriterColladaPrivate& state = *mPrivate;
+    const std::string& id = state.mIds.Get(*material);
+    xmlNode*& element = state.mShading[id];
+    if (element) return element;
+    const std::string& effectId = state.mIds.Get(*material, kEffectSuffix);
+    element = DaeAddElement(state.mLibraryMaterials.Get(), "material");
+    DaeAddAttribute(element, "id", id.c_str());
+    DaeAddAttribute(element, "name", id.c_str());
+    DaeAddReference(DaeAddElement(element, "instance_effect"), "url", effectId.c_str());
+    ExportEffect(material, effectId.c_str());
+    return element;
+}
+
+void KZemWriterCollada::ExportEffect(KZemSurfaceMaterial* material, const KString& id)
+{
+    KZemWriterColladaPrivate& state = *mPrivate;
+    xmlNode*& effect = state.mShading[id.Buffer()];
+    if (effect) return;
+    effect = DaeAddElement(state.mLibraryEffects.Get(), "effect");
+    DaeAddAttribute(effect, "id", id);
+    DaeAddAttribute(effect, "name", state.mIds.Get(*material).c_str());
+    xmlNode* technique = DaeAddElement(DaeAddElement(effect, "profile_COMMON"), "technique");
+    DaeAddAttribute(technique, "sid", "standard");
+
+    const auto [model, name] = GetModel(*material);
+    xmlNode* shading = DaeAddElement(technique, name);
+    const auto has = [&](const char* property) { return material->FindProperty(property).IsValid(); };
+    size_t count = 0;
+    const KParameter* parameters = GetParameters(count);
+    for (const KParameter* parameter = parameters; parameter != parameters + count; ++parameter) {
+        const EUse use = parameter->uses[model];
+        const bool isPresent = has(parameter->property);
+        // A factor alone makes a material transparent too.
+        const bool isWhite = !isPresent && parameter->property == KZemSurfaceMaterial::sTransparentColor &&
+                             has(KZemSurfaceMaterial::sTransparencyFactor);
+        if (use == eNever || (use == eIfPresent && !isPresent && !isWhite)) continue;
+        if (parameter->isColor) {
+            const KColor color = isWhite ? KColor(1, 1, 1) : ComputeColor(*material, *parameter);
+            const double rgb[] = {color[0], color[1], color[2]};
+            MarkTransparent(DaeAddColor(shading, parameter->name, rgb));
+        } else {
+            DaeAddFloat(shading, parameter->name,
+                        KZemGet<double>(material->FindProperty(parameter->property)));
+        }
+    }
+}
+
+bool KZemWriterCollada::ExportNodeMaterials(KZemNode* node, int count)
+{
+    if (!node) return false;
+    for (int i = 0; i < count; ++i) {
+        if (KZemSurfaceMaterial* material = node->GetMaterial(i)) ExportMaterial(material);
+    }
+    return true;
+}
+
+void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& source)
+{
+    KZemWriterColladaPrivate& state = *mPrivate;
+    KZemMesh& mesh = *source.GetMesh();
+    const KZemLayer* layer = mesh.GetLayer(0);
+    const bool hasMaterials = layer && layer->GetMaterials();
+    const KZemCornerValues<KZemSurfaceMaterial*> materials = source.ReadMaterials();
+    std::vector<KPainting> paintings = ListPaintings(mesh, state.mScene);
+    const auto isBase = [](const KPainting& painting) {
+        return painting.layer == 0 && kColladaChannels[painting.channel].mKind == KElement::eDiffuseTextures;
+    };
+    std::stable_partition(paintings.begin(), paintings.end(), isBase);
+
+    const auto isOfMaterial = [&](const KZemTexture* texture) {
+        return texture->GetMaterialUse() == KZemTexture::eWithMaterial ||
+               state.mMaterialTextures.count(texture) > 0;
+    };
+
+    std::vector<KZemSurfaceMaterial*> made;
+    const auto find = [&](int polygon) {
+        KZemSurfaceMaterial* own = hasMaterials ? materials.Get(source.GetCorner(polygon, 0)) : nullptr;
+        for (const KPainting& painting : paintings) {
+            if (own && !isBase(painting)) break;
+            KZemTexture* texture = painting.IsPlaced() ? painting.textures.Get({polygon}) : nullptr;
+            if (!texture || (own && isOfMaterial(texture))) continue;
+            KZemSurfaceMaterial* material = GetTextureMaterial(texture, painting.channel);
+            if (made.empty() || made.back() != material) made.push_back(material);
+            return material;
+        }
+        return own;
+    };
+
+    KColladaPolygons& polygons = state.mPolygons;
+    polygons.mByMaterial.clear();
+    polygons.mMaterials.assign(size_t(std::max(mesh.GetPolygonCount(), 0)), nullptr);
+    for (size_t i = 0; i < polygons.mMaterials.size(); ++i) {
+        polygons.mMaterials[i] = find(int(i));
+        polygons.mByMaterial[polygons.mMaterials[i]].push_back(int(i));
+    }
+
+    // Those of textures come first, then the node's own, also where no polygon has them: readers take the
+    // node's list from here.
+    for (int i = 0; hasMaterials && i < node.GetMaterialCount(); ++i) made.push_back(node.GetMaterial(i));
+    std::set<const KZemSurfaceMaterial*> bound = {nullptr};
+    state.mBoundMaterials.clear();
+    for (KZemSurfaceMaterial* material : made) {
+        if (bound.insert(material).second) state.mBoundMaterials.push_back(material);
+    }
+}
+
+// Textures.
+
+bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
+{
+    KZemWriterColladaPrivate& state = *mPrivate;
+    KZemMesh& mesh = *source.GetMesh();
+    const KString name = node->GetNameWithoutNameSpacePrefix();
+    const std::vector<KPainting> paintings = ListPaintings(mesh, state.mScene);
+    if (HasOtherTextures(mesh)) {
+        AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
+    }
+    // Those of NURBS, patches and unusual meshes don't move into the layers.
+    bool hasOwnTextures = false;
+    for (int i = 0; paintings.empty() && i < node->GetMaterialCount(); ++i) {
+        if (const KZemSurfaceMaterial* material = node->GetMaterial(i)) {
+            ForTextures(*material, [&](const KZemObject*) { hasOwnTextures = true; });
+        }
+    }
+    if (hasOwnTextures) {
+        AddNotificationWarning(KString("Textures on the material of this geometry are not supported (node ") +
+                               name + ")");
+    }
+
+    for (const KPainting& painting : paintings) {
+        const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
+        const auto describe = [&](size_t texture) {
+            return std::to_string(texture) + " of layer " + std::to_string(painting.layer);
+        };
+
+        // Each texture with the materials of its polygons.
+        std::vector<std::vector<KZemSurfaceMaterial*>> wearers(textures.size());
+        if (painting.IsPlaced()) {
+            std::set<std::pair<int, const KZemSurfaceMaterial*>> seen;
+            for (size_t i = 0; i < state.mPolygons.mMaterials.size(); ++i) {
+                const int entry = painting.textures.FindEntry({int(i)});
+                KZemSurfaceMaterial* material = state.mPolygons.mMaterials[i];
+                if (entry != painting.textures.kNone && material && seen.emplace(entry, material).second)
+                    wearers[size_t(entry)].push_back(material);
+            }
+        } else {
+            AddNotificationWarning(KString("Mapping mode not supported for textures: ") +
+                                   KString(int(painting.textures.GetMappingMode())));
+        }
+
+        for (size_t i = 0; i < textures.size(); ++i) {
+            if (!textures[i]) {
+                AddNotificationWarning(KString("Could not find texture ") + describe(i).c_str() +
+                                       " in mesh for node " + name + ".");
+                continue;
+            }
+            if (!painting.IsPlaced()) {
+                if (!node->GetMaterial(0)) {
+                    AddNotificationError(KString("Could not find a material to export the texture ") +
+                                         describe(i).c_str() + " in mesh " + name + ".");
+                    return false;
+                }
+                wearers[i] = {node->GetMaterial(0)};
+            }
+            const std::string& imageId = ExportImage(*textures[i]);
+            const auto set = state.mPolygons.mUVSets.find({painting.layer, painting.channel});
+            for (KZemSurfaceMaterial* material : wearers[i]) {
+                state.mStatus = ExportEffectTexture(
+                    ExportMaterial(material), textures[i], imageId.c_str(),
+                    set == state.mPolygons.mUVSets.end() ? painting.layer : set->second, painting.channel);
+                if (!state.mStatus) return false;
+            }
+        }
+    }
+    return true;
+}
+
+const std::string& KZemWriterCollada::ExportImage(KZemTexture& texture)
+{
+    KZemWriterColladaPrivate& state = *mPrivate;
+    const std::string name = texture.GetNameWithoutNameSpacePrefix().Buffer();
+    const std::string file = texture.GetFileName().Buffer();
+    std::string& id = state.mImageIds[name + '\n' + file];
+    if (!id.empty()) return id;
+    id = state.mIds.Get(texture, kImageSuffix);
+    xmlNode* image = DaeAddElement(state.mLibraryImages.Get(), "image");
+    DaeAddAttribute(image, "id", id.c_str());
+    DaeAddAttribute(image, "name", name.c_str());
+    DaeAddElement(image, "init_from", MakeUrl(file).c_str());
+    return id;
+}
+
+bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* texture, const KString& imageId,
+                                            int layerIndex, int channelIndex)
+{
+    KZemWriterColladaPrivate& state = *mPrivate;
+    const bool isKnown = size_t(channelIndex) < std::size(kColladaChannels);
+    const char* channel = isKnown ? kColladaChannels[channelIndex].mName : "INVALID";
+    const KString ending = KString(". Could not export texture ") + texture->GetNameWithoutNameSpacePrefix() +
+                           "-" + channel + ".";
+    xmlNode* instance = DaeFindChild(material, "instance_effect");
+    if (!instance) {
+        AddNotificationError(KString("could not find instance effect in material node ") +
+                             DaeGetName(material) + ending);
+        return false;
+    }
+    const KString url = DaeGetReference(instance, "url");
+    const auto effect = state.mShading.find(url.Buffer());
+    if (effect == state.mShading.end()) {
+        AddNotificationError(KString("could not find library effect ") + url + ending);
+        return false;
+    }
+
+    xmlNode* profile = DaeFindChild(effect->second, "profile_COMMON");
+    xmlNode* technique = DaeFindChild(profile, "technique");
+    xmlNode* shading = nullptr;
+    for (const char* model : {"phong", "lambert", "blinn"}) {
+        if (!shading) shading = DaeFindChild(technique, model);
+    }
+    if (!shading) {
+        const char* complaint = !profile     ? "Could not find common profile in library effect "
+                                : !technique ? "Could not find technique in library effect "
+                                             : "Could not find phong node in library effect ";
+        AddNotificationWarning(KString(complaint) + url + ending);
+        return true;
+    }
+
+    xmlNode* parameter = DaeFindChild(shading, channel);
+    if (!parameter) parameter = AddParameter(shading, channel);
+    for (xmlNode* other : DaeChildren(parameter)) {
+        if (DaeIsNamed(other, "texture") && DaeGetAttribute(other, "texture") == imageId) return true;
+    }
+    bool hasSampler = false;
+    for (xmlNode* param : DaeChildren(profile)) hasSampler |= DaeGetAttribute(param, "sid") == imageId;
+    if (!hasSampler) AddSampler(technique, imageId.Buffer());
+    xmlAddChild(parameter, ExportTextureElement(texture, imageId, layerIndex));
+    if (xmlNode* color = DaeFindChild(parameter, "color")) {
+        xmlUnlinkNode(color);
+        xmlFreeNode(color);
+    }
+    return true;
+}
+
+xmlNode* KZemWriterCollada::ExportTextureElement(KZemTexture* texture, const KString& imageId, int layerIndex)
+{
+    const std::string layer = std::to_string(layerIndex);
+    xmlNode* element = DaeNewElement("texture");
+    DaeAddAttribute(element, "texture", imageId);
+    DaeAddAttribute(element, "texcoord", ("CHANNEL" + layer).c_str());
+    xmlNode* technique = DaeAddElement(DaeAddElement(element, "extra"), "technique");
+    DaeAddAttribute(technique, "profile", kOwnProfile);
+    const auto addWrap = [&](const std::string& name, KZemTexture::EWrapMode mode) {
+        xmlNode* wrap =
+            DaeAddElement(technique, name.c_str(), mode == KZemTexture::eWrapClamp ? "FALSE" : "TRUE");
+        DaeAddAttribute(wrap, "sid", (name + layer).c_str());
+    };
+    addWrap("wrapU", texture->GetWrapModeU());
+    addWrap("wrapV", texture->GetWrapModeV());
+    const bool isPlain = texture->GetBlendMode() == KZemTexture::eBlendTranslucent;
+    DaeAddElement(technique, "blend_mode", isPlain ? "NONE" : "ADD");
+    return element;
+}
+
+KZemSurfaceMaterial* KZemWriterCollada::GetTextureMaterial(KZemTexture* texture, int channelIndex)
+{
+    KZemSurfaceMaterial*& material = mPrivate->mTextureMaterials[{texture, channelIndex}];
+    if (!material) {
+        const std::string name = std::string(texture->GetNameWithoutNameSpacePrefix().Buffer()) + "-" +
+                                 kColladaChannels[channelIndex].mName + "-Material";
+        material = KZemSurfaceMaterial::Create(&mManager, name.c_str());
+        if (!material) throw std::bad_alloc();
+    }
+    return material;
+}
+
+}  // namespace zemsdk_vq_infra
