@@ -1,5 +1,7 @@
 #include "tests/zemioplugins/collada/writer_steps.h"
 
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 
@@ -254,6 +256,33 @@ TEST_F(ColladaMaterialWriter, OtherProgramsFindPointsUVsMaterialsAndImages)
                     ElementsAre("wood1 file:///maps/oak & ash.png 11,0,5/0.25,0 12,0,5/0.5,0 12,1,5/0.5,0.5 "
                                 "11,1,5/0.25,0.5",
                                 "glass - 10,0,5 11,0,5 11,1,5 10,1,5"));
+    }
+}
+
+TEST_F(ColladaMaterialWriter, OtherProgramsFindSkinsCamerasAndLights)
+{
+    KZemNode *camera = AddNode("camera"), *lamp = AddNode("lamp"), *body = AddNode("body", MakeQuads(1));
+    camera->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    camera->SetDefaultT({1, 2, 3});
+    camera->SetDefaultR({0, 0, 90});
+    KZemLight* light = KZemLight::Create(scene, "");
+    light->SetLightType(KZemLight::eInfiniteLight);
+    lamp->SetNodeAttribute(light);
+    lamp->SetDefaultR({0, 0, 90});
+    KZemNode *arm = AddNode("arm"), *hand = AddNode("hand");
+    arm->AddChild(hand);
+    hand->SetDefaultT({1, 0, 0});
+    body->SetDefaultT({0, 0, 1});
+    Bind(body, arm, {1, 1, 0.5, 0});
+    Bind(body, hand, {0, 0, 0.5, 1});
+    arm->SetDefaultT({0, 0, 4});
+    hand->SetDefaultT({1, 2, 0});
+
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        Write();
+        EXPECT_THAT(ListPolygons(folder / "scene.dae"),
+                    ElementsAre("camera 1,2,3 0,1,0", "light 1,0,0", "skin 0,0,5 0,1,5 1,1,5 1,3,5"));
     }
 }
 

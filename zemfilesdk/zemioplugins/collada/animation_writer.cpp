@@ -355,7 +355,7 @@ bool KZemWriterCollada::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve*
     } else {
         // The transform of a skinned mesh stands on another element than the mesh.
         const bool isTransform = !isAttribute && word != kVisibility;
-        path = isAttribute ? ids.Get(*node, "-lib")
+        path = isAttribute   ? ids.Get(*node, "-lib")
                : isTransform ? mPrivate->FindTransformId(*node)
                              : ids.Get(*node);
         path += "/" + word + (part.empty() ? "" : "." + part);
