@@ -11,6 +11,8 @@
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/io/log_file.h"
+#include "zemfilesdk/shading/ui/localization.h"
+#include "zemfilesdk/shading/ui/localization_manager.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -117,6 +119,50 @@ TEST(Message, PlaceholdersAreFilledAsFarAsTheBufferGoes)
         EXPECT_STREQ(buffer.data(), c.text);
         message->Destroy();
     }
+}
+
+TEST_F(Messages, TextsAndTheirValuesAreTranslated)
+{
+    const std::unique_ptr<KZemLocalization> french(KZemLocalization::Create("fra"));
+    for (const auto& [id, target] :
+         {std::pair("id", "{file} manque"), std::pair("{file} is missing", "perdu: {file}"),
+          std::pair("wood", "bois")}) {
+        french->AddLocalizedMessage(id, "", target);
+    }
+    const struct {
+        const char *text, *id, *file, *line;
+    } cases[] = {
+        {"{file} is missing", "id", "wood", "bois manque"},
+        {"{file} is missing", "other id", "wood", "perdu: bois"},
+        {"{file} is there", nullptr, "oak", "oak is there"},
+        {"", "id", "wood", ""},
+    };
+    for (const auto& c : cases) {
+        KZemLogMsg* message = KZemLogMsg::CreateInfoLogMsg(c.text, c.id);
+        message->Add("file", c.file);
+        char buffer[64];
+        EXPECT_EQ(message->Format(buffer, sizeof(buffer), french.get()), *c.line != 0);
+        EXPECT_STREQ(buffer, c.line);
+        message->Destroy();
+    }
+}
+
+TEST_F(Messages, TheConsoleSpeaksTheLanguageOfTheLog)
+{
+    const TemporaryFolder folder;
+    folder.Write("ZEMLOG-fra.xlf", "<xliff><file source-language='eng'><trans-unit id='missing'>"
+                                   "<target>perdu</target></trans-unit></file></xliff>");
+    KZemLocalizationManager* translations = KZemLogBase::GetLocalizationManager();
+    translations->SetLocalizationRepositoryFolder(folder.Path().c_str());
+    translations->ResetKnownLocales();
+    ASSERT_TRUE(translations->SetCurrentLocalization("fra"));
+    KZemLogConsole console;
+    KZemMessageEmitter emitter;
+    emitter.AddListener(&console);
+    testing::internal::CaptureStderr();
+    emitter.LogMessage(KZemLogMsg::CreateInfoLogMsg("missing"));
+    EXPECT_EQ(WithoutTimes(testing::internal::GetCapturedStderr()), "@INFO: perdu\n");
+    translations->ResetKnownLocales();
 }
 
 TEST_F(Messages, PrefixesComeAndGoWithTheClasses)

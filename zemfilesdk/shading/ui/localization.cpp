@@ -1,9 +1,8 @@
 #include "zemfilesdk/shading/ui/localization.h"
 
+#include <cstring>
 #include <iterator>
-#include <new>
 
-#include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/shading/ui/localization_p.h"
 
 namespace zemsdk_vq_infra {
@@ -17,19 +16,14 @@ bool IsEmpty(const char* text)
 
 }  // namespace
 
-KZemLocalizationPrivate::~KZemLocalizationPrivate()
-{
-    for (const std::string_view text : mPool) ZemSdkFree(const_cast<char*>(text.data()));
-}
-
 const char* KZemLocalizationPrivate::Keep(const char* text)
 {
     if (IsEmpty(text)) return "";
     const auto known = mPool.find(text);
     if (known != mPool.end()) return known->data();
-    char* copy = ZemStrDup(text);
-    if (!copy) throw std::bad_alloc();
-    return mPool.insert(copy).first->data();
+    const size_t size = std::strlen(text) + 1;
+    const auto* copy = static_cast<char*>(std::memcpy(mMemory.allocate(size, 1), text, size));
+    return mPool.emplace(copy, size - 1).first->data();
 }
 
 const KZemLocalizationPrivate::KEntry* KZemLocalizationPrivate::Find(const char* id) const

@@ -17,6 +17,8 @@ namespace {
 constexpr char kExtension[] = "xlf";
 constexpr char kFirstLocale[] = "eng";
 
+using KGuard = std::lock_guard<std::recursive_mutex>;
+
 struct KNoCaseOrder {
     bool operator()(const KString& a, const KString& b) const { return KCompareNoCase(a, b) < 0; }
 };
@@ -82,12 +84,6 @@ struct KZemLocalizationManagerPrivate {
     std::map<KString, std::unique_ptr<KZemLocalization>, KNoCaseOrder> mLocales;
     KZemLocalization* mCurrent = nullptr;
 };
-
-namespace {
-
-using KGuard = std::lock_guard<std::recursive_mutex>;
-
-}  // namespace
 
 KZemLocalizationManager::KZemLocalizationManager()
     : mPrivate(std::make_unique<KZemLocalizationManagerPrivate>())

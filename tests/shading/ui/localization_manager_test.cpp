@@ -1,0 +1,133 @@
+#include "zemfilesdk/shading/ui/localization_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+#include <thread>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/shading/ui/localization.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+struct KFamily : KZemLocalizationManager {
+    explicit KFamily(const TemporaryFolder& folder, const char* prefix = "ZEMLOG")
+    {
+        SetLocalizationRepositoryFolder(folder.Path().c_str());
+        SetLocalizationBaseNamePrefix(prefix);
+    }
+
+    std::string GetCurrent() const
+    {
+        const KZemLocalization* current = GetCurrentLocalization();
+        return current ? current->GetLocaleName().Buffer() : "";
+    }
+};
+
+/// A file in which the text "a" has that translation.
+std::string Translate(const std::string& text)
+{
+    return "<xliff><file source-language='eng'><trans-unit id='a'><target>" + text +
+           "</target></trans-unit></file></xliff>";
+}
+
+}  // namespace
+
+TEST(LocalizationManager, FindsTheLocalesOfItsFamily)
+{
+    const TemporaryFolder folder;
+    for (const char* name : {"ZEMLOG-eng.xlf", "zemlog-fra.xlf", "ZEMLOG-jpn.XLF", "Other-deu.xlf",
+                             "ZEMLOG-.xlf", "ZEMLOG.xlf", "ZEMLOG-FRA.xlf", "ZEMLOG-ita.xlf/x"}) {
+        folder.Write(name, Translate(name));
+    }
+    KFamily family(folder);
+    ASSERT_EQ(family.GetKnownLocaleCount(), 2);
+    EXPECT_STREQ(family.GetKnownLocale(0), "eng");
+    EXPECT_EQ(family.GetKnownLocale(1).CompareNoCase("fra"), 0);
+    EXPECT_STREQ(family.GetKnownLocale(-1), "");
+    EXPECT_STREQ(family.GetKnownLocale(2), "");
+    EXPECT_EQ(family.GetCurrent(), "eng");
+    EXPECT_EQ(std::string(family.GetLocalizationFileName("deu")), folder / "ZEMLOG-deu.xlf");
+}
+
+TEST(LocalizationManager, ALocaleThatIsListedLoadsWhateverTheCaseOfItsFile)
+{
+    const TemporaryFolder folder;
+    folder.Write("zemlog-Fra.xlf", Translate("b"));
+    folder.Write("ZEMLOG-deu.XLF", Translate("c"));
+    const KFamily family(folder);
+    for (const char* locale : {"fra", "FRA", "deu"}) {
+        const KZemLocalization* localization = family.GetLocalization(locale);
+        ASSERT_NE(localization, nullptr) << locale;
+        EXPECT_STREQ(localization->GetLocalizedMessage("a"), *locale == 'd' ? "c" : "b") << locale;
+    }
+    folder.Write("ZEMLOG-ita.xlf", Translate("exact"));
+    folder.Write("zemlog-ita.xlf", Translate("similar"));
+    EXPECT_STREQ(KFamily(folder).GetLocalization("ita")->GetLocalizedMessage("a"), "exact");
+}
+
+TEST(LocalizationManager, ALocaleThatCannotBeLoadedLeavesTheCurrentOne)
+{
+    const TemporaryFolder folder;
+    folder.Write("ZEMLOG-eng.xlf", Translate("b"));
+    folder.Write("ZEMLOG-fra.xlf", "<xliff>");
+    KFamily family(folder);
+    for (const char* locale : {"fra", "deu", "", static_cast<const char*>(nullptr)}) {
+        EXPECT_FALSE(family.SetCurrentLocalization(locale));
+        EXPECT_EQ(family.GetCurrent(), "eng");
+    }
+    EXPECT_EQ(family.GetKnownLocaleCount(), 2);
+
+    // The next request tries again.
+    folder.Write("ZEMLOG-fra.xlf", Translate("b"));
+    folder.Write("ZEMLOG-deu.xlf", Translate("b"));
+    EXPECT_TRUE(family.SetCurrentLocalization("Fra"));
+    EXPECT_EQ(family.GetCurrent(), "fra");
+    EXPECT_TRUE(family.SetCurrentLocalization("deu"));
+    EXPECT_EQ(family.GetKnownLocaleCount(), 3);
+
+    family.ResetKnownLocales();
+    EXPECT_EQ(family.GetCurrent(), "eng");
+}
+
+TEST(LocalizationManager, ThreadsThatAskForALocaleGetTheSame)
+{
+    const TemporaryFolder folder;
+    folder.Write("ZEMLOG-fra.xlf", Translate("b"));
+    const KFamily family(folder);
+    const KZemLocalization* found[8] = {};
+    std::vector<std::thread> threads;
+    for (const KZemLocalization*& result : found) {
+        threads.emplace_back([&] { result = family.GetLocalization("fra"); });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_NE(found[0], nullptr);
+    EXPECT_EQ(std::set<const KZemLocalization*>(std::begin(found), std::end(found)).size(), 1u);
+}
+
+using SdkManagerTexts = ManagerFixture;
+
+TEST_F(SdkManagerTexts, ComeFromTheFirstFamilyThatHasThem)
+{
+    const TemporaryFolder folder;
+    folder.Write("A-fra.xlf", Translate("of A"));
+    folder.Write("B-fra.xlf", Translate("of B"));
+    folder.Write("B-deu.xlf", Translate("German"));
+    KFamily a(folder, "A");
+    KFamily b(folder, "B");
+    manager->AddLocalization(&a);
+    manager->AddLocalization(&b);
+    EXPECT_STREQ(manager->Localize("a", "x"), "x");
+    EXPECT_TRUE(manager->SetLocale("fra"));
+    EXPECT_STREQ(manager->Localize("a", "x"), "of A");
+    EXPECT_STREQ(manager->Localize("c"), "c");
+    // A has no German texts. The locale changes all the same.
+    EXPECT_FALSE(manager->SetLocale("deu"));
+    EXPECT_EQ(a.GetCurrent(), "fra");
+    EXPECT_STREQ(manager->Localize("a", "x"), "German");
+    manager->RemoveLocalization(&b);
+    EXPECT_STREQ(manager->Localize("a", "x"), "x");
+}

@@ -1,0 +1,10 @@
+"""Fills in every target of an XLIFF file, as a translator's program would: "x" becomes "<x>" with an accent."""
+import sys
+
+from translate.storage import factory
+
+store = factory.getobject(sys.argv[1])
+for unit in store.units:
+    unit.target = "<é " + unit.source + ">"
+store.save()
+print(len(store.units))

@@ -1,0 +1,220 @@
+#include "zemfilesdk/shading/ui/ui_builder.h"
+
+#include <functional>
+
+#include "tests/shading/ui/interface_fixture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// Does something when a script is to run or a widget was changed.
+class Host : public kzemevents::KZemListener {
+public:
+    explicit Host(KZemUIInstance& ui)
+    {
+        BindHandler(ui, &Host::OnScript);
+        BindHandler(ui, &Host::OnUpdate);
+    }
+
+    std::vector<std::string> events;
+    std::function<void()> reaction = [] {};
+
+private:
+    void OnScript(const KZemScriptEvent& event)
+    {
+        events.push_back(std::string(event.mNode->GetName()) + " " + event.mScript.Buffer());
+        reaction();
+    }
+    void OnUpdate(const KZemUIUpdateEvent&) { events.push_back("update"); }
+};
+
+int CountNodes(const KZemUINode& node)
+{
+    int count = 0;
+    for (int i = 0; i < node.GetChildren().GetCount(); ++i) count += 1 + CountNodes(*node.GetChildren()[i]);
+    return count;
+}
+
+}  // namespace
+
+using UIBuilder = InterfaceFixture;
+
+TEST_F(UIBuilder, EachWidgetGetsANodeInItsPlace)
+{
+    KZemObject* panel = Widget(page, "StackPanel", {{"id", "Coat"}});
+    Widget(panel, "Color", {{"id", "Tint"}});
+    Widget(Widget(panel, "Boolean", {{"id", "Coat"}}), "Float", {{"id", "Gloss"}});
+    Build();
+    ASSERT_EQ(root.GetChildren().GetCount(), 1);
+    const KZemUINode& coat = *root.GetChildren()[0];
+    ASSERT_EQ(coat.GetChildren().GetCount(), 2);
+    EXPECT_EQ(coat.GetChildren()[0]->GetName(), "Tint");
+    EXPECT_EQ(Node("Gloss").GetParentNode(), coat.GetChildren()[1]);
+    EXPECT_EQ(&coat.GetUIDefinition(), panel);
+    EXPECT_EQ(coat.GetZemObject(), object);
+    // The panel of the same name isn't meant.
+    EXPECT_EQ(&Node("Coat"), coat.GetChildren()[1]);
+    EXPECT_FALSE(ui->FindNode("Nothing"));
+
+    EXPECT_FALSE(builder.Build(*page, *object, root));
+    builder.Destroy(ui);
+    EXPECT_EQ(RecordingNode::destroyed, (std::vector<std::string>{"Tint", "Gloss", "Coat", "Coat"}));
+    EXPECT_EQ(RecordingView::deleted, 4);
+    Build();
+    EXPECT_EQ(CountNodes(root), 4);
+}
+
+TEST_F(UIBuilder, NodesEditThePropertyOfTheirName)
+{
+    const KZemProperty diffuse = KZemProperty::Create(object, "Diffuse", DTCompound);
+    const KZemProperty red = KZemProperty::Create(diffuse, "Red", DTDouble);
+    const KZemProperty size = KZemProperty::Create(object, "Size", DTDouble);
+
+    // Others use the texture too, and the second of the objects at the root.
+    KZemObject* texture = KZemObject::Create(manager, "Texture");
+    const KZemProperty scale = KZemProperty::Create(texture, "Scale", DTDouble);
+    KZemProperty(diffuse).ConnectSrcObject(texture);
+    KZemObject::Create(manager, "Other")->ConnectSrcObject(texture);
+    KZemObject* own = KZemObject::Create(object, "Own");
+    const KZemProperty ownSize = KZemProperty::Create(own, "Size", DTDouble);
+    KZemObject* shared = KZemObject::Create(object, "Shared");
+    KZemProperty::Create(shared, "Weight", DTDouble);
+    KZemObject::Create(manager, "Other")->ConnectSrcObject(shared);
+
+    const struct {
+        const char* id;
+        KZemProperty property;
+    } cases[] = {{"Diffuse", diffuse}, {"Diffuse|Red", red},       {"Diffuse|Scale", scale},
+                 {"Size", ownSize},    {"Weight", KZemProperty()}, {"Red", KZemProperty()}};
+    for (const auto& c : cases) Widget(page, "Float", {{"id", c.id}});
+    Build();
+    for (const auto& c : cases) EXPECT_EQ(Node(c.id).GetProperty(), c.property) << c.id;
+    EXPECT_NE(ownSize, size);
+}
+
+TEST_F(UIBuilder, TheImageOfADecalIsFoundByItsOwnName)
+{
+    KZemProperty diffuse = KZemProperty::Create(object, "decApp_diffuse", DTReference);
+    Widget(page, "ImageFileReference", {{"id", "unifiedbitmap_Bitmap"}});
+    Build();
+    EXPECT_FALSE(Node("unifiedbitmap_Bitmap").GetProperty().IsValid());
+    builder.Destroy(ui);
+
+    KZemObject* bitmap = KZemObject::Create(manager, "Bitmap");
+    const KZemProperty file = KZemProperty::Create(KZemProperty::Create(bitmap, "Maps", DTCompound),
+                                                   "unifiedbitmap_Bitmap", DTString);
+    diffuse.ConnectSrcObject(bitmap);
+    Build();
+    EXPECT_EQ(Node("unifiedbitmap_Bitmap").GetProperty(), file);
+    EXPECT_EQ(file.GetLabel(), "Decal Image File");
+}
+
+TEST_F(UIBuilder, ConnectionsInCirclesEnd)
+{
+    KZemObject* panel = Widget(page, "StackPanel", {{"id", "Panel"}});
+    KZemObject* inner = Widget(panel, "StackPanel", {{"id", "Inner"}});
+    inner->ConnectSrcObject(panel);
+    KZemObject* texture = KZemObject::Create(manager, "Texture");
+    KZemProperty::Create(object, "Map", DTReference).ConnectSrcObject(texture);
+    KZemProperty::Create(texture, "Input", DTReference).ConnectSrcObject(object);
+    Build();
+    EXPECT_EQ(CountNodes(root), 2);
+}
+
+TEST_F(UIBuilder, WidgetsNestToALimit)
+{
+    KZemObject* parent = page;
+    KZemProperty property = object->GetRootProperty();
+    for (int i = 0; i < 2'000; ++i) {
+        parent = Widget(parent, "StackPanel", {});
+        property = KZemProperty::Create(property, "P", DTCompound);
+    }
+    Build();
+    EXPECT_EQ(CountNodes(root), 256);
+}
+
+TEST_F(UIBuilder, TheInstancePassesOnWhatItsNodesSend)
+{
+    Widget(page, "Button", {{"id", "Go"}, {"OnPaint", "draw()"}});
+    Widget(page, "Button", {{"id", "Stay"}});
+    Build();
+    KZemUINode& go = Node("Go");
+    Host host(*ui);
+    go.OnPaint(nullptr);
+    Node("Stay").OnPaint(nullptr);
+    Node("Stay").EmitEvent(KZemUIUpdateEvent());
+    EXPECT_EQ(host.events, (std::vector<std::string>{"Go draw()", "update"}));
+
+    // The nodes may stay when the instance goes.
+    ui->Destroy();
+    go.OnPaint(nullptr);
+    EXPECT_EQ(host.events.size(), 2u);
+}
+
+TEST_F(UIBuilder, BuilderAndInstanceGoInAnyOrder)
+{
+    enum EStep { eBuilder, eInstance, eInstanceByBuilder, eRoot, eObject, eDescription };
+    enum EPlace { eOutside, eInScript, eInRule };
+    const std::vector<EStep> orders[] = {
+        {eBuilder, eInstance, eRoot},          {eInstance, eBuilder, eRoot},
+        {eInstanceByBuilder, eBuilder, eRoot}, {eRoot, eInstanceByBuilder, eBuilder},
+        {eRoot, eBuilder, eInstance},          {eObject, eDescription, eInstanceByBuilder, eRoot, eBuilder},
+    };
+    for (const auto& order : orders) {
+        for (const EPlace place : {eOutside, eInScript, eInRule}) {
+            // An object can't go while it tells of a change.
+            if (place == eInRule && order[0] == eObject) continue;
+            object = KZemObject::Create(manager, "Object");
+            page = KZemUIDefinition::Create(manager, "Page");
+            Set("Gloss", true);
+            KZemObject* gloss = Widget(page, "Boolean", {{"id", "Gloss"}, {"OnPaint", "close()"}});
+            Widget(gloss, "Dependency", {{"on", "Gloss"}, {"requires", "true"}, {"else", "hidden"}});
+            auto* ownBuilder = new KZemUIBuilder;
+            auto* ownRoot = new RecordingNode;
+            KZemUIInstance* instance = ownBuilder->Build(*page, *object, *ownRoot);
+            Host host(*instance);
+            host.reaction = [&] {
+                for (const EStep step : order) {
+                    switch (step) {
+                        case eBuilder:
+                            delete ownBuilder;
+                            break;
+                        case eInstance:
+                            instance->Destroy();
+                            break;
+                        case eInstanceByBuilder:
+                            ownBuilder->Destroy(instance);
+                            break;
+                        case eRoot:
+                            ownRoot->Destroy();
+                            break;
+                        case eObject:
+                            object->Destroy();
+                            break;
+                        case eDescription:
+                            gloss->Destroy(), page->Destroy();
+                            break;
+                    }
+                    if (order[0] != eObject) Set("Gloss", false);
+                }
+            };
+            if (place == eOutside) host.reaction();
+            if (place == eInScript) instance->FindNode("Gloss")->OnPaint(nullptr);
+            if (place == eInRule) {
+                RecordingView::whenSwitched = host.reaction;
+                Set("Gloss", false);
+            }
+        }
+    }
+}
+
+TEST_F(UIBuilder, AnInstanceThatTheHostDestroyedIsForgotten)
+{
+    Widget(page, "Float", {{"id", "Gloss"}});
+    Build();
+    ui->Destroy();
+    root.RecursiveDelete();
+    Build();
+    EXPECT_TRUE(ui->FindNode("Gloss"));
+}

@@ -1,0 +1,167 @@
+#include "zemfilesdk/shading/ui/ui_dependency.h"
+
+#include <map>
+#include <random>
+
+#include "tests/shading/ui/interface_fixture.h"
+
+using namespace zemsdk_vq_infra;
+
+using UIDependency = InterfaceFixture;
+
+TEST_F(UIDependency, ConditionsGoByTheKindOfTheWatchedWidget)
+{
+    const Attributes mid{{"requires", "Middle|Mid|High"}};
+    const struct {
+        const char* kind;
+        Attributes rule;
+        /// For the values 0, 1, 2, 3 and 0.5.
+        std::vector<bool> on;
+    } cases[] = {
+        {"Boolean", {{"requires", "true"}}, {false, true, true, true, true}},
+        {"Boolean", {{"requires", "true"}, {"not", "true"}}, {true, false, false, false, false}},
+        {"Boolean", {{"requires", "false"}}, {true, false, false, false, false}},
+        {"Float", {{"requires", " 0.5x"}}, {false, false, false, false, true}},
+        {"Percent", {{"requires", "half"}}, {true, false, false, false, false}},
+        {"MappableFloat", {{"requires", "2"}, {"not", "true"}}, {true, true, false, true, true}},
+        {"ChooseList", mid, {false, true, true, false, false}},
+        {"ChooseList", {mid[0], {"onebased", "true"}}, {false, false, true, true, false}},
+        // No rule: all stays on.
+        {"ChooseList", {{"requires", "Middle"}}, {true, true, true, true, true}},
+        {"String", {{"requires", "true"}}, {true, true, true, true, true}},
+        {"Boolean", {{"requires", "true"}, {"else", "vanish"}}, {true, true, true, true, true}},
+        {"Boolean", {{"requires", "true"}, {"on", "Nothing"}}, {true, true, true, true, true}},
+    };
+    Set("Watched", 0.0);
+    for (const auto& c : cases) {
+        page = KZemUIDefinition::Create(manager, "Page");
+        KZemObject* watched = Widget(page, c.kind, {{"id", "Watched"}});
+        for (const char* choice : {"Low", "Mid", "High"}) Widget(watched, "Choice", {{"id", choice}});
+        KZemObject* switched = Widget(page, "Color", {{"id", "Switched"}});
+        Attributes rule{{"on", "Watched"}, {"else", "disable"}};
+        rule.insert(rule.end(), c.rule.begin(), c.rule.end());
+        Widget(switched, "Dependency", rule);
+        Build();
+        std::vector<bool> on;
+        for (const double value : {0.0, 1.0, 2.0, 3.0, 0.5}) {
+            Set("Watched", value);
+            on.push_back(Node("Switched").View().IsEnabled());
+        }
+        EXPECT_EQ(on, c.on) << c.kind << ' ' << c.rule[0].second;
+        builder.Destroy(ui);
+    }
+}
+
+TEST_F(UIDependency, DetailsShowWhileTheirChoiceIsChosen)
+{
+    for (const bool fullyVisible : {false, true}) {
+        page = KZemUIDefinition::Create(manager, "Page");
+        KZemObject* list =
+            Widget(page, "ChooseList", {{"id", "Mode"}, {"fullyvisible", fullyVisible ? "true" : ""}});
+        for (const char* choice : {"Simple", "Usual", "Advanced"}) Widget(list, "Choice", {{"id", choice}});
+        KZemObject* details = Widget(list, "ChoiceDetail", {{"id", "Advanced"}});
+        Widget(Widget(details, "StackPanel", {{"id", "Panel"}}), "Float", {{"id", "Depth"}});
+        // At the top level nothing stands above the panel but the root, which is no widget.
+        Widget(Widget(page, "ChoiceDetail", {{"id", "Advanced"}}), "Float", {{"id", "Stray"}});
+        Set("Mode", 0);
+        Build();
+        for (const int mode : {0, 2, 1}) {
+            Set("Mode", mode);
+            const RecordingView& depth = Node("Depth").View();
+            EXPECT_EQ(depth.IsVisible(), fullyVisible || mode == 2);
+            EXPECT_EQ(depth.IsEnabled(), !fullyVisible || mode == 2);
+            EXPECT_TRUE(Node("Stray").View().IsVisible());
+        }
+        builder.Destroy(ui);
+    }
+}
+
+// Every widget has at most one rule that reaches it, its own or that of a panel around it.
+TEST_F(UIDependency, WidgetsAreOnExactlyWhileTheirRuleHolds)
+{
+    std::mt19937 random(7);
+    const auto number = [&](int count) { return int(random() % unsigned(count)); };
+    struct Rule {
+        std::string watched;
+        bool isNot, hides;
+    };
+    for (int round = 0; round < 20; ++round) {
+        page = KZemUIDefinition::Create(manager, "Page");
+        const int widgets = 5 + number(40);
+        std::map<std::string, Rule> reached;
+        std::map<std::string, bool> values;
+        for (int i = 0; i < widgets; ++i) {
+            const std::string name = "W" + std::to_string(i);
+            Set(name, values[name] = number(2));
+        }
+        // Panels are filled with the next few widgets.
+        for (int i = 0; i < widgets;) {
+            const bool panel = number(3) == 0;
+            KZemObject* parent = page;
+            if (panel) parent = Widget(page, "StackPanel", {{"id", "Panel"}});
+            const Rule rule{"W" + std::to_string(number(widgets)), number(2) == 1, number(2) == 1};
+            const bool ruled = number(4) != 0;
+            const int end = panel ? std::min(widgets, i + 1 + number(5)) : i + 1;
+            KZemObject* last = parent;
+            for (; i < end; ++i) {
+                const std::string name = "W" + std::to_string(i);
+                last = Widget(panel && number(2) ? last : parent, "Boolean", {{"id", name}});
+                if (ruled) reached[name] = rule;
+            }
+            if (ruled)
+                Widget(panel ? parent : last, "Dependency",
+                       {{"on", rule.watched},
+                        {"requires", "true"},
+                        {"not", rule.isNot ? "true" : ""},
+                        {"else", rule.hides ? "hidden" : "disable"}});
+        }
+        Build();
+        for (int change = 0; change < 30; ++change) {
+            for (const auto& [name, rule] : reached) {
+                const RecordingView& view = Node(name).View();
+                const bool on = values[rule.watched] != rule.isNot;
+                ASSERT_EQ(view.IsVisible(), !rule.hides || on) << round << ' ' << name;
+                ASSERT_EQ(view.IsEnabled(), rule.hides || on) << round << ' ' << name;
+            }
+            const std::string name = "W" + std::to_string(number(widgets));
+            Set(name, values[name] = number(2));
+        }
+        builder.Destroy(ui);
+    }
+}
+
+TEST_F(UIDependency, RulesThatSetOffEachOtherEnd)
+{
+    // Each of the widgets switches itself and all others, many times over.
+    constexpr int widgets = 12;
+    for (int i = 0; i < widgets; ++i) {
+        const std::string name = "W" + std::to_string(i);
+        Set(name, true);
+        KZemObject* widget = Widget(page, "Boolean", {{"id", name}});
+        for (int rule = 0; rule < 2 * widgets; ++rule)
+            Widget(widget, "Dependency",
+                   {{"on", "W" + std::to_string(rule % widgets)}, {"requires", "true"}, {"else", "disable"}});
+    }
+    Build();
+    Set("W3", false);
+    EXPECT_FALSE(Node("W3").View().IsEnabled());
+}
+
+TEST_F(UIDependency, ALongChainOfRulesIsCut)
+{
+    constexpr int widgets = 5'000;
+    for (int i = 0; i < widgets; ++i) {
+        const std::string name = "W" + std::to_string(i);
+        KZemObject* widget = Widget(page, "Boolean", {{"id", name}});
+        if (i > 0)
+            Widget(widget, "Dependency",
+                   {{"on", "W" + std::to_string(i - 1)}, {"requires", "true"}, {"else", "disable"}});
+    }
+    Set("W0", true);
+    Build();
+    EXPECT_TRUE(Node("W1").View().IsEnabled());
+    // Rules are applied at least once, however many others came before.
+    EXPECT_FALSE(Node("W4999").View().IsEnabled());
+    Set("W0", false);
+    EXPECT_FALSE(Node("W1").View().IsEnabled());
+}
