@@ -68,7 +68,7 @@ protected:
         return folder.Read("dump");
     }
 
-    /// All but the names.
+    /// What the scene is afterwards. The names that it gets are taken off.
     std::string SaveForVersion(EForm form, const char* version)
     {
         std::vector<std::pair<KZemObject*, std::string>> names;
