@@ -1,4 +1,4 @@
-// Damaged copies of a document with every element that is read.
+// Damaged copies of a document with every element that is read. Other damage: --gtest_random_seed=N.
 
 #include <gmock/gmock.h>
 
@@ -148,9 +148,7 @@ TEST_F(HostileColladaDocuments, GiveAMeshThatHoldsOrNone)
         if (end == std::string::npos) break;
         const bool isAttribute = whole[start - 1] == '\'';
         if (isAttribute != (whole[end] == '\'') || end == start) continue;
-        for (int i = 0; i < 2; ++i) {
-            Use(whole.substr(0, start) + values[number++ % std::size(values)] + whole.substr(end));
-        }
+        Use(whole.substr(0, start) + values[number++ % std::size(values)] + whole.substr(end));
         if (isAttribute) start = end + 1;
     }
     // Each element in turn is missing.
