@@ -86,6 +86,13 @@ TEST_F(TravelThroughVersions, BorrowedObjectsKeepTheirValues)
     built.erase("KZemLight stub original");
     const std::vector<Facts> files = SendAround();
     for (size_t i = 0; i < files.size(); ++i) EXPECT_EQ(FindMissing(built, files[i]), "") << i;
+
+    // A program that has never seen the originals only misses these.
+    ASSERT_EQ(studio.Save(name, eBinary6), "");
+    built.erase("KZemSurfacePhong dull brass original");
+    Studio elsewhere;
+    elsewhere.Load(name);
+    EXPECT_EQ(FindMissing(built, GatherFacts(*elsewhere.mScene)), "");
 }
 
 }  // namespace
