@@ -335,7 +335,7 @@ KZEM_DEFINE_OBJECT(SharedAsset);
 SharedAsset::SharedAsset(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
 SharedAsset::~SharedAsset() = default;
 
-TEST_F(Scene, AssetInstancesAreReleasedOnceUnlessTheyAreGone)
+TEST_F(Scene, AssetInstancesAreReleasedOnceUnlessTheyAreGoneOrMoved)
 {
     SharedAsset::sReleased = 0;
     SharedAsset::ClassId = manager->Internal_RegisterZemClass(
@@ -345,12 +345,16 @@ TEST_F(Scene, AssetInstancesAreReleasedOnceUnlessTheyAreGone)
     const Weak plain = KZemObject::Create(manager, "plain");
     for (KZemObject* object : {gone, shared.Get(), shared.Get(), plain.Get()})
         scene->AddAssetInstances(object);
+    const Weak moved = KZemObject::Create(scene, "moved");
+    scene->AddAssetInstances(moved.Get());
+    moved.Get()->SetDocument(KZemDocument::Create(manager, "library"));
     gone->Destroy();
     scene->Clear();
     EXPECT_EQ(plain.Get(), nullptr);
     scene->Destroy();
     EXPECT_EQ(SharedAsset::sReleased, 1);
     EXPECT_NE(shared.Get(), nullptr);
+    EXPECT_NE(moved.Get(), nullptr);
 }
 
 TEST_F(Scene, AnEffectCopiesItsPropertiesAndHasNoClone)

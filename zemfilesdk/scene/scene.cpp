@@ -60,14 +60,15 @@ void DestroyMembers(KZemScene& scene, const kZemClassId& classId, bool recursive
 struct KZemScenePrivate {
     KZemScenePrivate(KZemSdkManager& manager, KZemScene& scene) : mCameraSettings(manager, scene) {}
 
-    void ReleaseAssetInstances()
+    /// One that has moved to another document lives on there.
+    void ReleaseAssetInstances(const KZemScene& scene)
     {
         // One may take others along.
         for (const auto& [id, instance] : std::exchange(mAssetInstances, {})) {
             KZemObject* object = instance.Get();
             if (auto* asset = dynamic_cast<quillmar::platform::assets::IAssetInstance*>(object)) {
                 asset->release();
-            } else if (object) {
+            } else if (object && (!object->GetDocument() || object->GetDocument() == &scene)) {
                 object->Destroy();
             }
         }
@@ -116,7 +117,7 @@ void KZemScene::Clear()
 {
     const KZemPropertyPage::KTeardown teardown;
     mPrivate->mTimeWarps.clear();
-    mPrivate->ReleaseAssetInstances();
+    mPrivate->ReleaseAssetInstances(*this);
 
     DisconnectSrcObject(mPrivate->mRootNode.Get());
     mPrivate->mCameraSettings.DestroyProducerCameras();
@@ -151,7 +152,7 @@ void KZemScene::Destruct(bool recursive, bool dependents)
     if (const kZemClassId processors = manager ? manager->FindClass("KZEMSceneProcessor") : kZemClassId()) {
         DestroyMembers(*this, processors, false, false);
     }
-    mPrivate->ReleaseAssetInstances();
+    mPrivate->ReleaseAssetInstances(*this);
 
     // Each alone: children that are no members stay.
     if (recursive) DestroyMembers(*this, KZemObject::ClassId, false, false);

@@ -167,7 +167,8 @@ public:
     KSet* AddTakeTimeWarpSet(const char* takeName);
     /// The latest of that name; failing that, of a name that differs only in case.
     KSet* GetTakeTimeWarpSet(const char* takeName) const;
-    /// The object goes with the scene: one that is an `IAssetInstance` is released, any other destroyed.
+    /// The object goes with the scene: one that is an `IAssetInstance` is released, any other destroyed
+    /// unless it has moved to another document.
     void AddAssetInstances(KZemObject* object);
 
 protected:

@@ -3,7 +3,9 @@
 #include <cstdio>
 
 #include "zemfilesdk/base/directory.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
 
@@ -22,6 +24,14 @@ void Report(KString& message, const char* failure, const std::string& path)
 }
 
 }  // namespace
+
+void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name)
+{
+    const KString beside = MakeFullPath(folder.Buffer(), name);
+    const bool isBeside = GetIsRelativePath(name) && platform::IsRegularFile(beside.Buffer());
+    texture.SetFileName(isBeside ? beside.Buffer() : name);
+    if (isBeside) texture.SetRelativeFileName(name);
+}
 
 std::string KZemGetPathBeside(const std::string& file, const std::string& name)
 {

@@ -10,7 +10,7 @@
 
 namespace zemsdk_vq_infra {
 
-// What the writers of foreign formats share about materials and the files of their textures.
+// What the readers and writers of foreign formats share about materials and the files of their textures.
 
 /// Nothing for a material without such a property.
 template <class T>
@@ -19,6 +19,11 @@ std::optional<T> KZemFindValue(const KZemSurfaceMaterial& material, const char* 
     const KZemProperty property = material.GetPropertyHandle().Find(name, true);
     return property.IsValid() ? std::optional<T>(KZemGet<T>(property)) : std::nullopt;
 }
+
+class KZemTexture;
+
+/// Gives a texture the file that a scene in `folder` names. One that is there is found wherever the host is.
+ZEMSDK_API void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name);
 
 /// The path that `name` has in the folder of `file`.
 ZEMSDK_API std::string KZemGetPathBeside(const std::string& file, const std::string& name);

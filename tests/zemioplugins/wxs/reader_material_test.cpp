@@ -108,6 +108,15 @@ TEST_F(WxsMaterials, TexturesHaveNamesOfTheirOwn)
     EXPECT_THAT(names, ElementsAre("a.tif", "a.tif-1", "a.tif-1.2"));
 }
 
+TEST_F(WxsMaterials, ImagesBesideTheSceneAreFoundFromAnywhere)
+{
+    folder.Write("a.tif", "image");
+    const KZemTexture* texture = ReadTexture("");
+    ASSERT_TRUE(texture);
+    EXPECT_EQ(texture->GetFileName().Buffer(), folder / "a.tif");
+    EXPECT_STREQ(texture->GetRelativeFileName().Buffer(), "a.tif");
+}
+
 TEST_F(WxsMaterials, TheSceneOwnsAllOfThem)
 {
     const std::string spare = "MAT_ENTRY\n  MAT_NAME \"spare\"\n  MAT_TEXMAP\n    MAT_MAPNAME \"b.tif\"\n";

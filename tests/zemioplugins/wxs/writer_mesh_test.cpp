@@ -61,10 +61,10 @@ TEST_F(WxsMeshWriter, PointsStandInTheParentAndPolygonsBecomeTriangles)
 {
     KZemMesh* mesh = MakePolygons({{0, 1, 2, 3}, {4, 3, 2, 1, 0}, {0, 1}, {0, 1, 9}, {0, -1, 2}}, 5);
     const wxs::KMeshRecord record{
-        writer.ConvMeshZMtoWXS(mesh, {1, 2, 3}, {0, 0, 90}, {2, 0, 1}, "twelveletters")};
+        writer.ConvMeshZMtoWXS(mesh, {1, 2, 3}, {0, 0, 90}, {2, 0, 1e-7}, "twelveletters")};
     ASSERT_TRUE(record);
     EXPECT_STREQ(record->name, "twelvelett");
-    // The point (1, 0, 0) is doubled, turned onto y, and moved.
+    // Nothing is flat for good. The point (1, 0, 0) is doubled, turned onto y, and moved.
     EXPECT_NEAR(record->vertexarray[1].x, 1, 1e-6);
     EXPECT_NEAR(record->vertexarray[1].y, -3, 1e-6);
     EXPECT_NEAR(record->vertexarray[1].z, 4, 1e-6);
@@ -137,10 +137,10 @@ TEST_F(WxsMeshWriter, AnImageForTheWholeMeshIsLaidOnFromTheFront)
     KZemMesh* mesh = MakePolygons({{0, 1, 2}}, 3);
     TexturedScene::Paint(mesh, 0, KElement::eDiffuseTextures, {MakeTexture("a.png")}, {0});
     TexturedScene::UVs(mesh, 0, KElement::eDiffuseTextures, "", 0.5);
-    AddNode("line", mesh);
+    AddNode("line", mesh)->SetDefaultT({5, 6, 7});
     Write();
     const wxs::KMeshRecord record = Mesh("line");
-    // All points have the same y.
+    // All points have the same y. It goes along wherever the mesh stands.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(record->textarray[i].u, i / 2.0f);
         EXPECT_EQ(record->textarray[i].v, 0);

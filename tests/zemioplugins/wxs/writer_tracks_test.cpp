@@ -157,6 +157,9 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
         {KZemCamera::eHorizontal, true, 40},
         {KZemCamera::eVertical, false, 51.774},
         {KZemCamera::eVertical, true, 51.774},
+        // Keys of a property that the camera doesn't go by.
+        {KZemCamera::eHorizontalAndVertical, true, 30},
+        {KZemCamera::eFocalLength, true, 60},
     };
     for (const auto& [mode, isAnimated, written] : cases) {
         KZemNode* node = AddNode("eye");
@@ -167,6 +170,8 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
         camera->SetApertureHeight(0.612);
         camera->SetSqueezeRatio(1);
         camera->FieldOfView.Set(40);
+        camera->FieldOfViewX.Set(30);
+        camera->FocalLength.Set(camera->ComputeFocalLength(60));
         camera->Roll.Set(5);
         if (isAnimated) Animate(camera->FieldOfView, {{40, 0, 0}, {40, 0, 0}});
         Write();
@@ -208,6 +213,19 @@ TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
     EXPECT_THAT((std::vector{motion->hotspot[10], motion->falloff[10]}), ElementsAre(60, 60));
 }
 
+TEST_F(WxsWriterTracks, OneKeyAtTheStartSaysWhereANodeIs)
+{
+    Animate(AddNode("node")->mLclTranslation, {{1, 2, 3}});
+    SetOption("ReferenceNode", false);
+    Write();
+    kfmeshwxs* record = nullptr;
+    GetObjectMotionByIndexwxs(database.get(), 0, &record);
+    const wxs::KMeshMotionRecord motion(record);
+    ASSERT_TRUE(motion);
+    ASSERT_EQ(motion->npkeys, 1u);
+    EXPECT_THAT((std::vector{motion->pos->x, motion->pos->y, motion->pos->z}), ElementsAre(1, -3, 2));
+}
+
 /// A tree whose nodes use all that can place a node, and what an import of its file has for it.
 class WxsTravel : public WxsWriterTracks, public testing::WithParamInterface<int> {
 protected:
@@ -222,6 +240,7 @@ protected:
         };
         set(node.mLclTranslation, [&] { return random.Vector(10); });
         set(node.mLclRotation, [&] { return random.Vector(170); });
+        if (isAnimated) node.mLclRotation.GetKFCurveNode()->SetUseQuaternion(random.Below(3) == 0);
         const double scale = random.Scale();
         set(node.mLclScaling, [&] { return KZemVector4(scale, scale * (1.5 + random()), scale); });
         if (random.Below(3) == 0) return;
@@ -254,6 +273,43 @@ protected:
         const Vector3d scale = ToEigen(node.GetGeometricScaling(source));
         return Turn(node.GetGeometricRotation(source)) * scale.cwiseProduct(ToEigen(point)) +
                ToEigen(node.GetGeometricTranslation(source));
+    }
+
+    void ExpectSamePlaces(KZemScene* copy, const std::vector<KZemNode*>& cameras)
+    {
+        const std::vector<KZemNode*> originals = ListPlaces(scene), copies = ListPlaces(copy);
+        ASSERT_EQ(copies.size(), originals.size());
+        for (const int frame : kFrames) {
+            double size = 1;
+            for (KZemNode* node : originals) size = std::max(size, PlaceOf(*node, frame).position.norm());
+            const auto expectNear = [&](const Vector3d& point, const Vector3d& original) {
+                EXPECT_LT((point - original).norm(), 1e-4 * size)
+                    << point.transpose() << " for " << original.transpose() << ", frame " << frame;
+            };
+            for (size_t i = 0; i < originals.size(); ++i) {
+                const Place place = PlaceOf(*originals[i], frame);
+                const KZemXMatrix& matrix = copies[i]->GetGlobalFromCurrentTake(FrameToTime(frame));
+                for (const KZemVector4& point : {KZemVector4(0, 0, 0), KZemVector4(1, 2, 3)})
+                    expectNear(ToEigen(matrix.MultT(point)), place * ToEigen(point));
+                const KZemMesh *mesh = originals[i]->GetMesh(), *its = copies[i]->GetMesh();
+                ASSERT_EQ(its ? its->GetControlPointsCount() : 0, mesh ? mesh->GetControlPointsCount() : 0);
+                for (int k = 0; mesh && k < mesh->GetControlPointsCount(); ++k) {
+                    expectNear(ToEigen(matrix.MultT(its->GetControlPoints()[k])),
+                               place * Offset(*originals[i], mesh->GetControlPoints()[k]));
+                }
+            }
+            int found = 0;
+            for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {
+                if (!node->GetCamera()) continue;
+                ++found;
+                KZemNode* original = cameras.at(size_t(std::lround(node->GetCamera()->Roll.Get())));
+                for (const auto& [mine, its] :
+                     {std::pair(node, original), std::pair(node->GetTarget(), original->GetTarget())})
+                    expectNear(ToEigen(mine->GetGlobalFromCurrentTake(FrameToTime(frame)).GetT()),
+                               PlaceOf(*its, frame).position);
+            }
+            EXPECT_EQ(found, 5);
+        }
     }
 
     Random random{unsigned(GetParam())};
@@ -296,47 +352,19 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
     }
     ASSERT_TRUE(Export("out.wxs")) << message;
 
-    KZemSdkManager* other = KZemSdkManager::Create();
+    // The first import has the names of the second.
+    const std::vector<std::string> before = SaveNative();
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
-    KZemScene* copy = KZemScene::Create(other, "");
-    KZemImporter* importer = KZemImporter::Create(other, "");
-    importer->SetFileFormat(other->GetIOPluginRegistry()->FindReaderIDByExtension("wxs"));
-    EXPECT_TRUE(importer->Initialize((folder / "out.wxs").c_str()) && importer->Import(copy));
-
-    const std::vector<KZemNode*> originals = ListPlaces(scene), copies = ListPlaces(copy);
-    ASSERT_EQ(copies.size(), originals.size());
-    for (const int frame : kFrames) {
-        double size = 1;
-        for (KZemNode* node : originals) size = std::max(size, PlaceOf(*node, frame).position.norm());
-        const auto expectNear = [&](const Vector3d& point, const Vector3d& original) {
-            EXPECT_LT((point - original).norm(), 1e-4 * size)
-                << point.transpose() << " for " << original.transpose() << ", frame " << frame;
-        };
-        for (size_t i = 0; i < originals.size(); ++i) {
-            const Place place = PlaceOf(*originals[i], frame);
-            const KZemXMatrix& matrix = copies[i]->GetGlobalFromCurrentTake(FrameToTime(frame));
-            for (const KZemVector4& point : {KZemVector4(0, 0, 0), KZemVector4(1, 2, 3)})
-                expectNear(ToEigen(matrix.MultT(point)), place * ToEigen(point));
-            const KZemMesh *mesh = originals[i]->GetMesh(), *its = copies[i]->GetMesh();
-            ASSERT_EQ(its ? its->GetControlPointsCount() : 0, mesh ? mesh->GetControlPointsCount() : 0);
-            for (int k = 0; mesh && k < mesh->GetControlPointsCount(); ++k) {
-                expectNear(ToEigen(matrix.MultT(its->GetControlPoints()[k])),
-                           place * Offset(*originals[i], mesh->GetControlPoints()[k]));
-            }
-        }
-        int found = 0;
-        for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {
-            if (!node->GetCamera()) continue;
-            ++found;
-            KZemNode* original = cameras.at(size_t(std::lround(node->GetCamera()->Roll.Get())));
-            for (const auto& [mine, its] :
-                 {std::pair(node, original), std::pair(node->GetTarget(), original->GetTarget())})
-                expectNear(ToEigen(mine->GetGlobalFromCurrentTake(FrameToTime(frame)).GetT()),
-                           PlaceOf(*its, frame).position);
-        }
-        EXPECT_EQ(found, 5);
+    std::vector<KZemScene*> imports;
+    for (int i = 0; i < 2; ++i) {
+        imports.push_back(KZemScene::Create(manager, ""));
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("wxs"));
+        EXPECT_TRUE(importer->Initialize((folder / "out.wxs").c_str()) && importer->Import(imports[i]));
+        importer->Destroy();
     }
-    other->Destroy();
+    EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
+    for (KZemScene* copy : imports) ExpectSamePlaces(copy, cameras);
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, WxsTravel, testing::Range(0, 10));
 

@@ -84,6 +84,31 @@ TEST_F(WxsWriter, ReferenceNodeIsTheUnitOfTheFile)
     EXPECT_THAT(ExportMasterScale(), FloatEq(1));
 }
 
+TEST_F(WxsWriter, WhatStandsBesideAReferenceNodeKeepsItsSize)
+{
+    KZemNode* reference = AddNode("Zem_Root");
+    reference->SetDefaultS({2.54, 2.54, 2.54});
+    KZemNode *below = AddNode("below", MakeQuads(1)), *beside = AddNode("beside", MakeQuads(1));
+    reference->AddChild(below);
+    KZemScene* copy = Travel();
+    for (KZemNode* node : {below, beside}) {
+        KZemNode* its = copy->GetRootNode()->FindChild(node->GetName(), true);
+        ASSERT_TRUE(its && its->GetMesh());
+        const auto getWidth = [](KZemNode& of) {
+            return of.GetGlobalFromCurrentTake(KTime(0)).MultT(of.GetMesh()->GetControlPoints()[2]).x;
+        };
+        EXPECT_NEAR(getWidth(*its), getWidth(*node), 1e-6) << node->GetName();
+    }
+}
+
+/// An import puts "$$$DUMMY." before them, which would take the whole room.
+TEST_F(WxsWriter, DummiesOfAnImportKeepTheirNames)
+{
+    SetOption("ReferenceNode", false);
+    AddNode("$$$DUMMY.ankle")->AddChild(AddNode("$$$DUMMY.arm"));
+    EXPECT_THAT(ExportTree(), ElementsAre("ankle()", "arm($$$DUMMY.ankle)"));
+}
+
 TEST_F(WxsWriter, LightsAndCamerasAsObjects)
 {
     KZemNode* lamp = AddLight("lamp", KZemLight::ePointLight);
@@ -152,6 +177,15 @@ TEST_F(WxsWriter, LengthOfTheAnimation)
     curve->KeySetTime(last, wxs::FrameToTime(10'000'000));
     EXPECT_FALSE(Export("out.wxs"));
     EXPECT_THAT(message, HasSubstr("The animation is too long"));
+    // Nor is there room for so many nodes that go on for nine million.
+    curve->KeySetTime(last, wxs::FrameToTime(9'000'000));
+    for (int i = 0; i < 8; ++i) {
+        KZemNode* parent = AddNode("parent");
+        parent->AddChild(node);
+        node = parent;
+    }
+    EXPECT_FALSE(Export("out.wxs"));
+    EXPECT_THAT(message, HasSubstr("The animation is too long"));
     KTime::SetGlobalTimeMode(mode);
 }
 
@@ -168,19 +202,20 @@ TEST_F(WxsWriter, RefusesWhatIsNoScene)
     EXPECT_EQ(writer.GetLastErrorID(), KZemWriter::eDocumentNotSupported);
 }
 
-TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheNames)
+TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheScene)
 {
+    BuildEverything();
     for (int i = 0; i < 100; ++i) AddNode("aNameThatIsTooLong");
     ASSERT_TRUE(Export("out.wxs"));
     const std::string before = folder.Read("out.wxs");
-    const std::string name = scene->GetRootNode()->GetChild(99)->GetName();
+    const std::vector<std::string> sceneBefore = SaveNative();
     for (const size_t size : {size_t(0), size_t(5000), before.size() - 1}) {
         {
             const DiskLimit limit(size);
             EXPECT_FALSE(Export("out.wxs"));
         }
         EXPECT_EQ(folder.Read("out.wxs"), before);
-        EXPECT_EQ(scene->GetRootNode()->GetChild(99)->GetName(), name);
+        EXPECT_THAT(SaveNative(), testing::ContainerEq(sceneBefore));
     }
     // One failure doesn't spoil the next export, nor does one of another file.
     PushErrListwxs(ERR_READING_FILE);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/shading/binding/binding_table_base.h"
@@ -64,7 +66,10 @@ void WriteLayeredTexture(KZem& file, KZemLayeredTexture& texture, RecordWriteFor
     file.FieldWriteI("LayeredTexture", kVersion);
     form.WriteProperties(texture);
     const KWriteRecord record(file, "BlendModes");
-    for (int i = 0, count = texture.GetSrcObjectCount(KZemTexture::ClassId); i < count; ++i) {
+    // An input that is an asset has a stand-in for the time of a write, which is no texture.
+    const int count = std::max(texture.GetSrcObjectCount(KZemTexture::ClassId),
+                               std::min(texture.GetSrcObjectCount(), texture.GetBlendModes().GetCount()));
+    for (int i = 0; i < count; ++i) {
         KZemLayeredTexture::EBlendMode mode = KZemLayeredTexture::eTranslucent;
         texture.GetTextureBlendMode(i, mode);
         file.FieldWriteI(mode);

@@ -7,6 +7,7 @@
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj_p.h"
 
 namespace zemsdk_vq_infra {
@@ -80,11 +81,7 @@ KZemSurfaceMaterial* MakeMaterial(KZemSdkManager& manager, const char* name, con
 KZemTexture* MakeTexture(KZemSdkManager& manager, const char* name, const char* file, const KString& folder)
 {
     KZemTexture* texture = KZemTexture::Create(&manager, name);
-    if (!texture) return nullptr;
-    const KString beside = MakeFullPath(folder.Buffer(), file);
-    const bool isBeside = GetIsRelativePath(file) && platform::IsRegularFile(beside.Buffer());
-    texture->SetFileName(isBeside ? beside.Buffer() : file);
-    if (isBeside) texture->SetRelativeFileName(file);
+    if (texture) KZemSetTextureFile(*texture, folder, file);
     return texture;
 }
 

@@ -5,9 +5,11 @@
 #include <cstring>
 #include <unordered_set>
 
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
 
 namespace zemsdk_vq_infra {
@@ -90,6 +92,7 @@ bool HasOtherMaps(const materialwxs& record)
 bool KZemReaderWXS::ImportMaterials()
 {
     KZemReaderWXSPrivate& state = *mPrivate;
+    const KString folder = ExtractDirectoryFromFilePath(state.fileName.c_str());
     std::unordered_set<std::string> textureNames;
     constexpr const KZemTexture* kTextures = nullptr;
     for (int i = 0; const KZemTexture* texture = mManager.GetSrcObject(kTextures, i); ++i)
@@ -122,7 +125,7 @@ bool KZemReaderWXS::ImportMaterials()
                 continue;
             }
             textureNames.insert(name);
-            texture->SetFileName(map.name);
+            KZemSetTextureFile(*texture, folder, map.name);
             SetUp(*texture, map);
             row.textures[k] = texture;
         }

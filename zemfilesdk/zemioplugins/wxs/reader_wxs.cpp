@@ -135,7 +135,9 @@ bool KZemReaderWXS::FileOpen(char* name)
     // What went wrong with another file is no concern of this one.
     ClearErrListwxs();
     mPrivate->file.reset(OpenFilewxs(name, "rb"));
-    return mPrivate->file != nullptr;
+    if (!mPrivate->file) return false;
+    mPrivate->fileName = name;
+    return true;
 }
 
 bool KZemReaderWXS::FileClose()

@@ -71,6 +71,8 @@ struct KZemReaderWXSPrivate {
     double GetLengthFactor() const { return options.referenceNode ? 1.0 : scale; }
 
     wxs::KFileRecord file;
+    /// As `FileOpen` got it.
+    std::string fileName;
 
     KOptions options;
     wxs::KDatabaseRecord database;

@@ -1,6 +1,7 @@
 // From meshes to the triangles of a WXS scene.
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <iterator>
 #include <limits>
@@ -230,7 +231,7 @@ textvertwxs Project(const KZemVector4& point, const KZemVector4& low, const KZem
     return {part(point.x, low.x, high.x), part(point.y, low.y, high.y)};
 }
 
-std::vector<textvertwxs> ListUVs(const KZemMesh& mesh, const KZemXMatrix& place, bool isTextured)
+std::vector<textvertwxs> ListUVs(const KZemMesh& mesh, bool isTextured)
 {
     const KZemVector4* points = mesh.GetControlPoints();
     const int count = mesh.GetControlPointsCount();
@@ -256,7 +257,7 @@ std::vector<textvertwxs> ListUVs(const KZemMesh& mesh, const KZemXMatrix& place,
             low = KZemVector4(std::min(low.x, points[i].x), std::min(low.y, points[i].y), 0);
             high = KZemVector4(std::max(high.x, points[i].x), std::max(high.y, points[i].y), 0);
         }
-        for (int i = 0; i < count; ++i) uvs[size_t(i)] = Project(place.MultT(points[i]), low, high);
+        for (int i = 0; i < count; ++i) uvs[size_t(i)] = Project(points[i], low, high);
     }
     return uvs;
 }
@@ -369,10 +370,10 @@ void WearTextures(KZemMesh& mesh, const std::vector<KState::KTextures>& ofMateri
     }
 }
 
-/// An object that grows from nothing is there later.
+/// An object that grows from nothing, or from next to it, has its shape later.
 KZemVector4 WithoutZeros(const KZemVector4& scaling)
 {
-    const auto orOne = [](double scale) { return scale != 0 ? scale : 1; };
+    const auto orOne = [](double scale) { return std::fabs(scale) >= wxs::kVanishing ? scale : 1; };
     return {orOne(scaling.x), orOne(scaling.y), orOne(scaling.z)};
 }
 
@@ -418,7 +419,7 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     result.points.resize(size_t(mesh->GetControlPointsCount()));
     for (size_t i = 0; i < result.points.size(); ++i)
         result.points[i] = wxs::PointToFile(place.MultT(mesh->GetControlPoints()[i]));
-    result.uvs = ListUVs(*mesh, place, isTextured);
+    result.uvs = ListUVs(*mesh, isTextured);
 
     const int ownMaterials = node ? node->GetMaterialCount() : 0;
     // Textures need a material that carries them.

@@ -47,7 +47,7 @@ camerawxs* KZemWriterWXS::ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 posi
     InitBackgroundwxs(&newBackground);
     if (const wxs::KBackgroundRecord background{newBackground}) {
         background->solid = ToColor(camera->BackgroundColor.Get());
-        PutBackgroundwxs(mPrivate->database.get(), background.get());
+        if (mPrivate->database) PutBackgroundwxs(mPrivate->database.get(), background.get());
     }
     return record;
 }

@@ -12,12 +12,10 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr double kVanishing = 1e-5;
-
 template <class... Numbers>
 bool AreVanishing(Numbers... numbers)
 {
-    return ((std::fabs(numbers) < kVanishing) && ...);
+    return ((std::fabs(numbers) < wxs::kVanishing) && ...);
 }
 
 /// `getValue(time)` is asked for one frame after the other.

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/math/euler.h"
@@ -120,9 +121,16 @@ struct KPlaceChannels {
     KChannels scaling;
 };
 
+/// Whether its angles between the keys aren't those of their curves.
+bool TurnsByQuaternions(KZemNode& node)
+{
+    const KFCurveNode* channel = node.mLclRotation.GetKFCurveNode();
+    return channel && channel->GetUseQuaternion();
+}
+
 KPlaceChannels ReadPlace(KZemNode& node, bool isAnimated, ulongwxs count)
 {
-    if (!HasOwnSpace(KZemNodePrivate::Of(node).mTransform)) {
+    if (!HasOwnSpace(KZemNodePrivate::Of(node).mTransform) && !(isAnimated && TurnsByQuaternions(node))) {
         return {KChannels(node.mLclTranslation, isAnimated), KChannels(node.mLclRotation, isAnimated),
                 KChannels(node.mLclScaling, isAnimated)};
     }
@@ -160,26 +168,25 @@ std::string GetParentName(const KZemNode& node)
     return (IsObject(parent->GetNodeAttribute()) ? "" : "$$$DUMMY.") + std::string(parent->GetName());
 }
 
-std::string GetParentNameOfMesh(const KZemNode& node, bool hasReferenceNode)
+std::string GetParentNameOfMesh(const KZemWriterWXSPrivate& state, const KZemNode& node)
 {
     const KZemNode* parent = node.GetParent();
-    if (!parent || IsObject(parent->GetNodeAttribute()) || !wxs::IsReference(*parent))
-        return GetParentName(node);
-    return hasReferenceNode ? "$$$DUMMY.RootNod" : "";
+    if (!parent || IsObject(parent->GetNodeAttribute()) || !state.IsUnit(*parent)) return GetParentName(node);
+    return state.options.referenceNode ? "$$$DUMMY.RootNod" : "";
 }
 
 /// Whether files have no parent for it, or only one that doesn't move.
-bool IsAtTop(const KZemNode& node)
+bool IsAtTop(const KZemWriterWXSPrivate& state, const KZemNode& node)
 {
     const KZemNode* parent = node.GetParent();
-    return !parent || !parent->GetParent() || wxs::IsReference(*parent);
+    return !parent || !parent->GetParent() || state.IsUnit(*parent);
 }
 
 /// A target without a parent is read as a sibling of its node. So one at the top, of a node further down,
 /// gets the root for a parent.
 std::string GetTargetParentName(KZemWriterWXSPrivate& state, const KZemNode& node, const KZemNode& target)
 {
-    if (!state.root || !IsAtTop(target) || IsAtTop(node)) return GetParentName(target);
+    if (!state.root || !IsAtTop(state, target) || IsAtTop(state, node)) return GetParentName(target);
     state.needsRoot = true;
     return std::string("$$$DUMMY.") + state.root->GetName();
 }
@@ -200,7 +207,7 @@ struct KTarget {
 
 KTarget ReadTarget(KZemWriterWXSPrivate& state, const KZemNode& node, KZemNode& target, ulongwxs count)
 {
-    return {count, ReadPlace(target, state.isAnimated, count).translation,
+    return {count, ReadPlace(target, state.options.animation, count).translation,
             GetTargetParentName(state, node, target)};
 }
 
@@ -237,21 +244,24 @@ double ToHorizontal(const KZemCamera& camera, double verticalAngle)
     return 2 * std::atan(std::tan(verticalAngle * kRadians * 0.5) * aspect) * kDegrees;
 }
 
+/// The horizontal angle, from the property that the camera goes by.
 KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated)
 {
-    const double angle = camera.FieldOfView.Get();
     switch (camera.GetApertureMode()) {
         case KZemCamera::eVertical: {
-            KChannels channels(camera.FieldOfView, isAnimated, angle);
+            KChannels channels(camera.FieldOfView, isAnimated, camera.FieldOfView.Get());
             channels.ConvertValues([&](double key) { return ToHorizontal(camera, key); });
             return channels;
         }
         case KZemCamera::eHorizontalAndVertical:
-            return {camera.FieldOfView, isAnimated, camera.FieldOfViewX.Get()};
-        case KZemCamera::eFocalLength:
-            return {camera.FieldOfView, isAnimated, camera.ComputeFieldOfView(camera.FocalLength.Get())};
+            return {camera.FieldOfViewX, isAnimated, camera.FieldOfViewX.Get()};
+        case KZemCamera::eFocalLength: {
+            KChannels channels(camera.FocalLength, isAnimated, camera.FocalLength.Get());
+            channels.ConvertValues([&](double key) { return camera.ComputeFieldOfView(key); });
+            return channels;
+        }
         default:
-            return {camera.FieldOfView, isAnimated, angle};
+            return {camera.FieldOfView, isAnimated, camera.FieldOfView.Get()};
     }
 }
 
@@ -289,8 +299,8 @@ kfmeshwxs* KZemWriterWXS::ConvMeshNodeZMtoWXS(KZemNode* node)
     wxs::KMeshMotionRecord record(newRecord);
     if (ftkerrwxs) return nullptr;
 
-    SetNames(*record, *node, GetParentNameOfMesh(*node, state.options.referenceNode));
-    const auto& [t, r, s] = ReadPlace(*node, state.isAnimated, count);
+    SetNames(*record, *node, GetParentNameOfMesh(state, *node));
+    const auto& [t, r, s] = ReadPlace(*node, state.options.animation, count);
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSRotDataFromTCB(record->rkeys, record->rot, r[0], r[1], r[2], count);
     CreateWXSScaleDataFromTCB(record->skeys, record->scale, s[0], s[1], s[2], count);
@@ -303,11 +313,11 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     if (!camera) return nullptr;
     KZemWriterWXSPrivate& state = *mPrivate;
     const ulongwxs count = CountKeys(*node);
-    const KPlaceChannels place = ReadPlace(*node, state.isAnimated, count);
-    KChannels roll(camera->Roll, state.isAnimated, camera->Roll.Get());
+    const KPlaceChannels place = ReadPlace(*node, state.options.animation, count);
+    KChannels roll(camera->Roll, state.options.animation, camera->Roll.Get());
     const KTarget target = [&] {
         if (KZemNode* aim = node->GetTarget())
-            return ReadTarget(state, *node, *aim, CountTargetKeys(*node, *aim));
+            return ReadTarget(state, *node, *aim, CountTargetKeys(count, *aim));
         std::vector<double> rolls;
         KTarget ahead =
             MakeUpTarget(*node, place, count, {kTargetDistance, 0, 0},
@@ -327,8 +337,8 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     wxs::SetText(record->tparent, target.parentName, kLongestParentName);
     const KChannels &t = place.translation, &aim = target.position;
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
-    CreateWXSScalarDataFromTCB(record->fkeys, record->fov, ReadFieldOfView(*camera, state.isAnimated)[0],
-                               count);
+    CreateWXSScalarDataFromTCB(record->fkeys, record->fov,
+                               ReadFieldOfView(*camera, state.options.animation)[0], count);
     CreateWXSScalarDataFromTCB(record->rkeys, record->roll, roll[0], count);
     CreateWXSTransDataFromTCB(record->tkeys, record->tpos, aim[0], aim[1], aim[2], target.count);
     return record.release();
@@ -346,8 +356,8 @@ kfomniwxs* KZemWriterWXS::ConvOmnilightNodeZMtoWXS(KZemNode* node)
     if (ftkerrwxs) return nullptr;
 
     SetNames(*record, *node, GetParentName(*node));
-    const KChannels t = ReadPlace(*node, state.isAnimated, count).translation;
-    const KChannels color(light->Color, state.isAnimated);
+    const KChannels t = ReadPlace(*node, state.options.animation, count).translation;
+    const KChannels color(light->Color, state.options.animation);
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSColorDataFromTCB(record->ckeys, record->color, color[0], color[1], color[2], count);
     return record.release();
@@ -359,10 +369,10 @@ kfspotwxs* KZemWriterWXS::ConvSpotlightNodeZMtoWXS(KZemNode* node)
     if (!light) return nullptr;
     KZemWriterWXSPrivate& state = *mPrivate;
     const ulongwxs count = CountKeys(*node);
-    const KPlaceChannels place = ReadPlace(*node, state.isAnimated, count);
+    const KPlaceChannels place = ReadPlace(*node, state.options.animation, count);
     KZemNode* aimNode = node->GetTarget();
     const KTarget target =
-        aimNode ? ReadTarget(state, *node, *aimNode, CountTargetKeys(*node, *aimNode))
+        aimNode ? ReadTarget(state, *node, *aimNode, CountTargetKeys(count, *aimNode))
                 : MakeUpTarget(*node, place, count, {0, -kTargetDistance, 0}, [](const auto&...) {});
 
     kfspotwxs* newRecord = nullptr;
@@ -371,8 +381,8 @@ kfspotwxs* KZemWriterWXS::ConvSpotlightNodeZMtoWXS(KZemNode* node)
     if (ftkerrwxs) return nullptr;
     SetNames(*record, *node, GetParentName(*node));
     wxs::SetText(record->tparent, target.parentName, kLongestParentName);
-    const KChannels color(light->Color, state.isAnimated);
-    const KChannels cone(light->ConeAngle, state.isAnimated, light->ConeAngle.Get());
+    const KChannels color(light->Color, state.options.animation);
+    const KChannels cone(light->ConeAngle, state.options.animation, light->ConeAngle.Get());
     const KChannels &t = place.translation, &aim = target.position;
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSColorDataFromTCB(record->ckeys, record->color, color[0], color[1], color[2], count);

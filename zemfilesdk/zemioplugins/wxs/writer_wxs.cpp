@@ -17,6 +17,7 @@
 #include "zemfilesdk/zemioplugins/deformation.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/hierarchy.h"
 
 namespace zemsdk_vq_infra {
 
@@ -25,10 +26,15 @@ namespace {
 constexpr double kInchesPerCentimetre = 0.3937007874015748;
 constexpr int kDefaultLastFrame = 100;
 constexpr ulongwxs kMostKeys = 10'000'000;
+/// Each frame of a node takes 60 bytes or more, and a file ends at 4 GB.
+constexpr uint64_t kMostFrames = (uint64_t(1) << 32) / 60;
+constexpr const char* kTooLong = "The animation is too long for the file.\n";
 constexpr shortwxs kShadowMapSize = 500;
 constexpr float kRayBias = 3;
 constexpr float kShadowFilter = 3;
 constexpr char kDummyName[] = "$$$DUMMY";
+/// How the name of an imported dummy begins once the scene has names for exchange.
+constexpr std::string_view kImportedDummy = "___DUMMY_";
 
 using KState = KZemWriterWXSPrivate;
 
@@ -72,6 +78,23 @@ std::vector<KZemNode*> ListNodes(KZemNode* top)
     return nodes;
 }
 
+/// Whether the reference nodes do nothing but scale all else alike. `nodes` begins with the root.
+bool CanBeUnit(const std::vector<KZemNode*>& nodes)
+{
+    const auto isAll = [](const KZemVector4& v, double value) {
+        return v.x == value && v.y == value && v.z == value;
+    };
+    std::optional<double> unit;
+    return std::all_of(nodes.begin() + 1, nodes.end(), [&](KZemNode* node) {
+        const bool isAtTop = node->GetParent() == nodes.front();
+        if (isAtTop != wxs::IsReference(*node)) return false;
+        if (!isAtTop) return true;
+        const auto [t, r, s] = wxs::GetPlace(*node, true);
+        if (!unit) unit = s.x;
+        return isAll(t, 0) && isAll(r, 0) && isAll(s, *unit);
+    });
+}
+
 /// Of those objects of the manager that are in `objects`, in the manager's order.
 template <class Object>
 void ShortenNames(KState& state, const KZemSdkManager& manager, const std::unordered_set<Object*>& objects,
@@ -81,7 +104,11 @@ void ShortenNames(KState& state, const KZemSdkManager& manager, const std::unord
     for (int i = 0, count = manager.GetSrcObjectCount(pick); i < count; ++i) {
         Object* object = manager.GetSrcObject(pick, i);
         if (!object || objects.count(object) == 0) continue;
-        KString name = object->GetName();
+        std::string_view whole = object->GetName();
+        // Files have this before the names of dummies anyway.
+        if (whole.substr(0, kImportedDummy.size()) == kImportedDummy)
+            whole.remove_prefix(kImportedDummy.size());
+        KString name = whole.data();
         names.RenameToLength(name, limit);
         if (std::strcmp(name.Buffer(), object->GetName()) == 0) continue;
         state.originalNames.emplace_back(object, object->GetName());
@@ -190,8 +217,7 @@ bool KZemWriterWXS::Write(KZemDocument* document, KZemStreamOptions*)
     try {
         isWritten = FillDatabase(*scene) && CleanupWrite();
     } catch (const std::bad_alloc&) {
-        GetMessage() += "There is not enough memory to write the scene.\n";
-        mPrivate->hasFailed = true;
+        Fail("There is not enough memory to write the scene.\n");
     }
     if (!isWritten) GetError().SetLastErrorID(mPrivate->hasFailed ? eUnidentifiedError : eOutOfDiskSpace);
     return isWritten;
@@ -205,6 +231,10 @@ bool KZemWriterWXS::FillDatabase(KZemScene& scene)
     if (!InitWrite()) return false;
     ExportZemNode(state.root);
     if (state.needsRoot && !state.options.referenceNode) ExportDummy(*state.root);
+    ulongwxs nodeCount = 0;
+    for (ulongwxs tag = OBJECT_NODE_TAG; tag <= SPOTLIGHT_NODE_TAG; ++tag)
+        nodeCount += CountNodesOfTagwxs(state.database.get(), tag);
+    if (nodeCount > WXS_NO_NODE) Fail("The scene has too many nodes for the file.\n");
 
     meshsetwxs& settings = *state.meshSettings;
     settings.ambientlight = {};
@@ -246,26 +276,27 @@ bool KZemWriterWXS::InitWrite()
     if (ftkerrwxs) return false;
 
     const std::vector<KZemNode*> nodes = ListNodes(state.root);
+    state.hasUnit = CanBeUnit(nodes);
     ShortenNames(state, mManager, nodes);
 
-    state.animationStart = KTime(0);
+    KTime start(0);
     for (auto next = nodes.rbegin(); next != nodes.rend(); ++next) {
         KZemNode* node = *next;
         KTime& end = state.animationEnds[node];
-        node->KZemTakeNodeContainer::GetAnimationInterval(state.animationStart, end);
+        node->KZemTakeNodeContainer::GetAnimationInterval(start, end);
         if (KZemNodeAttribute* attribute = node->GetNodeAttribute())
-            attribute->GetAnimationInterval(state.animationStart, end);
+            attribute->GetAnimationInterval(start, end);
         if (node == state.root) break;
         KTime& endOfParent = state.animationEnds[node->GetParent()];
         endOfParent = std::max(endOfParent, end);
     }
     state.animationStop = state.animationEnds[state.root];
-    state.isAnimated = state.options.animation;
-    if (state.animationStart == state.animationStop) {
-        state.isAnimated = false;
-        state.animationStop = wxs::FrameToTime(kDefaultLastFrame);
-    }
-    return true;
+    if (start == state.animationStop) state.animationStop = wxs::FrameToTime(kDefaultLastFrame);
+
+    uint64_t frameCount = 0;
+    for (KZemNode* node : nodes) frameCount += CountKeys(*node);
+    if (frameCount > kMostFrames) Fail(kTooLong);
+    return !state.hasFailed;
 }
 
 KTime KZemWriterWXSPrivate::GetAnimationEnd(KZemNode& of)
@@ -280,19 +311,24 @@ ulongwxs KZemWriterWXS::CountKeys(KTime end)
 {
     const int64_t lastFrame = std::max<int64_t>(end.GetFrame(true, KTime::eRate30), 0);
     if (lastFrame < kMostKeys) return ulongwxs(lastFrame) + 1;
-    if (!mPrivate->hasFailed) GetMessage() += "The animation is too long for the file.\n";
-    mPrivate->hasFailed = true;
+    Fail(kTooLong);
     return 1;
+}
+
+void KZemWriterWXS::Fail(const char* reason)
+{
+    if (!mPrivate->hasFailed) GetMessage() += reason;
+    mPrivate->hasFailed = true;
 }
 
 ulongwxs KZemWriterWXS::CountKeys(KZemNode& node)
 {
-    return mPrivate->isAnimated ? CountKeys(mPrivate->GetAnimationEnd(node)) : 1;
+    return mPrivate->options.animation ? CountKeys(mPrivate->GetAnimationEnd(node)) : 1;
 }
 
-ulongwxs KZemWriterWXS::CountTargetKeys(KZemNode& node, KZemNode& target)
+ulongwxs KZemWriterWXS::CountTargetKeys(ulongwxs count, KZemNode& target)
 {
-    return std::max(CountKeys(node), CountKeys(mPrivate->GetAnimationEnd(target)));
+    return std::max(count, CountKeys(mPrivate->GetAnimationEnd(target)));
 }
 
 void KZemWriterWXS::ExportZemNode(KZemNode* top)
@@ -397,7 +433,7 @@ void KZemWriterWXS::ExportDummy(KZemNode& node)
     KState& state = *mPrivate;
     if (const KZemGeometry* geometry = node.GetGeometry())
         KZemReportNotWritten(GetMessage(), geometry->GetTypeName());
-    if (wxs::IsReference(node)) {
+    if (state.IsUnit(node)) {
         KZemVector4 scaling;
         state.scale = node.GetDefaultS(scaling).x * kInchesPerCentimetre;
         return;

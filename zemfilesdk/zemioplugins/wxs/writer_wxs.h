@@ -128,8 +128,10 @@ private:
     /// For a track that lasts until then. Too many make the write fail.
     ulongwxs CountKeys(KTime end);
     ulongwxs CountKeys(KZemNode& node);
-    /// Without animation, those of the target alone.
-    ulongwxs CountTargetKeys(KZemNode& node, KZemNode& target);
+    /// For the target of a node with `count` keys. They don't depend on whether animation is wanted.
+    ulongwxs CountTargetKeys(ulongwxs count, KZemNode& target);
+    /// Makes the write fail, and tells the first reason.
+    void Fail(const char* reason);
 
     std::unique_ptr<KZemWriterWXSPrivate> mPrivate;
 };

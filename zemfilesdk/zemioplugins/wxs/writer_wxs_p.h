@@ -31,12 +31,15 @@ void SetText(char (&field)[Size], std::string_view text, size_t longest = Size -
     field[text.copy(field, std::min(longest, Size - 1))] = '\0';
 }
 
-/// Whether it is what an import puts around a scene to scale it. Files have a unit instead.
+/// Whether it is called like the node that an import puts around a scene to scale it.
 inline bool IsReference(const KZemNode& node)
 {
     constexpr std::string_view kStart = "Zem_Roo";
     return std::string_view(node.GetName()).substr(0, kStart.size()) == kStart;
 }
+
+/// Tracks and meshes take a scale factor below this for none.
+constexpr double kVanishing = 1e-5;
 
 /// Where a node stands in its parent: its translation, the XYZ angles of its rotation, and its scale factors.
 struct KPlace {
@@ -83,6 +86,9 @@ struct KZemWriterWXSPrivate {
     double scale = 1;
     KZemScene* scene = nullptr;
     KZemNode* root = nullptr;
+    /// Whether the file has a unit in place of reference nodes.
+    bool hasUnit = true;
+    bool IsUnit(const KZemNode& of) const { return hasUnit && wxs::IsReference(of); }
     /// Makes the result of `Write` false. The reason is in the message text.
     bool hasFailed = false;
 
@@ -134,8 +140,6 @@ struct KZemWriterWXSPrivate {
 
     // Tracks.
 
-    bool isAnimated = true;
-    KTime animationStart;
     KTime animationStop;
     /// When the animation of each node and all below it ends; gathered in one pass.
     std::unordered_map<const KZemNode*, KTime> animationEnds;

@@ -15,6 +15,7 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/assets/asset_reference_context.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -193,14 +194,22 @@ bool KZemReaderZem7Impl::Read(KZemDocument& document, KZemStreamOptionsZemReader
 
         isRead = mayRead && ReadSections(document);
         const KString mediaFolder = OpenMediaFolder();
-        // WAITS FOR `KZemAssetReferenceContext`: the asset references, whatever was read. The context gets
-        // the media folder only when `mExtractionFolder` is empty.
+        ReadAssets(document, mediaFolder);
         HandOverMediaFolder(document, mediaFolder);
         if (isRead) native::StripDocumentNamePrefixes(document);
         isRead = isRead && native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError);
     }
     if (isRead) manager.EmitPluginsEvent(KZemEventPostImport(&document));
     return isRead;
+}
+
+/// Whatever was read. A scene without its assets is told of, but it is a scene.
+void KZemReaderZem7Impl::ReadAssets(KZemDocument& document, const KString& mediaFolder)
+{
+    KZemAssetReferenceContext assets(mManager);
+    assets.SetMediaFolder(mediaFolder);
+    if (!assets.ReadAssetReferences(&document) && mError.GetLastErrorID() == KZemReader::eNoError)
+        mError.SetLastErrorID(KZemReader::eUnidentifiedError);
 }
 
 bool KZemReaderZem7Impl::BeginRead()

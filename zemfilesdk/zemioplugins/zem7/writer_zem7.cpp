@@ -14,6 +14,7 @@
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/assets/asset_reference_context.h"
 #include "zemfilesdk/zemioplugins/native/motion_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
@@ -239,10 +240,14 @@ bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options)
     KZemScene* scene = KZemCheckedCast<KZemScene>(document);
     manager.EmitPluginsEvent(KZemEventPreExport(document));
     if (scene) PreprocessScene(*scene);
-    // WAITS FOR `KZemAssetReferenceContext`: `WriteAssetReferences` before the write, and `RestoreAfterWrite`
-    // after it, however it ends.
-    if (!Write(document, options, nullptr)) return false;
-    if (scene) PostprocessScene(*scene);
+    {
+        // However the write ends, the assets come back when the context goes.
+        KZemAssetReferenceContext assets(manager);
+        assets.SetEmbedsFiles(
+            KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Embed_Asset_Extern", false));
+        if (!assets.WriteAssetReferences(document) || !Write(document, options, nullptr)) return false;
+        if (scene) PostprocessScene(*scene);
+    }
 
     if (GetLastErrorID() == eNoError || GetLastErrorID() == eEmbeddedOutOfSpace) {
         manager.EmitPluginsEvent(KZemEventPostExport(document));

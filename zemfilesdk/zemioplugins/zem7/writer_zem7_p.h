@@ -233,8 +233,6 @@ public:
     /// The document within "Externals" that stands for an external one.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 
-    // WAITS FOR `KZemAssetReferenceContext`: the context of a write.
-
     native::KTypeDefinitions mDefinitions;
 };
 
