@@ -1,4 +1,4 @@
-// Collada documents that move, written and read with twice the content.
+// Collada documents, written and read with twice the content.
 
 #include "benchmarks/child_process.h"
 
@@ -10,9 +10,11 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
 
@@ -63,6 +65,26 @@ void AddSkin(KZemScene* scene, int pointCount)
         skin->AddCluster(cluster);
     }
     AddNode(scene->GetRootNode(), -1)->SetNodeAttribute(mesh);
+}
+
+/// Each on a triangle of the same mesh.
+void AddMaterials(KZemScene* scene, int count)
+{
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    mesh->InitControlPoints(3);
+    KZemLayerElementMaterial* materials = KZemLayerElementMaterial::Create(mesh, "");
+    materials->SetMappingMode(KZemLayerElement::eByPolygon);
+    materials->SetReferenceMode(KZemLayerElement::eIndexToDirect);
+    KZemNode* node = AddNode(scene->GetRootNode(), 0);
+    for (int i = 0; i < count; ++i) {
+        mesh->BeginPolygon();
+        for (const int corner : {0, 1, 2}) mesh->AddPolygon(corner);
+        mesh->EndPolygon();
+        materials->GetIndexArray().Add(i);
+        node->AddMaterial(KZemSurfacePhong::Create(scene, ("material" + std::to_string(i)).c_str()));
+    }
+    mesh->GetOrCreateLayer(0)->SetMaterials(materials);
+    node->SetNodeAttribute(mesh);
 }
 
 /// A scene with so much in it, and its document.
@@ -117,5 +139,6 @@ void TwiceTheContent(benchmark::State& state, void (KDocument::*run)(), void (*f
 COMPARE(Nodes, AddNodes, 1000);
 COMPARE(Chain, AddChain, 200);
 COMPARE(SkinnedPoints, AddSkin, 50000);
+COMPARE(Materials, AddMaterials, 3000);
 
 }  // namespace

@@ -1,5 +1,6 @@
-// A flag on two bones, with a camera, a light and animation in two layers. The scene is saved as a binary, a
-// text and an encrypted file, and in a foreign format that has no bones. Each is read back.
+// A flag on two bones, with a camera that moves in a take, a light and animation in two layers. The scene is
+// saved as a binary, a text and an encrypted file in both versions of the native format, and in a foreign
+// format that has no bones. Each is read back.
 
 #include <cstdio>
 
@@ -76,6 +77,21 @@ void AddSwing(KZemAnimStack* stack, const char* name, KZemNode* bone, float degr
     }
 }
 
+/// Lets a node move three units to the right within two seconds.
+void AddDrive(KZemScene* scene, const char* take, KZemNode* node)
+{
+    scene->CreateTake(take);
+    scene->SetCurrentTake(take);
+    node->mLclTranslation.GetKFCurveNode(true);
+    KFCurve* curve = node->mLclTranslation.GetKFCurve("X");
+    const float start = curve->GetValue();
+    for (const int seconds : {0, 2}) {
+        const int key = curve->KeyAdd(Seconds(seconds));
+        curve->KeySetValue(key, start + 1.5f * float(seconds));
+        curve->KeySetInterpolation(key, KFCURVE_INTERP_LINEAR);
+    }
+}
+
 void Build(KZemScene* scene)
 {
     KZemNode* root = scene->GetRootNode();
@@ -105,6 +121,7 @@ void Build(KZemScene* scene)
     KZemAnimStack* stack = KZemAnimStack::Create(scene, "Wave");
     AddSwing(stack, "breeze", tip, 30);
     AddSwing(stack, "gusts", tip, -8);
+    AddDrive(scene, "Drive", eye);
 }
 
 void PrintMesh(KZemNode* node, int indent)
@@ -146,6 +163,9 @@ void PrintChildren(KZemNode* parent, int indent = 2)
         const KZemVector4 place = node->GetGlobalFromDefaultTake().GetT();
         std::printf("%*s%s (%s) at %g %g %g", indent, "", node->GetName(), node->GetTypeName().Buffer(),
                     place.x, place.y, place.z);
+        const KZemVector4 later = node->GetGlobalFromCurrentTake(Seconds(1)).GetT();
+        if ((later - place).Length() > 1e-6)
+            std::printf(", after 1 s at %g %g %g", later.x, later.y, later.z);
         if (node->GetTarget()) std::printf(", aimed at %s", node->GetTarget()->GetName());
         if (node->GetLight()) std::printf(", intensity %g", node->GetLight()->Intensity.Get());
         std::printf("\n");
@@ -191,8 +211,8 @@ int main()
     const KString reserved = GetTempNameInDir(nullptr, "parade");
     const KString native = reserved + ".zem", foreign = reserved + ".wxs";
     bool isDone = true;
-    for (const char* format :
-         {"ZEM 7.0 binary (*.zem)", "ZEM 7.0 ascii (*.zem)", "ZEM 7.0 encrypted (*.zem)"}) {
+    for (const char* format : {"ZEM 7.0 binary (*.zem)", "ZEM 7.0 ascii (*.zem)", "ZEM 7.0 encrypted (*.zem)",
+                               "ZEM binary (*.zem)", "ZEM ascii (*.zem)", "ZEM encrypted (*.zem)"}) {
         isDone = isDone && Travel(scene, native, format);
     }
     isDone = isDone && Travel(scene, foreign, "Wexacraft WXS (*.wxs)");

@@ -44,6 +44,15 @@ bool HasKeys(const KFCurve* curve)
     return curve && curve->KeyGetCount() > 0;
 }
 
+/// A clone of a curve node has neither.
+void CopyLayersAndTimeWarps(KFCurveNode& original, KFCurveNode& copy)
+{
+    copy.TimeWarpSet(original.TimeWarpGet());
+    copy.LayerCopyFromRecursive(&original);
+    for (int i = 0, count = std::min(original.GetCount(), copy.GetCount()); i < count; ++i)
+        CopyLayersAndTimeWarps(*original.Get(i), *copy.Get(i));
+}
+
 }  // namespace
 
 KZemTakeNode::KZemTakeNode(const char* name)
@@ -54,6 +63,7 @@ KZemTakeNode::KZemTakeNode(const char* name)
 KZemTakeNode::KZemTakeNode(const KZemTakeNode& other)
     : mName(other.mName), mRoot(other.mRoot->Clone(false)), mError(kErrorTexts, eErrorCount)
 {
+    CopyLayersAndTimeWarps(*other.mRoot, *mRoot);
 }
 
 KZemTakeNode::~KZemTakeNode()

@@ -136,6 +136,17 @@ TEST_F(ColladaAnimationWriter, MatricesCoverTheAnimationBelowThem)
     EXPECT_EQ(Numbers(GetInput(document, "still/matrix", "INPUT")), std::vector<double>{3});
 }
 
+TEST_F(ColladaAnimationWriter, ASkinnedMeshVanishesWithoutItsChildren)
+{
+    KZemNode *body = AddNode("body", MakeQuads(1)), *hat = AddNode("hat");
+    Bind(body, AddNode("bone"), {1, 1, 1, 1});
+    body->AddChild(hat);
+    scene->SetCurrentTake("take");
+    SetKeys(body->mVisibility, -1, {{0, 1}, {1, 0}});
+    SetKeys(body->mLclTranslation, 0, {{0, 1}, {1, 0}});
+    EXPECT_THAT(Write().FindAll("//channel/@target"), ElementsAre("body-Children/matrix", "body/visibility"));
+}
+
 TEST_F(ColladaAnimationWriter, AnAnimationThatNobodyCouldStoreIsRefused)
 {
     KZemNode* node = AddNode("slow");

@@ -1,16 +1,18 @@
-"""Lists the polygons of a Collada document as another program sees them.
+"""Lists what another program sees in a Collada document.
 
-A line for each one: the material, the image of its diffuse texture, and for each corner the point in the world
-and the UV.
+A line for each polygon: the material, the image of its diffuse texture, and for each corner the point in the
+world and the UV. Then one for each camera and light, with its place and direction, and for each skin, with the
+points where its joints have moved them.
 """
 
 import sys
 
 import collada
+import numpy
 
 
 def numbers(values):
-    return ",".join(f"{value:g}" for value in values)
+    return ",".join(f"{round(float(value), 3) + 0:g}" for value in values)
 
 
 def find_uv_set(primitive, channel):
@@ -33,3 +35,30 @@ for geometry in document.scene.objects("geometry"):
                 uvs = polygon.texcoords[find_uv_set(primitive, texture.texcoord)]
                 corners = [f"{corner}/{numbers(uv)}" for corner, uv in zip(corners, uvs)]
             print(material.id if material else "-", image, *corners)
+
+
+def find_joints(nodes, above):
+    joints = {}
+    for node in nodes:
+        if isinstance(node, collada.scene.Node):
+            world = above @ node.matrix
+            joints[node.xmlnode.get("sid")] = world
+            joints.update(find_joints(node.children, world))
+    return joints
+
+
+for kind in ("camera", "light"):
+    for item in document.scene.objects(kind):
+        vectors = [getattr(item, name, None) for name in ("position", "direction")]
+        print(kind, *[numbers(vector) for vector in vectors if vector is not None])
+joints = find_joints(document.scene.nodes, numpy.identity(4))
+for skin in document.scene.objects("controller"):
+    points = []
+    for point, influences in zip(skin.skin.geometry.primitives[0].vertex, skin.index):
+        bound = skin.skin.bind_shape_matrix @ [*point, 1]
+        moved = numpy.zeros(4)
+        for joint, weight in influences:
+            name = skin.getJoint(joint)
+            moved += skin.getWeight(weight)[0] * (joints[name] @ skin.joint_matrices[name] @ bound)
+        points.append(numbers(moved[:3] / moved[3]))
+    print("skin", *points)

@@ -1,5 +1,7 @@
 #include "tests/zemioplugins/collada/writer_steps.h"
 
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 
@@ -159,6 +161,57 @@ TEST_F(ColladaMaterialWriter, ATexturedSceneGivesAValidDocumentAndStays)
     }
 }
 
+TEST_F(ColladaMaterialWriter, NodesThatShareAMeshWearTheirOwnTextures)
+{
+    KZemSurfacePhong *oak = builder.Material("oak"), *ash = builder.Material("ash"),
+                     *plain = builder.Material("plain"), *spare = builder.Material("spare");
+    oak->GetDiffuseColor().ConnectSrcObject(MakeTexture("oak.png"));
+    ash->GetDiffuseColor().ConnectSrcObject(builder.Stack({{MakeTexture("ash.png"), 0}}));
+    ash->GetSpecularColor().ConnectSrcObject(MakeTexture("shine.png"));
+    // No polygon has it.
+    spare->GetDiffuseColor().ConnectSrcObject(MakeTexture("spare.png"));
+    KZemMesh* mesh = MakeQuads(1, {0});
+    AddNode("first", mesh, {oak, spare});
+    AddNode("second", mesh, {ash});
+    AddNode("third", mesh, {plain});
+    AddNode("bare", mesh);
+    const ColladaDocument document = Write();
+    EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+    const auto find = [&](const std::string& path) { return document.FindAll(path + "/texture/@texture"); };
+    EXPECT_THAT(find("//effect[@id='oak-fx']//*"), ElementsAre("texture0-image"));
+    EXPECT_THAT(find("//effect[@id='ash-fx']//diffuse"), ElementsAre("texture1-image"));
+    EXPECT_THAT(find("//effect[@id='ash-fx']//specular"), ElementsAre("texture2-image"));
+    EXPECT_THAT(find("//effect[@id='plain-fx']//*"), IsEmpty());
+    EXPECT_THAT(find("//effect[@id='spare-fx']//*"), ElementsAre("texture3-image"));
+    EXPECT_THAT(document.FindAll("//effect"), testing::SizeIs(4));
+    EXPECT_THAT(ListMessages(), IsEmpty());
+}
+
+TEST_F(ColladaMaterialWriter, ATextureFindsItsUVSetOnEachMesh)
+{
+    KZemSurfacePhong* oak = builder.Material("oak");
+    // The name is one that a document has given it before.
+    KZemTexture* texture = builder.Texture("oak-image");
+    texture->mUVSet.Set("grain");
+    oak->GetDiffuseColor().ConnectSrcObject(texture);
+    for (const int layer : {0, 1}) {
+        KZemMesh* mesh = MakeQuads(1, {0});
+        builder.UVs(mesh, layer, Element::eDiffuseTextures, "grain", 0.25);
+        builder.UVs(mesh, 1 - layer, Element::eDiffuseTextures, "other", 0.75);
+        AddNode(layer ? "second" : "first", mesh, {oak});
+    }
+    const ColladaDocument document = Write();
+    EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+    EXPECT_EQ(document.Find("//image/@id"), "oak-image");
+    const std::string channel = document.Find("//diffuse/texture/@texcoord");
+    for (const std::string node : {"first", "second"}) {
+        const std::string set = document.Find("//node[@id='" + node + "']//bind_vertex_input[@semantic='" +
+                                              channel + "']/@input_set");
+        const std::string source = "//source[@id='" + node + "-lib-UV" + set + "']/float_array";
+        EXPECT_EQ(document.Find(source), "\n0.250000 0.000000\n") << node;
+    }
+}
+
 /// What another program finds in a document.
 std::vector<std::string> ListPolygons(const std::string& file)
 {
@@ -203,6 +256,33 @@ TEST_F(ColladaMaterialWriter, OtherProgramsFindPointsUVsMaterialsAndImages)
                     ElementsAre("wood1 file:///maps/oak & ash.png 11,0,5/0.25,0 12,0,5/0.5,0 12,1,5/0.5,0.5 "
                                 "11,1,5/0.25,0.5",
                                 "glass - 10,0,5 11,0,5 11,1,5 10,1,5"));
+    }
+}
+
+TEST_F(ColladaMaterialWriter, OtherProgramsFindSkinsCamerasAndLights)
+{
+    KZemNode *camera = AddNode("camera"), *lamp = AddNode("lamp"), *body = AddNode("body", MakeQuads(1));
+    camera->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    camera->SetDefaultT({1, 2, 3});
+    camera->SetDefaultR({0, 0, 90});
+    KZemLight* light = KZemLight::Create(scene, "");
+    light->SetLightType(KZemLight::eInfiniteLight);
+    lamp->SetNodeAttribute(light);
+    lamp->SetDefaultR({0, 0, 90});
+    KZemNode *arm = AddNode("arm"), *hand = AddNode("hand");
+    arm->AddChild(hand);
+    hand->SetDefaultT({1, 0, 0});
+    body->SetDefaultT({0, 0, 1});
+    Bind(body, arm, {1, 1, 0.5, 0});
+    Bind(body, hand, {0, 0, 0.5, 1});
+    arm->SetDefaultT({0, 0, 4});
+    hand->SetDefaultT({1, 2, 0});
+
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        Write();
+        EXPECT_THAT(ListPolygons(folder / "scene.dae"),
+                    ElementsAre("camera 1,2,3 0,1,0", "light 1,0,0", "skin 0,0,5 0,1,5 1,1,5 1,3,5"));
     }
 }
 

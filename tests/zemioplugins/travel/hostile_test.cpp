@@ -19,10 +19,21 @@ namespace {
 
 constexpr int kRounds = 30;
 
-/// Records that only other and older programs write, each with the line that they follow.
-constexpr std::pair<const char*, const char*> kUnwrittenRecords[] = {
-    {"\nDefinitions:", "ObjectType: \"Gadget\" {\n}\n"},
-    {"\nObjects:", R"(Geometry: 9000000000001, "Geometry::old", "Mesh" {
+/// What a reader says when the file names an original in a document that isn't open. Version 7 brings it
+/// along.
+constexpr const char* kMissingOriginal = "Unidentified error";
+
+struct KUnwrittenRecords {
+    EForm mForm;
+    /// The line that they follow.
+    const char* mPlace;
+    const char* mRecords;
+};
+
+/// Records that only other and older programs write.
+constexpr KUnwrittenRecords kUnwrittenRecords[] = {
+    {eText, "\nDefinitions:", "ObjectType: \"Gadget\" {\n}\n"},
+    {eText, "\nObjects:", R"(Geometry: 9000000000001, "Geometry::old", "Mesh" {
 Vertices: 0,0,0,1,0,0,0,1,0
 PolygonVertexIndex: 0,1,-3
 Link: "Model::bone 1" {
@@ -79,12 +90,12 @@ ROTATIONSPACE: 0
 Gadget: 9000000000006, "Gadget::winch", "Brass" {
 }
 )"},
-    {"\nConnections:", R"(C: "OO",9000000000001,9000000000002
+    {eText, "\nConnections:", R"(C: "OO",9000000000001,9000000000002
 C: "OD",9000000000002,0
 C: "PO",9000000000003, "Opacity",9000000000006
 C: "EP",9000000000003, "Maps"
 )"},
-    {"; ZEM", R"(Embedding: {
+    {eText, "; ZEM", R"(Embedding: {
 File: {
 Filename: "maps/../stripes.tif"
 Content: 6 {
@@ -97,7 +108,7 @@ Consumer: 0, "Path", 1
 }
 }
 )"},
-    {"; ZEM", R"(Switcher: {
+    {eText, "; ZEM", R"(Switcher: {
 CameraId: 1
 CameraIndexName: "Model::lens", "gone"
 }
@@ -106,6 +117,66 @@ Current: "walk"
 Take: "walk" {
 FileName: "walk.tak"
 LocalTime: 0,46186158000
+}
+}
+)"},
+    {eText6, "\nDefinitions:", "ObjectType: \"Gadget\" {\n}\nObjectType: \"GenericNode\" {\n}\n"},
+    {eText6, "\nObjects:", R"(Model: "Model::old", "Mesh" {
+Vertices: 0,0,0,1,0,0,0,1,0
+PolygonVertexIndex: 0,1,-3
+Link: "Model::bone 1" {
+Mode: "Additive"
+Indexes: 0,2
+Weights: 1,0.5
+Transform: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1
+AssociateModel: "Model::bone 0" {
+Transform: 1,0,0,0,0,1
+}
+}
+}
+Model: "Model::older" {
+NodeAttributeName: "NodeAttribute::"
+Properties60: {
+Property: "Size", "double", "N", 4
+}
+}
+Gadget: "Gadget::winch", "Brass" {
+}
+)"},
+    {eText6, "\nConnections:", R"(Connect: "OO", "Model::old", "Model::Scene"
+Connect: "PP", "Model::old", "Fresh", "Model::older", "absent"
+)"},
+    {eText6, "; ZEM", R"(Switcher: {
+CameraId: 1
+CameraIndexName: "Model::lens", "gone"
+}
+)"},
+    {eText6, "    Take: \"walk\"", R"(LayerNames: {
+Version: 100
+LN: 1, "limp"
+CurrentLayer: 1
+}
+TimeWarps: {
+TW: 7 {
+Channel: "warp" {
+Default: 0
+KeyVer: 4005
+KeyCount: 3
+Key: 0,0,L,46186158000,1.4,L,92372316000,0.3,L
+}
+}
+}
+Model: "Model::old" {
+Channel: "Transform" {
+Channel: "T" {
+TimeWarpID: 7
+Channel: "X" {
+Default: 1
+KeyVer: 4005
+KeyCount: 2
+Key: 0,0,L,46186158000,1.4,L
+}
+}
 }
 }
 )"},
@@ -129,10 +200,11 @@ protected:
         studio.AddBorrowedObjects();
         EXPECT_EQ(studio.Save(folder / "whole.zem", form), "");
         std::string file = folder.Read("whole.zem");
-        for (const auto& [place, records] : kUnwrittenRecords) {
-            if (form == eText) file.insert(file.find('\n', file.find(place) + 1) + 1, records);
+        for (const KUnwrittenRecords& more : kUnwrittenRecords) {
+            if (more.mForm == form)
+                file.insert(file.find('\n', file.find(more.mPlace) + 1) + 1, more.mRecords);
         }
-        EXPECT_EQ(Studio().Load(folder.Write("whole.zem", file)), "");
+        EXPECT_EQ(Studio().Load(folder.Write("whole.zem", file)), form < eBinary ? kMissingOriginal : "");
         return file;
     }
 
@@ -153,10 +225,14 @@ protected:
             if (KZemObject* object = scene.GetSrcObject(i)) object->Clone(nullptr, type);
         }
 
-        if (studio.Save(folder / "saved.zem", Any(2) ? eBinary : eText).empty()) {
+        constexpr EForm kForms[] = {eBinary6, eText6, eBinary, eText};
+        const EForm form = kForms[Any(std::size(kForms))];
+        if (studio.Save(folder / "saved.zem", form).empty()) {
             // Wrong weights are kept, saved and reported again. Nothing else of a saved file may be wrong.
             const std::string error = Studio().Load(folder / "saved.zem");
-            EXPECT_TRUE(error.empty() || error.rfind("Weight of control point", 0) == 0) << error;
+            EXPECT_TRUE(error.empty() || error.rfind("Weight of control point", 0) == 0 ||
+                        (form < eBinary && error == kMissingOriginal))
+                << error;
         }
         if (Any(2)) scene.Clear();
         if (HasFailure()) std::abort();
@@ -175,9 +251,9 @@ protected:
     }
 
     /// Uses copies of a text in which a few matches of a pattern are one of the claims, or another match.
-    void Replace(const char* pattern, const std::vector<std::string>& claims, int places)
+    void Replace(EForm form, const char* pattern, const std::vector<std::string>& claims, int places)
     {
-        const std::string text = MakeFile(eText);
+        const std::string text = MakeFile(form);
         const auto matches = FindAll(text, pattern);
         ASSERT_FALSE(matches.empty());
         for (int round = 0; round < kRounds; ++round) {
@@ -199,14 +275,14 @@ protected:
 
 TEST_F(HostileScenes, WrongBytes)
 {
-    for (const EForm form : {eBinary, eText, eEncrypted}) {
+    for (const EForm form : {eBinary6, eText6, eBinary, eText, eEncrypted}) {
         const std::string file = MakeFile(form);
         // One kind of damage at each of many places reaches more records than all kinds at a few.
         for (int round = 0; round < kRounds; ++round) {
             std::vector<std::string> copies;
             const auto keep = [&](const std::string& damaged) { copies.push_back(damaged); };
-            (form == eText ? ForEachWrongCharacter : ForEachWrongNumber)(file, keep, Any(file.size() - 4),
-                                                                         file.size());
+            (form == eText || form == eText6 ? ForEachWrongCharacter : ForEachWrongNumber)(
+                file, keep, Any(file.size() - 4), file.size());
             Use(copies[Any(copies.size())]);
         }
     }
@@ -214,15 +290,22 @@ TEST_F(HostileScenes, WrongBytes)
 
 TEST_F(HostileScenes, WrongNumbers)
 {
-    Replace(R"(\b\d{1,12}(\.\d+)?\b)",
-            {"-1", "0", "7", "255", "65536", "2147483647", "-2147483648", "9223372036854775807",
-             "-9223372036854775807", "1e308", "1e-320", "nan", "inf"},
-            80);
+    for (const EForm form : {eText6, eText}) {
+        Replace(form, R"(\b\d{1,12}(\.\d+)?\b)",
+                {"-1", "0", "7", "255", "65536", "2147483647", "-2147483648", "9223372036854775807",
+                 "-9223372036854775807", "1e308", "1e-320", "nan", "inf"},
+                80);
+    }
 }
 
 TEST_F(HostileScenes, WrongIds)
 {
-    Replace(R"(\b\d{13,}\b)", {"0", "-1"}, 25);
+    Replace(eText, R"(\b\d{13,}\b)", {"0", "-1"}, 25);
+}
+
+TEST_F(HostileScenes, WrongNames)
+{
+    Replace(eText6, R"("\w+::[^"\n]*")", {"\"\"", "\"Model::Scene\"", "\"Model::\""}, 25);
 }
 
 TEST_F(HostileScenes, ConnectionsInCircles)
@@ -250,16 +333,21 @@ TEST_F(HostileScenes, ConnectionsInCircles)
 
 TEST_F(HostileScenes, WrongWords)
 {
-    Replace(R"("[^"\n]*")",
-            {"\"\"", "\"KZemScene\"", "\"KZemNode\"", "\"KZemAnimCurve\"", "\"Mesh\"", "\"ByEdge\"",
-             "\"AllSame\"", "\"Index\"", "\"Direct\"", "\"ReferenceTo\"", "\"AU\"", "\"PP\"", "\"OO\"",
-             "\"a|b\"", "\"Compound\"", "\"../..\""},
-            100);
+    for (const EForm form : {eText6, eText}) {
+        Replace(form, R"("[^"\n]*")",
+                {"\"\"", "\"KZemScene\"", "\"KZemNode\"", "\"KZemAnimCurve\"", "\"Mesh\"", "\"ByEdge\"",
+                 "\"AllSame\"", "\"Index\"", "\"Direct\"", "\"ReferenceTo\"", "\"AU\"", "\"PP\"", "\"OO\"",
+                 "\"a|b\"", "\"Compound\"", "\"../..\""},
+                100);
+    }
 }
 
 TEST_F(HostileScenes, WrongRecords)
 {
-    Replace(R"(\b\w\w+: )", {"Link: ", "Switcher: ", "Document: ", "Geometry: ", "Model: ", "Gone: "}, 20);
+    for (const EForm form : {eText6, eText}) {
+        Replace(form, R"(\b\w\w+: )",
+                {"Link: ", "Switcher: ", "Document: ", "Geometry: ", "Model: ", "Gone: "}, 20);
+    }
 }
 
 }  // namespace

@@ -77,11 +77,11 @@ def write_list(out, records, order):
     out += bytes(13)
 
 
-def as_binary(records, order):
-    out = bytearray(MAGIC + struct.pack(order + 'BI', order == '>', 7000))
+def as_binary(records, order, version=7000):
+    out = bytearray(MAGIC + struct.pack(order + 'BI', order == '>', version))
     write_list(out, records, order)
     out += b'stamp of our own'
-    return out + bytes(16 - len(out) % 16) + struct.pack(order + 'II120x', 0, 7000) + b'and our own end.'
+    return out + bytes(16 - len(out) % 16) + struct.pack(order + 'II120x', 0, version) + b'and our own end.'
 
 
 def text_value(value):
@@ -173,7 +173,7 @@ def read_file(name):
     data = open(name, 'rb').read()
     if data.startswith(MAGIC):
         return Record('', block=read_list(data, 27, '>' if data[22] else '<')[0])
-    assert data.startswith(b'; ZEM 7.0.0 project file\n')
+    assert re.match(rb'; ZEM (7\.0|6\.1)\.0 project file\n', data)
     return Record('', block=read_text(data.decode()))
 
 
@@ -330,12 +330,12 @@ def make_scene():
                 R('LocalTime', Long(0), Long(2 * SECOND)), R('ReferenceTime', Long(0), Long(2 * SECOND))])])]
 
 
-def shuffled(records):
+def shuffled(records, placed_names=('C', 'P', 'PoseNode')):
     """Any order, but among records of one name whose place has a meaning."""
     def is_placed(record):
-        return record.name in ('C', 'P', 'PoseNode') or record.name.startswith('LayerElement')
+        return record.name in placed_names or record.name.startswith('LayerElement')
     for record in records:
-        record.block = record.block and shuffled(record.block)
+        record.block = record.block and shuffled(record.block, placed_names)
     placed = {record.name: iter([r for r in records if r.name == record.name]) for record in records}
     return [next(placed[r.name]) if is_placed(r) else r for r in random.sample(records, len(records))]
 
@@ -454,8 +454,7 @@ def say_character(name, character):
                 *space.get('MIN', 0, 0, 0), *space.get('MAX', 0, 0, 0)])
 
 
-def facts(file_name):
-    file = read_file(file_name)
+def facts(file):
     types = {record.values[0]: record for record in file.one('Definitions').all('ObjectType')}
     templates = {t.values[0]: t for record in types.values() for t in record.all('PropertyTemplate')}
     objects = {r.values[0]: r for r in file.one('Objects').block if r.values and r.name in types}
@@ -562,4 +561,5 @@ def records(file_name):
 
 if __name__ == '__main__':
     sys.stdout.reconfigure(encoding='utf-8')
-    {'write': write, 'facts': facts, 'records': records}[sys.argv[1]](*sys.argv[2:])
+    verbs = {'write': write, 'facts': lambda name: facts(read_file(name)), 'records': records}
+    verbs[sys.argv[1]](*sys.argv[2:])

@@ -70,6 +70,29 @@ TEST_P(TravellingTakes, EveryNodeMovesAsBefore)
     }
 }
 
+TEST_P(TravellingTakes, WhatLiesInNestedDocumentsMovesToo)
+{
+    KZemDocument* shelf = KZemDocument::Create(maker.mScene, "shelf");
+    KZemNode* node = KZemNode::Create(shelf, "vase");
+    maker.mScene->CreateTake("fall");
+    for (const char* take : {"fall", "Default"}) {
+        node->mLclTranslation.GetKFCurveNode(true, take);
+        KFCurve* curve = node->mLclTranslation.GetKFCurve("Y", take);
+        for (int i = 0; i < 2; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i));
+    }
+
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+    Studio next;
+    ASSERT_EQ(next.Load(name), "");
+    const KZemObject* read = next.mScene->FindSrcObject("shelf");
+    KZemNode* copy = read ? KZemCheckedCast<KZemNode>(read->FindSrcObject("vase")) : nullptr;
+    ASSERT_TRUE(copy);
+    for (const char* take : {"fall", "Default"}) {
+        const KFCurve* curve = copy->mLclTranslation.GetKFCurve("Y", take);
+        EXPECT_TRUE(curve && curve->KeyGetCount() == 2) << take;
+    }
+}
+
 TEST_P(TravellingTakes, ASwitcherCutsToTheSameCameras)
 {
     KZemScene& scene = *maker.mScene;

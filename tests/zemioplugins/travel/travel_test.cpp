@@ -36,8 +36,8 @@ protected:
     /// The lines that it prints.
     std::vector<std::string> RunOtherProgram(const std::string& verb, const std::string& rest = "")
     {
-        const std::string command =
-            "python3 '" OTHER_PROGRAM "' " + verb + " '" + name + "' " + rest + " >'" + folder / "said" + "'";
+        const std::string command = "python3 '" OTHER_PROGRAMS + program + "' " + verb + " '" + name + "' " +
+                                    rest + " >'" + folder / "said" + "'";
         EXPECT_EQ(std::system(command.c_str()), 0) << command;
         return Split(folder.Read("said"), '\n');
     }
@@ -47,7 +47,9 @@ protected:
         Facts facts;
         for (const std::string& line : RunOtherProgram("facts")) {
             const std::vector<std::string> parts = Split(line + '\t', '\t');
-            facts[parts[0]].assign(parts.begin() + 1, parts.end());
+            // Objects without a name share their keys.
+            std::vector<std::string>& values = facts[parts[0]];
+            values.insert(values.end(), parts.begin() + 1, parts.end());
         }
         EXPECT_FALSE(facts["objects"].empty());
         return facts;
@@ -55,6 +57,7 @@ protected:
 
     TemporaryFolder folder;
     const std::string name = folder / "scene.zem";
+    std::string program = "other_program.py";
     Studio studio;
 };
 
@@ -230,6 +233,62 @@ TEST_F(Travel, TheSceneOfAnotherProgramIsReadAndSurvivesASave)
             ASSERT_EQ(next.Load(name), "");
             EXPECT_EQ(FindMissing(theirs, GatherFacts(*next.mScene)), "") << generation;
             ASSERT_EQ(next.Save(name, eBinary), "");
+        }
+    }
+}
+
+TEST_F(Travel, AnEarlierProgramFindsOurSceneByName)
+{
+    program = "earlier_program.py";
+    studio.Furnish();
+    for (const EForm form : {eBinary6, eText6}) {
+        ASSERT_EQ(studio.Save(name, form), "");
+        const Facts ours = GatherFacts(*studio.mScene);
+        const Facts theirs = AskOtherProgram();
+        EXPECT_EQ(FindMissing(theirs, ours), "") << form;
+    }
+}
+
+TEST_F(Travel, TheSceneOfAnEarlierProgramIsReadAndSurvivesASave)
+{
+    program = "earlier_program.py";
+    for (const char* how : {"little 1", "big 2", "text 3"}) {
+        SCOPED_TRACE(how);
+        RunOtherProgram("write", how);
+        const Facts theirs = AskOtherProgram();
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_EQ(FindMissing(theirs, GatherFacts(*next.mScene)), "");
+        Facts former;
+        for (int generation = 1; generation <= 2; ++generation) {
+            const struct {
+                const char* mTake;
+                const char* mNode;
+                int mSecond;
+                double mPlace[3];
+            } moves[] = {
+                {"wave", "pole", 1, {2, 1, 0}}, {"wave", "pole", 2, {10, -1, 0}},
+                {"wave", "tip", 2, {10, 7, 0}}, {"wave", "flag", 2, {3, 0, -1}},
+                {"rest", "flag", 0, {6, 0, 0}}, {"rest", "flag", 1, {7, 0, 0}},
+                {"rest", "pole", 2, {2, 1, 0}},
+            };
+            EXPECT_STREQ(next.mScene->GetCurrentTakeName(), "wave");
+            for (const auto& move : moves) {
+                next.mScene->SetCurrentTake(move.mTake);
+                KZemNode* node = next.mScene->FindNodeByName(move.mNode);
+                ASSERT_TRUE(node);
+                const KZemVector4 place =
+                    node->GetGlobalFromCurrentTake(KTime(move.mSecond * KTime::kSecondTicks)).GetT();
+                EXPECT_THAT((std::vector<double>{place.x, place.y, place.z}),
+                            testing::Pointwise(testing::DoubleNear(1e-9), move.mPlace))
+                    << generation << " " << move.mTake << " " << move.mNode << " " << move.mSecond;
+            }
+            next.mScene->SetCurrentTake("wave");
+            ASSERT_EQ(next.Save(name, eBinary6), "");
+            ASSERT_EQ(next.Load(name), "");
+            const Facts read = GatherFacts(*next.mScene);
+            if (former.empty()) former = read;
+            EXPECT_EQ(FindMissing(former, read) + FindMissing(read, former), "");
         }
     }
 }

@@ -25,6 +25,7 @@ constexpr double kPercent = 100;
 constexpr uint64_t kMostSamples = 10000000;
 /// A curve with fewer has no channel.
 constexpr int kFewestKeys = 2;
+constexpr const char* kVisibility = "visibility";
 
 /// A component of the transform, and the element that has it.
 struct KTransformChannel {
@@ -235,7 +236,7 @@ bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
         }
     }
     if (KFCurve* curve = FindCurve(node->mVisibility)) {
-        ExportCurve(animation, node, curve, "visibility", "", false, false, false);
+        ExportCurve(animation, node, curve, kVisibility, "", false, false, false);
     }
 
     if (KZemLight* light = node->GetLight()) {
@@ -352,8 +353,11 @@ bool KZemWriterCollada::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve*
     if (isMorph) {
         path = ids.Get(*node, "-lib-" + word) + "(" + part + ")";
     } else {
-        const char* transformId = isAttribute ? nullptr : mPrivate->FindTransformId(*node);
-        path = isAttribute ? ids.Get(*node, "-lib") : transformId ? transformId : ids.Get(*node);
+        // The transform of a skinned mesh stands on another element than the mesh.
+        const bool isTransform = !isAttribute && word != kVisibility;
+        path = isAttribute   ? ids.Get(*node, "-lib")
+               : isTransform ? mPrivate->FindTransformId(*node)
+                             : ids.Get(*node);
         path += "/" + word + (part.empty() ? "" : "." + part);
     }
     elements.Finish(prefix + part, path);

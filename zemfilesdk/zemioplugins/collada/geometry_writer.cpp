@@ -121,6 +121,7 @@ xmlNode* KZemWriterCollada::ExportMesh(KZemNode* node)
 {
     KZemWriterColladaPrivate& state = *mPrivate;
     state.mBoundMaterials.clear();
+    state.mBoundUVSets.clear();
     KZemExportMesh source(*node, {state.mTriangulate, state.BakesOffset(*node), false});
     KZemMesh* mesh = source.GetMesh();
     if (!mesh) {

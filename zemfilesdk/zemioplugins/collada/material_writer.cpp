@@ -2,18 +2,23 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstring>
 #include <iterator>
+#include <map>
 #include <set>
 #include <string>
+#include <unordered_set>
 #include <utility>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
@@ -31,6 +36,8 @@ constexpr const char* kOwnProfile = "TOVI";
 constexpr const char* kEffectSuffix = "-fx";
 constexpr const char* kImageSuffix = "-image";
 constexpr const char* kSurfaceSuffix = "-surface";
+/// Names the UV sets of an effect, with a number.
+constexpr const char* kCoordinates = "CHANNEL";
 
 // Effects.
 
@@ -133,6 +140,11 @@ void AddSampler(xmlNode* technique, const std::string& imageId)
 
 // Images.
 
+bool EndsWith(const std::string& text, const std::string& end)
+{
+    return text.size() >= end.size() && text.compare(text.size() - end.size(), end.size(), end) == 0;
+}
+
 /// Programs read the name as it stands, but for what has a meaning of its own in an address.
 std::string MakeUrl(std::string path)
 {
@@ -214,40 +226,107 @@ bool HasOtherTextures(const KZemMesh& mesh)
     return false;
 }
 
-/// Calls `visit(texture)` for those that are connected to its properties.
-template <class Visit>
-void ForTextures(const KZemSurfaceMaterial& material, Visit visit)
+bool HasTextures(const KZemMesh& mesh)
+{
+    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
+        for (int kind = KElement::eDiffuseTextures; kind < KElement::eTypeCount; ++kind) {
+            if (layer->GetTextures(KElement::ELayerElementType(kind))) return true;
+        }
+    }
+    return false;
+}
+
+/// The property of a channel.
+const char* GetProperty(const KColladaChannel& channel)
+{
+    size_t count = 0;
+    const KParameter* parameters = GetParameters(count);
+    return std::find_if(parameters, parameters + count,
+                        [&](const KParameter& known) { return std::strcmp(known.name, channel.mName) == 0; })
+        ->property;
+}
+
+/// Whether it has textures that `isCounted(property name)` lets pass.
+template <class Counted>
+bool HasTextures(const KZemSurfaceMaterial& material, Counted isCounted)
 {
     for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
          handle = handle.GetNextConnected()) {
-        const KZemProperty property(handle);
-        for (int i = 0; KZemObject* texture = property.GetSrcObject(KZemTexture::ClassId, i); ++i)
-            visit(texture);
+        if (isCounted(handle.GetName()) && KZemProperty(handle).GetSrcObject(KZemTexture::ClassId, 0))
+            return true;
     }
+    return false;
+}
+
+bool IsOther(const char* property)
+{
+    return std::none_of(std::begin(kColladaChannels), std::end(kColladaChannels), [&](const auto& channel) {
+        return std::strcmp(GetProperty(channel), property) == 0;
+    });
+}
+
+/// The lowest first. Layered textures give way to what they are made of.
+std::vector<KZemTexture*> ListTextures(const KZemSurfaceMaterial& material, const KColladaChannel& channel)
+{
+    std::vector<KZemTexture*> textures;
+    const KZemProperty property = material.FindProperty(GetProperty(channel));
+    KZemObject* top = property.IsValid() ? property.GetSrcObject(KZemTexture::ClassId, 0) : nullptr;
+    std::vector<KZemObject*> open(top ? 1 : 0, top);
+    // Files connect them in circles.
+    std::unordered_set<const KZemObject*> seen;
+    while (!open.empty()) {
+        KZemObject* next = open.back();
+        open.pop_back();
+        if (!seen.insert(next).second) continue;
+        if (KZemCheckedCast<KZemLayeredTexture>(next)) {
+            for (int i = next->GetSrcObjectCount(KZemTexture::ClassId) - 1; i >= 0; --i)
+                open.push_back(next->GetSrcObject(KZemTexture::ClassId, i));
+        } else if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(next)) {
+            textures.push_back(texture);
+        }
+    }
+    return textures;
+}
+
+/// The first one where none has the name that the texture asks for.
+int FindUVSet(const KZemMesh& mesh, const KZemTexture& texture)
+{
+    const KString name = texture.mUVSet.Get();
+    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
+        if (layer->GetUVs() && name == layer->GetUVs()->GetName()) return i;
+    }
+    return 0;
 }
 
 }  // namespace
 
-void KZemWriterColladaPrivate::FindMaterialTextures(KZemScene& scene)
+void KZemWriterColladaPrivate::FindTextures(KZemScene& scene)
 {
-    std::unordered_set<const KZemSurfaceMaterial*> seen = {nullptr};
-    std::vector<const KZemObject*> open;
-    const auto add = [&](const KZemObject* texture) {
-        if (mMaterialTextures.insert(texture).second) open.push_back(texture);
-    };
     for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
+        KZemMesh* mesh = node->GetMesh();
+        if (mesh && !HasTextures(*mesh)) mPlainMeshes.insert(mesh);
         for (int i = 0; i < node->GetMaterialCount(); ++i) {
             const KZemSurfaceMaterial* material = node->GetMaterial(i);
-            if (seen.insert(material).second) ForTextures(*material, add);
+            const auto [entry, isNew] = mWornTextures.try_emplace(material);
+            if (!material || !isNew) continue;
+            for (int channel = 0; channel < int(std::size(kColladaChannels)); ++channel) {
+                for (KZemTexture* texture : ListTextures(*material, kColladaChannels[channel])) {
+                    entry->second.push_back({channel, texture});
+                    mMaterialTextures.insert(texture);
+                }
+            }
         }
     }
-    // Layered textures have others.
-    while (!open.empty()) {
-        const KZemObject* texture = open.back();
-        open.pop_back();
-        for (int i = 0; const KZemObject* input = texture->GetSrcObject(KZemTexture::ClassId, i); ++i)
-            add(input);
-    }
+}
+
+bool KZemWriterColladaPrivate::IsWorn(const KZemTexture& texture, int channel,
+                                      const KZemSurfaceMaterial& material) const
+{
+    const auto worn = mWornTextures.find(&material);
+    return worn != mWornTextures.end() &&
+           std::any_of(worn->second.begin(), worn->second.end(), [&](const KWornTexture& item) {
+               return item.mTexture == &texture && item.mChannel == channel;
+           });
 }
 
 // Materials.
@@ -317,7 +396,8 @@ void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& so
     const KZemLayer* layer = mesh.GetLayer(0);
     const bool hasMaterials = layer && layer->GetMaterials();
     const KZemCornerValues<KZemSurfaceMaterial*> materials = source.ReadMaterials();
-    std::vector<KPainting> paintings = ListPaintings(mesh, state.mScene);
+    std::vector<KPainting> paintings;
+    if (state.mPlainMeshes.count(node.GetGeometry()) == 0) paintings = ListPaintings(mesh, state.mScene);
     const auto isBase = [](const KPainting& painting) {
         return painting.layer == 0 && kColladaChannels[painting.channel].mKind == KElement::eDiffuseTextures;
     };
@@ -368,21 +448,32 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
     KZemMesh& mesh = *source.GetMesh();
     const KString name = node->GetNameWithoutNameSpacePrefix();
     const std::vector<KPainting> paintings = ListPaintings(mesh, state.mScene);
-    if (HasOtherTextures(mesh)) {
-        AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
-    }
-    // Those of NURBS, patches and unusual meshes don't move into the layers.
-    bool hasOwnTextures = false;
-    for (int i = 0; paintings.empty() && i < node->GetMaterialCount(); ++i) {
-        if (const KZemSurfaceMaterial* material = node->GetMaterial(i)) {
-            ForTextures(*material, [&](const KZemObject*) { hasOwnTextures = true; });
+    const bool isSurface = !node->GetMesh();
+    bool hasOthers = HasOtherTextures(mesh), isLost = false;
+    for (int i = 0; i < node->GetMaterialCount(); ++i) {
+        const KZemSurfaceMaterial* material = node->GetMaterial(i);
+        if (!material) continue;
+        if (isSurface) {
+            isLost |= HasTextures(*material, [](const char*) { return true; });
+        } else {
+            hasOthers |= HasTextures(*material, &IsOther);
         }
     }
-    if (hasOwnTextures) {
+    if (hasOthers) {
+        AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
+    }
+    if (isLost) {
         AddNotificationWarning(KString("Textures on the material of this geometry are not supported (node ") +
                                name + ")");
     }
 
+    const bool isPlain = state.mPlainMeshes.count(node->GetGeometry()) > 0;
+    std::set<std::pair<const KZemSurfaceMaterial*, int>> painted;
+    const auto addTexture = [&](KZemSurfaceMaterial* material, KZemTexture* texture, int uvSet, int channel) {
+        state.mStatus = ExportEffectTexture(ExportMaterial(material), texture, ExportImage(*texture).c_str(),
+                                            uvSet, channel);
+        return state.mStatus;
+    };
     for (const KPainting& painting : paintings) {
         const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
         const auto describe = [&](size_t texture) {
@@ -418,14 +509,25 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
                 }
                 wearers[i] = {node->GetMaterial(0)};
             }
-            const std::string& imageId = ExportImage(*textures[i]);
+            if (!isPlain) ExportImage(*textures[i]);
             const auto set = state.mPolygons.mUVSets.find({painting.layer, painting.channel});
+            const int uvSet = set == state.mPolygons.mUVSets.end() ? painting.layer : set->second;
             for (KZemSurfaceMaterial* material : wearers[i]) {
-                state.mStatus = ExportEffectTexture(
-                    ExportMaterial(material), textures[i], imageId.c_str(),
-                    set == state.mPolygons.mUVSets.end() ? painting.layer : set->second, painting.channel);
-                if (!state.mStatus) return false;
+                if (isPlain && !state.IsWorn(*textures[i], painting.channel, *material)) continue;
+                painted.emplace(material, painting.channel);
+                if (!addTexture(material, textures[i], uvSet, painting.channel)) return false;
             }
+        }
+    }
+
+    // The layers have only what the polygons of one node wear.
+    for (KZemSurfaceMaterial* material : state.mBoundMaterials) {
+        const auto worn = state.mWornTextures.find(material);
+        if (isSurface || worn == state.mWornTextures.end()) continue;
+        for (const auto& [channel, texture] : worn->second) {
+            if (painted.count({material, channel}) == 0 &&
+                !addTexture(material, texture, FindUVSet(mesh, *texture), channel))
+                return false;
         }
     }
     return true;
@@ -434,11 +536,16 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
 const std::string& KZemWriterCollada::ExportImage(KZemTexture& texture)
 {
     KZemWriterColladaPrivate& state = *mPrivate;
-    const std::string name = texture.GetNameWithoutNameSpacePrefix().Buffer();
+    std::string name = texture.GetNameWithoutNameSpacePrefix().Buffer();
+    // Readers name textures by the id, which would grow with each trip. The encoded name has a '_' there.
+    const size_t length = std::strlen(kImageSuffix);
+    if (name.size() > length && EndsWith(texture.GetInitialName(), kImageSuffix) &&
+        EndsWith(name, kImageSuffix + 1))
+        name.resize(name.size() - length);
     const std::string file = texture.GetFileName().Buffer();
     std::string& id = state.mImageIds[name + '\n' + file];
     if (!id.empty()) return id;
-    id = state.mIds.Get(texture, kImageSuffix);
+    id = state.mIds.Get(&texture, name, kImageSuffix);
     xmlNode* image = DaeAddElement(state.mLibraryImages.Get(), "image");
     DaeAddAttribute(image, "id", id.c_str());
     DaeAddAttribute(image, "name", name.c_str());
@@ -481,11 +588,16 @@ bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* text
         return true;
     }
 
+    std::map<std::string, int>& uvSets = state.mBoundUVSets[DaeGetAttribute(material, "id").Buffer()];
     xmlNode* parameter = DaeFindChild(shading, channel);
     if (!parameter) parameter = AddParameter(shading, channel);
     for (xmlNode* other : DaeChildren(parameter)) {
-        if (DaeIsNamed(other, "texture") && DaeGetAttribute(other, "texture") == imageId) return true;
+        if (!DaeIsNamed(other, "texture") || DaeGetAttribute(other, "texture") != imageId) continue;
+        // Another mesh may have its UV sets in another order.
+        uvSets.emplace(DaeGetAttribute(other, "texcoord").Buffer(), layerIndex);
+        return true;
     }
+    uvSets.emplace(kCoordinates + std::to_string(layerIndex), layerIndex);
     bool hasSampler = false;
     for (xmlNode* param : DaeChildren(profile)) hasSampler |= DaeGetAttribute(param, "sid") == imageId;
     if (!hasSampler) AddSampler(technique, imageId.Buffer());
@@ -502,7 +614,7 @@ xmlNode* KZemWriterCollada::ExportTextureElement(KZemTexture* texture, const KSt
     const std::string layer = std::to_string(layerIndex);
     xmlNode* element = DaeNewElement("texture");
     DaeAddAttribute(element, "texture", imageId);
-    DaeAddAttribute(element, "texcoord", ("CHANNEL" + layer).c_str());
+    DaeAddAttribute(element, "texcoord", (kCoordinates + layer).c_str());
     xmlNode* technique = DaeAddElement(DaeAddElement(element, "extra"), "technique");
     DaeAddAttribute(technique, "profile", kOwnProfile);
     const auto addWrap = [&](const std::string& name, KZemTexture::EWrapMode mode) {

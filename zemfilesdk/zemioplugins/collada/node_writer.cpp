@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -168,14 +169,22 @@ private:
     KZemNode& mNode;
 };
 
-void AddBinding(xmlNode* instance, const std::string& material, const std::vector<std::string>& uvSets)
+/// `sets` tells what the channels of the effect are; others are the UV set of the same number.
+void AddBinding(xmlNode* instance, const std::string& material, const std::vector<std::string>& uvSets,
+                const std::map<std::string, int>& sets)
 {
     xmlNode* binding = DaeAddElement(instance, "instance_material");
     DaeAddAttribute(binding, "symbol", material.c_str());
     DaeAddReference(binding, "target", material.c_str());
-    for (const std::string& set : uvSets) {
+    std::map<std::string, std::string> channels;
+    for (const auto& [channel, set] : sets) {
+        const std::string number = std::to_string(set);
+        if (std::find(uvSets.begin(), uvSets.end(), number) != uvSets.end()) channels[channel] = number;
+    }
+    for (const std::string& set : uvSets) channels.emplace("CHANNEL" + set, set);
+    for (const auto& [channel, set] : channels) {
         xmlNode* input = DaeAddElement(binding, "bind_vertex_input");
-        DaeAddAttribute(input, "semantic", ("CHANNEL" + set).c_str());
+        DaeAddAttribute(input, "semantic", channel.c_str());
         DaeAddAttribute(input, "input_semantic", "TEXCOORD");
         DaeAddAttribute(input, "input_set", set.c_str());
     }
@@ -448,7 +457,8 @@ bool KZemWriterCollada::ExportGeometryInstance(xmlNode* element, KZemNode* node)
     xmlNode* bindings = DaeAddElement(DaeAddElement(instance, "bind_material"), "technique_common");
     const std::vector<std::string> uvSets = ListUVSets(geometry);
     for (const KZemSurfaceMaterial* material : state.mBoundMaterials) {
-        AddBinding(bindings, state.mIds.Get(*material), uvSets);
+        const std::string& id = state.mIds.Get(*material);
+        AddBinding(bindings, id, uvSets, state.mBoundUVSets[id]);
     }
     return true;
 }

@@ -146,7 +146,7 @@ bool KZemWriterCollada::PreprocessScene(KZemScene& scene)
 {
     if (!mPrivate) mPrivate = std::make_unique<KZemWriterColladaPrivate>();
     KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eToCollada);
-    mPrivate->FindMaterialTextures(scene);
+    mPrivate->FindTextures(scene);
     if (!mPrivate->mConverter) mPrivate->mConverter = std::make_unique<KZemMaterialConverter>(mManager);
     mPrivate->mConverter->AssignTexturesToLayerElements(scene);
     return true;

@@ -96,8 +96,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// includes the turn to the axis along which the format has them look.
     static KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time);
 
-    /// Notes the textures of the materials, before they move into the layers.
-    void FindMaterialTextures(KZemScene& scene);
+    /// Notes who has which textures, before those of materials move into the layers.
+    void FindTextures(KZemScene& scene);
+    bool IsWorn(const KZemTexture& texture, int channel, const KZemSurfaceMaterial& material) const;
 
     /// Moves the textures back when `Write` ends.
     std::unique_ptr<KZemMaterialConverter> mConverter;
@@ -122,13 +123,25 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     KColladaPolygons mPolygons;
     /// The materials of the polygons that `ExportMesh` wrote last, for the node to bind.
     std::vector<KZemSurfaceMaterial*> mBoundMaterials;
+    /// By the id of a material, which UV set of that mesh each "texcoord" of its effect means.
+    std::unordered_map<std::string, std::map<std::string, int>> mBoundUVSets;
     /// The elements of materials and effects, by their ids.
     std::unordered_map<std::string, xmlNode*> mShading;
     /// The ids of the images, by the name and the file of their textures.
     std::unordered_map<std::string, std::string> mImageIds;
+    struct KWornTexture {
+        /// In `kColladaChannels`.
+        int mChannel;
+        KZemTexture* mTexture;
+    };
+    /// What the materials of nodes have on the channels that are written.
+    std::unordered_map<const KZemSurfaceMaterial*, std::vector<KWornTexture>> mWornTextures;
     /// Those that belong to a material, whatever they say themselves: by themselves textures say that they
     /// don't.
-    std::unordered_set<const KZemObject*> mMaterialTextures;
+    std::unordered_set<const KZemTexture*> mMaterialTextures;
+    /// Meshes that had no textures in their layers. What is there now comes from the materials of one node,
+    /// while others that share the mesh have their own.
+    std::unordered_set<const KZemGeometry*> mPlainMeshes;
     /// By the texture and the index of its channel. They go when `Write` ends.
     std::map<std::pair<KZemTexture*, int>, KZemSurfaceMaterial*> mTextureMaterials;
     /// The morph targets that are still to be written, by the ids of their geometries. The meshes go when

@@ -11,6 +11,7 @@
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/rotation_filter.h"
 #include "zemfilesdk/animation/time_shift_and_scale.h"
+#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
@@ -246,13 +247,13 @@ bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
     // An object without the take shows its default one, which stays where it is.
     const KString& name = take.mImportName;
     std::vector<KFCurveNode*> roots;
-    for (int i = 0; KZemObject* member = scene.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
+    ForMembersWithin(scene, [&](const KZemObject* member) {
         const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        for (int j = 0; animated && j < animated->GetTakeNodeCount(); ++j) {
-            if (name == animated->GetTakeNodeName(j))
-                roots.push_back(animated->GetTakeNode(j)->GetKFCurveNode());
+        for (int i = 0; animated && i < animated->GetTakeNodeCount(); ++i) {
+            if (name == animated->GetTakeNodeName(i))
+                roots.push_back(animated->GetTakeNode(i)->GetKFCurveNode());
         }
-    }
+    });
 
     KTime shift = take.mImportOffset;
     if (take.mImportOffsetType != KZemTakeInfo::eImportOffsetRelative) {

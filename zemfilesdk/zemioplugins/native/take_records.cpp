@@ -14,6 +14,7 @@
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/base/set.h"
+#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -203,7 +204,7 @@ private:
     std::map<std::string, int> mCounts;
 };
 
-/// What moves in a document, in the order of the records.
+/// What moves in a document and in those within it, in the order of the records.
 class KAnimatedObjects {
 public:
     explicit KAnimatedObjects(KZemDocument& document)
@@ -214,10 +215,10 @@ public:
             mSwitcher = switcher ? switcher->GetNode() : nullptr;
         }
         if (mSwitcher) Add(*mSwitcher);
-        for (int i = 0; KZemObject* member = document.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
+        ForMembersWithin(document, [this](KZemObject* member) {
             auto* object = KZemCheckedCast<KZemTakeNodeContainer>(member);
             if (object && object != mSwitcher) Add(*object);
-        }
+        });
     }
 
     void Write(KZem& file, const char* takeName, RecordWriteForm& form) const
@@ -298,10 +299,11 @@ private:
 
 bool DefaultTakeHasKeys(const KZemDocument& document)
 {
-    for (int i = 0; KZemObject* member = document.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
-        if (ObjectHasAnimation(member, kDefaultTake)) return true;
-    }
-    return false;
+    bool hasKeys = false;
+    ForMembersWithin(document, [&hasKeys](const KZemObject* member) {
+        hasKeys = hasKeys || ObjectHasAnimation(member, kDefaultTake);
+    });
+    return hasKeys;
 }
 
 /// The take's description, which is made when there is none.

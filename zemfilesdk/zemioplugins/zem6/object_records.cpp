@@ -81,7 +81,7 @@ bool KZemWriterZem6Impl::WriteObjectHeader(KZemObject& object, const char* recor
     mFile->FieldWriteC(object.GetNameWithNameSpacePrefix());
     mFile->FieldWriteC(subType);
     KString referenceName;
-    if (!mReferences.GetReferenceName(GetWrittenReference(object), referenceName))
+    if (!mReferences.GetReferenceName(GetListedReference(object), referenceName))
         return !object.GetReferenceTo();
     mFile->FieldWriteC(kReferenceMark);
     mFile->FieldWriteC(referenceName);
@@ -154,7 +154,7 @@ void KZemWriterZem6Impl::WriteObjectSection(KZemDocument& document, Zem6TypeDefi
         WriteSceneObjects(*scene, objects);
     else
         WriteDocumentObjects(document, objects);
-    native::WriteAnimation(*mFile, objects, *this);
+    WriteAnimationStacksAndLayers(document);
     native::WriteGenericObjects(objects, types, *this);
 }
 
@@ -197,6 +197,11 @@ void KZemWriterZem6Impl::WriteDocumentObjects(KZemDocument& document, const nati
     native::WriteThumbnails(*mFile, objects, *this);
     native::WriteObjectsOfClass<KZemNode>(objects, [&](KZemNode& node) { WriteModel(node); });
     WriteNodeAttributeObjects(document);
+}
+
+void KZemWriterZem6Impl::WriteAnimationStacksAndLayers(KZemDocument& document)
+{
+    native::WriteAnimation(*mFile, GetMembersByDepth(document), *this);
 }
 
 void KZemWriterZem6Impl::WriteBindings(const native::KObjectList& objects)

@@ -165,7 +165,7 @@ void KZemWriterZem6Impl::WriteProperty(KZemProperty& property, bool isOfAttribut
 
 void KZemWriterZem6Impl::WriteObjectFlags(const KZemObject& object)
 {
-    native::WriteObjectFlags(*mFile, object, GetWrittenReference(object));
+    native::WriteObjectFlags(*mFile, object, GetListedReference(object));
 }
 
 bool KZemWriterZem6Impl::WritePropertiesAndFlags(KZemObject& object)

@@ -13,12 +13,15 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/binding/implementation.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
@@ -43,6 +46,19 @@ bool IsImported(const char* option)
 {
     return KZemIOSettings::IOSettingsRef().GetBoolProp(KString("Import|AdvOptGrp|FileFormat|Zem|") + option,
                                                        true);
+}
+
+/// What the textured clones replace goes, unless something but its shaders still knows it.
+void ConnectTexturesToMaterials(KZemScene& scene, KZemSdkManager& manager)
+{
+    const std::vector<KZemSurfaceMaterial*> materials = KZemListSources<KZemSurfaceMaterial>(scene);
+    KZemMaterialConverter(manager).ConnectTexturesToMaterials(scene);
+    const KZemPropertyPage::KTeardown teardown;
+    for (KZemSurfaceMaterial* material : materials) {
+        if (!scene.IsConnectedSrcObject(material) &&
+            material->GetDstObjectCount() == material->GetDstObjectCount(KZemImplementation::ClassId))
+            material->Destroy();
+    }
 }
 
 }  // namespace
@@ -249,7 +265,7 @@ void KZemReaderZem6Impl::FinishScene()
     mScene->BuildTextureLayersDirectArray();
     mScene->FixInheritType(mScene->GetRootNode());
     MoveCameraBackgroundTextures();
-    KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*mScene);
+    ConnectTexturesToMaterials(*mScene, mManager);
     KZemRenamingStrategyZem6().DecodeScene(mScene);
 }
 

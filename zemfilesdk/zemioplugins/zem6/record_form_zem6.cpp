@@ -76,10 +76,17 @@ void KZemWriterZem6Impl::WriteObjectKey(const KZemObject& object)
     mFile->FieldWriteC(object.GetNameWithNameSpacePrefix());
 }
 
-KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
+KZemObject* KZemWriterZem6Impl::GetListedReference(const KZemObject& object) const
 {
     KZemObject* reference = object.GetReferenceTo();
     return reference && mReferences.Contains(reference) && native::IsCloned(object) ? reference : nullptr;
+}
+
+KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
+{
+    // That of another document may be missing when the file is read, so its clones bring all their values.
+    KZemObject* reference = GetListedReference(object);
+    return reference && reference->GetDocument() == mDocument ? reference : nullptr;
 }
 
 KZemNode* KZemWriterZem6Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const

@@ -384,7 +384,7 @@ public:
     {
         return native::WriteObjectChannels(*mFile, object, takeName);
     }
-    /// As object records (object_records.cpp).
+    /// As object records, with the curves of the layers (object_records.cpp).
     void WriteAnimationStacksAndLayers(KZemDocument& document);
 
     // record_form_zem6.cpp
@@ -404,6 +404,8 @@ public:
     void WriteObjectKey(const char* name, const KZemObject& object) override;
     void WriteObjectKey(const KZemObject& object) override;
     KZemObject* GetWrittenReference(const KZemObject& object) const override;
+    /// The same, or an original in another document: a reader clones it only when it is there.
+    KZemObject* GetListedReference(const KZemObject& object) const;
     KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const override;
     bool RepeatsParentOffsets() const override { return true; }
     /// True for the versions before 2009.
