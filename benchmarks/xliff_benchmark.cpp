@@ -1,6 +1,8 @@
 #include <memory>
 #include <string>
 
+#include <malloc.h>
+
 #include "benchmarks/compare.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/base/xml.h"
@@ -41,7 +43,8 @@ void Load(benchmark::State& state)
     if (!isGood) state.SkipWithError("the file isn't read");
 }
 
-/// Twice the texts may take 2.3 times as long.
+/// Twice the texts may take 2.3 times as long. Each save finds the same heap: what the one before left would
+/// speed up the smaller one alone.
 void SaveTwiceTheTexts(benchmark::State& state)
 {
     const TemporaryFolder folder;
@@ -49,9 +52,12 @@ void SaveTwiceTheTexts(benchmark::State& state)
     const auto large = MakeTexts(2 * kCount);
     const auto small = MakeTexts(kCount);
     bool isGood = true;
+    const auto save = [&](const KZemLocalization* texts) {
+        malloc_trim(0);
+        isGood &= SaveXLIFF(texts, file.c_str());
+    };
     Compare(
-        state, [&] { isGood &= SaveXLIFF(large.get(), file.c_str()); },
-        [&] { isGood &= SaveXLIFF(small.get(), file.c_str()); });
+        state, [&] { save(large.get()); }, [&] { save(small.get()); });
     if (!isGood) state.SkipWithError("the file isn't written");
 }
 

@@ -254,6 +254,7 @@
 #include "zemfilesdk/shading/assets/embedded_files_accumulator.h"
 #include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/assets/library_events.h"
+#include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/assets/memory_asset_library.h"
 #include "zemfilesdk/shading/assets/processor.h"
 #include "zemfilesdk/shading/assets/shader_dependency.h"

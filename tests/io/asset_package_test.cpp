@@ -9,6 +9,7 @@
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/message_log.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/asset_reader.h"
@@ -219,6 +220,54 @@ TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
         library->Destroy();
     }
     unsetenv("TMPDIR");
+}
+
+TEST_F(AssetPackage, TakesAlongWhatIsNamedWithoutAUrl)
+{
+    KZemLibrary* library = KZemLibrary::Create(manager, "");
+    folder.Write("from/maps/oak.png", "oak");
+    ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "from/l.zem").c_str()));
+    KZemTexture* texture = KZemTexture::Create(library, "");
+    texture->SetRelativeFileName("maps/oak.png");
+    KZemLight::Create(library, "")->SetFileName(folder.Write("gobo.png", "gobo").c_str());
+
+    ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
+    KString path;
+    const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
+    EXPECT_TRUE(video && manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path));
+    EXPECT_EQ(std::string(path.Buffer()), folder / "from/maps/oak.png");
+    fs::remove_all(folder / "from");
+    fs::remove(folder / "gobo.png");
+
+    ASSERT_TRUE(reader.ReadPackagedLibrary((folder / "l.zpk").c_str(), (folder / "to/x.zem").c_str()));
+    const auto* readTexture =
+        KZemCheckedCast<KZemTexture>(reader.GetLibrary()->GetSrcObject(KZemTexture::ClassId));
+    const auto* readLight = KZemCheckedCast<KZemLight>(reader.GetLibrary()->GetSrcObject(KZemLight::ClassId));
+    ASSERT_TRUE(readTexture && readLight);
+    std::string content;
+    EXPECT_TRUE(platform::ReadFile(readTexture->GetFileName().Buffer(), content));
+    EXPECT_EQ(content, "oak");
+    EXPECT_TRUE(platform::ReadFile(readLight->GetFileName(), content));
+    EXPECT_EQ(content, "gobo");
+}
+
+TEST_F(AssetPackage, AStandaloneLibraryThatIsntWrittenNamesWhatItNamed)
+{
+    KZemLibrary* library = KZemLibrary::Create(manager, "");
+    ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "from.zem").c_str()));
+    folder.Write("from.zmf/wood.png", "wood");
+    KZemTexture* texture = KZemTexture::Create(library, "");
+    texture->SetFileName("wood.png");
+    // A folder stands in the place of the file, and the media go beside it.
+    folder.Write("to/x.zem/file");
+    EXPECT_FALSE(writer.WriteStandaloneLibrary(library, (folder / "to/x.zem").c_str()));
+    const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
+    KString path;
+    EXPECT_TRUE(video && manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path));
+    EXPECT_EQ(std::string(path.Buffer()), folder / "from.zmf/wood.png");
+
+    ASSERT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/y.zem").c_str()));
+    EXPECT_EQ(std::string(texture->GetFileName().Buffer()), folder / "to/y.zmf/wood.png");
 }
 
 TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)

@@ -145,11 +145,13 @@ public:
     ~Plugin() { mLoaded.pop_back(); }
 
     Texts mLibraries;
+    bool mDestroysThem = false;
 
 private:
     void OnPopulate(const KZemEventPopulateSystemLibrary& event)
     {
         mLibraries.emplace_back(event.GetLibrary()->GetSrcObject(KZemNode::ClassId)->GetName());
+        if (mDestroysThem) event.GetLibrary()->Destroy(true);
     }
 
     decltype(KZemSdkManagerPrivate::mPluginEmitters)& mLoaded;
@@ -165,11 +167,18 @@ TEST_F(ExternalDocuments, PluginsHearOfTheLibrariesOfTheSystem)
         Export(library, std::string(name) + ".zem");
         library->Destroy();
     }
-    const Plugin plugin(*manager);
+    Plugin plugin(*manager);
     for (const char* type : {"Library", "Document"}) {
         for (const char* file : {"mine.zem", "system.zem"}) Refer("", "", file, type);
     }
     EXPECT_EQ(plugin.mLibraries, Texts({"system"}));
+
+    const Texts before = Paths();
+    plugin.mDestroysThem = true;
+    KZemDocument::Create(manager, "store");
+    Refer("store", "shelf", "system.zem");
+    EXPECT_EQ(plugin.mLibraries.size(), 2u);
+    EXPECT_EQ(Paths().size(), before.size() + 1);
 }
 
 TEST_F(ExternalDocuments, AChangedFileIsNoticed)

@@ -4,6 +4,7 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/core/collection.h"
 #include "zemfilesdk/core/document_info.h"
@@ -14,6 +15,7 @@
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/assets/xref_copy.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -354,6 +356,53 @@ TEST_F(LibraryImport, AssetsMoveWithTheirFilesAndReplaceNone)
     EXPECT_EQ(Read(same), "same.png");
     EXPECT_TRUE(target->ImportAssets(library));
     EXPECT_FALSE(target->ImportAssets(nullptr));
+}
+
+TEST_F(LibraryImport, TexturesAndLightsShowWhatTheyShowedBefore)
+{
+    for (const char* name : {"wood", "oak", "gobo"}) {
+        folder.Write(std::string("from/a.zmf/") + name, name);
+        folder.Write(std::string("to/b.zmf/") + name, "own");
+    }
+    // None has a video.
+    KZemTexture* wood = KZemTexture::Create(library, "");
+    wood->SetFileName("wood");
+    KZemTexture* oak = KZemTexture::Create(library, "");
+    oak->SetRelativeFileName("a.zmf/oak");
+    KZemLight* light = KZemLight::Create(library, "");
+    light->SetFileName("gobo");
+    EXPECT_TRUE(target->ImportAssets(library));
+    std::filesystem::remove_all(folder / "from");
+    const std::pair<std::string, const char*> cases[] = {
+        {wood->GetFileName().Buffer(), "wood"},
+        {oak->GetFileName().Buffer(), "oak"},
+        {light->GetFileName(), "gobo"},
+    };
+    for (const auto& [path, content] : cases) {
+        ASSERT_EQ(path.find(folder / "to/b.zmf/"), 0u) << path;
+        EXPECT_EQ(folder.Read(path.substr(folder.Path().size() + 1)), content);
+    }
+}
+
+TEST_F(LibraryImport, AFileThatCantBeCopiedIsStillFound)
+{
+    folder.Write("from/a.zmf/taken/wood.png", "wood");
+    folder.Write("to/b.zmf/taken", "a file in the way");
+    const KZemProperty wood = Add("taken/wood.png");
+    EXPECT_TRUE(target->ImportAssets(library));
+    EXPECT_EQ(Follow(wood), "wood");
+    EXPECT_EQ(Read(wood), folder / "from/a.zmf/taken/wood.png");
+}
+
+TEST_F(LibraryImport, WhatTheTargetLiesInStays)
+{
+    KZemLibrary* between = KZemLibrary::Create(library, "between");
+    between->AddSubLibrary(target);
+    KZemObject* asset = KZemObject::Create(library, "asset");
+    EXPECT_FALSE(target->ImportAssets(library));
+    EXPECT_EQ(between->GetParentLibrary(), library);
+    EXPECT_EQ(target->GetParentLibrary(), between);
+    EXPECT_EQ(asset->GetDocument(), target);
 }
 
 TEST_F(LibraryImport, WithoutAFileTheTargetGetsNoCopies)

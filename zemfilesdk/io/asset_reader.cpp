@@ -18,6 +18,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/assets/media_names.h"
 
 namespace zemsdk_vq_infra {
 
@@ -390,6 +391,7 @@ bool KZemAssetReader::ReadLibrary(const char* libraryFile)
     KZemStreamOptions* options = importer->GetImportOptions(KZemImporter::eParseFile);
     const bool isRead = importer->Import(library, options);
     importer->ReleaseImportOptions(options);
+    KZemSpreadMediaNames(*library);
     return isRead;
 }
 

@@ -24,6 +24,7 @@
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/assets/xref_copy.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -137,6 +138,15 @@ public:
     }
     KPlaces(const KPlaces&) = delete;
     KPlaces& operator=(const KPlaces&) = delete;
+
+    /// The new places are to stay.
+    void GiveUp()
+    {
+        mLibrary = {};
+        mVideos.clear();
+        mTextures.clear();
+    }
+
     ~KPlaces()
     {
         PutBack(mVideos);
@@ -473,8 +483,9 @@ bool KZemAssetWriter::WriteReferenceLibrary(KZemLibrary* library, const char* li
 bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* libraryFile)
 {
     if (!library) return false;
-    // The export makes them anyway, too late for the files that they name to be copied.
-    library->ConnectVideos();
+    // The export does much of it anyway, too late for the files to be copied.
+    KZemGatherMediaNames(*library);
+    KPlaces places(*library);
     const KString path = KFullPath(libraryFile);
     KOwned<KZemProcessorXRefCopy> processor;
     if (library->IsSystemLibrary()) {
@@ -487,9 +498,16 @@ bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* l
     if (!processor) return false;
     processor->mOutputDirectory.Set(ChangeFileExtension(path, kMediaExtension));
     processor->mForceCopy.Set(false);
+    processor->mTrackUpdatedProperties.Set(true);
     Impl::KZemMissingUrlHandlerAsset handler;
     if (mImpl->mReportMissingAssets) processor->mMissingUrlHandler = &handler;
-    return mImpl->WriteLibrary(*library, path, processor.get());
+    if (!mImpl->WriteLibrary(*library, path, processor.get())) {
+        processor->RevertPropertyChanges();
+        return false;
+    }
+    places.GiveUp();
+    KZemSpreadMediaNames(*library);
+    return true;
 }
 
 bool KZemAssetWriter::WritePackagedReferenceLibrary(KZemLibrary* library, const char* package)
@@ -498,7 +516,7 @@ bool KZemAssetWriter::WritePackagedReferenceLibrary(KZemLibrary* library, const 
     if (!library || folder.GetPath().empty()) return false;
     const KString path = (platform::GetTemporaryName(folder.GetPath(), "zmt") + ".zem").c_str();
     // As for a standalone library; and all that the export moves is there now.
-    library->ConnectVideos();
+    KZemGatherMediaNames(*library);
     const KPlaces places(*library);
     const KOwned<KZemProcessorXRefCopyUserLibrary> processor(
         KZemProcessorXRefCopyUserLibrary::Create(&mImpl->mManager, ""));

@@ -53,7 +53,7 @@ public:
     /// The library alone.
     bool WriteReferenceLibrary(KZemLibrary* library, const char* libraryFile);
     /// The files that it names go into the media folder beside it, and the library names the copies from then
-    /// on.
+    /// on. When the write fails, it stays as it was.
     bool WriteStandaloneLibrary(KZemLibrary* library, const char* libraryFile);
     /// The library stays as it is.
     bool WritePackagedReferenceLibrary(KZemLibrary* library, const char* package);

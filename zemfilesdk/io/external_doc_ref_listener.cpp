@@ -185,7 +185,10 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
 
     if (KZemLibrary* library = KZemCheckedCast<KZemLibrary>(document)) {
         if (manager.GetXRefManager().AddXRefProject(library)) mData->mProjects.insert(library->GetName());
+        const KZemWeakPointer<KZemLibrary> loaded(library);
         if (library->IsSystemLibrary()) manager.EmitPluginsEvent(KZemEventPopulateSystemLibrary(library));
+        // Whoever heard of it may have destroyed it.
+        if (!loaded.Get()) return nullptr;
     }
     const zemURI url(fileName);
     if (KZemDocumentInfo* info = document->GetDocumentInfo())

@@ -2,15 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "tests/attributes/manager_fixture.h"
 #include "tests/shading/ui/description.h"
+#include "tests/shading/ui/recording_host.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/ui/localization.h"
 #include "zemfilesdk/shading/ui/localization_manager.h"
-#include "zemfilesdk/shading/ui/ui_text_key.h"
+#include "zemfilesdk/shading/ui/ui_definition_builder.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -50,6 +50,23 @@ protected:
     KZemLocalization* texts = KZemLocalization::Create("fra");
     KZemLocalizationBuilder builder{*manager, texts};
 };
+
+/// All that the views below the node show.
+Lines ListTexts(const KZemUINode& node)
+{
+    Lines texts;
+    for (int i = 0; i < node.GetChildren().GetCount(); ++i) {
+        const KZemUINode& child = *node.GetChildren()[i];
+        const KZemUIView& view = *child.GetView();
+        for (const KString& text : {view.GetLabel(), view.GetCaption(), view.GetToolTip(), view.GetMinLabel(),
+                                    view.GetMaxLabel()}) {
+            if (!text.IsEmpty()) texts.emplace_back(text.Buffer());
+        }
+        const Lines below = ListTexts(child);
+        texts.insert(texts.end(), below.begin(), below.end());
+    }
+    return texts;
+}
 
 }  // namespace
 
@@ -98,40 +115,50 @@ TEST_F(LocalizationBuilder, FollowsWhatObjectsDependOn)
     EXPECT_EQ(texts->GetLocalizedCount(), 5);
 }
 
-TEST_F(LocalizationBuilder, ATranslatorsFileReachesTheLabels)
+TEST_F(LocalizationBuilder, WhatNoFileCanHoldAsAKeyIsLeftOut)
 {
     const TemporaryFolder folder;
-    KZemObject* library = KZemDocument::Create(manager, "Library");
-    KZemObject* page = KZemUIDefinition::Create(library, "Page");
-    const std::map<std::string, std::string> attributes[] = {
-        {{"id", "a<b"}, {"label", "<b>&amp;</b> \"quoted\""}, {"tooltip", "tip & top"}},
-        {{"label", "été 漢字"}, {"tooltip", "two\nlines"}},
-    };
-    for (const auto& texts : attributes) page->ConnectSrcObject(MakeWidget(texts));
-    ASSERT_TRUE(builder.buildLocalization(*library));
+    KZemObject* wood = KZemObject::Create(manager, "Wood");
+    KZemObject::Create(wood, "Ch\xEAne");
+    SetTexts(KZemObject::Create(wood, "Oak\x01"), {{"LocalizedUID", "MAT_OAK"}, {"description", "\x02"}});
+    wood->ConnectSrcObject(MakeWidget({{"id", "\xEA"}, {"label", "Gloss"}}));
+    wood->ConnectSrcObject(MakeWidget({{"id", "Shine"}, {"label", "Sh\xEAne"}}));
+    builder.buildLocalization(*wood);
+    EXPECT_EQ(List(), Lines({"Shine=Sh\xEAne>Sh\xEAne", "Wood=Wood>Wood"}));
+    EXPECT_TRUE(builder.writeLocalization((folder / "a.xlf").c_str()));
+}
+
+TEST_F(LocalizationBuilder, ATranslatorsFileReachesEveryTextOfTheInterface)
+{
+    const TemporaryFolder folder;
+    KZemLibrary* library = KZemLibrary::Create(manager, "Library");
+    library->LocalizationBaseNamePrefix((folder / "Wood").c_str());
+    KZemObject* wood = KZemObject::Create(library, "Oak & <ash>");
+    const std::string page = folder.Write("Page.xml", R"(<qmarui><Fields>
+        <StackPanel id="Coat" label="été 漢字 😀">
+          <Float id="a&lt;b" label="&lt;b&gt;&amp;amp;&lt;/b&gt; &quot;quoted&quot;" tooltip="tip &amp; top"
+                 minlabel="dull" maxlabel="shiny"/>
+          <Color id="c" labelid="Shared" label="Tint" caption="two&#10;lines" tooltip="&#9;a  tab and a blank "/>
+        </StackPanel>
+        <Label label="free &#13;&#10;text" tooltip="of no id" caption="été"/>
+        </Fields></qmarui>)");
+    SetTexts(wood, {{"UIDefinition", page}});
+    KZemUIDefinitionBuilder descriptions;
+    descriptions.Build(*wood);
+    builder.buildLocalization(*library);
+    builder.buildLocalization(descriptions.GetUIDefinition());
     const std::string file = folder / "Wood-fra.xlf";
     ASSERT_TRUE(builder.writeLocalization(file.c_str()));
-    ASSERT_EQ(
-        std::system(("/usr/bin/python3 '" TRANSLATOR "' '" + file + "' >'" + folder / "said" + "'").c_str()),
-        0);
-    EXPECT_EQ(folder.Read("said"), "5\n");
+    ASSERT_EQ(std::system(("/usr/bin/python3 '" TRANSLATOR "' '" + file + "'").c_str()), 0);
 
-    KZemLocalizationManager translations;
-    translations.SetLocalizationRepositoryFolder(folder.Path().c_str());
-    translations.SetLocalizationBaseNamePrefix("Wood");
-    manager->AddLocalization(&translations);
+    RecordingNode root;
+    KZemUIBuilder interfaces;
+    interfaces.Build(descriptions.GetUIDefinition(), *wood, root);
+    Lines expected = ListTexts(root);
+    EXPECT_EQ(expected.size(), 11u);
+    for (std::string& text : expected) text = "<é " + text + ">";
+    library->GetLocalizationManager();
     ASSERT_TRUE(manager->SetLocale("fra"));
-    EXPECT_STREQ(manager->Localize("Library"), "<é Library>");
-    for (int i = 0; i < 2; ++i) {
-        const KZemObject* widget = page->GetSrcObject(i);
-        for (const char* name : {"label", "tooltip"}) {
-            const std::string& text = attributes[i].at(name);
-            // That program makes a blank of each line break.
-            std::string shown = "<é " + text + ">";
-            std::replace(shown.begin(), shown.end(), '\n', ' ');
-            EXPECT_EQ(
-                std::string(widget->Localize(KZemGetUITextKey(*widget, name, text.c_str()), text.c_str())),
-                shown);
-        }
-    }
+    EXPECT_EQ(ListTexts(root), expected);
+    EXPECT_STREQ(library->Localize(wood->GetName()), "<é Oak & <ash>>");
 }

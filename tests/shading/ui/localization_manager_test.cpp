@@ -93,6 +93,19 @@ TEST(LocalizationManager, ALocaleThatCannotBeLoadedLeavesTheCurrentOne)
     EXPECT_EQ(family.GetCurrent(), "eng");
 }
 
+TEST(LocalizationManager, ADamagedFileIsNotReadForEveryText)
+{
+    const TemporaryFolder folder;
+    folder.Write("ZEMLOG-fra.xlf", "<xliff>");
+    const KFamily family(folder);
+    testing::internal::CaptureStdout();
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(family.GetLocalization("fra"), nullptr);
+    const std::string said = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(said, "Error: Cannot read file " + folder / "ZEMLOG-fra.xlf" + "\n");
+    folder.Write("ZEMLOG-fra.xlf", Translate("b"));
+    EXPECT_NE(family.GetLocalization("fra"), nullptr);
+}
+
 TEST(LocalizationManager, ThreadsThatAskForALocaleGetTheSame)
 {
     const TemporaryFolder folder;

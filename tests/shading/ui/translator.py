@@ -7,4 +7,3 @@ store = factory.getobject(sys.argv[1])
 for unit in store.units:
     unit.target = "<é " + unit.source + ">"
 store.save()
-print(len(store.units))

@@ -76,55 +76,108 @@ TEST_F(UIDependency, DetailsShowWhileTheirChoiceIsChosen)
     }
 }
 
-// Every widget has at most one rule that reaches it, its own or that of a panel around it.
+TEST_F(UIDependency, ARuleOnAPropertyThatIsGoneHoldsNoMore)
+{
+    Widget(page, "Boolean", {{"id", "On"}});
+    KZemObject* size = Widget(page, "Float", {{"id", "Size"}});
+    Widget(size, "Dependency", {{"on", "On"}, {"requires", "true"}, {"not", "true"}, {"else", "disable"}});
+    Set("On", false);
+    Build();
+    EXPECT_TRUE(Node("Size").View().IsEnabled());
+    object->FindProperty("On").Destroy();
+    // It may get the place of the old one.
+    Set("Other", false);
+    Node("On").UpdateDependencies();
+    EXPECT_FALSE(Node("Size").View().IsEnabled());
+}
+
+// Every widget has at most one rule that reaches it: its own, that of a panel around it, or that of the
+// choice whose detail it is.
 TEST_F(UIDependency, WidgetsAreOnExactlyWhileTheirRuleHolds)
 {
     std::mt19937 random(7);
     const auto number = [&](int count) { return int(random() % unsigned(count)); };
+    constexpr int kChoices = 3;
     struct Rule {
         std::string watched;
-        bool isNot, hides;
+        /// One bit for each value.
+        int accepted;
+        bool hides;
     };
-    for (int round = 0; round < 20; ++round) {
+    for (int round = 0; round < 40; ++round) {
+        object = KZemObject::Create(manager, "Object");
         page = KZemUIDefinition::Create(manager, "Page");
         const int widgets = 5 + number(40);
         std::map<std::string, Rule> reached;
-        std::map<std::string, bool> values;
-        for (int i = 0; i < widgets; ++i) {
+        std::map<std::string, int> values;
+        std::vector<bool> isList;
+        const auto change = [&](int i) {
             const std::string name = "W" + std::to_string(i);
-            Set(name, values[name] = number(2));
+            values[name] = number(isList[i] ? kChoices : 2);
+            if (isList[i])
+                Set(name, values[name]);
+            else
+                Set(name, values[name] == 1);
+        };
+        for (int i = 0; i < widgets; ++i) {
+            isList.push_back(number(2));
+            change(i);
         }
         // Panels are filled with the next few widgets.
         for (int i = 0; i < widgets;) {
             const bool panel = number(3) == 0;
             KZemObject* parent = page;
             if (panel) parent = Widget(page, "StackPanel", {{"id", "Panel"}});
-            const Rule rule{"W" + std::to_string(number(widgets)), number(2) == 1, number(2) == 1};
+            const int watched = number(widgets);
+            Rule rule{"W" + std::to_string(watched), 0, number(2) == 1};
+            Attributes attributes{{"on", rule.watched}, {"else", rule.hides ? "hidden" : "disable"}};
+            const bool isNot = number(2);
+            if (isNot) attributes.emplace_back("not", "true");
+            if (isList[watched]) {
+                rule.accepted = 1 + number((1 << kChoices) - 1);
+                std::string required;
+                for (int choice = 0; choice < kChoices; ++choice)
+                    if (rule.accepted >> choice & 1) required += "|Choice" + std::to_string(choice);
+                attributes.emplace_back("requires", required.substr(1));
+                if (number(3) == 0) {
+                    attributes.emplace_back("onebased", "true");
+                    rule.accepted <<= 1;
+                }
+            } else {
+                rule.accepted = 1 + number(2);
+                attributes.emplace_back("requires", rule.accepted == 2 ? "true" : "false");
+            }
+            if (isNot) rule.accepted = ~rule.accepted;
             const bool ruled = number(4) != 0;
             const int end = panel ? std::min(widgets, i + 1 + number(5)) : i + 1;
             KZemObject* last = parent;
             for (; i < end; ++i) {
                 const std::string name = "W" + std::to_string(i);
-                last = Widget(panel && number(2) ? last : parent, "Boolean", {{"id", name}});
-                if (ruled) reached[name] = rule;
+                last = Widget(panel && number(2) ? last : parent, isList[i] ? "ChooseList" : "Boolean",
+                              {{"id", name}});
+                for (int choice = 0; isList[i] && choice < kChoices; ++choice)
+                    Widget(last, "Choice", {{"id", "Choice" + std::to_string(choice)}});
+                if (ruled) {
+                    reached[name] = rule;
+                } else if (isList[i]) {
+                    const int choice = number(kChoices);
+                    KZemObject* details =
+                        Widget(last, "ChoiceDetail", {{"id", "Choice" + std::to_string(choice)}});
+                    Widget(details, "Float", {{"id", "Detail of " + name}});
+                    reached["Detail of " + name] = {name, 1 << choice, true};
+                }
             }
-            if (ruled)
-                Widget(panel ? parent : last, "Dependency",
-                       {{"on", rule.watched},
-                        {"requires", "true"},
-                        {"not", rule.isNot ? "true" : ""},
-                        {"else", rule.hides ? "hidden" : "disable"}});
+            if (ruled) Widget(panel ? parent : last, "Dependency", attributes);
         }
         Build();
-        for (int change = 0; change < 30; ++change) {
+        for (int changes = 0; changes < 30; ++changes) {
             for (const auto& [name, rule] : reached) {
                 const RecordingView& view = Node(name).View();
-                const bool on = values[rule.watched] != rule.isNot;
+                const bool on = rule.accepted >> values[rule.watched] & 1;
                 ASSERT_EQ(view.IsVisible(), !rule.hides || on) << round << ' ' << name;
                 ASSERT_EQ(view.IsEnabled(), rule.hides || on) << round << ' ' << name;
             }
-            const std::string name = "W" + std::to_string(number(widgets));
-            Set(name, values[name] = number(2));
+            change(number(widgets));
         }
         builder.Destroy(ui);
     }

@@ -50,6 +50,10 @@ protected:
             "<IDREF_array count='3'>gone smile frown</IDREF_array></source>" +
             Source("weights", 3, 1, "0 0 0") + "<targets>" + Input("MORPH_TARGET", "t", 0) +
             Input("MORPH_WEIGHT", "weights", 0) +
+            "</targets></morph></controller><controller id='unworn'><morph source='#g'><source id='t'>"
+            "<IDREF_array count='1'>smile</IDREF_array></source>" +
+            Source("unworn-weights", 1, 1, "0") + "<targets>" + Input("MORPH_TARGET", "t", 0) +
+            Input("MORPH_WEIGHT", "unworn-weights", 0) +
             "</targets></morph></controller></library_controllers><library_animations>" + animations +
             "</library_animations><library_visual_scenes><visual_scene id='s'><node id='n'>"
             "<translate sid='translate'>1 2 3</translate><rotate sid='rotateY'>0 1 0 0</rotate>"
@@ -216,6 +220,28 @@ TEST_F(ColladaAnimations, KeysTakeTheCourseThatTheSamplerGivesThem)
     }
 }
 
+TEST_F(ColladaAnimations, AStepShowsOnItsFrame)
+{
+    for (const int rate : {24, 25, 30, 60}) {
+        std::string times, values, names;
+        const int count = 40 * rate;
+        for (int i = 0; i < count; ++i) {
+            times += std::to_string(double(i) / rate) + " ";
+            values += std::to_string(i) + " ";
+            names += i == 0 ? "STEP" : " STEP";
+        }
+        std::string channel = Channel("n/translate.X", count, 1, values, Names("kind", names),
+                                      Input("INTERPOLATION", "kind", 0));
+        channel.replace(0, channel.find("<source id='out'"), Source("in", count, 1, times));
+        ASSERT_TRUE(Import(Animate(channel)));
+        const KFCurve* curve = Find("n")->mLclTranslation.GetKFCurve("X");
+        for (int i = 0; i < count; ++i) {
+            ASSERT_EQ(curve->Evaluate(KTime(KTime::kSecondTicks / rate * i)), float(i)) << rate;
+        }
+        Renew();
+    }
+}
+
 TEST_F(ColladaAnimations, AMatrixTurnsItsNodeTheShortWay)
 {
     // Twice around Y in steps of 40 degrees, which no triple of angles can tell from others behind 90.
@@ -280,6 +306,8 @@ TEST_F(ColladaAnimations, DamageCostsNoMoreThanItMust)
         {Animate(Animate(Channel("n/translate.X", 4, 1, "1 2 3"))), true, "reading array in <source>: #out",
          0},
         {Animate(Channel("lost(1)", 2, 1, "1 2")), false, "shape not found for animation: lost(1)", 0},
+        {Animate(Channel("unworn-weights(0)", 2, 1, "1 2") + Channel("n/translate.X", 2, 1, "1 2")), true,
+         "node channel not found for animation: unworn-weights(0)", 2},
         {Animate(Channel("lost/translate.X", 2, 1, "1 2")), true,
          "node channel not found for animation: lost/", 0},
         {Animate(Channel("n/skew", 2, 1, "1 2")), true, "unknown animation channel: n/skew", 0},

@@ -174,12 +174,11 @@ protected:
         KZemNode* owner = attribute ? FindOwner(copy, attribute->GetAttributeType()) : copy;
         ASSERT_TRUE(owner) << node->GetName() << run;
         for (int frame = 0; frame < kFrameCount; ++frame) {
-            // The times of keys are rounded to a microsecond.
-            const KTime time = Frame(frame), later = time + KTime(KTime::kSecondTicks / 1000000);
+            const KTime time = Frame(frame);
             const std::string what = std::string(node->GetName()) + run + ", frame " + std::to_string(frame);
             if (node->GetGeometry()) {
                 for (int i = 0; i < 4; ++i)
-                    ExpectNear(GetPoint(owner, i, later), GetPoint(node, i, time), what);
+                    ExpectNear(GetPoint(owner, i, time), GetPoint(node, i, time), what);
                 continue;
             }
             // The line of sight of cameras and lights.
@@ -187,7 +186,7 @@ protected:
             const bool isPoint =
                 node->GetLight() && node->GetLight()->GetLightType() == KZemLight::ePointLight;
             for (const KZemVector4& point : {KZemVector4(0, 0, 0), isPoint ? KZemVector4(0, 0, 0) : ahead}) {
-                ExpectNear(owner->GetGlobalFromCurrentTake(later).MultT(point),
+                ExpectNear(owner->GetGlobalFromCurrentTake(time).MultT(point),
                            node->GetGlobalFromCurrentTake(time).MultT(point), what);
             }
         }

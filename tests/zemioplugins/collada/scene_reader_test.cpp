@@ -274,6 +274,42 @@ TEST_F(ColladaScenes, CamerasAndLightsLookAlongTheirOwnAxes)
                libraries));
     EXPECT_EQ(GetPlace(Find("child")), KZemVector4(0, 0, -7));
     EXPECT_EQ(GetPlace(Find("n_c"), x), KZemVector4(0, 0, -1));
+
+    // Nor does the turn swing the camera around a pivot or take the place of another rotation.
+    Renew();
+    ASSERT_TRUE(Import("<node id='n'><translate sid='rotatePivot'>0 0 4</translate>"
+                       "<rotate sid='rotateY'>0 1 0 90</rotate><rotate sid='post-rotationZ'>0 0 1 90</rotate>"
+                       "<translate sid='rotatePivotInverse'>0 0 -4</translate>" +
+                           camera + "</node>",
+                       libraries));
+    EXPECT_EQ(GetPlace(Find("n_c")), KZemVector4(-4, 0, 4));
+    EXPECT_EQ(GetPlace(Find("n_c"), x), KZemVector4(-5, 0, 4));
+}
+
+TEST_F(ColladaScenes, AMatrixNextToNinetyDegreesTurnsAsWritten)
+{
+    for (const double distance : {0.0, 1e-6, 1e-5, 1e-4, 1e-3}) {
+        for (const double side : {-1, 1}) {
+            const Eigen::Matrix3d expected =
+                (Eigen::AngleAxisd(0.7, Eigen::Vector3d::UnitZ()) *
+                 Eigen::AngleAxisd(side * (M_PI / 2 - distance), Eigen::Vector3d::UnitY()) *
+                 Eigen::AngleAxisd(-1.1, Eigen::Vector3d::UnitX()))
+                    .toRotationMatrix();
+            std::string text;
+            for (int row = 0; row < 3; ++row) {
+                for (int column = 0; column < 3; ++column)
+                    text += std::to_string(expected(row, column)) + " ";
+                text += "0 ";
+            }
+            Renew();
+            ASSERT_TRUE(Import("<node id='n'><matrix>" + text + "0 0 0 1</matrix></node>"));
+            const KZemXMatrix found = Find("n")->GetGlobalFromDefaultTake();
+            for (int row = 0; row < 3; ++row) {
+                for (int column = 0; column < 3; ++column)
+                    EXPECT_NEAR(found[column][row], expected(row, column), 3e-6) << side * distance;
+            }
+        }
+    }
 }
 
 TEST_F(ColladaScenes, NothingThatANodeInstancesIsLost)
@@ -351,10 +387,9 @@ TEST_F(ColladaScenes, ASkinFindsTheJointsOfItsOwnDocument)
         "</library_controllers><library_geometries>" + Geometry("g") + "</library_geometries>";
     for (int round = 0; round < 2; ++round) {
         // The skin comes before its joints.
-        ASSERT_TRUE(
-            Import("<node id='body'><instance_controller url='#skin'/></node><node id='hip' type='JOINT'>"
-                   "<node id='knee' sid='bySid' type='JOINT'/></node>",
-                   libraries));
+        ASSERT_TRUE(Import("<node id='body'><instance_controller url='#skin'/><node name='hip'/></node>"
+                           "<node id='hip' type='JOINT'><node id='knee' sid='bySid' type='JOINT'/></node>",
+                           libraries));
         EXPECT_THAT(TakeMessages(), IsEmpty());
         KZemNode* body = scene->GetRootNode()->GetChild(1 + 2 * round);
         KZemNode* hip = scene->GetRootNode()->GetChild(2 + 2 * round);

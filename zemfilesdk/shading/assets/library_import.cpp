@@ -1,11 +1,15 @@
 // Moving assets from one library into another.
 
+#include <set>
+
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/assets/xref_copy.h"
+#include "zemfilesdk/shading/images/video.h"
 
 namespace zemsdk_vq_infra {
 
@@ -13,6 +17,14 @@ namespace {
 
 constexpr char kMediaExtension[] = ".zmf";
 constexpr int kToTheLeaves = 255;
+
+/// The document and all that it lies in.
+std::set<const KZemObject*> GetWayUp(const KZemDocument* document)
+{
+    std::set<const KZemObject*> way;
+    while (document && way.insert(document).second) document = document->GetDocument();
+    return way;
+}
 
 }  // namespace
 
@@ -24,20 +36,22 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source)
 bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria)
 {
     if (!source) return false;
-    const int count = source->GetSrcObjectCount(criteria);
-    if (count == 0) return true;
+    if (source->GetSrcObjectCount(criteria) == 0) return true;
     // Connecting an asset where it is and then disconnecting it would lose it.
     if (source == this) return false;
 
+    const KZemDocumentInfo* info = GetDocumentInfo();
+    const KString file = info ? KZemGet<KString>(info->mSrcDocumentUrl) : KString();
+    if (!file.IsEmpty()) KZemGatherMediaNames(*source);
+    // A library can't move into itself.
+    const std::set<const KZemObject*> staying = GetWayUp(this);
     KSet2<KZemObject*> moving;
-    for (int i = 0; i < count; ++i) {
-        KZemObject* asset = source->GetSrcObject(criteria, i);
+    for (int i = 0; KZemObject* asset = source->GetSrcObject(criteria, i); ++i) {
+        if (staying.count(asset)) continue;
         moving.Insert(asset);
         KZemDependenciesHelper::AddDependents(moving, asset, GetAssetDependentsFilter(), kToTheLeaves);
     }
 
-    const KZemDocumentInfo* info = GetDocumentInfo();
-    const KString file = info ? KZemGet<KString>(info->mSrcDocumentUrl) : KString();
     auto* processor =
         file.IsEmpty() ? nullptr : KZemProcessorXRefCopyUserLibrary::Create(GetZemSdkManager(), "");
     if (processor) {
@@ -50,9 +64,12 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         processor->Destroy();
     }
     for (auto object = moving.Begin(); object != moving.End(); ++object) {
-        if (object->GetValue() == this) continue;
+        if (staying.count(object->GetValue())) continue;
         ConnectSrcObject(object->GetValue());
         source->DisconnectSrcObject(object->GetValue());
+    }
+    for (auto object = moving.Begin(); object != moving.End() && !file.IsEmpty(); ++object) {
+        if (auto* video = KZemCheckedCast<KZemVideo>(object->GetValue())) KZemSpreadMediaName(*video);
     }
     return source->GetSrcObjectCount(criteria) == 0;
 }

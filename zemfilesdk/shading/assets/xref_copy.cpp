@@ -65,6 +65,12 @@ int CountFilesOf(const KZemDocument* document, const KString& urls)
     return found;
 }
 
+/// Whether the relative name of a file holds for the document beside the media folder too.
+bool LeadsFromTheNewPlace(const KString& mediaFolder, const KString& name, const KString& file)
+{
+    return Identify(MakeFullPathNoClean(ExtractDirectory(KFullPath(mediaFolder)), name)) == Identify(file);
+}
+
 bool IsSystemLibrary(const KZemDocument* document)
 {
     const KZemLibrary* library = KZemCheckedCast<KZemLibrary>(document);
@@ -268,7 +274,11 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
         KString name, source;
         if (references.GetResolvedUrl(property, i, source)) {
             const KString wanted = KZemXRefManager::GetUrl(property, i);
-            name = CopyFile(property, GetIsRelativePath(wanted) ? wanted : ExtractFileName(wanted), source);
+            const bool isRelative = GetIsRelativePath(wanted);
+            name = CopyFile(property, isRelative ? wanted : ExtractFileName(wanted), source);
+            // The name would lead nowhere from the new place, or to another file.
+            if (name.IsEmpty() && isRelative && !LeadsFromTheNewPlace(mOutputDirectory.Get(), wanted, source))
+                name = KFullPath(source);
         } else if (mMissingUrlHandler) {
             mMissingUrlHandler->HandleMissingUrl(url, property);
         }

@@ -13,7 +13,8 @@ namespace zemsdk_vq_infra {
 /// Copies the files that objects name into one folder, and makes the objects name the copies.
 ///
 /// A copy has the name by which the object knows the file, as far as that leads into the folder. Where
-/// another file has the name, it gets a number: "wood1.png". A URL whose file can't be found or copied stays.
+/// another file has the name, it gets a number: "wood1.png". A URL whose file can't be found stays. So does
+/// one whose file can't be copied, but for a relative one: it becomes the whole path.
 class ZEMSDK_API KZemProcessorXRefCopy : public KZemProcessor {
     KZEM_DECLARE_OBJECT(KZemProcessorXRefCopy);
 

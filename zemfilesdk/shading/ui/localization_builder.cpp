@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/io/plugin.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -62,6 +63,7 @@ struct KZemLocalizationBuilderPrivate {
     void CollectWidgetTexts(const KZemObject& widget);
     void CollectName(const KZemObject& object);
     void Add(const char* key, const char* text);
+    void Add(const char* key, const char* text, const char* translation);
 
     bool IsVisited(const KZemObject& object) const { return mObjects.count(object.GetUniqueID()) > 0; }
 
@@ -135,9 +137,9 @@ void KZemLocalizationBuilderPrivate::CollectName(const KZemObject& object)
     const char* name = object.GetName();
     const KZemProperty translation = object.FindProperty("LocalizedUID", DTString);
     if (!translation.IsValid()) {
-        mLocalization->AddLocalizedMessage(nullptr, name, mLocalization->GetLocalizedMessage(name));
+        Add(name, name, mLocalization->GetLocalizedMessage(name));
     } else if (const KString text = KZemGet<KString>(translation); !text.IsEmpty()) {
-        mLocalization->AddLocalizedMessage(name, name, text);
+        Add(name, name, text);
     }
 }
 
@@ -145,7 +147,14 @@ void KZemLocalizationBuilderPrivate::CollectName(const KZemObject& object)
 void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text)
 {
     const char* known = mLocalization->HasLocalizedMessage(key) ? key : text;
-    mLocalization->AddLocalizedMessage(key, text, mLocalization->GetLocalizedMessage(known, text));
+    Add(key, text, mLocalization->GetLocalizedMessage(known, text));
+}
+
+/// No file can hold a translation for a key that isn't XML text, and one such key would keep all others from
+/// being saved.
+void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text, const char* translation)
+{
+    if (IsXmlText(key)) mLocalization->AddLocalizedMessage(key, text, translation);
 }
 
 KZemLocalizationBuilder::KZemLocalizationBuilder(KZemSdkManager&, KZemLocalization* localization)

@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/ui/localization_manager.h"
 
+#include <chrono>
 #include <iterator>
 #include <map>
 #include <mutex>
@@ -7,6 +8,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/ui/localization.h"
 #include "zemfilesdk/shading/ui/xliff.h"
 
@@ -16,6 +18,7 @@ namespace {
 
 constexpr char kExtension[] = "xlf";
 constexpr char kFirstLocale[] = "eng";
+constexpr std::chrono::seconds kPause(10);
 
 using KGuard = std::lock_guard<std::recursive_mutex>;
 
@@ -60,8 +63,25 @@ struct KZemLocalizationManagerPrivate {
         const auto known = mLocales.find(locale);
         if (known != mLocales.end() && known->second) return known->second.get();
         const KString name = known != mLocales.end() ? known->first : KString(locale);
-        std::unique_ptr<KZemLocalization> loaded(LoadXLIFF(name, FindFile(locale)));
+        std::unique_ptr<KZemLocalization> loaded = Load(name, FindFile(locale));
         return loaded ? (mLocales[name] = std::move(loaded)).get() : nullptr;
+    }
+
+    /// Whoever shows an interface asks with every text. A file that can't be read is tried again once it has
+    /// changed, or after a while.
+    std::unique_ptr<KZemLocalization> Load(const char* locale, const KString& file)
+    {
+        platform::FileStatus status;
+        if (!platform::GetStatus(file.Buffer(), status)) return nullptr;
+        const auto now = std::chrono::steady_clock::now();
+        const auto failure = mFailures.find(file);
+        if (failure != mFailures.end() && failure->second.mSize == status.size &&
+            failure->second.mModified == status.modified && now - failure->second.mTime < kPause) {
+            return nullptr;
+        }
+        std::unique_ptr<KZemLocalization> loaded(LoadXLIFF(locale, file));
+        if (!loaded) mFailures[file] = {status.size, status.modified, now};
+        return loaded;
     }
 
     /// Letters of the name may be of the other case: many file systems make no difference.
@@ -73,6 +93,13 @@ struct KZemLocalizationManagerPrivate {
         return similar != mFiles.end() ? MakeFullPath(mFolder, *similar) : path;
     }
 
+    /// What the file was like, and when it couldn't be read.
+    struct KFailure {
+        uint64_t mSize;
+        int64_t mModified;
+        std::chrono::steady_clock::time_point mTime;
+    };
+
     /// A question leads to others.
     std::recursive_mutex mLock;
     KString mFolder;
@@ -83,6 +110,7 @@ struct KZemLocalizationManagerPrivate {
     /// Null while not loaded.
     std::map<KString, std::unique_ptr<KZemLocalization>, KNoCaseOrder> mLocales;
     KZemLocalization* mCurrent = nullptr;
+    std::map<KString, KFailure> mFailures;
 };
 
 KZemLocalizationManager::KZemLocalizationManager()
@@ -134,6 +162,7 @@ void KZemLocalizationManager::ResetKnownLocales()
     mPrivate->mCurrent = nullptr;
     mPrivate->mLocales.clear();
     mPrivate->mFiles.clear();
+    mPrivate->mFailures.clear();
     mPrivate->mIsInitialized = false;
 }
 

@@ -1,6 +1,7 @@
 #include "zemfilesdk/shading/ui/xliff.h"
 
 #include <memory>
+#include <string_view>
 
 #include <libxml/parser.h>
 #include <libxml/tree.h>
@@ -20,6 +21,13 @@ const char* GetText(const xmlNode* element)
 {
     const xmlNode* child = element->children;
     return child && child->type == XML_TEXT_NODE ? reinterpret_cast<const char*>(child->content) : nullptr;
+}
+
+/// Whether it would change if every run of white space became one blank, and those at the ends none.
+bool DependsOnWhiteSpace(std::string_view text)
+{
+    return text.find_first_of("\t\n\r") != text.npos || text.find("  ") != text.npos ||
+           (!text.empty() && (text.front() == ' ' || text.back() == ' '));
 }
 
 struct KReader {
@@ -94,6 +102,7 @@ bool LoadXLIFF(KZemLocalization* localization, const char* fileName)
 bool SaveXLIFF(const KZemLocalization* localization, const char* fileName)
 {
     if (!localization || !fileName || !*fileName) return false;
+    const KXmlSilence silence;
     EasyXmlWriter writer;
     writer.StartElement("xliff");
     writer.AddAttr("version", "1.2");
@@ -106,6 +115,9 @@ bool SaveXLIFF(const KZemLocalization* localization, const char* fileName)
     for (const auto& [id, entry] : KZemLocalizationPrivate::Of(*localization).mEntries) {
         writer.StartElement("trans-unit");
         writer.AddAttr("id", entry.mId);
+        // Translators' programs fold white space unless they are told.
+        if (DependsOnWhiteSpace(entry.mSource) || DependsOnWhiteSpace(entry.mTarget))
+            writer.AddAttr("xml:space", "preserve");
         if (*entry.mSource) writer.WriteElement("source", entry.mSource);
         writer.WriteElement("target", entry.mTarget);
         writer.EndElement();

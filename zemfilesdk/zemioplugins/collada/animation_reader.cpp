@@ -1,6 +1,7 @@
 // The Collada reader: animation.
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <string>
 
@@ -32,6 +33,23 @@ struct KSamplerKey {
     KTime time;
     int index;
 };
+
+/// Where the text has rounded the time of a frame, that frame is meant: a step that comes too late would
+/// leave it the old value. The grid holds the frames of all whole rates that are common.
+KTime ReadKeyTime(double seconds)
+{
+    constexpr int64_t kGridInSecond = 1200;
+    constexpr double kLongestTime = 1e8;
+    // Of six decimals, and of single precision.
+    const double rounding = 1e-6 + std::abs(seconds) * 1e-7;
+    const double place = std::round(seconds * kGridInSecond);
+    if (std::abs(seconds) < kLongestTime && std::abs(place / kGridInSecond - seconds) <= rounding) {
+        return int64_t(place) * (KTime::kSecondTicks / kGridInSecond);
+    }
+    KTime time;
+    time.SetSecondDouble(seconds);
+    return time;
+}
 
 /// What an `animation` element has under an id.
 xmlNode* FindInAnimation(KZemReaderColladaPrivate& document, xmlNode* animation, const KString& id)
@@ -224,7 +242,8 @@ bool KZemReaderCollada::ReadChannel(xmlNode* animation, xmlNode* channel, KZemSc
             AddNotificationError("shape not found for animation: " + target);
             return false;
         }
-        const auto copy = mPrivate->mMergedNodes.find(shapes->front().node);
+        // A morph that no node instances has none.
+        const auto copy = mPrivate->mMergedNodes.find(shapes->empty() ? nullptr : shapes->front().node);
         if (copy != mPrivate->mMergedNodes.end()) node = copy->second;
     } else {
         // What is no node of the document may be something that its nodes have.
@@ -389,9 +408,7 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     // In the order of time. Of several keys at one time the last counts.
     std::vector<KSamplerKey> keys;
     for (int i = 0; i < std::min(keyCount, outputs.GetCount() / curveCount); ++i) {
-        KTime time;
-        time.SetSecondDouble(times[i]);
-        keys.push_back({time, i});
+        keys.push_back({ReadKeyTime(times[i]), i});
     }
     std::stable_sort(keys.begin(), keys.end(),
                      [](const KSamplerKey& a, const KSamplerKey& b) { return a.time < b.time; });

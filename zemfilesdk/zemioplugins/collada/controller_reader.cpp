@@ -100,6 +100,8 @@ bool KZemReaderCollada::ReadController(xmlNode* element)
             if (!ReadMorph(child, controller->morphTargets, controller->morphWeightSource, weights))
                 return false;
             for (int i = 0; isNormalized && i < weights.GetCount(); ++i) weights[i] *= kPercent;
+            // Known even if no node ever has these shapes.
+            mPrivate->mShapeChannels[controller->morphWeightSource];
         } else {
             AddNotificationWarning(KString("unknown structure in controller: <") + DaeGetName(child) + ">");
         }

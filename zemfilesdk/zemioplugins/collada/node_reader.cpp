@@ -142,7 +142,10 @@ bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KStri
     while (!pending.empty()) {
         const KPending current = std::move(pending.back());
         pending.pop_back();
-        if (!current.id.IsEmpty()) mPrivate->mNodes.Add(current.id, current.node);
+        const bool hasId = !DaeGetAttribute(current.element, "id").IsEmpty();
+        if (!current.id.IsEmpty()) {
+            (hasId ? mPrivate->mNodes : mPrivate->mNodesByName).Add(current.id, current.node);
+        }
         const KString sid = DaeGetAttribute(current.element, "sid");
         if (KZemNode** other = sid.IsEmpty() ? nullptr : mPrivate->mNodesBySid.Find(sid)) {
             *other = nullptr;
@@ -183,7 +186,10 @@ bool KZemReaderCollada::ImportInstances(xmlNode* element, KZemNode* node)
     }
 
     // The last one stays on the node, unless it would turn what lies below.
-    const bool isAlone = instances.size() == 1 && !HasNodes(element);
+    // Nor can the turn share the node with a pivot or with a rotation in its place.
+    const bool isAlone = instances.size() == 1 && !HasNodes(element) &&
+                         node->GetRotationPivot(KZemNode::eSourceSet).Length() == 0 &&
+                         node->GetPostRotation(KZemNode::eSourceSet).Length() == 0;
     size_t own = instances.size();
     while (own > 0 && !isAlone && IsTurned(instances[own - 1].object)) --own;
     for (size_t i = 0; i < instances.size(); ++i) {
@@ -434,6 +440,7 @@ KZemNode* KZemReaderCollada::FindNode(KZemScene* scene, const KString& id)
 {
     if (id.IsEmpty()) return nullptr;
     KZemNode** node = mPrivate->mNodes.Find(id);
+    if (!node) node = mPrivate->mNodesByName.Find(id);
     if (!node) {
         node = mPrivate->mNodesBySid.Find(id);
         if (node && !*node) node = nullptr;

@@ -136,9 +136,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// bound to it. Copies of a mesh have an array of their own.
     std::unordered_map<const KZemMesh*, std::vector<KZemSurfaceMaterial*>> mMaterialSlots;
 
-    /// By the ids of the `node` elements, null for one that is passed over; and by the `sid`s, null for one
-    /// that several have.
+    /// By the ids of the `node` elements, null for one that is passed over; by the names of those without id;
+    /// and by the `sid`s, null for one that several have.
     KColladaTable<KZemNode*> mNodes;
+    KColladaTable<KZemNode*> mNodesByName;
     KColladaTable<KZemNode*> mNodesBySid;
     /// The nodes that instance something of a library, by its id.
     KColladaTable<std::vector<KZemNode*>> mInstancingNodes;

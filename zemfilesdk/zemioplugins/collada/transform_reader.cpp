@@ -215,9 +215,16 @@ KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
     double scale[3], rotation[16];
     KgeMatrixGetScale(scale, matrix);
     KgeMatrixRemoveScale(rotation, matrix, scale);
-    KZemVector4 angles;
-    KgeMatrixToEuler(angles, rotation, eKgeXYZ);
-    return angles;
+    // The last angle is that of what the first one leaves: next to 90 degrees the numbers of a text say
+    // little of either, and only the two together turn as the matrix does.
+    constexpr double kNothing = 1e-6;
+    const auto at = [&](int row, int column) { return rotation[row * 4 + column]; };
+    const double length = std::hypot(at(0, 0), at(0, 1));
+    const double x = length > kNothing ? std::atan2(at(1, 2), at(2, 2)) : 0;
+    const double y = std::atan2(-at(0, 2), length);
+    const double sine = std::sin(x), cosine = std::cos(x);
+    const double z = std::atan2(sine * at(2, 0) - cosine * at(1, 0), cosine * at(1, 1) - sine * at(2, 1));
+    return {x * kKgeDegrees, y * kKgeDegrees, z * kKgeDegrees};
 }
 
 bool DaeHasPivots(xmlNode* nodeElement)

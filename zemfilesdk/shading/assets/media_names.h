@@ -1,0 +1,20 @@
+#pragma once
+
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemDocument;
+class KZemVideo;
+
+// Textures and lights name their files in texts of their own, and videos in a URL. Only URLs are seen when
+// files are copied, and only they may count from a media folder.
+
+/// Before a copy: whatever the textures, lights and videos of a document name stands in the URL of a video.
+ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
+
+/// After it: textures and lights have the whole path of what their video names.
+ZEMSDK_API void KZemSpreadMediaName(KZemVideo& video);
+ZEMSDK_API void KZemSpreadMediaNames(KZemDocument& document);
+
+}  // namespace zemsdk_vq_infra
