@@ -82,11 +82,21 @@ bool KReaderState::FillOptions(bool parseFile)
     if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != kNoSection)
         mFile->ProjectCloseSection();
     const bool wasOpen = mFile->ProjectGetCurrentSection() != kNoSection;
-    if (!wasOpen && ReadSummary(*mFile, *mOptions, *this)) return true;
+    if (!wasOpen && ReadSummary()) return true;
     if (!parseFile || (!wasOpen && !mFile->ProjectOpenMainSection())) return false;
-    ReadSummaryOfMainSection(*mFile, *mOptions, *this);
+    CountMainSection();
     if (!wasOpen) mFile->ProjectCloseSection();
     return true;
+}
+
+bool KReaderState::ReadSummary()
+{
+    return native::ReadSummary(*mFile, *mOptions, *this);
+}
+
+void KReaderState::CountMainSection()
+{
+    ReadSummaryOfMainSection(*mFile, *mOptions, *this);
 }
 
 // The read.

@@ -36,6 +36,11 @@ public:
     virtual bool FileOpen(const char* fileName) = 0;
     bool FileClose();
     KZemStreamOptionsZemReader* GetReadOptions(KZem* file, bool parseFile);
+    // These fill `mOptions` and the import settings.
+    /// False when no extension section holds a summary.
+    bool ReadSummary();
+    /// From the open main section, which is left at its start.
+    void CountMainSection();
     /// With its events. It sets and forgets everything under "One read" below.
     virtual bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
 
