@@ -193,6 +193,27 @@ TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
     }
 }
 
+TEST_F(Media, ARelativeNameCountsFromTheSceneAndNotFromTheCurrentFolder)
+{
+    folder.Write("home/maps/wood.png", "wood");
+    for (const char* image : {"maps/wood.png", "maps/gone.png"}) AddTexture(image, image);
+    KZemVideo* original = KZemVideo::Create(studio.mScene, "original");
+    original->SetFileName("maps/wood.png");
+    KZemObject* clone = original->Clone(studio.mScene, KZemObject::eReferenceClone);
+    clone->SetName("clone");
+    KZemCheckedCast<KZemVideo>(clone)->SetFileName("maps/ash.png");
+    for (const EForm form : {eBinary6, eBinary, eText}) {
+        ASSERT_EQ(studio.Save(name, form), "");
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        for (const char* image : {"maps/wood.png", "maps/gone.png"})
+            EXPECT_EQ(platform::NativePath(Find<KZemTexture>(next, image)->GetRelativeFileName().Buffer()),
+                      image);
+        EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "clone")->GetRelativeFileName().Buffer()),
+                  "maps/ash.png");
+    }
+}
+
 TEST_F(Media, AFileAndAFolderOfOneNameBothArrive)
 {
     AddTexture("file", folder.Write("maps", "file"));

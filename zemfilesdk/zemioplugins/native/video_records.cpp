@@ -66,6 +66,16 @@ KString FindSource(const KZemVideo& video, const KString& name, KZemSdkManager& 
     return isFound && platform::IsRegularFile(path.Buffer()) ? path : name;
 }
 
+/// As seen from the scene file. A relative name counts from there too, unless it leads to a file elsewhere.
+KString GetRelativeName(KZem& file, const KZemVideo& video, const KString& name, KZemSdkManager& manager)
+{
+    if (!KZemIsRelativePath(name)) return file.GetRelativeFilePath(name);
+    const KString beside = file.GetFullFilePath(name);
+    if (platform::IsRegularFile(beside.Buffer())) return file.GetRelativeFilePath(beside);
+    const KString source = FindSource(video, name, manager);
+    return file.GetRelativeFilePath(platform::IsRegularFile(source.Buffer()) ? source : beside);
+}
+
 bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KString& fileName)
 {
     const KWriteRecord record(file, "Content");
@@ -201,7 +211,7 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const bool isRenamed = hasContent && !content->mNewName.IsEmpty();
     if (isRenamed) fileName = content->mNewName;
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
-    const KString relativeName = place.IsEmpty() ? "" : file.GetRelativeFilePath(place);
+    const KString relativeName = place.IsEmpty() ? "" : GetRelativeName(file, video, place, manager);
 
     // Readers take the file name from the properties.
     if (isRenamed) {
@@ -235,7 +245,7 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
     if (const auto* original = KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) {
         // The record has no relative name, and that of the original would lead to another image.
         if (!fileName.IsEmpty() && fileName != original->GetFileName())
-            video.SetRelativeFileName(file.GetRelativeFilePath(fileName));
+            video.SetRelativeFileName(file.GetRelativeFilePath(KString(file.GetFullFilePath(fileName))));
         return;
     }
 
