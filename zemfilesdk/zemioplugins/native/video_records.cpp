@@ -1,12 +1,15 @@
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/image_converter.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -141,6 +144,24 @@ void ReadContent(KZem& file, const KZemVideo& video, KString& fileName, KString&
     if (fileName != path) relativeName = "";
 }
 
+void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
+{
+    const KString original = video.GetOriginalFilename();
+    const KString fileName = video.GetFileName();
+    const bool isInFolder = !mediaFolder.IsEmpty() && KZemIsRelativePath(fileName);
+    const KString path = isInFolder ? KZemMakeFullPath(mediaFolder, fileName) : fileName;
+    if ((!isInFolder && original.IsEmpty()) || !platform::IsRegularFile(path.Buffer())) return;
+
+    const KString name = KZemExtractFileName(original.IsEmpty() ? path : original);
+    for (int i = 0, count = video.GetDstObjectCount(); i < count; ++i) {
+        KZemObject* user = video.GetDstObject(i);
+        const KZemNode* node = KZemCheckedCast<KZemNode>(user);
+        KZemLight* light = node ? node->GetLight() : KZemCheckedCast<KZemLight>(user);
+        // Videos don't hear of it when a light gets another picture.
+        if (light && KZemExtractFileName(light->FileName.Get()) == name) light->SetFileName(path);
+    }
+}
+
 }  // namespace
 
 KVideoContents::~KVideoContents()
@@ -260,6 +281,13 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
         video.SetFileName(fileName);
     }
     video.SetRelativeFileName(relativeName);
+}
+
+void PointLightsAtCopies(const KZemDocument& document, const KString& mediaFolder)
+{
+    ForMembersWithin(document, [&mediaFolder](const KZemObject* member) {
+        if (const auto* video = KZemCheckedCast<KZemVideo>(member)) PointLightsAtCopy(*video, mediaFolder);
+    });
 }
 
 }  // namespace zemsdk_vq_infra::native
