@@ -198,6 +198,8 @@ TEST_F(Media, ARelativeNameCountsFromTheSceneAndNotFromTheCurrentFolder)
 {
     folder.Write("home/maps/wood.png", "wood");
     for (const char* image : {"maps/wood.png", "maps/gone.png"}) AddTexture(image, image);
+    // Only this one is found from the current folder.
+    AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")));
     KZemVideo* original = KZemVideo::Create(studio.mScene, "original");
     original->SetFileName("maps/wood.png");
     KZemObject* clone = original->Clone(studio.mScene, KZemObject::eReferenceClone);
@@ -210,6 +212,8 @@ TEST_F(Media, ARelativeNameCountsFromTheSceneAndNotFromTheCurrentFolder)
         for (const char* image : {"maps/wood.png", "maps/gone.png"})
             EXPECT_EQ(platform::NativePath(Find<KZemTexture>(next, image)->GetRelativeFileName().Buffer()),
                       image);
+        EXPECT_EQ(platform::NativePath(Find<KZemTexture>(next, "near")->GetRelativeFileName().Buffer()),
+                  "../near/oak.png");
         EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "clone")->GetRelativeFileName().Buffer()),
                   "maps/ash.png");
     }
