@@ -247,6 +247,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
         }
     }
     ReadEmbedding();
+    native::PointLightsAtCopies(document, mExtractionFolder);
     if (mScene) {
         mScene->BuildTextureLayersDirectArray();
         mScene->FixInheritType(mScene->GetRootNode());
