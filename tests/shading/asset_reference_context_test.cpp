@@ -340,6 +340,21 @@ TEST_F(AssetReferences, SceneWithoutAPlatformLosesNothing)
     EXPECT_THAT(ListMissing(restored, whole), testing::IsEmpty());
 }
 
+TEST_F(AssetReferences, NestedDocumentKeepsTheLibraryOfItsProxies)
+{
+    KZemDocument* shelf = KZemDocument::Create(scene, "shelf");
+    KZemTexture* wood = KZemTexture::Create(shelf, "wood");
+    Put(wood, "BaseSchema", DTString, KString("Bitmap"));
+    ASSERT_TRUE(Save(scene));
+    Use(nullptr);
+    KZemScene* poor = Load();
+    Use(&platform);
+    ASSERT_TRUE(Save(poor));
+    KZemObject* loadedShelf = Find(Load(), "shelf");
+    ASSERT_NE(loadedShelf, nullptr);
+    EXPECT_NE(loadedShelf->FindSrcObject(KZemTexture::ClassId, "wood"), nullptr);
+}
+
 TEST_F(AssetReferences, ReadGivesAllAssetsOrNone)
 {
     Build();
@@ -391,6 +406,24 @@ TEST_F(AssetReferences, ImporterTellsOfADamagedLibrary)
         KZemGet<zemBlob>(
             Find(loaded, "QMARAssetReferencesVersion3.0")->FindProperty("QMARAssetReferencesBlobVersion3.0")),
         zemBlob("no library", 10));
+}
+
+TEST_F(AssetReferences, LibraryIsNoProxyWhateverTheFileSays)
+{
+    Asset<KZemTexture>("wood", "Bitmap");
+    ASSERT_TRUE(Save(scene));
+    Use(nullptr);
+    KZemScene* loaded = Load();
+    Use(&platform);
+    const KString id =
+        KZemGet<KString>(Find(loaded, "ProxyObject_wood")->FindProperty("QMARAssetReferenceID"));
+    Put(Find(loaded, "QMARAssetReferencesVersion3.0"), "QMARAssetReferenceID", DTString, id);
+    const int objectCount = CountLiving<KZemObject>();
+    EXPECT_TRUE(KZemAssetReferenceContext(*manager).ReadAssetReferences(loaded));
+    EXPECT_NE(Find(loaded, "wood"), nullptr);
+    EXPECT_EQ(Find(loaded, "QMARAssetReferencesVersion3.0"), nullptr);
+    // The asset for its proxy, and the library gone.
+    EXPECT_EQ(CountLiving<KZemObject>(), objectCount - 1);
 }
 
 TEST_F(AssetReferences, AssetOfAnUnknownClassWaitsForIt)

@@ -231,6 +231,28 @@ TEST_F(Zem7File, TexturesOfASharedMeshStayInWhateverOrderItsNodesGotIt)
     }
 }
 
+TEST_F(Zem7File, SharedAttributesKnowTheirNodesInOneOrder)
+{
+    KZemNode *a = AddNode("a"), *b = AddNode("b"), *c = AddNode("c"), *d = AddNode("d");
+    KZemMesh *mesh = KZemMesh::Create(scene, "mesh"), *other = KZemMesh::Create(scene, "other");
+    for (KZemNode* node : {b, d, a}) node->AddNodeAttribute(mesh);
+    for (KZemNode* node : {d, c, a}) node->AddNodeAttribute(other);
+
+    for (int save = 0; save < 3; ++save) {
+        ASSERT_EQ(Save(), KZemWriter::eNoError);
+        ASSERT_TRUE(Load());
+        const std::pair<const char*, const char*> cases[] = {{"mesh", "bda"}, {"other", "dca"}};
+        for (const auto& [name, expected] : cases) {
+            const KZemObject* shared = copy->FindSrcObject(KZemMesh::ClassId, name);
+            std::string nodes;
+            for (int i = 0; KZemObject* node = shared->GetDstObject(KZemNode::ClassId, i); ++i)
+                nodes += node->GetName();
+            EXPECT_EQ(nodes, expected) << save;
+        }
+        scene = std::exchange(copy, KZemScene::Create(manager, ""));
+    }
+}
+
 TEST_F(Zem7File, InstancesOfNodesComeBackAsTheyWere)
 {
     KZemNode* original = AddNode("original");

@@ -125,20 +125,29 @@ zemBlob GetLibrary(const KZemObject* holder)
     return zemBlob();
 }
 
-/// Invalid for any other object. Only plain objects are proxies: nothing else in a file may be replaced.
+/// Invalid for any other object. Only plain objects are proxies: nothing else in a file may be replaced, the
+/// library least of all.
 KZemProperty FindProxyId(const KZemObject& object)
 {
-    return object.GetClassId() == KZemObject::ClassId ? object.FindProperty(kProxyId) : KZemProperty();
+    if (object.GetClassId() != KZemObject::ClassId) return KZemProperty();
+    const KZemProperty id = object.FindProperty(kProxyId);
+    for (const KHolder& holder : kHolders) {
+        if (id.IsValid() && object.FindProperty(holder.mBlobName).IsValid()) return KZemProperty();
+    }
+    return id;
 }
 
 /// Whether a read has left proxies, which the library in the document belongs to.
-bool HoldsProxies(const KZemDocument& document)
+bool HoldsProxies(KZemDocument& document)
 {
     if (GetLibrary(FindHolder(document)).Size() == 0) return false;
-    for (const KZemObject* member : ListSources(document.GetPropertyHandle())) {
-        if (FindProxyId(*member).IsValid()) return true;
-    }
-    return false;
+    // They may be deep in other documents.
+    bool holds = false;
+    WalkDocument(document, [&](const KZemObject& object) {
+        holds = holds || FindProxyId(object).IsValid();
+        return !holds;
+    });
+    return holds;
 }
 
 /// For the one file through which the platform gets and gives its libraries.

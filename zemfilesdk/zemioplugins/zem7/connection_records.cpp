@@ -1,5 +1,9 @@
 // The section "Connections": every link between objects and properties, by the ids of their records.
 
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
@@ -58,13 +62,52 @@ KZemProperty ReadEnd(const KZemReaderZem7Impl& reader, native::EConnectionEnd en
 
 }  // namespace
 
+std::vector<KZemObject*> KZemWriterZem7Impl::ListMembersByConnections(const KZemDocument& document)
+{
+    std::vector<KZemObject*> members;
+    std::unordered_map<const KZemObject*, std::vector<KZemObject*>> predecessors;
+    for (int i = 0; KZemObject* member = document.GetSrcObject(i); ++i) {
+        members.push_back(member);
+        if (!member->Is(KZemNodeAttribute::ClassId)) continue;
+        const KZemPropertyHandle attribute = member->GetPropertyHandle();
+        KZemObject* former = nullptr;
+        for (int k = 0, count = attribute.GetDstCount(nullptr); k < count; ++k) {
+            const KZemPropertyHandle end = attribute.GetDst(nullptr, k);
+            KZemObject* user = end.IsRoot() ? KZemProperty(end).GetZemObject() : nullptr;
+            if (!user || !user->Is(KZemNode::ClassId) || user->GetDocument() != &document) continue;
+            if (former) predecessors[user].push_back(former);
+            former = user;
+        }
+    }
+    if (predecessors.empty()) return members;
+
+    // Nodes that share several attributes in contrary orders follow as they come.
+    std::vector<KZemObject*> ordered;
+    std::unordered_set<const KZemObject*> isListed;
+    for (KZemObject* member : members) {
+        std::vector<KZemObject*> open = {member};
+        while (!open.empty()) {
+            KZemObject* next = open.back();
+            const auto before = predecessors.find(next);
+            if (isListed.count(next) == 0 && before != predecessors.end() && !before->second.empty()) {
+                open.push_back(before->second.back());
+                before->second.pop_back();
+                continue;
+            }
+            open.pop_back();
+            if (isListed.insert(next).second) ordered.push_back(next);
+        }
+    }
+    return ordered;
+}
+
 void KZemWriterZem7Impl::WriteConnections(KZemDocument& document)
 {
     WriteBanner(" Object connections");
     const native::KWriteBlock section(*mFile, "Connections");
     const bool withAttributes = WritesAttributes();
     for (const KZemDocument* holder : GetDocumentList(document)) {
-        for (int i = 0; const KZemObject* object = holder->GetSrcObject(i); ++i) {
+        for (const KZemObject* object : ListMembersByConnections(*holder)) {
             if (!object->GetObjectFlags(KZemObject::eObjectNotSaved))
                 WriteSourcesOf(*this, *object, *holder, withAttributes);
         }

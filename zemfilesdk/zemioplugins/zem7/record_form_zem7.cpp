@@ -69,21 +69,21 @@ KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) co
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
 {
-    // A reader counts on the node that gets the geometry last, and connections are written in the order of
-    // the members.
+    // A reader counts on the node that gets the geometry last.
     KZemNode* last = geometry.GetNode();
     const KZemDocument* document = geometry.GetDocument();
     if (!document || geometry.GetDstObjectCount(KZemNode::ClassId) < 2) return last;
-    if (mMemberPlaces.count(&geometry) == 0) {
-        for (int i = 0; const KZemObject* member = document->GetSrcObject(i); ++i) mMemberPlaces[member] = i;
+    if (mNodePlaces.count(&geometry) == 0) {
+        for (const KZemObject* member : ListMembersByConnections(*document))
+            mNodePlaces.emplace(member, int(mNodePlaces.size()));
     }
     int lastPlace = -1;
     for (int i = 0; KZemObject* user = geometry.GetDstObject(KZemNode::ClassId, i); ++i) {
         KZemNode* node = KZemCheckedCast<KZemNode>(user);
         if (!node || node->GetDocument() != document || node->GetObjectFlags(KZemObject::eObjectNotSaved))
             continue;
-        if (mMemberPlaces[node] > lastPlace) {
-            lastPlace = mMemberPlaces[node];
+        if (mNodePlaces[node] > lastPlace) {
+            lastPlace = mNodePlaces[node];
             last = node;
         }
     }

@@ -88,7 +88,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mDocument = mScene = nullptr;
         mRootNode = nullptr;
         mReferences.clear();
-        mMemberPlaces.clear();
+        mNodePlaces.clear();
     });
     mFile = file ? file : mOwnFile.get();
     mDocument = &document;

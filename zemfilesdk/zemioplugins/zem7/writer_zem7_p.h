@@ -159,6 +159,9 @@ public:
     // connection_records.cpp
 
     void WriteConnections(KZemDocument& document);
+    /// The members of a document in the order in which what feeds them is written: their own, but where
+    /// nodes share an attribute, which is to know them in the same order after a read.
+    static std::vector<KZemObject*> ListMembersByConnections(const KZemDocument& document);
 
     // embedded_media.cpp
 
@@ -224,8 +227,8 @@ public:
     KZemScene* mScene = nullptr;
     const KZemObject* mRootNode = nullptr;
     KTypeWriteReferences mReferences;
-    /// The places of objects among the members of their documents, noted when a geometry has several nodes.
-    mutable std::unordered_map<const KZemObject*, int> mMemberPlaces;
+    /// When the connections of nodes are written, noted when an attribute has several.
+    mutable std::unordered_map<const KZemObject*, int> mNodePlaces;
 
     KZemDocument* mExternals = nullptr;
     std::vector<native::KMovedObject> mMovedObjects;
