@@ -322,6 +322,7 @@
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
 #include "zemfilesdk/zemioplugins/obj/writer_obj.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 #include "zemfilesdk/zemioplugins/text_lines.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/renaming_strategy_wxs.h"

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "tests/animation/curve_helpers.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/collada/reader_steps.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -21,13 +21,6 @@ using testing::IsEmpty;
 using testing::Pointwise;
 
 namespace {
-
-KTime Seconds(double seconds)
-{
-    KTime time;
-    time.SetSecondDouble(seconds);
-    return time;
-}
 
 /// Documents that move a node, a lamp, a camera and a face.
 class ColladaAnimations : public ColladaSteps {
@@ -62,12 +55,7 @@ protected:
             "</node><node id='eye'><instance_camera url='#lens'/></node><node id='face'>"
             "<instance_controller url='#morph'/></node></visual_scene></library_visual_scenes>"
             "<scene><instance_visual_scene url='#s'/></scene></COLLADA>";
-        KZemImporter* importer = KZemImporter::Create(manager, "");
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae"));
-        const bool isRead =
-            importer->Initialize(folder.Write("a.dae", text).c_str()) && importer->Import(scene);
-        importer->Destroy();
-        return isRead;
+        return ImportFile(scene, folder.Write("a.dae", text), manager);
     }
 
     static std::string Names(const std::string& id, const std::string& names)

@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "tests/animation/curve_helpers.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
@@ -14,13 +15,6 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
-
-KTime Seconds(double seconds)
-{
-    KTime time;
-    time.SetSecondDouble(seconds);
-    return time;
-}
 
 std::vector<double> Numbers(const std::string& text)
 {

@@ -4,9 +4,8 @@
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/collada/reader_steps.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
-#include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -96,11 +95,7 @@ protected:
         KZemScene* scene = KZemScene::Create(manager, "");
         KZemNode* host = KZemNode::Create(manager, "host");
         scene->GetRootNode()->AddChild(host);
-        KZemImporter* importer = KZemImporter::Create(manager, "");
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae"));
-        const bool isRead =
-            importer->Initialize(folder.Write("a.dae", text).c_str()) && importer->Import(scene);
-        importer->Destroy();
+        const bool isRead = ImportFile(scene, folder.Write("a.dae", text), manager);
         EXPECT_EQ(scene->GetRootNode()->GetChild(0), host);
         for (KZemNodeWalk walk(scene->GetRootNode()); KZemNode* node = walk.Next();) {
             node->GetGlobalFromCurrentTake(KTime(KTime::kSecondTicks / 2));

@@ -3,7 +3,7 @@
 #include <random>
 
 #include "tests/zemioplugins/collada/writer_steps.h"
-#include "zemfilesdk/io/importer.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
 namespace zemsdk_vq_infra {
@@ -110,10 +110,7 @@ TEST_F(ColladaMeshTravel, PolygonsComeBackWithAllThatTheyWear)
     ASSERT_TRUE(Export("scene.dae")) << message;
 
     KZemScene* copy = KZemScene::Create(manager, "");
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae"));
-    ASSERT_TRUE(importer->Initialize((folder / "scene.dae").c_str()) && importer->Import(copy));
-    importer->Destroy();
+    ASSERT_TRUE(ImportFile(copy, folder / "scene.dae", manager));
     for (int i = 0; i < 30; ++i) {
         const std::string name = "strip" + std::to_string(i);
         const std::vector<std::string> expected = Describe(scene->GetRootNode()->FindChild(name.c_str()));

@@ -7,10 +7,9 @@
 #include <vector>
 
 #include "tests/attributes/manager_fixture.h"
+#include "tests/zemioplugins/collada/notifications.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/accumulator_entry.h"
-#include "zemfilesdk/io/user_notification.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 
 namespace zemsdk_vq_infra {
@@ -93,11 +92,7 @@ protected:
     /// The errors and warnings so far, which are then forgotten.
     std::vector<std::string> TakeMessages()
     {
-        std::vector<std::string> messages;
-        const auto* entry =
-            manager->GetUserNotification()->GetEntry(KZemUserNotification::eReadingOrWritingFile);
-        for (int i = 0; entry && i < entry->GetDetailsCount(); ++i)
-            messages.push_back(entry->GetDetail(i)->Buffer());
+        std::vector<std::string> messages = zemsdk_vq_infra::ListNotifications(*manager);
         manager->GetUserNotification()->ClearAccumulator();
         manager->GetUserNotification()->InitAccumulator();
         return messages;

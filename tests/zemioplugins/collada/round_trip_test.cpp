@@ -1,13 +1,9 @@
 // Scenes that are written and read again move as they did.
 
-#include "tests/zemioplugins/collada/writer_steps.h"
-
-#include <random>
-
+#include "tests/zemioplugins/collada/random_nodes.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
 
@@ -15,7 +11,6 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr int kFrameCount = 40;
 
 KTime Frame(int frame)
@@ -23,18 +18,9 @@ KTime Frame(int frame)
     return KTime(KTime::kSecondTicks / 30 * frame);
 }
 
-class ColladaRoundTrip : public ColladaExport {
+class ColladaRoundTrip : public ColladaRandomNodes {
 protected:
-    int PickIndex(int count) { return std::uniform_int_distribution<int>(0, count - 1)(random); }
-    double PickNumber(double low, double high)
-    {
-        return std::uniform_real_distribution<double>(low, high)(random);
-    }
-    KZemVector4 Pick(double size)
-    {
-        const double x = PickNumber(-size, size), y = PickNumber(-size, size), z = PickNumber(-size, size);
-        return {x, y, z};
-    }
+    ColladaRoundTrip() { random.seed(unsigned(testing::UnitTest::GetInstance()->random_seed())); }
 
     /// From none to five keys on whole frames, of all kinds.
     void AddKeys(KFCurve* curve, double low, double high)
@@ -54,25 +40,10 @@ protected:
         for (int i = 0; i < 3; ++i) AddKeys(property.GetKFCurveNode(true)->Get(i)->FCurveGet(), low, high);
     }
 
-    /// Scales are even, since uneven ones are inherited in ways that the format doesn't know.
     void AddRandomNode(int number)
     {
-        KZemNode* node = KZemNode::Create(scene, ("node" + std::to_string(number)).c_str());
-        (nodes.empty() || PickIndex(4) == 0 ? scene->GetRootNode()
-                                            : nodes[size_t(PickIndex(int(nodes.size())))])
-            ->AddChild(node);
-        node->SetDefaultT(Pick(10));
-        node->SetDefaultR(Pick(180));
-        const double scale = 0.5 + PickIndex(3);
-        node->SetDefaultS({scale, scale, scale});
-        node->SetRotationActive(PickIndex(3) > 0);
-        node->SetRotationOrder(kSet, ERotationOrder(PickIndex(6)));
-        if (PickIndex(2)) node->SetPreRotation(kSet, Pick(180));
-        if (PickIndex(2)) node->SetPostRotation(kSet, Pick(180));
-        if (PickIndex(2)) node->SetRotationPivot(kSet, Pick(5));
-        if (PickIndex(2)) node->SetRotationOffset(kSet, Pick(5));
-        if (PickIndex(2)) node->SetScalingPivot(kSet, Pick(5));
-        if (PickIndex(2)) node->SetScalingOffset(kSet, Pick(5));
+        KZemNode* node = PlaceNode(number);
+        PickPivots(node);
         AddKeys(node->mLclTranslation, -10, 10);
         AddKeys(node->mLclRotation, -180, 180);
         if (PickIndex(2)) {
@@ -85,9 +56,7 @@ protected:
         if (kind == 0) {
             node->SetNodeAttribute(KZemCamera::Create(scene, ""));
         } else if (kind == 1) {
-            KZemLight* light = KZemLight::Create(scene, "");
-            light->SetLightType(KZemLight::ELightType(PickIndex(3)));
-            node->SetNodeAttribute(light);
+            AddLight(node);
         } else if (kind < 4) {
             KZemMesh* mesh = MakeQuads(1);
             node->SetNodeAttribute(mesh);
@@ -107,14 +76,7 @@ protected:
         nodes.push_back(node);
     }
 
-    bool Import(KZemScene* target, const char* name)
-    {
-        KZemImporter* importer = KZemImporter::Create(manager, "");
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae"));
-        const bool isRead = importer->Initialize((folder / name).c_str()) && importer->Import(target);
-        importer->Destroy();
-        return isRead;
-    }
+    bool Import(KZemScene* target, const char* name) { return ImportFile(target, folder / name, manager); }
 
     /// A written node may hold its attribute in a child of its own.
     static KZemNode* FindOwner(KZemNode* node, KZemNodeAttribute::EAttributeType type)
@@ -191,9 +153,6 @@ protected:
             }
         }
     }
-
-    std::mt19937 random{unsigned(testing::UnitTest::GetInstance()->random_seed())};
-    std::vector<KZemNode*> nodes;
 };
 
 TEST_F(ColladaRoundTrip, RandomScenesMoveAsBefore)

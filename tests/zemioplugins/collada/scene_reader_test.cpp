@@ -6,6 +6,7 @@
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/collada/reader_steps.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/light.h"
@@ -13,8 +14,6 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
-#include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
@@ -47,12 +46,7 @@ protected:
                                  "<library_visual_scenes><visual_scene id='s'>" + nodes +
                                  "</visual_scene></library_visual_scenes><scene>"
                                  "<instance_visual_scene url='#s'/></scene></COLLADA>";
-        KZemImporter* importer = KZemImporter::Create(manager, "");
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae"));
-        const bool isRead =
-            importer->Initialize(folder.Write("a.dae", text).c_str()) && importer->Import(scene);
-        importer->Destroy();
-        return isRead;
+        return ImportFile(scene, folder.Write("a.dae", text), manager);
     }
 
     KZemNode* Find(const char* name) { return scene->GetRootNode()->FindChild(name); }

@@ -5,10 +5,9 @@
 #include <memory>
 #include <string>
 
+#include "tests/zemioplugins/collada/notifications.h"
 #include "tests/zemioplugins/collada/schema_check.h"
 #include "tests/zemioplugins/export_fixture.h"
-#include "zemfilesdk/io/accumulator_entry.h"
-#include "zemfilesdk/io/user_notification.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
 
 namespace zemsdk_vq_infra {
@@ -70,15 +69,7 @@ protected:
     }
 
     /// The errors and warnings so far.
-    std::vector<std::string> ListMessages()
-    {
-        std::vector<std::string> messages;
-        const auto* entry =
-            manager->GetUserNotification()->GetEntry(KZemUserNotification::eReadingOrWritingFile);
-        for (int i = 0; entry && i < entry->GetDetailsCount(); ++i)
-            messages.push_back(entry->GetDetail(i)->Buffer());
-        return messages;
-    }
+    std::vector<std::string> ListMessages() { return ListNotifications(*manager); }
 };
 
 }  // namespace zemsdk_vq_infra

@@ -3,12 +3,10 @@
 #include <Eigen/Geometry>
 
 #include <map>
-#include <random>
 #include <sstream>
 
-#include "tests/zemioplugins/collada/writer_steps.h"
+#include "tests/zemioplugins/collada/random_nodes.h"
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada.h"
 
@@ -19,7 +17,6 @@ namespace {
 using Eigen::Affine3d;
 using Eigen::Vector3d;
 
-constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr double kRadians = 3.14159265358979323846 / 180;
 
 Affine3d FromScene(const KZemXMatrix& matrix)
@@ -82,44 +79,19 @@ struct KWorld {
     std::map<std::string, Affine3d> parents;
 };
 
-class ColladaTransforms : public ColladaExport {
+class ColladaTransforms : public ColladaRandomNodes {
 protected:
-    KZemVector4 Pick(double size)
-    {
-        std::uniform_real_distribution<double> number(-size, size);
-        const double x = number(random), y = number(random), z = number(random);
-        return {x, y, z};
-    }
-    int PickIndex(int count) { return std::uniform_int_distribution<int>(0, count - 1)(random); }
-
-    /// Scales are even, since uneven ones are inherited in ways that the format doesn't know.
     KZemNode* AddRandomNode(int number)
     {
-        KZemNode* node = KZemNode::Create(scene, ("node" + std::to_string(number)).c_str());
-        (nodes.empty() || PickIndex(4) == 0 ? scene->GetRootNode()
-                                            : nodes[size_t(PickIndex(int(nodes.size())))])
-            ->AddChild(node);
-        node->SetDefaultT(Pick(10));
-        node->SetDefaultR(Pick(180));
-        const double scale = 0.5 + PickIndex(3);
-        node->SetDefaultS({scale, scale, scale});
-        node->SetRotationActive(PickIndex(3) > 0);
-        node->SetRotationOrder(kSet, ERotationOrder(PickIndex(6)));
+        KZemNode* node = PlaceNode(number);
         node->SetUseRotationSpaceForLimitOnly(kSet, PickIndex(4) == 0);
-        if (PickIndex(2)) node->SetPreRotation(kSet, Pick(180));
-        if (PickIndex(2)) node->SetPostRotation(kSet, Pick(180));
-        if (PickIndex(2)) node->SetRotationPivot(kSet, Pick(5));
-        if (PickIndex(2)) node->SetRotationOffset(kSet, Pick(5));
-        if (PickIndex(2)) node->SetScalingPivot(kSet, Pick(5));
-        if (PickIndex(2)) node->SetScalingOffset(kSet, Pick(5));
+        PickPivots(node);
         const int kind = PickIndex(4);
         if (kind == 0) {
             node->SetNodeAttribute(KZemCamera::Create(scene, ""));
             if (PickIndex(2)) node->SetPostRotation(kSet, {0, -90, 0});
         } else if (kind == 1) {
-            KZemLight* light = KZemLight::Create(scene, "");
-            light->SetLightType(KZemLight::ELightType(PickIndex(3)));
-            node->SetNodeAttribute(light);
+            AddLight(node);
         } else if (kind == 2) {
             node->SetNodeAttribute(MakeQuads(1));
             if (!nodes.empty()) Bind(node, nodes[0], {1, 1, 1, 1});
@@ -134,10 +106,6 @@ protected:
         const double size = 1 + wanted.matrix().cwiseAbs().maxCoeff();
         EXPECT_LT((found.matrix() - wanted.matrix()).cwiseAbs().maxCoeff() / size, 1e-2) << what;
     }
-
-    /// The same trees each time, unless `--gtest_random_seed` asks for others.
-    std::mt19937 random{unsigned(GTEST_FLAG_GET(random_seed))};
-    std::vector<KZemNode*> nodes;
 };
 
 }  // namespace

@@ -4,11 +4,11 @@
 
 #include "tests/fileio/disk_limit.h"
 #include "tests/zemioplugins/hrl/hrl_fixture.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/io/exporter.h"
-#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 
 namespace {
@@ -202,9 +202,7 @@ TEST_F(HrlWriter, EveryColourComesBackThroughExporterAndImporter)
     ASSERT_NE(Export(), "");
 
     scene = KZemScene::Create(manager, "");
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("hrl"));
-    ASSERT_TRUE(importer->Initialize((folder / "out.hrl").c_str()) && importer->Import(scene));
+    ASSERT_TRUE(ImportFile(scene, folder / "out.hrl", manager));
     EXPECT_EQ(Colors(Child(0)), colors);
 }
 

@@ -8,13 +8,13 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/fileio/hostile.h"
 #include "tests/temporary_folder.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/io/exporter.h"
-#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -76,16 +76,12 @@ protected:
     {
         if (scene) scene->Destroy();
         scene = KZemScene::Create(manager, "");
-        KZemImporter* importer = KZemImporter::Create(manager, "");
-        importer->SetFileFormat(
-            manager->GetIOPluginRegistry()->FindReaderIDByExtension(path.substr(path.size() - 3).c_str()));
-        const bool isRead = importer->Initialize(path.c_str()) && importer->Import(scene);
-        KString text;
-        importer->GetMessage(text);
-        message = text.Buffer();
-        error = importer->GetLastErrorString();
-        importer->Destroy();
-        return isRead;
+        return ImportFile(scene, path, manager, [this](KZemImporter& importer) {
+            KString text;
+            importer.GetMessage(text);
+            message = text.Buffer();
+            error = importer.GetLastErrorString();
+        });
     }
 
     bool Read(const std::string& text) { return Import(folder.Write("chair.obj", text)); }

@@ -11,6 +11,7 @@
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/studio.h"
 #include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
@@ -189,6 +190,69 @@ TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
             ASSERT_EQ(bare.Load(onward / "bare.zem"), "");
             EXPECT_EQ(BytesOf(Find<KZemTexture>(bare, "wood.png")->GetFileName()), "above");
             EXPECT_FALSE(onward.Has("bare.zmf"));
+        }
+    }
+}
+
+TEST_F(Media, ARelativeNameCountsFromTheSceneAndNotFromTheCurrentFolder)
+{
+    folder.Write("home/maps/wood.png", "wood");
+    for (const char* image : {"maps/wood.png", "maps/gone.png"}) AddTexture(image, image);
+    // Only this one is found from the current folder.
+    AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")));
+    KZemVideo* original = KZemVideo::Create(studio.mScene, "original");
+    original->SetFileName("maps/wood.png");
+    KZemObject* clone = original->Clone(studio.mScene, KZemObject::eReferenceClone);
+    clone->SetName("clone");
+    KZemCheckedCast<KZemVideo>(clone)->SetFileName("maps/ash.png");
+    for (const EForm form : {eBinary6, eBinary, eText}) {
+        ASSERT_EQ(studio.Save(name, form), "");
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        for (const char* image : {"maps/wood.png", "maps/gone.png"})
+            EXPECT_EQ(platform::NativePath(Find<KZemTexture>(next, image)->GetRelativeFileName().Buffer()),
+                      image);
+        EXPECT_EQ(platform::NativePath(Find<KZemTexture>(next, "near")->GetRelativeFileName().Buffer()),
+                  "../near/oak.png");
+        EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "clone")->GetRelativeFileName().Buffer()),
+                  "maps/ash.png");
+    }
+}
+
+TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
+{
+    const auto addLight = [this](const char* lightName, const std::string& picture) {
+        KZemNode* node = KZemNode::Create(studio.mScene, lightName);
+        KZemLight* light = KZemLight::Create(studio.mScene, lightName);
+        node->SetNodeAttribute(light);
+        studio.mScene->GetRootNode()->AddChild(node);
+        light->SetFileName(picture.c_str());
+        return light;
+    };
+    addLight("stays", folder / "home/leaves.png");
+    KZemLight* changed = addLight("changed", folder / "home/leaves.png");
+    for (const EForm form : {eBinary6, eBinary, eText}) {
+        SCOPED_TRACE(form);
+        folder.Write("home/leaves.png", "leaves");
+        ASSERT_EQ(studio.Save(name, form, true), "");
+        // By now it has a video, which doesn't hear of this.
+        changed->SetFileName("/elsewhere/bars.png");
+        ASSERT_EQ(studio.Save(name, form, true), "");
+        std::string file = folder.Read("home/scene.zem");
+        fs::remove(folder / "home/leaves.png");
+
+        for (int generation = 0; generation < 2; ++generation) {
+            const TemporaryFolder abroad, onward;
+            Studio next;
+            ASSERT_EQ(next.Load(abroad.Write("sent.zem", file)), "");
+            const auto getPicture = [&next](const char* node) {
+                return KString(next.mScene->FindNodeByName(node)->GetLight()->GetFileName());
+            };
+            EXPECT_THAT(getPicture("stays").Buffer(), testing::StartsWith(abroad.Path()));
+            EXPECT_EQ(BytesOf(getPicture("stays")), "leaves");
+            EXPECT_STREQ(getPicture("changed"), "/elsewhere/bars.png");
+            ASSERT_EQ(next.Save(onward / "again.zem", form, true), "");
+            file = onward.Read("again.zem");
         }
     }
 }

@@ -93,6 +93,28 @@ TEST_P(TravellingTakes, WhatLiesInNestedDocumentsMovesToo)
     }
 }
 
+TEST_P(TravellingTakes, ATakeOfANestedDocumentAloneIsKept)
+{
+    KZemDocument* shelf = KZemDocument::Create(maker.mScene, "shelf");
+    KZemNode* node = KZemNode::Create(shelf, "vase");
+    ASSERT_TRUE(shelf->CreateTake("fall"));
+    node->mLclTranslation.GetKFCurveNode(true, "fall");
+    node->mLclTranslation.GetKFCurve("Y", "fall")->KeyAdd(KTime(1000));
+
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+    for (int generation = 1; generation <= 2; ++generation) {
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_TRUE(next.mScene->GetTakeInfo("fall")) << generation;
+        const KZemObject* read = next.mScene->FindSrcObject("shelf");
+        KZemNode* copy = read ? KZemCheckedCast<KZemNode>(read->FindSrcObject("vase")) : nullptr;
+        ASSERT_TRUE(copy);
+        const KFCurve* curve = copy->mLclTranslation.GetKFCurve("Y", "fall");
+        EXPECT_TRUE(curve && curve->KeyGetCount() == 1) << generation;
+        ASSERT_EQ(next.Save(name, GetParam()), "");
+    }
+}
+
 TEST_P(TravellingTakes, ASwitcherCutsToTheSameCameras)
 {
     KZemScene& scene = *maker.mScene;

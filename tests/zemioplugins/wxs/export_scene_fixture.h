@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "tests/zemioplugins/export_fixture.h"
-#include "zemfilesdk/io/importer.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
 
 namespace zemsdk_vq_infra {
@@ -35,11 +35,7 @@ protected:
     {
         Write();
         KZemScene* copy = KZemScene::Create(manager, "");
-        KZemImporter* importer = KZemImporter::Create(manager, "");
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("wxs"));
-        const bool isRead = importer->Initialize((folder / "scene.wxs").c_str()) && importer->Import(copy);
-        importer->Destroy();
-        if (!isRead) throw std::runtime_error("not read");
+        if (!ImportFile(copy, folder / "scene.wxs", manager)) throw std::runtime_error("not read");
         return copy;
     }
 

@@ -7,9 +7,8 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -26,15 +25,12 @@ protected:
     /// Into `scene`, beside what it holds.
     bool Import(const std::string& path)
     {
-        KZemImporter* importer = KZemImporter::Create(manager, "");
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("wxs"));
-        const bool isRead = importer->Initialize(path.c_str()) && importer->Import(scene);
-        KString text;
-        importer->GetMessage(text);
-        message = text.Buffer();
-        error = importer->GetLastErrorID();
-        importer->Destroy();
-        return isRead;
+        return ImportFile(scene, path, manager, [this](KZemImporter& importer) {
+            KString text;
+            importer.GetMessage(text);
+            message = text.Buffer();
+            error = importer.GetLastErrorID();
+        });
     }
 
     bool Read(const std::string& objects, const std::string& nodes = "")

@@ -3,12 +3,12 @@
 
 #include <Eigen/Geometry>
 
+#include "tests/zemioplugins/import_file.h"
 #include "tests/zemioplugins/wxs/export_scene_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
@@ -358,10 +358,7 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
     std::vector<KZemScene*> imports;
     for (int i = 0; i < 2; ++i) {
         imports.push_back(KZemScene::Create(manager, ""));
-        KZemImporter* importer = KZemImporter::Create(manager, "");
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("wxs"));
-        EXPECT_TRUE(importer->Initialize((folder / "out.wxs").c_str()) && importer->Import(imports[i]));
-        importer->Destroy();
+        EXPECT_TRUE(ImportFile(imports[i], folder / "out.wxs", manager));
     }
     EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
     for (KZemScene* copy : imports) ExpectSamePlaces(copy, cameras);

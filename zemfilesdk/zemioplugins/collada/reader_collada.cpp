@@ -15,8 +15,6 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/scene_renamer.h"
-#include "zemfilesdk/io/user_notification.h"
-#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -27,7 +25,9 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
 
@@ -141,13 +141,9 @@ KZemReaderCollada::~KZemReaderCollada()
 bool KZemReaderCollada::FileOpen(char* name)
 {
     if (mFile) FileClose();
-    mFile = name ? platform::OpenFile(name, "rt") : nullptr;
-    if (!mFile) {
-        GetError().SetLastErrorID(eFileNotOpened);
-        return false;
-    }
-    mFileName = name;
-    return true;
+    mFile = KZemOpenSceneFile(*this, name);
+    if (mFile) mFileName = name;
+    return mFile != nullptr;
 }
 
 bool KZemReaderCollada::FileClose()
@@ -174,13 +170,8 @@ KZemStreamOptions* KZemReaderCollada::GetReadOptions(bool)
 
 bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
 {
-    KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    if (!scene || !mFile) {
-        GetError().SetLastErrorID(!document ? eInvalidDocumentHandle
-                                  : !scene  ? eDocumentNotSupported
-                                            : eFileNotOpened);
-        return false;
-    }
+    KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
+    if (!scene) return false;
 
     const KCLocaleScope locale;
     KSceneSettings settings(*scene);
@@ -225,16 +216,12 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
 
 void KZemReaderCollada::AddNotificationError(const KString& text)
 {
-    if (KZemUserNotification* notification = mManager.GetUserNotification()) {
-        notification->AddDetail(KZemUserNotification::eReadingOrWritingFile, KString("ERROR: ") + text);
-    }
+    DaeNotifyError(mManager, text);
 }
 
 void KZemReaderCollada::AddNotificationWarning(const KString& text)
 {
-    if (KZemUserNotification* notification = mManager.GetUserNotification()) {
-        notification->AddDetail(KZemUserNotification::eReadingOrWritingFile, KString("Warning: ") + text);
-    }
+    DaeNotifyWarning(mManager, text);
 }
 
 void KZemReaderCollada::WarnOnce(const char* key, const KString& text)

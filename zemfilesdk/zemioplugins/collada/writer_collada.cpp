@@ -7,7 +7,6 @@
 
 #include <libxml/xmlsave.h>
 
-#include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
@@ -17,7 +16,6 @@
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/scene_renamer.h"
-#include "zemfilesdk/io/user_notification.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -26,7 +24,9 @@
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
 
@@ -97,21 +97,13 @@ KZemWriterCollada::~KZemWriterCollada()
 bool KZemWriterCollada::FileCreate(char* name)
 {
     if (mFile) FileClose();
-    if (name && *name) {
-        KEnsureDirectoryExistance(name);
-        mFile = platform::OpenFile(name, "wt");
-    }
-    if (!mFile) GetError().SetLastErrorID(eFileNotOpened);
+    mFile = KZemCreateSceneFile(*this, name);
     return mFile != nullptr;
 }
 
 bool KZemWriterCollada::FileClose()
 {
-    if (!mFile) return true;
-    const bool hasFailed = std::ferror(mFile);
-    const bool isStored = std::fclose(std::exchange(mFile, nullptr)) == 0 && !hasFailed;
-    if (!isStored) GetError().SetLastErrorID(eOutOfDiskSpace);
-    return isStored;
+    return KZemCloseSceneFile(*this, mFile);
 }
 
 bool KZemWriterCollada::IsFileOpen()
@@ -128,16 +120,12 @@ KZemStreamOptions* KZemWriterCollada::GetWriteOptions()
 
 void KZemWriterCollada::AddNotificationError(const KString& text)
 {
-    if (KZemUserNotification* notification = mManager.GetUserNotification()) {
-        notification->AddDetail(KZemUserNotification::eReadingOrWritingFile, KString("ERROR: ") + text);
-    }
+    DaeNotifyError(mManager, text);
 }
 
 void KZemWriterCollada::AddNotificationWarning(const KString& text)
 {
-    if (KZemUserNotification* notification = mManager.GetUserNotification()) {
-        notification->AddDetail(KZemUserNotification::eReadingOrWritingFile, KString("Warning: ") + text);
-    }
+    DaeNotifyWarning(mManager, text);
 }
 
 // The scene.
@@ -159,13 +147,8 @@ bool KZemWriterCollada::PostprocessScene(KZemScene&)
 
 bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
 {
-    KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    if (!scene || !mFile) {
-        GetError().SetLastErrorID(!document ? eInvalidDocumentHandle
-                                  : !scene  ? eDocumentNotSupported
-                                            : eFileNotOpened);
-        return false;
-    }
+    KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
+    if (!scene) return false;
 
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterCollada* writer) {

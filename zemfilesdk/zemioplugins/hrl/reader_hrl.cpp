@@ -10,6 +10,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/hrl/reader_hrl_p.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
 
@@ -59,12 +60,8 @@ KZemStreamOptions* KZemReaderHrl::GetReadOptions(bool)
 
 bool KZemReaderHrl::Read(KZemDocument* document, KZemStreamOptions*)
 {
-    KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    if (scene && mFile) return hrl::KDrawingReader(*this, *mMemory, *scene).Read(mFile);
-    GetError().SetLastErrorID(!document ? eInvalidDocumentHandle
-                              : !scene  ? eDocumentNotSupported
-                                        : eFileNotOpened);
-    return false;
+    KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
+    return scene && hrl::KDrawingReader(*this, *mMemory, *scene).Read(mFile);
 }
 
 namespace hrl {

@@ -2,7 +2,6 @@
 
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "zemfilesdk/base/file.h"
@@ -20,6 +19,7 @@
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_groups_p.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
 
@@ -174,11 +174,7 @@ bool KZemWriterHrl::FileCreate(char* fileName)
 
 bool KZemWriterHrl::FileClose()
 {
-    if (!mFile) return true;
-    const bool hasFailed = std::ferror(mFile) != 0;
-    const bool isStored = std::fclose(std::exchange(mFile, nullptr)) == 0 && !hasFailed;
-    if (!isStored) GetError().SetLastErrorID(eOutOfDiskSpace);
-    return isStored;
+    return KZemCloseSceneFile(*this, mFile);
 }
 
 bool KZemWriterHrl::IsFileOpen()
@@ -204,13 +200,8 @@ bool KZemWriterHrl::PostprocessScene(KZemScene&)
 
 bool KZemWriterHrl::Write(KZemDocument* document, KZemStreamOptions*)
 {
-    KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    if (!scene || !mFile) {
-        GetError().SetLastErrorID(!document ? eInvalidDocumentHandle
-                                  : !scene  ? eDocumentNotSupported
-                                            : eFileNotOpened);
-        return false;
-    }
+    KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
+    if (!scene) return false;
     PreprocessScene(*scene);
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     mTriangulate = settings.GetBoolProp("Export|AdvOptGrp|Hrl|Triangulate", true);

@@ -437,17 +437,25 @@ bool ObjectHasAnimation(const KZemObject* object, const char* takeName)
 std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document)
 {
     std::vector<KZemTakeInfo*> takes;
-    const auto add = [&](const KString& name) {
-        KZemTakeInfo* take = DescribeTake(document, name);
+    const auto add = [&takes](KZemDocument& owner, const KString& name) {
+        KZemTakeInfo* take = DescribeTake(owner, name);
         if (take && take->mSelected) takes.push_back(take);
     };
-    KArrayTemplate<KString*> names;
-    document.FillTakeNameArray(names);
-    for (int i = 0; i < names.GetCount(); ++i) {
-        const std::unique_ptr<KString> name(names[i]);
-        if (*name != kDefaultTake) add(*name);
-    }
-    if (DefaultTakeHasKeys(document)) add(kDefaultTake);
+    std::set<std::string> known = {kDefaultTake};
+    const auto addThoseOf = [&](KZemDocument& owner) {
+        KArrayTemplate<KString*> names;
+        owner.FillTakeNameArray(names);
+        for (int i = 0; i < names.GetCount(); ++i) {
+            const std::unique_ptr<KString> name(names[i]);
+            if (known.insert(name->Buffer()).second) add(owner, *name);
+        }
+    };
+    addThoseOf(document);
+    // A document knows the takes of its own members only.
+    ForMembersWithin(document, [&](KZemObject* member) {
+        if (KZemDocument* inner = KZemCheckedCast<KZemDocument>(member)) addThoseOf(*inner);
+    });
+    if (DefaultTakeHasKeys(document)) add(document, kDefaultTake);
     return takes;
 }
 

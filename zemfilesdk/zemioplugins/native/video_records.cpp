@@ -1,12 +1,15 @@
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/image_converter.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -64,6 +67,16 @@ KString FindSource(const KZemVideo& video, const KString& name, KZemSdkManager& 
     KString path;
     const bool isFound = manager.GetXRefManager().GetResolvedUrl(name, video.GetDocument(), path);
     return isFound && platform::IsRegularFile(path.Buffer()) ? path : name;
+}
+
+/// As seen from the scene file. A relative name counts from there too, unless it leads to a file elsewhere.
+KString GetRelativeName(KZem& file, const KZemVideo& video, const KString& name, KZemSdkManager& manager)
+{
+    if (!KZemIsRelativePath(name)) return file.GetRelativeFilePath(name);
+    const KString beside = file.GetFullFilePath(name);
+    if (platform::IsRegularFile(beside.Buffer())) return file.GetRelativeFilePath(beside);
+    const KString source = FindSource(video, name, manager);
+    return file.GetRelativeFilePath(platform::IsRegularFile(source.Buffer()) ? source : beside);
 }
 
 bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KString& fileName)
@@ -129,6 +142,24 @@ void ReadContent(KZem& file, const KZemVideo& video, KString& fileName, KString&
     const auto known = images.find(path);
     fileName = known != images.end() ? known->second : path;
     if (fileName != path) relativeName = "";
+}
+
+void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
+{
+    const KString original = video.GetOriginalFilename();
+    const KString fileName = video.GetFileName();
+    const bool isInFolder = !mediaFolder.IsEmpty() && KZemIsRelativePath(fileName);
+    const KString path = isInFolder ? KZemMakeFullPath(mediaFolder, fileName) : fileName;
+    if ((!isInFolder && original.IsEmpty()) || !platform::IsRegularFile(path.Buffer())) return;
+
+    const KString name = KZemExtractFileName(original.IsEmpty() ? path : original);
+    for (int i = 0, count = video.GetDstObjectCount(); i < count; ++i) {
+        KZemObject* user = video.GetDstObject(i);
+        const KZemNode* node = KZemCheckedCast<KZemNode>(user);
+        KZemLight* light = node ? node->GetLight() : KZemCheckedCast<KZemLight>(user);
+        // Videos don't hear of it when a light gets another picture.
+        if (light && KZemExtractFileName(light->FileName.Get()) == name) light->SetFileName(path);
+    }
 }
 
 }  // namespace
@@ -201,7 +232,7 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const bool isRenamed = hasContent && !content->mNewName.IsEmpty();
     if (isRenamed) fileName = content->mNewName;
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
-    const KString relativeName = place.IsEmpty() ? "" : file.GetRelativeFilePath(place);
+    const KString relativeName = place.IsEmpty() ? "" : GetRelativeName(file, video, place, manager);
 
     // Readers take the file name from the properties.
     if (isRenamed) {
@@ -235,7 +266,7 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
     if (const auto* original = KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) {
         // The record has no relative name, and that of the original would lead to another image.
         if (!fileName.IsEmpty() && fileName != original->GetFileName())
-            video.SetRelativeFileName(file.GetRelativeFilePath(fileName));
+            video.SetRelativeFileName(file.GetRelativeFilePath(KString(file.GetFullFilePath(fileName))));
         return;
     }
 
@@ -250,6 +281,13 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
         video.SetFileName(fileName);
     }
     video.SetRelativeFileName(relativeName);
+}
+
+void PointLightsAtCopies(const KZemDocument& document, const KString& mediaFolder)
+{
+    ForMembersWithin(document, [&mediaFolder](const KZemObject* member) {
+        if (const auto* video = KZemCheckedCast<KZemVideo>(member)) PointLightsAtCopy(*video, mediaFolder);
+    });
 }
 
 }  // namespace zemsdk_vq_infra::native

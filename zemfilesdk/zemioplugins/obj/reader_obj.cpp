@@ -4,10 +4,10 @@
 #include <new>
 
 #include "zemfilesdk/io/builtin_formats.h"
-#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj_p.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
 
@@ -43,13 +43,9 @@ KZemReaderObj::~KZemReaderObj()
 bool KZemReaderObj::FileOpen(char* name)
 {
     if (mFile) FileClose();
-    mFile = name ? platform::OpenFile(name, "rt") : nullptr;
-    if (!mFile) {
-        GetError().SetLastErrorID(eFileNotOpened);
-        return false;
-    }
-    mFileName = name;
-    return true;
+    mFile = KZemOpenSceneFile(*this, name);
+    if (mFile) mFileName = name;
+    return mFile != nullptr;
 }
 
 bool KZemReaderObj::FileClose()
@@ -72,13 +68,8 @@ KZemStreamOptions* KZemReaderObj::GetReadOptions(bool)
 
 bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
 {
-    KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    if (!scene || !mFile) {
-        GetError().SetLastErrorID(!document ? eInvalidDocumentHandle
-                                  : !scene  ? eDocumentNotSupported
-                                            : eFileNotOpened);
-        return false;
-    }
+    KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
+    if (!scene) return false;
 
     mState = std::make_unique<KState>();
     bool isRead = false;

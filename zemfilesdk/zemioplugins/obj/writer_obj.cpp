@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
@@ -15,6 +14,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
 #include "zemfilesdk/zemioplugins/obj/writer_obj_p.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
 
@@ -205,14 +205,8 @@ bool KZemWriterObj::FileCreate(char* name)
 {
     KZemWriterObjPrivate& state = *mPrivate;
     if (state.mFile) FileClose();
-    if (name && *name) {
-        KEnsureDirectoryExistance(name);
-        state.mFile = platform::OpenFile(name, "wt");
-    }
-    if (!state.mFile) {
-        GetError().SetLastErrorID(eFileNotOpened);
-        return false;
-    }
+    state.mFile = KZemCreateSceneFile(*this, name);
+    if (!state.mFile) return false;
     state.mFileName = name;
     state.mText = {};
     state.mNextVertex = state.mNextUV = state.mNextNormal = 1;
@@ -225,11 +219,8 @@ bool KZemWriterObj::FileClose()
     state.mMesh.reset();
     if (!state.mFile) return true;
     state.Spill(0);
-    const bool hasFailed = std::ferror(state.mFile);
-    const bool isStored = std::fclose(std::exchange(state.mFile, nullptr)) == 0 && !hasFailed;
     state.mFileName.clear();
-    if (!isStored) GetError().SetLastErrorID(eOutOfDiskSpace);
-    return isStored;
+    return KZemCloseSceneFile(*this, state.mFile);
 }
 
 bool KZemWriterObj::IsFileOpen()
@@ -258,13 +249,8 @@ bool KZemWriterObj::PostprocessScene(KZemScene&)
 
 bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
 {
-    KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    if (!scene || !IsFileOpen()) {
-        GetError().SetLastErrorID(scene      ? eFileNotOpened
-                                  : document ? eDocumentNotSupported
-                                             : eInvalidDocumentHandle);
-        return false;
-    }
+    KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
+    if (!scene) return false;
 
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterObj* writer) {

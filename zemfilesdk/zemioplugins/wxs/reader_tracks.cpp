@@ -47,8 +47,7 @@ bool SetValue(KZemProperty property, int channelCount, const KZemVector4& value)
 /// `first` is for the property itself, which holds wherever the take isn't heeded. `getValue(i)` is asked for
 /// the keys that count, in their order; a single channel takes x.
 template <class GetValue>
-bool SetTrack(const KTrack& track, const KZemReaderWXSPrivate::KOptions& options, const KZemVector4& first,
-              GetValue getValue)
+bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVector4& first, GetValue getValue)
 {
     const bool isAnimated = track.keyCount > 0 && track.keys && options.animation;
     KZemProperty property = track.property;
@@ -104,7 +103,7 @@ bool SetTrack(const KTrack& track, const KZemReaderWXSPrivate::KOptions& options
 
 /// For values that don't depend on each other. `missing` stands in where there are none.
 template <class Value, class Convert>
-bool SetTrack(const KTrack& track, const KZemReaderWXSPrivate::KOptions& options, const Value* values,
+bool SetTrack(const KTrack& track, const wxs::KOptions& options, const Value* values,
               const KZemVector4& missing, Convert convert)
 {
     if (!values)

@@ -12,7 +12,6 @@
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -23,6 +22,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
@@ -43,33 +43,6 @@ KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter&, int, int plugin
 }
 
 KZemFormatBinding sBinding("KZemReaderWXS", &CreateReader);
-
-const struct {
-    const char* name;
-    bool KState::KOptions::*value;
-} kOptions[] = {
-    {"Texture", &KState::KOptions::texture},
-    {"Material", &KState::KOptions::material},
-    {"Animation", &KState::KOptions::animation},
-    {"Mesh", &KState::KOptions::mesh},
-    {"Light", &KState::KOptions::light},
-    {"Camera", &KState::KOptions::camera},
-    {"Filter", &KState::KOptions::filter},
-    {"AmbientLight", &KState::KOptions::ambientLight},
-    {"Smoothgroup", &KState::KOptions::smoothgroup},
-    {"ReferenceNode", &KState::KOptions::referenceNode},
-    {"Rescaling", &KState::KOptions::rescaling},
-};
-
-KState::KOptions ReadOptions()
-{
-    KState::KOptions options;
-    for (const auto& option : kOptions) {
-        const KString path = KString("Import|AdvOptGrp|FileFormat|Brix_wxs|") + option.name;
-        options.*option.value = KZemIOSettings::IOSettingsRef().GetBoolProp(path.Buffer(), true);
-    }
-    return options;
-}
 
 /// While it lives, the toolkit reports to this reader.
 class KErrorHook {
@@ -158,11 +131,9 @@ KZemStreamOptions* KZemReaderWXS::GetReadOptions(bool)
 
 bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 {
-    KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    if (!scene) {
-        GetError().SetLastErrorID(document ? eDocumentNotSupported : eInvalidDocumentHandle);
-        return false;
-    }
+    // Without a file the toolkit fails.
+    KZemScene* scene = KZemFindScene(*this, document, true);
+    if (!scene) return false;
 
     ClearErrListwxs();
     const KErrorHook hook(GetError());
@@ -181,7 +152,7 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 bool KZemReaderWXS::FetchRecords()
 {
     KState& state = *mPrivate;
-    state.options = ReadOptions();
+    state.options = wxs::ReadOptions("Import");
     state.scale = state.options.rescaling ? kCentimetresPerInch : 1.0;
 
     databasewxs* database = nullptr;
@@ -200,7 +171,7 @@ bool KZemReaderWXS::FetchRecords()
     if (settings->masterscale > 0 && std::isfinite(settings->masterscale))
         state.scale *= settings->masterscale;
 
-    const KState::KOptions& options = state.options;
+    const wxs::KOptions& options = state.options;
     const auto fetchNodes = [&](auto& rows, ulongwxs tag, auto get, const auto& objects, auto init) {
         const ulongwxs count = CountNodesOfTagwxs(database, tag);
         if (count > 0 || objects.empty()) return Fetch(database, rows, count, get);

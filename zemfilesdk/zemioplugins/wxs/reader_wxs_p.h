@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
+#include "zemfilesdk/zemioplugins/wxs/options_p.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
 
@@ -16,20 +17,6 @@ class KZemTexture;
 
 /// One `Read`: its options, what it has fetched, and what the scene got for that. Only the file outlives it.
 struct KZemReaderWXSPrivate {
-    struct KOptions {
-        bool texture = true;
-        bool material = true;
-        bool animation = true;
-        bool mesh = true;
-        bool light = true;
-        bool camera = true;
-        bool filter = true;
-        bool ambientLight = true;
-        bool smoothgroup = true;
-        bool referenceNode = true;
-        bool rescaling = true;
-    };
-
     /// What the file has under a material's name, and what the scene got for it.
     struct KMaterial {
         wxs::KMaterialRecord record;
@@ -74,7 +61,7 @@ struct KZemReaderWXSPrivate {
     /// As `FileOpen` got it.
     std::string fileName;
 
-    KOptions options;
+    wxs::KOptions options;
     wxs::KDatabaseRecord database;
     wxs::KMeshSettingsRecord meshSettings;
     double scale = 1;

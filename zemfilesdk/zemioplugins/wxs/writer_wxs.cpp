@@ -8,13 +8,13 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
+#include "zemfilesdk/zemioplugins/scene_file.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/hierarchy.h"
@@ -44,32 +44,6 @@ KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter&, int, int plugin
 }
 
 KZemFormatBinding sBinding("KZemWriterWXS", &CreateWriter);
-
-const struct {
-    const char* name;
-    bool KState::KOptions::*value;
-} kOptions[] = {
-    {"Texture", &KState::KOptions::texture},
-    {"Material", &KState::KOptions::material},
-    {"Animation", &KState::KOptions::animation},
-    {"Mesh", &KState::KOptions::mesh},
-    {"Light", &KState::KOptions::light},
-    {"Camera", &KState::KOptions::camera},
-    {"AmbientLight", &KState::KOptions::ambientLight},
-    {"TexuvbyPoly", &KState::KOptions::texUVByPoly},
-    {"ReferenceNode", &KState::KOptions::referenceNode},
-    {"Rescaling", &KState::KOptions::rescaling},
-};
-
-KState::KOptions ReadOptions()
-{
-    KState::KOptions options;
-    for (const auto& option : kOptions) {
-        const KString path = KString("Export|AdvOptGrp|FileFormat|Brix_wxs|") + option.name;
-        options.*option.value = KZemIOSettings::IOSettingsRef().GetBoolProp(path.Buffer(), true);
-    }
-    return options;
-}
 
 std::vector<KZemNode*> ListNodes(KZemNode* top)
 {
@@ -198,13 +172,8 @@ bool KZemWriterWXS::PostprocessScene(KZemScene&)
 
 bool KZemWriterWXS::Write(KZemDocument* document, KZemStreamOptions*)
 {
-    KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    if (!scene || !mPrivate->file) {
-        GetError().SetLastErrorID(scene      ? eFileNotOpened
-                                  : document ? eDocumentNotSupported
-                                             : eInvalidDocumentHandle);
-        return false;
-    }
+    KZemScene* scene = KZemFindScene(*this, document, mPrivate->file != nullptr);
+    if (!scene) return false;
 
     ClearErrListwxs();
     // On every way out, an exception included. A file that isn't whole is closed too.
@@ -263,7 +232,7 @@ bool KZemWriterWXS::InitWrite()
     KState& state = *mPrivate;
     state.root = state.scene ? state.scene->GetRootNode() : nullptr;
     if (!state.root) return false;
-    state.options = ReadOptions();
+    state.options = wxs::ReadOptions("Export");
     state.scale = state.options.rescaling ? kInchesPerCentimetre : 1.0;
 
     databasewxs* database = nullptr;

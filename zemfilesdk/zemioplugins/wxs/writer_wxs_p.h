@@ -16,6 +16,7 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
+#include "zemfilesdk/zemioplugins/wxs/options_p.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
 #include "zemfilesdk/zemioplugins/wxs/renaming_strategy_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
@@ -56,20 +57,12 @@ KPlace GetPlace(KZemNode& node, bool usesCurves, KTime time = KTime(0));
 
 /// One `Write`: its options, the database that it fills, and what it has to put back in the scene.
 struct KZemWriterWXSPrivate {
-    struct KOptions {
-        bool texture = true;
-        bool material = true;
-        bool animation = true;
-        bool mesh = true;
-        bool light = true;
-        bool camera = true;
-        bool ambientLight = true;
-        bool texUVByPoly = false;
-        bool referenceNode = false;
-        bool rescaling = true;
-    };
-
-    explicit KZemWriterWXSPrivate(KZemSdkManager& manager) : converter(manager) {}
+    explicit KZemWriterWXSPrivate(KZemSdkManager& manager) : converter(manager)
+    {
+        // Steps that a host calls outside of a write go without these.
+        options.texUVByPoly = false;
+        options.referenceNode = false;
+    }
 
     /// Gives the scene back what it lends to a write.
     void RestoreScene();
@@ -80,7 +73,7 @@ struct KZemWriterWXSPrivate {
     /// As `FileCreate` got it.
     std::string fileName;
 
-    KOptions options;
+    wxs::KOptions options;
     wxs::KDatabaseRecord database;
     wxs::KMeshSettingsRecord meshSettings;
     double scale = 1;

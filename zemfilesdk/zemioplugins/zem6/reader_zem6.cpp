@@ -137,6 +137,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
         native::ReadSettingsSection(*mFile, *mScene, *this, mReader->GetMessage());
 
     ReadConnections(document);
+    native::PointLightsAtCopies(document);
     native::FinishClusters(mClusters);
     native::FinishCharacters(mCharacters);
     NoteDamage();

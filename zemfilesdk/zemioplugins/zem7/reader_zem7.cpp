@@ -152,6 +152,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
         }
     }
     ReadEmbedding();
+    native::PointLightsAtCopies(document, mExtractionFolder);
     if (mScene) {
         mScene->BuildTextureLayersDirectArray();
         mScene->FixInheritType(mScene->GetRootNode());

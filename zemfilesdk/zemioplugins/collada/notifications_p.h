@@ -1,0 +1,14 @@
+#pragma once
+
+#include "zemfilesdk/base/string.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemSdkManager;
+
+// What the reader and the writer tell the manager's user notification, if it has one.
+
+void DaeNotifyError(KZemSdkManager& manager, const KString& text);
+void DaeNotifyWarning(KZemSdkManager& manager, const KString& text);
+
+}  // namespace zemsdk_vq_infra
