@@ -317,6 +317,7 @@
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
 #include "zemfilesdk/zemioplugins/hrl/reader_hrl.h"
 #include "zemfilesdk/zemioplugins/hrl/writer_hrl.h"
+#include "zemfilesdk/zemioplugins/native/reader_native.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"

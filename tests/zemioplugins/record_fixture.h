@@ -12,18 +12,20 @@
 
 namespace zemsdk_vq_infra {
 
-/// The insides of a version-7 writer and reader on files in memory, for records without a whole file.
-class RecordFixture : public RegisteredObjectFixture {
+/// The insides of a writer and a reader on files in memory, for records without a whole file. The version is
+/// that of the file header.
+template <class Writer, class Reader, int kVersion>
+class RecordFixtureOf : public RegisteredObjectFixture {
 protected:
-    ~RecordFixture() override { reader.mTemplates.Clear(); }
+    ~RecordFixtureOf() override { reader.mTemplates.Clear(); }
 
     /// A file with what `write` puts into its main section.
     std::string Store(bool binary, const std::function<void(KZem&)>& write)
     {
         KZem file;
-        file.Zem7Support(true);
+        if (kVersion >= 7000) file.Zem7Support(true);
         KZemFileHeaderInfo info;
-        info.mFileVersion = 7000;
+        info.mFileVersion = kVersion;
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, binary, false, &info));
         writer.mFile = &file;
         write(file);
@@ -40,8 +42,10 @@ protected:
     int Load(std::string bytes, const std::function<void(KZem&)>& read)
     {
         KZem file;
-        file.Zem7Support(true);
-        EXPECT_TRUE(file.ProjectOpen(bytes.data(), bytes.size(), nullptr)) << file.GetLastErrorString();
+        if (kVersion >= 7000) file.Zem7Support(true);
+        const bool isOpen = file.ProjectOpen(bytes.data(), bytes.size(), nullptr);
+        EXPECT_TRUE(isOpen) << file.GetLastErrorString();
+        if (!isOpen) return file.GetLastErrorID();
         reader.mFile = &file;
         read(file);
         reader.mFile = nullptr;
@@ -51,13 +55,17 @@ protected:
     /// The same for records that are written by hand.
     int LoadText(const std::string& records, const std::function<void(KZem&)>& read)
     {
-        return Load("; ZEM 7.0.0 project file\n" + records + "\n", read);
+        const std::string version =
+            std::to_string(kVersion / 1000) + "." + std::to_string(kVersion / 100 % 10);
+        return Load("; ZEM " + version + ".0 project file\n" + records + "\n", read);
     }
 
     KError writerError{nullptr, 0};
     KError readerError{nullptr, 0};
-    KZemWriterZem7Impl writer{*manager, nullptr, nullptr, writerError};
-    KZemReaderZem7Impl reader{*manager, nullptr, nullptr, readerError};
+    Writer writer{*manager, nullptr, nullptr, writerError};
+    Reader reader{*manager, nullptr, nullptr, readerError};
 };
+
+using RecordFixture = RecordFixtureOf<KZemWriterZem7Impl, KZemReaderZem7Impl, 7000>;
 
 }  // namespace zemsdk_vq_infra

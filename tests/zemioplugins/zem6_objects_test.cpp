@@ -1,7 +1,6 @@
 // The sections "Definitions" and "Objects" of version-6 files.
 
-#include "tests/attributes/manager_fixture.h"
-#include "zemfilesdk/base/memory.h"
+#include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
@@ -14,18 +13,11 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-class Zem6Objects : public ManagerFixture {
+class Zem6Objects : public RecordFixtureOf<KZemWriterZem6Impl, KZemReaderZem6Impl, 6100> {
 protected:
-    ~Zem6Objects() override { reader.mTemplates.Clear(); }
-
     /// Both sections; every object that another one refers to is listed.
     std::string Save(KZemDocument& document, bool binary = true)
     {
-        KZem file;
-        KZemFileHeaderInfo info;
-        info.mFileVersion = 6100;
-        EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, binary, false, &info));
-        writer.mFile = &file;
         writer.mDocument = &document;
         writer.mScene = KZemCheckedCast<KZemScene>(&document);
         writer.mRootNode = writer.mScene ? writer.mScene->GetRootNode() : nullptr;
@@ -42,29 +34,21 @@ protected:
                 references.Add(entry);
             }
         }
-        Zem6TypeDefinition types;
-        writer.CollectObjectTypes(document, types);
-        writer.MarkGenericTypes(types);
-        writer.WriteDefinitionSection(document, types);
-        writer.WriteObjectSection(document, types);
-        writer.mFile = nullptr;
-
-        void* block = nullptr;
-        uint64_t size = 0;
-        EXPECT_TRUE(file.ProjectClose(&block, &size)) << file.GetLastErrorString();
-        const std::string bytes(static_cast<const char*>(block), size);
-        ZemSdkFree(block);
-        return bytes;
+        return Store(binary, [&](KZem&) {
+            Zem6TypeDefinition types;
+            writer.CollectObjectTypes(document, types);
+            writer.MarkGenericTypes(types);
+            writer.WriteDefinitionSection(document, types);
+            writer.WriteObjectSection(document, types);
+        });
     }
 
-    void Load(std::string bytes, const std::function<void(KZem&)>& read)
+    void Load(const std::string& bytes, const std::function<void(KZem&)>& read)
     {
-        KZem file;
-        ASSERT_TRUE(file.ProjectOpen(bytes.data(), bytes.size(), nullptr)) << file.GetLastErrorString();
-        reader.mFile = &file;
-        read(file);
-        reader.mFile = nullptr;
-        EXPECT_EQ(file.GetLastErrorID(), -1) << file.GetLastErrorString();
+        RecordFixtureOf::Load(bytes, [&](KZem& file) {
+            read(file);
+            EXPECT_EQ(file.GetLastErrorID(), -1) << file.GetLastErrorString();
+        });
     }
 
     /// Into an empty document.
@@ -122,10 +106,6 @@ protected:
         KZemProperty::Create(object, name, DTDouble).Set(&value, DTDouble.GetType());
     }
 
-    KError writerError{nullptr, 0};
-    KError readerError{nullptr, 0};
-    KZemWriterZem6Impl writer{*manager, nullptr, nullptr, writerError};
-    KZemReaderZem6Impl reader{*manager, nullptr, nullptr, readerError};
     KTypeReadReferences references;
     KZemScene* scene = KZemScene::Create(manager, "scene");
 };

@@ -1,14 +1,12 @@
 // The steps of version-6 records, and what sets them apart from those of version 7.
 
 #include <algorithm>
-#include <functional>
 
-#include "tests/core/registered_object.h"
 #include "tests/geometry/tagged_mesh.h"
+#include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -23,39 +21,8 @@ using namespace tagged_mesh;
 
 namespace {
 
-class Zem6Records : public RegisteredObjectFixture {
+class Zem6Records : public RecordFixtureOf<KZemWriterZem6Impl, KZemReaderZem6Impl, 6100> {
 protected:
-    std::string Store(bool binary, const std::function<void()>& write)
-    {
-        KZem file;
-        KZemFileHeaderInfo info;
-        info.mFileVersion = 6100;
-        EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, binary, false, &info));
-        writer.mFile = &file;
-        write();
-        writer.mFile = nullptr;
-        void* block = nullptr;
-        uint64_t size = 0;
-        EXPECT_TRUE(file.ProjectClose(&block, &size)) << file.GetLastErrorString();
-        const std::string bytes(static_cast<const char*>(block), size);
-        ZemSdkFree(block);
-        return bytes;
-    }
-
-    void Load(std::string bytes, const std::function<void()>& read)
-    {
-        KZem file;
-        ASSERT_TRUE(file.ProjectOpen(bytes.data(), bytes.size(), nullptr)) << file.GetLastErrorString();
-        reader.mFile = &file;
-        read();
-        reader.mFile = nullptr;
-    }
-
-    void LoadText(const std::string& records, const std::function<void()>& read)
-    {
-        Load("; ZEM 6.1.0 project file\n" + records + "\n", read);
-    }
-
     /// From the first record on: what stands before it tells the time.
     static std::string SkipHeader(const std::string& text)
     {
@@ -63,11 +30,6 @@ protected:
         EXPECT_NE(start, text.npos);
         return text.substr(std::min(start, text.size()));
     }
-
-    KError writerError{nullptr, 0};
-    KError readerError{nullptr, 0};
-    KZemWriterZem6Impl writer{*manager, nullptr, nullptr, writerError};
-    KZemReaderZem6Impl reader{*manager, nullptr, nullptr, readerError};
 };
 
 template <class Kind, class Value>
@@ -92,8 +54,8 @@ TEST_F(Zem6Records, TheStepsOfAMeshMakeItsRecord)
                   Element::eBumpTextures);
     second.SetVisibility(MakeElement<KZemLayerElementVisibility>(mesh, Element::eByPolygon, {false, true}));
 
-    const std::string whole = Store(false, [&] { writer.WriteMesh(*mesh); });
-    const std::string steps = Store(false, [&] {
+    const std::string whole = Store(false, [&](KZem&) { writer.WriteMesh(*mesh); });
+    const std::string steps = Store(false, [&](KZem&) {
         KZemWriterZem6Impl::KTypedIndices indices;
         writer.WriteMeshSmoothness(*mesh);
         writer.WriteMeshVertices(*mesh);
@@ -111,7 +73,7 @@ TEST_F(Zem6Records, TheStepsOfAMeshMakeItsRecord)
 
     KZemMesh* read = KZemMesh::Create(manager, "");
     KZemReaderZem6Impl::KLayerElements elements;
-    Load(whole, [&] {
+    Load(whole, [&](KZem&) {
         reader.ReadMeshVertices(*read);
         reader.ReadMeshPolygonVertexIndex(*read);
         reader.ReadMeshEdges(*read);
@@ -134,7 +96,8 @@ TEST_F(Zem6Records, OlderProgramsGetHardAndSoftEdgesAndTheMeshKeepsItsGroups)
         for (const bool asBools : {true, false}) {
             writer.mWritesSmoothingAsBools = asBools;
             KZemMesh* read = KZemMesh::Create(manager, "");
-            Load(Store(binary, [&] { writer.WriteMesh(*mesh); }), [&] { reader.ReadMesh(*read); });
+            Load(Store(binary, [&](KZem&) { writer.WriteMesh(*mesh); }),
+                 [&](KZem&) { reader.ReadMesh(*read); });
             const KZemLayerElementSmoothing& smoothing = *read->GetLayer(0)->GetSmoothing();
             std::vector<int> values;
             for (int i = 0; i < smoothing.GetDirectArray().GetCount(); ++i)
@@ -155,17 +118,18 @@ KnotVectorU: 0,0,1,1,7
 KnotVectorV: 0,0,1,1
 )";
     KZemNurb* nurb = KZemNurb::Create(manager, "");
-    LoadText("NurbOrder: 2,2\n" + rest, [&] { EXPECT_TRUE(reader.ReadNurb(*nurb)); });
+    LoadText("NurbOrder: 2,2\n" + rest, [&](KZem&) { EXPECT_TRUE(reader.ReadNurb(*nurb)); });
     EXPECT_EQ(nurb->GetUKnotVector()[3], 1);
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(manager, "");
-    LoadText("NurbsSurfaceOrder: 2,2\n" + rest, [&] { EXPECT_FALSE(reader.ReadNurbsSurface(*surface)); });
+    LoadText("NurbsSurfaceOrder: 2,2\n" + rest,
+             [&](KZem&) { EXPECT_FALSE(reader.ReadNurbsSurface(*surface)); });
 }
 
 TEST_F(Zem6Records, AParentConstraintRepeatsTheOffsetsOfItsFirstSource)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemConstraintParent* tie = KZemConstraintParent::Create(scene, "tie");
-    const auto write = [&] { return Store(false, [&] { writer.WriteConstraint(*tie, *scene); }); };
+    const auto write = [&] { return Store(false, [&](KZem&) { writer.WriteConstraint(*tie, *scene); }); };
     EXPECT_EQ(write().find("Offset:"), std::string::npos);
     for (const char* name : {"first", "second"}) {
         KZemNode* source = KZemNode::Create(scene, name);
@@ -185,7 +149,7 @@ TEST_F(Zem6Records, SettingsTravelStepByStep)
     scene->GetGlobalLightSettings().SetFogDensity(0.5);
     scene->GetGlobalLightSettings().AddShadowPlane({false, {1, 2, 3}, {0, 0, 1}});
     scene->GetGlobalTimeSettings().AddTimeMarker({"in", 7, true});
-    const std::string bytes = Store(true, [&] {
+    const std::string bytes = Store(true, [&](KZem&) {
         writer.WriteAmbientRenderSettings(*scene);
         writer.WriteFogOptions(*scene);
         writer.WriteShadowPlanes(*scene);
@@ -193,7 +157,7 @@ TEST_F(Zem6Records, SettingsTravelStepByStep)
         writer.WriteRendererSetting(*scene);
     });
     KZemScene* read = KZemScene::Create(manager, "");
-    Load(bytes, [&] {
+    Load(bytes, [&](KZem&) {
         reader.ReadGlobalLightSettings(*read);
         reader.ReadGlobalTimeSettings(*read);
         reader.ReadRendererSetting(*read);
@@ -221,7 +185,7 @@ TEST_F(Zem6Records, CamerasAndLightsFindTheirPicturesByTheNamesOfMedia)
     other->SetBackgroundFileName("sea.tif");
     KZemLight* light = KZemLight::Create(scene, "");
     light->SetFileName("sky");
-    LoadText("", [&] { EXPECT_TRUE(reader.ResolveTextureFileNames(*scene)); });
+    LoadText("", [&](KZem&) { EXPECT_TRUE(reader.ResolveTextureFileNames(*scene)); });
     EXPECT_STREQ(camera->GetBackgroundFileName(), "/maps/sky.tif");
     EXPECT_STREQ(other->GetBackgroundFileName(), "sea.tif");
     EXPECT_STREQ(light->GetFileName(), "/maps/sky.tif");

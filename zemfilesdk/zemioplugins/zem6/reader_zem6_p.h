@@ -1,20 +1,15 @@
 #pragma once
 
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/math/vector.h"
-#include "zemfilesdk/scene/axis_system.h"
-#include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
@@ -26,11 +21,11 @@
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
+#include "zemfilesdk/zemioplugins/native/reader_state_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
-#include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/native/take_merging_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
@@ -75,34 +70,29 @@ T* Zem6CreateOrCloneObject(const char* name, KZemObject* reference, RecordReadFo
 /// An operation named after a section finds it at the top of the open main section, and closes what it opens;
 /// a missing section is no error. What the file records by itself, such as a damaged value, is left there for
 /// `Read` to judge at the end. The rules for the bodies of records stand with `RecordForm`.
-class ZEMSDK_API KZemReaderZem6Impl final : public RecordReadForm {
+class ZEMSDK_API KZemReaderZem6Impl final : public native::KReaderState {
 public:
     using KTypeNames = std::vector<KString>;
 
     KZemReaderZem6Impl(KZemSdkManager& manager, KZemImporter* importer, KZemReaderZem6* reader, KError& error)
-        : mManager(manager), mImporter(importer), mReader(reader), mError(error)
+        : KReaderState(manager, importer, error), mReader(reader)
     {
     }
 
-    // reader_zem6.cpp: opening, the options, and the order of the sections. It sets and forgets everything
-    // under "One read" below; no other source empties any of it.
+    // reader_zem6.cpp: opening, and the order of the sections. It forgets everything under "One read" below;
+    // no other source empties any of it.
 
-    bool FileOpen(const char* fileName);
+    bool FileOpen(const char* fileName) override;
     /// Without the steps that read ahead.
     bool FileOpen(KFile* stream);
     /// By name or from a stream.
     template <class Source>
     bool Open(Source source, KZemFileHeaderInfo& header);
-    bool FileClose();
-    KZemStreamOptionsZemReader* GetReadOptions(KZem* file, bool parseFile);
-    /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
-    bool FillOptions(bool parseFile);
-    bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
-    /// Opens the main section, once options, file and password are right.
-    bool BeginRead();
+    bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file) override;
+    bool ReadDocument(KZemDocument& document, bool mayRead) override;
+    void ForgetRead() override;
     bool ReadSections(KZemDocument& document);
     void ReadDocumentName(KZemDocument& document);
-    void ReadSwitcherSection();
     /// What a scene needs once everything is connected.
     void FinishScene();
     void MoveCameraBackgroundTextures();
@@ -170,10 +160,6 @@ public:
 
     // summary.cpp: these fill `mOptions` and the import settings.
 
-    /// False when no extension section holds a summary.
-    bool ReadSummary();
-    /// From the open main section, which is left at its start.
-    void CountMainSection();
     void ReadTakesSummary();
     /// Appends what `mOptions` and the import settings hold. Reading never calls it: it changes the file.
     bool WriteSummary(bool overwrite);
@@ -356,8 +342,6 @@ public:
 
     // record_form_zem6.cpp
 
-    KZemSdkManager& GetManager() const override { return mManager; }
-    KError& GetError() const override { return mError; }
     /// `ReadPropertiesAndFlags`, with the properties of attributes accepted.
     void ReadProperties(KZemObject& object) override { ReadPropertiesAndFlags(object, true); }
     /// The way to `mTemplates` for every object that is made.
@@ -365,43 +349,16 @@ public:
     KZemObject* ReadObjectKey(const char* name) override;
     /// Finds the node of the scene's camera switcher under each of its names.
     KZemObject* ReadObjectKey() override;
-    KZem& ReadFrom(KZem& file) override { return *std::exchange(mFile, &file); }
     bool ReadsOldClosedNurbAsPeriodic() const override { return false; }
     bool AcceptsSurplusNurbKnots() const override { return true; }
 
-    KZemSdkManager& mManager;
-    KZemImporter* const mImporter;
     KZemReaderZem6* const mReader;
-    KError& mError;
-
-    std::unique_ptr<KZem> mOwnFile;
-    /// What every operation reads from: the reader's own file, or another one for the time of a call.
-    KZem* mFile = nullptr;
-
-    // What opening found.
-
-    bool mParseGlobalSettings = false;
-    bool mParseStatistics = false;
-    KDefaultRenderResolution mRenderResolution;
-    KZemAxisSystem mAxisSystem = KZemAxisSystem::ToviYUp;
-    KZemSystemUnit mSystemUnit = KZemSystemUnit::cm;
-    std::unique_ptr<KZemStatisticsZem> mStatistics;
 
     // One read.
 
-    KZemStreamOptionsZemReader* mOptions = nullptr;
-    KZemDocument* mDocument = nullptr;
-    /// Null when the document is no scene.
-    KZemScene* mScene = nullptr;
     std::unordered_map<std::string, KZemObject*> mObjectsByName;
     /// The objects in `mObjectsByName`, each with all its names.
     std::unordered_multimap<const KZemObject*, std::string> mNamesByObject;
-    /// In the order of their records.
-    std::vector<KZemNode*> mNodes;
-    native::KReadClusters mClusters;
-    std::vector<KZemCharacter*> mCharacters;
-    Zem6PropertyTemplateMap mTemplates;
-    native::KExtractedImages mExtractedImages;
 
     /// Of the camera that was read last.
     struct KCameraVectors {

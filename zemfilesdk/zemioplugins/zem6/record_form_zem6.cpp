@@ -31,15 +31,6 @@ void ForEachNumber(const T* data, int count, int components, int stride, Write w
 
 // Writing.
 
-void KZemWriterZem6Impl::WriteBanner(const char* title)
-{
-    constexpr size_t kRuleLength = 66;
-    mFile->WriteComments("");
-    mFile->WriteComments(title);
-    mFile->WriteComments(std::string(kRuleLength, '-').c_str());
-    mFile->WriteComments("");
-}
-
 void KZemWriterZem6Impl::WriteNumbers(const unsigned char* data, int count, int components, int stride)
 {
     ForEachNumber(data, count, components, stride,

@@ -13,16 +13,6 @@ bool KZemWriterZem6Impl::WriteExtensionSection(KZemScene& scene, int mediaCount)
     return native::WriteSummary(*mFile, scene, mediaCount, *this, scene.GetDocumentInfo());
 }
 
-bool KZemReaderZem6Impl::ReadSummary()
-{
-    return native::ReadSummary(*mFile, *mOptions, *this);
-}
-
-void KZemReaderZem6Impl::CountMainSection()
-{
-    native::ReadSummaryOfMainSection(*mFile, *mOptions, *this);
-}
-
 void KZemReaderZem6Impl::ReadTakesSummary()
 {
     native::ReadTakesSummary(*mFile, *mOptions, *this);

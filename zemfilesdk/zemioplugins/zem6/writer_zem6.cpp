@@ -151,9 +151,7 @@ int Zem6ExportVersionCode(const char* versionName)
 
 bool KZemWriterZem6Impl::FileCreate(const char* fileName)
 {
-    if (!mOwnFile) mOwnFile = std::make_unique<KZem>();
-    mFile = mOwnFile.get();
-    mFile->GetError().ClearLastError();
+    TakeOwnFile();
 
     KZemFileHeaderInfo ownHeader;
     KZemFileHeaderInfo* header = mExporter ? mExporter->GetFileHeaderInfo() : &ownHeader;
@@ -168,30 +166,17 @@ bool KZemWriterZem6Impl::FileCreate(const char* fileName)
     return false;
 }
 
-bool KZemWriterZem6Impl::FileClose()
-{
-    mFile = nullptr;
-    return native::CloseWrittenFile(std::move(mOwnFile), mError);
-}
-
 // The write.
 
 bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file)
 {
     const native::KOnExit forget([this, &document, options] {
         RestoreDocumentHierarchy(document, mHierarchy);
-        if (mOptions && mOptions != options) mOptions->Destroy();
-        mOptions = nullptr;
-        mFile = mOwnFile.get();
-        mDocument = mScene = nullptr;
-        mRootNode = nullptr;
+        ForgetWrite(options);
         mCurrentNode = nullptr;
         mReferences.Clear();
     });
-    mFile = file ? file : mOwnFile.get();
-    mDocument = &document;
-    mScene = KZemCheckedCast<KZemScene>(&document);
-    mRootNode = mScene ? mScene->GetRootNode() : nullptr;
+    BeginWrite(document, file);
     const KString& version = mWriter->mFileVersion;
     const int versionCode = Zem6ExportVersionCode(version);
     mUsesProperties70 = version == kVersionWithProperties70;
@@ -224,17 +209,6 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
     return CheckFileIsSound();
 }
 
-bool KZemWriterZem6Impl::TakeOptions(KZemStreamOptions* options)
-{
-    if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) {
-        mOptions = KZemStreamOptionsZemWriter::Create(&mManager, "");
-    } else {
-        mOptions = dynamic_cast<KZemStreamOptionsZemWriter*>(options);
-    }
-    if (!mOptions) mError.SetLastErrorID(KZemWriter::eStreamOptionsNotSet);
-    return mOptions != nullptr;
-}
-
 bool KZemWriterZem6Impl::WriteSections(KZemDocument& document)
 {
     WriteDocumentName(document);
@@ -255,11 +229,6 @@ bool KZemWriterZem6Impl::WriteSections(KZemDocument& document)
     if (!CheckFileIsSound()) return false;
     if (mScene && native::IsExported("Global_Settings")) WriteSettingsSection(*mScene);
     return CheckFileIsSound();
-}
-
-bool KZemWriterZem6Impl::CheckFileIsSound()
-{
-    return native::CheckWrittenFile(*mFile, mError);
 }
 
 void KZemWriterZem6Impl::WriteDocumentName(const KZemDocument& document)

@@ -9,7 +9,6 @@
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
@@ -20,6 +19,7 @@
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
+#include "zemfilesdk/zemioplugins/native/writer_state_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
 
 namespace zemsdk_vq_infra {
@@ -125,10 +125,10 @@ public:
 ///
 /// While a write runs, every object of the document has a full name of its own, and the root node of a scene
 /// is called "Scene": `GetNameWithNameSpacePrefix` is what records, connections and takes write.
-class ZEMSDK_API KZemWriterZem6Impl final : public ObjectWriteForm {
+class ZEMSDK_API KZemWriterZem6Impl final : public native::KWriterState {
 public:
     KZemWriterZem6Impl(KZemSdkManager& manager, KZemExporter* exporter, KZemWriterZem6* writer, KError& error)
-        : mManager(manager), mExporter(exporter), mWriter(writer), mError(error)
+        : KWriterState(manager, exporter, error), mWriter(writer)
     {
     }
 
@@ -136,12 +136,9 @@ public:
     // and forgets everything under "One write" below.
 
     bool FileCreate(const char* fileName);
-    bool FileClose();
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
-    // These answer false with the writer's error set.
-    bool TakeOptions(KZemStreamOptions* options);
+    /// False with the writer's error set.
     bool WriteSections(KZemDocument& document);
-    bool CheckFileIsSound();
     void WriteDocumentName(const KZemDocument& document);
     void WritePassword();
     /// Moves the objects of all documents within into the top one, under names that tell where they were.
@@ -389,11 +386,6 @@ public:
 
     // record_form_zem6.cpp
 
-    /// The comment lines before a section; the title brings its leading blank.
-    void WriteBanner(const char* title);
-
-    KZemSdkManager& GetManager() const override { return mManager; }
-    KError& GetError() const override { return mError; }
     // Single values: this version has no arrays.
     void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
     void WriteNumbers(const bool* data, int count, int components, int stride) override;
@@ -411,15 +403,7 @@ public:
     /// True for the versions before 2009.
     bool WritesSmoothingAsBools() const override { return mWritesSmoothingAsBools; }
 
-    KZemSdkManager& mManager;
-    KZemExporter* const mExporter;
     KZemWriterZem6* const mWriter;
-    KError& mError;
-    EZemFileMode mFileMode = eZemFileBinary;
-
-    std::unique_ptr<KZem> mOwnFile;
-    /// What every operation writes to: the writer's own file, or the caller's for the time of a call.
-    KZem* mFile = nullptr;
 
     // From `PreprocessScene` to `PostprocessScene`.
 
@@ -432,11 +416,6 @@ public:
     /// its class stands in the templates of "Definitions" only.
     bool mUsesProperties70 = false;
     bool mWritesSmoothingAsBools = false;
-    KZemStreamOptions* mOptions = nullptr;
-    KZemDocument* mDocument = nullptr;
-    /// The document as a scene, and its root node; both null when it is none.
-    KZemScene* mScene = nullptr;
-    const KZemObject* mRootNode = nullptr;
     Zem6TypeObjectHierarchy mHierarchy;
     Zem6TypeWriteReferences mReferences;
     /// The node whose record is being written, while its attribute is.

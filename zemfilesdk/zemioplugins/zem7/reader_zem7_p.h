@@ -2,17 +2,12 @@
 
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <string>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/fileio/file_header_info.h"
-#include "zemfilesdk/scene/axis_system.h"
-#include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
@@ -23,18 +18,16 @@
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
+#include "zemfilesdk/zemioplugins/native/reader_state_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
-#include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
 
 namespace zemsdk_vq_infra {
 
 class KZemDocumentInfo;
-class KZemImporter;
 class KZemReaderZem7;
-class KZemStreamOptionsZemReader;
 
 /// The templates of a file of version 7.
 using Zem7PropertyTemplateMap = native::KPropertyTemplateMap;
@@ -45,33 +38,28 @@ using Zem7PropertyTemplateMap = native::KPropertyTemplateMap;
 /// opens; a missing section is no error. It answers false only with the reader's error set. What the file
 /// records by itself, such as a damaged array, is left there for `Read` to judge at the end. The rules for
 /// the bodies of records stand with `RecordForm`.
-class ZEMSDK_API KZemReaderZem7Impl final : public RecordReadForm {
+class ZEMSDK_API KZemReaderZem7Impl final : public native::KReaderState {
 public:
     /// The header information that reads "SceneInfo" too.
     class KZem7FileHeaderInfo;
     using KTypeNames = std::vector<KString>;
 
     KZemReaderZem7Impl(KZemSdkManager& manager, KZemImporter* importer, KZemReaderZem7* reader, KError& error)
-        : mManager(manager), mImporter(importer), mReader(reader), mError(error)
+        : KReaderState(manager, importer, error), mReader(reader)
     {
     }
 
-    // reader_zem7.cpp: opening, the options, and the order of the sections. It sets and forgets everything
-    // under "One read" below; no other source empties any of it.
+    // reader_zem7.cpp: opening, and the order of the sections. It forgets everything under "One read" below;
+    // no other source empties any of it.
 
-    bool FileOpen(const char* fileName);
-    bool FileClose();
-    KZemStreamOptionsZemReader* GetReadOptions(KZem* file, bool parseFile);
-    bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
+    bool FileOpen(const char* fileName) override;
+    bool FillOptions(bool parseFile) override;
+    bool ReadDocument(KZemDocument& document, bool mayRead) override;
+    void ForgetRead() override;
     /// Destroys the information kept before.
     void KeepSceneInfo(KZemDocumentInfo* info);
-    /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
-    bool ReadSummary(bool parseFile);
-    /// Opens the main section, once options, file and password are right.
-    bool BeginRead();
     void ReadAssets(KZemDocument& document, const KString& mediaFolder);
     bool ReadSections(KZemDocument& document);
-    void ReadSwitcherSection();
 
     // document_records.cpp
 
@@ -145,15 +133,12 @@ public:
 
     // record_form_zem7.cpp
 
-    KZemSdkManager& GetManager() const override { return mManager; }
-    KError& GetError() const override { return mError; }
     /// `ReadProperties70`, then `ReadObjectFlags`.
     void ReadProperties(KZemObject& object) override;
     /// The way to `mTemplates` for every object that is made.
     void ApplyTemplate(KZemObject& object) override;
     KZemObject* ReadObjectKey(const char* name) override;
     KZemObject* ReadObjectKey() override;
-    KZem& ReadFrom(KZem& file) override { return *std::exchange(mFile, &file); }
     bool ReadsOldClosedNurbAsPeriodic() const override { return true; }
     bool AcceptsSurplusNurbKnots() const override { return false; }
 
@@ -211,40 +196,15 @@ public:
     void ReadTexture(KZemTexture& texture) { native::ReadTexture(*mFile, texture, *this); }
     void ReadVideo(KZemVideo& video) { native::ReadVideo(*mFile, video, *this, mExtractedImages); }
 
-    KZemSdkManager& mManager;
-    KZemImporter* const mImporter;
     KZemReaderZem7* const mReader;
-    KError& mError;
 
-    std::unique_ptr<KZem> mOwnFile;
-    /// What every operation reads from: the reader's own file, or the caller's for the time of a call.
-    KZem* mFile = nullptr;
-
-    // What opening found.
-
-    bool mParseGlobalSettings = false;
-    bool mParseStatistics = false;
     /// From the header; owned until a read hands it to the document.
     KZemDocumentInfo* mSceneInfo = nullptr;
-    KDefaultRenderResolution mRenderResolution;
-    KZemAxisSystem mAxisSystem = KZemAxisSystem::ToviYUp;
-    KZemSystemUnit mSystemUnit = KZemSystemUnit::cm;
-    std::unique_ptr<KZemStatisticsZem> mStatistics;
 
     // One read.
 
-    KZemStreamOptionsZemReader* mOptions = nullptr;
-    KZemDocument* mDocument = nullptr;
-    /// Null when the document is no scene.
-    KZemScene* mScene = nullptr;
     std::unordered_map<int64_t, KZemObject*> mObjectsById;
     std::unordered_map<const KZemObject*, int64_t> mIdsByObject;
-    /// In the order of their records.
-    std::vector<KZemNode*> mNodes;
-    native::KReadClusters mClusters;
-    std::vector<KZemCharacter*> mCharacters;
-    Zem7PropertyTemplateMap mTemplates;
-    native::KExtractedImages mExtractedImages;
     /// Empty when "Embedding" held no file.
     KString mExtractionFolder;
 };

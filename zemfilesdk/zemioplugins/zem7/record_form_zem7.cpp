@@ -11,15 +11,6 @@ namespace zemsdk_vq_infra {
 
 // Writing.
 
-void KZemWriterZem7Impl::WriteBanner(const char* title)
-{
-    constexpr size_t kRuleLength = 66;
-    mFile->WriteComments("");
-    mFile->WriteComments(title);
-    mFile->WriteComments(std::string(kRuleLength, '-').c_str());
-    mFile->WriteComments("");
-}
-
 void KZemWriterZem7Impl::WriteNumbers(const unsigned char* data, int count, int components, int stride)
 {
     if (count > 0) mFile->FieldWriteArrayBytes(count, data, components, stride);

@@ -57,9 +57,7 @@ void SetOption(const char* path, bool on)
 
 bool KZemWriterZem7Impl::FileCreate(const char* fileName)
 {
-    if (!mOwnFile) mOwnFile = std::make_unique<KZem>();
-    mFile = mOwnFile.get();
-    mFile->GetError().ClearLastError();
+    TakeOwnFile();
     mFile->Zem7Support(true);
 
     const bool encrypted = mFileMode == eZemFileEncrypted;
@@ -70,30 +68,17 @@ bool KZemWriterZem7Impl::FileCreate(const char* fileName)
     return false;
 }
 
-bool KZemWriterZem7Impl::FileClose()
-{
-    mFile = nullptr;
-    return native::CloseWrittenFile(std::move(mOwnFile), mError);
-}
-
 // The write.
 
 void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file)
 {
     const native::KOnExit forget([this, options] {
         RestoreExternalObjects();
-        if (mOptions && mOptions != options) mOptions->Destroy();
-        mOptions = nullptr;
-        mFile = mOwnFile.get();
-        mDocument = mScene = nullptr;
-        mRootNode = nullptr;
+        ForgetWrite(options);
         mReferences.clear();
         mNodePlaces.clear();
     });
-    mFile = file ? file : mOwnFile.get();
-    mDocument = &document;
-    mScene = KZemCheckedCast<KZemScene>(&document);
-    mRootNode = mScene ? mScene->GetRootNode() : nullptr;
+    BeginWrite(document, file);
 
     std::optional<native::KMotionSettings> motionOnly;
     if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) motionOnly.emplace();
@@ -115,17 +100,6 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     if (!mScene || !mFile->IsBinary()) return;
     if (!native::WriteSummary(*mFile, *mScene, 0, *this)) mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     CheckFileIsSound();
-}
-
-bool KZemWriterZem7Impl::TakeOptions(KZemStreamOptions* options)
-{
-    if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) {
-        mOptions = KZemStreamOptionsZemWriter::Create(&mManager, "");
-    } else {
-        mOptions = dynamic_cast<KZemStreamOptionsZemWriter*>(options);
-    }
-    if (!mOptions) mError.SetLastErrorID(KZemWriter::eStreamOptionsNotSet);
-    return mOptions != nullptr;
 }
 
 bool KZemWriterZem7Impl::WriteFileHeader(KZemDocument& document)

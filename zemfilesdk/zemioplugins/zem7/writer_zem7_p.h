@@ -10,7 +10,6 @@
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
@@ -19,6 +18,7 @@
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/native/type_definitions_p.h"
+#include "zemfilesdk/zemioplugins/native/writer_state_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
@@ -38,10 +38,10 @@ using KTypeWriteReferences = std::unordered_map<const KZemObject*, KString>;
 /// An operation named after a section writes all of it, its banner included. None of them looks at the
 /// file's error or reports it: the file stops writing by itself, and `Write` asks it after each section. The
 /// rules for the bodies of records stand with `RecordForm`.
-class ZEMSDK_API KZemWriterZem7Impl final : public ObjectWriteForm {
+class ZEMSDK_API KZemWriterZem7Impl final : public native::KWriterState {
 public:
     KZemWriterZem7Impl(KZemSdkManager& manager, KZemExporter* exporter, KZemWriterZem7* writer, KError& error)
-        : mManager(manager), mExporter(exporter), mWriter(writer), mError(error)
+        : KWriterState(manager, exporter, error), mWriter(writer)
     {
     }
 
@@ -49,13 +49,10 @@ public:
     // everything under "One write" below.
 
     bool FileCreate(const char* fileName);
-    bool FileClose();
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
     // These answer false with the writer's error set.
-    bool TakeOptions(KZemStreamOptions* options);
     bool WriteFileHeader(KZemDocument& document);
     bool WriteSections(KZemDocument& document);
-    bool CheckFileIsSound() { return native::CheckWrittenFile(*mFile, mError); }
 
     // external_objects.cpp
 
@@ -178,11 +175,6 @@ public:
 
     // record_form_zem7.cpp
 
-    /// The comment lines before a section; the title brings its leading blank.
-    void WriteBanner(const char* title);
-
-    KZemSdkManager& GetManager() const override { return mManager; }
-    KError& GetError() const override { return mError; }
     void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
     void WriteNumbers(const bool* data, int count, int components, int stride) override;
     void WriteNumbers(const int* data, int count, int components, int stride) override;
@@ -209,23 +201,10 @@ public:
     void WriteMeshEdges(KZemMesh& mesh) { native::WriteMeshEdges(*mFile, mesh, *this); }
     void WriteLayers(KZemGeometry& geometry) { native::WriteLayers(*mFile, geometry, *this); }
 
-    KZemSdkManager& mManager;
-    KZemExporter* const mExporter;
     KZemWriterZem7* const mWriter;
-    KError& mError;
-    EZemFileMode mFileMode = eZemFileBinary;
-
-    std::unique_ptr<KZem> mOwnFile;
-    /// What every operation writes to: the writer's own file, or the caller's for the time of a call.
-    KZem* mFile = nullptr;
 
     // One write.
 
-    KZemStreamOptions* mOptions = nullptr;
-    KZemDocument* mDocument = nullptr;
-    /// The document as a scene, and its root node; both null when it is none.
-    KZemScene* mScene = nullptr;
-    const KZemObject* mRootNode = nullptr;
     KTypeWriteReferences mReferences;
     /// When the connections of nodes are written, noted when an attribute has several.
     mutable std::unordered_map<const KZemObject*, int> mNodePlaces;

@@ -1,0 +1,155 @@
+#include "zemfilesdk/zemioplugins/native/reader_state_p.h"
+
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/io_events.h"
+#include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/node_records_p.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
+#include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+// Opening and closing.
+
+void KReaderState::ForgetFindings()
+{
+    mRenderResolution.Reset();
+    mAxisSystem = KZemAxisSystem::ToviYUp;
+    mSystemUnit = KZemSystemUnit::cm;
+    mStatistics.reset();
+}
+
+void KReaderState::TakeOwnFile()
+{
+    if (!mOwnFile) mOwnFile = std::make_unique<KZem>();
+    mFile = mOwnFile.get();
+    mFile->GetError().ClearLastError();
+}
+
+void KReaderState::ReadAhead(const KZemFileHeaderInfo& header)
+{
+    const KDefaultRenderResolution& resolution = header.mDefaultRenderResolution;
+    if (resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 &&
+        resolution.mResolutionMode != "") {
+        mRenderResolution = resolution;
+        mRenderResolution.mValid = true;
+    }
+
+    if (mParseStatistics) mStatistics = std::make_unique<KZemStatisticsZem>();
+    if ((mParseGlobalSettings || mParseStatistics) && mFile->ProjectOpenMainSection()) {
+        if (mParseGlobalSettings) PreReadGlobalSettings(*mFile, mAxisSystem, mSystemUnit, *this);
+        if (mParseStatistics) PreReadStatistics(*mFile, *mStatistics);
+        mFile->ProjectCloseSection();
+    }
+}
+
+bool KReaderState::FileClose()
+{
+    mFile = nullptr;
+    return CloseReadFile(std::move(mOwnFile), mError);
+}
+
+// Options.
+
+KZemStreamOptionsZemReader* KReaderState::GetReadOptions(KZem* file, bool parseFile)
+{
+    if (!file && !mOwnFile) {
+        mError.SetLastErrorID(KZemReader::eFileNotOpened);
+        return nullptr;
+    }
+    KZemStreamOptionsZemReader* options = KZemStreamOptionsZemReader::Create(&mManager, "");
+    if (!options) return nullptr;
+
+    const KOnExit forget([this] {
+        mFile = mOwnFile.get();
+        mOptions = nullptr;
+    });
+    mFile = file ? file : mOwnFile.get();
+    mOptions = options;
+    if (FillOptions(parseFile)) return options;
+    options->Destroy();
+    return nullptr;
+}
+
+bool KReaderState::FillOptions(bool parseFile)
+{
+    // A read leaves the main section open, which would hide the summary. A caller's file stays where it is.
+    if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != kNoSection)
+        mFile->ProjectCloseSection();
+    const bool wasOpen = mFile->ProjectGetCurrentSection() != kNoSection;
+    if (!wasOpen && ReadSummary()) return true;
+    if (!parseFile || (!wasOpen && !mFile->ProjectOpenMainSection())) return false;
+    CountMainSection();
+    if (!wasOpen) mFile->ProjectCloseSection();
+    return true;
+}
+
+bool KReaderState::ReadSummary()
+{
+    return native::ReadSummary(*mFile, *mOptions, *this);
+}
+
+void KReaderState::CountMainSection()
+{
+    ReadSummaryOfMainSection(*mFile, *mOptions, *this);
+}
+
+// The read.
+
+bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
+{
+    KZemSdkManager& manager = *document.GetZemSdkManager();
+    manager.EmitPluginsEvent(KZemEventPreImport(&document));
+
+    bool isRead = false;
+    {
+        mFile = options && file ? file : mOwnFile.get();
+        const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
+        const KOnExit forget([this, formerXRefManager] {
+            if (mFile) mFile->ProjectSetXRefManager(formerXRefManager);
+            mFile = mOwnFile.get();
+            mOptions = nullptr;
+            mDocument = mScene = nullptr;
+            mNodes.clear();
+            mClusters.clear();
+            mCharacters.clear();
+            mExtractedImages.clear();
+            mTemplates.Clear();
+            ForgetRead();
+        });
+        if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
+        mOptions = options;
+        mDocument = &document;
+        mScene = KZemCheckedCast<KZemScene>(&document);
+
+        const bool mayRead = BeginRead();
+        if (mScene) mScene->Clear();
+        isRead = ReadDocument(document, mayRead);
+    }
+    if (isRead) manager.EmitPluginsEvent(KZemEventPostImport(&document));
+    return isRead;
+}
+
+bool KReaderState::BeginRead()
+{
+    if (!mOptions || !mFile) {
+        mError.SetLastErrorID(mOptions ? KZemReader::eFileNotOpened : KZemReader::eStreamOptionsNotSet);
+        return false;
+    }
+    return BeginReadingSections(*mFile, mFile == mOwnFile.get(), mError);
+}
+
+void KReaderState::ReadSwitcherSection()
+{
+    KZemCameraSwitcher* switcher = mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+    if (!switcher) return;
+    if (const KReadBlock section{*mFile, "Switcher"}) ReadCameraSwitcher(*mFile, *switcher);
+    mFile->FieldReadResetPosition();
+}
+
+}  // namespace zemsdk_vq_infra::native
