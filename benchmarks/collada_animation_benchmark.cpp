@@ -142,3 +142,5 @@ COMPARE(SkinnedPoints, AddSkin, 50000);
 COMPARE(Materials, AddMaterials, 3000);
 
 }  // namespace
+
+BENCHMARK_MAIN();

@@ -143,3 +143,5 @@ BENCHMARK_CAPTURE(TwiceTheContent, Materials, Materials, 3000)
 BENCHMARK_CAPTURE(TwiceTheContent, Joints, Joints, 5000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
+
+BENCHMARK_MAIN();
