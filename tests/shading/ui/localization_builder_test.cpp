@@ -153,12 +153,13 @@ TEST_F(LocalizationBuilder, ATranslatorsFileReachesEveryTextOfTheInterface)
 
     RecordingNode root;
     KZemUIBuilder interfaces;
-    interfaces.Build(descriptions.GetUIDefinition(), *wood, root);
+    KZemUIInstance* interface = interfaces.Build(descriptions.GetUIDefinition(), *wood, root);
     Lines expected = ListTexts(root);
     EXPECT_EQ(expected.size(), 11u);
     for (std::string& text : expected) text = "<é " + text + ">";
     library->GetLocalizationManager();
     ASSERT_TRUE(manager->SetLocale("fra"));
     EXPECT_EQ(ListTexts(root), expected);
+    interfaces.Destroy(interface);
     EXPECT_STREQ(library->Localize(wood->GetName()), "<é Oak & <ash>>");
 }
