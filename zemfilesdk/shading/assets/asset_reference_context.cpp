@@ -353,6 +353,7 @@ bool KZemAssetReferenceContext::WriteAssetReferences(KZemDocument* document)
     try {
         LibraryOptions options;
         options.flags[LibraryOptions::eEmbedExternalFiles] = mPrivate->mEmbedsFiles;
+        // Platforms are given these two; what they stand for is their own affair.
         options.flags[4] = options.flags[6] = true;
         const KZemAssetReference<IAssetLibrary> library(platform->createLibrary(options));
         if (!library) return true;
