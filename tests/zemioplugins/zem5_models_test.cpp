@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "tests/zemioplugins/record_fixture.h"
+#include "tests/zemioplugins/zem5_record_fixture.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
@@ -21,8 +21,6 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_limits.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
-#include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
 using namespace zemsdk_vq_infra;
 using testing::HasSubstr;
@@ -35,12 +33,11 @@ std::vector<double> ToList(const KZemVector4& vector)
     return {vector.x, vector.y, vector.z};
 }
 
-class Zem5Models : public RecordFixtureOf<KZemWriterZemImpl, KZemReaderZemImpl, 5800> {
+class Zem5Models : public Zem5RecordFixture {
 protected:
     std::string StoreNode(KZemNode& node, bool binary = false)
     {
-        return Store(binary, [&](KZem& file) {
-            file.SetIsBeforeVersion6(true);
+        return Store(binary, [&](KZem&) {
             writer.WriteModelContent(node);
             writer.WriteModelChannels(node);
         });
@@ -49,12 +46,7 @@ protected:
     KZemNode* LoadNode(const std::string& bytes)
     {
         KZemNode* node = KZemNode::Create(manager, "read");
-        EXPECT_EQ(Load(bytes,
-                       [&](KZem& file) {
-                           file.SetIsBeforeVersion6(true);
-                           reader.ReadModel(*node);
-                       }),
-                  KZem::eNoError);
+        EXPECT_EQ(Load(bytes, [&](KZem&) { reader.ReadModel(*node); }), KZem::eNoError);
         return node;
     }
 
@@ -126,10 +118,7 @@ TEST_F(Zem5Models, TheWeightOfAShapeTravelsUnderItsOldName)
     mesh->AddShape(KZemShape::Create(manager, ""), "Smile");
     node->SetNodeAttribute(mesh);
     mesh->SetDefaultShape(0, 60);
-    const std::string text = Store(false, [&](KZem& file) {
-        file.SetIsBeforeVersion6(true);
-        writer.WriteModelChannels(*node);
-    });
+    const std::string text = Store(false, [&](KZem&) { writer.WriteModelChannels(*node); });
     EXPECT_THAT(text, HasSubstr("\"Smile (Shape)\""));
     EXPECT_THAT(text, HasSubstr("Default: 60"));
     EXPECT_EQ(mesh->GetShapeChannel(0, false, "Default"), nullptr);
@@ -349,10 +338,7 @@ TEST_F(Zem5Models, ACameraKeepsItsViewWhenRecordsAreMissing)
     for (const auto& c : cases) {
         KZemCamera* camera = KZemCamera::Create(manager, "");
         const double fieldOfView = camera->FieldOfView.Get(), focalLength = camera->FocalLength.Get();
-        LoadText(c.records, [&](KZem& file) {
-            file.SetIsBeforeVersion6(true);
-            reader.ReadCamera(*camera);
-        });
+        LoadText(c.records, [&](KZem&) { reader.ReadCamera(*camera); });
         EXPECT_EQ(camera->FieldOfView.Get(), c.fieldOfView ? c.fieldOfView : fieldOfView) << c.records;
         EXPECT_EQ(camera->FocalLength.Get(), c.focalLength ? c.focalLength : focalLength) << c.records;
         EXPECT_EQ(camera->GetSqueezeRatio(), c.squeeze) << c.records;
@@ -457,12 +443,7 @@ TEST_F(Zem5Models, TheSwitcherNamesItsCamerasByTheirNodes)
     KZemScene* scene = KZemScene::Create(manager, "scene");
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
-    const auto write = [&] {
-        return Store(false, [&](KZem& file) {
-            file.SetIsBeforeVersion6(true);
-            writer.WriteSwitcherSection(*scene);
-        });
-    };
+    const auto write = [&] { return Store(false, [&](KZem&) { writer.WriteSwitcherSection(*scene); }); };
     EXPECT_THAT(write(), Not(HasSubstr("Switcher:")));
 
     for (const char* name : {"left", "right"}) {
@@ -478,8 +459,7 @@ TEST_F(Zem5Models, TheSwitcherNamesItsCamerasByTheirNodes)
     const std::string text = write();
     switcher->ClearCameraNames();
     switcher->SetDefaultCameraIndex(0);
-    Load(text, [&](KZem& file) {
-        file.SetIsBeforeVersion6(true);
+    Load(text, [&](KZem&) {
         reader.mScene = scene;
         reader.ReadSwitcherSection();
     });
@@ -498,10 +478,7 @@ TEST_F(Zem5Models, PlainPropertiesHoldWhatCannotBeAnimated)
         std::string bytes = Store(false, [&](KZem&) { writer.WritePlainProperties(*light); });
         if (version == 99) bytes.replace(bytes.rfind("Version: 100"), 12, "Version: 99 ");
         KZemLight* read = KZemLight::Create(manager, "");
-        Load(bytes, [&](KZem& file) {
-            file.SetIsBeforeVersion6(true);
-            reader.ReadProperties(*read);
-        });
+        Load(bytes, [&](KZem&) { reader.ReadProperties(*read); });
         EXPECT_STREQ(read->FileName.Get(), version == 100 ? "gobo.tif" : "");
         EXPECT_EQ(read->CastShadows.Get(), version == 100);
         EXPECT_EQ(read->LightType.Get(), version == 100 ? KZemLight::eSpotLight : KZemLight::ePointLight);
