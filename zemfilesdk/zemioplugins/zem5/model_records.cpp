@@ -255,16 +255,16 @@ private:
 };
 
 /// What the curves of a channel start from becomes the value of its property.
-void TakeValue(KZemProperty property, const KFCurveNode& channel)
+void TakeValue(KZemProperty property, const KFCurveNode* channel)
 {
-    if (!property.IsValid()) return;
+    if (!property.IsValid() || !channel) return;
     const EZemType type = property.GetPropertyDataType().GetType();
     const bool isNumber = type == eZemBool || type == eZemInteger || type == eZemEnum || type == eZemFloat ||
                           type == eZemDouble;
     const int count = isNumber ? 1 : type == eZemVector3 ? 3 : type == eZemVector4 ? 4 : 0;
-    if (count == 0 || channel.GetValueCount() != count) return;
+    if (count == 0 || channel->GetValueCount() != count) return;
     KQuadruple values;
-    channel.GetValue(&values[0]);
+    channel->GetValue(&values[0]);
     if (isNumber)
         KZemTypedProperty<double>(property).Set(values[0]);
     else
@@ -275,7 +275,7 @@ void TakeValues(KZemTakeNodeContainer& object)
 {
     const KFCurveNode& root = *object.GetDefaultTakeNode()->GetKFCurveNode();
     for (int i = 0; const KFCurveNode* channel = root.Get(i); ++i)
-        TakeValue(object.FindProperty(channel->GetName(), false), *channel);
+        TakeValue(object.FindProperty(channel->GetName(), false), channel);
 }
 
 }  // namespace
@@ -490,7 +490,7 @@ void KZemReaderZemImpl::ReadModelChannels(KZemNode& node)
 
     const bool isHidden = !node.GetVisibility();
     for (KZemNode::KZemVectorProperty KZemNode::*property : kTransform)
-        TakeValue(node.*property, *(node.*property).GetKFCurveNode(true, kDefaultTake));
+        TakeValue(node.*property, (node.*property).GetKFCurveNode(false, kDefaultTake));
     TakeValues(node);
     if (KZemNodeAttribute* attribute = node.GetNodeAttribute()) TakeValues(*attribute);
     // The record "Hidden" holds whatever the channel says.
