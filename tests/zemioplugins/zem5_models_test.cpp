@@ -160,7 +160,8 @@ TEST_F(Zem5Models, BoundsWithoutRecordsAreNeutralOnceThereAreAny)
         {"SXDefault: 2\nSYMax: 5", {1, 1, 1}, {1, 5, 1}},
     };
     for (const auto& c : cases) {
-        KZemNode* node = LoadNodeText("Type: \"Null\"\nLimits: {\nSAuto: 0\nSEnable: 1\n" + std::string(c.records) + "\n}");
+        KZemNode* node = LoadNodeText("Type: \"Null\"\nLimits: {\nSAuto: 0\nSEnable: 1\n" +
+                                      std::string(c.records) + "\n}");
         EXPECT_EQ(ToList(node->GetLimits().mScalingLimits.GetLimitMin()), c.min) << c.records;
         EXPECT_EQ(ToList(node->GetLimits().mScalingLimits.GetLimitMax()), c.max) << c.records;
     }
