@@ -29,6 +29,8 @@ public:
         bool mIsConverted = false;
         bool mOriginalFormat = true;
         KString mOriginalFileName;
+
+        bool HasBytes() const { return !mIsConverted || !mPath.IsEmpty(); }
     };
 
     KVideoContents() = default;
@@ -47,6 +49,20 @@ private:
 /// For each file that the videos of one read have extracted or converted back, where the image is now.
 using KExtractedImages = std::map<KString, KString>;
 
+/// An image as its record tells of it.
+struct KImageFile {
+    KString mFileName;
+    KString mRelativeFileName;
+    /// False when it travels as TIFF.
+    bool mOriginalFormat = true;
+    KString mOriginalFileName;
+};
+
+/// Extracts the bytes of the record "Content", gives a converted image its own format back, and makes both
+/// names tell where it is then. False, and the names stay, when there is no file.
+ZEMSDK_API bool ReadImageContent(KZem& file, KImageFile& image, const KZemSdkManager& manager,
+                                 KExtractedImages& images);
+
 /// The export option "EMBEDDED". Videos follow it in binary files only.
 ZEMSDK_API bool EmbedsMedia();
 /// The hierarchical names of the properties whose files are never embedded, by the export option.
@@ -57,6 +73,11 @@ KSet2<KString> GetSkippedProperties();
 ZEMSDK_API void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form,
                            KVideoContents* contents = nullptr);
 ZEMSDK_API void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedImages& images);
+
+/// What the record of a bare file holds behind its "Type", for versions whose videos are no objects. Embeds
+/// the file as `WriteVideo` does; `document` is the one that names it.
+ZEMSDK_API void WriteClip(KZem& file, const KString& fileName, const KZemDocument* document,
+                          RecordWriteForm& form, KVideoContents* contents = nullptr);
 
 /// Once all is connected: lights have the whole path of the copy of their picture, as textures do. Relative
 /// names of videos count from the media folder, if there is one.
