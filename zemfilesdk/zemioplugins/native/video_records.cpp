@@ -1,3 +1,4 @@
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
@@ -10,6 +11,7 @@
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/images/image_converter.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -159,6 +161,38 @@ void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
 }
 
 }  // namespace
+
+// The names of media.
+
+void KMediaFiles::Add(const char* mediaName, const KString& file)
+{
+    // Textures keep the name as a URI, which may change its separators.
+    if (mediaName && *mediaName) mFiles.try_emplace(zemURI(mediaName).ConvertToFileName().Buffer(), file);
+}
+
+const KString* KMediaFiles::Find(const char* mediaName) const
+{
+    if (!mediaName || !*mediaName) return nullptr;
+    const auto found = mFiles.find(zemURI(mediaName).ConvertToFileName().Buffer());
+    return found != mFiles.end() ? &found->second : nullptr;
+}
+
+void KMediaFiles::ResolveCamerasAndLights(const KZemDocument& document) const
+{
+    for (KZemCamera* camera : KZemListSources<KZemCamera>(document)) {
+        if (const KString* file = Find(camera->GetBackgroundMediaName()))
+            camera->SetBackgroundFileName(*file);
+    }
+    for (KZemLight* light : KZemListSources<KZemLight>(document)) {
+        if (const KString* file = Find(light->GetFileName())) light->SetFileName(*file);
+    }
+}
+
+bool IsDiskFile(const zemURI& uri)
+{
+    return uri.GetNumberOfURIs() == 1 && !uri.GetURI(0).IsEmpty() &&
+           (uri.Scheme(0) == eUriFile || uri.Scheme(0) == eUriNone);
+}
 
 // Contents.
 
