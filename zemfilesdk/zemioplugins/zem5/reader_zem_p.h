@@ -292,6 +292,8 @@ public:
 
     /// The section "Media"; then textures, cameras and lights get file names for their media names.
     void ReadMedia(KZemScene& scene);
+    /// The entries of its open block.
+    void ReadMediaFiles(native::KMediaFiles& files);
     /// Empty when the entry names no file.
     KString ReadClip();
     /// The first of the two that exists, with its whole path.
