@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <new>
 
-#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
@@ -142,11 +141,8 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
             if (KZemCluster* cluster = skin->GetCluster(i)) WriteLink(*cluster);
         }
     }
-    for (int i = 0; i < geometry.GetShapeCount(); ++i) {
-        KZemShape& shape = *geometry.GetShape(i);
-        native::WithLoadedContent(shape, *this,
-                                  [&] { WriteShape(shape, geometry.GetShapeName(i), geometry); });
-    }
+    for (int i = 0; i < geometry.GetShapeCount(); ++i)
+        WriteShape(*geometry.GetShape(i), geometry.GetShapeName(i), geometry);
     WriteGeometryLayers(geometry);
 }
 
@@ -168,8 +164,7 @@ void KZemWriterZemImpl::WriteLayerTextureInfo(KZemGeometry& geometry, int index)
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
     const KZemLayerElementTexture& element = *layer->GetDiffuseTextures();
     const Zem5LayerValues<KZemTexture*> textures(element, mError);
-    const KModes& modes =
-        FindModes(kTextureModes, textures.mMapping, textures.mReference, mesh != nullptr);
+    const KModes& modes = FindModes(kTextureModes, textures.mMapping, textures.mReference, mesh != nullptr);
     const bool isByPolygon = modes.mMapping == KElement::eByPolygon;
     const int count = textures.GetCount();
     if (modes.mMapping != textures.mMapping || modes.mReference != textures.mReference ||
@@ -237,9 +232,9 @@ void KZemReaderZemImpl::ReadGeometryMaterials(KZemGeometry& geometry)
     if (materials.empty()) return;
     KZemLayer& layer = OrThrow(geometry.GetOrCreateLayer(0));
     // Only through an element that the geometry owns do they reach its node, and with that the scene.
-    if (!layer.GetMaterials())
-        layer.SetMaterials(&OrThrow(KZemLayerElementMaterial::Create(&geometry, "")));
-    KZemFill(layer.GetMaterials()->GetDirectArray(), materials.size(), [&](size_t i) { return materials[i]; });
+    if (!layer.GetMaterials()) layer.SetMaterials(&OrThrow(KZemLayerElementMaterial::Create(&geometry, "")));
+    KZemFill(layer.GetMaterials()->GetDirectArray(), materials.size(),
+             [&](size_t i) { return materials[i]; });
 }
 
 void KZemReaderZemImpl::ReadGeometryTextures(KZemGeometry&)

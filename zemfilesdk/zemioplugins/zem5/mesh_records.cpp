@@ -387,7 +387,8 @@ void KZemReaderZemImpl::ReadMeshUVMapping(KZemMesh& mesh)
     int mapping = KElement::eAllSame;
     if (const native::KReadRecord record{*mFile, kMapping}) {
         const std::string word = mFile->FieldReadC();
-        if (word == native::GetMappingModeWord(KElement::eByControlPoint)) mapping = KElement::eByControlPoint;
+        if (word == native::GetMappingModeWord(KElement::eByControlPoint))
+            mapping = KElement::eByControlPoint;
         if (word == native::GetMappingModeWord(KElement::eByPolygon)) mapping = KElement::eByPolygonVertex;
         if (word.empty()) mapping = KElement::eNone;
     }

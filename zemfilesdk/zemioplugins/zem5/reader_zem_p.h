@@ -177,7 +177,8 @@ public:
     void ReadMeshUVMapping(KZemMesh& mesh);
     void ReadMeshUVs(KZemMesh& mesh);
     void ReadMeshUVIndex(KZemMesh& mesh);
-    /// Gives the later layers of old files the textures that their indices ask for.
+    /// Gives each layer the textures of the model that its indices ask for. The first layer of a mesh with
+    /// further ones gets its textures only here.
     void CompleteDiffuseTextures(KZemGeometry& geometry);
 
     // layer_records.cpp
