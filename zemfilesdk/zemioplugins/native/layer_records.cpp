@@ -38,8 +38,6 @@ constexpr int kCreaseVersion = 100;
 constexpr int kElementVersion = 101;
 constexpr int kIntSmoothingVersion = 102;
 
-/// A file can't make a geometry have more.
-constexpr int kMaxLayerCount = 256;
 /// The most values that are made up to give all fields of user data one length.
 constexpr int64_t kMaxUserDataPadding = 1 << 24;
 

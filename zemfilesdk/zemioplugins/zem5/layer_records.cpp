@@ -109,6 +109,66 @@ int CountComponents(const KZemGeometry& geometry, KElement::EMappingMode mapping
     return mapping == KElement::eByPolygonVertex && mesh ? mesh->GetPolygonVertexCount() : -1;
 }
 
+/// The layer lists each texture once, in the order in which its numbers name them.
+void ReadLayerTextures(KZem& file, KZemLayerElementTexture& textures, int polygonCount,
+                       const std::vector<KZemTexture*>& modelTextures)
+{
+    const native::KReadRecord record(file, kTextureId);
+    const auto ids = record ? native::ReadNumbers<int>(file) : native::KNumbers<int>();
+    std::vector<KZemTexture*> used;
+    std::vector<int> places(modelTextures.size(), Zem5TextureIds::kNone);
+    const auto use = [&](int id) {
+        if (size_t(id) >= places.size()) return Zem5TextureIds::kNone;
+        int& place = places[size_t(id)];
+        if (place == Zem5TextureIds::kNone) {
+            place = int(used.size());
+            used.push_back(modelTextures[size_t(id)]);
+        }
+        return place;
+    };
+    if (textures.GetMappingMode() == KElement::eByPolygon && polygonCount > 0) {
+        KZemFill(textures.GetIndexArray(), size_t(std::min(polygonCount, ids.mCount)),
+                 [&](size_t i) { return use(ids.mData[i]); });
+    } else if (const int place = use(ids.mCount > 0 ? ids[0] : 0); place != Zem5TextureIds::kNone) {
+        textures.GetIndexArray().Add(place);
+    }
+    KZemFill(textures.GetDirectArray(), used.size(), [&](size_t i) { return used[i]; });
+}
+
+/// False for UVs that don't fit the geometry.
+bool ReadLayerUVs(KZem& file, KZemGeometry& geometry, KZemLayer& layer)
+{
+    const int number = file.FieldReadI("UVMode", 0);
+    if (number == 0) return true;
+    const KModes& modes = FindModes(kUVModes, number, KZemCheckedCast<KZemMesh>(&geometry) != nullptr);
+    KZemLayerElementUV& uvs = OrThrow(KZemLayerElementUV::Create(&geometry, ""));
+    layer.SetUVs(&uvs);
+    uvs.SetMappingMode(modes.mMapping);
+    uvs.SetReferenceMode(modes.mReference);
+    if (modes.mNumber != number) return false;
+
+    const int statedCount = file.FieldReadI("UVCount", 0);
+    if (const native::KReadRecord record{file, "UV"}) {
+        const auto numbers = native::ReadNumbers<double>(file);
+        const int count = std::max(std::min(statedCount, numbers.mCount / 2), 0);
+        KZemFill(uvs.GetDirectArray(), size_t(count),
+                 [&](size_t i) { return KZemVector2(numbers.mData[2 * i], numbers.mData[2 * i + 1]); });
+    }
+    if (modes.mReference != KElement::eIndexToDirect) return true;
+
+    const int uvCount = uvs.GetDirectArray().GetCount();
+    const int neededCount = CountComponents(geometry, modes.mMapping);
+    const native::KReadRecord record(file, "UVId");
+    const auto ids = record ? native::ReadNumbers<int>(file) : native::KNumbers<int>();
+    bool isSound = ids.mCount >= neededCount;
+    KZemFill(uvs.GetIndexArray(), size_t(std::min(neededCount, ids.mCount)), [&](size_t i) {
+        const int index = Zem5BoundIndex(ids.mData[i], uvCount);
+        isSound = isSound && index == ids.mData[i];
+        return index;
+    });
+    return isSound;
+}
+
 }  // namespace
 
 Zem5TextureIds::Zem5TextureIds(const KZemGeometry& geometry, int typedIndex, const KZemNode* node,
@@ -256,7 +316,7 @@ bool KZemReaderZemImpl::ReadGeometryLayers(KZemGeometry& geometry)
         const native::KReadBlock block(*mFile);
         if (!block) continue;
         const native::KReadBlock info(*mFile, kLayerTextureInfo);
-        if (!info) continue;
+        if (!info || geometry.GetLayerCount() >= native::kMaxLayerCount) continue;
         const int index = geometry.CreateLayer();
         if (index < 0) throw std::bad_alloc();
         ReadLayerTextureInfo(geometry, index);
@@ -273,64 +333,15 @@ bool KZemReaderZemImpl::ReadLayerTextureInfo(KZemGeometry& geometry, int layerIn
     if (!layer->GetDiffuseTextures())
         layer->SetDiffuseTextures(&OrThrow(KZemLayerElementTexture::Create(&geometry, "")));
     KZemLayerElementTexture& textures = *layer->GetDiffuseTextures();
-    const int textureMode = mFile->FieldReadI("TextureMode", 0);
-    const KModes& modes = FindModes(kTextureModes, textureMode, mesh != nullptr);
-    bool isSound = modes.mNumber == textureMode;
+    const int number = mFile->FieldReadI("TextureMode", 0);
+    const KModes& modes = FindModes(kTextureModes, number, mesh != nullptr);
     textures.SetMappingMode(modes.mMapping);
     textures.SetReferenceMode(modes.mReference);
     textures.SetBlendMode(KZemLayerElementTexture::EBlendMode(
         mFile->FieldReadI("TextureBlendMode", KZemLayerElementTexture::eModulate)));
-    {
-        const native::KReadRecord record(*mFile, kTextureId);
-        const auto ids = record ? native::ReadNumbers<int>(*mFile) : native::KNumbers<int>();
-        std::vector<KZemTexture*> used;
-        std::vector<int> places(mModelTextures.size(), Zem5TextureIds::kNone);
-        const auto use = [&](int i) {
-            const size_t id = i < ids.mCount ? size_t(ids[i]) : 0;
-            if (id >= places.size()) return Zem5TextureIds::kNone;
-            if (places[id] == Zem5TextureIds::kNone) {
-                places[id] = int(used.size());
-                used.push_back(mModelTextures[id]);
-            }
-            return places[id];
-        };
-        const int polygonCount = modes.mMapping == KElement::eByPolygon ? mesh->GetPolygonCount() : 0;
-        if (polygonCount > 0) {
-            KZemFill(textures.GetIndexArray(), size_t(polygonCount), [&](size_t i) { return use(int(i)); });
-        } else if (const int place = use(0); place != Zem5TextureIds::kNone) {
-            textures.GetIndexArray().Add(place);
-        }
-        KZemFill(textures.GetDirectArray(), used.size(), [&](size_t i) { return used[i]; });
-    }
-
-    const int uvMode = mFile->FieldReadI("UVMode", 0);
-    if (uvMode == 0) return isSound;
-    KZemLayerElementUV& uvs = OrThrow(KZemLayerElementUV::Create(&geometry, ""));
-    layer->SetUVs(&uvs);
-    const KModes& uvModes = FindModes(kUVModes, uvMode, mesh != nullptr);
-    uvs.SetMappingMode(uvModes.mMapping);
-    uvs.SetReferenceMode(uvModes.mReference);
-    if (uvModes.mNumber != uvMode) return false;
-
-    const int statedCount = mFile->FieldReadI("UVCount", 0);
-    if (const native::KReadRecord record{*mFile, "UV"}) {
-        const auto numbers = native::ReadNumbers<double>(*mFile);
-        const int count = std::max(std::min(statedCount, numbers.mCount / 2), 0);
-        KZemFill(uvs.GetDirectArray(), size_t(count),
-                 [&](size_t i) { return KZemVector2(numbers.mData[2 * i], numbers.mData[2 * i + 1]); });
-    }
-    if (uvModes.mReference != KElement::eIndexToDirect) return isSound;
-
-    const int uvCount = uvs.GetDirectArray().GetCount();
-    const native::KReadRecord record(*mFile, "UVId");
-    const auto ids = record ? native::ReadNumbers<int>(*mFile) : native::KNumbers<int>();
-    KZemFill(uvs.GetIndexArray(), size_t(CountComponents(geometry, uvModes.mMapping)), [&](size_t i) {
-        const int id = int(i) < ids.mCount ? ids[int(i)] : 0;
-        const int index = Zem5BoundIndex(id, uvCount);
-        isSound = isSound && index == id;
-        return index;
-    });
-    return isSound;
+    ReadLayerTextures(*mFile, textures, mesh ? mesh->GetPolygonCount() : 0, mModelTextures);
+    const bool hasSoundUVs = ReadLayerUVs(*mFile, geometry, *layer);
+    return hasSoundUVs && modes.mNumber == number;
 }
 
 // Reading the newer layout.

@@ -1,7 +1,7 @@
 // Meshes. In the older layout their first layer has records of its own.
 
 #include <algorithm>
-#include <numeric>
+#include <functional>
 #include <string>
 
 #include "zemfilesdk/geometry/layer_element_kinds.h"
