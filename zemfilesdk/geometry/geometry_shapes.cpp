@@ -193,7 +193,10 @@ void KZemGeometry::SetDefaultShape(const char* shapeName, double weight)
 KFCurve* KZemGeometry::GetShapeChannel(int index, bool create, const char* takeName)
 {
     const char* name = GetShapeName(index);
-    return name ? GetShapeChannel(name, create, takeName) : nullptr;
+    if (!name) return nullptr;
+    // The property keeps its name while that of the shape is converted.
+    const KShape* shape = mGeometry->FindShape(index);
+    return GetShapeChannel(shape ? shape->GetPropertyName().Buffer() : name, create, takeName);
 }
 
 KFCurve* KZemGeometry::GetShapeChannel(const char* shapeName, bool create, const char* takeName)
