@@ -46,9 +46,9 @@ protected:
 TEST_F(Zem5Surfaces, EveryFormOfANurbKeepsItsKnots)
 {
     using Type = KZemNurb::ENurbType;
-    for (const auto& [u, v] : {std::pair(KZemNurb::eClosed, KZemNurb::eOpen),
-                               std::pair(KZemNurb::ePeriodic, KZemNurb::eClosed),
-                               std::pair(KZemNurb::ePeriodic, KZemNurb::eOpen)}) {
+    for (const auto& [u, v] :
+         {std::pair(KZemNurb::eClosed, KZemNurb::eOpen), std::pair(KZemNurb::ePeriodic, KZemNurb::eClosed),
+          std::pair(KZemNurb::ePeriodic, KZemNurb::eOpen)}) {
         KZemNurb* nurb = KZemNurb::Create(manager, "");
         AddNode("nurb", nurb);
         nurb->SetOrder(4, 3);
@@ -103,7 +103,8 @@ TEST_F(Zem5Surfaces, PatchesComeBack)
     EXPECT_TRUE(read->GetUClosed());
     EXPECT_TRUE(read->GetControlPoints()[19] == patch->GetControlPoints()[19]);
 
-    const std::string empty = Store(false, [&](KZem&) { writer.WritePatch(*KZemPatch::Create(manager, "")); });
+    const std::string empty =
+        Store(false, [&](KZem&) { writer.WritePatch(*KZemPatch::Create(manager, "")); });
     EXPECT_EQ(empty.find("Type:"), empty.npos);
 }
 

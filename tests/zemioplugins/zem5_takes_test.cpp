@@ -95,9 +95,8 @@ protected:
             file.SetIsBeforeVersion6(isBeforeVersion6);
             for (int i = 0; i < scene.GetNodeCount(); ++i) {
                 KZemNode* node = scene.GetNode(i);
-                reader.RegisterObject(isBeforeVersion6 ? KString(node->GetName())
-                                                       : node->GetNameWithNameSpacePrefix(),
-                                      node);
+                reader.RegisterObject(
+                    isBeforeVersion6 ? KString(node->GetName()) : node->GetNameWithNameSpacePrefix(), node);
             }
             EXPECT_TRUE(reader.ReadTakeSection(scene));
             reader.ForgetRead();
@@ -166,11 +165,16 @@ TEST_F(Zem5Takes, ObjectsAreFoundByNameInBothLayouts)
         /// Those that get the channel, by the order below.
         int found;
     } cases[] = {
-        {"Model: \"Model::node\"", true, 0},       {"Model: \"node\"", true, 0},
-        {"Model: \"Model::node\"", false, 0},      {"GenericNode: \"GenericNode::node\"", true, 1},
-        {"Texture: \"Texture::node\"", true, 2},   {"Material: \"node\"", false, 3},
-        {"Constraint: \"Constraint::node\"", true, 4}, {"Shader: \"node\"", true, -1},
-        {"Model: \"other\"", true, -1},            {"Texture:", true, -1},
+        {"Model: \"Model::node\"", true, 0},
+        {"Model: \"node\"", true, 0},
+        {"Model: \"Model::node\"", false, 0},
+        {"GenericNode: \"GenericNode::node\"", true, 1},
+        {"Texture: \"Texture::node\"", true, 2},
+        {"Material: \"node\"", false, 3},
+        {"Constraint: \"Constraint::node\"", true, 4},
+        {"Shader: \"node\"", true, -1},
+        {"Model: \"other\"", true, -1},
+        {"Texture:", true, -1},
     };
     for (const auto& c : cases) {
         KZemScene* scene = KZemScene::Create(manager, "");
@@ -183,7 +187,8 @@ TEST_F(Zem5Takes, ObjectsAreFoundByNameInBothLayouts)
                  "}\n}\n",
              *scene, c.isBeforeVersion6);
         for (int i = 0; i < 5; ++i) {
-            const KZemTakeNode* take = objects[i]->GetTakeNodeCount() > 1 ? objects[i]->GetTakeNode(1) : nullptr;
+            const KZemTakeNode* take =
+                objects[i]->GetTakeNodeCount() > 1 ? objects[i]->GetTakeNode(1) : nullptr;
             EXPECT_EQ(take && take->GetKFCurveNode()->Find("Gain") >= 0, i == c.found) << c.record << i;
         }
     }

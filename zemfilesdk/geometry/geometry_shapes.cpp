@@ -193,10 +193,7 @@ void KZemGeometry::SetDefaultShape(const char* shapeName, double weight)
 KFCurve* KZemGeometry::GetShapeChannel(int index, bool create, const char* takeName)
 {
     const char* name = GetShapeName(index);
-    if (!name) return nullptr;
-    // The property keeps its name while that of the shape is converted.
-    const KShape* shape = mGeometry->FindShape(index);
-    return GetShapeChannel(shape ? shape->GetPropertyName().Buffer() : name, create, takeName);
+    return name ? GetShapeChannel(name, create, takeName) : nullptr;
 }
 
 KFCurve* KZemGeometry::GetShapeChannel(const char* shapeName, bool create, const char* takeName)
@@ -280,6 +277,12 @@ void KZemGeometry::ClearTemporaryShapeNames()
         shape->mSavedName = "";
         shape->mConvertedChannelName = "";
     }
+}
+
+const char* KZemGeometry::GetShapePropertyName(int index) const
+{
+    const KShape* shape = mGeometry->FindShape(index);
+    return shape ? shape->GetPropertyName().Buffer() : nullptr;
 }
 
 void KZemGeometry::CleanShapeChannels(const char* takeName)

@@ -273,9 +273,8 @@ bool ReadShape(KZem& file, KZemShape& shape, const KZemGeometry& geometry, Recor
         points.assign(numbers.begin(), numbers.end());
     }
     const int pointCount = geometry.GetControlPointsCount();
-    if (strayPoints == eRefuseStrayPoints && !std::all_of(points.begin(), points.end(), [&](int point) {
-            return IsWithin(point, pointCount);
-        }))
+    if (strayPoints == eRefuseStrayPoints &&
+        !std::all_of(points.begin(), points.end(), [&](int point) { return IsWithin(point, pointCount); }))
         return false;
     if (!ReadVertices(file, shape, geometry, points)) {
         form.GetError().SetLastError(kWrongVerticesError, "Invalid parameter while reading shape vertices");

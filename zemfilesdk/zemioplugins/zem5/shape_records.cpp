@@ -27,9 +27,8 @@ void KZemWriterZemImpl::WriteLink(KZemCluster& cluster)
 void KZemWriterZemImpl::WriteShape(KZemShape& shape, const char* name, KZemGeometry& geometry)
 {
     constexpr bool kAlwaysHasNormals = true;
-    native::WithLoadedContent(shape, *this, [&] {
-        native::WriteShape(*mFile, shape, name, geometry, *this, kAlwaysHasNormals);
-    });
+    native::WithLoadedContent(
+        shape, *this, [&] { native::WriteShape(*mFile, shape, name, geometry, *this, kAlwaysHasNormals); });
 }
 
 // Reading.

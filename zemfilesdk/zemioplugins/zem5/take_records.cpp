@@ -1,5 +1,5 @@
-// Takes. Here the channels of an object belong together, whatever properties they move, and a node has those of
-// its attribute as well.
+// Takes. Here the channels of an object belong together, whatever properties they move, and a node has those
+// of its attribute as well.
 
 #include <algorithm>
 #include <memory>
@@ -65,16 +65,15 @@ void StoreChannels(KZem& file, const KZemTakeNode& take, bool onlyDefaults)
     for (int i = 0; i < root.GetCount(); ++i) Store(file, *root.Get(i), onlyDefaults);
 }
 
-/// By the curve of each shape's weight, what its channel is called in files.
-std::unordered_map<const KFCurve*, KString> NameShapeChannels(KZemGeometry* geometry, const char* takeName)
+/// By the name of each shape's weight, in small letters, what its channel is called in files.
+std::unordered_map<std::string, KString> NameShapeChannels(const KZemGeometry* geometry)
 {
-    std::unordered_map<const KFCurve*, KString> names;
+    std::unordered_map<std::string, KString> names;
     for (int i = 0; geometry && i < geometry->GetShapeCount(); ++i) {
-        if (const KFCurve* curve = geometry->GetShapeChannel(i, false, takeName)) {
-            const bool hasName = geometry->GetAttributeType() == KZemNodeAttribute::eMesh;
-            names[curve] = hasName ? geometry->CreateShapeChannelName(geometry->GetShapeName(i))
-                                   : geometry->CreateShapeChannelName(i);
-        }
+        const bool hasName = geometry->GetAttributeType() == KZemNodeAttribute::eMesh;
+        names[KString(geometry->GetShapePropertyName(i)).Lower().Buffer()] =
+            hasName ? geometry->CreateShapeChannelName(geometry->GetShapeName(i))
+                    : geometry->CreateShapeChannelName(i);
     }
     return names;
 }
@@ -125,8 +124,7 @@ public:
     explicit KShapeNames(const KZemGeometry* geometry) : mGeometry(geometry)
     {
         const int count = geometry ? geometry->GetShapeCount() : 0;
-        for (int i = 0; i < count; ++i)
-            Add(geometry->CreateShapeChannelName(geometry->GetShapeName(i)), i);
+        for (int i = 0; i < count; ++i) Add(geometry->CreateShapeChannelName(geometry->GetShapeName(i)), i);
         for (int i = 0; i < count; ++i) Add(geometry->CreateShapeChannelName(i), i);
     }
 
@@ -148,7 +146,8 @@ private:
 void CopyTimeWarps(KFCurveNode& to, const KFCurveNode& from)
 {
     to.TimeWarpSet(from.TimeWarpGet());
-    for (int i = 0; i < std::min(to.GetCount(), from.GetCount()); ++i) CopyTimeWarps(*to.Get(i), *from.Get(i));
+    for (int i = 0; i < std::min(to.GetCount(), from.GetCount()); ++i)
+        CopyTimeWarps(*to.Get(i), *from.Get(i));
 }
 
 }  // namespace
@@ -213,21 +212,21 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
     const KZemTakeNode& take = native::GetShownTake(object, takeName);
     StoreChannels(*mFile, take, onlyDefaults);
 
-    const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     KZemNodeAttribute* attribute = node ? node->GetNodeAttribute() : nullptr;
     if (!attribute) return;
-    const KZemTakeNode& attributeTake = native::GetShownTake(*attribute, takeName);
-    const auto shapeNames =
-        NameShapeChannels(KZemCheckedCast<KZemGeometry>(attribute), attributeTake.GetName());
-    const KFCurveNode& root = *attributeTake.GetKFCurveNode();
+    const auto shapeNames = NameShapeChannels(KZemCheckedCast<KZemGeometry>(attribute));
+    const KFCurveNode& root = *native::GetShownTake(*attribute, takeName).GetKFCurveNode();
     for (int i = 0; i < root.GetCount(); ++i) {
         KFCurveNode& channel = *root.Get(i);
         const char* name = channel.GetName();
-        if (const auto shape = shapeNames.find(channel.FCurveGet()); shape != shapeNames.end()) {
-            const std::unique_ptr<KFCurveNode> renamed(KFCurveNodeCreate(shape->second, channel.GetDataType()));
+        if (const auto shape = shapeNames.find(KString(name).Lower().Buffer()); shape != shapeNames.end()) {
+            const std::unique_ptr<KFCurveNode> renamed(
+                KFCurveNodeCreate(shape->second, channel.GetDataType()));
             renamed->CopyFrom(&channel);
             Store(*mFile, *renamed, onlyDefaults);
-        } else if (take.GetKFCurveNode()->Find(name) < 0 && !native::FindChannelOwner(*node, name).IsValid()) {
+        } else if (take.GetKFCurveNode()->Find(name) < 0 &&
+                   !native::FindChannelOwner(*node, name).IsValid()) {
             Store(*mFile, channel, onlyDefaults);
         } else if (!onlyDefaults && native::CurveNodeHasKeys(channel)) {
             // A reader would take it for the node's.
@@ -273,7 +272,7 @@ void KZemReaderZemImpl::ReadChannels(KZem& file, KFCurveNode& parent)
 
 void KZemReaderZemImpl::MoveAttributeChannels(KZemNode& node, const char* takeName)
 {
-    const KZemNodeAttribute* attribute = node.GetNodeAttribute();
+    KZemNodeAttribute* attribute = node.GetNodeAttribute();
     const KZemTakeNode* take = native::FindTake(node, takeName);
     if (!attribute || !take) return;
     const KShapeNames shapes(KZemCheckedCast<KZemGeometry>(attribute));
