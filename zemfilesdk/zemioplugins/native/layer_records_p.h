@@ -21,8 +21,10 @@ namespace native {
 ZEMSDK_API void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form);
 
 /// The records of the elements, then the "Layer" records. Points and polygons are read before. An
-/// element that no "Layer" record names goes to the first layer that got none of its kind.
-ZEMSDK_API void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm& form);
+/// element that no "Layer" record names goes to the first layer that got none of its kind. Given the names of
+/// some records of elements, all others are skipped.
+ZEMSDK_API void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm& form,
+                           const std::vector<std::string_view>& recordNames = {});
 
 // The steps of these. A kind of element goes by the name of its records; nothing happens for an unknown one.
 
