@@ -261,7 +261,7 @@ public:
     bool WriteObjectTake(KZemTakeNodeContainer& object, const char* takeName, const char* recordName,
                          bool isMaterial);
     /// The "Channel" records of an object in a take, those of a node's attribute behind its own.
-    void WriteChannels(KZemTakeNodeContainer& object, const char* takeName);
+    void WriteChannels(KZemTakeNodeContainer& object, const char* takeName, bool onlyDefaults = false);
 
     // summary.cpp: whole records. Nothing for null.
 
