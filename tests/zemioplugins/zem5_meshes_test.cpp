@@ -1,14 +1,12 @@
 #include <random>
 
 #include "tests/geometry/tagged_mesh.h"
-#include "tests/zemioplugins/record_fixture.h"
+#include "tests/zemioplugins/zem5_record_fixture.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
-#include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
 using namespace tagged_mesh;
 using Ints = std::vector<int>;
@@ -16,7 +14,7 @@ using Texts = std::vector<std::string>;
 
 namespace {
 
-class Zem5Meshes : public RecordFixtureOf<KZemWriterZemImpl, KZemReaderZemImpl, 5800> {
+class Zem5Meshes : public Zem5RecordFixture {
 protected:
     KZemMesh* PutOnNode(KZemMesh* made)
     {
@@ -26,10 +24,7 @@ protected:
 
     std::string Save(KZemMesh& from, bool binary = true)
     {
-        return Store(binary, [&](KZem& file) {
-            file.SetIsBeforeVersion6(true);
-            writer.WriteMesh(from);
-        });
+        return Store(binary, [&](KZem&) { writer.WriteMesh(from); });
     }
 
     KZemMesh* Read(KZem& file, bool isOld = true)
