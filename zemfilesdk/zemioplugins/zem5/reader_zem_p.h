@@ -177,7 +177,8 @@ public:
     void ReadMeshUVMapping(KZemMesh& mesh);
     void ReadMeshUVs(KZemMesh& mesh);
     void ReadMeshUVIndex(KZemMesh& mesh);
-    /// Gives the later layers of old files the textures that their indices ask for.
+    /// Gives each layer the textures of the model that its indices ask for. The first layer of a mesh with
+    /// further ones gets its textures only here.
     void CompleteDiffuseTextures(KZemGeometry& geometry);
 
     // layer_records.cpp
@@ -292,6 +293,8 @@ public:
 
     /// The section "Media"; then textures, cameras and lights get file names for their media names.
     void ReadMedia(KZemScene& scene);
+    /// The entries of its open block.
+    void ReadMediaFiles(native::KMediaFiles& files);
     /// Empty when the entry names no file.
     KString ReadClip();
     /// The first of the two that exists, with its whole path.
