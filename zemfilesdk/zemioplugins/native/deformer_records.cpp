@@ -39,17 +39,18 @@ bool ReadMatrix(KZem& file, const char* name, KZemXMatrix& matrix)
     return bool(record);
 }
 
-void WriteIndices(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
+enum EClusterForm { eClusterRecord, eLinkRecord };
+
+void WriteIndices(KZem& file, const KZemCluster& cluster, EClusterForm clusterForm, RecordWriteForm& form)
 {
     const int* own = cluster.GetControlPointIndices();
     std::vector<int> indices(own, own + cluster.GetControlPointIndicesCount());
+    // A "Link" record stands in that of its geometry, which is the flipped copy already.
     auto* skin = KZemCheckedCast<KZemSkin>(cluster.GetDstObject(KZemSkin::ClassId, 0));
-    if (const KZemGeometry* geometry = skin ? skin->GetGeometry() : nullptr)
-        ApplyFlipLinks(*geometry, indices);
+    const KZemGeometry* geometry = skin ? skin->GetGeometry() : nullptr;
+    if (geometry && clusterForm == eClusterRecord) ApplyFlipLinks(*geometry, indices);
     WriteNumberRecord(file, form, "Indexes", indices.data(), int(indices.size()));
 }
-
-enum EClusterForm { eClusterRecord, eLinkRecord };
 
 /// Files hold matrices relative to the link. The two products differ only where the fourth column of a
 /// matrix isn't (0, 0, 0, 1): that of "Link" records ignores it.
@@ -60,6 +61,34 @@ KZemXMatrix ToGlobal(const KZemXMatrix& link, const KZemXMatrix& relative, EClus
     KZemXMatrix global;
     std::copy_n(static_cast<const double*>(product), kMatrixSize, static_cast<double*>(global));
     return global;
+}
+
+void WriteClusterContent(KZem& file, KZemCluster& cluster, EClusterForm clusterForm, RecordWriteForm& form)
+{
+    for (const auto& known : kLinkModes) {
+        if (known.mMode == cluster.GetLinkMode()) file.FieldWriteS("Mode", known.mWord);
+    }
+    {
+        const KWriteRecord record(file, "UserData");
+        file.FieldWriteS(cluster.GetUserDataID());
+        file.FieldWriteS(cluster.GetUserData());
+    }
+    WriteIndices(file, cluster, clusterForm, form);
+    WriteNumberRecord(file, form, "Weights", cluster.GetControlPointWeights(),
+                      cluster.GetControlPointIndicesCount());
+
+    KZemXMatrix link, matrix;
+    const KZemXMatrix toLink = cluster.GetTransformLinkMatrix(link).Inverse();
+    WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformMatrix(matrix));
+    WriteMatrix(file, form, "TransformLink", link);
+    if (const KZemNode* model = cluster.GetAssociateModel()) {
+        const KWriteRecord record(file, "AssociateModel");
+        if (clusterForm == eLinkRecord) file.FieldWriteS(model->GetName());
+        const KWriteBlock block(file);
+        WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformAssociateModelMatrix(matrix));
+    }
+    if (cluster.IsTransformParentSet())
+        WriteMatrix(file, form, "TransformParent", cluster.GetTransformParentMatrix(matrix));
 }
 
 KZemCluster::ELinkMode ReadLinkMode(KZem& file)
@@ -185,28 +214,17 @@ void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
 {
     file.FieldWriteI("Version", kDeformerVersion);
     form.WriteProperties(cluster);
-    for (const auto& known : kLinkModes) {
-        if (known.mMode == cluster.GetLinkMode()) file.FieldWriteS("Mode", known.mWord);
-    }
-    {
-        const KWriteRecord record(file, "UserData");
-        file.FieldWriteS(cluster.GetUserDataID());
-        file.FieldWriteS(cluster.GetUserData());
-    }
-    WriteIndices(file, cluster, form);
-    WriteNumberRecord(file, form, "Weights", cluster.GetControlPointWeights(),
-                      cluster.GetControlPointIndicesCount());
+    WriteClusterContent(file, cluster, eClusterRecord, form);
+}
 
-    KZemXMatrix link, matrix;
-    const KZemXMatrix toLink = cluster.GetTransformLinkMatrix(link).Inverse();
-    WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformMatrix(matrix));
-    WriteMatrix(file, form, "TransformLink", link);
-    if (cluster.GetAssociateModel()) {
-        const KWriteBlock block(file, "AssociateModel");
-        WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformAssociateModelMatrix(matrix));
-    }
-    if (cluster.IsTransformParentSet())
-        WriteMatrix(file, form, "TransformParent", cluster.GetTransformParentMatrix(matrix));
+void WriteLink(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
+{
+    const KZemNode* link = cluster.GetLink();
+    if (!link) return;
+    const KWriteRecord record(file, "Link");
+    file.FieldWriteS(link->GetName());
+    const KWriteBlock block(file);
+    WriteClusterContent(file, cluster, eLinkRecord, form);
 }
 
 void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& form)

@@ -24,10 +24,14 @@ ZEMSDK_API void ReadSkin(KZem& file, KZemSkin& skin, RecordReadForm& form);
 ZEMSDK_API void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form);
 ZEMSDK_API void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& form);
 
-/// The open record "Link", which older writers put into a geometry for each of its clusters.
+// Old files have a record "Link" in each geometry for each of its clusters, which names the node.
+
+/// The whole record; nothing for a cluster without a node. The names are those that the nodes have now.
+ZEMSDK_API void WriteLink(KZem& file, KZemCluster& cluster, RecordWriteForm& form);
+/// From the open record.
 ZEMSDK_API void ReadLink(KZem& file, KZemCluster& cluster);
 
-/// Turns the older "Link" records in the open block of a geometry into a skin with its clusters, unless the
+/// Turns the "Link" records in the open block of a geometry into a skin with its clusters, unless the
 /// import option "Link" is off. The clusters are appended, and keep the names of their nodes for
 /// `FinishClusters`.
 ZEMSDK_API void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadClusters& clusters);

@@ -204,12 +204,13 @@ bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool ov
     return file.ProjectCloseSection();
 }
 
-bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
+bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form, int* section)
 {
     for (int i = file.ProjectGetExtensionSectionCount() - 1; i >= 0; --i) {
         if (!file.ProjectOpenExtensionSection(i)) continue;
         const bool found = ReadSummaryRecord(file, options, form);
         file.ProjectCloseSection();
+        if (found && section) *section = i;
         if (found) return true;
     }
     return false;

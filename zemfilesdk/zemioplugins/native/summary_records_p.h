@@ -27,8 +27,9 @@ ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, Recor
 ZEMSDK_API bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast);
 
 /// Fills the import settings and the options from the last extension section that holds a "Summary"; no
-/// section may be open. False when none does.
-ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
+/// section may be open. False when none does; else `section`, when given, is the index of that one.
+ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form,
+                            int* section = nullptr);
 
 /// The same from the main section, which is open and is left at its start.
 ZEMSDK_API void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options,
