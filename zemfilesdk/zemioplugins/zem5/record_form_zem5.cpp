@@ -3,9 +3,11 @@
 #include <string>
 
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
 #include "zemfilesdk/zemioplugins/native/property_block_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
@@ -92,6 +94,8 @@ KZemNode* KZemReaderZemImpl::FindNode(const char* name) const
 
 void KZemReaderZemImpl::ReadProperties(KZemObject& object)
 {
+    // In these files neither has a block of its own.
+    if (object.Is(KZemDocumentInfo::ClassId) || object.Is(KZemThumbnail::ClassId)) return;
     if (IsBeforeVersion6())
         ReadPlainProperties(object);
     else
