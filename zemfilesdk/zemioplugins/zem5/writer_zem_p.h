@@ -260,8 +260,7 @@ public:
     /// False, with nothing written, when the object hasn't got the take.
     bool WriteObjectTake(KZemTakeNodeContainer& object, const char* takeName, const char* recordName,
                          bool isMaterial);
-    /// The "Channel" records of an object in a take, those of a node's attribute behind its own. Keys and
-    /// layers only without `onlyDefaults`.
+    /// The "Channel" records of an object in a take, those of a node's attribute behind its own.
     void WriteChannels(KZemTakeNodeContainer& object, const char* takeName, bool onlyDefaults = false);
 
     // summary.cpp: whole records. Nothing for null.
