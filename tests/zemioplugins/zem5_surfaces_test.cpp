@@ -28,14 +28,8 @@ protected:
     {
         Surface* copy = Surface::Create(manager, "");
         AddNode("copy", copy);
-        const std::string bytes = Store(true, [&](KZem& file) {
-            file.SetIsBeforeVersion6(true);
-            (writer.*write)(surface);
-        });
-        const int error = Load(bytes, [&](KZem& file) {
-            file.SetIsBeforeVersion6(true);
-            EXPECT_TRUE((reader.*read)(*copy));
-        });
+        const std::string bytes = Store(true, [&](KZem&) { (writer.*write)(surface); });
+        const int error = Load(bytes, [&](KZem&) { EXPECT_TRUE((reader.*read)(*copy)); });
         EXPECT_EQ(error, KZem::eNoError);
         return copy;
     }
@@ -114,10 +108,7 @@ TEST_F(Zem5Surfaces, TooManyKnotsAreToldAndFailNothingElse)
     AddNode("nurb", nurb);
     LoadText("NurbVersion: 100\nNurbOrder: 2,2\nDimensions: 2,2\nForm: \"Open\", \"Open\"\n"
              "Points: 0,0,0,1, 1,0,0,1, 0,1,0,1, 1,1,0,1\nKnotVectorU: 0,0,1,1,7\nKnotVectorV: 0,0,3,3\n",
-             [&](KZem& file) {
-                 file.SetIsBeforeVersion6(true);
-                 EXPECT_FALSE(reader.ReadNurb(*nurb));
-             });
+             [&](KZem&) { EXPECT_FALSE(reader.ReadNurb(*nurb)); });
     EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileEngineError);
     EXPECT_EQ(nurb->GetVKnotVector()[3], 3);
 }

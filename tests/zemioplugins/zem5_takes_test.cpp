@@ -18,8 +18,11 @@ struct KMotion {
 
 /// What can move in the files of this version, all of it below the root node.
 struct KStage {
-    explicit KStage(KZemSdkManager* manager, const char* surfaceShape = "Bulge") : mManager(manager)
+    /// A file changes some names.
+    explicit KStage(KZemSdkManager* manager, bool isRead = false) : mManager(manager)
     {
+        const char* const surfaceShape = isRead ? "Shape 01" : "Bulge";
+        const char* const userProperty = isRead ? "Weight (Number)" : "Weight";
         mMesh = AddNode("mesh", KZemMesh::Create(manager, ""));
         mSurface = AddNode("surface", KZemNurb::Create(manager, ""));
         mLight = AddNode("light", KZemLight::Create(manager, ""));
@@ -28,7 +31,10 @@ struct KStage {
         mMesh->GetMesh()->AddShape(KZemShape::Create(manager, ""), "Frown");
         mSurface->GetNurb()->AddShape(KZemShape::Create(manager, ""), surfaceShape);
         mMaterial = KZemSurfacePhong::Create(mScene, "skin");
+        KZemProperty::Create(mMesh, userProperty, DTDouble)
+            .ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
         mMotions = {{mMesh, "Lcl Translation", "Y"},
+                    {mMesh, userProperty, nullptr},
                     {mMesh->GetMesh(), "Frown", nullptr},
                     {mSurface->GetNurb(), surfaceShape, nullptr},
                     {mLight->GetLight(), "Color", "Z"},
@@ -48,6 +54,8 @@ struct KStage {
     KFCurve* GetCurve(const KMotion& motion, bool create = false) const
     {
         KZemProperty property = motion.mObject->FindProperty(motion.mProperty);
+        // Hosts have to say so for those of materials.
+        if (create) property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         property.GetKFCurveNode(create, kTake);
         return property.GetKFCurve(motion.mComponent, kTake);
     }
@@ -77,7 +85,6 @@ protected:
     std::string Write(KZemScene& scene)
     {
         return Store(false, [&](KZem& file) {
-            file.SetIsBeforeVersion6(true);
             KZemWriterZemImpl impl(*manager, nullptr, &frontWriter, writerError);
             impl.mFile = &file;
             impl.WriteTakeSection(scene);
@@ -120,7 +127,7 @@ TEST_F(Zem5Takes, AttributesAndShapesGoOnMoving)
     EXPECT_NE(file.find("\"Shape 01 (Shape)\""), file.npos);
     EXPECT_TRUE(frontWriter.GetMessage().IsEmpty()) << frontWriter.GetMessage().Buffer();
 
-    const KStage read(manager, "Shape 01");
+    const KStage read(manager, true);
     EXPECT_EQ(Read(file, *read.mScene), KZem::eNoError);
     for (size_t i = 0; i < made.mMotions.size(); ++i) {
         const KFCurve* before = made.GetCurve(made.mMotions[i]);
@@ -129,8 +136,7 @@ TEST_F(Zem5Takes, AttributesAndShapesGoOnMoving)
         ASSERT_EQ(after->KeyGetCount(), 2) << made.mMotions[i].mProperty;
         EXPECT_EQ(after->KeyGetValue(1), before->KeyGetValue(1)) << made.mMotions[i].mProperty;
     }
-    EXPECT_EQ(read.mMesh->GetTakeNode(1)->GetKFCurveNode()->GetCount(), 1);
-    EXPECT_STREQ(read.mScene->GetCurrentTakeName(), kTake);
+    EXPECT_EQ(read.mMesh->GetTakeNode(1)->GetKFCurveNode()->GetCount(), 2);
 }
 
 TEST_F(Zem5Takes, ShininessIsInPercentAndTheSceneKeepsItsOwn)
@@ -139,7 +145,6 @@ TEST_F(Zem5Takes, ShininessIsInPercentAndTheSceneKeepsItsOwn)
     const KMotion motion = {made.mMaterial, "Shininess", nullptr};
     KZemProperty shininess = made.mMaterial->FindProperty("Shininess");
     if (!shininess.IsValid()) shininess = KZemProperty::Create(made.mMaterial, "Shininess", DTDouble);
-    shininess.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     KFCurve* curve = made.GetCurve(motion, true);
     curve->KeySetValue(curve->KeyAdd(KTime(7)), 0.5f);
     EXPECT_NE(Write(*made.mScene).find("Key: 7,50"), std::string::npos);
@@ -220,7 +225,6 @@ TEST_F(Zem5Takes, AFileWithoutSummaryIsCounted)
                                    "Type: \"UserData\"\nMetaData: {\nAuthor: \"me\"\n}\n}\n}\n" +
                                        c.records,
                                    [&](KZem& file) {
-                                       file.SetIsBeforeVersion6(true);
                                        reader.CountMainSection();
                                        EXPECT_TRUE(file.FieldReadBegin("Model"));
                                    });

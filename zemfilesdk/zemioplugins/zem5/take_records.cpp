@@ -2,6 +2,7 @@
 // of its attribute as well.
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -59,10 +60,27 @@ void Store(KZem& file, KFCurveNode& channel, bool onlyDefaults)
     channel.ZemStore(&file, onlyDefaults, true, true, "Channel", true, file.IsBeforeVersion6());
 }
 
-void StoreChannels(KZem& file, const KZemTakeNode& take, bool onlyDefaults)
+void StoreAs(KZem& file, const char* name, KFCurveNode& channel, bool onlyDefaults)
 {
-    const KFCurveNode& root = *take.GetKFCurveNode();
-    for (int i = 0; i < root.GetCount(); ++i) Store(file, *root.Get(i), onlyDefaults);
+    if (std::strcmp(name, channel.GetName()) == 0) return Store(file, channel, onlyDefaults);
+    const std::unique_ptr<KFCurveNode> copy(KFCurveNodeCreate(name, channel.GetDataType()));
+    for (int i = 0; i < channel.GetCount(); ++i) copy->Add(channel.Get(i)->Clone());
+    copy->CopyFrom(&channel);
+    Store(file, *copy, onlyDefaults);
+}
+
+/// What the channel of a node is called in files. Readers put the type behind the name of a user property,
+/// and its channel has to bear that name.
+KString GetFileName(const KZemNode& node, const KFCurveNode& channel)
+{
+    const char* name = channel.GetName();
+    if (IsTransformGroup(channel)) return name;
+    const KZemProperty property = native::FindChannelOwner(node, name);
+    if (!property.IsValid() || !property.GetFlag(ZemPropertyFlags::eFlagUserDefined)) return name;
+    KString fileName = property.GetName();
+    KZemWriterZemImpl::StripUserPropertyTypeSuffix(fileName);
+    const char* type = property.GetPropertyDataType().GetName();
+    return KCompareNoCase(type, "Vector") == 0 ? fileName : fileName + " (" + type + ")";
 }
 
 /// By the name of each shape's weight, in small letters, what its channel is called in files.
@@ -203,16 +221,21 @@ bool KZemWriterZemImpl::WriteObjectTake(KZemTakeNodeContainer& object, const cha
     const KZemTakeNode scaled(*take);
     if (KFCurve* shininess = scaled.GetMaterialShininess())
         shininess->KeyScaleValueAndTangeant(false, kShininessScale);
-    StoreChannels(*mFile, scaled, false);
+    const KFCurveNode& root = *scaled.GetKFCurveNode();
+    for (int i = 0; i < root.GetCount(); ++i) Store(*mFile, *root.Get(i), false);
     return true;
 }
 
 void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char* takeName, bool onlyDefaults)
 {
-    const KZemTakeNode& take = native::GetShownTake(object, takeName);
-    StoreChannels(*mFile, take, onlyDefaults);
-
+    const KFCurveNode& ownRoot = *native::GetShownTake(object, takeName).GetKFCurveNode();
     KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    for (int i = 0; i < ownRoot.GetCount(); ++i) {
+        KFCurveNode& channel = *ownRoot.Get(i);
+        StoreAs(*mFile, node ? GetFileName(*node, channel) : KString(channel.GetName()), channel,
+                onlyDefaults);
+    }
+
     KZemNodeAttribute* attribute = node ? node->GetNodeAttribute() : nullptr;
     if (!attribute) return;
     const auto shapeNames = NameShapeChannels(KZemCheckedCast<KZemGeometry>(attribute));
@@ -221,12 +244,8 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
         KFCurveNode& channel = *root.Get(i);
         const char* name = channel.GetName();
         if (const auto shape = shapeNames.find(KString(name).Lower().Buffer()); shape != shapeNames.end()) {
-            const std::unique_ptr<KFCurveNode> renamed(
-                KFCurveNodeCreate(shape->second, channel.GetDataType()));
-            renamed->CopyFrom(&channel);
-            Store(*mFile, *renamed, onlyDefaults);
-        } else if (take.GetKFCurveNode()->Find(name) < 0 &&
-                   !native::FindChannelOwner(*node, name).IsValid()) {
+            StoreAs(*mFile, shape->second, channel, onlyDefaults);
+        } else if (ownRoot.Find(name) < 0 && !native::FindChannelOwner(*node, name).IsValid()) {
             Store(*mFile, channel, onlyDefaults);
         } else if (!onlyDefaults && native::CurveNodeHasKeys(channel)) {
             // A reader would take it for the node's.
