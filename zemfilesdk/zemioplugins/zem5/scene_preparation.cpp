@@ -37,7 +37,8 @@ public:
     explicit KSavedProperty(const KZemProperty& property)
         : mProperty(property), mType(property.GetPropertyDataType().GetType()),
           mHolder(property.GetValueInheritType()), mIsAnimated(property.GetFlag(kAnimated)),
-          mFlagHolder(property.GetFlagInheritType(kAnimated)), mValue(Read())
+          mFlagHolder(property.GetFlagInheritType(kAnimated)),
+          mValue(mHolder == eInheritTypeLocal ? Read() : KValue())
     {
     }
 
