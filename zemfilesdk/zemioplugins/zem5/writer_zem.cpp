@@ -79,7 +79,7 @@ bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
     // By the names that the user knows.
     NoteUnwrittenObjects(scene);
     // Children, bones and takes are found by nothing but names.
-    const native::KUniqueNames uniqueNames(scene);
+    const native::KUniqueNames uniqueNames(scene, native::KUniqueNames::eAreMarked);
     const native::KOnExit restore([this, &scene] {
         RestoreMediaNames();
         ReleaseAnimatedChannelSets();
@@ -229,8 +229,7 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
         return false;
     }
     const native::KOnExit restore([this, scene] {
-        PostprocessScene(*scene);
-        mImpl->RestoreScene();
+        if (PostprocessScene(*scene)) mImpl->RestoreScene();
     });
     PreprocessScene(*scene);
     return Write(document, options, nullptr);
