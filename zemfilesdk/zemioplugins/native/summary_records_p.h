@@ -21,6 +21,9 @@ inline constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Z
 ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form,
                              KZemDocumentInfo* info = nullptr);
 
+/// The same without property blocks, for files whose only constraints are characters.
+ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, KZemDocumentInfo* info);
+
 /// The same from what the options and the import settings tell about the file, which is open for reading.
 /// `overwriteLast` takes the last extension section away before. When it can't be written, the file is left
 /// without an error.

@@ -64,25 +64,15 @@ public:
     KZemWriterZemImpl(KZemSdkManager& manager, KZemExporter* exporter, KZemWriterZem* writer, KError& error);
     ~KZemWriterZemImpl() override;
 
-    // writer_zem.cpp: creating, the order of the sections, the errors, and what a write puts back.
+    // writer_zem.cpp: creating, the order of the sections, and the errors.
 
     bool FileCreate(const char* fileName);
     /// Without the preparation for an export version.
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
-    /// False with the writer's error set.
+    // These answer false with the writer's error set.
+    bool WriteScene(KZemScene& scene);
     bool WriteSections(KZemScene& scene);
     void WritePassword();
-    /// Tells the writer's message what this version has no record for.
-    void NoteUnwrittenObjects(KZemScene& scene);
-    void PreprocessScene(KZemScene& scene);
-    // The steps of that, for a node and all below it.
-    void CreateTransformCurveNodes(KZemNode& node);
-    void ResetPivotStates(KZemNode& node);
-    /// Undoes what preparation and write have changed, but for the names.
-    void RestoreScene();
-    // For a node and all below it.
-    void ConvertShapeNamesToV5Format(KZemNode& node);
-    void RevertShapeNamesToV6Format(KZemNode& node);
     /// The records of all nodes below the given one, each before its descendants.
     void WriteModels(KZemNode& node);
     /// The whole record of one node.
@@ -99,6 +89,26 @@ public:
                                      std::vector<int>& indices);
     /// The first equal entry, or -1.
     static int FindString(const std::vector<KString>& strings, const char* string);
+
+    // scene_preparation.cpp: what a write changes in the scene.
+
+    /// For the programs that know no pivots and no NURBS surfaces.
+    void PreprocessScene(KZemScene& scene);
+    // The steps of that, for a node and all below it.
+    void CreateTransformCurveNodes(KZemNode& node);
+    void ResetPivotStates(KZemNode& node);
+    /// Undoes the preparation, but for the names.
+    void RestoreScene();
+    /// Whether a converted copy of the attribute is written in its place.
+    bool IsSetAside(const KZemNodeAttribute& attribute) const;
+    // For a node and all below it.
+    void ConvertShapeNamesToV5Format(KZemNode& node);
+    void RevertShapeNamesToV6Format(KZemNode& node);
+
+    // unwritten_objects.cpp
+
+    /// Tells the writer's message what this version has no record for.
+    void NoteUnwrittenObjects(KZemScene& scene);
 
     // property_records.cpp
 
@@ -285,12 +295,14 @@ public:
 
     KZemWriterZem* const mWriter;
 
-    /// What `RestoreScene` needs (writer_zem.cpp).
+    /// What `RestoreScene` needs.
     struct KChanges;
     std::unique_ptr<KChanges> mChanges;
 
     // One write.
 
+    /// Of the files in "Media".
+    int mMediaCount = 0;
     /// The node whose record is being written, while its attribute is.
     KZemNode* mCurrentNode = nullptr;
     /// For each texture and material with channels that move, their names in the order of its record.
