@@ -4,6 +4,7 @@
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/zem5_record_fixture.h"
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/io/writer.h"
@@ -110,7 +111,7 @@ TEST_F(Zem5Media, AnyMaterialComesBackAsPhong)
 
     KZemSurfaceMaterial* other = KZemSurfaceMaterial::Create(manager, "");
     const double transparency = 0.5;
-    KZemProperty::Create(other, "transparencyfactor", DTDouble).Set(&transparency, eZemDouble);
+    KZemProperty::Create(other, "TransparencyFactor", DTDouble).Set(&transparency, eZemDouble);
     EXPECT_EQ(Travel(*other)->GetTransparencyFactor().Get(), 0.5);
 }
 
@@ -249,18 +250,17 @@ TEST_F(Zem5Media, EmbeddedFilesComeOutAgain)
 {
     // A host's format, which travels as TIFF.
     KZemImageConverter* converter = KZemImageConverter::Create(manager, "");
-    converter->RegisterConverterFunction(
-        "raw", [](int direction, KString& name, ImageConverterBuffer& buffer) {
-            if (direction == KZemImageConverter::eFileToBuffer) {
-                buffer.Init(2, 1, true, 0, 3);
-                std::copy_n("abcdef", 6, reinterpret_cast<char*>(buffer.GetData()));
-                buffer.SetOriginalFormat(false);
-                return 0;
-            }
-            name = KZemChangeFileExtension(name, "raw");
-            std::ofstream(name.Buffer()).write(reinterpret_cast<char*>(buffer.GetData()), 6);
-            return 0;
-        });
+    converter->RegisterConverterFunction("raw", [](int, KString&, ImageConverterBuffer& buffer) {
+        buffer.Init(2, 1, true, ImageConverterBuffer::eColorSpaceRGB, 3);
+        std::copy_n("abcdef", 6, buffer.GetData());
+        buffer.SetOriginalFormat(false);
+        return 0;
+    });
+    converter->RegisterConverterFunction("tif", [](int, KString& name, ImageConverterBuffer& buffer) {
+        name = KZemChangeFileExtension(name, "raw");
+        std::ofstream(name.Buffer()).write(reinterpret_cast<char*>(buffer.GetData()), 6);
+        return 0;
+    });
     KZemTexture* png = AddTexture(folder.Write("maps/wood.png", "wood"));
     KZemTexture* raw = AddTexture(folder.Write("maps/sand.raw", "sand"));
     Save(true, true);
