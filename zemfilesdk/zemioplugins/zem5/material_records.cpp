@@ -118,7 +118,7 @@ void KZemWriterZemImpl::CollectAnimatedChannels(KZemScene& scene)
 void KZemWriterZemImpl::GetMaterialValues(KZemSurfaceMaterial& material, Zem5MaterialValues& values)
 {
     const auto getFactor = [&material](const char* name, double missing) {
-        const KZemProperty property = material.FindProperty(name, DTDouble, false);
+        const KZemProperty property = material.FindProperty(name);
         return property.IsValid() ? KZemGet<double>(property) : missing;
     };
 
@@ -127,7 +127,7 @@ void KZemWriterZemImpl::GetMaterialValues(KZemSurfaceMaterial& material, Zem5Mat
     // Whatever a host has added to it, a Lambert material doesn't shine.
     const bool shines = !KZemCheckedCast<KZemSurfaceLambert>(&material);
     for (const KColorRecord& record : kColorRecords) {
-        const KZemProperty property = material.FindProperty(record.mColor, DTColor3, false);
+        const KZemProperty property = material.FindProperty(record.mColor);
         if (!property.IsValid() || (!shines && record.mValue == &Zem5MaterialValues::mSpecular)) continue;
         const KTriple color = KZemGet<KTriple>(property);
         const double factor = getFactor(record.mFactor, 1.0);
@@ -138,7 +138,7 @@ void KZemWriterZemImpl::GetMaterialValues(KZemSurfaceMaterial& material, Zem5Mat
         values.mReflectivity = getFactor("ReflectionFactor", 0.0);
     }
 
-    const KZemProperty transparency = material.FindProperty("TransparentColor", DTColor3, false);
+    const KZemProperty transparency = material.FindProperty("TransparentColor");
     if (transparency.IsValid()) {
         const KTriple color = KZemGet<KTriple>(transparency);
         values.mAlpha = 1.0 - (color[0] + color[1] + color[2]) / 3.0 * getFactor("TransparencyFactor", 1.0);
