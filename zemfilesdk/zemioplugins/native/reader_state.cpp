@@ -105,34 +105,35 @@ bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* opti
 {
     KZemSdkManager& manager = *document.GetZemSdkManager();
     manager.EmitPluginsEvent(KZemEventPreImport(&document));
-
-    bool isRead = false;
-    {
-        mFile = options && file ? file : mOwnFile.get();
-        const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
-        const KOnExit forget([this, formerXRefManager] {
-            if (mFile) mFile->ProjectSetXRefManager(formerXRefManager);
-            mFile = mOwnFile.get();
-            mOptions = nullptr;
-            mDocument = mScene = nullptr;
-            mNodes.clear();
-            mClusters.clear();
-            mCharacters.clear();
-            mExtractedImages.clear();
-            mTemplates.Clear();
-            ForgetRead();
-        });
-        if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
-        mOptions = options;
-        mDocument = &document;
-        mScene = KZemCheckedCast<KZemScene>(&document);
-
-        const bool mayRead = BeginRead();
-        if (mScene) mScene->Clear();
-        isRead = ReadDocument(document, mayRead);
-    }
+    const bool isRead = ReadQuietly(document, options, file);
     if (isRead) manager.EmitPluginsEvent(KZemEventPostImport(&document));
     return isRead;
+}
+
+bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
+{
+    mFile = options && file ? file : mOwnFile.get();
+    const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
+    const KOnExit forget([this, formerXRefManager] {
+        if (mFile) mFile->ProjectSetXRefManager(formerXRefManager);
+        mFile = mOwnFile.get();
+        mOptions = nullptr;
+        mDocument = mScene = nullptr;
+        mNodes.clear();
+        mClusters.clear();
+        mCharacters.clear();
+        mExtractedImages.clear();
+        mTemplates.Clear();
+        ForgetRead();
+    });
+    if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
+    mOptions = options;
+    mDocument = &document;
+    mScene = KZemCheckedCast<KZemScene>(&document);
+
+    const bool mayRead = BeginRead();
+    if (mScene) mScene->Clear();
+    return ReadDocument(document, mayRead);
 }
 
 bool KReaderState::BeginRead()

@@ -90,7 +90,9 @@ protected:
     /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
     virtual bool FillOptions(bool parseFile);
 
-    /// The read between its events; a scene is empty. `mayRead` tells whether the main section is open.
+    /// `Read` without its events.
+    bool ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
+    /// The sections; a scene is empty. `mayRead` tells whether the main section is open.
     virtual bool ReadDocument(KZemDocument& document, bool mayRead) = 0;
     /// Empties what the version adds to the state of one read.
     virtual void ForgetRead() = 0;

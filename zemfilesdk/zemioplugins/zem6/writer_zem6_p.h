@@ -386,12 +386,6 @@ public:
 
     // record_form_zem6.cpp
 
-    // Single values: this version has no arrays.
-    void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
-    void WriteNumbers(const bool* data, int count, int components, int stride) override;
-    void WriteNumbers(const int* data, int count, int components, int stride) override;
-    void WriteNumbers(const float* data, int count, int components, int stride) override;
-    void WriteNumbers(const double* data, int count, int components, int stride) override;
     void WriteProperties(KZemObject& object) override { WritePropertiesAndFlags(object); }
     void WriteObjectKey(const char* name, const KZemObject& object) override;
     void WriteObjectKey(const KZemObject& object) override;
