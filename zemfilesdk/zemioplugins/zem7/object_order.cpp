@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/scene/node.h"
@@ -97,7 +98,8 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const native::KObje
     native::WriteLayeredTextures(*mFile, objects, *this);
     native::WriteCollections(*mFile, SelectCollections(objects), *this);
     const native::KObjectList rigs = SelectInDocumentOrder(objects, [](const kZemClassId& id) {
-        return id.Is(KZemControlSetPlug::ClassId) || id.Is(KZemConstraint::ClassId);
+        return id.Is(KZemCharacterPose::ClassId) || id.Is(KZemControlSetPlug::ClassId) ||
+               id.Is(KZemConstraint::ClassId);
     });
     native::WriteRigs(*mFile, scene, rigs, *this);
     native::WriteAnimation(*mFile, objects, *this);
