@@ -36,23 +36,6 @@ const KSwitchedSettings::KValues kImportSettings = {
     {"Import|AdvOptGrp|FileFormat|Zem|Character", true},
 };
 
-/// A pose in the scene of another takes calls within calls, which a hostile file would pile up without end.
-class KNesting {
-public:
-    KNesting() { ++sDepth; }
-    KNesting(const KNesting&) = delete;
-    KNesting& operator=(const KNesting&) = delete;
-    ~KNesting() { --sDepth; }
-
-    bool IsTooDeep() const { return sDepth > kDeepest; }
-
-private:
-    static constexpr int kDeepest = 16;
-    static thread_local int sDepth;
-};
-
-thread_local int KNesting::sDepth = 0;
-
 /// What the file has met before stays its last error.
 class KKeptError {
 public:
@@ -105,8 +88,7 @@ bool ReadCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordReadForm&
     const auto options = MakeHelper<KZemStreamOptionsZemReader>(form);
     const auto importer = MakeHelper<KZemImporter>(form);
     KZemScene* scene = pose.GetPoseScene();
-    const KNesting nesting;
-    if (!options || !importer || !scene || nesting.IsTooDeep()) return false;
+    if (!options || !importer || !scene) return false;
 
     const KSwitchedSettings settings(kImportSettings);
     const KKeptError error(file);
@@ -120,11 +102,6 @@ void WriteCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordWriteFor
     const auto exporter = MakeHelper<KZemExporter>(form);
     KZemScene* scene = pose.GetPoseScene();
     if (!options || !exporter || !scene) return;
-    const KNesting nesting;
-    if (nesting.IsTooDeep()) {
-        form.GetError().SetLastError(KZemWriter::eUnidentifiedError, "Too many character poses in each other.");
-        return;
-    }
 
     const KSwitchedSettings settings(kExportSettings);
     const KLayoutMark mark(file, true);

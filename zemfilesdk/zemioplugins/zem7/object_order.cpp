@@ -8,6 +8,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
@@ -124,6 +125,11 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const native::KObjectList& objects
                                                    [&](auto& object) { WriteNodeAttribute(object); });
     native::WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
     native::WriteAnimation(*mFile, objects, *this);
+}
+
+void KZemWriterZem7Impl::WriteCharacterPoseScene(KZemCharacterPose& pose)
+{
+    native::WriteCharacterPoseScene(*mFile, pose, *this);
 }
 
 void KZemWriterZem7Impl::WriteProducerCameras(KZemScene& scene)
