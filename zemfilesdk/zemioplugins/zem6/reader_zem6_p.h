@@ -11,6 +11,7 @@
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/math/vector.h"
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
@@ -271,7 +272,8 @@ public:
     }
     /// The pose has been told whether it is a bind pose.
     void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
-    // WAITS FOR `KZemReaderZem5`: `ReadCharacterPose`.
+    /// False when the pose could not be read: the caller destroys it.
+    bool ReadCharacterPose(KZemCharacterPose& pose) { return native::ReadCharacterPose(*mFile, pose, *this); }
 
     // settings_records.cpp: in the open section "Version5".
 

@@ -333,7 +333,9 @@ public:
     /// Bind and rest poses.
     void WritePoses(KZemScene& scene);
     void WritePoseNodes(KZemPose& pose);
-    // WAITS FOR `KZemWriterZem5`: `WriteCharacterPoses`, with `WriteCharacterPoseScene`.
+    void WriteCharacterPoses(KZemScene& scene);
+    /// In the open block "PoseScene".
+    void WriteCharacterPoseScene(KZemCharacterPose& pose);
 
     // settings_records.cpp
 
