@@ -1,4 +1,5 @@
 #include <climits>
+#include <unordered_map>
 #include <vector>
 
 #include "zemfilesdk/attributes/cluster.h"
@@ -152,17 +153,18 @@ KZemSkin* GetOrAddSkin(KZemGeometry& geometry, KZemSdkManager& manager)
 }
 
 /// Writers have stored the name with and without the prefix of nodes.
-KZemNode* FindNode(const KZemDocument* document, const char* storedName)
+KZemNode* FindNode(const KNodesByName& nodes, const char* storedName)
 {
-    if (!document || !*storedName) return nullptr;
-    const KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    KZemNode* root = scene ? scene->GetRootNode() : nullptr;
-    const auto find = [&](const char* name) {
-        return root ? root->FindChild(name, true, false)
-                    : KZemCheckedCast<KZemNode>(document->FindSrcObject(KZemNode::ClassId, name));
-    };
-    KZemNode* node = find(storedName);
-    return node ? node : find(KZemObject::StripPrefix(storedName));
+    if (!*storedName) return nullptr;
+    KZemNode* node = nodes.Find(storedName);
+    return node ? node : nodes.Find(KZemObject::StripPrefix(storedName));
+}
+
+/// Whether the cluster knows a node by nothing but its name.
+bool MissesNode(const KZemCluster& cluster)
+{
+    return (*cluster.GetLinkName() && !cluster.GetLink()) ||
+           (*cluster.GetAssociateModelName() && !cluster.GetAssociateModel());
 }
 
 /// How many control points all the geometries that the cluster deforms have at least.
@@ -254,13 +256,20 @@ void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadCl
     }
 }
 
+void LinkCluster(KZemCluster& cluster, const KNodesByName& nodes)
+{
+    if (!cluster.GetLink()) cluster.SetLink(FindNode(nodes, cluster.GetLinkName()));
+    if (!cluster.GetAssociateModel())
+        cluster.SetAssociateModel(FindNode(nodes, cluster.GetAssociateModelName()));
+}
+
 void FinishClusters(const KReadClusters& clusters)
 {
+    std::unordered_map<const KZemDocument*, KNodesByName> nodesOf;
     for (KZemCluster* cluster : clusters) {
         const KZemDocument* document = cluster->GetDocument();
-        if (!cluster->GetLink()) cluster->SetLink(FindNode(document, cluster->GetLinkName()));
-        if (!cluster->GetAssociateModel())
-            cluster->SetAssociateModel(FindNode(document, cluster->GetAssociateModelName()));
+        if (document && MissesNode(*cluster))
+            LinkCluster(*cluster, nodesOf.try_emplace(document, *document).first->second);
         DropEntriesOutside(*cluster, GetCommonPointCount(*cluster));
     }
 }

@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "zemfilesdk/zemioplugins/native/nodes_by_name_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
 namespace zemsdk_vq_infra {
@@ -36,6 +37,8 @@ ZEMSDK_API void ReadLink(KZem& file, KZemCluster& cluster);
 /// `FinishClusters`.
 ZEMSDK_API void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadClusters& clusters);
 
+/// A cluster that knows its link or associate model by name alone takes that node.
+ZEMSDK_API void LinkCluster(KZemCluster& cluster, const KNodesByName& nodes);
 /// Once the connections are read: clusters that know their link or associate model by name take that node
 /// of their document, and entries past the control points of their geometry go.
 ZEMSDK_API void FinishClusters(const KReadClusters& clusters);

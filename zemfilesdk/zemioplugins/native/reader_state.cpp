@@ -124,6 +124,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mCharacters.clear();
         mExtractedImages.clear();
         mTemplates.Clear();
+        mDamage.reset();
         ForgetRead();
     });
     if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
@@ -143,6 +144,19 @@ bool KReaderState::BeginRead()
         return false;
     }
     return BeginReadingSections(*mFile, mFile == mOwnFile.get(), mError);
+}
+
+void KReaderState::NoteDamage()
+{
+    // Later errors of another kind would hide it.
+    const KZem::EError id = mFile->GetLastErrorID();
+    if (!mDamage && (id == KZem::eFileCorrupted || id == KZem::eReadError)) mDamage = mFile->GetError();
+}
+
+bool KReaderState::CheckFileIsSound()
+{
+    if (mDamage) mFile->GetError() = *mDamage;
+    return CheckReadFile(*mFile, mFile == mOwnFile.get(), mError);
 }
 
 void KReaderState::ReadSwitcherSection()

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -78,6 +79,11 @@ public:
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
 
+    /// Keeps what the file has met so far. Worth a call wherever other errors may follow.
+    void NoteDamage();
+    /// False, with the reader's error set, when the file has met damage on the way.
+    bool CheckFileIsSound();
+
 protected:
     // The steps of `FileOpen`.
 
@@ -101,6 +107,9 @@ protected:
 private:
     /// Opens the main section, once options, file and password are right.
     bool BeginRead();
+
+    /// The first damage that the read has met.
+    std::optional<KError> mDamage;
 };
 
 }  // namespace native

@@ -15,6 +15,12 @@
 
 namespace zemsdk_vq_infra::native {
 
+bool IsImported(const char* option)
+{
+    return KZemIOSettings::IOSettingsRef().GetBoolProp(KString("Import|AdvOptGrp|FileFormat|Zem|") + option,
+                                                       true);
+}
+
 void ReportReadError(const KZem& file, KError& error)
 {
     // The first five reasons of the engine are the reader's too.
@@ -86,9 +92,14 @@ bool BeginReadingSections(KZem& file, bool isOwn, KError& error)
 
 void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message)
 {
+    ReadSettings(file, message, [&] { ReadVersion5Settings(file, scene, form); });
+}
+
+void ReadSettings(KZem& file, KString& message, const std::function<void()>& read)
+{
     const KError before = file.GetError();
     file.GetError().ClearLastError();
-    ReadVersion5Settings(file, scene, form);
+    read();
     if (file.GetLastErrorID() != KZem::eNoError) {
         message += "The light, time and camera settings of the file are damaged.\n";
     }

@@ -74,8 +74,10 @@ public:
     bool ReadDocument(KZemDocument& document, bool mayRead) override;
     void ForgetRead() override;
     bool FillOptions(bool parseFile) override;
-    /// The open main section, from the type names on. False when the scene isn't whole.
+    /// The open main section. False when the scene isn't whole.
     bool ReadSections(KZemScene& scene);
+    /// What a scene needs once everything is connected.
+    void FinishScene(KZemScene& scene);
     /// Marks the open file with its layout. With `reopen` the main section is opened for it, and closed
     /// again.
     void DetectLayout(bool reopen);
@@ -96,11 +98,14 @@ public:
     void SetUpVectorTargets(KZemNode& rootNode);
 
     void ConnectCameraBackgroundTextures(KZemScene& scene);
+    void RemapCameraSwitcherIndices(KZemScene& scene);
+
+    // merging.cpp
+
     /// Every geometry brings textures and materials of its own. The first of equal ones stays for all; the
     /// others are destroyed.
     void MergeEqualTextures(KZemScene& scene);
     void MergeEqualMaterials(KZemScene& scene);
-    void RemapCameraSwitcherIndices(KZemScene& scene);
 
     // object_records.cpp: opens each record and its block, makes the object, calls the body, and registers
     // and connects the object.
@@ -115,7 +120,7 @@ public:
     void ReadObject(KZemScene& scene, const char* typeName, const char* subType, const char* name,
                     const char* fullName);
     /// Of the newer layout. What can't be connected is skipped.
-    void ReadConnections(KZemDocument& document);
+    void ReadConnections();
 
     // property_records.cpp
 
