@@ -1,4 +1,5 @@
 // A small robot arm: keys on its joints, where its hand is over time, and again after its base has moved.
+// Then the other kind of animation, which moves nothing by itself.
 
 #include <cstdio>
 
@@ -74,6 +75,17 @@ int main()
     base->SetDefaultT({10, 0, 5});
     std::printf("The same with its base at 10 0 5:\n");
     PrintWay(hand);
+
+    // Animation stacks hold layers of curves, for hosts that mix them in their own way. Nodes go by takes
+    // alone.
+    KZemAnimStack* stack = KZemAnimStack::Create(scene, "Tremble");
+    KZemAnimLayer* layer = KZemAnimLayer::Create(stack, "Motor");
+    auto* curve = shoulder->mLclRotation.GetCurve<KZemAnimCurveKFCurve>(layer, "Z", true);
+    curve->KeySet(0, Seconds(0), 0, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+    curve->KeySet(1, Seconds(2), 4, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+    std::printf("At 1 s, layer %s has %g degrees for the %s, which stands at the %g of its take.\n",
+                layer->GetName(), curve->Evaluate(Seconds(1)), shoulder->GetName(),
+                shoulder->GetLocalRFromCurrentTake(Seconds(1)).z);
 
     manager->Destroy();
     return 0;

@@ -1,8 +1,17 @@
-// A flag on two bones, with a camera that moves in a take, a light and animation in two layers. The scene is
-// saved as a binary, a text and an encrypted file in both versions of the native format, and in a foreign
-// format that has no bones. Each is read back.
+// One scene travels: a flag on two bones, with a picture on it, that a camera drives past. It is saved in the
+// native format, and that file is converted into every format that the library writes. Each copy is read
+// back.
+//
+// The program fails when something is gone that the format keeps.
 
+#include <cmath>
 #include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <string>
+
+#include <stdlib.h>
 
 #include "zemfilesdk/zemsdk.h"
 
@@ -92,7 +101,7 @@ void AddDrive(KZemScene* scene, const char* take, KZemNode* node)
     }
 }
 
-void Build(KZemScene* scene)
+void Build(KZemScene* scene, const std::string& picture)
 {
     KZemNode* root = scene->GetRootNode();
     KZemNode* flag = AddNode(root, "flag", MakeCloth(scene), {0, 5, 0});
@@ -102,7 +111,7 @@ void Build(KZemScene* scene)
     silk->GetDiffuseColor().Set({0.8, 0.1, 0.1});
     wool->GetDiffuseColor().Set({1, 1, 0.9});
     KZemTexture* crest = KZemTexture::Create(scene, "crest");
-    crest->SetFileName("/maps/crest.tif");
+    crest->SetFileName(picture.c_str());
     silk->GetDiffuseColor().ConnectSrcObject(crest);
     flag->AddMaterial(silk);
     flag->AddMaterial(wool);
@@ -112,8 +121,8 @@ void Build(KZemScene* scene)
     KZemNode* pole = AddBone(root, "pole", {0, 5, 0}, skin, 0);
     KZemNode* tip = AddBone(pole, "tip", {1, 0, 0}, skin, 4);
 
-    KZemNode* eye = AddNode(root, "eye", KZemCamera::Create(scene, "lens"), {1, 2, 10});
-    eye->SetTarget(flag);
+    KZemNode* cart = AddNode(root, "cart", nullptr, {1, 0, 10});
+    AddNode(cart, "eye", KZemCamera::Create(scene, "lens"), {0, 2, 0});
     KZemLight* sun = KZemLight::Create(scene, "sun");
     sun->Intensity.Set(80);
     AddNode(root, "sun", sun, {0, 100, 0});
@@ -121,103 +130,208 @@ void Build(KZemScene* scene)
     KZemAnimStack* stack = KZemAnimStack::Create(scene, "Wave");
     AddSwing(stack, "breeze", tip, 30);
     AddSwing(stack, "gusts", tip, -8);
-    AddDrive(scene, "Drive", eye);
+    AddDrive(scene, "Drive", cart);
 }
 
-void PrintMesh(KZemNode* node, int indent)
+// What one would miss in a copy. Each of these describes a part of the scene, by an empty text when it is
+// gone.
+
+std::string Text(const KZemVector4& point)
 {
-    const KZemMesh* mesh = node->GetMesh();
-    std::printf("%*s%d points in %d polygons\n", indent, "", mesh->GetControlPointsCount(),
-                mesh->GetPolygonCount());
-    for (int i = 0; i < node->GetMaterialCount(); ++i) {
-        const KZemProperty diffuse = node->GetMaterial(i)->FindProperty("DiffuseColor");
-        const auto color = KZemGet<zemVectorTemplate3<double>>(diffuse);
-        const auto* texture = KZemCheckedCast<KZemTexture>(diffuse.GetSrcObject(KZemTexture::ClassId));
-        std::printf("%*smaterial %s: %g %g %g, %s\n", indent, "", node->GetMaterial(i)->GetName(), color[0],
-                    color[1], color[2], texture ? texture->GetFileName().Buffer() : "plain");
-    }
-    const auto* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
-    for (int i = 0; skin && i < skin->GetClusterCount(); ++i) {
-        const KZemCluster* cluster = skin->GetCluster(i);
-        std::printf("%*s%d points follow %s\n", indent, "", cluster->GetControlPointIndicesCount(),
-                    cluster->GetLink()->GetName());
-    }
+    const auto round = [](double value) { return std::round(value * 100) / 100 + 0.0; };  // -0 becomes 0
+    char text[80];
+    std::snprintf(text, sizeof text, "%g %g %g, ", round(point.x), round(point.y), round(point.z));
+    return text;
 }
 
-void PrintSwings(KZemNode* node, int indent)
+std::string Join(const std::set<std::string>& texts)
 {
-    const auto* stack = KZemCheckedCast<KZemAnimStack>(node->GetScene()->FindSrcObject("Wave"));
-    for (int i = 0; stack && i < stack->GetMemberCount(); ++i) {
-        auto* layer = KZemCheckedCast<KZemAnimLayer>(stack->GetMember(i));
-        if (const auto* curve = node->mLclRotation.GetCurve<KZemAnimCurve>(layer, "Y")) {
-            std::printf("%*sturned by %g degrees at 0.5 s in layer %s\n", indent, "",
-                        curve->Evaluate(Seconds(0.5)), layer->GetName());
+    std::string all;
+    for (const std::string& text : texts) all += text;
+    return all;
+}
+
+/// The corners of all polygons in the world, with or without their places in the picture.
+std::string DescribeCorners(KZemScene& scene, bool withUVs)
+{
+    std::set<std::string> corners;
+    for (int i = 0; i < scene.GetNodeCount(); ++i) {
+        KZemNode* node = scene.GetNode(i);
+        if (!node->GetMesh()) continue;
+        const KZemXMatrix place = node->GetGlobalFromDefaultTake();
+        KZemExportMesh::KOptions options;
+        options.mDeform = true;
+        const KZemExportMesh copy(*node, options);
+        const KZemCornerValues<KZemVector2> uvs = copy.ReadUVs();
+        for (int polygon = 0; polygon < copy.GetMesh()->GetPolygonCount(); ++polygon) {
+            for (int k = 0; k < copy.GetMesh()->GetPolygonSize(polygon); ++k) {
+                const KZemCorner corner = copy.GetCorner(polygon, k);
+                const KZemVector2 uv = uvs.Get(corner);
+                const KZemVector4 point = copy.GetMesh()->GetControlPoints()[corner.mControlPoint];
+                corners.insert(Text(place.MultT(point)) + (withUVs ? Text({uv.x, uv.y, 0}) : ""));
+            }
         }
     }
+    return Join(corners);
 }
 
-void PrintChildren(KZemNode* parent, int indent = 2)
+std::string DescribeColour(KZemScene& scene)
 {
-    for (int i = 0; i < parent->GetChildCount(); ++i) {
-        KZemNode* node = parent->GetChild(i);
-        const KZemVector4 place = node->GetGlobalFromDefaultTake().GetT();
-        std::printf("%*s%s (%s) at %g %g %g", indent, "", node->GetName(), node->GetTypeName().Buffer(),
-                    place.x, place.y, place.z);
-        const KZemVector4 later = node->GetGlobalFromCurrentTake(Seconds(1)).GetT();
-        if ((later - place).Length() > 1e-6)
-            std::printf(", after 1 s at %g %g %g", later.x, later.y, later.z);
-        if (node->GetTarget()) std::printf(", aimed at %s", node->GetTarget()->GetName());
-        if (node->GetLight()) std::printf(", intensity %g", node->GetLight()->Intensity.Get());
-        std::printf("\n");
-        if (node->GetMesh()) PrintMesh(node, indent + 2);
-        PrintSwings(node, indent + 2);
-        PrintChildren(node, indent + 2);
+    const KZemSurfaceMaterial* wool = scene.GetMaterial("wool");
+    if (!wool) return "";
+    const auto colour = KZemGet<zemVectorTemplate3<double>>(wool->FindProperty("DiffuseColor"));
+    return Text({colour[0], colour[1], colour[2]});
+}
+
+std::string DescribePicture(KZemScene& scene)
+{
+    const KZemTexture* texture = scene.GetTexture(0);
+    return texture ? ExtractFileName(texture->GetFileName()).Buffer() : "";
+}
+
+std::string DescribeLight(KZemScene& scene)
+{
+    const KZemNode* sun = scene.FindNodeByName("sun");
+    return sun && sun->GetLight() ? Text({sun->GetLight()->Intensity.Get(), 0, 0}) : "";
+}
+
+/// Where the camera is over time.
+std::string DescribeMotion(KZemScene& scene)
+{
+    KZemNode* eye = scene.FindNodeByName("eye");
+    std::string places;
+    for (double seconds = 0; eye && eye->GetCamera() && seconds <= 2; seconds += 0.5) {
+        places += Text(eye->GetGlobalFromCurrentTake(Seconds(seconds)).GetT());
     }
+    return places;
 }
 
-bool Fail(const KZemIO* io)
+std::string DescribeSkin(KZemScene& scene)
 {
-    std::fprintf(stderr, "%s\n", io->GetLastErrorString());
-    return false;
+    std::set<std::string> bones;
+    for (int i = 0; i < scene.GetGeometryCount(); ++i) {
+        const auto* skin = KZemCheckedCast<KZemSkin>(scene.GetGeometry(i)->GetDeformer(0));
+        for (int k = 0; skin && k < skin->GetClusterCount(); ++k) {
+            const KZemCluster* cluster = skin->GetCluster(k);
+            const std::string bone = cluster->GetLink() ? cluster->GetLink()->GetName() : "nothing";
+            bones.insert(bone + Text({double(cluster->GetControlPointIndicesCount()), 0, 0}));
+        }
+    }
+    return Join(bones);
 }
 
-bool Travel(KZemScene* scene, const char* fileName, const char* format)
+/// How far each animation layer turns the flag's tip.
+std::string DescribeLayers(KZemScene& scene)
 {
-    KZemSdkManager* manager = scene->GetZemSdkManager();
-    KZemExporter* exporter = KZemExporter::Create(manager, "");
-    exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(format));
-    if (!exporter->Initialize(fileName) || !exporter->Export(scene)) return Fail(exporter);
+    KZemNode* tip = scene.FindNodeByName("tip");
+    const auto* stack = KZemCheckedCast<KZemAnimStack>(scene.FindSrcObject("Wave"));
+    std::string angles;
+    for (int i = 0; tip && stack && i < stack->GetMemberCount(); ++i) {
+        auto* layer = KZemCheckedCast<KZemAnimLayer>(stack->GetMember(i));
+        const auto* curve = tip->mLclRotation.GetCurve<KZemAnimCurve>(layer, "Y");
+        if (curve) angles += Text({curve->Evaluate(Seconds(0.5)), 0, 0});
+    }
+    return angles;
+}
 
-    KZemScene* copy = KZemScene::Create(manager, "");
+/// In the order in which the formats lose them: each keeps the first few.
+constexpr struct {
+    const char* mName;
+    std::string (*mDescribe)(KZemScene& scene);
+} kParts[] = {
+    {"shape", [](KZemScene& scene) { return DescribeCorners(scene, false); }},
+    {"colour", DescribeColour},
+    {"UVs", [](KZemScene& scene) { return DescribeCorners(scene, true); }},
+    {"picture", DescribePicture},
+    {"light", DescribeLight},
+    {"motion", DescribeMotion},
+    {"skin", DescribeSkin},
+    {"layers", DescribeLayers},
+};
+
+int CountKeptParts(const KString& extension)
+{
+    if (extension == "hrl") return 1;
+    if (extension == "obj") return 4;
+    if (extension == "wxs") return 6;
+    return extension == "dae" ? 7 : 8;
+}
+
+bool Save(KZemScene* scene, const std::string& fileName, int format)
+{
+    KZemExporter* exporter = KZemExporter::Create(scene->GetZemSdkManager(), "");
+    exporter->SetFileFormat(format);
+    const bool isDone = exporter->Initialize(fileName.c_str()) && exporter->Export(scene);
+    if (!isDone) std::fprintf(stderr, "%s: %s\n", fileName.c_str(), exporter->GetLastErrorString());
+    exporter->Destroy();
+    return isDone;
+}
+
+KZemScene* Load(KZemSdkManager* manager, const std::string& fileName)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
     KZemImporter* importer = KZemImporter::Create(manager, "");
-    int reader = 0;
-    if (manager->GetIOPluginRegistry()->DetectFileFormat(fileName, reader)) importer->SetFileFormat(reader);
-    if (!importer->Initialize(fileName) || !importer->Import(copy)) return Fail(importer);
-    std::printf("\nRead back from %s:\n", format);
-    PrintChildren(copy->GetRootNode());
-    return true;
+    int format = importer->GetFileFormat();
+    manager->GetIOPluginRegistry()->DetectFileFormat(fileName.c_str(), format);
+    importer->SetFileFormat(format);
+    if (!importer->Initialize(fileName.c_str()) || !importer->Import(scene))
+        std::fprintf(stderr, "%s: %s\n", fileName.c_str(), importer->GetLastErrorString());
+    importer->Destroy();
+    return scene;
+}
+
+/// Prints what the copy has like the original; false when something is missing that should be there.
+bool Compare(KZemScene& original, KZemScene& copy, int keptCount)
+{
+    bool isWhole = true;
+    for (const auto& part : kParts) {
+        const std::string found = part.mDescribe(copy);
+        const bool isThere = !found.empty() && found == part.mDescribe(original);
+        const bool isLost = !isThere && &part < kParts + keptCount;
+        if (isThere || isLost) std::printf(isLost ? " LOST:%s" : " %s", part.mName);
+        isWhole = isWhole && !isLost;
+    }
+    std::printf("\n");
+    return isWhole;
+}
+
+bool Travel(KZemSdkManager* manager, const std::string& folder)
+{
+    const std::string picture = folder + "/crest.ppm", saved = folder + "/parade.zem";
+    std::ofstream(picture) << "P3 2 1 255  200 0 0  255 220 0\n";
+    KZemScene* scene = KZemScene::Create(manager, "Parade");
+    Build(scene, picture);
+    std::printf("Built: a flag with a picture, which waves on two bones, and a camera that drives past.\n");
+
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    if (!Save(scene, saved, formats.GetNativeWriterFormat())) return false;
+    std::printf("Saved. The file was converted to each format; read back from there, the scene has its\n");
+    bool isDone = true;
+    for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
+        const KString extension = formats.GetWriterFormatExtension(format);
+        const std::string converted = folder + "/converted." + extension.Buffer();
+        KZemScene* opened = Load(manager, saved);
+        isDone = Save(opened, converted, format) && isDone;
+        KZemScene* copy = Load(manager, converted);
+        std::printf("  %-25s", formats.GetWriterFormatDescription(format));
+        isDone = Compare(*scene, *copy, CountKeptParts(extension)) && isDone;
+        copy->Destroy();
+        opened->Destroy();
+    }
+    return isDone;
 }
 
 }  // namespace
 
 int main()
 {
+    std::string folder = (std::filesystem::temp_directory_path() / "parade-XXXXXX").string();
+    if (!mkdtemp(folder.data())) return 1;
     KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemScene* scene = KZemScene::Create(manager, "Parade");
-    Build(scene);
-    std::printf("As it was built:\n");
-    PrintChildren(scene->GetRootNode());
-
-    const KString reserved = GetTempNameInDir(nullptr, "parade");
-    const KString native = reserved + ".zem", foreign = reserved + ".wxs";
-    bool isDone = true;
-    for (const char* format : {"ZEM 7.0 binary (*.zem)", "ZEM 7.0 ascii (*.zem)", "ZEM 7.0 encrypted (*.zem)",
-                               "ZEM binary (*.zem)", "ZEM ascii (*.zem)", "ZEM encrypted (*.zem)"}) {
-        isDone = isDone && Travel(scene, native, format);
-    }
-    isDone = isDone && Travel(scene, foreign, "Wexacraft WXS (*.wxs)");
-    for (const KString& name : {native, foreign, reserved}) KFile::Remove(name);
-
+    // By default the reader of HRL drawings lays them down again, as they are in the file.
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
+    const bool isDone = Travel(manager, folder);
     manager->Destroy();
+    std::filesystem::remove_all(folder);
     return isDone ? 0 : 1;
 }
