@@ -230,6 +230,25 @@ TEST_F(Zem5Characters, BindAndRestPosesComeBackWithTheirNodes)
     }
 }
 
+TEST_F(Zem5Characters, ACharacterPoseBringsItsOwnScene)
+{
+    KZemCharacterPose* bow = KZemCharacterPose::Create(scene, "bow");
+    KZemCharacterLink link;
+    link.LinkNode = KZemNode::Create(bow->GetRootNode(), "head");
+    link.LinkNode->SetDefaultT({1, 2, 3});
+    bow->GetCharacter()->SetCharacterLink(eCharacterHead, link);
+
+    const std::string bytes = StoreScene(&KZemWriterZemImpl::WriteSceneGenericPersistence);
+    LoadScene(bytes, &KZemReaderZemImpl::ReadSceneGenericPersistence);
+    ASSERT_EQ(read->GetCharacterPoseCount(), 1);
+    const KZemCharacterPose* back = read->GetCharacterPose(0);
+    EXPECT_STREQ(back->GetName(), "bow");
+    KZemVector4 t, r, s;
+    ASSERT_TRUE(back->GetLocalPosition(eCharacterHead, t, r, s));
+    EXPECT_EQ(t[0] * 100 + t[1] * 10 + t[2], 123);
+    EXPECT_EQ(read->GetNodeCount(), 4) << "the root and those that were there";
+}
+
 TEST_F(Zem5Characters, APoseWithoutItsSceneIsNoneAndTheOthersStay)
 {
     const std::string poses =
