@@ -1,11 +1,9 @@
-// What the reader of version 5 does around the records: layouts, links by name, and objects that are the
-// same.
+// What the reader of version 5 does around the records: layouts, links by name, objects that are the same,
+// and files that the host has opened.
 
 #include <gmock/gmock.h>
 
-#include "tests/zemioplugins/record_fixture.h"
-#include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
-#include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
+#include "tests/zemioplugins/zem5_record_fixture.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
@@ -13,7 +11,7 @@ using testing::ElementsAre;
 
 namespace {
 
-class Zem5Reader : public RecordFixtureOf<KZemWriterZemImpl, KZemReaderZemImpl, 5800> {
+class Zem5Reader : public Zem5RecordFixture {
 protected:
     /// An open file in the given layout, for the time of a call.
     void InLayout(bool isOlder, const std::string& records, const std::function<void()>& use)
@@ -232,4 +230,29 @@ TEST_F(Zem5Reader, AnImporterSaysWhatAnOpenFileLacks)
     EXPECT_FALSE(importer->Import(scene, options, &file));
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUnidentifiedError);
     EXPECT_FALSE(importer->UpdateImportOptions(options));
+}
+
+TEST_F(Zem5Reader, AnExporterSaysWhatAnOpenFileLacks)
+{
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    KZemStreamOptions* options = KZemStreamOptionsZemWriter::Create(manager, "");
+    KZem* none = nullptr;
+    EXPECT_EQ(exporter->GetExportOptions(none), nullptr);
+    EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eFileNotCreated);
+    KZem file;
+    const struct {
+        KZemDocument* document;
+        KZemStreamOptions* options;
+        KZem* file;
+        KZemIO::EError error;
+    } cases[] = {
+        {scene, options, none, KZemIO::eFileNotCreated},
+        {scene, nullptr, &file, KZemIO::eStreamOptionsNotSet},
+        {nullptr, options, &file, KZemIO::eOutOfDiskSpace},
+        {KZemDocument::Create(manager, ""), options, &file, KZemIO::eOutOfDiskSpace},
+    };
+    for (const auto& c : cases) {
+        EXPECT_FALSE(exporter->Export(c.document, c.options, c.file));
+        EXPECT_EQ(exporter->GetLastErrorID(), c.error);
+    }
 }
