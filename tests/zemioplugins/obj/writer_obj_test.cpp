@@ -245,16 +245,17 @@ TEST_F(ObjWriter, UVsOfABumpTextureAreWritten)
     EXPECT_THAT(Lines("vt"), ElementsAre("0.500000 0.000000"));
 }
 
-TEST_F(ObjWriter, NodesThatShareAMeshWearTheirOwnMaterialsAndTheFirstOnesTextures)
+TEST_F(ObjWriter, NodesThatShareAMeshWearTheirOwnMaterialsAndTextures)
 {
     KZemSurfacePhong *wood = builder.Material("wood"), *stone = builder.Material("stone");
     wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wood.png"));
     stone->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/stone.png"));
     KZemMesh* mesh = MakeQuads(1, {0});
-    for (KZemSurfacePhong* material : {wood, stone, wood}) AddNode("node", mesh, {material});
+    for (KZemSurfacePhong* material : {wood, stone, builder.Material("plain"), wood})
+        AddNode("node", mesh, {material});
     ASSERT_TRUE(Export("out.obj"));
-    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "stone", "wood"));
-    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png", "wood.png"));
+    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "stone", "plain", "wood"));
+    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png", "stone.png"));
 }
 
 TEST_F(ObjWriter, RefusesWhatItCannotWrite)

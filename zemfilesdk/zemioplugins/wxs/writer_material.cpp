@@ -10,7 +10,6 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
@@ -135,14 +134,8 @@ const std::string& GetCopyName(KState& state, const KZemSdkManager& manager, con
 KState::KTextures ReadTextures(const KMaterial* material)
 {
     KState::KTextures textures = {};
-    const KZemProperty color =
-        material ? material->GetPropertyHandle().Find(KMaterial::sDiffuse, true) : KZemPropertyHandle();
-    if (!color.IsValid()) return textures;
-    KZemObject* source = color.GetSrcObject(KZemTexture::ClassId, 0);
-    const KZemLayeredTexture* stack = KZemCheckedCast<KZemLayeredTexture>(source);
-    if (!stack) textures[0] = KZemCheckedCast<KZemTexture>(source);
-    for (size_t i = 0; stack && i < textures.size(); ++i)
-        textures[i] = KZemCheckedCast<KZemTexture>(stack->GetSrcObject(KZemTexture::ClassId, int(i)));
+    for (size_t i = 0; material && i < textures.size(); ++i)
+        textures[i] = KZemFindDiffuseTexture(*material, int(i));
     return textures;
 }
 
