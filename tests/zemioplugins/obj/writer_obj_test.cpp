@@ -4,6 +4,7 @@
 
 #include "tests/fileio/disk_limit.h"
 #include "tests/zemioplugins/rig_fixture.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 
@@ -221,7 +222,7 @@ TEST_F(ObjWriter, TellsOnceOfEachKindThatItLeavesOut)
         AddNode("curve", KZemNurbsCurve::Create(scene, ""));
         AddNode("empty", KZemNurb::Create(scene, ""));
         AddNode("surface", MakeSurface(), {wood});
-        AddNode("newer form", KZemNurbsSurface::Create(scene, ""));
+        AddNode("empty", KZemNurbsSurface::Create(scene, ""));
     }
     AddNode("mesh", MakeQuads(1, {0}), {wood});
     ASSERT_TRUE(Export("out.obj"));
@@ -229,7 +230,7 @@ TEST_F(ObjWriter, TellsOnceOfEachKindThatItLeavesOut)
     EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "wood", "wood1"));
     EXPECT_EQ(message, "Object not supported : NurbsCurve\nObject not supported : Nurb that gives no mesh\n"
                        "Object not supported : texture on the material of a NURBS or patch\n"
-                       "Object not supported : NurbsSurface\n");
+                       "Object not supported : NurbsSurface that gives no mesh\n");
 }
 
 TEST_F(ObjWriter, UVsOfABumpTextureAreWritten)
@@ -429,9 +430,15 @@ TEST_F(ObjWriter, SurfaceFollowsItsSkinAndAShapeWhoseNameIsEncoded)
     AddShape(node->GetGeometry(), "big smile", {2, 0, 0}, 50);
     Bind(node, bone, {1, 1, 1, 1});
     bone->SetDefaultR({90, 0, 0});
-    const tinyobj::attrib_t values = ExportAndRead().GetAttrib();
-    EXPECT_CLOSE(At(values.vertices, 4), Vector3d(1.5, 0, 0.5));
-    EXPECT_CLOSE(At(values.normals, 4).cwiseAbs(), Vector3d(0, 1, 0));
+    for (const bool isNurbsSurface : {false, true}) {
+        SCOPED_TRACE(isNurbsSurface);
+        if (isNurbsSurface) {
+            ASSERT_TRUE(KZemGeometryConverter(manager).ConvertNurbToNurbsSurfaceInPlace(node));
+        }
+        const tinyobj::attrib_t values = ExportAndRead().GetAttrib();
+        EXPECT_CLOSE(At(values.vertices, 4), Vector3d(1.5, 0, 0.5));
+        EXPECT_CLOSE(At(values.normals, 4).cwiseAbs(), Vector3d(0, 1, 0));
+    }
 }
 
 TEST_F(ObjWriter, AdditiveClusterMovesAgainstItsAssociate)
