@@ -212,6 +212,7 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
         isWritten = false;
     }
     writer.GetMessage(mMessage);
+    if (!isWritten && error != KZemWriter::eUnidentifiedError) AddReason(writer.GetLastErrorString());
     state.mWriter.reset();
 
     if (isWritten && state.mTarget->Commit()) return true;
