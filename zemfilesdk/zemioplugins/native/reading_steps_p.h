@@ -49,7 +49,7 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
                         const std::function<void(const KZemObject*)>& forget);
 
 /// False, with the error set, when the file has met damage on the way.
-bool CheckReadFile(const KZem& file, bool isOwn, KError& error);
+bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -198,7 +198,7 @@ void KZemReaderZem6Impl::NoteDamage()
 bool KZemReaderZem6Impl::CheckFileIsSound()
 {
     if (mDamage) mFile->GetError() = *mDamage;
-    return native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError);
+    return native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError, mReader->GetMessage());
 }
 
 // The reader.
