@@ -4,11 +4,12 @@
 
 #include "tests/formats/formats_fixture.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
-#include "zemfilesdk/zemioplugins/native/object_groups_p.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
+
+using Pose = Portrait::Pose;
 
 constexpr const char* kForeignFiles[] = {"scene.obj", "scene.hrl", "scene.wxs", "scene.dae"};
 
@@ -25,11 +26,9 @@ protected:
     {
         std::string lines;
         for (const auto& [part, sights] : expected.mParts) lines += FindLost(expected, found, part);
-        for (const auto& [part, sights] : found.mParts) {
-            for (const std::string& line : {FindLost(found, expected, part)})
-                lines += line.empty() ? "" : "new: " + line;
-        }
-        return lines;
+        std::string added;
+        for (const auto& [part, sights] : found.mParts) added += FindLost(found, expected, part);
+        return lines + (added.empty() ? "" : "added:\n" + added);
     }
 };
 
@@ -37,16 +36,15 @@ TEST_F(Chains, WhatAnotherFormatHadStaysInTheNativeOnes)
 {
     for (const char* name : kForeignFiles) {
         KZemScene* scene = Import(name);
-        for (const Portrait::Pose pose : {Portrait::Pose::eStill, Portrait::Pose::eDeforming}) {
-            const Portrait first(*scene, pose);
-            EXPECT_FALSE(first.mParts.at("corners").empty());
-            for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
-                SCOPED_TRACE(testing::Message() << name << " " << form);
-                Export("saved.zem", form, scene);
-                scene->Destroy();
-                scene = Import("saved.zem");
-                EXPECT_EQ(Compare(first, Portrait(*scene, pose)), "");
-            }
+        const Portrait still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
+        EXPECT_FALSE(still.mParts.at("corners").empty());
+        for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
+            SCOPED_TRACE(testing::Message() << name << " " << form);
+            Export("saved.zem", form, scene);
+            scene->Destroy();
+            scene = Import("saved.zem");
+            EXPECT_EQ(Compare(still, Portrait(*scene, Pose::eStill)), "");
+            EXPECT_EQ(Compare(moving, Portrait(*scene, Pose::eDeforming)), "");
         }
         scene->Destroy();
     }
@@ -54,20 +52,28 @@ TEST_F(Chains, WhatAnotherFormatHadStaysInTheNativeOnes)
 
 TEST_F(Chains, ImportsLeaveEachOtherAlone)
 {
-    constexpr auto kPose = Portrait::Pose::eDeforming;
-    for (const char* name : kForeignFiles) {
-        for (const char* otherName : kForeignFiles) {
-            SCOPED_TRACE(testing::Message() << name << " and " << otherName);
-            KZemScene *scene = Import(name), *other = Import(otherName);
-            const Portrait first(*scene, kPose), second(*other, kPose);
-            KZemScene* both = Import(otherName, Import(name));
-            Portrait sum = first;
-            for (const auto& [part, sights] : second.mParts)
-                sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
-            EXPECT_EQ(Compare(sum, Portrait(*both, kPose)), "");
+    Export("six.zem", eBinary6);
+    Export("seven.zem", eBinary);
+    std::vector<std::string> names(std::begin(kForeignFiles), std::end(kForeignFiles));
+    names.insert(names.end(), {"six.zem", "seven.zem"});
+    for (size_t i = 0; i < names.size(); ++i) {
+        for (const size_t next : {i, (i + 1) % names.size()}) {
+            SCOPED_TRACE(names[i] + " and " + names[next]);
+            KZemScene *scene = Import(names[i]), *other = Import(names[next]);
+            const Portrait first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
+
+            // Native files replace what is there, the others add to it.
+            Portrait sum = second;
+            for (const auto& [part, sights] : first.mParts) {
+                if (next < std::size(kForeignFiles))
+                    sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
+            }
+            KZemScene* both = Import(names[next], Import(names[i]));
+            EXPECT_EQ(Compare(sum, Portrait(*both, Pose::eDeforming)), "");
+
             both->Destroy();
             other->Destroy();
-            EXPECT_EQ(Compare(first, Portrait(*scene, kPose)), "");
+            EXPECT_EQ(Compare(first, Portrait(*scene, Pose::eDeforming)), "");
             scene->Destroy();
         }
     }

@@ -57,12 +57,12 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
                                           [&](const KFormat& known) { return known.mExtension == extension; });
         ASSERT_NE(row, std::end(kFormats)) << "What does it keep?";
 
-        Export("copy." + extension, format);
+        Export("copy 50%d." + extension, format);
         for (const auto& [object, name] : names) object->SetName(name.c_str());
         const Facts after = GatherFacts(*studio.mScene);
         EXPECT_EQ(FindMissing(facts, after) + FindMissing(after, facts), "");
 
-        KZemScene* copy = Import("copy." + extension);
+        KZemScene* copy = Import("copy 50%d." + extension);
         const Portrait original(*studio.mScene, row->mPose), read(*copy, row->mPose);
         for (const std::string& part : row->mKeptParts) {
             EXPECT_GT(original.mParts.count(part), 0u) << part;

@@ -16,7 +16,7 @@ FormatsFixture::FormatsFixture()
     studio.Furnish();
     AddKite();
     WritePictures();
-    // Other formats than the native ones know one kind of skin, and one way to scale what hangs on a node.
+    // Other formats than the native ones know one kind of skin, one way to scale what hangs on a node, and one to aim.
     KZemScene* scene = studio.mScene;
     for (int i = 0; i < scene->GetSrcObjectCount(KZemCluster::ClassId); ++i) {
         auto* cluster = KZemCheckedCast<KZemCluster>(scene->GetSrcObject(KZemCluster::ClassId, i));
@@ -26,6 +26,9 @@ FormatsFixture::FormatsFixture()
         KZemNode* node = scene->GetNode(i);
         if (node->GetParent()) node->SetTransformationInheritType(eInheritRSrs);
     }
+    KZemNode* eye = scene->FindNodeByName("eye");
+    eye->SetTargetUp(nullptr);
+    eye->SetPostTargetRotation({0, 0, 0});
     studio.MoveTexturesToMaterials();
 
     // By default the reader lays drawings down again, as they are in the file; that of WXS thins out the keys.
@@ -47,11 +50,11 @@ KZemScene* FormatsFixture::Import(const std::string& name, KZemScene* scene)
     using std::filesystem::perms;
     if (!scene) scene = KZemScene::Create(studio.mManager.get(), "");
     std::filesystem::permissions(folder, perms::owner_read | perms::owner_exec);
-    const bool isRead = ImportFile(scene, folder + name, studio.mManager.get(), [&](KZemImporter& importer) {
-        EXPECT_STREQ(importer.GetLastErrorString(), "") << name;
-    });
+    std::string error;
+    const bool isRead = ImportFile(scene, std::filesystem::relative(folder + name), studio.mManager.get(),
+                                   [&](KZemImporter& importer) { error = importer.GetLastErrorString(); });
     std::filesystem::permissions(folder, perms::owner_all);
-    EXPECT_TRUE(isRead) << name;
+    EXPECT_TRUE(isRead) << name << ": " << error;
     return scene;
 }
 

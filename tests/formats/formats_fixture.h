@@ -23,7 +23,7 @@ protected:
 
     /// Its name is one that hosts are given.
     const TemporaryFolder top;
-    const std::string folder = top / "Größe 100%25 für alle/";
+    const std::string folder = top / "Größe 100%25 %s%n für alle/";
     Studio studio;
 
 private:

@@ -77,8 +77,9 @@ private:
 
     KZemXMatrix GetPlace(KZemNode& node, KTime time) const
     {
-        return mPose == Portrait::Pose::eStill ? node.GetGlobalFromDefaultTake()
-                                               : node.GetGlobalFromCurrentTake(time);
+        if (mPose == Portrait::Pose::eStill) return node.GetGlobalFromDefaultTake();
+        const bool doesAim = mPose == Portrait::Pose::eMoving;
+        return node.GetGlobalFromCurrentTake(time, KZemNode::eSourceSet, doesAim);
     }
 
     Numbers GetPlaces(KZemNode& node, const std::vector<KZemVector4>& points) const
