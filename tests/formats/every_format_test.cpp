@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "tests/formats/formats_fixture.h"
 #include "tests/zemioplugins/travel/scene_facts.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -53,8 +55,9 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
     for (int format = 0; format < Formats().GetWriterFormatCount(); ++format) {
         const std::string extension = Formats().GetWriterFormatExtension(format);
         SCOPED_TRACE(Formats().GetWriterFormatDescription(format));
-        const KFormat* row = std::find_if(std::begin(kFormats), std::end(kFormats),
-                                          [&](const KFormat& known) { return known.mExtension == extension; });
+        const KFormat* row =
+            std::find_if(std::begin(kFormats), std::end(kFormats),
+                         [&](const KFormat& known) { return known.mExtension == extension; });
         ASSERT_NE(row, std::end(kFormats)) << "What does it keep?";
 
         Export("copy 50%d." + extension, format);
@@ -69,6 +72,21 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
             EXPECT_EQ(FindLost(original, read, part), "");
         }
         EXPECT_EQ(row->mKeepsAll ? FindMissing(facts, GatherFacts(*copy)) : "", "");
+        copy->Destroy();
+    }
+}
+
+TEST_F(EveryFormat, PicturesTravelInsideNativeFiles)
+{
+    // The text files of version 6 can't hold any.
+    constexpr EForm kForms[] = {eBinary6, eEncrypted6, eBinary, eText, eEncrypted};
+    const auto name = [](EForm form) { return "whole " + std::to_string(form) + ".zem"; };
+    const Portrait original(*studio.mScene, Pose::eStill);
+    for (const EForm form : kForms) Export(name(form), form, nullptr, true);
+    std::filesystem::remove_all(folder + "my maps");
+    for (const EForm form : kForms) {
+        KZemScene* copy = Import(name(form));
+        EXPECT_EQ(FindLost(original, Portrait(*copy, Pose::eStill), "pictures"), "") << form;
         copy->Destroy();
     }
 }

@@ -16,7 +16,8 @@ FormatsFixture::FormatsFixture()
     studio.Furnish();
     AddKite();
     WritePictures();
-    // Other formats than the native ones know one kind of skin, one way to scale what hangs on a node, and one to aim.
+    // Other formats than the native ones know one kind of skin, one way to scale what hangs on a node, and
+    // one to aim.
     KZemScene* scene = studio.mScene;
     for (int i = 0; i < scene->GetSrcObjectCount(KZemCluster::ClassId); ++i) {
         auto* cluster = KZemCheckedCast<KZemCluster>(scene->GetSrcObject(KZemCluster::ClassId, i));
@@ -31,17 +32,18 @@ FormatsFixture::FormatsFixture()
     eye->SetPostTargetRotation({0, 0, 0});
     studio.MoveTexturesToMaterials();
 
-    // By default the reader lays drawings down again, as they are in the file; that of WXS thins out the keys.
+    // By default the reader lays drawings down again, as they are in the file; that of WXS thins out the
+    // keys.
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
     settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
 }
 
-void FormatsFixture::Export(const std::string& name, int format, KZemScene* scene)
+void FormatsFixture::Export(const std::string& name, int format, KZemScene* scene, bool withMedia)
 {
     SCOPED_TRACE(name);
     KZemScene* own = std::exchange(studio.mScene, scene ? scene : studio.mScene);
-    EXPECT_EQ(studio.Save(folder + name, EForm(format)), "");
+    EXPECT_EQ(studio.Save(std::filesystem::relative(folder + name), EForm(format), withMedia), "");
     studio.mScene = own;
 }
 

@@ -15,10 +15,12 @@ protected:
 
     const KZemIOPluginRegistry& Formats() const { return *studio.mManager->GetIOPluginRegistry(); }
 
+    // Both name the file from the current folder.
+
     /// Saves the studio's scene, or another, in a format of the registry.
-    void Export(const std::string& name, int format, KZemScene* scene = nullptr);
-    /// Adds to a scene what the file holds, or to a new one. Nothing can be written beside the file then, unless
-    /// the user is root.
+    void Export(const std::string& name, int format, KZemScene* scene = nullptr, bool withMedia = false);
+    /// Adds to a scene what the file holds, or to a new one. Nothing can be written beside the file then,
+    /// unless the user is root.
     KZemScene* Import(const std::string& name, KZemScene* scene = nullptr);
 
     /// Its name is one that hosts are given.

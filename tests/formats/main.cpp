@@ -1,5 +1,5 @@
-// All tests of this program run twice: at home, and as they may in a host elsewhere, with its own language, user and
-// current folder.
+// All tests of this program run twice: at home, and as they may in a host elsewhere, with its own language,
+// user and current folder.
 
 #include <gtest/gtest.h>
 

@@ -111,7 +111,8 @@ private:
     {
         KZemExportMesh::KOptions options;
         options.mBakeOffset = true;
-        options.mDeform = mPose == Portrait::Pose::eStill || (mPose == Portrait::Pose::eDeforming && !node.GetMesh());
+        options.mDeform =
+            mPose == Portrait::Pose::eStill || (mPose == Portrait::Pose::eDeforming && !node.GetMesh());
         const KZemExportMesh copy(node, options);
         if (!copy.GetMesh()) return;
         const auto uvs = copy.ReadUVs();
@@ -134,7 +135,8 @@ private:
                     const auto colour = KZemGet<zemVectorTemplate3<double>>(property);
                     if (pictures.empty()) Add("colours", Join(places, {colour[0], colour[1], colour[2]}));
                 }
-                for (const std::string& picture : pictures) Add("pictures", Join(places, {uv.x, uv.y}), picture);
+                for (const std::string& picture : pictures)
+                    Add("pictures", Join(places, {uv.x, uv.y}), picture);
                 AddShapes(*copy.GetMesh(), corner.mControlPoint);
             }
         }
@@ -173,10 +175,9 @@ private:
 
 bool AreAlike(const Portrait::Sight& a, const Portrait::Sight& b)
 {
-    return a.first == b.first && std::equal(a.second.begin(), a.second.end(), b.second.begin(), b.second.end(),
-                                            [](double x, double y) {
-                                                return std::abs(x - y) <= 2e-5 * (1 + std::abs(x));
-                                            });
+    return a.first == b.first &&
+           std::equal(a.second.begin(), a.second.end(), b.second.begin(), b.second.end(),
+                      [](double x, double y) { return std::abs(x - y) <= 2e-5 * (1 + std::abs(x)); });
 }
 
 }  // namespace
