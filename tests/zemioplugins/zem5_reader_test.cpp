@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/temporary_folder.h"
 #include "tests/zemioplugins/zem5_record_fixture.h"
 #include "zemfilesdk/zemsdk.h"
 
@@ -58,6 +59,24 @@ protected:
         return names;
     }
 
+    /// Cuts from the camera "z" to "a" at one second. Both are in the scene.
+    void AddCuts()
+    {
+        for (const char* name : {"z", "a"}) {
+            KZemNode* node = KZemNode::Create(scene, name);
+            node->SetNodeAttribute(KZemCamera::Create(scene, ""));
+            scene->GetRootNode()->AddChild(node);
+        }
+        scene->GetGlobalCameraSettings().CreateProducerCameras();
+        KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
+        scene->CreateTake("cut");
+        switcher->CameraIndex.GetKFCurveNode(true, "cut");
+        KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+        for (int i = 0; i < 2; ++i)
+            curve->KeySetValue(curve->KeyAdd(KTime(i * KTime::kSecondTicks)), float(i + 1));
+    }
+
+    TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "scene");
 };
 
@@ -255,4 +274,79 @@ TEST_F(Zem5Reader, AnExporterSaysWhatAnOpenFileLacks)
         EXPECT_FALSE(exporter->Export(c.document, c.options, c.file));
         EXPECT_EQ(exporter->GetLastErrorID(), c.error);
     }
+}
+
+TEST_F(Zem5Reader, ASceneInAnOpenFileComesBack)
+{
+    AddCuts();
+    KZemNode* arm = KZemNode::Create(scene, "arm");
+    KZemNode* namesake = KZemNode::Create(scene, "arm");
+    scene->GetRootNode()->AddChild(arm);
+    arm->AddChild(namesake);
+    namesake->mLclTranslation.Set({1, 2, 3});
+
+    const std::string path = folder / "open.zem";
+    KZem file;
+    file.SetIsBeforeVersion6(true);
+    ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, false));
+    file.FieldWriteBegin("Inner");
+    file.FieldWriteBlockBegin();
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    EXPECT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file))
+        << exporter->GetLastErrorString();
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    ASSERT_TRUE(file.ProjectClose());
+
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    ASSERT_TRUE(file.FieldReadBegin("Inner") && file.FieldReadBlockBegin());
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemScene* copy = KZemScene::Create(manager, "copy");
+    EXPECT_TRUE(importer->Import(copy, importer->GetImportOptions(&file), &file))
+        << importer->GetLastErrorString();
+    EXPECT_THAT(Children(copy->GetRootNode()), ElementsAre("a", "arm", "z"));
+    KZemNode* inner = copy->GetRootNode()->GetChild(1)->GetChild(0);
+    ASSERT_TRUE(inner);
+    EXPECT_STREQ(inner->GetName(), "arm");
+    EXPECT_EQ(inner->GetLocalTFromDefaultTake()[2], 3);
+
+    // They cut to the same cameras, which have changed places.
+    KZemCameraSwitcher* switcher = copy->GetGlobalCameraSettings().GetCameraSwitcher();
+    KFCurve* curve = switcher ? switcher->CameraIndex.GetKFCurve(nullptr, "cut") : nullptr;
+    ASSERT_TRUE(curve && curve->KeyGetCount() == 2);
+    EXPECT_EQ(curve->KeyGetValue(0), 2);
+    EXPECT_EQ(curve->KeyGetValue(1), 1);
+    EXPECT_STREQ(switcher->GetCameraName(0), "a");
+}
+
+TEST_F(Zem5Reader, OnlyAnUpdateChangesTheFile)
+{
+    scene->CreateTake("run");
+    scene->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
+    const std::string path = folder / "old.zem";
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    KZemWriterZem host(*manager, *exporter, 0);
+    ASSERT_TRUE(host.FileCreate(path.c_str()) && host.Write(scene, host.GetWriteOptions()) &&
+                host.FileClose());
+
+    const std::string before = folder.Read("old.zem");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    const auto open = [&] {
+        EXPECT_TRUE(importer->Initialize(path.c_str()));
+        return dynamic_cast<KZemStreamOptionsZemReader*>(importer->GetImportOptions());
+    };
+    KZemStreamOptionsZemReader* options = open();
+    ASSERT_TRUE(options && options->GetDocumentInfo() && options->mTakeInfo.GetCount() == 1);
+    EXPECT_TRUE(importer->Import(KZemScene::Create(manager, "")));
+    EXPECT_EQ(folder.Read("old.zem"), before);
+
+    open();
+    options->mTakeInfo[0]->mDescription = "fast";
+    options->GetDocumentInfo()->mTitle = "Title";
+    importer->UpdateImportOptions(options);
+    options = open();
+    ASSERT_TRUE(options && options->GetDocumentInfo() && options->mTakeInfo.GetCount() == 1);
+    EXPECT_STREQ(options->mTakeInfo[0]->mDescription, "fast");
+    EXPECT_EQ(options->GetDocumentInfo()->mTitle, "Title");
+    EXPECT_TRUE(importer->Import(KZemScene::Create(manager, "")));
 }
