@@ -11,14 +11,19 @@ namespace {
 
 using Pose = Portrait::Pose;
 
-constexpr const char* kForeignFiles[] = {"scene.obj", "scene.hrl", "scene.wxs", "scene.dae"};
+constexpr const char* kOtherFiles[] = {"scene.obj", "scene.hrl", "scene.wxs", "scene.dae", "five.zem"};
 
 class Chains : public FormatsFixture {
 protected:
     Chains()
     {
-        for (const std::string name : kForeignFiles)
-            Export(name, Formats().FindWriterIDByExtension(name.substr(name.find('.') + 1).c_str()));
+        for (const std::string name : kOtherFiles) {
+            const std::string extension = name.substr(name.find('.') + 1);
+            if (extension == "zem")
+                ExportVersion5(name, true);
+            else
+                Export(name, Formats().FindWriterIDByExtension(extension.c_str()));
+        }
     }
 
     /// What either has and the other doesn't.
@@ -34,7 +39,7 @@ protected:
 
 TEST_F(Chains, WhatAnotherFormatHadStaysInTheNativeOnes)
 {
-    for (const char* name : kForeignFiles) {
+    for (const char* name : kOtherFiles) {
         KZemScene* scene = Import(name);
         const Portrait still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
         EXPECT_FALSE(still.mParts.at("corners").empty());
@@ -54,7 +59,7 @@ TEST_F(Chains, ImportsLeaveEachOtherAlone)
 {
     Export("six.zem", eBinary6);
     Export("seven.zem", eBinary);
-    std::vector<std::string> names(std::begin(kForeignFiles), std::end(kForeignFiles));
+    std::vector<std::string> names(std::begin(kOtherFiles), std::end(kOtherFiles));
     names.insert(names.end(), {"six.zem", "seven.zem"});
     for (size_t i = 0; i < names.size(); ++i) {
         for (const size_t next : {i, (i + 1) % names.size()}) {
@@ -65,7 +70,7 @@ TEST_F(Chains, ImportsLeaveEachOtherAlone)
             // Native files replace what is there, the others add to it.
             Portrait sum = second;
             for (const auto& [part, sights] : first.mParts) {
-                if (next < std::size(kForeignFiles))
+                if (names[next].find(".zem") == std::string::npos)
                     sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
             }
             KZemScene* both = Import(names[next], Import(names[i]));

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <functional>
 
 #include "tests/formats/formats_fixture.h"
 #include "tests/zemioplugins/travel/scene_facts.h"
@@ -19,39 +20,66 @@ struct KFormat {
     /// How a file shows the scene.
     Pose mPose;
     std::vector<std::string> mKeptParts;
-    bool mKeepsAll = false;
+    /// The facts, by how their keys start, that are the same.
+    std::vector<std::string> mKeptFacts = {};
 };
 
+const std::vector<std::string> kAllParts = {"corners", "UVs",     "colours", "pictures", "skins",
+                                            "shapes",  "cameras", "lenses",  "lights"};
+
 const KFormat kFormats[] = {
-    {"zem",
-     Pose::eDeforming,
-     {"corners", "UVs", "colours", "pictures", "skins", "shapes", "cameras", "lenses", "lights"},
-     true},
+    {"zem", Pose::eDeforming, kAllParts, {""}},
     {"hrl", Pose::eStill, {"corners"}},
     {"wxs", Pose::eMoving, {"corners", "colours", "pictures", "cameras", "lights"}},
     {"obj", Pose::eStill, {"corners", "UVs", "colours", "pictures"}},
-    {"dae",
-     Pose::eDeforming,
-     {"corners", "UVs", "colours", "pictures", "skins", "shapes", "cameras", "lenses", "lights"}},
+    {"dae", Pose::eDeforming, kAllParts},
 };
+const KFormat kVersion5 = {"zem", Pose::eDeforming, kAllParts, {"KZemCharacter dancer slot 0"}};
 
 class EveryFormat : public FormatsFixture {
 protected:
-    std::vector<std::pair<KZemObject*, std::string>> GetNames() const
+    EveryFormat()
     {
-        std::vector<std::pair<KZemObject*, std::string>> names;
+        // A save gives textures their videos.
+        Export("first.zem", eBinary);
+        mFacts = GatherFacts(*studio.mScene);
         for (int i = 0; KZemObject* member = studio.mScene->GetSrcObject(i); ++i)
-            names.emplace_back(member, member->GetName());
-        return names;
+            mNames.emplace_back(member, member->GetName());
     }
+
+    void Try(const KFormat& format, const std::function<void(const std::string&)>& exportTo)
+    {
+        const std::string name = "copy 50%d." + format.mExtension;
+        exportTo(name);
+        // Those that don't fit a format are encoded.
+        for (const auto& [object, former] : mNames) object->SetName(former.c_str());
+        const Facts after = GatherFacts(*studio.mScene);
+        EXPECT_EQ(FindMissing(mFacts, after) + FindMissing(after, mFacts), "");
+
+        KZemScene* copy = Import(name);
+        const Portrait original(*studio.mScene, format.mPose), read(*copy, format.mPose);
+        for (const std::string& part : format.mKeptParts) {
+            EXPECT_GT(original.mParts.count(part), 0u) << part;
+            EXPECT_EQ(FindLost(original, read, part), "");
+        }
+        for (const std::string& start : format.mKeptFacts) {
+            Facts expected;
+            for (const auto& [key, values] : mFacts) {
+                if (key.rfind(start, 0) == 0) expected[key] = values;
+            }
+            EXPECT_FALSE(expected.empty());
+            EXPECT_EQ(FindMissing(expected, GatherFacts(*copy)), "");
+        }
+        copy->Destroy();
+    }
+
+private:
+    Facts mFacts;
+    std::vector<std::pair<KZemObject*, std::string>> mNames;
 };
 
 TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
 {
-    // A save gives textures their videos.
-    Export("first.zem", eBinary);
-    const Facts facts = GatherFacts(*studio.mScene);
-    const auto names = GetNames();
     for (int format = 0; format < Formats().GetWriterFormatCount(); ++format) {
         const std::string extension = Formats().GetWriterFormatExtension(format);
         SCOPED_TRACE(Formats().GetWriterFormatDescription(format));
@@ -59,20 +87,11 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
             std::find_if(std::begin(kFormats), std::end(kFormats),
                          [&](const KFormat& known) { return known.mExtension == extension; });
         ASSERT_NE(row, std::end(kFormats)) << "What does it keep?";
-
-        Export("copy 50%d." + extension, format);
-        for (const auto& [object, name] : names) object->SetName(name.c_str());
-        const Facts after = GatherFacts(*studio.mScene);
-        EXPECT_EQ(FindMissing(facts, after) + FindMissing(after, facts), "");
-
-        KZemScene* copy = Import("copy 50%d." + extension);
-        const Portrait original(*studio.mScene, row->mPose), read(*copy, row->mPose);
-        for (const std::string& part : row->mKeptParts) {
-            EXPECT_GT(original.mParts.count(part), 0u) << part;
-            EXPECT_EQ(FindLost(original, read, part), "");
-        }
-        EXPECT_EQ(row->mKeepsAll ? FindMissing(facts, GatherFacts(*copy)) : "", "");
-        copy->Destroy();
+        Try(*row, [&](const std::string& name) { Export(name, format); });
+    }
+    for (const bool isBinary : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "version 5, binary: " << isBinary);
+        Try(kVersion5, [&](const std::string& name) { ExportVersion5(name, isBinary); });
     }
 }
 

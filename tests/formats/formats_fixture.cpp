@@ -26,6 +26,7 @@ FormatsFixture::FormatsFixture()
     for (int i = 0; i < scene->GetNodeCount(); ++i) {
         KZemNode* node = scene->GetNode(i);
         if (node->GetParent()) node->SetTransformationInheritType(eInheritRSrs);
+        if (node->GetSkeleton()) node->SetDefaultS({2, 2, 2});
     }
     KZemNode* eye = scene->FindNodeByName("eye");
     eye->SetTargetUp(nullptr);
@@ -45,6 +46,25 @@ void FormatsFixture::Export(const std::string& name, int format, KZemScene* scen
     KZemScene* own = std::exchange(studio.mScene, scene ? scene : studio.mScene);
     EXPECT_EQ(studio.Save(std::filesystem::relative(folder + name), EForm(format), withMedia), "");
     studio.mScene = own;
+}
+
+void FormatsFixture::ExportVersion5(const std::string& name, bool isBinary)
+{
+    KZemExporter* exporter = KZemExporter::Create(studio.mManager.get(), "");
+    KZemFileHeaderInfo info;
+    info.mFileVersion = 5800;
+    KZem file;
+    const std::string path = std::filesystem::relative(folder + name);
+    EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, isBinary, false, &info));
+    // The format has textures in the layers of meshes alone.
+    KZemMaterialConverter converter(*studio.mManager);
+    converter.AssignTexturesToLayerElements(*studio.mScene);
+    KZemStreamOptions* options = exporter->GetExportOptions(&file);
+    EXPECT_TRUE(exporter->Export(studio.mScene, options, &file)) << exporter->GetLastErrorString();
+    EXPECT_TRUE(file.ProjectClose());
+    converter.RestoreScene();
+    exporter->ReleaseExportOptions(options);
+    exporter->Destroy();
 }
 
 KZemScene* FormatsFixture::Import(const std::string& name, KZemScene* scene)

@@ -15,10 +15,12 @@ protected:
 
     const KZemIOPluginRegistry& Formats() const { return *studio.mManager->GetIOPluginRegistry(); }
 
-    // Both name the file from the current folder.
+    // All of these name the file from the current folder.
 
     /// Saves the studio's scene, or another, in a format of the registry.
     void Export(const std::string& name, int format, KZemScene* scene = nullptr, bool withMedia = false);
+    /// Version 5 is written into a file that the host has opened, and has no id.
+    void ExportVersion5(const std::string& name, bool isBinary);
     /// Adds to a scene what the file holds, or to a new one. Nothing can be written beside the file then,
     /// unless the user is root.
     KZemScene* Import(const std::string& name, KZemScene* scene = nullptr);
