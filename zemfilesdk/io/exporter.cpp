@@ -222,7 +222,9 @@ bool KZemExporter::FinishWrite(KZemWriter& writer, bool isNative, bool isWritten
         return isWritten;
     }
     // A native writer tells of most failures in its record alone.
-    return isWritten && (error == KZemWriter::eNoError || !isNative);
+    if (isNative && error != KZemWriter::eNoError) isWritten = false;
+    if (!isWritten && error != KZemWriter::eUnidentifiedError) AddReason(writer.GetLastErrorString());
+    return isWritten;
 }
 
 // Files that the host has created.

@@ -471,6 +471,7 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
         mError.SetLastError(ePasswordError, "File is password protected and the provided password is wrong.");
     } else {
         mError.SetLastErrorID(eUnidentifiedError);
+        if (error != KZemReader::eUnidentifiedError) AddReason(reader.GetLastErrorString());
     }
     return isRead;
 }

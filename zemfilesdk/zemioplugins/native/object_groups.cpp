@@ -272,6 +272,19 @@ void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, O
     WriteConstraints(file, scene, objects, form);
 }
 
+void WriteSceneParts(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteGeometryWeightedMaps(file, objects, form);
+    WriteGenericNodes(file, objects, form);
+    WriteCaches(file, objects, form);
+    WriteControlSetPlugs(file, objects, form);
+    WriteObjectsOfClass<KZemConstraint>(objects, [&](KZemConstraint& constraint) {
+        if (constraint.GetConstraintType() == KZemConstraint::eCharacter) return;
+        form.WriteRecord(constraint, "Constraint", constraint.GetTypeName(),
+                         [&] { form.WriteProperties(constraint); });
+    });
+}
+
 void WriteAnimation(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
 {
     WriteRecordsOfClass(file, objects, form, "AnimationStack", WriteAnimStack);

@@ -103,6 +103,9 @@ void WriteControlSetPlugs(KZem& file, const KObjectList& objects, ObjectWriteFor
 void WriteConstraints(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form);
 /// All of these, by these options.
 void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form);
+/// What belongs into scenes, for a document that is none: weighted maps, generic nodes, caches, plugs, and
+/// constraints but for characters, which need a scene.
+void WriteSceneParts(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 /// Stacks, layers, curve nodes, and curves with keys.
 void WriteAnimation(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 /// The properties of what no record writer serves.

@@ -153,10 +153,10 @@ void KReaderState::NoteDamage()
     if (!mDamage && (id == KZem::eFileCorrupted || id == KZem::eReadError)) mDamage = mFile->GetError();
 }
 
-bool KReaderState::CheckFileIsSound()
+bool KReaderState::CheckFileIsSound(KString& message)
 {
     if (mDamage) mFile->GetError() = *mDamage;
-    return CheckReadFile(*mFile, mFile == mOwnFile.get(), mError);
+    return CheckReadFile(*mFile, mFile == mOwnFile.get(), mError, message);
 }
 
 void KReaderState::ReadSwitcherSection()

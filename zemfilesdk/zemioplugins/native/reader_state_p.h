@@ -82,7 +82,7 @@ public:
     /// Keeps what the file has met so far. Worth a call wherever other errors may follow.
     void NoteDamage();
     /// False, with the reader's error set, when the file has met damage on the way.
-    bool CheckFileIsSound();
+    bool CheckFileIsSound(KString& message);
 
 protected:
     // The steps of `FileOpen`.

@@ -53,8 +53,9 @@ void ReadSettings(KZem& file, KString& message, const std::function<void()>& rea
 void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
                         const std::function<void(const KZemObject*)>& forget);
 
-/// False, with the error set, when the file has met damage on the way.
-bool CheckReadFile(const KZem& file, bool isOwn, KError& error);
+/// False, with the error set, when the file has met damage on the way. The message tells of what may be
+/// missing.
+bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -155,8 +155,8 @@ void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
         KZemObject* user = video.GetDstObject(i);
         const KZemNode* node = KZemCheckedCast<KZemNode>(user);
         KZemLight* light = node ? node->GetLight() : KZemCheckedCast<KZemLight>(user);
-        // Videos don't hear of it when a light gets another picture.
-        if (light && KZemExtractFileName(light->FileName.Get()) == name) light->SetFileName(path);
+        // Videos don't hear of it when the property alone gets another picture.
+        if (light && KZemExtractFileName(light->FileName.Get()) == name) light->FileName.Set(path);
     }
 }
 

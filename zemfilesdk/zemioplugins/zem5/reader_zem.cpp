@@ -179,7 +179,7 @@ bool KZemReaderZemImpl::ReadDocument(KZemDocument&, bool mayRead)
     if (!mayRead) return false;
     if (mFindsLayout) DetectLayout(false);
     const bool isWhole = ReadSections(*mScene);
-    return CheckFileIsSound() && isWhole;
+    return CheckFileIsSound(mReader->GetMessage()) && isWhole;
 }
 
 bool KZemReaderZemImpl::ReadSections(KZemScene& scene)

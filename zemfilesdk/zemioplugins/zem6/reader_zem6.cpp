@@ -78,7 +78,7 @@ bool KZemReaderZem6Impl::ReadDocument(KZemDocument& document, bool mayRead)
     }
     HandOverMediaFolder(document);
     if (isRead) RemoveDocumentNamePrefix(document);
-    return isRead && CheckFileIsSound();
+    return isRead && CheckFileIsSound(mReader->GetMessage());
 }
 
 void KZemReaderZem6Impl::ForgetRead()

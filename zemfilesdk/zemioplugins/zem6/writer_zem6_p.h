@@ -230,7 +230,7 @@ public:
     void WriteGenericNodes(KZemScene& scene);
     void WriteGlobalSettings(KZemGlobalSettings& settings);
     /// False, with the writer's error set, when a template could not be embedded.
-    bool WriteContainers(KZemScene& scene);
+    bool WriteContainers(KZemDocument& document);
 
     // model_records.cpp
 

@@ -124,6 +124,7 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const native::KObjectList& objects
     native::WriteObjectsOfClass<KZemNodeAttribute>(objects,
                                                    [&](auto& object) { WriteNodeAttribute(object); });
     native::WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
+    native::WriteSceneParts(*mFile, objects, *this);
     native::WriteAnimation(*mFile, objects, *this);
 }
 
