@@ -20,7 +20,6 @@ void KeepOnly(KZemScene& scene, const std::string& kind)
         if (node) object = node->GetNodeAttribute();
         return object && object->GetRuntimeClassId().GetName() == kind;
     };
-    scene.SetSceneInfo(nullptr);
     for (int i = scene.GetSrcObjectCount(); i-- > 0;) {
         // Others may have gone with the one before.
         KZemObject* object = i < scene.GetSrcObjectCount() ? scene.GetSrcObject(i) : nullptr;
@@ -34,8 +33,7 @@ void Write(Studio& studio, const std::filesystem::path& folder, const std::strin
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
         const std::string extension = formats.GetWriterFormatExtension(format);
         std::filesystem::create_directories(folder / extension);
-        const std::string path =
-            folder / extension / (name + std::to_string(format) + "." + extension);
+        const std::string path = folder / extension / (name + std::to_string(format) + "." + extension);
         KZemExporter* exporter = KZemExporter::Create(studio.mManager.get(), "");
         exporter->SetFileFormat(format);
         if (!exporter->Initialize(path.c_str()) || !exporter->Export(studio.mScene))

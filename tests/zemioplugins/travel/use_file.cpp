@@ -30,7 +30,8 @@ void ReadNormals(KZemScene& scene)
     }
 }
 
-/// Asks all that an importer tells of a file. `error` gets its text, also after a success that left things out.
+/// Asks all that an importer tells of a file. `error` gets its text, also after a success that left things
+/// out.
 bool Import(KZemScene& scene, const std::string& path, std::string& error)
 {
     KZemSdkManager* manager = scene.GetZemSdkManager();
