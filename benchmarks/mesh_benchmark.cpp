@@ -9,6 +9,8 @@
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
+#include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
@@ -145,6 +147,7 @@ template <class Writer, class Reader, int kVersion>
 void ReadingAMeshAgainstItsArrays(benchmark::State& state)
 {
     constexpr bool kHasArrays = kVersion >= 7000;
+    constexpr bool kHasLayers = kVersion >= 6000;
     const Meshes meshes;
     KZemMesh* mesh = meshes.Grid(kMillion);
     for (int i = 0; i < mesh->GetControlPointsCount(); ++i)
@@ -169,6 +172,7 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
     const auto open = [&](auto read) {
         KZem file;
         file.Zem7Support(kHasArrays);
+        file.SetIsBeforeVersion6(!kHasLayers);
         if (file.ProjectOpen(block, size, nullptr)) read(file);
     };
     const auto readMesh = [&](KZem& file) {
@@ -182,6 +186,7 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
     const auto readArrays = [](KZem& file) {
         Touch<double>(file, "Vertices");
         Touch<int>(file, "PolygonVertexIndex");
+        if (!kHasLayers) return Touch<double>(file, "Normals");
         Touch<int>(file, "Edges");
         const native::KReadBlock element(file, "LayerElementNormal");
         Touch<double>(file, "Normals");
@@ -197,6 +202,11 @@ BENCHMARK_TEMPLATE(ReadingAMeshAgainstItsArrays, KZemWriterZem7Impl, KZemReaderZ
     ->Arg(1)
     ->Arg(0);
 BENCHMARK_TEMPLATE(ReadingAMeshAgainstItsArrays, KZemWriterZem6Impl, KZemReaderZem6Impl, 6100)
+    ->UseManualTime()
+    ->Iterations(3)
+    ->ArgName("compressed")
+    ->Arg(0);
+BENCHMARK_TEMPLATE(ReadingAMeshAgainstItsArrays, KZemWriterZemImpl, KZemReaderZemImpl, 5800)
     ->UseManualTime()
     ->Iterations(3)
     ->ArgName("compressed")

@@ -80,6 +80,13 @@ TEST_F(Exporter, EachFailureHasItsErrorAndLeavesTheOldFile)
         }
     }
 
+    script = {eTransfer, 6};
+    EXPECT_FALSE(Export(eForeign));
+    KString message;
+    exporter->GetMessage(message);
+    EXPECT_EQ(message, "a message\nits own text\n");
+
+    script = {};
     folder.Write("a.zem", "old");
     EXPECT_FALSE(exporter->Export(nullptr));
     EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eOutOfDiskSpace);

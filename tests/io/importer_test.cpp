@@ -145,6 +145,12 @@ TEST_F(Importer, TheDocumentLearnsWhereItAndItsMediaCameFrom)
     KString message;
     importer->GetMessage(message);
     EXPECT_EQ(message, "a message");
+
+    // The error itself doesn't tell.
+    script.error = 0;
+    EXPECT_FALSE(importer->Import(document));
+    importer->GetMessage(message);
+    EXPECT_EQ(message, "a message\nits own text\n");
 }
 
 TEST_F(Importer, ItOwnsAStreamWhetherItCanBeReadOrNot)

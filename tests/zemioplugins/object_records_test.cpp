@@ -194,6 +194,28 @@ TEST_F(ObjectRecords, OddHeadersDoNoHarm)
     EXPECT_FALSE(ReadText(text, *scene));
 }
 
+TEST_F(ObjectRecords, DocumentsWithoutASceneKeepWhatTheyHold)
+{
+    KZemDocument* document = KZemDocument::Create(manager, "shelf");
+    const char* const classes[] = {"KZemCache",       "KZemGenericNode",    "KZemConstraintParent",
+                                   "KZemContainer",   "KZemControlSetPlug", "KZemMesh",
+                                   "KZemSurfacePhong"};
+    for (const char* name : classes) {
+        auto* object = KZemCheckedCast<KZemObject>(manager->FindClass(name).Create(*manager, name));
+        ASSERT_TRUE(object) << name;
+        document->ConnectSrcObject(object);
+        AddNumber(object, "mark", 3);
+    }
+    KZemDocument* copy = KZemDocument::Create(manager, "copy");
+    Load(Save(*document), [&](KZem&) { EXPECT_TRUE(ReadSections(*copy)); });
+    for (const char* name : classes) {
+        const KZemObject* object = copy->FindSrcObject(name);
+        ASSERT_TRUE(object) << name;
+        EXPECT_EQ(object->GetRuntimeClassId(), manager->FindClass(name)) << name;
+        EXPECT_EQ(Number(object, "mark"), 3) << name;
+    }
+}
+
 TEST_F(ObjectRecords, UnknownObjectsKeepTheirKindThroughSaves)
 {
     KZemSkin::Create(scene, "skin");

@@ -27,6 +27,7 @@ protected:
         KZemFileHeaderInfo info;
         info.mFileVersion = kVersion;
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, binary, false, &info));
+        file.SetIsBeforeVersion6(kVersion < 6000);
         writer.mFile = &file;
         write(file);
         writer.mFile = nullptr;
@@ -46,6 +47,7 @@ protected:
         const bool isOpen = file.ProjectOpen(bytes.data(), bytes.size(), nullptr);
         EXPECT_TRUE(isOpen) << file.GetLastErrorString();
         if (!isOpen) return file.GetLastErrorID();
+        file.SetIsBeforeVersion6(kVersion < 6000);
         reader.mFile = &file;
         read(file);
         reader.mFile = nullptr;

@@ -61,4 +61,20 @@ TEST_F(UniqueNames, EveryMemberHasAFullNameOfItsOwnForAWhile)
     EXPECT_EQ(GetNames(), decoded);
 }
 
+TEST_F(UniqueNames, UnnamedNodesAreMarkedForFilesThatNeedTheirNames)
+{
+    for (const char* name : {"", ""}) KZemNode::Create(scene, name);
+    KZemTexture::Create(scene, "");
+    const std::vector<std::string> before = GetNames();
+    {
+        const native::KUniqueNames names(*scene, native::KUniqueNames::eAreMarked);
+        EXPECT_STREQ(scene->GetNode(1)->GetName(), "_ncl1_1");
+        EXPECT_STREQ(scene->GetNode(2)->GetName(), "_ncl1_2");
+        EXPECT_STREQ(scene->GetTexture(0)->GetName(), "");
+        native::RemoveNameMarkers(*scene);
+        EXPECT_STREQ(scene->GetNode(2)->GetName(), "");
+    }
+    EXPECT_EQ(GetNames(), before);
+}
+
 }  // namespace

@@ -169,6 +169,27 @@ TEST_F(Zem6Objects, TypeAndSubTypeChooseTheClass)
     EXPECT_EQ(manager->FindClass("Foo_Bar").GetParent(), KZemTakeNodeContainer::ClassId);
 }
 
+TEST_F(Zem6Objects, DocumentsWithoutASceneKeepWhatTheyHold)
+{
+    KZemDocument* document = KZemDocument::Create(manager, "shelf");
+    const char* const classes[] = {"KZemCache",       "KZemGenericNode",    "KZemConstraintParent",
+                                   "KZemContainer",   "KZemControlSetPlug", "KZemMesh",
+                                   "KZemSurfacePhong"};
+    for (const char* name : classes) {
+        auto* object = KZemCheckedCast<KZemObject>(manager->FindClass(name).Create(*manager, name));
+        ASSERT_TRUE(object) << name;
+        document->ConnectSrcObject(object);
+        AddNumber(object, "mark", 3);
+    }
+    const KZemDocument* copy = Read<KZemDocument>(Save(*document));
+    for (const char* name : classes) {
+        const KZemObject* object = copy->FindSrcObject(name);
+        ASSERT_TRUE(object) << name;
+        EXPECT_EQ(object->GetRuntimeClassId(), manager->FindClass(name)) << name;
+        EXPECT_EQ(Number(object, "mark"), 3) << name;
+    }
+}
+
 TEST_F(Zem6Objects, TheFirstObjectKeepsAName)
 {
     const KZemScene* read = ReadText<KZemScene>(R"(Definitions: {

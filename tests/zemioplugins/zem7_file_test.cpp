@@ -577,6 +577,12 @@ TEST_F(Zem7File, TextThatIsCutInsideARecordFailsTheRead)
     }
     EXPECT_TRUE(copy->FindNodeByName("body")) << "what is there is read";
     EXPECT_TRUE(loadUpTo("\nVersion5:", 0)) << "a file may lack records, and its last line end";
+    EXPECT_STREQ(reader->GetMessage().Buffer(), "");
+    EXPECT_TRUE(loadUpTo("\nConnections:", 0)) << "other programs may write none";
+    EXPECT_STREQ(reader->GetMessage().Buffer(),
+                 "The file has no connections between its objects. It may have lost its end.\n");
+    EXPECT_FALSE(loadUpTo("\nObjects:", 0));
+    EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileCorrupted);
 
     // The same for a section that the caller has opened.
     EXPECT_FALSE(loadUpTo("Year:", 0));

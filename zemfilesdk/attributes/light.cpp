@@ -1,7 +1,10 @@
 #include "zemfilesdk/attributes/light.h"
 
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
@@ -221,7 +224,18 @@ const char* KZemLight::GetFileName() const
 
 bool KZemLight::SetFileName(const char* fileName)
 {
-    FileName.Set(KString(fileName));
+    const KString name = fileName;
+    const KString former = ExtractFileName(FileName.Get());
+    FileName.Set(name);
+
+    // The video that a save has made for the picture would go on embedding the former one.
+    const auto tellVideo = [&](const KZemObject& holder) {
+        KZemVideo* video = KZemCheckedCast<KZemVideo>(holder.GetSrcObject(KZemVideo::ClassId));
+        if (video && (former.IsEmpty() || ExtractFileName(video->GetFileName()) == former))
+            video->SetFileName(name);
+    };
+    tellVideo(*this);
+    for (int i = 0; const KZemObject* node = GetDstObject(KZemNode::ClassId, i); ++i) tellVideo(*node);
     return true;
 }
 

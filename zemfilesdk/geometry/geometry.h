@@ -124,6 +124,9 @@ public:
     void RevertShapeNamesToV6Format(const char* takeName);
     void RevertShapeNamesToV6Format(const char* takeName, int shapeIndex);
     void ClearTemporaryShapeNames();
+    /// The name of the property with the shape's weight, which keeps it through a conversion; null out of
+    /// range.
+    const char* GetShapePropertyName(int index) const;
     /// For readers: moves what was read under a channel's old name into the channel named like the shape.
     void CleanShapeChannels(const char* takeName);
     void CleanShapeChannel(const char* takeName, int shapeIndex);

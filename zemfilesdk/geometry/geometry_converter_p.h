@@ -13,7 +13,9 @@ namespace zemsdk_vq_infra {
 
 class KZemGeometry;
 class KZemGeometryConverter;
+class KZemMesh;
 class KZemNode;
+class KZemNurbsSurface;
 class KZemShape;
 
 /// Destroys a geometry, and the shapes that would outlive it.
@@ -24,6 +26,9 @@ struct KZemDestroyWithShapes {
 /// A geometry that is only a step on the way.
 template <class Geometry>
 using KZemTemporary = std::unique_ptr<Geometry, KZemDestroyWithShapes>;
+
+/// A mesh of triangles as `TriangulateNurb` makes it, or null.
+KZemMesh* KZemTriangulateSurface(KZemGeometryConverter& converter, KZemNurbsSurface& surface);
 
 /// Which weights of shapes have curves after an exchange. Those without animation hold their value.
 enum class KZemWeightCurves { eAnimated, eAll };

@@ -302,6 +302,14 @@ KZemMesh* KZemGeometryConverter::TriangulatePatch(const KZemPatch* patch)
     return KSampler(patch, 1).MakeDeformedMesh(*this);
 }
 
+KZemMesh* KZemTriangulateSurface(KZemGeometryConverter& converter, KZemNurbsSurface& surface)
+{
+    // Asked first, since the conversion makes room for as many knots as the orders claim.
+    if (!IsOrder(surface.GetUOrder()) || !IsOrder(surface.GetVOrder())) return nullptr;
+    const KZemTemporary<KZemNurb> nurb(converter.ConvertNurbsSurfaceToNurb(&surface));
+    return converter.TriangulateNurb(nurb.get());
+}
+
 bool KZemGeometryConverter::AddTriangulatedMeshGeometry(KZemNode* node, int step)
 {
     if (!node || step < 1) return false;
@@ -330,12 +338,8 @@ bool KZemGeometryConverter::TriangulateInPlace(KZemNode* node)
         return KZemInstall(*this, node, KSampler(geometry, 1).MakeDeformedMesh(*this),
                            KZemWeightCurves::eAnimated);
     }
-
-    // Asked first, since the conversion makes room for as many knots as the orders claim.
-    if (!IsOrder(surface->GetUOrder()) || !IsOrder(surface->GetVOrder())) return false;
     // Converted off the node, so that this keeps a surface that gives no mesh.
-    KZemMesh* mesh = TriangulateNurb(KZemTemporary<KZemNurb>(ConvertNurbsSurfaceToNurb(surface)).get());
-    return KZemInstall(*this, node, mesh, KZemWeightCurves::eAll);
+    return KZemInstall(*this, node, KZemTriangulateSurface(*this, *surface), KZemWeightCurves::eAll);
 }
 
 }  // namespace zemsdk_vq_infra

@@ -279,6 +279,12 @@ void KZemGeometry::ClearTemporaryShapeNames()
     }
 }
 
+const char* KZemGeometry::GetShapePropertyName(int index) const
+{
+    const KShape* shape = mGeometry->FindShape(index);
+    return shape ? shape->GetPropertyName().Buffer() : nullptr;
+}
+
 void KZemGeometry::CleanShapeChannels(const char* takeName)
 {
     if (!GetNode() || GetAttributeType() == eMesh) return;

@@ -23,6 +23,7 @@ enum EZemFileMode : int32_t {
 /// "KZemReaderObj", "KZemReaderWXS" and "KZemReaderCollada"; the writers "KZemWriterZem6" and
 /// "KZemWriterZem7", which take a file mode, "KZemWriterHrl", "KZemWriterWXS", "KZemWriterObj" and
 /// "KZemWriterCollada". A row without a record keeps its id, texts and options, and makes nothing.
+/// "KZemWriterZem", with a file mode too, has no row: it writes into files that the host has created.
 class ZEMSDK_API KZemFormatBinding {
 public:
     using CreateNativeWriterFunction = KZemWriter* (*)(KZemSdkManager& manager, KZemExporter& exporter,

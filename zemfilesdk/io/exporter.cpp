@@ -7,8 +7,10 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/export_target_p.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 
 namespace zemsdk_vq_infra {
@@ -203,18 +205,61 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
     if (document && document->GetDocumentInfo()) SetUrls(*document->GetDocumentInfo(), mFileName);
     bool isWritten = document && writer.Write(document, options);
     if (!writer.FileClose()) isWritten = false;
-
-    const KZemWriter::EError error = writer.GetLastErrorID();
-    if (error == KZemWriter::eEmbeddedOutOfSpace) {
-        mError.SetLastError(eEmbeddedOutOfSpace, writer.GetLastErrorString());
-    } else if (error != KZemWriter::eNoError && IsZEM()) {
-        // A native writer tells of most failures in its record alone.
-        isWritten = false;
-    }
-    writer.GetMessage(mMessage);
+    isWritten = FinishWrite(writer, IsZEM(), isWritten);
     state.mWriter.reset();
 
     if (isWritten && state.mTarget->Commit()) return true;
+    mError.SetLastErrorID(eOutOfDiskSpace);
+    return false;
+}
+
+bool KZemExporter::FinishWrite(KZemWriter& writer, bool isNative, bool isWritten)
+{
+    writer.GetMessage(mMessage);
+    const KZemWriter::EError error = writer.GetLastErrorID();
+    if (error == KZemWriter::eEmbeddedOutOfSpace) {
+        mError.SetLastError(eEmbeddedOutOfSpace, writer.GetLastErrorString());
+        return isWritten;
+    }
+    // A native writer tells of most failures in its record alone.
+    if (isNative && error != KZemWriter::eNoError) isWritten = false;
+    if (!isWritten && error != KZemWriter::eUnidentifiedError) AddReason(writer.GetLastErrorString());
+    return isWritten;
+}
+
+// Files that the host has created.
+
+std::unique_ptr<KZemWriter> KZemExporter::CreateOpenFileWriter()
+{
+    return std::unique_ptr<KZemWriter>(KZemFormatBinding::CreateNativeWriter(
+        "KZemWriterZem", *GetZemSdkManager(), *this, eZemFileBinary, mPrivate->mFileFormat));
+}
+
+KZemStreamOptions* KZemExporter::GetExportOptions(KZem* file)
+{
+    if (!file) {
+        mError.SetLastErrorID(eFileNotCreated);
+        return nullptr;
+    }
+    const std::unique_ptr<KZemWriter> writer = CreateOpenFileWriter();
+    KZemStreamOptions* options = writer ? gZemOpenFileHooks.mGetWriteOptions(*writer, *file) : nullptr;
+    if (!options) mError.SetLastErrorID(eUnidentifiedError);
+    return options;
+}
+
+bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options, KZem* file)
+{
+    mError.ClearLastError();
+    if (!options || !file) {
+        mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
+        return false;
+    }
+    const std::unique_ptr<KZemWriter> writer = CreateOpenFileWriter();
+    mStreamOptions = options;
+    const bool isWritten =
+        writer && document && gZemOpenFileHooks.mWrite(*writer, *document, *options, *file);
+    mStreamOptions = nullptr;
+    if (writer && FinishWrite(*writer, true, isWritten)) return true;
     mError.SetLastErrorID(eOutOfDiskSpace);
     return false;
 }

@@ -11,6 +11,7 @@ namespace zemsdk_vq_infra {
 
 class KZem;
 class KZemFileHeaderInfo;
+class KZemWriter;
 struct KZemExporterPrivate;
 
 /// Writes a document into a file:
@@ -51,9 +52,11 @@ public:
     /// True with `eEmbeddedOutOfSpace` in the record means that a media file was left out.
     bool Export(KZemDocument* document, KZemStreamOptions* options = nullptr);
 
-    // WAITS FOR `KZemWriterZem`: the bodies of these two.
+    // The same for a native file that the host has created. The scene goes into its open section, in the form
+    // of version 5.
+
     KZemStreamOptions* GetExportOptions(KZem* file);
-    /// Writes into a native file that is open already.
+    /// Scenes only.
     bool Export(KZemDocument* document, KZemStreamOptions* options, KZem* file);
 
 protected:
@@ -65,6 +68,11 @@ protected:
     void Reset();
 
 private:
+    /// Takes over the writer's error and message, once it has written. False when the file isn't whole.
+    bool FinishWrite(KZemWriter& writer, bool isNative, bool isWritten);
+    /// One for files that the host has created.
+    std::unique_ptr<KZemWriter> CreateOpenFileWriter();
+
     std::unique_ptr<KZemExporterPrivate> mPrivate;
 };
 

@@ -7,11 +7,14 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/axis_system.h"
+#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
 
@@ -468,7 +471,56 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
         mError.SetLastError(ePasswordError, "File is password protected and the provided password is wrong.");
     } else {
         mError.SetLastErrorID(eUnidentifiedError);
+        if (error != KZemReader::eUnidentifiedError) AddReason(reader.GetLastErrorString());
     }
+    return isRead;
+}
+
+// Files that the host has opened.
+
+std::unique_ptr<KZemReader> KZemImporter::CreateOpenFileReader()
+{
+    return std::unique_ptr<KZemReader>(KZemFormatBinding::CreateReader("KZemReaderZem", *GetZemSdkManager(),
+                                                                       *this, 0, mPrivate->mFileFormat));
+}
+
+KZemStreamOptions* KZemImporter::GetImportOptions(KZem* file)
+{
+    if (!file) {
+        mError.SetLastErrorID(eFileNotCreated);
+        return nullptr;
+    }
+    const std::unique_ptr<KZemReader> reader = CreateOpenFileReader();
+    KZemStreamOptions* options = reader ? gZemOpenFileHooks.mGetReadOptions(*reader, *file) : nullptr;
+    if (!options) mError.SetLastErrorID(eUnidentifiedError);
+    return options;
+}
+
+bool KZemImporter::UpdateImportOptions(KZemStreamOptions* options)
+{
+    KZemReader* reader = mPrivate->mReader.get();
+    if (!IsZEM() || !reader || !dynamic_cast<KZemStreamOptionsZemReader*>(options)) return false;
+    return gZemOpenFileHooks.mUpdateReadOptions && gZemOpenFileHooks.mUpdateReadOptions(*reader, *options);
+}
+
+bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options, KZem* file)
+{
+    mError.ClearLastError();
+    if (!options || !file) {
+        mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
+        return false;
+    }
+    const std::unique_ptr<KZemReader> reader = CreateOpenFileReader();
+    if (!reader || !KZemCheckedCast<KZemScene>(document)) {
+        mError.SetLastErrorID(eUnidentifiedError);
+        return false;
+    }
+    const KLeaveOfAbsence ownLeave(document, this);
+    const KLeaveOfAbsence optionsLeave(document, options);
+    const bool isRead = gZemOpenFileHooks.mRead(*reader, *document, *options, *file);
+    reader->GetMessage(mMessage);
+    if (!isRead || reader->GetLastErrorID() != KZemReader::eNoError)
+        PassOnError(mError, eUnidentifiedError, *reader);
     return isRead;
 }
 

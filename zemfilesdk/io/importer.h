@@ -18,6 +18,7 @@ class KZem;
 class KZemAxisSystem;
 class KZemDocumentInfo;
 class KZemFileHeaderInfo;
+class KZemReader;
 class KZemStatistics;
 class KZemStreamOptionsZemReader;
 class KZemSystemUnit;
@@ -85,10 +86,15 @@ public:
     bool Import(KZemDocument* document, KZemStreamOptions* options = nullptr,
                 quillmar::platform::assets::IPathResolver* resolver = nullptr);
 
-    // WAITS FOR `KZemReaderZem`: the bodies of these three.
-    KZemStreamOptions* GetImportOptions(KZem* file);
+    /// Writes the takes and the scene information of the options into the summary of the open file, when that
+    /// is from before version 6. False in every case.
     bool UpdateImportOptions(KZemStreamOptions* options);
-    /// Reads from a native file that is open already.
+
+    // The same for a native file that the host has opened. The scene in it has the form of version 5: it is
+    // read from the open section, or else from the main one.
+
+    KZemStreamOptions* GetImportOptions(KZem* file);
+    /// Scenes only.
     bool Import(KZemDocument* document, KZemStreamOptions* options, KZem* file);
 
 protected:
@@ -107,6 +113,8 @@ private:
     friend struct KZemNativeFormats;
 
     bool OpenReader();
+    /// One for files that the host has opened.
+    std::unique_ptr<KZemReader> CreateOpenFileReader();
     bool EnsureOpen();
     /// The reader's options; what they tell of the file is noted.
     KZemStreamOptions* AskForOptions(bool parseFile);

@@ -1,5 +1,7 @@
 #include "zemfilesdk/io/io.h"
 
+#include <cstring>
+
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/fileio/engine.h"
 
@@ -45,6 +47,14 @@ bool KZemIO::Initialize(const char* fileName)
 KString KZemIO::GetFileName()
 {
     return mFileName;
+}
+
+void KZemIO::AddReason(const char* reason)
+{
+    if (!*reason || std::strstr(mMessage.Buffer(), reason)) return;
+    if (!mMessage.IsEmpty() && mMessage.Buffer()[mMessage.GetLen() - 1] != '\n') mMessage += "\n";
+    mMessage += reason;
+    mMessage += "\n";
 }
 
 void KZemIO::GetCurrentVersion(int& major, int& minor, int& revision)

@@ -41,13 +41,17 @@ public:
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return static_cast<EError>(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
-    /// What the reader or writer had to say about the last import or export.
+    /// What the reader or writer had to say about the last import or export, and why it failed where the
+    /// error doesn't tell.
     void GetMessage(KString& message) const { message = mMessage; }
 
     /// The version of the files that a new exporter writes.
     static void GetCurrentVersion(int& major, int& minor, int& revision);
 
 protected:
+    /// A line of the message, unless it is there already.
+    void AddReason(const char* reason);
+
     KError mError;
     KString mFileName;
     /// Those of a write into a file that is open already, while it runs.

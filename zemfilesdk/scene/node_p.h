@@ -160,6 +160,10 @@ struct KZemNodePrivate {
 /// The curves "T", "R" or "S" of a local transform property in a take; null when it has none.
 KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name);
 
+/// `KZemNode::ConvertPivotAnimationRecursive` for every take.
+void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, double frameRate,
+                                 bool reduceKeys);
+
 /// Gives each property below `root` the value of the one of the same path below `fromRoot`, where there is
 /// one.
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);

@@ -552,6 +552,12 @@ void KZemNode::ConvertPivotAnimationRecursive(EPivotSet target, double frameRate
     KTreeConversion(target, frameRate, reduceKeys, KTreeConversion::eCurrentTake).Run(*this);
 }
 
+void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, double frameRate,
+                                 bool reduceKeys)
+{
+    KTreeConversion(target, frameRate, reduceKeys, KTreeConversion::eAllTakes).Run(root);
+}
+
 void KZemNode::ResetPivotSetAndConvertAnimation(double frameRate, bool reduceKeys, bool keepPivots)
 {
     if (!keepPivots) SetRotationPivotAsCenterRecursive();

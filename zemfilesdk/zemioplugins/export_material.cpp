@@ -5,6 +5,7 @@
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
@@ -24,6 +25,17 @@ void Report(KString& message, const char* failure, const std::string& path)
 }
 
 }  // namespace
+
+KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int layer)
+{
+    const KZemProperty color = material.GetPropertyHandle().Find(KZemSurfaceMaterial::sDiffuse, true);
+    KZemObject* source = color.IsValid() ? color.GetSrcObject(KZemTexture::ClassId) : nullptr;
+    if (const auto* stack = KZemCheckedCast<KZemLayeredTexture>(source))
+        source = stack->GetSrcObject(KZemTexture::ClassId, layer);
+    else if (layer > 0)
+        return nullptr;
+    return KZemCheckedCast<KZemTexture>(source);
+}
 
 void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name)
 {

@@ -22,6 +22,10 @@ std::optional<T> KZemFindValue(const KZemSurfaceMaterial& material, const char* 
 
 class KZemTexture;
 
+/// What the diffuse colour wears: its texture, or the one at `layer` of a layered one, counted from the
+/// lowest up. Null where there is none.
+ZEMSDK_API KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int layer = 0);
+
 /// Gives a texture the file that a scene in `folder` names. One that is there is found wherever the host is.
 ZEMSDK_API void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name);
 

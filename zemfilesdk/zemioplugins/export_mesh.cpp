@@ -12,6 +12,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -24,13 +25,15 @@ namespace {
 
 using KElement = KZemLayerElement;
 
-KZemMesh* CopyAsMesh(const KZemGeometry* geometry, bool triangulate)
+KZemMesh* CopyAsMesh(KZemGeometry* geometry, bool triangulate)
 {
     if (!geometry) return nullptr;
     KZemGeometryConverter converter(geometry->GetZemSdkManager());
     if (const KZemNurb* nurb = KZemCheckedCast<KZemNurb>(geometry)) return converter.TriangulateNurb(nurb);
     if (const KZemPatch* patch = KZemCheckedCast<KZemPatch>(geometry))
         return converter.TriangulatePatch(patch);
+    if (auto* surface = KZemCheckedCast<KZemNurbsSurface>(geometry))
+        return KZemTriangulateSurface(converter, *surface);
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(geometry);
     if (!mesh) return nullptr;
     if (triangulate) return converter.TriangulateMesh(mesh);
@@ -174,7 +177,7 @@ bool KZemExportMesh::IsGeometryNode(const KZemNode* node)
 {
     const KZemGeometry* geometry = node ? node->GetGeometry() : nullptr;
     return KZemCheckedCast<KZemMesh>(geometry) || KZemCheckedCast<KZemNurb>(geometry) ||
-           KZemCheckedCast<KZemPatch>(geometry);
+           KZemCheckedCast<KZemPatch>(geometry) || KZemCheckedCast<KZemNurbsSurface>(geometry);
 }
 
 void KZemExportMesh::ReportOmission(KString& message) const

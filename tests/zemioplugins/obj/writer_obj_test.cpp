@@ -4,6 +4,7 @@
 
 #include "tests/fileio/disk_limit.h"
 #include "tests/zemioplugins/rig_fixture.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 
@@ -221,7 +222,7 @@ TEST_F(ObjWriter, TellsOnceOfEachKindThatItLeavesOut)
         AddNode("curve", KZemNurbsCurve::Create(scene, ""));
         AddNode("empty", KZemNurb::Create(scene, ""));
         AddNode("surface", MakeSurface(), {wood});
-        AddNode("newer form", KZemNurbsSurface::Create(scene, ""));
+        AddNode("empty", KZemNurbsSurface::Create(scene, ""));
     }
     AddNode("mesh", MakeQuads(1, {0}), {wood});
     ASSERT_TRUE(Export("out.obj"));
@@ -229,7 +230,7 @@ TEST_F(ObjWriter, TellsOnceOfEachKindThatItLeavesOut)
     EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "wood", "wood1"));
     EXPECT_EQ(message, "Object not supported : NurbsCurve\nObject not supported : Nurb that gives no mesh\n"
                        "Object not supported : texture on the material of a NURBS or patch\n"
-                       "Object not supported : NurbsSurface\n");
+                       "Object not supported : NurbsSurface that gives no mesh\n");
 }
 
 TEST_F(ObjWriter, UVsOfABumpTextureAreWritten)
@@ -245,16 +246,17 @@ TEST_F(ObjWriter, UVsOfABumpTextureAreWritten)
     EXPECT_THAT(Lines("vt"), ElementsAre("0.500000 0.000000"));
 }
 
-TEST_F(ObjWriter, NodesThatShareAMeshWearTheirOwnMaterialsAndTheFirstOnesTextures)
+TEST_F(ObjWriter, NodesThatShareAMeshWearTheirOwnMaterialsAndTextures)
 {
     KZemSurfacePhong *wood = builder.Material("wood"), *stone = builder.Material("stone");
     wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wood.png"));
     stone->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/stone.png"));
     KZemMesh* mesh = MakeQuads(1, {0});
-    for (KZemSurfacePhong* material : {wood, stone, wood}) AddNode("node", mesh, {material});
+    for (KZemSurfacePhong* material : {wood, stone, builder.Material("plain"), wood})
+        AddNode("node", mesh, {material});
     ASSERT_TRUE(Export("out.obj"));
-    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "stone", "wood"));
-    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png", "wood.png"));
+    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "stone", "plain", "wood"));
+    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png", "stone.png"));
 }
 
 TEST_F(ObjWriter, RefusesWhatItCannotWrite)
@@ -428,9 +430,15 @@ TEST_F(ObjWriter, SurfaceFollowsItsSkinAndAShapeWhoseNameIsEncoded)
     AddShape(node->GetGeometry(), "big smile", {2, 0, 0}, 50);
     Bind(node, bone, {1, 1, 1, 1});
     bone->SetDefaultR({90, 0, 0});
-    const tinyobj::attrib_t values = ExportAndRead().GetAttrib();
-    EXPECT_CLOSE(At(values.vertices, 4), Vector3d(1.5, 0, 0.5));
-    EXPECT_CLOSE(At(values.normals, 4).cwiseAbs(), Vector3d(0, 1, 0));
+    for (const bool isNurbsSurface : {false, true}) {
+        SCOPED_TRACE(isNurbsSurface);
+        if (isNurbsSurface) {
+            ASSERT_TRUE(KZemGeometryConverter(manager).ConvertNurbToNurbsSurfaceInPlace(node));
+        }
+        const tinyobj::attrib_t values = ExportAndRead().GetAttrib();
+        EXPECT_CLOSE(At(values.vertices, 4), Vector3d(1.5, 0, 0.5));
+        EXPECT_CLOSE(At(values.normals, 4).cwiseAbs(), Vector3d(0, 1, 0));
+    }
 }
 
 TEST_F(ObjWriter, AdditiveClusterMovesAgainstItsAssociate)

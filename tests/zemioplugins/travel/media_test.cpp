@@ -231,15 +231,19 @@ TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
     };
     addLight("stays", folder / "home/leaves.png");
     KZemLight* changed = addLight("changed", folder / "home/leaves.png");
+    KZemLight* set = addLight("set", folder / "home/leaves.png");
     for (const EForm form : {eBinary6, eBinary, eText}) {
         SCOPED_TRACE(form);
         folder.Write("home/leaves.png", "leaves");
+        folder.Write("home/bars.png", "bars");
         ASSERT_EQ(studio.Save(name, form, true), "");
-        // By now it has a video, which doesn't hear of this.
-        changed->SetFileName("/elsewhere/bars.png");
+        // By now they have videos.
+        changed->SetFileName((folder / "home/bars.png").c_str());
+        set->FileName.Set("/elsewhere/bars.png");
         ASSERT_EQ(studio.Save(name, form, true), "");
         std::string file = folder.Read("home/scene.zem");
         fs::remove(folder / "home/leaves.png");
+        fs::remove(folder / "home/bars.png");
 
         for (int generation = 0; generation < 2; ++generation) {
             const TemporaryFolder abroad, onward;
@@ -250,7 +254,8 @@ TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
             };
             EXPECT_THAT(getPicture("stays").Buffer(), testing::StartsWith(abroad.Path()));
             EXPECT_EQ(BytesOf(getPicture("stays")), "leaves");
-            EXPECT_STREQ(getPicture("changed"), "/elsewhere/bars.png");
+            EXPECT_EQ(BytesOf(getPicture("changed")), "bars");
+            EXPECT_STREQ(getPicture("set"), "/elsewhere/bars.png");
             ASSERT_EQ(next.Save(onward / "again.zem", form, true), "");
             file = onward.Read("again.zem");
         }

@@ -380,7 +380,7 @@ ELEMENTS = {'Normal': ('Normals', 'NormalsIndex'), 'UV': ('UV', 'UVIndex'), 'Col
 def class_of(record):
     sub_type = record.values[2]
     word = (sub_type or record.get('ShadingModel', 'phong')[0]).lower() if record.name == 'Material' else sub_type
-    known = CLASSES.get(record.name) or CLASSES.get(word)
+    known = sub_type if sub_type == 'CharacterPose' else CLASSES.get(record.name) or CLASSES.get(word)
     return 'KZem' + known if known else f'{record.name}_{sub_type}'
 
 

@@ -132,6 +132,7 @@ private:
                     Fact(name + " kind") << pose->IsBindPose() << pose->IsLocalMatrix(entry);
                 }
             }
+            if (auto* pose = KZemCheckedCast<KZemCharacterPose>(object)) AddCharacterPose(name, *pose);
             if (auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(object)) AddTakes(name, *animated);
             Fact(name + " type") << object->GetTypeName();
         }
@@ -444,6 +445,15 @@ private:
                 Fact(key) << Name(effector.EffectorNode);
             if (KZemNode* node = nullptr; set.GetEffectorAux(EEffectorNodeId(id), &node))
                 Fact(key) << Name(node);
+        }
+    }
+
+    void AddCharacterPose(const std::string& name, const KZemCharacterPose& pose)
+    {
+        KZemVector4 t, r, s;
+        for (int id = 0; id < eCharacterNodeIdCount; ++id) {
+            if (pose.GetLocalPosition(ECharacterNodeId(id), t, r, s))
+                Fact(name + " slot " + std::to_string(id)) << t << r << s;
         }
     }
 

@@ -154,6 +154,11 @@ void AddRig(KZemScene* scene, KZemNode* body)
     character->GetControlSet().ToPlug(plug);
     character->ConnectSrcObject(plug);
 
+    KZemCharacterPose* bow = KZemCharacterPose::Create(scene, "bow");
+    link.LinkNode = AddNode(bow->GetRootNode(), "waist", nullptr, {0, 1, 0.5});
+    link.LinkNode->SetDefaultR({45, 0, 0});
+    bow->GetCharacter()->SetCharacterLink(eCharacterHips, link);
+
     KZemConstraintParent* carried = KZemConstraintParent::Create(scene, "carried");
     carried->SetConstrainedObject(body);
     carried->AddConstraintSource(hips, 60);

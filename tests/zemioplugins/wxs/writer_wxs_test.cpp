@@ -78,7 +78,7 @@ TEST_F(WxsWriter, ReferenceNodeIsTheUnitOfTheFile)
     reference->SetDefaultS({2.54, 2.54, 2.54});
     reference->AddChild(AddNode("below"));
     EXPECT_THAT(ExportMasterScale(), FloatEq(1));
-    EXPECT_THAT(ExportTree(), ElementsAre("RootNode()", "below()"));
+    EXPECT_THAT(ExportTree(), ElementsAre("below()"));
     reference->SetDefaultS({5, 5, 5});
     SetOption("Rescaling", false);
     EXPECT_THAT(ExportMasterScale(), FloatEq(1));

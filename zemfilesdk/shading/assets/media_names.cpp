@@ -45,7 +45,7 @@ void NameInLights(const KZemVideo& video, const KString& path)
         KZemObject* user = video.GetDstObject(i);
         const KZemNode* node = KZemCheckedCast<KZemNode>(user);
         KZemLight* light = node ? node->GetLight() : KZemCheckedCast<KZemLight>(user);
-        if (light && !light->FileName.Get().IsEmpty()) light->SetFileName(path);
+        if (light && !light->FileName.Get().IsEmpty()) light->FileName.Set(path);
     }
 }
 

@@ -157,7 +157,7 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
         if (!GetRelativeFileName().IsEmpty()) texture->mImage.mRelativeFileName = GetRelativeURI();
         texture->SetMediaName(GetName());
     } else {
-        light->SetFileName(fileName);
+        light->FileName.Set(fileName);
     }
 }
 

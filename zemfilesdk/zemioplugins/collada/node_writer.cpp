@@ -429,6 +429,7 @@ bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
             DaeAddAttribute(element, "type", "JOINT");
             return true;
         case KZemNodeAttribute::eNurb:
+        case KZemNodeAttribute::eNurbsSurface:
         case KZemNodeAttribute::ePatch:
             AddNotificationWarning(KString("Nurbs and Patches not supported by COLLADA. ") + name +
                                    " will be triangulated.");

@@ -1,4 +1,3 @@
-#include <array>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -24,56 +23,10 @@ constexpr const char* kTranslationSuffix = ".Offset T";
 constexpr const char* kRotationSuffix = ".Offset R";
 constexpr const char* kSourceSuffixes[] = {".Weight", kTranslationSuffix, kRotationSuffix};
 
-using KAxisNames = std::array<const char*, kAxisCount>;
-
 constexpr struct {
     const char* mRecord;
     const char* mProperty;
 } kSwitches[] = {{"CHARACTERIZE", "Characterize"}, {"LOCK_XFORM", "LockXForm"}, {"LOCK_PICK", "LockPick"}};
-
-constexpr struct {
-    const char* mRecord;
-    ECharacterNodeId mId;
-} kSingleLinks[] = {
-    {"REFERENCE", eCharacterReference},
-    {"LEFT_FLOOR", eCharacterLeftFloorContact},
-    {"RIGHT_FLOOR", eCharacterRightFloorContact},
-    {"LEFT_HANDFLOOR", eCharacterLeftHandFloorContact},
-    {"RIGHT_HANDFLOOR", eCharacterRightHandFloorContact},
-};
-
-/// The slots of the game mode have no record: only their nodes travel.
-constexpr struct {
-    const char* mRecord;
-    ECharacterGroupId mId;
-} kGroups[] = {
-    {"BASE", eCharacterGroup_Base},         {"AUXILIARY", eCharacterGroup_Auxiliary},
-    {"SPINE", eCharacterGroup_Spine},       {"NECK", eCharacterGroup_Neck},
-    {"ROLL", eCharacterGroup_Roll},         {"SPECIAL", eCharacterGroup_Special},
-    {"LEFTHAND", eCharacterGroup_LeftHand}, {"RIGHTHAND", eCharacterGroup_RightHand},
-    {"LEFTFOOT", eCharacterGroup_LeftFoot}, {"RIGHTFOOT", eCharacterGroup_RightFoot},
-    {"PROPS", eCharacterGroup_Props},
-};
-
-using KLink = KZemCharacterLink;
-
-constexpr struct {
-    KAxisNames mRecords;
-    KZemVector4 KLink::*mValue;
-    KZemProperty KLink::*mProperty;
-    double mDefault;
-} kOffsets[] = {
-    {{"TOFFSETX", "TOFFSETY", "TOFFSETZ"}, &KLink::TOffset, &KLink::TOffsetProperty, 0},
-    {{"ROFFSETX", "ROFFSETY", "ROFFSETZ"}, &KLink::ROffset, &KLink::ROffsetProperty, 0},
-    {{"SOFFSETX", "SOFFSETY", "SOFFSETZ"}, &KLink::SOffset, &KLink::SOffsetProperty, 1},
-    {{"PARENTROFFSETX", "PARENTROFFSETY", "PARENTROFFSETZ"},
-     &KLink::ParentROffset,
-     &KLink::ParentROffsetProperty,
-     0},
-};
-
-constexpr KAxisNames kMinimumSwitches = {"XMINENABLE", "YMINENABLE", "ZMINENABLE"};
-constexpr KAxisNames kMaximumSwitches = {"XMAXENABLE", "YMAXENABLE", "ZMAXENABLE"};
 
 bool EndsWith(std::string_view text, std::string_view suffix)
 {
@@ -89,30 +42,14 @@ void WriteTypeAndProperties(KZem& file, KZemObject& object, RecordWriteForm& for
     form.WriteProperties(object);
 }
 
-/// Or of a document within it.
-bool IsOfScene(const KZemNode& node, const KZemScene& scene)
+KSlotFilter GetSlotFilter(KZemCharacter& character, const KZemScene& scene)
 {
-    if (node.GetScene() == &scene) return true;
-    KArrayTemplate<KZemDocument*> path;
-    if (const KZemDocument* holder = node.GetDocument()) holder->GetDocumentPathToRootDocument(path);
-    return path.Find(const_cast<KZemScene*>(&scene)) >= 0;
+    return [&](ECharacterNodeId id) { return IsSlotWritten(*character.GetCharacterLinkPtr(id), scene); };
 }
 
-bool IsWritten(const KLink& link, const KZemScene& scene)
+KSlotBody GetSlotWriter(KZem& file, KZemCharacter& character, const KZemScene& scene)
 {
-    return !link.TemplateName.IsEmpty() || (link.LinkNode && IsOfScene(*link.LinkNode, scene));
-}
-
-void WriteLink(KZem& file, KLink& link)
-{
-    if (!link.TemplateName.IsEmpty()) file.FieldWriteS("NAME", link.TemplateName);
-    for (const auto& offset : kOffsets) {
-        double* value = link.*offset.mValue;
-        if (const KZemProperty& property = link.*offset.mProperty; property.IsValid())
-            property.Get(value, eZemVector3);
-        for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteD(offset.mRecords[axis], value[axis]);
-    }
-    if (link.HasRotationSpace) WriteCharacterRotationSpace(file, link);
+    return [&](ECharacterNodeId id) { WriteCharacterLink(file, character, id, scene); };
 }
 
 void WriteCharacterContent(KZem& file, KZemCharacter& character, const KZemScene& scene)
@@ -121,23 +58,10 @@ void WriteCharacterContent(KZem& file, KZemCharacter& character, const KZemScene
         const KZemProperty property = character.FindProperty(row.mProperty);
         file.FieldWriteB(row.mRecord, property.IsValid() && KZemGet<bool>(property));
     }
-    for (const auto& row : kSingleLinks) {
-        const KWriteBlock block(file, row.mRecord);
-        WriteCharacterLink(file, character, row.mId, scene);
-    }
-    for (const auto& row : kGroups) {
-        const KWriteBlock block(file, row.mRecord);
-        WriteCharacterGroup(file, character, row.mId, scene);
-    }
+    WriteSlots(file, eCharacterSlots, GetSlotFilter(character, scene), GetSlotWriter(file, character, scene));
 }
 
 // Reading.
-
-KZemVector4 ReadVector(KZem& file, const char* name, KZemVector4 absent)
-{
-    if (const KReadRecord record{file, name}) ReadFixedArray<double>(file, kAxisCount, absent);
-    return absent;
-}
 
 // The record "Offset" holds the rotation offset of the first source, then its translation offset.
 
@@ -226,38 +150,13 @@ void WriteConstraint(KZem& file, KZemConstraint& constraint, const KZemScene& sc
 void WriteCharacterGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group,
                          const KZemScene& scene)
 {
-    for (int i = 0, count = KZemCharacter::GetCharacterGroupCount(group); i < count; ++i) {
-        KLink& link =
-            *character.GetCharacterLinkPtr(KZemCharacter::GetCharacterGroupElementByIndex(group, i));
-        if (!IsWritten(link, scene)) continue;
-        const KWriteRecord record(file, "LINK");
-        file.FieldWriteS(KZemCharacter::GetCharacterGroupNameByIndex(group, i));
-        const KWriteBlock block(file);
-        WriteLink(file, link);
-    }
+    WriteSlotGroup(file, group, GetSlotFilter(character, scene), GetSlotWriter(file, character, scene));
 }
 
 void WriteCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id, const KZemScene& scene)
 {
-    KLink* link = character.GetCharacterLinkPtr(id);
-    if (link && IsWritten(*link, scene)) WriteLink(file, *link);
-}
-
-void WriteCharacterRotationSpace(KZem& file, const KZemCharacterLink& link)
-{
-    const KWriteBlock block(file, "ROTATIONSPACE");
-    file.FieldWrite3D("PRE", link.PreRotation);
-    file.FieldWrite3D("POST", link.PostRotation);
-    file.FieldWriteD("AXISLEN", link.AxisLength);
-    file.FieldWriteI("ORDER", link.RotationOrder);
-
-    bool on[kAxisCount];
-    link.RotationLimits.GetLimitMinActive(on[0], on[1], on[2]);
-    for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteI(kMinimumSwitches[axis], on[axis]);
-    link.RotationLimits.GetLimitMaxActive(on[0], on[1], on[2]);
-    for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteI(kMaximumSwitches[axis], on[axis]);
-    file.FieldWrite3D("MIN", link.RotationLimits.GetLimitMin());
-    file.FieldWrite3D("MAX", link.RotationLimits.GetLimitMax());
+    KZemCharacterLink* link = character.GetCharacterLinkPtr(id);
+    if (link && IsSlotWritten(*link, scene)) WriteSlotValues(file, *link, eSlotPlaceAndSpace);
 }
 
 bool ReadConstraint(KZem& file, KZemConstraint& constraint, RecordReadForm& form)
@@ -280,67 +179,17 @@ void ReadCharacter(KZem& file, KZemCharacter& character, RecordReadForm& form)
         KZemProperty property = character.FindProperty(row.mProperty);
         if (property.IsValid() && KZemGet<bool>(property) != on) property.Set(&on, eZemBool);
     }
-    for (const auto& row : kSingleLinks) {
-        if (const KReadBlock block{file, row.mRecord}) ReadCharacterLink(file, character, row.mId);
-    }
-    for (const auto& row : kGroups) {
-        if (const KReadBlock block{file, row.mRecord}) ReadCharacterGroup(file, character, row.mId);
-    }
+    ReadSlots(file, eCharacterSlots, [&](ECharacterNodeId id) { ReadCharacterLink(file, character, id); });
 }
 
 void ReadCharacterGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group)
 {
-    bool isByName = false;
-    for (int position = 0; const KReadRecord record{file, "LINK"}; ++position) {
-        const KString name = KZemObject::StripPrefix(file.FieldReadGetRemain() > 0 ? file.FieldReadS() : "");
-        if (position == 0) isByName = !name.IsEmpty();
-        // A name that is found in an earlier group narrows the search for those that follow.
-        int index = position;
-        if (isByName && !KZemCharacter::FindCharacterGroupIndexByName(name, true, group, index)) continue;
-        if (const KReadBlock block{file})
-            ReadCharacterLink(file, character, KZemCharacter::GetCharacterGroupElementByIndex(group, index));
-    }
+    ReadSlotGroup(file, group, [&](ECharacterNodeId id) { ReadCharacterLink(file, character, id); });
 }
 
 void ReadCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id)
 {
-    KLink* link = character.GetCharacterLinkPtr(id);
-    if (!link) return;
-    if (const KString name = file.FieldReadS("NAME", ""); !name.IsEmpty()) {
-        link->TemplateName = name;
-        if (link->TemplateNameProperty.IsValid()) link->TemplateNameProperty.Set(&name, eZemString);
-    }
-    for (const auto& offset : kOffsets) {
-        double* value = link->*offset.mValue;
-        for (int axis = 0; axis < kAxisCount; ++axis)
-            value[axis] = file.FieldReadD(offset.mRecords[axis], offset.mDefault);
-        if (KZemProperty& property = link->*offset.mProperty; property.IsValid())
-            property.Set(value, eZemVector3);
-    }
-    ReadCharacterRotationSpace(file, *link);
-}
-
-void ReadCharacterRotationSpace(KZem& file, KZemCharacterLink& link)
-{
-    const KReadRecord record(file, "ROTATIONSPACE");
-    link.HasRotationSpace = bool(record);
-    if (!record) return;
-    const KReadBlock block(file);
-    if (!block) return;
-
-    link.PreRotation = ReadVector(file, "PRE", link.PreRotation);
-    link.PostRotation = ReadVector(file, "POST", link.PostRotation);
-    link.AxisLength = file.FieldReadD("AXISLEN", 0);
-    link.RotationOrder = file.FieldReadI("ORDER", 0);
-
-    const auto isOn = [&file](const KAxisNames& names, int axis) {
-        return file.FieldReadI(names[axis], 0) != 0;
-    };
-    KZemLimits& limits = link.RotationLimits;
-    limits.SetLimitMinActive(isOn(kMinimumSwitches, 0), isOn(kMinimumSwitches, 1), isOn(kMinimumSwitches, 2));
-    limits.SetLimitMaxActive(isOn(kMaximumSwitches, 0), isOn(kMaximumSwitches, 1), isOn(kMaximumSwitches, 2));
-    limits.SetLimitMin(ReadVector(file, "MIN", {0, 0, 0}));
-    limits.SetLimitMax(ReadVector(file, "MAX", {0, 0, 0}));
+    if (KZemCharacterLink* link = character.GetCharacterLinkPtr(id)) ReadSlotValues(file, *link);
 }
 
 void WriteControlSetPlug(KZem& file, KZemControlSetPlug& plug, RecordWriteForm& form)

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "zemfilesdk/attributes/character_link.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
+#include "zemfilesdk/zemioplugins/native/slot_records_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -47,7 +47,6 @@ ZEMSDK_API void WriteCharacterGroup(KZem& file, KZemCharacter& character, EChara
 /// Nothing for a slot that isn't written, or for an id out of range.
 ZEMSDK_API void WriteCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id,
                                    const KZemScene& scene);
-ZEMSDK_API void WriteCharacterRotationSpace(KZem& file, const KZemCharacterLink& link);
 
 ZEMSDK_API void ReadCharacter(KZem& file, KZemCharacter& character, RecordReadForm& form);
 
@@ -56,9 +55,6 @@ ZEMSDK_API void ReadCharacterGroup(KZem& file, KZemCharacter& character, ECharac
 
 /// The open block of one slot; nothing for an id out of range.
 ZEMSDK_API void ReadCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id);
-
-/// Without the record, the slot has no rotation space.
-ZEMSDK_API void ReadCharacterRotationSpace(KZem& file, KZemCharacterLink& link);
 
 /// A reader needs only its property block.
 ZEMSDK_API void WriteControlSetPlug(KZem& file, KZemControlSetPlug& plug, RecordWriteForm& form);

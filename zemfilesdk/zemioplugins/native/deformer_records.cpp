@@ -1,4 +1,5 @@
 #include <climits>
+#include <unordered_map>
 #include <vector>
 
 #include "zemfilesdk/attributes/cluster.h"
@@ -39,17 +40,18 @@ bool ReadMatrix(KZem& file, const char* name, KZemXMatrix& matrix)
     return bool(record);
 }
 
-void WriteIndices(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
+enum EClusterForm { eClusterRecord, eLinkRecord };
+
+void WriteIndices(KZem& file, const KZemCluster& cluster, EClusterForm clusterForm, RecordWriteForm& form)
 {
     const int* own = cluster.GetControlPointIndices();
     std::vector<int> indices(own, own + cluster.GetControlPointIndicesCount());
+    // A "Link" record stands in that of its geometry, which is the flipped copy already.
     auto* skin = KZemCheckedCast<KZemSkin>(cluster.GetDstObject(KZemSkin::ClassId, 0));
-    if (const KZemGeometry* geometry = skin ? skin->GetGeometry() : nullptr)
-        ApplyFlipLinks(*geometry, indices);
+    const KZemGeometry* geometry = skin ? skin->GetGeometry() : nullptr;
+    if (geometry && clusterForm == eClusterRecord) ApplyFlipLinks(*geometry, indices);
     WriteNumberRecord(file, form, "Indexes", indices.data(), int(indices.size()));
 }
-
-enum EClusterForm { eClusterRecord, eLinkRecord };
 
 /// Files hold matrices relative to the link. The two products differ only where the fourth column of a
 /// matrix isn't (0, 0, 0, 1): that of "Link" records ignores it.
@@ -60,6 +62,34 @@ KZemXMatrix ToGlobal(const KZemXMatrix& link, const KZemXMatrix& relative, EClus
     KZemXMatrix global;
     std::copy_n(static_cast<const double*>(product), kMatrixSize, static_cast<double*>(global));
     return global;
+}
+
+void WriteClusterContent(KZem& file, KZemCluster& cluster, EClusterForm clusterForm, RecordWriteForm& form)
+{
+    for (const auto& known : kLinkModes) {
+        if (known.mMode == cluster.GetLinkMode()) file.FieldWriteS("Mode", known.mWord);
+    }
+    {
+        const KWriteRecord record(file, "UserData");
+        file.FieldWriteS(cluster.GetUserDataID());
+        file.FieldWriteS(cluster.GetUserData());
+    }
+    WriteIndices(file, cluster, clusterForm, form);
+    WriteNumberRecord(file, form, "Weights", cluster.GetControlPointWeights(),
+                      cluster.GetControlPointIndicesCount());
+
+    KZemXMatrix link, matrix;
+    const KZemXMatrix toLink = cluster.GetTransformLinkMatrix(link).Inverse();
+    WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformMatrix(matrix));
+    WriteMatrix(file, form, "TransformLink", link);
+    if (const KZemNode* model = cluster.GetAssociateModel()) {
+        const KWriteRecord record(file, "AssociateModel");
+        if (clusterForm == eLinkRecord) file.FieldWriteS(model->GetName());
+        const KWriteBlock block(file);
+        WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformAssociateModelMatrix(matrix));
+    }
+    if (cluster.IsTransformParentSet())
+        WriteMatrix(file, form, "TransformParent", cluster.GetTransformParentMatrix(matrix));
 }
 
 KZemCluster::ELinkMode ReadLinkMode(KZem& file)
@@ -123,17 +153,18 @@ KZemSkin* GetOrAddSkin(KZemGeometry& geometry, KZemSdkManager& manager)
 }
 
 /// Writers have stored the name with and without the prefix of nodes.
-KZemNode* FindNode(const KZemDocument* document, const char* storedName)
+KZemNode* FindNode(const KNodesByName& nodes, const char* storedName)
 {
-    if (!document || !*storedName) return nullptr;
-    const KZemScene* scene = KZemCheckedCast<KZemScene>(document);
-    KZemNode* root = scene ? scene->GetRootNode() : nullptr;
-    const auto find = [&](const char* name) {
-        return root ? root->FindChild(name, true, false)
-                    : KZemCheckedCast<KZemNode>(document->FindSrcObject(KZemNode::ClassId, name));
-    };
-    KZemNode* node = find(storedName);
-    return node ? node : find(KZemObject::StripPrefix(storedName));
+    if (!*storedName) return nullptr;
+    KZemNode* node = nodes.Find(storedName);
+    return node ? node : nodes.Find(KZemObject::StripPrefix(storedName));
+}
+
+/// Whether the cluster knows a node by nothing but its name.
+bool MissesNode(const KZemCluster& cluster)
+{
+    return (*cluster.GetLinkName() && !cluster.GetLink()) ||
+           (*cluster.GetAssociateModelName() && !cluster.GetAssociateModel());
 }
 
 /// How many control points all the geometries that the cluster deforms have at least.
@@ -185,28 +216,17 @@ void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
 {
     file.FieldWriteI("Version", kDeformerVersion);
     form.WriteProperties(cluster);
-    for (const auto& known : kLinkModes) {
-        if (known.mMode == cluster.GetLinkMode()) file.FieldWriteS("Mode", known.mWord);
-    }
-    {
-        const KWriteRecord record(file, "UserData");
-        file.FieldWriteS(cluster.GetUserDataID());
-        file.FieldWriteS(cluster.GetUserData());
-    }
-    WriteIndices(file, cluster, form);
-    WriteNumberRecord(file, form, "Weights", cluster.GetControlPointWeights(),
-                      cluster.GetControlPointIndicesCount());
+    WriteClusterContent(file, cluster, eClusterRecord, form);
+}
 
-    KZemXMatrix link, matrix;
-    const KZemXMatrix toLink = cluster.GetTransformLinkMatrix(link).Inverse();
-    WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformMatrix(matrix));
-    WriteMatrix(file, form, "TransformLink", link);
-    if (cluster.GetAssociateModel()) {
-        const KWriteBlock block(file, "AssociateModel");
-        WriteMatrix(file, form, "Transform", toLink * cluster.GetTransformAssociateModelMatrix(matrix));
-    }
-    if (cluster.IsTransformParentSet())
-        WriteMatrix(file, form, "TransformParent", cluster.GetTransformParentMatrix(matrix));
+void WriteLink(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
+{
+    const KZemNode* link = cluster.GetLink();
+    if (!link) return;
+    const KWriteRecord record(file, "Link");
+    file.FieldWriteS(link->GetName());
+    const KWriteBlock block(file);
+    WriteClusterContent(file, cluster, eLinkRecord, form);
 }
 
 void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& form)
@@ -236,13 +256,20 @@ void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadCl
     }
 }
 
+void LinkCluster(KZemCluster& cluster, const KNodesByName& nodes)
+{
+    if (!cluster.GetLink()) cluster.SetLink(FindNode(nodes, cluster.GetLinkName()));
+    if (!cluster.GetAssociateModel())
+        cluster.SetAssociateModel(FindNode(nodes, cluster.GetAssociateModelName()));
+}
+
 void FinishClusters(const KReadClusters& clusters)
 {
+    std::unordered_map<const KZemDocument*, KNodesByName> nodesOf;
     for (KZemCluster* cluster : clusters) {
         const KZemDocument* document = cluster->GetDocument();
-        if (!cluster->GetLink()) cluster->SetLink(FindNode(document, cluster->GetLinkName()));
-        if (!cluster->GetAssociateModel())
-            cluster->SetAssociateModel(FindNode(document, cluster->GetAssociateModelName()));
+        if (document && MissesNode(*cluster))
+            LinkCluster(*cluster, nodesOf.try_emplace(document, *document).first->second);
         DropEntriesOutside(*cluster, GetCommonPointCount(*cluster));
     }
 }

@@ -38,8 +38,6 @@ constexpr int kCreaseVersion = 100;
 constexpr int kElementVersion = 101;
 constexpr int kIntSmoothingVersion = 102;
 
-/// A file can't make a geometry have more.
-constexpr int kMaxLayerCount = 256;
 /// The most values that are made up to give all fields of user data one length.
 constexpr int64_t kMaxUserDataPadding = 1 << 24;
 
@@ -679,6 +677,7 @@ const KKind* FindKind(const char* recordName)
 struct KReadElements {
     static constexpr int kNoEntry = -1;
 
+    bool mIsWanted = true;
     /// By typed index; null for a record that holds a place and nothing else.
     std::vector<KElement*> mElements;
     std::vector<bool> mHasEntry;
@@ -734,6 +733,7 @@ void ReadLayerRecords(KZem& file, KZemGeometry& geometry, KReadElements (&read)[
             if (!kind || typedIndex < 0) continue;
 
             KReadElements& list = read[kind - kKinds];
+            if (!list.mIsWanted) continue;
             if (typedIndex < int(list.mElements.size()) && list.mElements[typedIndex]) {
                 list.mHasEntry[typedIndex] = true;
                 list.Assign(layer, typedIndex);
@@ -889,10 +889,15 @@ int FindMappingMode(const char* word)
     return FromWord(kMappingWords, word);
 }
 
-void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm&)
+void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm&,
+                const std::vector<std::string_view>& recordNames)
 {
     KReadElements read[kKindCount];
-    for (size_t i = 0; i < kKindCount; ++i) read[i] = ReadElements(file, kKinds[i], geometry);
+    for (size_t i = 0; i < kKindCount; ++i) {
+        read[i].mIsWanted = recordNames.empty() || std::count(recordNames.begin(), recordNames.end(),
+                                                              std::string_view(kKinds[i].mRecord)) > 0;
+        if (read[i].mIsWanted) read[i] = ReadElements(file, kKinds[i], geometry);
+    }
     ReadLayerRecords(file, geometry, read);
     for (size_t i = 0; i < kKindCount; ++i) {
         AssignElementsWithoutEntry(read[i]);

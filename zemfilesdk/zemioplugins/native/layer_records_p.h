@@ -16,13 +16,18 @@ class KZemLayerElement;
 
 namespace native {
 
+/// A file can't make a geometry have more.
+constexpr int kMaxLayerCount = 256;
+
 /// "GeometryVersion", the records of the elements, the "Layer" and the "Shape" records. Polygons without
 /// corners are not written, and neither are their entries in elements that are mapped by polygon.
 ZEMSDK_API void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form);
 
 /// The records of the elements, then the "Layer" records. Points and polygons are read before. An
-/// element that no "Layer" record names goes to the first layer that got none of its kind.
-ZEMSDK_API void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm& form);
+/// element that no "Layer" record names goes to the first layer that got none of its kind. Given the names of
+/// some records of elements, all others are skipped.
+ZEMSDK_API void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm& form,
+                           const std::vector<std::string_view>& recordNames = {});
 
 // The steps of these. A kind of element goes by the name of its records; nothing happens for an unknown one.
 

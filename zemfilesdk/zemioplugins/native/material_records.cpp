@@ -162,34 +162,6 @@ KZemSurfaceMaterial* CreateMaterial(const KString& model, const char* name, Reco
 
 constexpr int kTextureVersion = 202;
 
-/// A record whose word stands for the number of its place. A word that isn't listed is read as 0.
-template <int COUNT>
-struct KWordRecord {
-    const char* mName;
-    /// What is written for a number that has no word.
-    int mFallback;
-    const char* mWords[COUNT];
-
-    void Write(KZem& file, int value) const
-    {
-        file.FieldWriteS(mName, mWords[value >= 0 && value < COUNT ? value : mFallback]);
-    }
-
-    /// A missing record leaves the value alone.
-    template <class Enum>
-    bool Read(KZem& file, Enum& value) const
-    {
-        const KReadRecord record(file, mName);
-        if (!record) return false;
-        const char* word = file.FieldReadS();
-        value = Enum(0);
-        for (int i = 0; i < COUNT; ++i) {
-            if (std::strcmp(word, mWords[i]) == 0) value = Enum(i);
-        }
-        return true;
-    }
-};
-
 constexpr KWordRecord<3> kAlphaSource = {
     "Texture_Alpha_Source", KZemTexture::eAlphaNone, {"None", "RGB_Intensity", "Alpha_Black"}};
 constexpr KWordRecord<8> kMappingType = {
@@ -215,22 +187,6 @@ std::array<int, 4> GetCropping(const KZemTexture& texture)
 {
     return {texture.GetCroppingLeft(), texture.GetCroppingRight(), texture.GetCroppingTop(),
             texture.GetCroppingBottom()};
-}
-
-void WriteMapping(KZem& file, const KZemTexture& texture, const KZemTexture* reference)
-{
-    const auto type = reference ? reference->GetMappingType() : KZemTexture::eMappingUV;
-    const auto normal = reference ? reference->GetPlanarMappingNormal() : KZemTexture::eNormalX;
-    if (texture.GetMappingType() == type && texture.GetPlanarMappingNormal() == normal) return;
-    kMappingType.Write(file, texture.GetMappingType());
-    kPlanarNormal.Write(file, texture.GetPlanarMappingNormal());
-}
-
-void ReadMapping(KZem& file, KZemTexture& texture)
-{
-    if (KZemTexture::EPlanarMappingNormal normal{}; kPlanarNormal.Read(file, normal))
-        texture.SetPlanarMappingNormal(normal);
-    if (KZemTexture::EMappingType type{}; kMappingType.Read(file, type)) texture.SetMappingType(type);
 }
 
 KZemVector2 ReadUV(KZem& file)
@@ -265,19 +221,24 @@ KZemSurfaceMaterial* ReadMaterial(KZem& file, const char* name, const char* subT
         reference ? CloneMaterial(*reference, name, form) : CreateMaterial(model, name, form);
     if (!material) return nullptr;
 
+    ReadMaterialValues(file, *material, version, form);
+    return material;
+}
+
+void ReadMaterialValues(KZem& file, KZemSurfaceMaterial& material, int version, RecordReadForm& form)
+{
     // An equal value is not set: it would become the material's own, and be written with the next save.
-    const bool wasMultiLayer = material->GetMultiLayer().Get();
+    const bool wasMultiLayer = material.GetMultiLayer().Get();
     if ((file.FieldReadI("MultiLayer", wasMultiLayer) != 0) != wasMultiLayer)
-        material->GetMultiLayer().Set(!wasMultiLayer);
-    form.ReadProperties(*material);
+        material.GetMultiLayer().Set(!wasMultiLayer);
+    form.ReadProperties(material);
 
     if (version < eMaterialWithFactors) {
-        for (KOldTerm& term : GetOldTerms(material)) {
-            const KZemProperty property = material->FindProperty(term.mName);
+        for (KOldTerm& term : GetOldTerms(&material)) {
+            const KZemProperty property = material.FindProperty(term.mName);
             if (property.IsValid()) TakeApart(property, term);
         }
     }
-    return material;
 }
 
 void WriteTexture(KZem& file, KZemTexture& texture, RecordWriteForm& form)
@@ -301,12 +262,29 @@ void WriteTexture(KZem& file, KZemTexture& texture, RecordWriteForm& form)
     if (differs(GetUVTranslation))
         file.FieldWriteDn("ModelUVTranslation", GetUVTranslation(texture).data(), 2);
     if (differs(GetUVScaling)) file.FieldWriteDn("ModelUVScaling", GetUVScaling(texture).data(), 2);
-    if (differs(&KZemTexture::GetAlphaSource)) kAlphaSource.Write(file, texture.GetAlphaSource());
-    if (differs(GetCropping)) {
-        const KWriteRecord record(file, "Cropping");
-        for (const int side : GetCropping(texture)) file.FieldWriteI(side);
-    }
-    WriteMapping(file, texture, reference);
+    if (differs(&KZemTexture::GetAlphaSource)) WriteTextureAlphaSource(file, texture);
+    if (differs(GetCropping)) WriteTextureCropping(file, texture);
+    const auto type = reference ? reference->GetMappingType() : KZemTexture::eMappingUV;
+    const auto normal = reference ? reference->GetPlanarMappingNormal() : KZemTexture::eNormalX;
+    if (texture.GetMappingType() != type || texture.GetPlanarMappingNormal() != normal)
+        WriteTextureMapping(file, texture);
+}
+
+void WriteTextureAlphaSource(KZem& file, const KZemTexture& texture)
+{
+    kAlphaSource.Write(file, texture.GetAlphaSource());
+}
+
+void WriteTextureCropping(KZem& file, const KZemTexture& texture)
+{
+    const KWriteRecord record(file, "Cropping");
+    for (const int side : GetCropping(texture)) file.FieldWriteI(side);
+}
+
+void WriteTextureMapping(KZem& file, const KZemTexture& texture)
+{
+    kMappingType.Write(file, texture.GetMappingType());
+    kPlanarNormal.Write(file, texture.GetPlanarMappingNormal());
 }
 
 void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form)
@@ -318,9 +296,20 @@ void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form)
     if (const KReadRecord record{file, "Media"})
         texture.SetMediaName(KZemObject::StripPrefix(file.FieldReadS()));
     // Its setters write "CurrentMappingType", on which the properties have the last word.
-    ReadMapping(file, texture);
+    ReadTextureMapping(file, texture);
     form.ReadProperties(texture);
+    ReadTexturePlacement(file, texture);
+}
 
+void ReadTextureMapping(KZem& file, KZemTexture& texture)
+{
+    if (KZemTexture::EPlanarMappingNormal normal{}; kPlanarNormal.Read(file, normal))
+        texture.SetPlanarMappingNormal(normal);
+    if (KZemTexture::EMappingType type{}; kMappingType.Read(file, type)) texture.SetMappingType(type);
+}
+
+void ReadTexturePlacement(KZem& file, KZemTexture& texture)
+{
     if (const KReadRecord record{file, "ModelUVTranslation"}) texture.SetUVTranslation(ReadUV(file));
     if (const KReadRecord record{file, "ModelUVScaling"}) texture.SetUVScaling(ReadUV(file));
     if (KZemTexture::EAlphaSource source{}; kAlphaSource.Read(file, source)) texture.SetAlphaSource(source);

@@ -19,8 +19,20 @@ ZEMSDK_API void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordW
 ZEMSDK_API KZemSurfaceMaterial* ReadMaterial(KZem& file, const char* name, const char* subType,
                                              KZemSurfaceMaterial* reference, RecordReadForm& form);
 
+/// What follows the shading model, into a material that is there.
+void ReadMaterialValues(KZem& file, KZemSurfaceMaterial& material, int version, RecordReadForm& form);
+
 ZEMSDK_API void WriteTexture(KZem& file, KZemTexture& texture, RecordWriteForm& form);
 ZEMSDK_API void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form);
+
+// Records of textures that all versions hold alike. Missing ones change nothing.
+
+void WriteTextureAlphaSource(KZem& file, const KZemTexture& texture);
+void WriteTextureCropping(KZem& file, const KZemTexture& texture);
+void WriteTextureMapping(KZem& file, const KZemTexture& texture);
+void ReadTextureMapping(KZem& file, KZemTexture& texture);
+/// The UV transform, the alpha source and the cropping.
+void ReadTexturePlacement(KZem& file, KZemTexture& texture);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

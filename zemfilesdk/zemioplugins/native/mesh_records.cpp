@@ -41,27 +41,6 @@ std::vector<int> EncodePolygons(const KZemMesh& mesh)
     return entries;
 }
 
-/// Hosts use corners and edges as indices of raw arrays. Missing points are added, but never more than the
-/// file has paid for with corners.
-void RepairIndices(KZemMesh& mesh)
-{
-    const int cornerCount = mesh.mPolygonVertices.GetCount();
-    int* corners = mesh.mPolygonVertices.GetArray();
-    const int pointCount = mesh.GetControlPointsCount();
-    int neededCount = pointCount;
-    for (int i = 0; i < cornerCount; ++i) {
-        if (corners[i] < 0 || corners[i] >= std::max(pointCount, cornerCount)) corners[i] = 0;
-        neededCount = std::max(neededCount, corners[i] + 1);
-    }
-    if (neededCount > pointCount) mesh.SetControlPointCount(neededCount);
-
-    if (cornerCount == 0) mesh.SetMeshEdgeCount(0);
-    int* edges = mesh.mEdges.GetArray();
-    std::replace_if(
-        edges, edges + mesh.mEdges.GetCount(),
-        [&](int corner) { return corner < 0 || corner >= cornerCount; }, 0);
-}
-
 }  // namespace
 
 void WriteControlPoints(KZem& file, const char* name, int count, const KZemVector4* points,
@@ -174,6 +153,26 @@ void ReadMeshEdges(KZem& file, KZemMesh& mesh)
     if (entries.mCount < 1) return;
     mesh.SetMeshEdgeCount(entries.mCount);
     std::copy(entries.begin(), entries.end(), mesh.mEdges.GetArray());
+}
+
+void RepairIndices(KZemMesh& mesh)
+{
+    // Hosts use corners and edges as indices of raw arrays.
+    const int cornerCount = mesh.mPolygonVertices.GetCount();
+    int* corners = mesh.mPolygonVertices.GetArray();
+    const int pointCount = mesh.GetControlPointsCount();
+    int neededCount = pointCount;
+    for (int i = 0; i < cornerCount; ++i) {
+        if (corners[i] < 0 || corners[i] >= std::max(pointCount, cornerCount)) corners[i] = 0;
+        neededCount = std::max(neededCount, corners[i] + 1);
+    }
+    if (neededCount > pointCount) mesh.SetControlPointCount(neededCount);
+
+    if (cornerCount == 0) mesh.SetMeshEdgeCount(0);
+    int* edges = mesh.mEdges.GetArray();
+    std::replace_if(
+        edges, edges + mesh.mEdges.GetCount(),
+        [&](int corner) { return corner < 0 || corner >= cornerCount; }, 0);
 }
 
 void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form)

@@ -38,6 +38,10 @@ ZEMSDK_API void ReadMeshVertices(KZem& file, KZemMesh& mesh);
 ZEMSDK_API void ReadPolygonVertexIndex(KZem& file, KZemMesh& mesh);
 ZEMSDK_API void ReadMeshEdges(KZem& file, KZemMesh& mesh);
 
+/// After them: corners and edges name what is there. Missing points are added, but never more than the file
+/// has paid for with corners.
+ZEMSDK_API void RepairIndices(KZemMesh& mesh);
+
 /// A whole record with the points, transformed by the pivot; none for a count below 1.
 ZEMSDK_API void WriteControlPoints(KZem& file, const char* name, int count, const KZemVector4* points,
                                    const KZemXMatrix& pivot, bool withWeight, RecordWriteForm& form);

@@ -291,19 +291,27 @@ void WriteModelShading(KZem& file, const KZemNode& node)
     if (letter < kShadingLetters.size()) file.FieldWriteCH("Shading", kShadingLetters[letter]);
 }
 
+void WriteModelCulling(KZem& file, const KZemNode& node)
+{
+    const auto word = size_t(node.mCullingType);
+    file.FieldWriteC("Culling", kCullingWords[word < std::size(kCullingWords) ? word : 0].data());
+}
+
+void WriteModelTargets(KZem& file, const KZemNode& node)
+{
+    if (!node.GetTarget()) return;
+    WriteAimVector(file, "PostTargetRotation", node.GetPostTargetRotation());
+    WriteAimVector(file, "UpTargetRotation", node.GetTargetUpVector());
+}
+
 void WriteModel(KZem& file, KZemNode& node, RecordWriteForm& form)
 {
     WriteModelVersion(file);
     WriteModelProperties(node, form);
     WriteModelMultiLayer(file, node);
     WriteModelShading(file, node);
-    const auto word = size_t(node.mCullingType);
-    file.FieldWriteC("Culling", kCullingWords[word < std::size(kCullingWords) ? word : 0].data());
-
-    if (node.GetTarget()) {
-        WriteAimVector(file, "PostTargetRotation", node.GetPostTargetRotation());
-        WriteAimVector(file, "UpTargetRotation", node.GetTargetUpVector());
-    }
+    WriteModelCulling(file, node);
+    WriteModelTargets(file, node);
 }
 
 void ReadModelShading(KZem& file, KZemNode& node)

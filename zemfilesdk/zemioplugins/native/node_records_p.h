@@ -31,6 +31,9 @@ void WriteModelVersion(KZem& file);
 void WriteModelProperties(KZemNode& node, RecordWriteForm& form);
 void WriteModelMultiLayer(KZem& file, const KZemNode& node);
 void WriteModelShading(KZem& file, const KZemNode& node);
+void WriteModelCulling(KZem& file, const KZemNode& node);
+/// Nothing for a node that doesn't aim.
+void WriteModelTargets(KZem& file, const KZemNode& node);
 void ReadModelShading(KZem& file, KZemNode& node);
 void ReadModelCulling(KZem& file, KZemNode& node);
 void ReadModelTargets(KZem& file, KZemNode& node);

@@ -10,6 +10,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
@@ -33,6 +34,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
@@ -106,8 +108,9 @@ bool IsReadBack(KZemObject& object, const KTypeDefinitions& types)
 
 bool IsCloned(const KZemObject& object)
 {
-    return !object.Is(KZemPose::ClassId) && !object.Is(KZemGenericNode::ClassId) &&
-           !object.Is(KZemConstraint::ClassId) && !object.Is(KZemControlSetPlug::ClassId);
+    return !object.Is(KZemPose::ClassId) && !object.Is(KZemCharacterPose::ClassId) &&
+           !object.Is(KZemGenericNode::ClassId) && !object.Is(KZemConstraint::ClassId) &&
+           !object.Is(KZemControlSetPlug::ClassId);
 }
 
 bool WritesAttributes()
@@ -236,6 +239,11 @@ void WriteThumbnails(KZem& file, const KObjectList& objects, ObjectWriteForm& fo
     });
 }
 
+void WriteCharacterPoses(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteRecordsOfClass(file, objects, form, "Pose", WriteCharacterPose);
+}
+
 void WriteControlSetPlugs(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
 {
     WriteRecordsOfClass(file, objects, form, "ControlSetPlug", WriteControlSetPlug);
@@ -257,9 +265,24 @@ void WriteConstraints(KZem& file, const KZemScene& scene, const KObjectList& obj
 
 void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form)
 {
-    // WAITS FOR `KZemWriterZem5`: the records of `KZemCharacterPose`, with `WriteCharacterPoseScene`.
-    if (WritesCharacters()) WriteControlSetPlugs(file, objects, form);
+    if (WritesCharacters()) {
+        WriteCharacterPoses(file, objects, form);
+        WriteControlSetPlugs(file, objects, form);
+    }
     WriteConstraints(file, scene, objects, form);
+}
+
+void WriteSceneParts(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+{
+    WriteGeometryWeightedMaps(file, objects, form);
+    WriteGenericNodes(file, objects, form);
+    WriteCaches(file, objects, form);
+    WriteControlSetPlugs(file, objects, form);
+    WriteObjectsOfClass<KZemConstraint>(objects, [&](KZemConstraint& constraint) {
+        if (constraint.GetConstraintType() == KZemConstraint::eCharacter) return;
+        form.WriteRecord(constraint, "Constraint", constraint.GetTypeName(),
+                         [&] { form.WriteProperties(constraint); });
+    });
 }
 
 void WriteAnimation(KZem& file, const KObjectList& objects, ObjectWriteForm& form)

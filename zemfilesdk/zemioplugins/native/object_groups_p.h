@@ -97,11 +97,15 @@ void WriteBindingOperators(KZem& file, const KObjectList& objects, ObjectWriteFo
 /// Of exactly that class.
 void WriteCollections(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteThumbnails(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
+void WriteCharacterPoses(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteControlSetPlugs(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 /// As far as the export options "Character" and "Constraint" ask for them.
 void WriteConstraints(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form);
-/// Both, by these options.
+/// All of these, by these options.
 void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form);
+/// What belongs into scenes, for a document that is none: weighted maps, generic nodes, caches, plugs, and
+/// constraints but for characters, which need a scene.
+void WriteSceneParts(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 /// Stacks, layers, curve nodes, and curves with keys.
 void WriteAnimation(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 /// The properties of what no record writer serves.

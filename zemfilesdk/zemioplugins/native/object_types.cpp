@@ -6,6 +6,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/skin.h"
@@ -28,6 +29,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
@@ -177,6 +179,14 @@ KZemObject* ReadCharacterRecord(const KRecord& record)
     return character;
 }
 
+KZemObject* ReadCharacterPoseRecord(const KRecord& record)
+{
+    auto* pose = KZemCheckedCast<KZemCharacterPose>(Create(WithoutReference(record)));
+    if (!pose || ReadCharacterPose(record.mFile, *pose, record.mForm)) return pose;
+    pose->Destroy();
+    return nullptr;
+}
+
 KZemObject* ReadConstraintRecord(const KRecord& record)
 {
     const kZemClassId classId = record.mForm.GetManager().FindZemFileClass(record.mTypeName, record.mSubType);
@@ -225,7 +235,7 @@ const KObjectType kObjectTypes[] = {
     {"Deformer",           "VertexCacheDeformer", eSceneOnly,   "KZemVertexCacheDeformer", ReadPlain},
     {"Deformer",           nullptr,               eSceneOnly,   "KZemTakeNodeContainer",   ReadUnknown},
     {"Deformer",           nullptr,               eAnyDocument, nullptr,                   Skip},
-    {"Pose",               "CharacterPose",       eSceneOnly,   "KZemCharacterPose",       nullptr},
+    {"Pose",               "CharacterPose",       eSceneOnly,   "KZemCharacterPose",       ReadCharacterPoseRecord},
     {"Pose",               "BindPose",            eSceneOnly,   "KZemPose",                ReadPoseRecord},
     {"Pose",               "RestPose",            eSceneOnly,   "KZemPose",                ReadPoseRecord},
     {"Pose",               nullptr,               eAnyDocument, nullptr,                   Skip},

@@ -353,11 +353,25 @@ void SetFlagLetters(KZemProperty& property, std::string_view letters)
     }
 }
 
-void WritePropertyValues(KZem& file, KZemProperty& property)
+void WritePropertyValue(KZem& file, const KZemProperty& property)
 {
     const EZemType type = property.GetPropertyDataType().GetType();
     const KValueKind& kind = GetValueKind(type);
     if (kind.mWriteValue) kind.mWriteValue(file, property, GetTransferType(type));
+}
+
+void ReadPropertyValue(KZem& file, KZemProperty& property, KError& readerError)
+{
+    const EZemType type = property.GetPropertyDataType().GetType();
+    const KValueKind& kind = GetValueKind(type);
+    if (kind.mReadValue) kind.mReadValue(file, property, GetTransferType(type), readerError);
+}
+
+void WritePropertyValues(KZem& file, KZemProperty& property)
+{
+    const EZemType type = property.GetPropertyDataType().GetType();
+    const KValueKind& kind = GetValueKind(type);
+    WritePropertyValue(file, property);
     if (HasLimitValues(property, kind)) WriteLimits(file, property, kind);
     if (HasEnumTexts(property, type)) WriteEnumTexts(file, property);
 }
@@ -377,7 +391,7 @@ void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& 
         property.Set(&value, eZemInteger, true);
         return;
     }
-    kind.mReadValue(file, property, GetTransferType(type), readerError);
+    ReadPropertyValue(file, property, readerError);
     if (HasLimitValues(property, kind)) ReadLimits(file, property, kind);
     if (HasEnumTexts(property, type)) ReadEnumTexts(file, property);
 }

@@ -34,5 +34,9 @@ void WritePropertyValues(KZem& file, KZemProperty& property);
 void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& recordType,
                         KError& readerError);
 
+// The value alone.
+void WritePropertyValue(KZem& file, const KZemProperty& property);
+void ReadPropertyValue(KZem& file, KZemProperty& property, KError& readerError);
+
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -105,34 +105,36 @@ bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* opti
 {
     KZemSdkManager& manager = *document.GetZemSdkManager();
     manager.EmitPluginsEvent(KZemEventPreImport(&document));
-
-    bool isRead = false;
-    {
-        mFile = options && file ? file : mOwnFile.get();
-        const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
-        const KOnExit forget([this, formerXRefManager] {
-            if (mFile) mFile->ProjectSetXRefManager(formerXRefManager);
-            mFile = mOwnFile.get();
-            mOptions = nullptr;
-            mDocument = mScene = nullptr;
-            mNodes.clear();
-            mClusters.clear();
-            mCharacters.clear();
-            mExtractedImages.clear();
-            mTemplates.Clear();
-            ForgetRead();
-        });
-        if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
-        mOptions = options;
-        mDocument = &document;
-        mScene = KZemCheckedCast<KZemScene>(&document);
-
-        const bool mayRead = BeginRead();
-        if (mScene) mScene->Clear();
-        isRead = ReadDocument(document, mayRead);
-    }
+    const bool isRead = ReadQuietly(document, options, file);
     if (isRead) manager.EmitPluginsEvent(KZemEventPostImport(&document));
     return isRead;
+}
+
+bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
+{
+    mFile = options && file ? file : mOwnFile.get();
+    const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
+    const KOnExit forget([this, formerXRefManager] {
+        if (mFile) mFile->ProjectSetXRefManager(formerXRefManager);
+        mFile = mOwnFile.get();
+        mOptions = nullptr;
+        mDocument = mScene = nullptr;
+        mNodes.clear();
+        mClusters.clear();
+        mCharacters.clear();
+        mExtractedImages.clear();
+        mTemplates.Clear();
+        mDamage.reset();
+        ForgetRead();
+    });
+    if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
+    mOptions = options;
+    mDocument = &document;
+    mScene = KZemCheckedCast<KZemScene>(&document);
+
+    const bool mayRead = BeginRead();
+    if (mScene) mScene->Clear();
+    return ReadDocument(document, mayRead);
 }
 
 bool KReaderState::BeginRead()
@@ -142,6 +144,19 @@ bool KReaderState::BeginRead()
         return false;
     }
     return BeginReadingSections(*mFile, mFile == mOwnFile.get(), mError);
+}
+
+void KReaderState::NoteDamage()
+{
+    // Later errors of another kind would hide it.
+    const KZem::EError id = mFile->GetLastErrorID();
+    if (!mDamage && (id == KZem::eFileCorrupted || id == KZem::eReadError)) mDamage = mFile->GetError();
+}
+
+bool KReaderState::CheckFileIsSound(KString& message)
+{
+    if (mDamage) mFile->GetError() = *mDamage;
+    return CheckReadFile(*mFile, mFile == mOwnFile.get(), mError, message);
 }
 
 void KReaderState::ReadSwitcherSection()

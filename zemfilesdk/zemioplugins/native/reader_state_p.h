@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -78,6 +79,11 @@ public:
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
 
+    /// Keeps what the file has met so far. Worth a call wherever other errors may follow.
+    void NoteDamage();
+    /// False, with the reader's error set, when the file has met damage on the way.
+    bool CheckFileIsSound(KString& message);
+
 protected:
     // The steps of `FileOpen`.
 
@@ -90,7 +96,9 @@ protected:
     /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
     virtual bool FillOptions(bool parseFile);
 
-    /// The read between its events; a scene is empty. `mayRead` tells whether the main section is open.
+    /// `Read` without its events.
+    bool ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
+    /// The sections; a scene is empty. `mayRead` tells whether the main section is open.
     virtual bool ReadDocument(KZemDocument& document, bool mayRead) = 0;
     /// Empties what the version adds to the state of one read.
     virtual void ForgetRead() = 0;
@@ -99,6 +107,9 @@ protected:
 private:
     /// Opens the main section, once options, file and password are right.
     bool BeginRead();
+
+    /// The first damage that the read has met.
+    std::optional<KError> mDamage;
 };
 
 }  // namespace native

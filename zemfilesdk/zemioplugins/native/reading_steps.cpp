@@ -15,6 +15,12 @@
 
 namespace zemsdk_vq_infra::native {
 
+bool IsImported(const char* option)
+{
+    return KZemIOSettings::IOSettingsRef().GetBoolProp(KString("Import|AdvOptGrp|FileFormat|Zem|") + option,
+                                                       true);
+}
+
 void ReportReadError(const KZem& file, KError& error)
 {
     // The first five reasons of the engine are the reader's too.
@@ -86,9 +92,14 @@ bool BeginReadingSections(KZem& file, bool isOwn, KError& error)
 
 void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message)
 {
+    ReadSettings(file, message, [&] { ReadVersion5Settings(file, scene, form); });
+}
+
+void ReadSettings(KZem& file, KString& message, const std::function<void()>& read)
+{
     const KError before = file.GetError();
     file.GetError().ClearLastError();
-    ReadVersion5Settings(file, scene, form);
+    read();
     if (file.GetLastErrorID() != KZem::eNoError) {
         message += "The light, time and camera settings of the file are damaged.\n";
     }
@@ -125,14 +136,28 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
     settings.SetCameraSwitcher(last);
 }
 
-bool CheckReadFile(const KZem& file, bool isOwn, KError& error)
+/// Any section may be missing in a whole file, but not the objects that it has announced. One without any
+/// record was cut in its heading.
+static bool EndsBeforeObjects(KZem& file)
 {
-    // Any record may be missing in a whole file, but a text without a single one was cut in its heading.
-    const bool isEmptyText = isOwn && !file.IsBinary() && file.FieldGetCount() == 0;
-    if (isEmptyText || file.ProjectIsSectionDamaged()) {
+    if (file.FieldGetCount() == 0) return true;
+    if (file.FieldGetInstanceCount("Objects") > 0) return false;
+    // The read has been through that section already.
+    file.FieldReadResetPosition();
+    const KReadBlock definitions(file, "Definitions");
+    return definitions && file.FieldReadI("Count", 0) > 0;
+}
+
+bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
+{
+    // A text has no end of its own: cut between two sections, it is as sound as a whole one.
+    const bool isText = isOwn && !file.IsBinary();
+    if ((isText && EndsBeforeObjects(file)) || file.ProjectIsSectionDamaged()) {
         error.SetLastErrorID(KZemReader::eFileCorrupted);
         return false;
     }
+    if (isText && !file.IsBeforeVersion6() && file.FieldGetInstanceCount("Connections") == 0)
+        message += "The file has no connections between its objects. It may have lost its end.\n";
     const KZem::EError id = file.GetLastErrorID();
     if (id != KZem::eFileCorrupted && id != KZem::eReadError) return true;
     error.SetLastError(KZemReader::eFileCorrupted, file.GetLastErrorString());

@@ -21,6 +21,9 @@ namespace native {
 
 constexpr int kNoSection = -1;
 
+/// An import option that doesn't exist is on.
+bool IsImported(const char* option);
+
 /// Sets the reader's error to what the engine says.
 void ReportReadError(const KZem& file, KError& error);
 
@@ -42,14 +45,17 @@ bool BeginReadingSections(KZem& file, bool isOwn, KError& error);
 /// The section "Version5" with light, time and camera settings. The scene is whole without it, so damage
 /// there goes into the message and fails no read.
 void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message);
+/// The same around other operations that read such settings.
+void ReadSettings(KZem& file, KString& message, const std::function<void()>& read);
 
 /// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes. The
 /// node of a switcher that is replaced goes with it: `forget` is told before.
 void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
                         const std::function<void(const KZemObject*)>& forget);
 
-/// False, with the error set, when the file has met damage on the way.
-bool CheckReadFile(const KZem& file, bool isOwn, KError& error);
+/// False, with the error set, when the file has met damage on the way. The message tells of what may be
+/// missing.
+bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -87,6 +87,34 @@ inline KString GuardName(const char* name)
     return std::strstr(name, "::") ? KString("::") + name : KString(name);
 }
 
+/// A record whose word stands for the number of its place. A word that isn't listed is read as 0.
+template <int COUNT>
+struct KWordRecord {
+    const char* mName;
+    /// What is written for a number that has no word.
+    int mFallback;
+    const char* mWords[COUNT];
+
+    void Write(KZem& file, int value) const
+    {
+        file.FieldWriteS(mName, mWords[value >= 0 && value < COUNT ? value : mFallback]);
+    }
+
+    /// A missing record leaves the value alone.
+    template <class Enum>
+    bool Read(KZem& file, Enum& value) const
+    {
+        const KReadRecord record(file, mName);
+        if (!record) return false;
+        const char* word = file.FieldReadS();
+        value = Enum(0);
+        for (int i = 0; i < COUNT; ++i) {
+            if (std::strcmp(word, mWords[i]) == 0) value = Enum(i);
+        }
+        return true;
+    }
+};
+
 /// A record that holds nothing but numbers; no record for a count below 1.
 template <class T>
 void WriteNumberRecord(KZem& file, RecordWriteForm& form, const char* name, const T* data, int count,

@@ -14,10 +14,14 @@
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/shading/materials/material_converter.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -25,15 +29,18 @@ namespace {
 
 constexpr int kNoCamera = -1;
 
+/// By which the switcher knows the camera of a node.
+const char* GetCameraName(const KZemNode& node)
+{
+    const KZemNodeAttribute* camera = node.GetNodeAttribute();
+    return camera && *camera->GetName() ? camera->GetName() : node.GetName();
+}
+
 /// For each name of the switcher, the number of its camera in the scene, counted from 1.
 std::vector<int> FindCameraNumbers(const KArrayTemplate<KZemNode*>& nodes, const KZemCameraSwitcher& switcher)
 {
     std::unordered_map<std::string, int> numberOfName;
-    for (int i = 0; i < nodes.GetCount(); ++i) {
-        if (const KZemNodeAttribute* camera = nodes[i]->GetNodeAttribute()) {
-            numberOfName.emplace(camera->GetName(), i + 1);
-        }
-    }
+    for (int i = 0; i < nodes.GetCount(); ++i) numberOfName.emplace(GetCameraName(*nodes[i]), i + 1);
     std::vector<int> numbers;
     for (unsigned int i = 0; i < switcher.GetCameraNameCount(); ++i) {
         const auto found = numberOfName.find(switcher.GetCameraName(i));
@@ -42,14 +49,17 @@ std::vector<int> FindCameraNumbers(const KArrayTemplate<KZemNode*>& nodes, const
     return numbers;
 }
 
+int GetCameraNumber(const std::vector<int>& numbers, double value)
+{
+    return value >= 1.0 && value <= double(numbers.size()) ? numbers[size_t(value) - 1] : kNoCamera;
+}
+
 void RemapCurve(KFCurve& curve, const std::vector<int>& numbers)
 {
-    const auto numberOf = [&numbers](double value) {
-        return value >= 1.0 && value <= double(numbers.size()) ? numbers[size_t(value) - 1] : kNoCamera;
-    };
-    if (const int number = numberOf(curve.GetValue()); number != kNoCamera) curve.SetValue(float(number));
+    const int own = GetCameraNumber(numbers, curve.GetValue());
+    if (own != kNoCamera) curve.SetValue(float(own));
     for (int key = 0; key < curve.KeyGetCount(); ++key) {
-        const int number = numberOf(curve.KeyGetValue(key));
+        const int number = GetCameraNumber(numbers, curve.KeyGetValue(key));
         if (number != kNoCamera) curve.KeySetValue(key, float(number));
     }
 }
@@ -121,6 +131,7 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     KArrayTemplate<KZemNode*> cameras;
     scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
     const std::vector<int> numbers = FindCameraNumbers(cameras, *switcher);
+    const int still = GetCameraNumber(numbers, switcher->GetDefaultCameraIndex());
     bool isRemapped = false;
     for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
         KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take));
@@ -129,11 +140,21 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
         isRemapped = true;
     }
     if (!isRemapped) return;
+    if (still != kNoCamera) switcher->SetDefaultCameraIndex(still);
     // The next file goes by the names again.
     switcher->ClearCameraNames();
-    for (int i = 0; i < cameras.GetCount(); ++i) {
-        const KZemNodeAttribute* camera = cameras[i]->GetNodeAttribute();
-        switcher->AddCameraName(camera ? camera->GetName() : "");
+    for (int i = 0; i < cameras.GetCount(); ++i) switcher->AddCameraName(GetCameraName(*cameras[i]));
+}
+
+void ConnectTexturesToMaterials(KZemScene& scene)
+{
+    const std::vector<KZemSurfaceMaterial*> materials = KZemListSources<KZemSurfaceMaterial>(scene);
+    KZemMaterialConverter(*scene.GetZemSdkManager()).ConnectTexturesToMaterials(scene);
+    const KZemPropertyPage::KTeardown teardown;
+    for (KZemSurfaceMaterial* material : materials) {
+        if (!scene.IsConnectedSrcObject(material) &&
+            material->GetDstObjectCount() == material->GetDstObjectCount(KZemImplementation::ClassId))
+            material->Destroy();
     }
 }
 

@@ -15,8 +15,12 @@ class KZemScene;
 namespace native {
 
 /// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
-/// order of its nodes.
+/// order of its nodes. A camera without a name goes by that of its node.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
+
+/// From the layers to the materials. What the textured clones replace goes, unless something but its shaders
+/// still knows it.
+ZEMSDK_API void ConnectTexturesToMaterials(KZemScene& scene);
 
 /// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base
 /// mesh, and the last one after that as its finest.

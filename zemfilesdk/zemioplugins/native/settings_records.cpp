@@ -163,6 +163,15 @@ void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings)
 void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings)
 {
     const KWriteBlock block(file, "Settings");
+    WriteFramesAndMarkers(file, settings);
+    KTimeSpan span;
+    settings.GetTimelineDefautTimeSpan(span);
+    file.FieldWriteLL("TimeLineStartTime", span.GetStart().Get());
+    file.FieldWriteLL("TimeLineStopTime", span.GetStop().Get());
+}
+
+void WriteFramesAndMarkers(KZem& file, const KZemGlobalTimeSettings& settings)
+{
     file.FieldWriteC("FrameRate", KTime::GetGlobalFrameRateString(settings.GetTimeMode()));
     file.FieldWriteI("TimeFormat", settings.GetTimeProtocol());
     file.FieldWriteI("SnapOnFrames", settings.GetSnapOnFrameMode());
@@ -175,10 +184,6 @@ void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings)
         file.FieldWriteT("Time", marker.mTime);
         file.FieldWriteI("Loop", marker.mLoop);
     }
-    KTimeSpan span;
-    settings.GetTimelineDefautTimeSpan(span);
-    file.FieldWriteLL("TimeLineStartTime", span.GetStart().Get());
-    file.FieldWriteLL("TimeLineStopTime", span.GetStop().Get());
 }
 
 void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
@@ -186,7 +191,13 @@ void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
     settings.RestoreDefaultSettings();
     const KReadBlock block(file, "Settings");
     if (!block) return;
+    ReadFramesAndMarkers(file, settings);
+    settings.SetTimelineDefautTimeSpan(KTimeSpan(file.FieldReadLL("TimeLineStartTime", 0),
+                                                 file.FieldReadLL("TimeLineStopTime", kOneSecond)));
+}
 
+void ReadFramesAndMarkers(KZem& file, KZemGlobalTimeSettings& settings)
+{
     const char* frameRate = file.FieldReadC("FrameRate", kNoFrameRate);
     settings.SetTimeMode(
         std::strcmp(frameRate, kNoFrameRate) == 0
@@ -195,8 +206,6 @@ void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
     settings.SetTimeProtocol(KTime::ETimeProtocol(file.FieldReadI("TimeFormat", settings.GetTimeProtocol())));
     settings.SetSnapOnFrameMode(KZemGlobalTimeSettings::ESnapOnFrameMode(
         file.FieldReadI("SnapOnFrames", settings.GetSnapOnFrameMode())));
-    settings.SetTimelineDefautTimeSpan(KTimeSpan(file.FieldReadLL("TimeLineStartTime", 0),
-                                                 file.FieldReadLL("TimeLineStopTime", kOneSecond)));
 
     while (const KReadRecord record{file, "TimeMarker"}) {
         KZemGlobalTimeSettings::KZemTimeMarker marker;

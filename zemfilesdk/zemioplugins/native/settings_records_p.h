@@ -35,6 +35,9 @@ ZEMSDK_API void WriteShadowPlaneContent(KZem& file, const KZemGlobalLightSetting
 ZEMSDK_API void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings);
 ZEMSDK_API void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings);
 ZEMSDK_API void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings);
+/// What stands in the block of those, but for the span of the timeline.
+ZEMSDK_API void WriteFramesAndMarkers(KZem& file, const KZemGlobalTimeSettings& settings);
+ZEMSDK_API void ReadFramesAndMarkers(KZem& file, KZemGlobalTimeSettings& settings);
 ZEMSDK_API void WriteCameraSettings(KZem& file, const KZemGlobalCameraSettings& settings);
 ZEMSDK_API void ReadCameraSettings(KZem& file, KZemGlobalCameraSettings& settings);
 

@@ -219,7 +219,7 @@ void WriteShapes(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
 }
 
 void WriteShape(KZem& file, const KZemShape& shape, const char* name, const KZemGeometry& geometry,
-                RecordWriteForm& form)
+                RecordWriteForm& form, bool alwaysHasNormals)
 {
     const std::vector<int> moved = ListMovedPoints(shape, geometry);
     // No array may be empty.
@@ -237,14 +237,15 @@ void WriteShape(KZem& file, const KZemShape& shape, const char* name, const KZem
     vertices.Write(file, kVertices, form);
 
     const auto* mesh = KZemCheckedCast<KZemMesh>(&geometry);
-    if (const KZemLayerElementNormal* meshNormals = mesh ? FindFirstNormals(*mesh) : nullptr) {
+    const KZemLayerElementNormal* meshNormals = mesh ? FindFirstNormals(*mesh) : nullptr;
+    if (meshNormals || (mesh && alwaysHasNormals)) {
         KOffsets normals(listed.size(), geometry);
-        FindNormalOffsets(shape, *mesh, *meshNormals, moved, normals);
+        if (meshNormals) FindNormalOffsets(shape, *mesh, *meshNormals, moved, normals);
         normals.Write(file, kNormals, form);
     }
 }
 
-void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form)
+void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form, EStrayPoints strayPoints)
 {
     if (!KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", true)) return;
     // A record without a body leaves a clone as it is.
@@ -255,11 +256,13 @@ void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form)
         const KString name = KZemObject::StripPrefix(file.FieldReadGetRemain() > 0 ? file.FieldReadS() : "");
         KZemShape* shape = KZemShape::Create(&form.GetManager(), "");
         if (!shape) throw std::bad_alloc();
-        if (!ReadShape(file, *shape, geometry, form) || geometry.AddShape(shape, name) < 0) shape->Destroy();
+        if (!ReadShape(file, *shape, geometry, form, strayPoints) || geometry.AddShape(shape, name) < 0)
+            shape->Destroy();
     }
 }
 
-bool ReadShape(KZem& file, KZemShape& shape, const KZemGeometry& geometry, RecordReadForm& form)
+bool ReadShape(KZem& file, KZemShape& shape, const KZemGeometry& geometry, RecordReadForm& form,
+               EStrayPoints strayPoints)
 {
     const KReadBlock block(file);
     if (!block) return true;
@@ -269,6 +272,10 @@ bool ReadShape(KZem& file, KZemShape& shape, const KZemGeometry& geometry, Recor
         const KNumbers<int> numbers = ReadNumbers<int>(file);
         points.assign(numbers.begin(), numbers.end());
     }
+    const int pointCount = geometry.GetControlPointsCount();
+    if (strayPoints == eRefuseStrayPoints &&
+        !std::all_of(points.begin(), points.end(), [&](int point) { return IsWithin(point, pointCount); }))
+        return false;
     if (!ReadVertices(file, shape, geometry, points)) {
         form.GetError().SetLastError(kWrongVerticesError, "Invalid parameter while reading shape vertices");
         return false;

@@ -13,18 +13,24 @@ class KZemShape;
 
 namespace native {
 
+/// What becomes of a shape with an offset for a point that its geometry doesn't have.
+enum EStrayPoints { eSkipStrayPoints, eRefuseStrayPoints };
+
 /// Loads the content of a shape that isn't in memory, for the time of its record.
 void WriteShapes(KZem& file, KZemGeometry& geometry, RecordWriteForm& form);
 /// A whole record. A shape with another number of points than the geometry goes out as one that moves none.
+/// That of a mesh without normals has offsets for them only when the version always has them.
 ZEMSDK_API void WriteShape(KZem& file, const KZemShape& shape, const char* name, const KZemGeometry& geometry,
-                           RecordWriteForm& form);
+                           RecordWriteForm& form, bool alwaysHasNormals = false);
 
 /// By the import option "Shape", once the geometry has its points and layers. They replace the shapes that a
 /// clone has from its original.
-ZEMSDK_API void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form);
-/// The block of the open record, into a new shape. False, with the reader's error set, for more offsets than
-/// the geometry has points.
-ZEMSDK_API bool ReadShape(KZem& file, KZemShape& shape, const KZemGeometry& geometry, RecordReadForm& form);
+ZEMSDK_API void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form,
+                           EStrayPoints strayPoints = eSkipStrayPoints);
+/// The block of the open record, into a new shape. False for one that is refused, and with the reader's error
+/// set for more offsets than the geometry has points.
+ZEMSDK_API bool ReadShape(KZem& file, KZemShape& shape, const KZemGeometry& geometry, RecordReadForm& form,
+                          EStrayPoints strayPoints = eSkipStrayPoints);
 
 /// For a copy of a geometry, whose shapes nothing else holds.
 void DestroyShapes(KZemGeometry& geometry);

@@ -21,6 +21,8 @@ constexpr int kSummaryVersion = 101;
 constexpr int kFirstVersionWithSceneInfo = 101;
 constexpr int kTakesVersion = 101;
 
+constexpr const char* kCharacterClass = "KZemCharacter";
+
 constexpr const char* kImportTemplate = "Import|AdvOptGrp|FileFormat|Zem|Template";
 constexpr const char* kImportPasswordEnable = "Import|AdvOptGrp|FileFormat|Zem|Password_Enable";
 constexpr const char* kImportModelCount = "Import|AdvOptGrp|FileFormat|Zem|Model_Count";
@@ -99,6 +101,30 @@ void WriteSummaryRecord(KZem& file, const KSummary& summary, RecordWriteForm* fo
     }
 }
 
+/// `constraintClass` names the class of the constraints that are in the file.
+bool WriteSceneSummary(KZem& file, KZemScene& scene, int mediaCount, const char* constraintClass,
+                       KZemDocumentInfo* info, RecordWriteForm* form)
+{
+    if (!file.ProjectCreateExtensionSection(false)) return false;
+    const bool isTemplate = IsTemplate(scene);
+    Settings().SetBoolProp("Export|AdvOptGrp|Zem|Template", isTemplate);
+    const bool hasPassword = Settings().GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true) &&
+                             !Settings().GetStringProp("Export|AdvOptGrp|Zem|Password", "").IsEmpty();
+    const auto countMembers = [&scene](const char* className) {
+        return scene.GetSrcObjectCount(scene.GetZemSdkManager()->FindClass(className));
+    };
+    const KZemNode* root = scene.GetRootNode();
+    const KSummary summary = {isTemplate,
+                              hasPassword,
+                              {root ? root->GetChildCount(true) : 0, 0, countMembers(kCharacterClass), 0,
+                               countMembers(constraintClass), mediaCount},
+                              info,
+                              scene.GetCurrentTakeName(),
+                              ListWrittenTakes(scene)};
+    WriteSummaryRecord(file, summary, form);
+    return file.ProjectCloseSection();
+}
+
 // Reading.
 
 void ReadTakeDescription(KZem& file, KZemTakeInfo& take)
@@ -166,24 +192,12 @@ bool HasTemplateModel(KZem& file)
 
 bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form, KZemDocumentInfo* info)
 {
-    if (!file.ProjectCreateExtensionSection(false)) return false;
-    const bool isTemplate = IsTemplate(scene);
-    Settings().SetBoolProp("Export|AdvOptGrp|Zem|Template", isTemplate);
-    const bool hasPassword = Settings().GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true) &&
-                             !Settings().GetStringProp("Export|AdvOptGrp|Zem|Password", "").IsEmpty();
-    const auto countMembers = [&](const char* className) {
-        return scene.GetSrcObjectCount(form.GetManager().FindClass(className));
-    };
-    const KZemNode* root = scene.GetRootNode();
-    const KSummary summary = {isTemplate,
-                              hasPassword,
-                              {root ? root->GetChildCount(true) : 0, 0, countMembers("KZemCharacter"), 0,
-                               countMembers("KZemConstraint"), mediaCount},
-                              info,
-                              scene.GetCurrentTakeName(),
-                              ListWrittenTakes(scene)};
-    WriteSummaryRecord(file, summary, &form);
-    return file.ProjectCloseSection();
+    return WriteSceneSummary(file, scene, mediaCount, "KZemConstraint", info, &form);
+}
+
+bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, KZemDocumentInfo* info)
+{
+    return WriteSceneSummary(file, scene, mediaCount, kCharacterClass, info, nullptr);
 }
 
 bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast)
@@ -204,12 +218,13 @@ bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool ov
     return file.ProjectCloseSection();
 }
 
-bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
+bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form, int* section)
 {
     for (int i = file.ProjectGetExtensionSectionCount() - 1; i >= 0; --i) {
         if (!file.ProjectOpenExtensionSection(i)) continue;
         const bool found = ReadSummaryRecord(file, options, form);
         file.ProjectCloseSection();
+        if (found && section) *section = i;
         if (found) return true;
     }
     return false;

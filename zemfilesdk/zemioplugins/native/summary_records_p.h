@@ -21,14 +21,18 @@ inline constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Z
 ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form,
                              KZemDocumentInfo* info = nullptr);
 
+/// The same without property blocks, for files whose only constraints are characters.
+ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, KZemDocumentInfo* info);
+
 /// The same from what the options and the import settings tell about the file, which is open for reading.
 /// `overwriteLast` takes the last extension section away before. When it can't be written, the file is left
 /// without an error.
 ZEMSDK_API bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast);
 
 /// Fills the import settings and the options from the last extension section that holds a "Summary"; no
-/// section may be open. False when none does.
-ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
+/// section may be open. False when none does; else `section`, when given, is the index of that one.
+ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form,
+                            int* section = nullptr);
 
 /// The same from the main section, which is open and is left at its start.
 ZEMSDK_API void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options,

@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -102,15 +103,10 @@ void WriteDimensions(KZem& file, const Surface& surface)
     WriteIntegers(file, "Step", {surface.GetUStep(), surface.GetVStep()});
 }
 
+/// What the two forms of a surface have in common, from its display to its points.
 template <class Surface>
-void WriteNurbsAsItIs(KZem& file, Surface& surface, RecordWriteForm& form)
+void WriteGrid(KZem& file, const Surface& surface, RecordWriteForm& form)
 {
-    if constexpr (kIsNurb<Surface>) {
-        file.FieldWriteI("NurbVersion", kNurbVersion);
-    } else {
-        file.FieldWriteC("Type", "NurbsSurface");
-        file.FieldWriteI("NurbsSurfaceVersion", kVersion);
-    }
     WriteDisplay(file, surface);
     WriteIntegers(file, kOrderRecord<Surface>, {surface.GetUOrder(), surface.GetVOrder()});
     WriteDimensions(file, surface);
@@ -120,14 +116,13 @@ void WriteNurbsAsItIs(KZem& file, Surface& surface, RecordWriteForm& form)
         file.FieldWriteC(GetFormWord(surface.GetNurbVType()));
     }
     WritePoints(file, surface, true, form);
-    if constexpr (kIsNurb<Surface>) {
-        WriteNumberRecord(file, form, "MultiplicityU", surface.GetUMultiplicityVector(), surface.GetUCount());
-        WriteNumberRecord(file, form, "MultiplicityV", surface.GetVMultiplicityVector(), surface.GetVCount());
-    }
+}
+
+template <class Surface>
+void WriteKnots(KZem& file, const Surface& surface, RecordWriteForm& form)
+{
     WriteNumberRecord(file, form, "KnotVectorU", surface.GetUKnotVector(), surface.GetUKnotCount());
     WriteNumberRecord(file, form, "KnotVectorV", surface.GetVKnotVector(), surface.GetVKnotCount());
-    WriteLayers(file, surface, form);
-    if constexpr (!kIsNurb<Surface>) file.FieldWriteI("FlipNormals", surface.GetFlipNormals());
 }
 
 /// A copy gets nothing of a shape whose content is away.
@@ -141,12 +136,13 @@ void WithLoadedShapes(KZemGeometry& geometry, int first, RecordWriteForm& form,
     copy();
 }
 
-template <class Surface>
-void WriteNurbs(KZem& file, Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface*, bool, bool),
-                RecordWriteForm& form)
+/// Calls `write` with the surface as it goes out.
+template <class Surface, class Write>
+void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface*, bool, bool),
+               RecordWriteForm& form, const Write& write)
 {
     if (surface.GetControlPointsCount() == 0) return;
-    if (!surface.GetApplyFlip()) return WriteNurbsAsItIs(file, surface, form);
+    if (!surface.GetApplyFlip()) return write(surface);
 
     KZemGeometryConverter converter(&form.GetManager());
     Surface* copy = nullptr;
@@ -162,7 +158,7 @@ void WriteNurbs(KZem& file, Surface& surface, Surface* (KZemGeometryConverter::*
     });
     // Its layers count the materials and textures of the same node.
     if (KZemNode* node = form.GetIndexedNode(surface)) copy->SetNode(*node);
-    WriteNurbsAsItIs(file, *copy, form);
+    write(*copy);
 }
 
 template <class Surface>
@@ -362,7 +358,7 @@ void ReadKnots(KZem& file, Surface& surface, bool acceptsSurplus, KChecks& check
                    kWrongVKnots);
 }
 
-void ReadPatchGrid(KZem& file, KZemPatch& patch, KChecks& checks)
+void ReadPatchPoints(KZem& file, KZemPatch& patch, KChecks& checks)
 {
     KZemPatch::EPatchType types[] = {KZemPatch::eLinear, KZemPatch::eLinear};
     if (const KReadRecord record{file, "PatchType"}) {
@@ -414,14 +410,38 @@ void ApplyFlipLinks(const KZemGeometry& geometry, std::vector<int>& indices)
     TransposeIndices(KZemCheckedCast<KZemNurbsSurface>(&geometry), indices);
 }
 
+void WithFlippedNurb(KZemNurb& nurb, RecordWriteForm& form, const std::function<void(KZemNurb&)>& write)
+{
+    WithFlips(nurb, &KZemGeometryConverter::FlipNurb, form, write);
+}
+
+void WriteNurbGrid(KZem& file, const KZemNurb& nurb, int version, RecordWriteForm& form)
+{
+    file.FieldWriteI("NurbVersion", version);
+    WriteGrid(file, nurb, form);
+    WriteNumberRecord(file, form, "MultiplicityU", nurb.GetUMultiplicityVector(), nurb.GetUCount());
+    WriteNumberRecord(file, form, "MultiplicityV", nurb.GetVMultiplicityVector(), nurb.GetVCount());
+    WriteKnots(file, nurb, form);
+}
+
 void WriteNurb(KZem& file, KZemNurb& nurb, RecordWriteForm& form)
 {
-    WriteNurbs(file, nurb, &KZemGeometryConverter::FlipNurb, form);
+    WithFlippedNurb(nurb, form, [&](KZemNurb& written) {
+        WriteNurbGrid(file, written, kNurbVersion, form);
+        WriteLayers(file, written, form);
+    });
 }
 
 void WriteNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordWriteForm& form)
 {
-    WriteNurbs(file, surface, &KZemGeometryConverter::FlipNurbsSurface, form);
+    WithFlips(surface, &KZemGeometryConverter::FlipNurbsSurface, form, [&](KZemNurbsSurface& written) {
+        file.FieldWriteC("Type", "NurbsSurface");
+        file.FieldWriteI("NurbsSurfaceVersion", kVersion);
+        WriteGrid(file, written, form);
+        WriteKnots(file, written, form);
+        WriteLayers(file, written, form);
+        file.FieldWriteI("FlipNormals", written.GetFlipNormals());
+    });
 }
 
 void WriteNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordWriteForm& form)
@@ -443,9 +463,8 @@ void WritePatchType(KZem& file, KZemPatch::EPatchType type)
     if (type >= 0 && type < int(std::size(kPatchTypes))) file.FieldWriteC(kPatchTypes[type]);
 }
 
-void WritePatch(KZem& file, KZemPatch& patch, RecordWriteForm& form)
+void WritePatchGrid(KZem& file, const KZemPatch& patch, RecordWriteForm& form)
 {
-    if (patch.GetControlPointsCount() == 0) return;
     file.FieldWriteI("PatchVersion", kVersion);
     WriteDisplay(file, patch);
     {
@@ -458,6 +477,12 @@ void WritePatch(KZem& file, KZemPatch& patch, RecordWriteForm& form)
     WriteIntegers(file, "UCapped", {patch.GetUCappedBottom(), patch.GetUCappedTop()});
     WriteIntegers(file, "VCapped", {patch.GetVCappedBottom(), patch.GetVCappedTop()});
     WritePoints(file, patch, false, form);
+}
+
+void WritePatch(KZem& file, KZemPatch& patch, RecordWriteForm& form)
+{
+    if (patch.GetControlPointsCount() == 0) return;
+    WritePatchGrid(file, patch, form);
     WriteLayers(file, patch, form);
 }
 
@@ -508,7 +533,7 @@ void WriteSurface(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& for
     }
 }
 
-bool ReadNurb(KZem& file, KZemNurb& nurb, RecordReadForm& form)
+bool ReadNurbGrid(KZem& file, KZemNurb& nurb, RecordReadForm& form)
 {
     KChecks checks(file, form);
     const bool isOld = file.FieldReadI("NurbVersion", 0) <= kLastNurbVersionWithoutClosedForm;
@@ -522,8 +547,14 @@ bool ReadNurb(KZem& file, KZemNurb& nurb, RecordReadForm& form)
             kWrongVMultiplicities);
         ReadKnots(file, nurb, form.AcceptsSurplusNurbKnots(), checks);
     }
-    ReadLayers(file, nurb, form);
     return checks.HavePassed();
+}
+
+bool ReadNurb(KZem& file, KZemNurb& nurb, RecordReadForm& form)
+{
+    const bool isSound = ReadNurbGrid(file, nurb, form);
+    ReadLayers(file, nurb, form);
+    return isSound;
 }
 
 bool ReadNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordReadForm& form)
@@ -571,16 +602,22 @@ KZemPatch::EPatchType ReadPatchType(KZem& file)
     return KZemPatch::eLinear;
 }
 
-bool ReadPatch(KZem& file, KZemPatch& patch, RecordReadForm& form)
+bool ReadPatchGrid(KZem& file, KZemPatch& patch, RecordReadForm& form)
 {
     KChecks checks(file, form);
-    ReadPatchGrid(file, patch, checks);
+    ReadPatchPoints(file, patch, checks);
     ReadDisplay(file, patch);
     ReadPatchFlags(file, "Closed", patch, &KZemPatch::SetClosed);
     ReadPatchFlags(file, "UCapped", patch, &KZemPatch::SetUCapped);
     ReadPatchFlags(file, "VCapped", patch, &KZemPatch::SetVCapped);
-    ReadLayers(file, patch, form);
     return checks.HavePassed();
+}
+
+bool ReadPatch(KZem& file, KZemPatch& patch, RecordReadForm& form)
+{
+    const bool isSound = ReadPatchGrid(file, patch, form);
+    ReadLayers(file, patch, form);
+    return isSound;
 }
 
 void ReadTrimNurbsSurface(KZem& file, KZemTrimNurbsSurface& surface, RecordReadForm& form)

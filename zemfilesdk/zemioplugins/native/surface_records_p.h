@@ -3,6 +3,7 @@
 // The bodies of NURBS, patches, trimmed surfaces, boundaries and subdivisions. The property block is the
 // caller's.
 
+#include <functional>
 #include <vector>
 
 #include "zemfilesdk/geometry/patch.h"
@@ -29,6 +30,13 @@ void DestroyCopiedCurves(KZemGeometry& copy);
 /// Renumbers the control points of a cluster's record where the geometry asks for flipped links.
 void ApplyFlipLinks(const KZemGeometry& geometry, std::vector<int>& indices);
 
+/// Calls `write` with the surface as it goes out. The clusters of a copy are flipped already.
+ZEMSDK_API void WithFlippedNurb(KZemNurb& nurb, RecordWriteForm& form,
+                                const std::function<void(KZemNurb&)>& write);
+// The same bodies without layers, for a version that has these in another form.
+ZEMSDK_API void WriteNurbGrid(KZem& file, const KZemNurb& nurb, int version, RecordWriteForm& form);
+ZEMSDK_API void WritePatchGrid(KZem& file, const KZemPatch& patch, RecordWriteForm& form);
+
 ZEMSDK_API void WriteNurb(KZem& file, KZemNurb& nurb, RecordWriteForm& form);
 ZEMSDK_API void WriteNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordWriteForm& form);
 ZEMSDK_API void WriteNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordWriteForm& form);
@@ -47,8 +55,10 @@ void WriteSurface(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& for
 
 // These answer whether every check passed. A failed one is noted in the errors of the file and of the reader,
 // and the object keeps what could be read. Those of surfaces end with `ReadLayers`; "Link" and "Shape"
-// records are the caller's next steps.
+// records are the caller's next steps. Those of grids stop before the layers.
 
+ZEMSDK_API bool ReadNurbGrid(KZem& file, KZemNurb& nurb, RecordReadForm& form);
+ZEMSDK_API bool ReadPatchGrid(KZem& file, KZemPatch& patch, RecordReadForm& form);
 ZEMSDK_API bool ReadNurb(KZem& file, KZemNurb& nurb, RecordReadForm& form);
 ZEMSDK_API bool ReadNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordReadForm& form);
 ZEMSDK_API bool ReadNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordReadForm& form);

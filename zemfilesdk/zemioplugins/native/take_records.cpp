@@ -69,34 +69,6 @@ constexpr const char* kReadRecords[] = {"Model",      "Shader",     "Renderer", 
                                         "Material",   "Constraint", "Video",      "Device",
                                         "Instrument", "Set",        "Story Take", kOtherRecord};
 
-/// Null when the object has no such take. Renaming can give two takes one name; the later one answers.
-const KZemTakeNode* FindTake(const KZemTakeNodeContainer& object, const char* name)
-{
-    for (int i = object.GetTakeNodeCount() - 1; i >= 0; --i) {
-        const KZemTakeNode* take = object.GetTakeNode(i);
-        if (std::strcmp(take->GetName(), name) == 0) return take;
-    }
-    return nullptr;
-}
-
-/// What the object shows while a take is the current one.
-const KZemTakeNode& GetShownTake(const KZemTakeNodeContainer& object, const char* name)
-{
-    const KZemTakeNode* take = FindTake(object, name);
-    return take ? *take : *object.GetDefaultTakeNode();
-}
-
-KZemProperty FindProperty(const KZemObject& object, const char* name)
-{
-    KZemProperty property = object.FindProperty(name);
-    if (property.IsValid()) return property;
-    for (property = object.GetFirstProperty(); property.IsValid();
-         property = object.GetNextProperty(property)) {
-        if (property.GetName() == name) break;
-    }
-    return property;
-}
-
 /// Channels of one name in one record belong, in this order, to the transform, the node and its attribute.
 bool IsTransformGroup(const KZemObject& object, const char* name)
 {
@@ -184,7 +156,7 @@ public:
             if (!channel || !written.insert(channel).second) continue;
             const char* name = channel->GetName();
             int before = IsTransformGroup(node ? *node : object, name);
-            if (node && FindProperty(*node, name).IsValid()) ++before;
+            if (node && FindChannelOwner(*node, name).IsValid()) ++before;
             for (int& count = mCounts[name]; count <= before; ++count) {
                 if (count == before) {
                     Store(*channel);
@@ -349,26 +321,6 @@ void PrepareRotation(KZemNode& node, const char* takeName)
     if (node.mQuaternionInterpolate.Get()) rotation->SetUseQuaternion(true);
 }
 
-/// From the open record.
-void ReadAnimatedObject(KZem& file, KZemTakeNodeContainer& object, const char* takeName)
-{
-    KZemNode* node = KZemCheckedCast<KZemNode>(&object);
-    KZemTakeNodeContainer* attribute = node ? node->GetNodeAttribute() : nullptr;
-    MakeTake(object, takeName);
-    if (attribute) MakeTake(*attribute, takeName);
-    const KReadBlock block(file);
-    if (!block) return;
-    ReadObjectChannels(file, object, takeName);
-    if (node) PrepareRotation(*node, takeName);
-
-    if (!KZemIOSettings::IOSettingsRef().GetBoolProp(
-            "Import|AdvOptGrp|FileFormat|Zem|Merge_Layer_and_Timewarp", false))
-        return;
-    for (const KZemTakeNodeContainer* part : {&object, attribute}) {
-        if (part) MergeLayersAndTimeWarps(*FindTake(*part, takeName)->GetKFCurveNode());
-    }
-}
-
 /// Every name under which a take may hold an object, each once.
 std::vector<KString> ListRecordNames(const KZemSdkManager& manager)
 {
@@ -383,24 +335,6 @@ std::vector<KString> ListRecordNames(const KZemSdkManager& manager)
         add(classId.GetZemFileTypeName(false));
     }
     return names;
-}
-
-/// The set goes with the scene.
-KSet& ReadTimeWarps(KZem& file, KZemScene& scene, const char* takeName)
-{
-    KSet& timeWarps = *scene.AddTakeTimeWarpSet(takeName);
-    const KReadBlock section(file, "TimeWarps");
-    while (section) {
-        const KReadRecord record(file, "TW");
-        if (!record) break;
-        const int id = file.FieldReadI();
-        const KReadBlock block(file);
-        KFCurveNode* timeWarp = block && !timeWarps.Get(size_t(id)) ? KFCurveNodeCreate(&file) : nullptr;
-        if (!timeWarp) continue;
-        timeWarp->IncReferenceCount();
-        timeWarps.Add(size_t(id), reinterpret_cast<size_t>(timeWarp));
-    }
-    return timeWarps;
 }
 
 /// False when the take has no file that can be opened.
@@ -421,6 +355,33 @@ bool ReportTakeFile(const KZem& takeFile, KError& error)
 }
 
 }  // namespace
+
+const KZemTakeNode* FindTake(const KZemTakeNodeContainer& object, const char* name)
+{
+    // Renaming can give two takes one name; the later one answers.
+    for (int i = object.GetTakeNodeCount() - 1; i >= 0; --i) {
+        const KZemTakeNode* take = object.GetTakeNode(i);
+        if (std::strcmp(take->GetName(), name) == 0) return take;
+    }
+    return nullptr;
+}
+
+const KZemTakeNode& GetShownTake(const KZemTakeNodeContainer& object, const char* name)
+{
+    const KZemTakeNode* take = FindTake(object, name);
+    return take ? *take : *object.GetDefaultTakeNode();
+}
+
+KZemProperty FindChannelOwner(const KZemObject& object, const char* name)
+{
+    KZemProperty property = object.FindProperty(name);
+    if (property.IsValid()) return property;
+    for (property = object.GetFirstProperty(); property.IsValid();
+         property = object.GetNextProperty(property)) {
+        if (property.GetName() == name) break;
+    }
+    return property;
+}
 
 bool CurveNodeHasKeys(const KFCurveNode& node)
 {
@@ -460,7 +421,7 @@ std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document)
 }
 
 bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form, ETakeFiles files,
-                      KString& message)
+                      KString& message, const KTakeObjects& writeObjects)
 {
     if (!document) return false;
     const KAnimatedObjects objects(*document);
@@ -482,7 +443,11 @@ bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form,
         file.FieldWriteTS("ReferenceTime", take->mReferenceTimeSpan);
         if (!take->mDescription.IsEmpty()) file.FieldWriteC("Comments", take->mDescription);
         WriteEmbeddedThumbnail(file, take->GetTakeThumbnail(), form);
-        objects.Write(file, take->mName, form);
+        if (writeObjects) {
+            writeObjects(take->mName);
+        } else {
+            objects.Write(file, take->mName, form);
+        }
         if (objects.HasTimeWarps(take->mName))
             message += "The time warps of the take " + take->mName + " are not in the file.\n";
     }
@@ -498,7 +463,7 @@ bool WriteObjectChannels(KZem& file, KZemObject& object, const char* takeName)
 }
 
 bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemReader& options,
-                     RecordReadForm& form, ETakeFiles files)
+                     RecordReadForm& form, ETakeFiles files, const KTakeObjects& readObjects)
 {
     KZemScene* scene = KZemCheckedCast<KZemScene>(&document);
     if (!scene) return true;
@@ -519,7 +484,7 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
             KZemTakeInfo take = *listed;
             if (take.mImportName.IsEmpty()) take.mImportName = name;
             const KReadBlock block(file);
-            if (block && !ReadTake(file, *scene, take, form, files)) {
+            if (block && !ReadTake(file, *scene, take, form, files, readObjects)) {
                 all = false;
                 continue;
             }
@@ -535,7 +500,8 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
     return all;
 }
 
-bool ReadTake(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form, ETakeFiles files)
+bool ReadTake(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form, ETakeFiles files,
+              const KTakeObjects& readObjects)
 {
     KString fileName;
     if (files == eWithTakeFiles) fileName = file.FieldReadC("FileName", "");
@@ -543,14 +509,15 @@ bool ReadTake(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& 
     const bool isApart = !fileName.IsEmpty() && OpenTakeFile(file, fileName, takeFile);
     if (!isApart && !fileName.IsEmpty() && !file.IsEmbedded())
         return ReportTakeFile(takeFile, form.GetError());
-    ReadTakeContent(isApart ? takeFile : file, scene, take, form);
+    ReadTakeContent(isApart ? takeFile : file, scene, take, form, readObjects);
     // Damage in the scene's own file is for the reader to judge.
     if (isApart && takeFile.GetLastErrorID() != KZem::eNoError)
         return ReportTakeFile(takeFile, form.GetError());
     return ApplyTakeOffset(scene, take);
 }
 
-bool ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form)
+bool ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form,
+                     const KTakeObjects& readObjects)
 {
     KZem& former = form.ReadFrom(file);
     const KOnExit restore([&] {
@@ -561,16 +528,58 @@ bool ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordRea
     // A document knows the takes of its objects only, and this one may have no keys.
     if (KZemNode* root = scene.GetRootNode()) MakeTake(*root, name);
 
-    ReadTakeLayerNames(file, take);
     KFCurve_SetTWSet(&ReadTimeWarps(file, scene, name));
     if (KZemThumbnail* thumbnail = ReadEmbeddedThumbnail(file, form)) take.SetTakeThumbnail(thumbnail);
+    if (readObjects) {
+        readObjects(name);
+        return true;
+    }
+    ReadTakeLayerNames(file, take);
     for (const KString& recordName : ListRecordNames(form.GetManager())) {
         while (const KReadRecord record{file, recordName}) {
-            if (auto* object = KZemCheckedCast<KZemTakeNodeContainer>(form.ReadObjectKey()))
-                ReadAnimatedObject(file, *object, name);
+            if (auto* object = KZemCheckedCast<KZemTakeNodeContainer>(form.ReadObjectKey())) {
+                ReadAnimatedObject(file, *object, name, [&] { ReadObjectChannels(file, *object, name); });
+            }
         }
     }
     return true;
+}
+
+void ReadAnimatedObject(KZem& file, KZemTakeNodeContainer& object, const char* takeName,
+                        const std::function<void()>& readChannels)
+{
+    KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    KZemTakeNodeContainer* attribute = node ? node->GetNodeAttribute() : nullptr;
+    MakeTake(object, takeName);
+    if (attribute) MakeTake(*attribute, takeName);
+    const KReadBlock block(file);
+    if (!block) return;
+    readChannels();
+    if (node) PrepareRotation(*node, takeName);
+
+    if (!KZemIOSettings::IOSettingsRef().GetBoolProp(
+            "Import|AdvOptGrp|FileFormat|Zem|Merge_Layer_and_Timewarp", false))
+        return;
+    for (const KZemTakeNodeContainer* part : {&object, attribute}) {
+        if (part) MergeLayersAndTimeWarps(*FindTake(*part, takeName)->GetKFCurveNode());
+    }
+}
+
+KSet& ReadTimeWarps(KZem& file, KZemScene& scene, const char* takeName)
+{
+    KSet& timeWarps = *scene.AddTakeTimeWarpSet(takeName);
+    const KReadBlock section(file, "TimeWarps");
+    while (section) {
+        const KReadRecord record(file, "TW");
+        if (!record) break;
+        const int id = file.FieldReadI();
+        const KReadBlock block(file);
+        KFCurveNode* timeWarp = block && !timeWarps.Get(size_t(id)) ? KFCurveNodeCreate(&file) : nullptr;
+        if (!timeWarp) continue;
+        timeWarp->IncReferenceCount();
+        timeWarps.Add(size_t(id), reinterpret_cast<size_t>(timeWarp));
+    }
+    return timeWarps;
 }
 
 void ReadTakeLayerNames(KZem& file, KZemTakeInfo& take)
@@ -618,9 +627,9 @@ void ReadObjectChannels(KZem& file, KZemObject& object, const char* takeName, bo
         for (const auto& row : kTransforms) {
             if (insideTransformGroup && name == row.mChannel) name = row.mProperty;
         }
-        KZemProperty property = FindProperty(object, name);
+        KZemProperty property = FindChannelOwner(object, name);
         if (attribute && (before > 0 || !property.IsValid())) {
-            const KZemProperty other = FindProperty(*attribute, name);
+            const KZemProperty other = FindChannelOwner(*attribute, name);
             if (other.IsValid()) property = other;
         }
         ReadPropertyTakeCurveNode(file, property, takeName);

@@ -61,7 +61,7 @@ std::vector<KZemNode*> GetProducerNodes(const KZemGlobalCameraSettings& settings
 
 }  // namespace
 
-KUniqueNames::KUniqueNames(KZemDocument& document)
+KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes)
 {
     KTakenNames taken;
     std::unordered_set<const KZemObject*> named;
@@ -82,7 +82,8 @@ KUniqueNames::KUniqueNames(KZemDocument& document)
         const std::string prefix = member->GetNameSpacePrefix().Buffer();
         // Readers take everything up to the first "::" for the prefix.
         const std::string name = prefix.empty() ? GuardName(member->GetName()).Buffer() : member->GetName();
-        const bool isFree = taken.Add(prefix, name);
+        const bool needsName = name.empty() && unnamedNodes == eAreMarked && member->Is(KZemNode::ClassId);
+        const bool isFree = !needsName && taken.Add(prefix, name);
         const std::string unique = isFree ? name : taken.AddMarked(prefix, name);
         if (unique != member->GetName()) Rename(*member, unique.c_str());
     }

@@ -18,7 +18,13 @@ namespace native {
 /// off again. The root node of a scene is called "Scene".
 class ZEMSDK_API KUniqueNames {
 public:
-    explicit KUniqueNames(KZemDocument& document);
+    enum EUnnamedNodes {
+        eStayUnnamed,
+        /// They get a marker too, for files in which an empty name stands for no node.
+        eAreMarked,
+    };
+
+    explicit KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes = eStayUnnamed);
     /// Gives the names back.
     ~KUniqueNames();
     KUniqueNames(const KUniqueNames&) = delete;

@@ -1,3 +1,4 @@
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
@@ -10,6 +11,7 @@
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/images/image_converter.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -62,20 +64,21 @@ KString FindExtractedCopy(const KZemVideo& video, const KString& name)
 }
 
 /// Where the file of that name lies; the name itself when it is nowhere.
-KString FindSource(const KZemVideo& video, const KString& name, KZemSdkManager& manager)
+KString FindSource(const KZemDocument* document, const KString& name, KZemSdkManager& manager)
 {
     KString path;
-    const bool isFound = manager.GetXRefManager().GetResolvedUrl(name, video.GetDocument(), path);
+    const bool isFound = manager.GetXRefManager().GetResolvedUrl(name, document, path);
     return isFound && platform::IsRegularFile(path.Buffer()) ? path : name;
 }
 
 /// As seen from the scene file. A relative name counts from there too, unless it leads to a file elsewhere.
-KString GetRelativeName(KZem& file, const KZemVideo& video, const KString& name, KZemSdkManager& manager)
+KString GetRelativeName(KZem& file, const KZemDocument* document, const KString& name,
+                        KZemSdkManager& manager)
 {
     if (!KZemIsRelativePath(name)) return file.GetRelativeFilePath(name);
     const KString beside = file.GetFullFilePath(name);
     if (platform::IsRegularFile(beside.Buffer())) return file.GetRelativeFilePath(beside);
-    const KString source = FindSource(video, name, manager);
+    const KString source = FindSource(document, name, manager);
     return file.GetRelativeFilePath(platform::IsRegularFile(source.Buffer()) ? source : beside);
 }
 
@@ -87,6 +90,22 @@ bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KSt
         content.mIsConverted || (platform::IsRegularFile(fileName.Buffer()) &&
                                  !platform::IsSameFile(fileName.Buffer(), content.mPath.Buffer()));
     return file.FieldWriteEmbeddedFile(namesAnother ? content.mPath : fileName, content.mPath);
+}
+
+/// Both names and, when there is content, the bytes with what a reader must know of them.
+void WriteImageFile(KZem& file, const KString& fileName, const KString& relativeName,
+                    const KVideoContents::KContent* content, RecordWriteForm& form)
+{
+    const bool hasBytes = content && content->HasBytes();
+    if (hasBytes) {
+        file.FieldWriteI("Version", kVersionWithOriginalFormat);
+        file.FieldWriteI("OriginalFormat", content->mOriginalFormat);
+        file.FieldWriteS("OriginalFilename", content->mOriginalFileName);
+    }
+    file.FieldWriteS("Filename", fileName);
+    file.FieldWriteS("RelativeFilename", relativeName);
+    if (content && !(hasBytes && WriteContent(file, *content, fileName)))
+        form.GetError().SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
 }
 
 // Reading.
@@ -107,12 +126,12 @@ KString GetTiffName(const KString& path, const KExtractedImages& images)
 
 /// Gives an image that travelled as TIFF its own format back, and answers where it is then. The extracted
 /// file stays until there is another.
-KString ConvertBack(const KString& extracted, const KZemVideo& video, const KZemSdkManager& manager,
+KString ConvertBack(const KString& extracted, const KString& originalFileName, const KZemSdkManager& manager,
                     const KExtractedImages& images)
 {
     ImageConverterBuffer buffer;
     buffer.SetOriginalFormat(false);
-    buffer.SetOriginalFileName(video.GetOriginalFilename());
+    buffer.SetOriginalFileName(originalFileName);
     if (!ReadFromTif(extracted, buffer, false)) return extracted;
 
     KString name = GetTiffName(extracted, images);
@@ -121,27 +140,6 @@ KString ConvertBack(const KString& extracted, const KZemVideo& video, const KZem
         return extracted;
     if (!platform::IsSameFile(name.Buffer(), extracted.Buffer())) platform::DeleteFile(extracted.Buffer());
     return name;
-}
-
-/// From the open record "Content". The names stay when there is no file.
-void ReadContent(KZem& file, const KZemVideo& video, KString& fileName, KString& relativeName,
-                 const KZemSdkManager& manager, KExtractedImages& images)
-{
-    // The engine takes equal names for one file, and a converter may have chosen the name of another.
-    const bool isConverted = !video.GetOriginalFormat();
-    const bool isRenamed = isConverted && !video.GetOriginalFilename().IsEmpty();
-    KString path = isRenamed ? video.GetOriginalFilename() + "/" + KZemExtractFileName(fileName) : fileName;
-    bool isCreated = false;
-    if (!file.FieldReadEmbeddedFile(path, relativeName, "", &isCreated)) return;
-
-    if (isCreated) {
-        const KString image = isConverted ? ConvertBack(path, video, manager, images) : path;
-        images.emplace(image, image);
-        images[path] = image;
-    }
-    const auto known = images.find(path);
-    fileName = known != images.end() ? known->second : path;
-    if (fileName != path) relativeName = "";
 }
 
 void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
@@ -157,12 +155,46 @@ void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
         KZemObject* user = video.GetDstObject(i);
         const KZemNode* node = KZemCheckedCast<KZemNode>(user);
         KZemLight* light = node ? node->GetLight() : KZemCheckedCast<KZemLight>(user);
-        // Videos don't hear of it when a light gets another picture.
-        if (light && KZemExtractFileName(light->FileName.Get()) == name) light->SetFileName(path);
+        // Videos don't hear of it when the property alone gets another picture.
+        if (light && KZemExtractFileName(light->FileName.Get()) == name) light->FileName.Set(path);
     }
 }
 
 }  // namespace
+
+// The names of media.
+
+void KMediaFiles::Add(const char* mediaName, const KString& file)
+{
+    // Textures keep the name as a URI, which may change its separators.
+    if (mediaName && *mediaName) mFiles.try_emplace(zemURI(mediaName).ConvertToFileName().Buffer(), file);
+}
+
+const KString* KMediaFiles::Find(const char* mediaName) const
+{
+    if (!mediaName || !*mediaName) return nullptr;
+    const auto found = mFiles.find(zemURI(mediaName).ConvertToFileName().Buffer());
+    return found != mFiles.end() ? &found->second : nullptr;
+}
+
+void KMediaFiles::ResolveCamerasAndLights(const KZemDocument& document) const
+{
+    for (KZemCamera* camera : KZemListSources<KZemCamera>(document)) {
+        if (const KString* file = Find(camera->GetBackgroundMediaName()))
+            camera->SetBackgroundFileName(*file);
+    }
+    for (KZemLight* light : KZemListSources<KZemLight>(document)) {
+        if (const KString* file = Find(light->GetFileName())) light->SetFileName(*file);
+    }
+}
+
+bool IsDiskFile(const zemURI& uri)
+{
+    return uri.GetNumberOfURIs() == 1 && !uri.GetURI(0).IsEmpty() &&
+           (uri.Scheme(0) == eUriFile || uri.Scheme(0) == eUriNone);
+}
+
+// Contents.
 
 KVideoContents::~KVideoContents()
 {
@@ -206,6 +238,41 @@ KSet2<KString> GetSkippedProperties()
     return names;
 }
 
+bool ReadImageContent(KZem& file, KImageFile& image, const KZemSdkManager& manager, KExtractedImages& images)
+{
+    const KReadRecord record(file, "Content");
+    if (!record) return false;
+    // The engine takes equal names for one file, and a converter may have chosen the name of another.
+    const bool isConverted = !image.mOriginalFormat;
+    const bool isRenamed = isConverted && !image.mOriginalFileName.IsEmpty();
+    KString path =
+        isRenamed ? image.mOriginalFileName + "/" + KZemExtractFileName(image.mFileName) : image.mFileName;
+    bool isCreated = false;
+    if (!file.FieldReadEmbeddedFile(path, image.mRelativeFileName, "", &isCreated)) return false;
+
+    if (isCreated) {
+        const KString place =
+            isConverted ? ConvertBack(path, image.mOriginalFileName, manager, images) : path;
+        images.emplace(place, place);
+        images[path] = place;
+    }
+    const auto known = images.find(path);
+    image.mFileName = known != images.end() ? known->second : path;
+    if (image.mFileName != path) image.mRelativeFileName = "";
+    return true;
+}
+
+void WriteClip(KZem& file, const KString& fileName, const KZemDocument* document, RecordWriteForm& form,
+               KVideoContents* contents)
+{
+    KZemSdkManager& manager = form.GetManager();
+    const auto* content =
+        contents ? &contents->Prepare(FindSource(document, fileName, manager), manager) : nullptr;
+    const bool isRenamed = content && content->HasBytes() && !content->mNewName.IsEmpty();
+    const KString& name = isRenamed ? content->mNewName : fileName;
+    WriteImageFile(file, name, GetRelativeName(file, document, name, manager), content, form);
+}
+
 void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoContents* contents)
 {
     KString fileName = video.GetFileName();
@@ -227,12 +294,12 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
 
     KZemSdkManager& manager = form.GetManager();
     const auto* content =
-        contents ? &contents->Prepare(FindSource(video, fileName, manager), manager) : nullptr;
-    const bool hasContent = content && (!content->mIsConverted || !content->mPath.IsEmpty());
-    const bool isRenamed = hasContent && !content->mNewName.IsEmpty();
+        contents ? &contents->Prepare(FindSource(video.GetDocument(), fileName, manager), manager) : nullptr;
+    const bool isRenamed = content && content->HasBytes() && !content->mNewName.IsEmpty();
     if (isRenamed) fileName = content->mNewName;
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
-    const KString relativeName = place.IsEmpty() ? "" : GetRelativeName(file, video, place, manager);
+    const KString relativeName =
+        place.IsEmpty() ? "" : GetRelativeName(file, video.GetDocument(), place, manager);
 
     // Readers take the file name from the properties.
     if (isRenamed) {
@@ -248,15 +315,7 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     }
 
     file.FieldWriteI("UseMipMap", video.ImageTextureGetMipMap());
-    if (hasContent) {
-        file.FieldWriteI("Version", kVersionWithOriginalFormat);
-        file.FieldWriteI("OriginalFormat", content->mOriginalFormat);
-        file.FieldWriteS("OriginalFilename", content->mOriginalFileName);
-    }
-    file.FieldWriteS("Filename", fileName);
-    file.FieldWriteS("RelativeFilename", relativeName);
-    if (content && !(hasContent && WriteContent(file, *content, fileName)))
-        form.GetError().SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
+    WriteImageFile(file, fileName, relativeName, content, form);
 }
 
 void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedImages& images)
@@ -275,12 +334,10 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
         video.SetOriginalFormat(file.FieldReadB("OriginalFormat", false));
         video.SetOriginalFilename(file.FieldReadS("OriginalFilename", ""));
     }
-    KString relativeName = file.FieldReadS("RelativeFilename", "");
-    if (const KReadRecord record{file, "Content"}) {
-        ReadContent(file, video, fileName, relativeName, form.GetManager(), images);
-        video.SetFileName(fileName);
-    }
-    video.SetRelativeFileName(relativeName);
+    KImageFile image{fileName, file.FieldReadS("RelativeFilename", ""), video.GetOriginalFormat(),
+                     video.GetOriginalFilename()};
+    if (ReadImageContent(file, image, form.GetManager(), images)) video.SetFileName(image.mFileName);
+    video.SetRelativeFileName(image.mRelativeFileName);
 }
 
 void PointLightsAtCopies(const KZemDocument& document, const KString& mediaFolder)

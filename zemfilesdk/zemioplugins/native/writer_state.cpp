@@ -11,6 +11,22 @@
 
 namespace zemsdk_vq_infra::native {
 
+namespace {
+
+/// Calls `write` for each number.
+template <class T, class Write>
+void ForEachNumber(const T* data, int count, int components, int stride, Write write)
+{
+    const auto* bytes = reinterpret_cast<const char*>(data);
+    const size_t step = stride > 0 ? size_t(stride) : size_t(components) * sizeof(T);
+    for (int i = 0; i < count; ++i, bytes += step) {
+        const T* element = reinterpret_cast<const T*>(bytes);
+        for (int j = 0; j < components; ++j) write(element[j]);
+    }
+}
+
+}  // namespace
+
 void KWriterState::TakeOwnFile()
 {
     if (!mOwnFile) mOwnFile = std::make_unique<KZem>();
@@ -64,6 +80,32 @@ void KWriterState::WriteBanner(const char* title)
     mFile->WriteComments(title);
     mFile->WriteComments(std::string(kRuleLength, '-').c_str());
     mFile->WriteComments("");
+}
+
+void KWriterState::WriteNumbers(const unsigned char* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride,
+                  [this](unsigned char value) { mFile->FieldWriteI(value); });
+}
+
+void KWriterState::WriteNumbers(const bool* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride, [this](bool value) { mFile->FieldWriteB(value); });
+}
+
+void KWriterState::WriteNumbers(const int* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride, [this](int value) { mFile->FieldWriteI(value); });
+}
+
+void KWriterState::WriteNumbers(const float* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride, [this](float value) { mFile->FieldWriteF(value); });
+}
+
+void KWriterState::WriteNumbers(const double* data, int count, int components, int stride)
+{
+    ForEachNumber(data, count, components, stride, [this](double value) { mFile->FieldWriteD(value); });
 }
 
 }  // namespace zemsdk_vq_infra::native

@@ -33,6 +33,13 @@ public:
     KZemSdkManager& GetManager() const override { return mManager; }
     KError& GetError() const override { return mError; }
 
+    // Single values, unless the version has arrays.
+    void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
+    void WriteNumbers(const bool* data, int count, int components, int stride) override;
+    void WriteNumbers(const int* data, int count, int components, int stride) override;
+    void WriteNumbers(const float* data, int count, int components, int stride) override;
+    void WriteNumbers(const double* data, int count, int components, int stride) override;
+
     KZemSdkManager& mManager;
     KZemExporter* const mExporter;
     KError& mError;

@@ -38,16 +38,18 @@ class KLooks {
 public:
     using KLook = std::pair<KZemSurfaceMaterial*, KZemTexture*>;
 
-    explicit KLooks(const KZemExportMesh& mesh)
+    KLooks(const KZemExportMesh& mesh, const KZemNode& node, const KZemObjInstanceTextures& instances)
         : mMesh(mesh), mMaterials(mesh.ReadMaterials()), mTextures(mesh.ReadTextures())
     {
+        if (instances.AreNeededFor(node)) mInstances = &instances;
     }
 
     bool HasTexturesByPolygon() const
     {
+        if (mInstances) return !IsSingle(mMaterials);
         return !mTextures.GetValues().empty() && mTextures.GetMappingMode() == KElement::eByPolygon;
     }
-    bool IsSingle() const { return IsSingle(mMaterials) && IsSingle(mTextures); }
+    bool IsSingle() const { return IsSingle(mMaterials) && (mInstances || IsSingle(mTextures)); }
 
     KZemSurfaceMaterial* GetMaterial(int polygon) const
     {
@@ -56,7 +58,10 @@ public:
     }
 
     /// Asked without a corner, so only textures for polygons or for the whole mesh answer.
-    KZemTexture* GetTexture(int polygon) const { return mTextures.Get({polygon}); }
+    KZemTexture* GetTexture(int polygon) const
+    {
+        return mInstances ? mInstances->Get(GetMaterial(polygon)) : mTextures.Get({polygon});
+    }
 
 private:
     template <class T>
@@ -68,6 +73,8 @@ private:
     const KZemExportMesh& mMesh;
     KZemCornerValues<KZemSurfaceMaterial*> mMaterials;
     KZemCornerValues<KZemTexture*> mTextures;
+    /// Null for a node whose textures are in the layers.
+    const KZemObjInstanceTextures* mInstances = nullptr;
 };
 
 /// `number` gets each corner in order, and answers the number of its line.
@@ -181,6 +188,35 @@ void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, i
 
 }  // namespace
 
+void KZemObjInstanceTextures::Remember(const KZemScene& scene)
+{
+    Clear();
+    for (int i = 0; KZemObject* member = scene.GetSrcObject(i); ++i) {
+        if (const auto* node = KZemCheckedCast<KZemNode>(member)) {
+            for (int k = 0, count = node->GetMaterialCount(); k < count; ++k) {
+                const KZemSurfaceMaterial* material = node->GetMaterial(k);
+                const auto [entry, isNew] = mByMaterial.try_emplace(material);
+                if (isNew && material) entry->second = KZemFindDiffuseTexture(*material);
+            }
+        } else if (const auto* mesh = KZemCheckedCast<KZemMesh>(member)) {
+            const KZemLayer* layer = mesh->GetLayer(0);
+            if (layer && layer->GetDiffuseTextures()) mTexturedMeshes.insert(mesh);
+        }
+    }
+}
+
+bool KZemObjInstanceTextures::AreNeededFor(const KZemNode& node) const
+{
+    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node.GetGeometry());
+    return mesh && mesh->GetDstObject(KZemNode::ClassId, 1) && !mTexturedMeshes.count(mesh);
+}
+
+KZemTexture* KZemObjInstanceTextures::Get(const KZemSurfaceMaterial* material) const
+{
+    const auto found = mByMaterial.find(material);
+    return found != mByMaterial.end() ? found->second : nullptr;
+}
+
 void KZemWriterObjPrivate::Spill(size_t enough)
 {
     std::string& bytes = mText.mBytes;
@@ -238,6 +274,7 @@ KZemStreamOptions* KZemWriterObj::GetWriteOptions()
 bool KZemWriterObj::PreprocessScene(KZemScene& scene)
 {
     KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eEncodeForExchange);
+    mPrivate->mInstanceTextures.Remember(scene);
     mPrivate->mConverter.AssignTexturesToLayerElements(scene);
     return true;
 }
@@ -258,6 +295,7 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
         state.mMesh.reset();
         if (state.mDefaultMaterial) std::exchange(state.mDefaultMaterial, nullptr)->Destroy();
         state.mConverter.RestoreScene();
+        state.mInstanceTextures.Clear();
         writer->DestroyObjMaterials();
     };
     std::unique_ptr<KZemWriterObj, decltype(tidy)> tidier(this, tidy);
@@ -315,8 +353,14 @@ bool KZemWriterObj::CheckMaterials(KZemNode* node)
     KZemWriterObjPrivate& state = *mPrivate;
     if (node->GetMaterialCount() > 0) state.mUsesMaterials = true;
     const KZemLayer* layer = node->GetGeometry()->GetLayer(0);
-    const KZemCornerValues<KZemTexture*> textures(layer ? layer->GetDiffuseTextures() : nullptr);
-    for (const KZemTexture* texture : textures.GetValues()) {
+    const KZemCornerValues<KZemTexture*> inLayer(layer ? layer->GetDiffuseTextures() : nullptr);
+    std::vector<KZemTexture*> textures = inLayer.GetValues();
+    if (state.mInstanceTextures.AreNeededFor(*node)) {
+        textures.clear();
+        for (int i = 0; i < node->GetMaterialCount(); ++i)
+            textures.push_back(state.mInstanceTextures.Get(node->GetMaterial(i)));
+    }
+    for (const KZemTexture* texture : textures) {
         if (!texture) continue;
         state.mUsesMaterials = true;
         // One that lies beside the file keeps its name: a namesake from elsewhere would pass for its copy.
@@ -354,7 +398,7 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
 {
     KZemWriterObjPrivate& state = *mPrivate;
     const KZemMesh& mesh = *state.mMesh->GetMesh();
-    const KLooks looks(*state.mMesh);
+    const KLooks looks(*state.mMesh, node, state.mInstanceTextures);
     const KZemXMatrix global = node.GetGlobalFromDefaultTake();
     const int64_t firstVertex = state.mNextVertex;
     KZemReportTexturesOfSurface(node, GetMessage());

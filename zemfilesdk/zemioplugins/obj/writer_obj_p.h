@@ -74,6 +74,23 @@ struct KZemObjLibrary {
     KZemObjTextureNames mTextureNames;
 };
 
+/// The textures that the materials of a scene had before the layers of the meshes got them.
+class KZemObjInstanceTextures {
+public:
+    void Remember(const KZemScene& scene);
+    void Clear() { *this = {}; }
+
+    /// Whether the layers may hold the textures of another node.
+    bool AreNeededFor(const KZemNode& node) const;
+    /// The lowest diffuse one, or null.
+    KZemTexture* Get(const KZemSurfaceMaterial* material) const;
+
+private:
+    std::unordered_map<const KZemSurfaceMaterial*, KZemTexture*> mByMaterial;
+    /// They have textures of their own, which all their nodes wear.
+    std::unordered_set<const KZemGeometry*> mTexturedMeshes;
+};
+
 struct KZemWriterObjPrivate {
     explicit KZemWriterObjPrivate(KZemSdkManager& manager) : mConverter(manager) {}
 
@@ -97,6 +114,7 @@ struct KZemWriterObjPrivate {
     int64_t mNextNormal = 1;
 
     KZemMaterialConverter mConverter;
+    KZemObjInstanceTextures mInstanceTextures;
     /// Of the node at hand.
     std::optional<KZemExportMesh> mMesh;
     /// Lives during `Write`.

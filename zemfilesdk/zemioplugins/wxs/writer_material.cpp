@@ -10,7 +10,6 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
@@ -52,6 +51,17 @@ float ReadStrength(const KMaterial& material, const char* colorName, const char*
     return float(mean * factor.value_or(1));
 }
 
+/// Files let a material glow in its diffuse colour alone. One that does so keeps its strength, or it would
+/// fade with each import and export.
+float ReadGlow(const KMaterial& material, const fcolorwxs& diffuse)
+{
+    const fcolorwxs glow = ReadColor(material, KMaterial::sEmissive, nullptr);
+    const bool isBlack = glow.r == 0 && glow.g == 0 && glow.b == 0;
+    if (isBlack || glow.r != diffuse.r || glow.g != diffuse.g || glow.b != diffuse.b)
+        return ReadStrength(material, KMaterial::sEmissive, KMaterial::sEmissiveFactor);
+    return float(KZemFindValue<double>(material, KMaterial::sEmissiveFactor).value_or(1));
+}
+
 void SetUp(materialwxs& record, const KMaterial& material)
 {
     record.ambient = ReadColor(material, KMaterial::sAmbient, KMaterial::sAmbientFactor);
@@ -61,7 +71,7 @@ void SetUp(materialwxs& record, const KMaterial& material)
     record.shinstrength = float(shine * kFullShine);
     const double exponent = KZemFindValue<double>(material, KMaterial::sShininess).value_or(0);
     if (exponent > 1) record.shininess = float(std::min(std::log2(exponent) / kHighestShininessPower, 1.0));
-    record.selfillumpct = ReadStrength(material, KMaterial::sEmissive, KMaterial::sEmissiveFactor);
+    record.selfillumpct = ReadGlow(material, record.diffuse);
     record.transparency =
         ReadStrength(material, KMaterial::sTransparentColor, KMaterial::sTransparencyFactor);
 }
@@ -135,14 +145,8 @@ const std::string& GetCopyName(KState& state, const KZemSdkManager& manager, con
 KState::KTextures ReadTextures(const KMaterial* material)
 {
     KState::KTextures textures = {};
-    const KZemProperty color =
-        material ? material->GetPropertyHandle().Find(KMaterial::sDiffuse, true) : KZemPropertyHandle();
-    if (!color.IsValid()) return textures;
-    KZemObject* source = color.GetSrcObject(KZemTexture::ClassId, 0);
-    const KZemLayeredTexture* stack = KZemCheckedCast<KZemLayeredTexture>(source);
-    if (!stack) textures[0] = KZemCheckedCast<KZemTexture>(source);
-    for (size_t i = 0; stack && i < textures.size(); ++i)
-        textures[i] = KZemCheckedCast<KZemTexture>(stack->GetSrcObject(KZemTexture::ClassId, int(i)));
+    for (size_t i = 0; material && i < textures.size(); ++i)
+        textures[i] = KZemFindDiffuseTexture(*material, int(i));
     return textures;
 }
 

@@ -152,6 +152,7 @@ bool IsObject(const KZemNodeAttribute* attribute)
     switch (attribute ? attribute->GetAttributeType() : KZemNodeAttribute::eUnidentified) {
         case KZemNodeAttribute::eMesh:
         case KZemNodeAttribute::eNurb:
+        case KZemNodeAttribute::eNurbsSurface:
         case KZemNodeAttribute::ePatch:
         case KZemNodeAttribute::eLight:
         case KZemNodeAttribute::eCamera:

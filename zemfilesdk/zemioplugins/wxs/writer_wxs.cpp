@@ -199,7 +199,7 @@ bool KZemWriterWXS::FillDatabase(KZemScene& scene)
     state.scene = &scene;
     if (!InitWrite()) return false;
     ExportZemNode(state.root);
-    if (state.needsRoot && !state.options.referenceNode) ExportDummy(*state.root);
+    if (state.needsRoot && !state.WritesRoot()) ExportDummy(*state.root);
     ulongwxs nodeCount = 0;
     for (ulongwxs tag = OBJECT_NODE_TAG; tag <= SPOTLIGHT_NODE_TAG; ++tag)
         nodeCount += CountNodesOfTagwxs(state.database.get(), tag);
@@ -407,7 +407,7 @@ void KZemWriterWXS::ExportDummy(KZemNode& node)
         state.scale = node.GetDefaultS(scaling).x * kInchesPerCentimetre;
         return;
     }
-    if (!node.GetParent() && !state.options.referenceNode && !state.needsRoot) return;
+    if (!node.GetParent() && !state.WritesRoot() && !state.needsRoot) return;
 
     const wxs::KMeshMotionRecord motion{ConvMeshNodeZMtoWXS(&node)};
     if (!motion) return;

@@ -82,6 +82,8 @@ struct KZemWriterWXSPrivate {
     /// Whether the file has a unit in place of reference nodes.
     bool hasUnit = true;
     bool IsUnit(const KZemNode& of) const { return hasUnit && wxs::IsReference(of); }
+    /// The root of an imported scene holds reference nodes alone, and has its dummy from the file.
+    bool WritesRoot() const { return options.referenceNode && !(hasUnit && root && root->GetChild(0)); }
     /// Makes the result of `Write` false. The reason is in the message text.
     bool hasFailed = false;
 

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
@@ -49,6 +50,16 @@ void KZemWriterZem6Impl::WritePoses(KZemScene& scene)
 void KZemWriterZem6Impl::WritePoseNodes(KZemPose& pose)
 {
     native::WritePoseNodes(*mFile, pose, *this);
+}
+
+void KZemWriterZem6Impl::WriteCharacterPoses(KZemScene& scene)
+{
+    native::WriteCharacterPoses(*mFile, GetMembersByDepth(scene), *this);
+}
+
+void KZemWriterZem6Impl::WriteCharacterPoseScene(KZemCharacterPose& pose)
+{
+    native::WriteCharacterPoseScene(*mFile, pose, *this);
 }
 
 void KZemReaderZem6Impl::ReadCharacterRotationSpace(KZemCharacterLink& link)

@@ -82,7 +82,7 @@ void KZemWriterZem6Impl::WriteGlobalSettings(KZemGlobalSettings& settings)
     native::WriteGlobalSettings(*mFile, settings, *this);
 }
 
-bool KZemWriterZem6Impl::WriteContainers(KZemScene& scene)
+bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
 {
     const bool embeds = native::EmbedsMedia() && mFile->IsBinary();
     bool isWhole = true;
@@ -91,7 +91,7 @@ bool KZemWriterZem6Impl::WriteContainers(KZemScene& scene)
         const native::KWriteRecord content(*mFile, "Content");
         isWhole = mFile->FieldWriteEmbeddedFile(path, path) && isWhole;
     };
-    ForMembersByDepth<KZemContainer>(scene, [&](KZemContainer& container) {
+    ForMembersByDepth<KZemContainer>(document, [&](KZemContainer& container) {
         WriteRecord(container, "Container", [&] {
             WriteVersionedPropertiesAndFlags(container);
             const KString path = container.TemplatePath.Get();

@@ -197,6 +197,8 @@ void KZemWriterZem6Impl::WriteDocumentObjects(KZemDocument& document, const nati
     native::WriteThumbnails(*mFile, objects, *this);
     native::WriteObjectsOfClass<KZemNode>(objects, [&](KZemNode& node) { WriteModel(node); });
     WriteNodeAttributeObjects(document);
+    native::WriteSceneParts(*mFile, objects, *this);
+    if (document.GetSrcObjectCount(KZemContainer::ClassId) > 0) WriteContainers(document);
 }
 
 void KZemWriterZem6Impl::WriteAnimationStacksAndLayers(KZemDocument& document)

@@ -7,15 +7,10 @@
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
-#include "zemfilesdk/shading/binding/implementation.h"
-#include "zemfilesdk/shading/materials/material_converter.h"
-#include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -34,25 +29,6 @@ KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, i
 }
 
 KZemFormatBinding sBinding("KZemReaderZem6", &CreateReader);
-
-bool IsImported(const char* option)
-{
-    return KZemIOSettings::IOSettingsRef().GetBoolProp(KString("Import|AdvOptGrp|FileFormat|Zem|") + option,
-                                                       true);
-}
-
-/// What the textured clones replace goes, unless something but its shaders still knows it.
-void ConnectTexturesToMaterials(KZemScene& scene, KZemSdkManager& manager)
-{
-    const std::vector<KZemSurfaceMaterial*> materials = KZemListSources<KZemSurfaceMaterial>(scene);
-    KZemMaterialConverter(manager).ConnectTexturesToMaterials(scene);
-    const KZemPropertyPage::KTeardown teardown;
-    for (KZemSurfaceMaterial* material : materials) {
-        if (!scene.IsConnectedSrcObject(material) &&
-            material->GetDstObjectCount() == material->GetDstObjectCount(KZemImplementation::ClassId))
-            material->Destroy();
-    }
-}
 
 }  // namespace
 
@@ -102,14 +78,13 @@ bool KZemReaderZem6Impl::ReadDocument(KZemDocument& document, bool mayRead)
     }
     HandOverMediaFolder(document);
     if (isRead) RemoveDocumentNamePrefix(document);
-    return isRead && CheckFileIsSound();
+    return isRead && CheckFileIsSound(mReader->GetMessage());
 }
 
 void KZemReaderZem6Impl::ForgetRead()
 {
     mObjectsByName.clear();
     mNamesByObject.clear();
-    mDamage.reset();
 }
 
 bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
@@ -132,8 +107,8 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
         native::AdoptViewerCameras(*mScene, mNodes,
                                    [this](const KZemObject* object) { UnregisterObject(object); });
     }
-    if (IsImported("Texture")) ResolveTextureFileNames(document);
-    if (mScene && IsImported("Global_Settings"))
+    if (native::IsImported("Texture")) ResolveTextureFileNames(document);
+    if (mScene && native::IsImported("Global_Settings"))
         native::ReadSettingsSection(*mFile, *mScene, *this, mReader->GetMessage());
 
     ReadConnections(document);
@@ -142,7 +117,8 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     native::FinishCharacters(mCharacters);
     NoteDamage();
     bool isWhole = true;
-    if (IsImported("Animation") && mOptions->mTakeInfo.GetCount() > 0) isWhole = ReadTakeSection(document);
+    if (native::IsImported("Animation") && mOptions->mTakeInfo.GetCount() > 0)
+        isWhole = ReadTakeSection(document);
     NoteDamage();
 
     if (mScene) FinishScene();
@@ -165,7 +141,7 @@ void KZemReaderZem6Impl::FinishScene()
     mScene->BuildTextureLayersDirectArray();
     mScene->FixInheritType(mScene->GetRootNode());
     MoveCameraBackgroundTextures();
-    ConnectTexturesToMaterials(*mScene, mManager);
+    native::ConnectTexturesToMaterials(*mScene);
     KZemRenamingStrategyZem6().DecodeScene(mScene);
 }
 
@@ -186,19 +162,6 @@ void KZemReaderZem6Impl::HandOverMediaFolder(KZemDocument& document)
     if (!document.GetDocumentInfo()) document.SetDocumentInfo(KZemDocumentInfo::Create(&mManager, ""));
     if (KZemDocumentInfo* info = document.GetDocumentInfo())
         KZemTypedProperty<zemURI>(info->mDocumentEmbeddedUrl).Set(zemURI(folder));
-}
-
-void KZemReaderZem6Impl::NoteDamage()
-{
-    // Later errors of another kind would hide it.
-    const KZem::EError id = mFile->GetLastErrorID();
-    if (!mDamage && (id == KZem::eFileCorrupted || id == KZem::eReadError)) mDamage = mFile->GetError();
-}
-
-bool KZemReaderZem6Impl::CheckFileIsSound()
-{
-    if (mDamage) mFile->GetError() = *mDamage;
-    return native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError);
 }
 
 // The reader.

@@ -15,47 +15,9 @@ namespace {
 
 constexpr const char* kSwitcherNames[] = {"Camera Switcher", "Model::Camera Switcher"};
 
-/// Calls `write` for each number.
-template <class T, class Write>
-void ForEachNumber(const T* data, int count, int components, int stride, Write write)
-{
-    const auto* bytes = reinterpret_cast<const char*>(data);
-    const size_t step = stride > 0 ? size_t(stride) : size_t(components) * sizeof(T);
-    for (int i = 0; i < count; ++i, bytes += step) {
-        const T* element = reinterpret_cast<const T*>(bytes);
-        for (int j = 0; j < components; ++j) write(element[j]);
-    }
-}
-
 }  // namespace
 
 // Writing.
-
-void KZemWriterZem6Impl::WriteNumbers(const unsigned char* data, int count, int components, int stride)
-{
-    ForEachNumber(data, count, components, stride,
-                  [this](unsigned char value) { mFile->FieldWriteI(value); });
-}
-
-void KZemWriterZem6Impl::WriteNumbers(const bool* data, int count, int components, int stride)
-{
-    ForEachNumber(data, count, components, stride, [this](bool value) { mFile->FieldWriteB(value); });
-}
-
-void KZemWriterZem6Impl::WriteNumbers(const int* data, int count, int components, int stride)
-{
-    ForEachNumber(data, count, components, stride, [this](int value) { mFile->FieldWriteI(value); });
-}
-
-void KZemWriterZem6Impl::WriteNumbers(const float* data, int count, int components, int stride)
-{
-    ForEachNumber(data, count, components, stride, [this](float value) { mFile->FieldWriteF(value); });
-}
-
-void KZemWriterZem6Impl::WriteNumbers(const double* data, int count, int components, int stride)
-{
-    ForEachNumber(data, count, components, stride, [this](double value) { mFile->FieldWriteD(value); });
-}
 
 void KZemWriterZem6Impl::WriteObjectKey(const char* name, const KZemObject& object)
 {

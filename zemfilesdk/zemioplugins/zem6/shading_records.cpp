@@ -1,10 +1,5 @@
 // Materials, textures and videos: the steps of their records, and the names of files once all are read.
 
-#include <string>
-#include <unordered_map>
-
-#include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
@@ -16,18 +11,6 @@
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
 namespace zemsdk_vq_infra {
-
-namespace {
-
-/// Whether the texture names one file of a disk.
-bool HasFileName(const KZemTexture& texture)
-{
-    const zemURI uri = texture.GetURI();
-    return uri.GetNumberOfURIs() == 1 && !uri.GetURI(0).IsEmpty() &&
-           (uri.Scheme(0) == eUriFile || uri.Scheme(0) == eUriNone);
-}
-
-}  // namespace
 
 // Writing.
 
@@ -72,30 +55,18 @@ void KZemWriterZem6Impl::WriteVideo(KZemVideo& video, native::KVideoContents* co
 
 bool KZemReaderZem6Impl::ResolveTextureFileNames(KZemDocument& document)
 {
-    std::unordered_map<std::string, KString> fileOfMedia;
+    native::KMediaFiles files;
     for (KZemTexture* texture : KZemListSources<KZemTexture>(document)) {
-        if (HasFileName(*texture)) {
+        if (native::IsDiskFile(texture->GetURI())) {
             const KString given = texture->GetFileName();
             const KString cleaned = KZemCleanPath(given);
             if (cleaned != given) texture->SetFileName(cleaned);
             if (texture->GetRelativeFileName().IsEmpty())
                 texture->SetRelativeFileName(mFile->GetRelativeFilePath(cleaned));
         }
-        fileOfMedia.try_emplace(texture->GetMediaName().Buffer(), texture->GetFileName());
+        files.Add(texture->GetMediaName(), texture->GetFileName());
     }
-
-    // Cameras and lights know their pictures by the names of the media.
-    const auto find = [&](const char* media) -> const KString* {
-        const auto found = media && *media ? fileOfMedia.find(media) : fileOfMedia.end();
-        return found != fileOfMedia.end() ? &found->second : nullptr;
-    };
-    for (KZemCamera* camera : KZemListSources<KZemCamera>(document)) {
-        if (const KString* file = find(camera->GetBackgroundMediaName()))
-            camera->SetBackgroundFileName(*file);
-    }
-    for (KZemLight* light : KZemListSources<KZemLight>(document)) {
-        if (const KString* file = find(light->GetFileName())) light->SetFileName(*file);
-    }
+    files.ResolveCamerasAndLights(document);
     return true;
 }
 

@@ -230,7 +230,7 @@ public:
     void WriteGenericNodes(KZemScene& scene);
     void WriteGlobalSettings(KZemGlobalSettings& settings);
     /// False, with the writer's error set, when a template could not be embedded.
-    bool WriteContainers(KZemScene& scene);
+    bool WriteContainers(KZemDocument& document);
 
     // model_records.cpp
 
@@ -333,7 +333,9 @@ public:
     /// Bind and rest poses.
     void WritePoses(KZemScene& scene);
     void WritePoseNodes(KZemPose& pose);
-    // WAITS FOR `KZemWriterZem5`: `WriteCharacterPoses`, with `WriteCharacterPoseScene`.
+    void WriteCharacterPoses(KZemScene& scene);
+    /// In the open block "PoseScene".
+    void WriteCharacterPoseScene(KZemCharacterPose& pose);
 
     // settings_records.cpp
 
@@ -386,12 +388,6 @@ public:
 
     // record_form_zem6.cpp
 
-    // Single values: this version has no arrays.
-    void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
-    void WriteNumbers(const bool* data, int count, int components, int stride) override;
-    void WriteNumbers(const int* data, int count, int components, int stride) override;
-    void WriteNumbers(const float* data, int count, int components, int stride) override;
-    void WriteNumbers(const double* data, int count, int components, int stride) override;
     void WriteProperties(KZemObject& object) override { WritePropertiesAndFlags(object); }
     void WriteObjectKey(const char* name, const KZemObject& object) override;
     void WriteObjectKey(const KZemObject& object) override;

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
@@ -97,7 +99,8 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const native::KObje
     native::WriteLayeredTextures(*mFile, objects, *this);
     native::WriteCollections(*mFile, SelectCollections(objects), *this);
     const native::KObjectList rigs = SelectInDocumentOrder(objects, [](const kZemClassId& id) {
-        return id.Is(KZemControlSetPlug::ClassId) || id.Is(KZemConstraint::ClassId);
+        return id.Is(KZemCharacterPose::ClassId) || id.Is(KZemControlSetPlug::ClassId) ||
+               id.Is(KZemConstraint::ClassId);
     });
     native::WriteRigs(*mFile, scene, rigs, *this);
     native::WriteAnimation(*mFile, objects, *this);
@@ -121,7 +124,13 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const native::KObjectList& objects
     native::WriteObjectsOfClass<KZemNodeAttribute>(objects,
                                                    [&](auto& object) { WriteNodeAttribute(object); });
     native::WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
+    native::WriteSceneParts(*mFile, objects, *this);
     native::WriteAnimation(*mFile, objects, *this);
+}
+
+void KZemWriterZem7Impl::WriteCharacterPoseScene(KZemCharacterPose& pose)
+{
+    native::WriteCharacterPoseScene(*mFile, pose, *this);
 }
 
 void KZemWriterZem7Impl::WriteProducerCameras(KZemScene& scene)

@@ -107,7 +107,7 @@ bool KZemReaderZem7Impl::ReadDocument(KZemDocument& document, bool mayRead)
     ReadAssets(document, mediaFolder);
     HandOverMediaFolder(document, mediaFolder);
     if (isRead) native::StripDocumentNamePrefixes(document);
-    return isRead && native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError);
+    return isRead && native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError, mReader->GetMessage());
 }
 
 void KZemReaderZem7Impl::ForgetRead()

@@ -9,6 +9,7 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
@@ -187,7 +188,8 @@ public:
     {
         native::ReadCharacterLink(*mFile, character, id);
     }
-    // WAITS FOR `KZemReaderZem5`: `ReadCharacterPose`, and its row among the types of objects.
+    /// False when the pose could not be read: the caller destroys it.
+    bool ReadCharacterPose(KZemCharacterPose& pose) { return native::ReadCharacterPose(*mFile, pose, *this); }
     /// Makes the material.
     KZemSurfaceMaterial* ReadMaterial(const char* name, const char* subType, KZemSurfaceMaterial* reference)
     {

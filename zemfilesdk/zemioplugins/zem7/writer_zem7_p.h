@@ -24,6 +24,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemCharacterPose;
 class KZemConstraint;
 class KZemDocumentInfo;
 class KZemShape;
@@ -111,6 +112,8 @@ public:
         native::WriteGeometryWeightedMaps(*mFile, CollectObjectsByReferenceDepth(document), *this);
     }
     void WriteProducerCameras(KZemScene& scene);
+    /// In the open block "PoseScene".
+    void WriteCharacterPoseScene(KZemCharacterPose& pose);
     void WriteGenericObjects(const native::KObjectList& objects)
     {
         native::WriteGenericObjects(objects, mDefinitions, *this);

@@ -1,0 +1,352 @@
+// What the reader of version 5 does around the records: layouts, links by name, objects that are the same,
+// and files that the host has opened.
+
+#include <gmock/gmock.h>
+
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/zem5_record_fixture.h"
+#include "zemfilesdk/zemsdk.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+class Zem5Reader : public Zem5RecordFixture {
+protected:
+    /// An open file in the given layout, for the time of a call.
+    void InLayout(bool isOlder, const std::string& records, const std::function<void()>& use)
+    {
+        LoadText(records, [&](KZem& file) {
+            file.SetIsBeforeVersion6(isOlder);
+            use();
+        });
+    }
+
+    /// As the record of a model leaves it.
+    KZemNode* AddModel(const char* name, std::vector<const char*> children = {})
+    {
+        KZemNode* node = KZemNode::Create(manager, name);
+        for (const char* child : children) node->AddChildName(child);
+        reader.RegisterNode(*node);
+        return node;
+    }
+
+    KZemMesh* AddMesh(const char* name)
+    {
+        KZemNode* node = KZemNode::Create(scene, name);
+        KZemMesh* mesh = KZemMesh::Create(scene, "");
+        node->SetNodeAttribute(mesh);
+        scene->GetRootNode()->AddChild(node);
+        return mesh;
+    }
+
+    KZemSurfacePhong* AddMaterial(KZemMesh& mesh, const char* name, double red)
+    {
+        KZemSurfacePhong* material = KZemSurfacePhong::Create(manager, name);
+        material->GetDiffuseColor().Set({red, 0, 0});
+        if (mesh.GetLayerCount() == 0) mesh.CreateLayer();
+        KZemLayer* layer = mesh.GetLayer(0);
+        if (!layer->GetMaterials()) layer->SetMaterials(KZemLayerElementMaterial::Create(&mesh, ""));
+        layer->GetMaterials()->GetDirectArray().Add(material);
+        return material;
+    }
+
+    static std::vector<std::string> Children(KZemNode* node)
+    {
+        std::vector<std::string> names;
+        for (int i = 0; i < node->GetChildCount(); ++i) names.push_back(node->GetChild(i)->GetName());
+        return names;
+    }
+
+    /// Cuts from the camera "z" to "a" at one second. Both are in the scene.
+    void AddCuts()
+    {
+        for (const char* name : {"z", "a"}) {
+            KZemNode* node = KZemNode::Create(scene, name);
+            node->SetNodeAttribute(KZemCamera::Create(scene, ""));
+            scene->GetRootNode()->AddChild(node);
+        }
+        scene->GetGlobalCameraSettings().CreateProducerCameras();
+        KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
+        scene->CreateTake("cut");
+        switcher->CameraIndex.GetKFCurveNode(true, "cut");
+        KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+        for (int i = 0; i < 2; ++i)
+            curve->KeySetValue(curve->KeyAdd(KTime(i * KTime::kSecondTicks)), float(i + 1));
+    }
+
+    TemporaryFolder folder;
+    KZemScene* scene = KZemScene::Create(manager, "scene");
+};
+
+}  // namespace
+
+TEST_F(Zem5Reader, TheVersionTellsTheLayoutButForOne)
+{
+    constexpr const char* kDefinitions = "Definitions: {\n}\n";
+    const struct {
+        const char* version;
+        const char* records;
+        bool isOlder;
+    } cases[] = {
+        {"3.0.0", kDefinitions, true},  {"5.7.0", kDefinitions, true}, {"5.8.0", "Model: \"a\"\n", true},
+        {"5.8.0", kDefinitions, false}, {"5.8.1", "", false},          {"5.9.0", "Model: \"a\"\n", false},
+        {"6.1.0", "", false},
+    };
+    for (const auto& c : cases) {
+        for (const bool reopen : {false, true}) {
+            SCOPED_TRACE(std::string(c.version) + c.records);
+            std::string text = std::string("; ZEM ") + c.version + " project file\n" + c.records;
+            KZem file;
+            ASSERT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr, false, !reopen));
+            file.SetIsBeforeVersion6(!c.isOlder);
+            reader.mFile = &file;
+            reader.DetectLayout(reopen);
+            EXPECT_EQ(file.IsBeforeVersion6(), c.isOlder);
+            EXPECT_EQ(file.ProjectGetCurrentSection() == -1, reopen);
+            reader.mFile = nullptr;
+        }
+    }
+}
+
+TEST_F(Zem5Reader, NodesFindEachOtherByName)
+{
+    KZemNode* root = scene->GetRootNode();
+    AddModel("hips", {"leg", "gone", "Model::arm"});
+    AddModel("leg");
+    KZemNode* arm = AddModel("arm", {"hips"});
+    KZemNode* eye = AddModel("eye");
+    reader.mLookAtNames = {{"leg", eye}, {"gone", arm}};
+    reader.mUpVectorNames = {{"arm", eye}};
+    InLayout(true, "", [&] { reader.LinkNodes(*root); });
+
+    // A circle is left open where it would close.
+    EXPECT_THAT(Children(root), ElementsAre("arm", "eye"));
+    EXPECT_THAT(Children(arm), ElementsAre("hips"));
+    EXPECT_STREQ(eye->GetTarget()->GetName(), "leg");
+    EXPECT_EQ(eye->GetTargetUp(), arm);
+    EXPECT_EQ(arm->GetTarget(), nullptr);
+    EXPECT_EQ(eye->GetScene(), scene);
+}
+
+TEST_F(Zem5Reader, ClustersOfADeepSkeletonFindTheirBones)
+{
+    constexpr int kDepth = 100'000;
+    for (int i = 0; i < kDepth; ++i) {
+        const std::string name = std::to_string(i), child = std::to_string(i + 1);
+        AddModel(name.c_str(), {child.c_str()});
+    }
+    KZemSkin* skin = KZemSkin::Create(manager, "");
+    std::vector<KZemCluster*> clusters;
+    for (const char* name : {"99999", "Model::7", "gone"}) {
+        KZemCluster* cluster = KZemCluster::Create(manager, "");
+        cluster->SetLinkName(name);
+        cluster->SetAssociateModelName("0");
+        skin->AddCluster(cluster);
+        clusters.push_back(cluster);
+    }
+    KZemMesh* mesh = KZemMesh::Create(manager, "");
+    reader.FindNode("99998")->SetNodeAttribute(mesh);
+    mesh->AddDeformer(skin);
+
+    InLayout(true, "", [&] { reader.LinkNodes(*scene->GetRootNode()); });
+    EXPECT_EQ(scene->GetRootNode()->GetChildCount(true), kDepth);
+    EXPECT_EQ(clusters[0]->GetLink(), reader.FindNode("99999"));
+    EXPECT_EQ(clusters[1]->GetLink(), reader.FindNode("7"));
+    EXPECT_EQ(clusters[2]->GetLink(), nullptr);
+    EXPECT_EQ(clusters[2]->GetAssociateModel(), reader.FindNode("0"));
+}
+
+TEST_F(Zem5Reader, EqualMaterialsBecomeTheFirst)
+{
+    KZemMesh* box = AddMesh("box");
+    KZemMesh* ball = AddMesh("ball");
+    KZemSurfacePhong* red = AddMaterial(*box, "red", 1);
+    KZemSurfacePhong* dark = AddMaterial(*ball, "dark", 0.5);
+    AddMaterial(*ball, "other red", 1);
+    reader.MergeEqualMaterials(*scene);
+
+    EXPECT_EQ(scene->GetMaterialCount(), 2);
+    auto& worn = ball->GetLayer(0)->GetMaterials()->GetDirectArray();
+    EXPECT_EQ(worn.GetCount(), 2);
+    EXPECT_EQ(worn.GetAt(0), dark);
+    EXPECT_EQ(worn.GetAt(1), red);
+    EXPECT_EQ(ball->GetNode()->GetMaterialCount(), 2);
+    EXPECT_GE(ball->GetNode()->GetMaterialIndex("red"), 0);
+}
+
+TEST_F(Zem5Reader, ACameraKeepsABackdropThatEqualsAnotherTexture)
+{
+    KZemMesh* box = AddMesh("box");
+    std::vector<KZemTexture*> textures;
+    for (const char* name : {"sky1", "sky2", "SKY"}) {
+        KZemTexture* texture = KZemTexture::Create(manager, name);
+        texture->SetMediaName("sky");
+        box->AT(texture, 0, KZemLayerElement::eDiffuseTextures);
+        textures.push_back(texture);
+    }
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    reader.mBackgroundNames = {{"sky2", camera}, {"sky", camera}};
+    reader.ConnectCameraBackgroundTextures(*scene);
+    EXPECT_EQ(camera->BackgroundTexture.GetSrcObject(), textures[1]);
+    EXPECT_EQ(camera->BackgroundTexture.GetSrcObjectCount(), 1);
+
+    reader.MergeEqualTextures(*scene);
+    EXPECT_EQ(scene->GetTextureCount(), 2);
+    EXPECT_EQ(camera->BackgroundTexture.GetSrcObject(), textures[0]);
+    auto& shown = box->GetLayer(0)->GetTextures(KZemLayerElement::eDiffuseTextures)->GetDirectArray();
+    EXPECT_EQ(shown.GetAt(1), textures[0]);
+    EXPECT_EQ(shown.GetAt(2), textures[2]);
+}
+
+TEST_F(Zem5Reader, ConnectionsOfTheNewerLayout)
+{
+    KZemNode* node = KZemNode::Create(scene, "box");
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    node->SetNodeAttribute(mesh);
+    KZemSkin* skin = KZemSkin::Create(scene, "skin");
+    KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, "red");
+    KZemTexture* texture = KZemTexture::Create(scene, "wood");
+    reader.RegisterObject("Model::Scene", scene->GetRootNode());
+    reader.RegisterObject("Model::box", node);
+    reader.RegisterObject("Deformer::skin", skin);
+    reader.RegisterObject("Material::red", material);
+    reader.RegisterObject("Texture::wood", texture);
+    InLayout(false, R"(Connections:  {
+        Connect: "OO", "Model::box", "Model::Scene"
+        Connect: "OO", "Deformer::skin", "Model::box"
+        Connect: "OO", "Material::red", "Model::box"
+        Connect: "OP", "Texture::wood", "Material::red", "DiffuseColor"
+        Connect: "PP", "Material::red", "AmbientColor", "Material::red", "DiffuseColor"
+        Connect: "OO", "Material::red"
+        Connect: "OO", "Model::gone", "Model::Scene"
+        Connect: "PO", "Material::red", "gone", "Model::Scene"
+    })",
+             [&] { reader.ReadConnections(); });
+    EXPECT_EQ(node->GetParent(), scene->GetRootNode());
+    EXPECT_EQ(mesh->GetDeformer(0), skin);
+    EXPECT_EQ(node->GetMaterial(0), material);
+    EXPECT_EQ(material->GetDiffuseColor().GetSrcObject(), texture);
+    EXPECT_EQ(material->GetDiffuseColor().GetSrcPropertyCount(), 0);
+}
+
+TEST_F(Zem5Reader, AnImporterSaysWhatAnOpenFileLacks)
+{
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemStreamOptions* options = KZemStreamOptionsZemReader::Create(manager, "");
+    KZem* none = nullptr;
+    EXPECT_EQ(importer->GetImportOptions(none), nullptr);
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eFileNotCreated);
+    EXPECT_FALSE(importer->Import(scene, options, none));
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eFileNotCreated);
+    KZem file;
+    EXPECT_FALSE(importer->Import(scene, nullptr, &file));
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eStreamOptionsNotSet);
+    EXPECT_FALSE(importer->Import(KZemDocument::Create(manager, ""), options, &file));
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUnidentifiedError);
+    // It isn't open.
+    EXPECT_FALSE(importer->Import(scene, options, &file));
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUnidentifiedError);
+    EXPECT_FALSE(importer->UpdateImportOptions(options));
+}
+
+TEST_F(Zem5Reader, AnExporterSaysWhatAnOpenFileLacks)
+{
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    KZemStreamOptions* options = KZemStreamOptionsZemWriter::Create(manager, "");
+    KZem* none = nullptr;
+    EXPECT_EQ(exporter->GetExportOptions(none), nullptr);
+    EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eFileNotCreated);
+    KZem file;
+    const struct {
+        KZemDocument* document;
+        KZemStreamOptions* options;
+        KZem* file;
+        KZemIO::EError error;
+    } cases[] = {
+        {scene, options, none, KZemIO::eFileNotCreated},
+        {scene, nullptr, &file, KZemIO::eStreamOptionsNotSet},
+        {nullptr, options, &file, KZemIO::eOutOfDiskSpace},
+        {KZemDocument::Create(manager, ""), options, &file, KZemIO::eOutOfDiskSpace},
+    };
+    for (const auto& c : cases) {
+        EXPECT_FALSE(exporter->Export(c.document, c.options, c.file));
+        EXPECT_EQ(exporter->GetLastErrorID(), c.error);
+    }
+}
+
+TEST_F(Zem5Reader, ASceneInAnOpenFileComesBack)
+{
+    AddCuts();
+    KZemNode* arm = KZemNode::Create(scene, "arm");
+    KZemNode* namesake = KZemNode::Create(scene, "arm");
+    scene->GetRootNode()->AddChild(arm);
+    arm->AddChild(namesake);
+    namesake->mLclTranslation.Set({1, 2, 3});
+
+    const std::string path = folder / "open.zem";
+    KZem file;
+    file.SetIsBeforeVersion6(true);
+    ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, false));
+    file.FieldWriteBegin("Inner");
+    file.FieldWriteBlockBegin();
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    EXPECT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file))
+        << exporter->GetLastErrorString();
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    ASSERT_TRUE(file.ProjectClose());
+
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    ASSERT_TRUE(file.FieldReadBegin("Inner") && file.FieldReadBlockBegin());
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemScene* copy = KZemScene::Create(manager, "copy");
+    EXPECT_TRUE(importer->Import(copy, importer->GetImportOptions(&file), &file))
+        << importer->GetLastErrorString();
+    EXPECT_THAT(Children(copy->GetRootNode()), ElementsAre("a", "arm", "z"));
+    KZemNode* inner = copy->GetRootNode()->GetChild(1)->GetChild(0);
+    ASSERT_TRUE(inner);
+    EXPECT_STREQ(inner->GetName(), "arm");
+    EXPECT_EQ(inner->GetLocalTFromDefaultTake()[2], 3);
+
+    // They cut to the same cameras, which have changed places.
+    KZemCameraSwitcher* switcher = copy->GetGlobalCameraSettings().GetCameraSwitcher();
+    KFCurve* curve = switcher ? switcher->CameraIndex.GetKFCurve(nullptr, "cut") : nullptr;
+    ASSERT_TRUE(curve && curve->KeyGetCount() == 2);
+    EXPECT_EQ(curve->KeyGetValue(0), 2);
+    EXPECT_EQ(curve->KeyGetValue(1), 1);
+    EXPECT_STREQ(switcher->GetCameraName(0), "a");
+}
+
+TEST_F(Zem5Reader, OnlyAnUpdateChangesTheFile)
+{
+    scene->CreateTake("run");
+    scene->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
+    const std::string path = folder / "old.zem";
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    KZemWriterZem host(*manager, *exporter, 0);
+    ASSERT_TRUE(host.FileCreate(path.c_str()) && host.Write(scene, host.GetWriteOptions()) &&
+                host.FileClose());
+
+    const std::string before = folder.Read("old.zem");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    const auto open = [&] {
+        EXPECT_TRUE(importer->Initialize(path.c_str()));
+        return dynamic_cast<KZemStreamOptionsZemReader*>(importer->GetImportOptions());
+    };
+    KZemStreamOptionsZemReader* options = open();
+    ASSERT_TRUE(options && options->GetDocumentInfo() && options->mTakeInfo.GetCount() == 1);
+    EXPECT_TRUE(importer->Import(KZemScene::Create(manager, "")));
+    EXPECT_EQ(folder.Read("old.zem"), before);
+
+    open();
+    options->mTakeInfo[0]->mDescription = "fast";
+    options->GetDocumentInfo()->mTitle = "Title";
+    importer->UpdateImportOptions(options);
+    options = open();
+    ASSERT_TRUE(options && options->GetDocumentInfo() && options->mTakeInfo.GetCount() == 1);
+    EXPECT_STREQ(options->mTakeInfo[0]->mDescription, "fast");
+    EXPECT_EQ(options->GetDocumentInfo()->mTitle, "Title");
+    EXPECT_TRUE(importer->Import(KZemScene::Create(manager, "")));
+}

@@ -1,0 +1,177 @@
+// What the writer of version 5 does to a scene, and what it tells of one.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "tests/zemioplugins/export_fixture.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/attributes/constraint_aim.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/io/dumper.h"
+#include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
+#include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class Zem5Writer : public ExportFixture {
+protected:
+    /// A node that every pivot moves, with keys in both takes.
+    KZemNode* AddMovingNode()
+    {
+        KZemNode* node = AddNode("crank", MakeQuads(1));
+        node->SetRotationActive(true);
+        node->SetRotationOrder(KZemNode::eSourceSet, eEulerZYX);
+        node->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
+        node->SetRotationOffset(KZemNode::eSourceSet, {0, 5, 0});
+        node->SetPreRotation(KZemNode::eSourceSet, {0, 90, 0});
+        node->SetScalingPivot(KZemNode::eSourceSet, {0, 0, 2});
+        node->SetGeometricTranslation(KZemNode::eSourceSet, {7, 0, 0});
+        node->SetDefaultT({10, 0, 0});
+        for (const char* take : {"walk", "run"}) {
+            scene->CreateTake(take);
+            node->mLclRotation.GetKFCurveNode(true, take);
+            KFCurve* curve = node->mLclRotation.GetKFCurve("Z", take);
+            for (int second = 0; second < 2; ++second) {
+                const int key = curve->KeyAdd(KTime(second * KTime::kSecondTicks));
+                curve->KeySetValue(key, float(second * (*take == 'w' ? 40 : 80)));
+            }
+        }
+        scene->SetCurrentTake("walk");
+        return node;
+    }
+
+    KZemNode* AddSurface()
+    {
+        KZemNurb* nurb = MakeSurface();
+        KZemNode* node = AddNode("sheet", KZemGeometryConverter(manager).ConvertNurbToNurbsSurface(nurb));
+        nurb->Destroy();
+        AddShape(node->GetGeometry(), "lifted", {0, 0, 1}, 50);
+        return node;
+    }
+
+    std::string Dump()
+    {
+        KZemDumper((folder / "dump").c_str(), "w").Dump(scene);
+        return folder.Read("dump");
+    }
+
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    KZemWriterZem owner{*manager, *exporter, 0};
+    KZemWriterZemImpl writer{*manager, exporter, &owner, owner.GetError()};
+};
+
+TEST_F(Zem5Writer, ThePreparationForOldProgramsIsUndone)
+{
+    BuildEverything();
+    KZemNode* moving = AddMovingNode();
+    KZemNode* sheet = AddSurface();
+    const KZemGeometry* surface = sheet->GetGeometry();
+    const KFCurve* curve = moving->mLclRotation.GetKFCurve("Z", "run");
+    const auto prepareAndRestore = [this] {
+        writer.PreprocessScene(*scene);
+        writer.RestoreScene();
+    };
+    // The names stay.
+    prepareAndRestore();
+
+    for (const char* take : {"walk", "Default"}) {
+        SCOPED_TRACE(take);
+        scene->SetCurrentTake(take);
+        const std::string dump = Dump();
+        const int objectCount = CountLiving<KZemObject>();
+        writer.PreprocessScene(*scene);
+        EXPECT_TRUE(sheet->GetNodeAttribute()->Is(KZemNurb::ClassId));
+        EXPECT_EQ(moving->GetGeometry()->GetControlPoints()[0].x, 7);
+        writer.RestoreScene();
+        EXPECT_EQ(Dump(), dump);
+        EXPECT_EQ(CountLiving<KZemObject>(), objectCount);
+    }
+
+    // The first save makes videos, whose names are encoded too.
+    SaveNative();
+    prepareAndRestore();
+    const std::vector<std::string> file = SaveNative();
+    prepareAndRestore();
+    EXPECT_THAT(SaveNative(), testing::ContainerEq(file));
+    EXPECT_EQ(sheet->GetGeometry(), surface);
+    EXPECT_EQ(moving->mLclRotation.GetKFCurve("Z", "run"), curve);
+}
+
+TEST_F(Zem5Writer, NodesMoveWithoutPivotsAsTheyDidWithThemInEveryTake)
+{
+    KZemNode* node = AddMovingNode();
+    const KTime times[] = {KTime(0), KTime(KTime::kSecondTicks / 2), KTime(KTime::kSecondTicks)};
+    std::vector<KZemXMatrix> before;
+    const auto forEachPlace = [&](const std::function<void(KTime)>& visit) {
+        for (const char* take : {"walk", "run"}) {
+            scene->SetCurrentTake(take);
+            for (const KTime time : times) visit(time);
+        }
+    };
+    forEachPlace([&](KTime time) { before.push_back(node->GetGlobalFromCurrentTake(time)); });
+    scene->SetCurrentTake("walk");
+    writer.PreprocessScene(*scene);
+
+    KZemNode* plain = AddNode("plain");
+    size_t place = 0;
+    forEachPlace([&](KTime time) {
+        plain->SetDefaultT(node->GetLocalTFromCurrentTake(time));
+        plain->SetDefaultR(node->GetLocalRFromCurrentTake(time));
+        plain->SetDefaultS(node->GetLocalSFromCurrentTake(time));
+        const KZemXMatrix& now = plain->GetGlobalFromDefaultTake();
+        for (int i = 0; i < 16; ++i)
+            EXPECT_NEAR(now[i / 4][i % 4], before[place][i / 4][i % 4], 1e-4) << place << ' ' << i;
+        ++place;
+    });
+    writer.RestoreScene();
+}
+
+TEST_F(Zem5Writer, ShapesOfASharedSurfaceGetTheirNamesBack)
+{
+    KZemNurb* nurb = MakeSurface();
+    AddNode("first", nurb);
+    AddNode("second", nurb);
+    AddShape(nurb, "lifted", {0, 0, 1}, 50);
+    KZemNode& root = *scene->GetRootNode();
+    writer.ConvertShapeNamesToV5Format(root);
+    EXPECT_STREQ(nurb->GetShapeName(0), "Shape 01");
+    writer.RevertShapeNamesToV6Format(root);
+    EXPECT_STREQ(nurb->GetShapeName(0), "lifted");
+}
+
+TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
+{
+    BuildEverything();
+    KZemNode* sheet = AddSurface();
+    KZemConstraintAim::Create(scene, "gaze");
+    AddNode("twice", MakeQuads(1));
+    scene->FindNodeByName("first")->GetGeometry()->AddDeformer(KZemSkin::Create(scene, ""));
+    KZemTexture* painted = builder.Texture("painted");
+    TexturedScene::Paint(scene->FindNodeByName("twice")->GetGeometry(), 0, KZemLayerElement::eDiffuseTextures,
+                         {painted}, {0});
+    const auto getMessage = [this] {
+        owner.ClearMessage();
+        writer.NoteUnwrittenObjects(*scene);
+        return std::string(owner.GetMessage().Buffer());
+    };
+    EXPECT_EQ(getMessage(), "Version 5 has no record for these, so they are not in the file:\n"
+                            "    further skin of first\n"
+                            "    further skin of second\n"
+                            "    NurbsSurface of sheet\n"
+                            "    constraint gaze\n"
+                            "    texture texture0\n"
+                            "    texture texture1\n");
+
+    writer.PreprocessScene(*scene);
+    EXPECT_THAT(getMessage(), testing::Not(testing::HasSubstr("sheet")));
+    writer.RestoreScene();
+    EXPECT_TRUE(sheet->GetNurbsSurface());
+}
+
+}  // namespace

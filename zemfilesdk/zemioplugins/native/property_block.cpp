@@ -1,0 +1,108 @@
+#include "zemfilesdk/zemioplugins/native/property_block_p.h"
+
+#include <string>
+#include <unordered_set>
+
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_attribute.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+bool IsOfAttribute(const native::KPropertyHead& head)
+{
+    return head.mLetters.find(kAttributeLetter) != head.mLetters.npos;
+}
+
+/// Puts the records of an open block where they belong.
+class KBlockReader {
+public:
+    KBlockReader(KZem& file, const KPropertyLayout& layout, RecordReadForm& form, KZemObject& object)
+        : mFile(file), mLayout(layout), mForm(form), mObject(object)
+    {
+        // The block sets the index of the default attribute, which counts more attributes than there are yet.
+        if (KZemNode* node = KZemCheckedCast<KZemNode>(&object)) mAttribute = node->GetNodeAttribute();
+        if (mAttribute) FindAttributeNames();
+    }
+
+    void Read(bool acceptsAttributeProperties)
+    {
+        mObject.GetRootProperty().BeginCreateOrFindProperty();
+        if (mAttribute) mAttribute->GetRootProperty().BeginCreateOrFindProperty();
+        while (const KReadRecord record{mFile, mLayout.mRecordName}) {
+            const KPropertyHead head(mFile, mLayout, mForm.GetManager());
+            if (!head.mType.Valid()) continue;
+            if (!IsOfAttribute(head))
+                ReadOwn(head);
+            else if (acceptsAttributeProperties)
+                ReadInto(mAttribute ? *mAttribute : mObject, head);
+        }
+        if (mAttribute) mAttribute->GetRootProperty().EndCreateOrFindProperty();
+        mObject.GetRootProperty().EndCreateOrFindProperty();
+    }
+
+private:
+    void FindAttributeNames()
+    {
+        while (const KReadRecord record{mFile, mLayout.mRecordName}) {
+            const KPropertyHead head(mFile, mLayout, mForm.GetManager());
+            if (IsOfAttribute(head)) mAttributeNames.insert(head.mName);
+        }
+        mFile.FieldReadResetPosition();
+    }
+
+    /// Older files don't tell the properties of the attribute from those of the node. A name that comes in
+    /// both ways belongs to both.
+    void ReadOwn(const KPropertyHead& head)
+    {
+        const char* name = head.mName.c_str();
+        KZemProperty ofAttribute;
+        if (mAttribute && !mAttributeNames.count(head.mName))
+            ofAttribute = mAttribute->FindPropertyHierarchical(name);
+
+        KZemProperty own = mObject.FindPropertyHierarchical(name);
+        if (!own.IsValid() && ofAttribute.IsValid()) {
+            ReadPropertyRecord(mFile, head, ofAttribute, mForm.GetError());
+            return;
+        }
+        ReadInto(mObject, head);
+        if (own.IsValid() && ofAttribute.IsValid() &&
+            own.GetPropertyDataType() == ofAttribute.GetPropertyDataType())
+            ofAttribute.CopyValue(own);
+    }
+
+    void ReadInto(KZemObject& object, const KPropertyHead& head)
+    {
+        KZemProperty property = object.FindPropertyHierarchical(head.mName.c_str());
+        if (!property.IsValid()) property = CreatePropertyFor(mFile, head, object);
+        // Without the parent that it asks for, the name stands as a whole.
+        if (!property.IsValid())
+            property = KZemProperty::Create(&object, head.mName.c_str(), head.mType, "", true);
+        if (property.IsValid()) ReadPropertyRecord(mFile, head, property, mForm.GetError());
+    }
+
+    KZem& mFile;
+    const KPropertyLayout& mLayout;
+    RecordReadForm& mForm;
+    KZemObject& mObject;
+    KZemNodeAttribute* mAttribute = nullptr;
+    std::unordered_set<std::string> mAttributeNames;
+};
+
+}  // namespace
+
+bool ReadPropertyBlock(KZem& file, KZemObject& object, bool acceptsAttributeProperties, RecordReadForm& form)
+{
+    for (const KPropertyBlockForm& blockForm : {kProperties70, kProperties60}) {
+        const KReadRecord record(file, blockForm.mName);
+        if (!record) continue;
+        if (const KReadBlock block{file})
+            KBlockReader(file, blockForm.mLayout, form, object).Read(acceptsAttributeProperties);
+        return true;
+    }
+    return false;
+}
+
+}  // namespace zemsdk_vq_infra::native
