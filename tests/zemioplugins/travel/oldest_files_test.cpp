@@ -14,7 +14,6 @@
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
-using testing::ElementsAre;
 
 namespace {
 
@@ -66,8 +65,7 @@ protected:
         const std::string current = scene.GetCurrentTakeName();
         for (const char* take : {"Default", "rest", "wave"}) {
             scene.SetCurrentTake(take);
-            for (int i = 0; i < scene.GetSrcObjectCount(KZemNode::ClassId); ++i) {
-                auto* node = KZemCheckedCast<KZemNode>(scene.GetSrcObject(KZemNode::ClassId, i));
+            for (KZemNode* node : KZemListSources<KZemNode>(scene)) {
                 for (int second = 0; second < 3; ++second) {
                     const KZemXMatrix& matrix = node->GetGlobalFromCurrentTake(Seconds(second));
                     for (int k = 0; k < 16; ++k) {
