@@ -197,6 +197,29 @@ TEST_F(Zem5Models, PivotsMoveTheNode)
     EXPECT_EQ(ToList(node->GetScalingPivot(KZemNode::eDestinationSet)), std::vector<double>({4, 5, 6}));
 }
 
+TEST_F(Zem5Models, PivotsTurnTheNodeWhileTheyAreOn)
+{
+    const struct {
+        const char* limits;
+        const char* pivots;
+        double xOfAxis;
+    } cases[] = {
+        {"", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
+        {"RAuto: 0\nREnable: 0", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
+        {"", "PivotEnabled: 0\nPreRotation: 0,0,90\nRotationPivot: 1,2,3", 1},
+    };
+    for (const auto& c : cases) {
+        KZemNode* node =
+            LoadNodeText(std::string("Type: \"Null\"\nLimits: {\n") + c.limits +
+                         "\n}\nPivots: {\nPackage: {\n" + c.pivots + "\n}\n}\n");
+        EXPECT_NEAR(node->GetGlobalFromDefaultTake()[0][0], c.xOfAxis, 1e-9) << c.limits << c.pivots;
+    }
+    const KZemNode* joint = LoadNodeText(
+        "Type: \"Null\"\nLimits: {\nRAuto: 0\nRYDefault: 30\n}\n"
+        "Pivots: {\nPackage: {\nPivotEnabled: 1\nPreRotation: 0,0,0\n}\n}\n");
+    EXPECT_EQ(joint->GetPreRotation(KZemNode::eSourceSet).y, 30) << "the space of the limits";
+}
+
 TEST_F(Zem5Models, AttributesComeBackAsWhatTheyWere)
 {
     const auto joint = [this](KZemSkeleton::ESkeletonType type) {

@@ -140,11 +140,32 @@ constexpr struct {
 constexpr struct {
     const char* mRecord;
     void (KZemNode::*mSet)(KZemNode::EPivotSet set, const KZemVector4& vector);
+    bool mIsRotation = false;
 } kPivots[] = {
-    {"TranslationOffset", &KZemNode::SetRotationOffset}, {"RotationPivot", &KZemNode::SetRotationPivot},
-    {"PreRotation", &KZemNode::SetPreRotation},          {"PostRotation", &KZemNode::SetPostRotation},
+    {"TranslationOffset", &KZemNode::SetRotationOffset},
+    {"RotationPivot", &KZemNode::SetRotationPivot},
+    {"PreRotation", &KZemNode::SetPreRotation, true},
+    {"PostRotation", &KZemNode::SetPostRotation, true},
     {"ScalingPivot", &KZemNode::SetScalingPivot},
 };
+
+/// Reads the vectors of the open block.
+void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
+{
+    bool turns = false;
+    for (const auto& pivot : kPivots) {
+        KTriple value;
+        if (const native::KReadRecord record{file, pivot.mRecord}) file.FieldRead3D(&value[0]);
+        // Where there is none, the limits may have put their rotation space.
+        if (value == KTriple()) continue;
+        (node.*pivot.mSet)(set, KZemVector4(value));
+        turns = turns || pivot.mIsRotation;
+    }
+    if (!turns || set != KZemNode::eSourceSet) return;
+    // Otherwise they would turn the limits at most, and not the node.
+    node.SetRotationActive(true);
+    node.SetUseRotationSpaceForLimitOnly(set, false);
+}
 
 // Properties that move.
 
@@ -549,13 +570,8 @@ void KZemReaderZemImpl::ReadPivots(KZemNode& node)
         if (!block || !set) continue;
         const bool isOn = mFile->FieldReadI("PivotEnabled", 0) != 0;
         node.SetPivotState(row.mSet, isOn ? KZemNode::ePivotActive : KZemNode::ePivotReference);
-        for (const auto& pivot : kPivots) {
-            KTriple value;
-            const native::KReadRecord record(*mFile, pivot.mRecord);
-            if (!record) continue;
-            mFile->FieldRead3D(&value[0]);
-            (node.*pivot.mSet)(row.mSet, KZemVector4(value));
-        }
+        // The place of a node follows from the source set, whatever the state of that is.
+        if (isOn || row.mSet != KZemNode::eSourceSet) ReadPivotSet(*mFile, node, row.mSet);
     }
 }
 
