@@ -150,6 +150,28 @@ TEST_F(Zem5Models, ALimitedJointMovesWithinItsLimits)
     EXPECT_EQ(ToList(read->GetLimits().mScalingLimits.GetLimitMax()), std::vector<double>({1, 2, 3}));
 }
 
+TEST_F(Zem5Models, ALimitedJointKeepsItsAnglesWithoutItsPreRotation)
+{
+    for (const bool isSpaceOfLimits : {false, true}) {
+        KZemNode* joint = MakeNode<KZemSkeleton>("knee");
+        joint->SetRotationActive(true);
+        joint->SetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet, isSpaceOfLimits);
+        joint->SetPreRotation(KZemNode::eSourceSet, {0, 90, 0});
+        KZemLimits& limits = joint->GetLimits().mRotationLimits;
+        limits.SetLimitMin({-45, -20, -20});
+        limits.SetLimitMax({90, 20, 20});
+        limits.SetLimitMinActive(true, true, true);
+        limits.SetLimitMaxActive(true, true, true);
+        joint->SetDefaultR({30, 10, 5});
+        KZemNode* read = LoadNode(StoreNode(*joint));
+        for (int axis = 0; axis < 3; ++axis) {
+            EXPECT_NEAR(read->GetLocalRFromDefaultTake(true)[axis],
+                        joint->GetLocalRFromDefaultTake(true)[axis], 1e-4)
+                << isSpaceOfLimits << axis;
+        }
+    }
+}
+
 TEST_F(Zem5Models, BoundsWithoutRecordsAreNeutralOnceThereAreAny)
 {
     const struct {

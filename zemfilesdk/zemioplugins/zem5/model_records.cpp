@@ -348,6 +348,11 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
     for (const KLimitRow& row : kLimits)
         mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), limits.GetAuto(row.mType));
 
+    // Readers take the rotation space as that of the limits only. Bounds that count within a space which turns
+    // the node as well go without it, as the node does.
+    const bool withSpace = !limits.GetEnable(KZemLimitsUtilities::eRotation) ||
+                           node.GetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet);
+
     // An automatic limit has nothing else.
     const auto forEachSet = [&](const auto& write) {
         for (const KLimitRow& row : kLimits) {
@@ -358,7 +363,8 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
         mFile->FieldWriteI(GetLimitName(row.mLetter, "Enable").c_str(), limits.GetEnable(row.mType));
     });
     forEachSet([&](const KLimitRow& row) {
-        WriteLimitVector(*mFile, row.mLetter, "Default", limits.GetDefault(row.mType), row.mNeutral);
+        if (row.mType != KZemLimitsUtilities::eRotation || withSpace)
+            WriteLimitVector(*mFile, row.mLetter, "Default", limits.GetDefault(row.mType), row.mNeutral);
     });
     for (const KLimitEnd& end : kEnds) {
         forEachSet([&](const KLimitRow& row) {
@@ -367,7 +373,7 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
         });
     }
 
-    if (limits.GetAuto(KZemLimitsUtilities::eRotation)) return;
+    if (limits.GetAuto(KZemLimitsUtilities::eRotation) || !withSpace) return;
     if (limits.GetRotationType() != KZemLimitsUtilities::eEulerRotation)
         mFile->FieldWriteI("RType", limits.GetRotationType());
     if (limits.GetRotationClampType() != KZemLimitsUtilities::eEulerClamp)
