@@ -139,12 +139,17 @@ TEST_F(Zem5Models, ALimitedJointMovesWithinItsLimits)
     limits.mScalingLimits.SetLimitMinActive(true, true, true);
     limits.mScalingLimits.SetLimitMaxActive(true, true, true);
     joint->SetDefaultR({120, 30, 30});
+    // Holds the node without being active.
+    limits.mTranslationLimits.SetLimitMaxActive(false, true, false);
+    limits.mTranslationLimits.SetLimitMax({0, 1, 0});
+    joint->SetDefaultT({3, 3, 3});
 
     KZemNode* read = LoadNode(StoreNode(*joint));
     // The first axis bends up to its limit, the second is locked, and nothing holds the third.
     for (KZemNode* node : {joint, read}) {
         EXPECT_EQ(ToList(node->GetLocalRFromDefaultTake(true))[0], 90) << node->GetName();
         EXPECT_NEAR(ToList(node->GetLocalRFromDefaultTake(true))[2], 30, 1e-9) << node->GetName();
+        EXPECT_EQ(ToList(node->GetLocalTFromDefaultTake(true)), std::vector<double>({3, 1, 3}));
     }
     EXPECT_EQ(ToList(read->GetLimits().mScalingLimits.GetLimitMin()), std::vector<double>({0.5, 0.5, 0.5}));
     EXPECT_EQ(ToList(read->GetLimits().mScalingLimits.GetLimitMax()), std::vector<double>({1, 2, 3}));

@@ -345,8 +345,12 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
 {
     const native::KWriteBlock block(*mFile, "Limits");
     const KZemLimitsUtilities limits(&node.GetLimits());
+    // Bounds hold a node whether their limit is active or not.
+    const auto isAutomatic = [&limits](KZemLimitsUtilities::ELimitType type) {
+        return limits.GetAuto(type) && !limits.GetEnable(type);
+    };
     for (const KLimitRow& row : kLimits)
-        mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), limits.GetAuto(row.mType));
+        mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), isAutomatic(row.mType));
 
     // Readers take the rotation space as that of the limits only. Bounds that count within a space which turns
     // the node as well go without it, as the node does.
@@ -356,7 +360,7 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
     // An automatic limit has nothing else.
     const auto forEachSet = [&](const auto& write) {
         for (const KLimitRow& row : kLimits) {
-            if (!limits.GetAuto(row.mType)) write(row);
+            if (!isAutomatic(row.mType)) write(row);
         }
     };
     forEachSet([&](const KLimitRow& row) {
@@ -373,7 +377,7 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
         });
     }
 
-    if (limits.GetAuto(KZemLimitsUtilities::eRotation) || !withSpace) return;
+    if (isAutomatic(KZemLimitsUtilities::eRotation) || !withSpace) return;
     if (limits.GetRotationType() != KZemLimitsUtilities::eEulerRotation)
         mFile->FieldWriteI("RType", limits.GetRotationType());
     if (limits.GetRotationClampType() != KZemLimitsUtilities::eEulerClamp)
