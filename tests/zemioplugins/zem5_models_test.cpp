@@ -224,6 +224,25 @@ TEST_F(Zem5Models, PivotsMoveTheNode)
     EXPECT_EQ(ToList(node->GetScalingPivot(KZemNode::eDestinationSet)), std::vector<double>({4, 5, 6}));
 }
 
+TEST_F(Zem5Models, ANodeStaysInPlaceWithItsPivots)
+{
+    KZemNode* node = MakeNode<KZemNull>("crank");
+    node->SetRotationActive(true);
+    node->SetPreRotation(KZemNode::eSourceSet, {0, 90, 0});
+    node->SetPostRotation(KZemNode::eSourceSet, {0, 0, 45});
+    node->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
+    node->SetRotationOffset(KZemNode::eSourceSet, {0, 5, 0});
+    node->SetScalingPivot(KZemNode::eSourceSet, {0, 0, 2});
+    node->SetDefaultR({10, 20, 30});
+    node->SetDefaultS({1, 2, 3});
+    KZemNode* read = LoadNode(StoreNode(*node));
+    for (int i = 0; i < 16; ++i) {
+        EXPECT_NEAR(read->GetGlobalFromDefaultTake()[i / 4][i % 4],
+                    node->GetGlobalFromDefaultTake()[i / 4][i % 4], 1e-5)
+            << i;
+    }
+}
+
 TEST_F(Zem5Models, PivotsTurnTheNodeWhileTheyAreOn)
 {
     const struct {
@@ -236,14 +255,13 @@ TEST_F(Zem5Models, PivotsTurnTheNodeWhileTheyAreOn)
         {"", "PivotEnabled: 0\nPreRotation: 0,0,90\nRotationPivot: 1,2,3", 1},
     };
     for (const auto& c : cases) {
-        KZemNode* node =
-            LoadNodeText(std::string("Type: \"Null\"\nLimits: {\n") + c.limits +
-                         "\n}\nPivots: {\nPackage: {\n" + c.pivots + "\n}\n}\n");
+        KZemNode* node = LoadNodeText(std::string("Type: \"Null\"\nLimits: {\n") + c.limits +
+                                      "\n}\nPivots: {\nPackage: {\n" + c.pivots + "\n}\n}\n");
         EXPECT_NEAR(node->GetGlobalFromDefaultTake()[0][0], c.xOfAxis, 1e-9) << c.limits << c.pivots;
     }
-    const KZemNode* joint = LoadNodeText(
-        "Type: \"Null\"\nLimits: {\nRAuto: 0\nRYDefault: 30\n}\n"
-        "Pivots: {\nPackage: {\nPivotEnabled: 1\nPreRotation: 0,0,0\n}\n}\n");
+    const KZemNode* joint =
+        LoadNodeText("Type: \"Null\"\nLimits: {\nRAuto: 0\nRYDefault: 30\n}\n"
+                     "Pivots: {\nPackage: {\nPivotEnabled: 1\nPreRotation: 0,0,0\n}\n}\n");
     EXPECT_EQ(joint->GetPreRotation(KZemNode::eSourceSet).y, 30) << "the space of the limits";
 }
 

@@ -139,15 +139,37 @@ constexpr struct {
 
 constexpr struct {
     const char* mRecord;
+    const KZemVector4& (KZemNode::*mGet)(KZemNode::EPivotSet set) const;
     void (KZemNode::*mSet)(KZemNode::EPivotSet set, const KZemVector4& vector);
     bool mIsRotation = false;
 } kPivots[] = {
-    {"TranslationOffset", &KZemNode::SetRotationOffset},
-    {"RotationPivot", &KZemNode::SetRotationPivot},
-    {"PreRotation", &KZemNode::SetPreRotation, true},
-    {"PostRotation", &KZemNode::SetPostRotation, true},
-    {"ScalingPivot", &KZemNode::SetScalingPivot},
+    {"TranslationOffset", &KZemNode::GetRotationOffset, &KZemNode::SetRotationOffset},
+    {"RotationPivot", &KZemNode::GetRotationPivot, &KZemNode::SetRotationPivot},
+    {"PreRotation", &KZemNode::GetPreRotation, &KZemNode::SetPreRotation, true},
+    {"PostRotation", &KZemNode::GetPostRotation, &KZemNode::SetPostRotation, true},
+    {"ScalingPivot", &KZemNode::GetScalingPivot, &KZemNode::SetScalingPivot},
 };
+constexpr int kPivotsVersion = 100;
+
+/// The block "Pivots", when the place of the node depends on any.
+void WritePivots(KZem& file, KZemNode& node)
+{
+    constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
+    const bool turns =
+        node.GetLimits().GetRotationLimitActive() && !node.GetUseRotationSpaceForLimitOnly(kSet);
+    const auto isUsed = [&](const auto& pivot) {
+        const KZemVector4& value = (node.*pivot.mGet)(kSet);
+        return (turns || !pivot.mIsRotation) && (value.x != 0 || value.y != 0 || value.z != 0);
+    };
+    if (std::none_of(std::begin(kPivots), std::end(kPivots), isUsed)) return;
+    const native::KWriteBlock block(file, "Pivots");
+    file.FieldWriteI("Version", kPivotsVersion);
+    const native::KWriteBlock set(file, "Package");
+    file.FieldWriteI("PivotEnabled", 1);
+    for (const auto& pivot : kPivots) {
+        if (isUsed(pivot)) file.FieldWrite3D(pivot.mRecord, (node.*pivot.mGet)(kSet));
+    }
+}
 
 /// Reads the vectors of the open block.
 void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
@@ -310,6 +332,8 @@ void KZemWriterZemImpl::WriteModelContent(KZemNode& node)
     WriteModelShading(node);
     WriteModelCulling(node);
     WriteLimits(node);
+    // A prepared scene moves without them.
+    if (!mChanges && native::IsExported("Pivot")) WritePivots(*mFile, node);
     WriteModelTargets(node);
     WriteAnimatedAndUserProperties(node);
     mCurrentNode = &node;
@@ -352,8 +376,8 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
     for (const KLimitRow& row : kLimits)
         mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), isAutomatic(row.mType));
 
-    // Readers take the rotation space as that of the limits only. Bounds that count within a space which turns
-    // the node as well go without it, as the node does.
+    // Readers take the rotation space here as that of the limits only. One that turns the node as well
+    // belongs to its pivots, and would distort the bounds.
     const bool withSpace = !limits.GetEnable(KZemLimitsUtilities::eRotation) ||
                            node.GetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet);
 
