@@ -220,11 +220,9 @@ TEST_F(OldestFiles, BothReadersAgreeOnAFileOfVersion6)
 TEST_F(OldestFiles, OurSceneComesBack)
 {
     studio.Furnish();
-    // There are no records for shared meshes, pivots and ways to inherit.
+    // There are no records for shared meshes and ways to inherit.
     studio.mScene->FindNodeByName("twin")->Destroy(true);
     for (KZemNode* node : KZemListSources<KZemNode>(*studio.mScene)) {
-        node->SetRotationActive(false);
-        node->ResetPivotSet(KZemNode::eSourceSet);
         node->SetTransformationInheritType(eInheritRrSs);
     }
     Facts built = GatherSharedFacts(*studio.mScene);
