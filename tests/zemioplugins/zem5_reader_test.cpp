@@ -92,7 +92,7 @@ TEST_F(Zem5Reader, TheVersionTellsTheLayoutButForOne)
     } cases[] = {
         {"3.0.0", kDefinitions, true},  {"5.7.0", kDefinitions, true}, {"5.8.0", "Model: \"a\"\n", true},
         {"5.8.0", kDefinitions, false}, {"5.8.1", "", false},          {"5.9.0", "Model: \"a\"\n", false},
-        {"6.1.0", "", false},
+        {"6.1.0", "", false},           {"6.1.0", "Model: \"a\"\n", true},
     };
     for (const auto& c : cases) {
         for (const bool reopen : {false, true}) {
@@ -110,11 +110,35 @@ TEST_F(Zem5Reader, TheVersionTellsTheLayoutButForOne)
     }
 }
 
+TEST_F(Zem5Reader, AStreamTellsTheRenderResolutionToo)
+{
+    const std::string path = folder / "old.zem";
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    exporter->SetDefaultRenderResolution("z", "Custom", 640, 480);
+    KZemWriterZem host(*manager, *exporter, 0);
+    ASSERT_TRUE(host.FileCreate(path.c_str()) && host.Write(scene, host.GetWriteOptions()) &&
+                host.FileClose());
+
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    for (const bool fromStream : {false, true}) {
+        SCOPED_TRACE(fromStream);
+        KFile* stream = fromStream ? new KFile : nullptr;
+        ASSERT_TRUE(!stream || stream->Open(path.c_str(), "rb"));
+        ASSERT_TRUE(stream ? importer->Initialize(stream) : importer->Initialize(path.c_str()));
+        KString camera, mode;
+        double width = 0, height = 0;
+        EXPECT_TRUE(importer->GetDefaultRenderResolution(camera, mode, width, height));
+        EXPECT_EQ(camera, "z");
+        EXPECT_EQ(width, 640);
+    }
+}
+
 TEST_F(Zem5Reader, NodesFindEachOtherByName)
 {
     KZemNode* root = scene->GetRootNode();
     AddModel("hips", {"leg", "gone", "Model::arm"});
-    AddModel("leg");
+    KZemNode* leg = AddModel("leg", {"left::toe"});
+    AddModel("left::toe");
     KZemNode* arm = AddModel("arm", {"hips"});
     KZemNode* eye = AddModel("eye");
     reader.mLookAtNames = {{"leg", eye}, {"gone", arm}};
@@ -124,7 +148,8 @@ TEST_F(Zem5Reader, NodesFindEachOtherByName)
     // A circle is left open where it would close.
     EXPECT_THAT(Children(root), ElementsAre("arm", "eye"));
     EXPECT_THAT(Children(arm), ElementsAre("hips"));
-    EXPECT_STREQ(eye->GetTarget()->GetName(), "leg");
+    EXPECT_THAT(Children(leg), ElementsAre("left::toe"));
+    EXPECT_EQ(eye->GetTarget(), leg);
     EXPECT_EQ(eye->GetTargetUp(), arm);
     EXPECT_EQ(arm->GetTarget(), nullptr);
     EXPECT_EQ(eye->GetScene(), scene);
