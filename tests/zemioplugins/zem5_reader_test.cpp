@@ -90,9 +90,14 @@ TEST_F(Zem5Reader, TheVersionTellsTheLayoutButForOne)
         const char* records;
         bool isOlder;
     } cases[] = {
-        {"3.0.0", kDefinitions, true},  {"5.7.0", kDefinitions, true}, {"5.8.0", "Model: \"a\"\n", true},
-        {"5.8.0", kDefinitions, false}, {"5.8.1", "", false},          {"5.9.0", "Model: \"a\"\n", false},
-        {"6.1.0", "", false},           {"6.1.0", "Model: \"a\"\n", true},
+        {"3.0.0", kDefinitions, true},
+        {"5.7.0", kDefinitions, true},
+        {"5.8.0", "Model: \"a\"\n", true},
+        {"5.8.0", kDefinitions, false},
+        {"5.8.1", "", false},
+        {"5.9.0", "Model: \"a\"\n", false},
+        {"6.1.0", "", false},
+        {"6.1.0", "Model: \"a\"\n", true},
     };
     for (const auto& c : cases) {
         for (const bool reopen : {false, true}) {
