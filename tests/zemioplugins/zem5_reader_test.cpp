@@ -141,9 +141,10 @@ TEST_F(Zem5Reader, AStreamTellsTheRenderResolutionToo)
 TEST_F(Zem5Reader, NodesFindEachOtherByName)
 {
     KZemNode* root = scene->GetRootNode();
-    AddModel("hips", {"leg", "gone", "Model::arm"});
-    KZemNode* leg = AddModel("leg", {"left::toe"});
+    AddModel("hips", {"leg", "gone", "Model::arm", "left::toe"});
+    AddModel("leg");
     AddModel("left::toe");
+    AddModel("toe");
     KZemNode* arm = AddModel("arm", {"hips"});
     KZemNode* eye = AddModel("eye");
     reader.mLookAtNames = {{"leg", eye}, {"gone", arm}};
@@ -151,10 +152,10 @@ TEST_F(Zem5Reader, NodesFindEachOtherByName)
     InLayout(true, "", [&] { reader.LinkNodes(*root); });
 
     // A circle is left open where it would close.
-    EXPECT_THAT(Children(root), ElementsAre("arm", "eye"));
+    EXPECT_THAT(Children(root), ElementsAre("arm", "eye", "toe"));
     EXPECT_THAT(Children(arm), ElementsAre("hips"));
-    EXPECT_THAT(Children(leg), ElementsAre("left::toe"));
-    EXPECT_EQ(eye->GetTarget(), leg);
+    EXPECT_THAT(Children(arm->GetChild(0)), ElementsAre("leg", "left::toe"));
+    EXPECT_STREQ(eye->GetTarget()->GetName(), "leg");
     EXPECT_EQ(eye->GetTargetUp(), arm);
     EXPECT_EQ(arm->GetTarget(), nullptr);
     EXPECT_EQ(eye->GetScene(), scene);

@@ -87,7 +87,7 @@ void KZemReaderZemImpl::RegisterNode(KZemNode& node)
 KZemNode* KZemReaderZemImpl::FindNode(const char* name) const
 {
     auto found = mNodesByName.find(name);
-    // A name without prefix may hold "::" itself.
+    // Only now, since a name may hold what ends a prefix.
     if (found == mNodesByName.end()) found = mNodesByName.find(KZemObject::StripPrefix(name).Buffer());
     return found != mNodesByName.end() ? found->second : nullptr;
 }
