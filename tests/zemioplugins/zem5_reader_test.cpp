@@ -350,6 +350,43 @@ TEST_F(Zem5Reader, ASceneInAnOpenFileComesBack)
     EXPECT_STREQ(switcher->GetCameraName(0), "a");
 }
 
+TEST_F(Zem5Reader, AHostsOwnFileOpensByItsNameWhateverItsVersion)
+{
+    KZemNode* arm = KZemNode::Create(scene, "arm");
+    scene->GetRootNode()->AddChild(arm);
+    arm->mLclTranslation.Set({1, 2, 3});
+    scene->CreateTake("run");
+    const std::string path = folder / "own.zem";
+    for (const int version : {6100, 7000}) {
+        for (const bool binary : {true, false}) {
+            SCOPED_TRACE(testing::Message() << version << binary);
+            KZem file;
+            file.Zem7Support(true);
+            KZemFileHeaderInfo info;
+            info.mFileVersion = version;
+            ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, binary, false, &info));
+            KZemExporter* exporter = KZemExporter::Create(manager, "");
+            ASSERT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file));
+            ASSERT_TRUE(file.ProjectClose());
+
+            KZemImporter* importer = KZemImporter::Create(manager, "");
+            for (const bool fromStream : {false, true}) {
+                // Streams of version 7 are no format that the library reads.
+                if (fromStream && version == 7000) continue;
+                KFile* stream = fromStream ? new KFile : nullptr;
+                ASSERT_TRUE(!stream || stream->Open(path.c_str(), "rb"));
+                ASSERT_TRUE(stream ? importer->Initialize(stream) : importer->Initialize(path.c_str()))
+                    << importer->GetLastErrorString();
+                EXPECT_EQ(importer->GetTakeCount(), 1);
+                KZemScene* copy = KZemScene::Create(manager, "copy");
+                EXPECT_TRUE(importer->Import(copy)) << importer->GetLastErrorString();
+                ASSERT_THAT(Children(copy->GetRootNode()), ElementsAre("arm"));
+                EXPECT_EQ(copy->GetRootNode()->GetChild(0)->GetLocalTFromDefaultTake()[2], 3);
+            }
+        }
+    }
+}
+
 TEST_F(Zem5Reader, OnlyAnUpdateChangesTheFile)
 {
     scene->CreateTake("run");
