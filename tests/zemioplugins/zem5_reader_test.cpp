@@ -387,6 +387,19 @@ TEST_F(Zem5Reader, AHostsOwnFileOpensByItsNameWhateverItsVersion)
     }
 }
 
+TEST_F(Zem5Reader, AFileThatIsBeingWrittenLeavesTheSceneAlone)
+{
+    AddMesh("box");
+    KZem file;
+    ASSERT_TRUE(file.ProjectCreate((folder / "open.zem").c_str(), nullptr, true, false));
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    ASSERT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file));
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    EXPECT_FALSE(importer->Import(scene, importer->GetImportOptions(&file), &file));
+    EXPECT_STREQ(importer->GetLastErrorString(), "The file is open for writing");
+    EXPECT_THAT(Children(scene->GetRootNode()), ElementsAre("box"));
+}
+
 TEST_F(Zem5Reader, OnlyAnUpdateChangesTheFile)
 {
     scene->CreateTake("run");

@@ -112,6 +112,11 @@ bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* opti
 
 bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
+    if (options && file && file->ProjectGetCurrentSectionMode() == KZem::eSectionWriting) {
+        // There is nothing to read, and the document may be what is being written.
+        mError.SetLastError(KZemReader::eFileNotOpened, "The file is open for writing");
+        return false;
+    }
     mFile = options && file ? file : mOwnFile.get();
     const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
     const KOnExit forget([this, formerXRefManager] {
