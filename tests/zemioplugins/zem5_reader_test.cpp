@@ -76,6 +76,32 @@ protected:
             curve->KeySetValue(curve->KeyAdd(KTime(i * KTime::kSecondTicks)), float(i + 1));
     }
 
+    KZemScene* Import(const std::string& path)
+    {
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        KZemScene* made = KZemScene::Create(manager, "");
+        EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(made))
+            << importer->GetLastErrorString();
+        return made;
+    }
+
+    /// What comes back from a file of version 5.
+    KZemScene* Reread(KZemScene& from)
+    {
+        const std::string path = folder / "again.zem";
+        SaveOld(path, from);
+        return Import(path);
+    }
+
+    void SaveOld(const std::string& path, KZemScene& from, const char* resolutionMode = "")
+    {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetDefaultRenderResolution("z", resolutionMode, 640, 480);
+        KZemWriterZem host(*manager, *exporter, 0);
+        EXPECT_TRUE(host.FileCreate(path.c_str()) && host.Write(&from, host.GetWriteOptions()) &&
+                    host.FileClose());
+    }
+
     TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "scene");
 };
@@ -398,6 +424,27 @@ TEST_F(Zem5Reader, AFileThatIsBeingWrittenLeavesTheSceneAlone)
     EXPECT_FALSE(importer->Import(scene, importer->GetImportOptions(&file), &file));
     EXPECT_STREQ(importer->GetLastErrorString(), "The file is open for writing");
     EXPECT_THAT(Children(scene->GetRootNode()), ElementsAre("box"));
+}
+
+TEST_F(Zem5Reader, NamesOfUserPropertiesStayTheSameThroughAnyNumberOfSaves)
+{
+    KZemNode* node = KZemNode::Create(scene, "box");
+    scene->GetRootNode()->AddChild(node);
+    for (const KZemDataType& type : {DTBlob, DTTime, DTString, DTDouble, DTVector3D})
+        KZemProperty::Create(node, KString("of ") + type.GetName(), type)
+            .ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    const auto listNames = [](const KZemNode& of) {
+        std::vector<std::string> names;
+        for (KZemProperty p = of.GetFirstProperty(); p.IsValid(); p = of.GetNextProperty(p)) {
+            if (p.GetFlag(ZemPropertyFlags::eFlagUserDefined)) names.push_back(p.GetName().Buffer());
+        }
+        return names;
+    };
+    KZemScene* first = Reread(*scene);
+    KZemScene* second = Reread(*first);
+    const std::vector<std::string> names = listNames(*first->FindNodeByName("box"));
+    EXPECT_THAT(names, testing::Contains("of Blob (Blob)"));
+    EXPECT_EQ(listNames(*second->FindNodeByName("box")), names);
 }
 
 TEST_F(Zem5Reader, OnlyAnUpdateChangesTheFile)
