@@ -447,6 +447,32 @@ TEST_F(Zem5Reader, NamesOfUserPropertiesStayTheSameThroughAnyNumberOfSaves)
     EXPECT_EQ(listNames(*second->FindNodeByName("box")), names);
 }
 
+TEST_F(Zem5Reader, ControlSetsOfOldFilesReachNewerOnes)
+{
+    KZemNode* goal = KZemNode::Create(scene, "goal");
+    scene->GetRootNode()->AddChild(goal);
+    KZemCharacter* hero = KZemCharacter::Create(scene, "hero");
+    hero->GetControlSet().SetType(KZemControlSet::eFkIk);
+    hero->GetControlSet().SetEffector(eHeadEffector, {goal});
+    KZemScene* old = Reread(*scene);
+    const int version6 = 0, version7 = 3;
+    for (const int format : {version6, version7}) {
+        SCOPED_TRACE(format);
+        const std::string path = folder / "new.zem";
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(format);
+        ASSERT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(old));
+        KZemScene* copy = Import(path);
+        ASSERT_EQ(copy->GetCharacterCount(), 1);
+        const KZemCharacter* back = copy->GetCharacter(0);
+        EXPECT_EQ(back->GetInputType(), eCharacterInputNone);
+        EXPECT_EQ(back->GetControlSet().GetType(), KZemControlSet::eFkIk);
+        KZemEffector effector;
+        EXPECT_TRUE(back->GetControlSet().GetEffector(eHeadEffector, &effector));
+        EXPECT_EQ(effector.EffectorNode, copy->FindNodeByName("goal"));
+    }
+}
+
 TEST_F(Zem5Reader, OnlyAnUpdateChangesTheFile)
 {
     scene->CreateTake("run");
