@@ -447,13 +447,19 @@ TEST_F(Zem5Reader, NamesOfUserPropertiesStayTheSameThroughAnyNumberOfSaves)
     EXPECT_EQ(listNames(*second->FindNodeByName("box")), names);
 }
 
-TEST_F(Zem5Reader, ControlSetsOfOldFilesReachNewerOnes)
+TEST_F(Zem5Reader, ControlSetsAndBackgroundsOfOldFilesReachNewerOnes)
 {
     KZemNode* goal = KZemNode::Create(scene, "goal");
     scene->GetRootNode()->AddChild(goal);
     KZemCharacter* hero = KZemCharacter::Create(scene, "hero");
     hero->GetControlSet().SetType(KZemControlSet::eFkIk);
     hero->GetControlSet().SetEffector(eHeadEffector, {goal});
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    camera->SetBackgroundFileName("/maps/sky.png");
+    KZemNode* eye = KZemNode::Create(scene, "eye");
+    eye->SetNodeAttribute(camera);
+    scene->GetRootNode()->AddChild(eye);
+
     KZemScene* old = Reread(*scene);
     const int version6 = 0, version7 = 3;
     for (const int format : {version6, version7}) {
@@ -470,6 +476,11 @@ TEST_F(Zem5Reader, ControlSetsOfOldFilesReachNewerOnes)
         KZemEffector effector;
         EXPECT_TRUE(back->GetControlSet().GetEffector(eHeadEffector, &effector));
         EXPECT_EQ(effector.EffectorNode, copy->FindNodeByName("goal"));
+
+        const auto* background = KZemCheckedCast<KZemTexture>(
+            copy->FindNodeByName("eye")->GetCamera()->BackgroundTexture.GetSrcObject());
+        ASSERT_TRUE(background);
+        EXPECT_STREQ(background->GetFileName(), "/maps/sky.png");
     }
 }
 
