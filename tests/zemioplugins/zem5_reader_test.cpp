@@ -164,6 +164,26 @@ TEST_F(Zem5Reader, AStreamTellsTheRenderResolutionToo)
     }
 }
 
+TEST_F(Zem5Reader, AnotherFileHasARenderResolutionOfItsOwn)
+{
+    const std::string with = folder / "with.zem", without = folder / "without.zem";
+    SaveOld(with, *scene, "Custom");
+    SaveOld(without, *scene);
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemReaderZem host(*manager, *importer, 0);
+    const auto hasResolution = [&host] {
+        KString camera, mode;
+        double width = 0, height = 0;
+        return host.GetDefaultRenderResolution(camera, mode, width, height);
+    };
+    ASSERT_TRUE(host.FileOpen(with.c_str()));
+    EXPECT_TRUE(hasResolution());
+    ASSERT_TRUE(host.FileClose() && host.FileOpen(without.c_str()));
+    EXPECT_FALSE(hasResolution());
+    ASSERT_TRUE(host.FileClose() && host.FileOpen(with.c_str()));
+    EXPECT_TRUE(hasResolution());
+}
+
 TEST_F(Zem5Reader, NodesFindEachOtherByName)
 {
     KZemNode* root = scene->GetRootNode();

@@ -34,11 +34,10 @@ void KReaderState::TakeOwnFile()
 void KReaderState::ReadAhead(const KZemFileHeaderInfo& header)
 {
     const KDefaultRenderResolution& resolution = header.mDefaultRenderResolution;
-    if (resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 &&
-        resolution.mResolutionMode != "") {
+    // The header may still hold the numbers of an earlier file.
+    if (resolution.mValid && resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 &&
+        resolution.mResolutionMode != "")
         mRenderResolution = resolution;
-        mRenderResolution.mValid = true;
-    }
 
     if (mParseStatistics) mStatistics = std::make_unique<KZemStatisticsZem>();
     if ((mParseGlobalSettings || mParseStatistics) && mFile->ProjectOpenMainSection()) {

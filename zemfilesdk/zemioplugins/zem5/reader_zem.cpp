@@ -367,9 +367,9 @@ native::KReaderState& KZemReaderZem::GetState()
 
 bool KZemReaderZem::FileOpen(KFile* stream)
 {
-    if (!mImpl->FileOpen(stream)) return false;
+    const bool isOpen = mImpl->FileOpen(stream);
     TakeRenderResolution();
-    return true;
+    return isOpen;
 }
 
 bool KZemReaderZem::GetAxisInfo(KZemAxisSystem* axisSystem, KZemSystemUnit* systemUnit)
