@@ -254,6 +254,18 @@ TEST(CurveNodeRecords, AnEmptyNameIsReportedAndRead)
     EXPECT_EQ(error, "Incomplete Animation data.");
 }
 
+TEST(CurveNodeRecords, NoNodeGetsAChannelWithoutAName)
+{
+    const std::string error = ReadRecords(
+        MakeAsciiFile("Channel: \"T\" {\n Channel: \"\" {\n Default: 4\n}\n Channel: \"X\" {\n}\n}\n"),
+        [](KZem& file) {
+            const NodePtr node(KFCurveNodeCreate(&file));
+            ASSERT_EQ(node->GetCount(), 1);
+            EXPECT_STREQ(node->Get(0)->GetName(), "X");
+        });
+    EXPECT_EQ(error, "Incomplete Animation data.");
+}
+
 TEST(CurveNodeRecords, LayersStayInOrderWhateverTheirIds)
 {
     const std::string channel =

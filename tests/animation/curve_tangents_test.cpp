@@ -167,6 +167,23 @@ TEST(CurveTangents, BothSlopesAreMultipliedOnce)
     EXPECT_EQ(curve.GetValue(), 2.5f);
 }
 
+TEST(CurveTangents, ASlopeGrowsOnItsSideWhereItWasSet)
+{
+    KFCurve curve;
+    Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 4, 4);
+    for (const int index : {0, 1, 2}) {
+        curve.KeyIncLeftDerivative(index, 2);
+        curve.KeyIncRightDerivative(index, 3);
+    }
+    EXPECT_EQ(curve.KeyGetLeftDerivative(1), 6);
+    EXPECT_EQ(curve.KeyGetRightDerivative(1), 7);
+    EXPECT_EQ(curve.KeyGetLeftDerivative(2), 6);
+
+    Fill(curve, {0, 10, 40}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
+    curve.KeyIncRightDerivative(1, 3);
+    EXPECT_EQ(curve.KeyGetRightDerivative(1), 20);
+}
+
 TEST(CurveTangents, WeightsAndVelocitiesBelongToASide)
 {
     KFCurve curve;

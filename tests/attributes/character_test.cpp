@@ -163,6 +163,26 @@ TEST_F(CharacterTest, SlotsAndTheirPropertiesFollowEachOther)
     EXPECT_EQ(NodeOf(character, eCharacterHips), nullptr);
 }
 
+TEST_F(CharacterTest, SlotsForgetThePropertiesThatAHostDestroys)
+{
+    character->SetCharacterLink(eCharacterHips, LinkTo(a), true);
+    character->FindProperty("HipsLink").Destroy();
+    character->SetCharacterLink(eCharacterHips, LinkTo(b), true);
+    EXPECT_EQ(NodeOf(character, eCharacterHips), b);
+
+    KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "rig");
+    for (const char* name : {"HeadEffector", "HeadLink"}) plug->FindProperty(name).Destroy();
+    KZemEffector effector;
+    effector.EffectorNode = a;
+    for (const EEffectorNodeId id : {eHeadEffector, eHipsEffector}) set.SetEffector(id, effector);
+    set.SetControlSetLink(eCharacterHead, {a, ""});
+    set.ToPlug(plug);
+    set.Reset();
+    set.FromPlug(plug);
+    EXPECT_FALSE(set.GetEffector(eHeadEffector));
+    EXPECT_TRUE(set.GetEffector(eHipsEffector));
+}
+
 TEST_F(CharacterTest, WhatIsConnectedIntoItBecomesItsInput)
 {
     EXPECT_EQ(character->GetInputType(), eCharacterInputNone);

@@ -174,19 +174,14 @@ TEST(ClassTable, AClassThatNoRowAsksForStopsTheStart)
     platform::ReplaceNotice(old);
 }
 
-// The list only shrinks. Widgets have no class of their own for good.
-TEST(ClassTable, PrintsTheRowsThatNobodyBinds)
+// The kinds of widgets are their parent under another name.
+TEST(ClassTable, EveryRowIsBoundButForTheKindsOfWidgets)
 {
-    std::string rows;
-    int count = 0;
     for (const KZemClassRow& row : kZemClassTable) {
+        if (row.mParent && std::string(row.mParent) == "KZemUIWidgetDefinition") continue;
         const KZemClassBinding* binding = KZemClassBinding::GetFirst();
         while (binding && std::string(binding->GetRegisteredName()) != row.mName)
             binding = binding->GetNext();
-        const bool isWidget = row.mParent && std::string(row.mParent) == "KZemUIWidgetDefinition";
-        if (binding || isWidget) continue;
-        ++count;
-        rows += std::string(" ") + row.mName;
+        EXPECT_TRUE(binding) << row.mName;
     }
-    std::printf("%d rows without a class:%s\n", count, rows.c_str());
 }

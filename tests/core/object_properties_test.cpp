@@ -154,6 +154,26 @@ TEST_F(ObjectProperties, OnlyTheSelectedOneOfTwoConnectionsIsCut)
     }
 }
 
+TEST_F(ObjectProperties, ConnectedObjectsAreFoundByNameFromAnIndexOn)
+{
+    KZemObject* dst = Make("KZemNode");
+    dst->SetName("target");
+    std::vector<KZemObject*> sources;
+    for (const char* name : {"a", "b", "a"}) {
+        sources.push_back(Make("KZemNode"));
+        sources.back()->SetName(name);
+        dst->ConnectSrcObject(sources.back());
+    }
+    const KZemProperty root = dst->GetRootProperty();
+    const kZemClassId classId = dst->GetClassId();
+    EXPECT_EQ(root.FindSrcObject("a"), sources[0]);
+    EXPECT_EQ(root.FindSrcObject("a", 1), sources[2]);
+    EXPECT_EQ(root.FindSrcObject(classId, "b"), sources[1]);
+    EXPECT_EQ(root.FindSrcObject("b", 2), nullptr);
+    EXPECT_EQ(sources[1]->GetRootProperty().FindDstObject("target"), dst);
+    EXPECT_EQ(sources[1]->GetRootProperty().FindDstObject(classId, "a"), nullptr);
+}
+
 TEST_F(ObjectProperties, TheOwnerIsAskedForEveryReadAndWrite)
 {
     Witness* owner = MakeWitness("a");

@@ -84,6 +84,25 @@ TEST_F(Formats, TheIdsThatHostsStoreNeverMove)
     }
 }
 
+TEST_F(Formats, EveryIdHasItsReaderOrWriter)
+{
+    auto* importer = KZemImporter::Create(manager, "");
+    auto* exporter = KZemExporter::Create(manager, "");
+    const auto isMade = [](auto* made) {
+        return std::unique_ptr<std::remove_pointer_t<decltype(made)>>(made) != nullptr;
+    };
+    for (int id = 0; id < registry.GetReaderFormatCount(); ++id)
+        EXPECT_TRUE(isMade(registry.CreateReader(*manager, *importer, id))) << id;
+    for (int id = 0; id < registry.GetWriterFormatCount(); ++id)
+        EXPECT_TRUE(isMade(registry.CreateWriter(*manager, *exporter, id))) << id;
+
+    // The native file decides on its reader, and version 5 is written into files of the host alone.
+    for (const char* name : {"KZemReaderZem", "KZemReaderZem6", "KZemReaderZem7"})
+        EXPECT_TRUE(isMade(KZemFormatBinding::CreateReader(name, *manager, *importer, 0, 0))) << name;
+    EXPECT_TRUE(isMade(
+        KZemFormatBinding::CreateNativeWriter("KZemWriterZem", *manager, *exporter, eZemFileBinary, 0)));
+}
+
 TEST_F(Formats, AFormatIsDetectedByTheLastExtension)
 {
     const std::pair<const char*, int> cases[] = {

@@ -140,6 +140,16 @@ TEST(AffineMatrix, TransformsRotationsAndScales)
     EXPECT_EQ(turn.MultQ(turn.GetQ()), KZemQuaternion(0, 0, 1, 0));
 }
 
+TEST(AffineMatrix, IsBuiltFromAnglesAloneAndFromAQuaternion)
+{
+    const KZemXMatrix expected({1, 2, 3}, {10, 20, 30}, {4, 5, 6});
+    KZemXMatrix m({7, 8, 9}, {40, 50, 60}, {2, 2, 2});
+    m.CreateKZemXMatrixRotation(10, 20, 30);
+    EXPECT_CLOSE(Mapped(m), Mapped(KZemXMatrix({7, 8, 9}, {10, 20, 30}, {1, 1, 1})), 1e-15);
+    m.SetTQS({1, 2, 3}, expected.GetQ(), {4, 5, 6});
+    EXPECT_CLOSE(Mapped(m), Mapped(expected), 1e-14);
+}
+
 TEST(AffineMatrix, AnglesInEveryOrderAreHeldByAxis)
 {
     for (int order = eEulerXYZ; order <= eSphericXYZ; ++order) {

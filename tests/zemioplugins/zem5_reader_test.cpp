@@ -90,9 +90,14 @@ TEST_F(Zem5Reader, TheVersionTellsTheLayoutButForOne)
         const char* records;
         bool isOlder;
     } cases[] = {
-        {"3.0.0", kDefinitions, true},  {"5.7.0", kDefinitions, true}, {"5.8.0", "Model: \"a\"\n", true},
-        {"5.8.0", kDefinitions, false}, {"5.8.1", "", false},          {"5.9.0", "Model: \"a\"\n", false},
+        {"3.0.0", kDefinitions, true},
+        {"5.7.0", kDefinitions, true},
+        {"5.8.0", "Model: \"a\"\n", true},
+        {"5.8.0", kDefinitions, false},
+        {"5.8.1", "", false},
+        {"5.9.0", "Model: \"a\"\n", false},
         {"6.1.0", "", false},
+        {"6.1.0", "Model: \"a\"\n", true},
     };
     for (const auto& c : cases) {
         for (const bool reopen : {false, true}) {
@@ -107,6 +112,29 @@ TEST_F(Zem5Reader, TheVersionTellsTheLayoutButForOne)
             EXPECT_EQ(file.ProjectGetCurrentSection() == -1, reopen);
             reader.mFile = nullptr;
         }
+    }
+}
+
+TEST_F(Zem5Reader, AStreamTellsTheRenderResolutionToo)
+{
+    const std::string path = folder / "old.zem";
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    exporter->SetDefaultRenderResolution("z", "Custom", 640, 480);
+    KZemWriterZem host(*manager, *exporter, 0);
+    ASSERT_TRUE(host.FileCreate(path.c_str()) && host.Write(scene, host.GetWriteOptions()) &&
+                host.FileClose());
+
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    for (const bool fromStream : {false, true}) {
+        SCOPED_TRACE(fromStream);
+        KFile* stream = fromStream ? new KFile : nullptr;
+        ASSERT_TRUE(!stream || stream->Open(path.c_str(), "rb"));
+        ASSERT_TRUE(stream ? importer->Initialize(stream) : importer->Initialize(path.c_str()));
+        KString camera, mode;
+        double width = 0, height = 0;
+        EXPECT_TRUE(importer->GetDefaultRenderResolution(camera, mode, width, height));
+        EXPECT_EQ(camera, "z");
+        EXPECT_EQ(width, 640);
     }
 }
 

@@ -133,7 +133,8 @@ private:
         KFCurveNode* channel = nullptr;
         if (index >= 0) {
             channel = mParent->Get(index);
-        } else if (mCreateMissing && !(mParent && mParent->mCurve)) {
+        } else if (mCreateMissing && !(mParent && (mParent->mCurve || name.IsEmpty()))) {
+            // A channel without a name would damage every file that it is saved in.
             channel = new KFCurveNode(name.Buffer(), name.Buffer(), nullptr);
             if (mParent) index = mParent->Add(channel);
         }

@@ -14,9 +14,9 @@ namespace zemsdk_vq_infra {
 
 /// Whether a document can hold the text: it is UTF-8, and every character is one that XML knows. Null is the
 /// empty text.
-bool IsXmlText(const char* text);
+ZEMSDK_API bool IsXmlText(const char* text);
 /// Whether an element or an attribute can have the name.
-bool IsXmlName(const char* name);
+ZEMSDK_API bool IsXmlName(const char* name);
 
 /// Builds an XML document element by element, and saves it.
 ///

@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 /// What all weak pointers to an object share. It holds null from the moment the object's `Destroy` begins.
 ZEMSDK_API std::shared_ptr<KZemPlug* const> KZemGetWeakHandle(KZemPlug* object);
 /// For `Destroy`.
-void KZemClearWeakHandle(const KZemPlug* object);
+ZEMSDK_API void KZemClearWeakHandle(const KZemPlug* object);
 
 /// A pointer that becomes null when its object is destroyed, by whomever. It serves where a connection would
 /// not: the object doesn't join a document by it, and no file holds it.

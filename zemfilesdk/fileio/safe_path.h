@@ -6,7 +6,7 @@
 namespace zemsdk_vq_infra {
 
 /// What `KZemMakeSafePath` keeps of a name, in whichever folder; it may be empty.
-KString KZemMakeSafeName(const char* name);
+ZEMSDK_API KString KZemMakeSafeName(const char* name);
 
 /// Turns the name that a scene gives to a file into a path below `folder`. Scenes come from strangers, so
 /// every file that is written under such a name goes through here.

@@ -122,6 +122,76 @@ LocalTime: 0,46186158000
 }
 }
 )"},
+    {eText5, "; ZEM", R"(Model: "Model::old" {
+Limits: {
+TAuto: 0
+TEnable: 1
+TXMin: -1
+RAuto: 0
+RType: 0
+RClampType: 1
+RXMax: 45
+AxisLen: 2
+}
+Pivots: {
+Package: {
+PivotEnabled: 0
+RotationPivot: 1,2,3
+PreRotation: 0,90,0
+}
+}
+UserProperty: {
+Name: "Mood"
+Type: "Color"
+Value: 1,0.5,0
+}
+Material: "Material::old" {
+Alpha: 0.5
+}
+Texture: "Texture::a" {
+}
+Texture: "Texture::b" {
+}
+Vertices: 0,0,0,1,0,0,0,1,0
+PolygonVertexIndex: 0,1,-3
+TextureMode: "ByPolygon"
+TextureId: 1
+VertexColorInfo: {
+MappingInformationType: "ByPolygonVertex"
+Colors: 1,0,0,1,0,1,0,1
+ColorIndex: 1,0,1
+}
+GeometryLayer: {
+LayerTextureInfo: {
+TextureMode: 6
+TextureId: 1
+UVMode: 8
+UVCount: 2
+UV: 0,0,1,1
+UVId: 1,0,1
+}
+}
+}
+CHARACTER: {
+INPUTOUTPUTTYPE: 1
+CHARACTERINDEX: 0
+FILTERSET: {
+PARAM: {
+NAME: "Pull"
+VALUE: 2
+}
+}
+QD_CONTROLSET: {
+TYPE: 1
+EFFECTOR: {
+LINK: {
+NAME: "HeadEffector"
+MODEL: "Model::old"
+}
+}
+}
+}
+)"},
     {eText6, "\nDefinitions:", "ObjectType: \"Gadget\" {\n}\nObjectType: \"GenericNode\" {\n}\n"},
     {eText6, "\nObjects:", R"(Model: "Model::old", "Mesh" {
 Vertices: 0,0,0,1,0,0,0,1,0
@@ -235,14 +305,14 @@ protected:
 
 TEST_F(HostileScenes, WrongBytes)
 {
-    for (const EForm form : {eBinary6, eText6, eBinary, eText, eEncrypted}) {
+    for (const EForm form : {eBinary6, eText6, eBinary, eText, eEncrypted, eBinary5, eText5}) {
         const std::string file = MakeFile(form);
         // One kind of damage at each of many places reaches more records than all kinds at a few.
         for (int round = 0; round < kRounds; ++round) {
             std::vector<std::string> copies;
             const auto keep = [&](const std::string& damaged) { copies.push_back(damaged); };
-            (form == eText || form == eText6 ? ForEachWrongCharacter : ForEachWrongNumber)(
-                file, keep, Any(file.size() - 4), file.size());
+            (file[0] == ';' ? ForEachWrongCharacter : ForEachWrongNumber)(file, keep, Any(file.size() - 4),
+                                                                          file.size());
             Use(copies[Any(copies.size())]);
         }
     }
@@ -250,7 +320,7 @@ TEST_F(HostileScenes, WrongBytes)
 
 TEST_F(HostileScenes, WrongNumbers)
 {
-    for (const EForm form : {eText6, eText}) {
+    for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"(\b\d{1,12}(\.\d+)?\b)",
                 {"-1", "0", "7", "255", "65536", "2147483647", "-2147483648", "9223372036854775807",
                  "-9223372036854775807", "1e308", "1e-320", "nan", "inf"},
@@ -265,7 +335,8 @@ TEST_F(HostileScenes, WrongIds)
 
 TEST_F(HostileScenes, WrongNames)
 {
-    Replace(eText6, R"("\w+::[^"\n]*")", {"\"\"", "\"Model::Scene\"", "\"Model::\""}, 25);
+    for (const EForm form : {eText5, eText6})
+        Replace(form, R"("\w+::[^"\n]*")", {"\"\"", "\"Model::Scene\"", "\"Model::\""}, 25);
 }
 
 TEST_F(HostileScenes, ConnectionsInCircles)
@@ -293,7 +364,7 @@ TEST_F(HostileScenes, ConnectionsInCircles)
 
 TEST_F(HostileScenes, WrongWords)
 {
-    for (const EForm form : {eText6, eText}) {
+    for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"("[^"\n]*")",
                 {"\"\"", "\"KZemScene\"", "\"KZemNode\"", "\"KZemAnimCurve\"", "\"Mesh\"", "\"ByEdge\"",
                  "\"AllSame\"", "\"Index\"", "\"Direct\"", "\"ReferenceTo\"", "\"AU\"", "\"PP\"", "\"OO\"",
@@ -304,7 +375,7 @@ TEST_F(HostileScenes, WrongWords)
 
 TEST_F(HostileScenes, WrongRecords)
 {
-    for (const EForm form : {eText6, eText}) {
+    for (const EForm form : {eText5, eText6, eText}) {
         Replace(form, R"(\b\w\w+: )",
                 {"Link: ", "Switcher: ", "Document: ", "Geometry: ", "Model: ", "Gone: "}, 20);
     }

@@ -141,7 +141,7 @@ def read_list(data, at, order):
 def read_word(word):
     if re.fullmatch(r'-?\d+', word):
         return int(word)
-    return word if len(word) == 1 else float(word)
+    return Letter(word) if len(word) == 1 else float(word)
 
 
 def read_text(text):
@@ -173,7 +173,7 @@ def read_file(name):
     data = open(name, 'rb').read()
     if data.startswith(MAGIC):
         return Record('', block=read_list(data, 27, '>' if data[22] else '<')[0])
-    assert re.match(rb'; ZEM (7\.0|6\.1)\.0 project file\n', data)
+    assert re.match(rb'; ZEM (7\.0|6\.1|5\.8)\.0 project file\n', data)
     return Record('', block=read_text(data.decode()))
 
 

@@ -1,5 +1,7 @@
 #include "tests/zemioplugins/travel/studio.h"
 
+#include "zemfilesdk/io/builtin_formats.h"
+#include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 #include "zemfilesdk/zemsdk.h"
 
 namespace zemsdk_vq_infra {
@@ -415,6 +417,13 @@ void Studio::AddBorrowedObjects()
 std::string Studio::Save(const std::string& fileName, EForm form, bool withMedia) const
 {
     KZemExporter* exporter = KZemExporter::Create(mManager.get(), "");
+    if (form >= eBinary5) {
+        KZemWriterZem writer(*mManager, *exporter, 0);
+        writer.SetFileMode(form == eText5 ? eZemFileAscii : eZemFileBinary);
+        const bool isWritten = writer.FileCreate(fileName.c_str()) &&
+                               writer.Write(mScene, writer.GetWriteOptions()) && writer.FileClose();
+        return isWritten ? "" : "failed: " + std::string(writer.GetLastErrorString());
+    }
     exporter->SetFileFormat(form);
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", withMedia);
     return Outcome(exporter->Initialize(fileName.c_str()) && exporter->Export(mScene), exporter);

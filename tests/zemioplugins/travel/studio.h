@@ -8,8 +8,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// The ids of the native writers, of version 7 unless the name says 6.
-enum EForm { eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted };
+/// The ids of the native writers, of version 7 unless the name says another. Version 5 has no id: its writer
+/// serves hosts that open the file themselves.
+enum EForm { eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted, eBinary5, eText5 };
 
 /// A manager of its own with one scene.
 class Studio {

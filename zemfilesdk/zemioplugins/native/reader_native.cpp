@@ -21,11 +21,16 @@ bool KZemReaderNative::FileOpen(char* fileName, EFileOpenSpecialFlags flags)
 bool KZemReaderNative::FileOpen(char* fileName)
 {
     if (!GetState().FileOpen(fileName)) return false;
+    TakeRenderResolution();
+    return true;
+}
+
+void KZemReaderNative::TakeRenderResolution()
+{
     if (const KDefaultRenderResolution& found = GetState().mRenderResolution; found.mValid) {
         SetDefaultRenderResolution(found.mCameraName, found.mResolutionMode, found.mResolutionW,
                                    found.mResolutionH);
     }
-    return true;
 }
 
 bool KZemReaderNative::FileClose()

@@ -39,6 +39,10 @@ public:
     virtual KZemStreamOptions* GetReadOptions(KZem* file, bool parseFile = true);
     virtual bool Read(KZemDocument* document, KZemStreamOptions* options, KZem* file);
 
+protected:
+    /// The one that was found while opening.
+    void TakeRenderResolution();
+
 private:
     virtual native::KReaderState& GetState() = 0;
 };

@@ -53,22 +53,24 @@ void DecodeCameraNames(KZemCameraSwitcher& switcher, KZemRenamingStrategyZem5& n
 template <class Source>
 bool KZemReaderZemImpl::Open(Source source, KZemFileHeaderInfo& header)
 {
+    ForgetFindings();
     TakeOwnFile();
-    if (mFile->ProjectOpen(source, mReader, false, false, &header)) return true;
-    native::ReportReadError(*mFile, mError);
-    return false;
+    if (!mFile->ProjectOpen(source, mReader, false, false, &header)) {
+        native::ReportReadError(*mFile, mError);
+        return false;
+    }
+    // There is nothing else to find ahead of a read.
+    mParseGlobalSettings = mParseStatistics = false;
+    ReadAhead(header);
+    return true;
 }
 
 bool KZemReaderZemImpl::FileOpen(const char* fileName)
 {
-    ForgetFindings();
     KZemFileHeaderInfo ownHeader;
     KZemFileHeaderInfo& header = mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader;
     const KString path = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
-    if (!Open(path.Buffer(), header)) return false;
-    mParseGlobalSettings = mParseStatistics = false;
-    ReadAhead(header);
-    return true;
+    return Open(path.Buffer(), header);
 }
 
 bool KZemReaderZemImpl::FileOpen(KFile* stream)
@@ -98,10 +100,13 @@ void KZemReaderZemImpl::DetectLayout(bool reopen)
     int major = 0, minor = 0, revision = 0;
     KZem::ProjectConvertVersionNumber(mFile->ProjectGetSectionVersion(0), major, minor, revision);
     bool isOlder = major < 5 || (major == 5 && minor < 8);
-    // The programs of this one version wrote both layouts.
-    if (major == 5 && minor == 8 && revision == 0) {
+    // The programs of this one version wrote both layouts. A newer file has the older one where a host had a
+    // scene written into a file of its own.
+    const bool isOfBothLayouts = major == 5 && minor == 8 && revision == 0;
+    if (isOfBothLayouts || major > 5) {
         if (reopen && !mFile->ProjectOpenMainSection()) return;
-        isOlder = mFile->FieldGetInstanceCount("Definitions") == 0;
+        isOlder = mFile->FieldGetInstanceCount("Definitions") == 0 &&
+                  (isOfBothLayouts || mFile->FieldGetInstanceCount("Model") > 0);
         if (reopen) mFile->ProjectCloseSection();
     }
     mFile->SetIsBeforeVersion6(isOlder);
@@ -359,7 +364,9 @@ native::KReaderState& KZemReaderZem::GetState()
 
 bool KZemReaderZem::FileOpen(KFile* stream)
 {
-    return mImpl->FileOpen(stream);
+    if (!mImpl->FileOpen(stream)) return false;
+    TakeRenderResolution();
+    return true;
 }
 
 bool KZemReaderZem::GetAxisInfo(KZemAxisSystem* axisSystem, KZemSystemUnit* systemUnit)

@@ -216,6 +216,8 @@ public:
             if (KSavedProperty::IsPlain(property.GetPropertyDataType().GetType()))
                 mProperties.emplace_back(property);
         }
+        // There is one of these for each node of the scene.
+        mProperties.shrink_to_fit();
     }
 
     /// Setting a property also sets its curves, which therefore come last.

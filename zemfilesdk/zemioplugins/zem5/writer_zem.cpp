@@ -60,7 +60,7 @@ bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options
     BeginWrite(document, file);
     const bool hasOptions = TakeOptions(options);
     if (!mFile) {
-        mError.SetLastErrorID(KZemWriter::eFileNotCreated);
+        if (hasOptions) mError.SetLastErrorID(KZemWriter::eFileNotCreated);
         return false;
     }
     const bool isWritten = hasOptions && WriteScene(*mScene);
