@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/document.h"
 
 #include "tests/core/stand_in.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -47,7 +48,7 @@ protected:
 TEST_F(DocumentInfo, IsClearedButForThePlaces)
 {
     const char* const places = ";DocumentUrl=/home/scene.zem;SrcDocumentUrl=/home/scene.zem";
-    info->SetSceneThumbnail(reinterpret_cast<KZemThumbnail*>(this));
+    info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
     EXPECT_EQ(Describe(*info), std::string("title,comment") + places +
                                    ";Original|ApplicationName=Maker;LastSaved|ApplicationName=Maker"
                                    ";LastSaved|DateTime_GMT=31/12/2009 23:59:58.000"
@@ -61,7 +62,7 @@ TEST_F(DocumentInfo, IsClearedButForThePlaces)
 
 TEST_F(DocumentInfo, IsCopiedWhole)
 {
-    info->SetSceneThumbnail(reinterpret_cast<KZemThumbnail*>(this));
+    info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
     const std::string description = Describe(*info);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemDocumentInfo* clone = info->TypedClone(nullptr, type);
@@ -70,6 +71,13 @@ TEST_F(DocumentInfo, IsCopiedWhole)
         clone->Clear();
     }
     EXPECT_EQ(Describe(*info), description);
+}
+
+TEST_F(DocumentInfo, ForgetsADestroyedThumbnail)
+{
+    info->SetSceneThumbnail(KZemThumbnail::Create(manager, "picture"));
+    info->GetSceneThumbnail()->Destroy();
+    EXPECT_EQ(info->GetSceneThumbnail(), nullptr);
 }
 
 TEST_F(DocumentInfo, BelongsToOneDocument)

@@ -139,15 +139,42 @@ TEST_F(Zem5Models, ALimitedJointMovesWithinItsLimits)
     limits.mScalingLimits.SetLimitMinActive(true, true, true);
     limits.mScalingLimits.SetLimitMaxActive(true, true, true);
     joint->SetDefaultR({120, 30, 30});
+    // Holds the node without being active.
+    limits.mTranslationLimits.SetLimitMaxActive(false, true, false);
+    limits.mTranslationLimits.SetLimitMax({0, 1, 0});
+    joint->SetDefaultT({3, 3, 3});
 
     KZemNode* read = LoadNode(StoreNode(*joint));
     // The first axis bends up to its limit, the second is locked, and nothing holds the third.
     for (KZemNode* node : {joint, read}) {
         EXPECT_EQ(ToList(node->GetLocalRFromDefaultTake(true))[0], 90) << node->GetName();
         EXPECT_NEAR(ToList(node->GetLocalRFromDefaultTake(true))[2], 30, 1e-9) << node->GetName();
+        EXPECT_EQ(ToList(node->GetLocalTFromDefaultTake(true)), std::vector<double>({3, 1, 3}));
     }
     EXPECT_EQ(ToList(read->GetLimits().mScalingLimits.GetLimitMin()), std::vector<double>({0.5, 0.5, 0.5}));
     EXPECT_EQ(ToList(read->GetLimits().mScalingLimits.GetLimitMax()), std::vector<double>({1, 2, 3}));
+}
+
+TEST_F(Zem5Models, ALimitedJointKeepsItsAnglesWithoutItsPreRotation)
+{
+    for (const bool isSpaceOfLimits : {false, true}) {
+        KZemNode* joint = MakeNode<KZemSkeleton>("knee");
+        joint->SetRotationActive(true);
+        joint->SetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet, isSpaceOfLimits);
+        joint->SetPreRotation(KZemNode::eSourceSet, {0, 90, 0});
+        KZemLimits& limits = joint->GetLimits().mRotationLimits;
+        limits.SetLimitMin({-45, -20, -20});
+        limits.SetLimitMax({90, 20, 20});
+        limits.SetLimitMinActive(true, true, true);
+        limits.SetLimitMaxActive(true, true, true);
+        joint->SetDefaultR({30, 10, 5});
+        KZemNode* read = LoadNode(StoreNode(*joint));
+        for (int axis = 0; axis < 3; ++axis) {
+            EXPECT_NEAR(read->GetLocalRFromDefaultTake(true)[axis],
+                        joint->GetLocalRFromDefaultTake(true)[axis], 1e-4)
+                << isSpaceOfLimits << axis;
+        }
+    }
 }
 
 TEST_F(Zem5Models, BoundsWithoutRecordsAreNeutralOnceThereAreAny)
@@ -195,6 +222,47 @@ TEST_F(Zem5Models, PivotsMoveTheNode)
     node->GetPivotState(KZemNode::eSourceSet, state);
     EXPECT_EQ(state, KZemNode::ePivotActive);
     EXPECT_EQ(ToList(node->GetScalingPivot(KZemNode::eDestinationSet)), std::vector<double>({4, 5, 6}));
+}
+
+TEST_F(Zem5Models, ANodeStaysInPlaceWithItsPivots)
+{
+    KZemNode* node = MakeNode<KZemNull>("crank");
+    node->SetRotationActive(true);
+    node->SetPreRotation(KZemNode::eSourceSet, {0, 90, 0});
+    node->SetPostRotation(KZemNode::eSourceSet, {0, 0, 45});
+    node->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
+    node->SetRotationOffset(KZemNode::eSourceSet, {0, 5, 0});
+    node->SetScalingPivot(KZemNode::eSourceSet, {0, 0, 2});
+    node->SetDefaultR({10, 20, 30});
+    node->SetDefaultS({1, 2, 3});
+    KZemNode* read = LoadNode(StoreNode(*node));
+    for (int i = 0; i < 16; ++i) {
+        EXPECT_NEAR(read->GetGlobalFromDefaultTake()[i / 4][i % 4],
+                    node->GetGlobalFromDefaultTake()[i / 4][i % 4], 1e-5)
+            << i;
+    }
+}
+
+TEST_F(Zem5Models, PivotsTurnTheNodeWhileTheyAreOn)
+{
+    const struct {
+        const char* limits;
+        const char* pivots;
+        double xOfAxis;
+    } cases[] = {
+        {"", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
+        {"RAuto: 0\nREnable: 0", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
+        {"", "PivotEnabled: 0\nPreRotation: 0,0,90\nRotationPivot: 1,2,3", 1},
+    };
+    for (const auto& c : cases) {
+        KZemNode* node = LoadNodeText(std::string("Type: \"Null\"\nLimits: {\n") + c.limits +
+                                      "\n}\nPivots: {\nPackage: {\n" + c.pivots + "\n}\n}\n");
+        EXPECT_NEAR(node->GetGlobalFromDefaultTake()[0][0], c.xOfAxis, 1e-9) << c.limits << c.pivots;
+    }
+    const KZemNode* joint =
+        LoadNodeText("Type: \"Null\"\nLimits: {\nRAuto: 0\nRYDefault: 30\n}\n"
+                     "Pivots: {\nPackage: {\nPivotEnabled: 1\nPreRotation: 0,0,0\n}\n}\n");
+    EXPECT_EQ(joint->GetPreRotation(KZemNode::eSourceSet).y, 30) << "the space of the limits";
 }
 
 TEST_F(Zem5Models, AttributesComeBackAsWhatTheyWere)

@@ -113,8 +113,10 @@ TEST_F(Zem5Reader, TheVersionTellsTheLayoutButForOne)
 TEST_F(Zem5Reader, NodesFindEachOtherByName)
 {
     KZemNode* root = scene->GetRootNode();
-    AddModel("hips", {"leg", "gone", "Model::arm"});
+    AddModel("hips", {"leg", "gone", "Model::arm", "left::toe"});
     AddModel("leg");
+    AddModel("left::toe");
+    AddModel("toe");
     KZemNode* arm = AddModel("arm", {"hips"});
     KZemNode* eye = AddModel("eye");
     reader.mLookAtNames = {{"leg", eye}, {"gone", arm}};
@@ -122,8 +124,9 @@ TEST_F(Zem5Reader, NodesFindEachOtherByName)
     InLayout(true, "", [&] { reader.LinkNodes(*root); });
 
     // A circle is left open where it would close.
-    EXPECT_THAT(Children(root), ElementsAre("arm", "eye"));
+    EXPECT_THAT(Children(root), ElementsAre("arm", "eye", "toe"));
     EXPECT_THAT(Children(arm), ElementsAre("hips"));
+    EXPECT_THAT(Children(arm->GetChild(0)), ElementsAre("leg", "left::toe"));
     EXPECT_STREQ(eye->GetTarget()->GetName(), "leg");
     EXPECT_EQ(eye->GetTargetUp(), arm);
     EXPECT_EQ(arm->GetTarget(), nullptr);

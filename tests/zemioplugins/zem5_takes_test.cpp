@@ -161,6 +161,20 @@ TEST_F(Zem5Takes, AChannelThatTheNodeClaimsIsLeftOutAndTold)
     EXPECT_NE(std::string(frontWriter.GetMessage()).find("Intensity"), file.npos);
 }
 
+TEST_F(Zem5Takes, AUserPropertyLeavesTheAttributeItsChannel)
+{
+    const KStage made(manager);
+    made.Move();
+    KZemProperty::Create(made.mLight, "Intensity", DTDouble)
+        .ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    const KStage read(manager, true);
+    Read(Write(*made.mScene), *read.mScene);
+    EXPECT_TRUE(frontWriter.GetMessage().IsEmpty()) << "its type stands behind its name in the file";
+    KFCurve* curve = read.mLight->GetLight()->Intensity.GetKFCurve(nullptr, kTake);
+    ASSERT_TRUE(curve);
+    EXPECT_EQ(curve->KeyGetCount(), 2);
+}
+
 TEST_F(Zem5Takes, ObjectsAreFoundByNameInBothLayouts)
 {
     const std::string channel = " {\nChannel: \"Gain\" {\nDefault: 7\n}\n}\n";

@@ -12,6 +12,8 @@
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/io/dumper.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -172,6 +174,52 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
     EXPECT_THAT(getMessage(), testing::Not(testing::HasSubstr("sheet")));
     writer.RestoreScene();
     EXPECT_TRUE(sheet->GetNurbsSurface());
+}
+
+TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)
+{
+    BuildEverything();
+    KZemGeometry* quads = scene->FindNodeByName("first")->GetGeometry();
+    AddNode("other", quads, {builder.Material("chalk"), builder.Material("slate")});
+    KZemMesh* sorted = MakeQuads(2);
+    AddNode("sorted", sorted);
+    KZemLayerElementMaterial* direct = KZemLayerElementMaterial::Create(sorted, "");
+    sorted->GetLayer(0)->SetMaterials(direct);
+    direct->SetMappingMode(KZemLayerElement::eByPolygon);
+    direct->SetReferenceMode(KZemLayerElement::eDirect);
+    for (const char* name : {"bright", "dim"}) {
+        KZemSurfacePhong* material = builder.Material(name);
+        material->GetDiffuseColor().Set({double(*name), 0, 0});
+        direct->GetDirectArray().Add(material);
+    }
+    SaveNative();
+    const std::vector<std::string> before = SaveNative();
+
+    const std::string path = folder / "open.zem";
+    KZem file;
+    file.SetIsBeforeVersion6(true);
+    ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, false));
+    EXPECT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file));
+    ASSERT_TRUE(file.ProjectClose());
+    EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
+
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemScene* copy = KZemScene::Create(manager, "");
+    ASSERT_TRUE(importer->Import(copy, importer->GetImportOptions(&file), &file));
+    const auto findTexture = [copy](const char* node) {
+        const KZemTexture* texture = KZemFindDiffuseTexture(*copy->FindNodeByName(node)->GetMaterial(0));
+        return std::string(texture ? texture->GetName() : "");
+    };
+    EXPECT_EQ(findTexture("first"), "texture0");
+    EXPECT_EQ(findTexture("second"), "texture0");
+    // It shares the mesh of these, but not their materials.
+    EXPECT_EQ(findTexture("other"), "");
+    const auto getMaterials = [copy](const char* node) {
+        return copy->FindNodeByName(node)->GetGeometry()->GetLayer(0)->GetMaterials();
+    };
+    EXPECT_EQ(getMaterials("sorted")->GetIndexArray().GetAt(1), 1);
+    EXPECT_EQ(getMaterials("surface")->GetMappingMode(), KZemLayerElement::eAllSame);
 }
 
 }  // namespace

@@ -149,7 +149,7 @@ void KFCurve::InitBuffers(int count)
         const int steps = GetSteps(count);
         if (steps > INT32_MAX / kKeysPerStep) throw std::bad_alloc();
         auto** blocks = static_cast<KFCurveKey**>(WatchMallocOrThrow(size_t(steps) * kStepSize));
-        std::copy(mKeyBlocks, mKeyBlocks + mLastBlock + 1, blocks);
+        std::copy(mKeyBlocks, mKeyBlocks + (mLastBlock + 1), blocks);
         WatchFree(mKeyBlocks, size_t(mKeyCapacity / kKeysPerStep) * kStepSize);
         mKeyBlocks = blocks;
         mKeyCapacity = steps * kKeysPerStep;

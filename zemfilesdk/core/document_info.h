@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/base/string.h"
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
@@ -43,7 +44,7 @@ public:
     /// Back to the defaults, but for the places of the document and of its source.
     void Clear();
 
-    /// Not owned.
+    /// Not owned; null once it is destroyed.
     KZemThumbnail* GetSceneThumbnail() const;
     void SetSceneThumbnail(KZemThumbnail* thumbnail);
 
@@ -51,7 +52,7 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:
-    KZemThumbnail* mSceneThumbnail;
+    KZemWeakPointer<KZemThumbnail> mSceneThumbnail;
 };
 
 }  // namespace zemsdk_vq_infra

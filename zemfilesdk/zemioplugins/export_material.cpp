@@ -39,7 +39,8 @@ KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int lay
 
 void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name)
 {
-    const KString beside = MakeFullPath(folder.Buffer(), name);
+    // Absolute, since hosts may change the current folder before they load the picture.
+    const KString beside = KFullPath(MakeFullPath(folder.Buffer(), name).Buffer());
     const bool isBeside = GetIsRelativePath(name) && platform::IsRegularFile(beside.Buffer());
     texture.SetFileName(isBeside ? beside.Buffer() : name);
     if (isBeside) texture.SetRelativeFileName(name);

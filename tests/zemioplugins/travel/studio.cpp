@@ -352,6 +352,19 @@ void Studio::Furnish()
     Animate(hero->FindProperty("Wind"), base, nullptr, 6);
 }
 
+void Studio::MoveTexturesToMaterials()
+{
+    KZemMaterialConverter(*mManager).ConnectTexturesToMaterials(*mScene);
+    KZemObject* shader = mScene->FindSrcObject(KZemImplementation::ClassId, "satin");
+    for (int i = shader->GetSrcObjectCount(KZemSurfaceMaterial::ClassId) - 1; i >= 0; --i) {
+        KZemObject* material = shader->GetSrcObject(KZemSurfaceMaterial::ClassId, i);
+        if (material->GetDocument() != mScene)
+            material->Destroy();
+        else
+            material->SetName(KString("red ") + KString(i));
+    }
+}
+
 void Studio::AddBorrowedObjects()
 {
     mScene->GetGlobalCameraSettings().RestoreDefaultSettings();

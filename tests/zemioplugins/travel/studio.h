@@ -18,6 +18,8 @@ public:
     void Furnish();
     /// A part of that.
     void AddSurfaces();
+    /// Of a furnished scene, as readers of version 6 leave them. Each of these materials gets a name.
+    void MoveTexturesToMaterials();
     /// Adds to a furnished scene: clones, objects of nested and other documents, the viewer's cameras.
     void AddBorrowedObjects();
 

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -94,6 +95,18 @@ bool KZemThumbnail::SetThumbnailImage(const unsigned char* bytes)
     if (mSize == eSizeNone || (mBlock && !bytes)) return false;
     if (mBlock) std::memmove(mBlock.get(), bytes, GetSizeInBytes());
     return true;
+}
+
+// The picture of a document.
+
+KZemThumbnail* KZemDocumentInfo::GetSceneThumbnail() const
+{
+    return mSceneThumbnail.Get();
+}
+
+void KZemDocumentInfo::SetSceneThumbnail(KZemThumbnail* thumbnail)
+{
+    mSceneThumbnail = thumbnail;
 }
 
 }  // namespace zemsdk_vq_infra

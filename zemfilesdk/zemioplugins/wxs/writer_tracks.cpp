@@ -121,16 +121,19 @@ struct KPlaceChannels {
     KChannels scaling;
 };
 
-/// Whether its angles between the keys aren't those of their curves.
-bool TurnsByQuaternions(KZemNode& node)
+/// Whether its place isn't what the curves of the first layer say, key by key.
+bool MovesByMoreThanCurves(KZemNode& node)
 {
-    const KFCurveNode* channel = node.mLclRotation.GetKFCurveNode();
-    return channel && channel->GetUseQuaternion();
+    for (auto* property : {&node.mLclTranslation, &node.mLclRotation, &node.mLclScaling}) {
+        const KFCurveNode* channel = property->GetKFCurveNode();
+        if (channel && (channel->GetUseQuaternion() || channel->LayerGet())) return true;
+    }
+    return false;
 }
 
 KPlaceChannels ReadPlace(KZemNode& node, bool isAnimated, ulongwxs count)
 {
-    if (!HasOwnSpace(KZemNodePrivate::Of(node).mTransform) && !(isAnimated && TurnsByQuaternions(node))) {
+    if (!HasOwnSpace(KZemNodePrivate::Of(node).mTransform) && !(isAnimated && MovesByMoreThanCurves(node))) {
         return {KChannels(node.mLclTranslation, isAnimated), KChannels(node.mLclRotation, isAnimated),
                 KChannels(node.mLclScaling, isAnimated)};
     }

@@ -55,6 +55,7 @@ void ReadGeometry(KZemReaderZemImpl& reader, KZemNode& node)
     if (!geometry) return;
     node.SetNodeAttribute(geometry);
     (reader.*ReadBody)(*geometry);
+    reader.DestroyUnusedTextures(*geometry);
 }
 
 /// The kinds of geometry that have a word of their own. A mesh is what has none.
@@ -298,7 +299,6 @@ void KZemWriterZemImpl::WriteSwitcherSection(KZemScene& scene)
 
 void KZemReaderZemImpl::ReadNodeAttribute(KZemNode& node, const char* subType)
 {
-    mModelTextures.clear();
     KString kind = subType;
     bool isMesh = false;
     if (const native::KReadRecord record{*mFile, "Type"})

@@ -2,17 +2,18 @@
 
 #include <algorithm>
 #include <new>
+#include <unordered_set>
 
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/layer_values_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
@@ -74,12 +75,6 @@ const KModes& FindModes(const KModes (&table)[kCount], KElement::EMappingMode ma
             return FindModes(table, modes.mNumber, hasPolygons);
     }
     return table[0];
-}
-
-bool IsImported(const char* option)
-{
-    return KZemIOSettings::IOSettingsRef().GetBoolProp(KString("Import|AdvOptGrp|FileFormat|Zem|") + option,
-                                                       true);
 }
 
 template <class T>
@@ -190,7 +185,7 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
     for (int i = 0, count = node ? node->GetMaterialCount() : 0; i < count; ++i) {
         if (KZemSurfaceMaterial* material = node->GetMaterial(i)) WriteMaterial(*material);
     }
-    for (int i = 0, count = geometry.GetLayerCount(KElement::eDiffuseTextures); i < count; ++i) {
+    for (int i = 0, count = CountTexturedLayers(geometry); i < count; ++i) {
         for (KZemTexture* texture : ListTextures(geometry, i, node, mError)) {
             if (texture) WriteTexture(*texture);
         }
@@ -206,10 +201,17 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
     WriteGeometryLayers(geometry);
 }
 
+int KZemWriterZemImpl::CountTexturedLayers(const KZemGeometry& geometry) const
+{
+    return mDifferentInstances.count(GetIndexedNode(geometry))
+               ? 0
+               : geometry.GetLayerCount(KElement::eDiffuseTextures);
+}
+
 void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
 {
     const int first = geometry.GetAttributeType() == KZemNodeAttribute::eMesh ? 1 : 0;
-    const int count = geometry.GetLayerCount(KElement::eDiffuseTextures);
+    const int count = CountTexturedLayers(geometry);
     for (int i = first; i < count; ++i) {
         const native::KWriteBlock block(*mFile, kGeometryLayer);
         mFile->FieldWriteI("LayerIndex", i - first);
@@ -283,7 +285,7 @@ void KZemReaderZemImpl::ReadGeometryLayerData(KZemGeometry& geometry)
 
 void KZemReaderZemImpl::ReadGeometryMaterials(KZemGeometry& geometry)
 {
-    if (!IsImported("Material")) return;
+    if (!native::IsImported("Material")) return;
     std::vector<KZemSurfaceMaterial*> materials;
     while (const native::KReadRecord record{*mFile, "Material"}) {
         materials.push_back(&OrThrow(KZemSurfacePhong::Create(&mManager, "")));
@@ -293,17 +295,35 @@ void KZemReaderZemImpl::ReadGeometryMaterials(KZemGeometry& geometry)
     KZemLayer& layer = OrThrow(geometry.GetOrCreateLayer(0));
     // Only through an element that the geometry owns do they reach its node, and with that the scene.
     if (!layer.GetMaterials()) layer.SetMaterials(&OrThrow(KZemLayerElementMaterial::Create(&geometry, "")));
-    KZemFill(layer.GetMaterials()->GetDirectArray(), materials.size(),
-             [&](size_t i) { return materials[i]; });
+    KZemLayerElementMaterial& element = *layer.GetMaterials();
+    KZemFill(element.GetDirectArray(), materials.size(), [&](size_t i) { return materials[i]; });
+    if (KZemCheckedCast<KZemMesh>(&geometry)) return;
+    // Only meshes have records of what wears which. Without a mapping, a surface would wear none.
+    element.SetMappingMode(KElement::eAllSame);
+    element.SetReferenceMode(KElement::eIndexToDirect);
+    element.GetIndexArray().Add(int(materials.size()) - 1);
 }
 
 void KZemReaderZemImpl::ReadGeometryTextures(KZemGeometry&)
 {
-    if (!IsImported("Texture")) return;
+    if (!native::IsImported("Texture")) return;
     while (const native::KReadRecord record{*mFile, "Texture"}) {
         mModelTextures.push_back(&OrThrow(KZemTexture::Create(&mManager, "")));
         ReadTexture(*mModelTextures.back());
     }
+}
+
+void KZemReaderZemImpl::DestroyUnusedTextures(const KZemGeometry& geometry)
+{
+    std::unordered_set<const KZemTexture*> used;
+    for (int i = 0; const KZemLayer* layer = geometry.GetLayer(i, KElement::eDiffuseTextures); ++i) {
+        const auto& textures = layer->GetDiffuseTextures()->GetDirectArray();
+        for (int j = 0; j < textures.GetCount(); ++j) used.insert(textures.GetAt(j));
+    }
+    for (KZemTexture* texture : mModelTextures) {
+        if (!used.count(texture)) texture->Destroy();
+    }
+    mModelTextures.clear();
 }
 
 bool KZemReaderZemImpl::ReadGeometryLayers(KZemGeometry& geometry)

@@ -162,8 +162,8 @@ void KZemWriterZemImpl::WriteMeshMaterials(KZemMesh& mesh)
 
 void KZemWriterZemImpl::WriteMeshTextureIds(KZemMesh& mesh)
 {
+    if (CountTexturedLayers(mesh) == 0) return;
     const KZemLayer* layer = mesh.GetLayer(0, KElement::eDiffuseTextures);
-    if (!layer) return;
     const Zem5LayerValues<KZemTexture*> textures(*layer->GetDiffuseTextures(), mError);
     const Zem5TextureIds numbers(mesh, 0, GetIndexedNode(mesh), mError);
     const auto find = [&](int component) { return numbers.Find(textures.GetPlace(component)); };

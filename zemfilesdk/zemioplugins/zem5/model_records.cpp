@@ -139,12 +139,55 @@ constexpr struct {
 
 constexpr struct {
     const char* mRecord;
+    const KZemVector4& (KZemNode::*mGet)(KZemNode::EPivotSet set) const;
     void (KZemNode::*mSet)(KZemNode::EPivotSet set, const KZemVector4& vector);
+    bool mIsRotation = false;
 } kPivots[] = {
-    {"TranslationOffset", &KZemNode::SetRotationOffset}, {"RotationPivot", &KZemNode::SetRotationPivot},
-    {"PreRotation", &KZemNode::SetPreRotation},          {"PostRotation", &KZemNode::SetPostRotation},
-    {"ScalingPivot", &KZemNode::SetScalingPivot},
+    {"TranslationOffset", &KZemNode::GetRotationOffset, &KZemNode::SetRotationOffset},
+    {"RotationPivot", &KZemNode::GetRotationPivot, &KZemNode::SetRotationPivot},
+    {"PreRotation", &KZemNode::GetPreRotation, &KZemNode::SetPreRotation, true},
+    {"PostRotation", &KZemNode::GetPostRotation, &KZemNode::SetPostRotation, true},
+    {"ScalingPivot", &KZemNode::GetScalingPivot, &KZemNode::SetScalingPivot},
 };
+constexpr int kPivotsVersion = 100;
+
+/// The block "Pivots", when the place of the node depends on any.
+void WritePivots(KZem& file, KZemNode& node)
+{
+    constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
+    const bool turns =
+        node.GetLimits().GetRotationLimitActive() && !node.GetUseRotationSpaceForLimitOnly(kSet);
+    const auto isUsed = [&](const auto& pivot) {
+        const KZemVector4& value = (node.*pivot.mGet)(kSet);
+        return (turns || !pivot.mIsRotation) && (value.x != 0 || value.y != 0 || value.z != 0);
+    };
+    if (std::none_of(std::begin(kPivots), std::end(kPivots), isUsed)) return;
+    const native::KWriteBlock block(file, "Pivots");
+    file.FieldWriteI("Version", kPivotsVersion);
+    const native::KWriteBlock set(file, "Package");
+    file.FieldWriteI("PivotEnabled", 1);
+    for (const auto& pivot : kPivots) {
+        if (isUsed(pivot)) file.FieldWrite3D(pivot.mRecord, (node.*pivot.mGet)(kSet));
+    }
+}
+
+/// Reads the vectors of the open block.
+void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
+{
+    bool turns = false;
+    for (const auto& pivot : kPivots) {
+        KTriple value;
+        if (const native::KReadRecord record{file, pivot.mRecord}) file.FieldRead3D(&value[0]);
+        // Where there is none, the limits may have put their rotation space.
+        if (value == KTriple()) continue;
+        (node.*pivot.mSet)(set, KZemVector4(value));
+        turns = turns || pivot.mIsRotation;
+    }
+    if (!turns || set != KZemNode::eSourceSet) return;
+    // Otherwise they would turn the limits at most, and not the node.
+    node.SetRotationActive(true);
+    node.SetUseRotationSpaceForLimitOnly(set, false);
+}
 
 // Properties that move.
 
@@ -289,6 +332,8 @@ void KZemWriterZemImpl::WriteModelContent(KZemNode& node)
     WriteModelShading(node);
     WriteModelCulling(node);
     WriteLimits(node);
+    // A prepared scene moves without them.
+    if (!mChanges && native::IsExported("Pivot")) WritePivots(*mFile, node);
     WriteModelTargets(node);
     WriteAnimatedAndUserProperties(node);
     mCurrentNode = &node;
@@ -324,20 +369,30 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
 {
     const native::KWriteBlock block(*mFile, "Limits");
     const KZemLimitsUtilities limits(&node.GetLimits());
+    // Bounds hold a node whether their limit is active or not.
+    const auto isAutomatic = [&limits](KZemLimitsUtilities::ELimitType type) {
+        return limits.GetAuto(type) && !limits.GetEnable(type);
+    };
     for (const KLimitRow& row : kLimits)
-        mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), limits.GetAuto(row.mType));
+        mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), isAutomatic(row.mType));
+
+    // Readers take the rotation space here as that of the limits only. One that turns the node as well
+    // belongs to its pivots, and would distort the bounds.
+    const bool withSpace = !limits.GetEnable(KZemLimitsUtilities::eRotation) ||
+                           node.GetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet);
 
     // An automatic limit has nothing else.
     const auto forEachSet = [&](const auto& write) {
         for (const KLimitRow& row : kLimits) {
-            if (!limits.GetAuto(row.mType)) write(row);
+            if (!isAutomatic(row.mType)) write(row);
         }
     };
     forEachSet([&](const KLimitRow& row) {
         mFile->FieldWriteI(GetLimitName(row.mLetter, "Enable").c_str(), limits.GetEnable(row.mType));
     });
     forEachSet([&](const KLimitRow& row) {
-        WriteLimitVector(*mFile, row.mLetter, "Default", limits.GetDefault(row.mType), row.mNeutral);
+        if (row.mType != KZemLimitsUtilities::eRotation || withSpace)
+            WriteLimitVector(*mFile, row.mLetter, "Default", limits.GetDefault(row.mType), row.mNeutral);
     });
     for (const KLimitEnd& end : kEnds) {
         forEachSet([&](const KLimitRow& row) {
@@ -346,7 +401,7 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
         });
     }
 
-    if (limits.GetAuto(KZemLimitsUtilities::eRotation)) return;
+    if (isAutomatic(KZemLimitsUtilities::eRotation) || !withSpace) return;
     if (limits.GetRotationType() != KZemLimitsUtilities::eEulerRotation)
         mFile->FieldWriteI("RType", limits.GetRotationType());
     if (limits.GetRotationClampType() != KZemLimitsUtilities::eEulerClamp)
@@ -549,13 +604,8 @@ void KZemReaderZemImpl::ReadPivots(KZemNode& node)
         if (!block || !set) continue;
         const bool isOn = mFile->FieldReadI("PivotEnabled", 0) != 0;
         node.SetPivotState(row.mSet, isOn ? KZemNode::ePivotActive : KZemNode::ePivotReference);
-        for (const auto& pivot : kPivots) {
-            KTriple value;
-            const native::KReadRecord record(*mFile, pivot.mRecord);
-            if (!record) continue;
-            mFile->FieldRead3D(&value[0]);
-            (node.*pivot.mSet)(row.mSet, KZemVector4(value));
-        }
+        // The place of a node follows from the source set, whatever the state of that is.
+        if (isOn || row.mSet != KZemNode::eSourceSet) ReadPivotSet(*mFile, node, row.mSet);
     }
 }
 

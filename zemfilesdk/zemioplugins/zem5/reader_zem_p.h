@@ -195,6 +195,8 @@ public:
     void ReadGeometryMaterials(KZemGeometry& geometry);
     /// Into `mModelTextures`, by the import option "Texture".
     void ReadGeometryTextures(KZemGeometry& geometry);
+    /// Those that no layer has taken; the list is empty afterwards.
+    void DestroyUnusedTextures(const KZemGeometry& geometry);
     /// False when there are none.
     bool ReadGeometryLayers(KZemGeometry& geometry);
     /// False when something in the open block contradicts the geometry; the rest is read.
@@ -398,7 +400,6 @@ public:
     std::vector<std::pair<KString, KZemCamera*>> mBackgroundNames;
 
     /// Those of the geometry that is being read, in the order of their records: its indices count them.
-    /// `ReadNodeAttribute` empties it.
     std::vector<KZemTexture*> mModelTextures;
 
     /// Whether this read opens the main section, and so has to find out about the layout.

@@ -86,7 +86,9 @@ void KZemReaderZemImpl::RegisterNode(KZemNode& node)
 
 KZemNode* KZemReaderZemImpl::FindNode(const char* name) const
 {
-    const auto found = mNodesByName.find(KZemObject::StripPrefix(name).Buffer());
+    auto found = mNodesByName.find(name);
+    // Only now, since a name may hold what ends a prefix.
+    if (found == mNodesByName.end()) found = mNodesByName.find(KZemObject::StripPrefix(name).Buffer());
     return found != mNodesByName.end() ? found->second : nullptr;
 }
 

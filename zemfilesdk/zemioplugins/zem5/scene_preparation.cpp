@@ -14,11 +14,15 @@
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/layer_element_template.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
 namespace zemsdk_vq_infra {
@@ -353,6 +357,41 @@ bool KZemWriterZemImpl::IsSetAside(const KZemNodeAttribute& attribute) const
                                    [&attribute](const KConvertedSurface& entry) {
                                        return entry.mCopy && entry.mSurface == &attribute;
                                    });
+}
+
+void KZemWriterZemImpl::LendTexturesToLayers(KZemScene& scene)
+{
+    if (!native::IsExported("Model")) return;
+    const auto isTextured = [](const KZemMesh* mesh) {
+        return mesh->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0;
+    };
+    std::vector<KZemMesh*> meshes = KZemListSources<KZemMesh>(scene);
+    meshes.erase(std::remove_if(meshes.begin(), meshes.end(), isTextured), meshes.end());
+    mLentTextures.emplace(mManager).AssignTexturesToLayerElements(scene);
+
+    for (const KZemMesh* mesh : meshes) {
+        if (!isTextured(mesh)) continue;
+        const KZemNode* lender = nullptr;
+        std::vector<KZemSurfaceMaterial*> lent;
+        for (const KZemNode* node : KZemListDestinations<KZemNode>(*mesh)) {
+            if (node->GetGeometry() != mesh || !scene.IsConnectedSrcObject(node)) continue;
+            const auto materials = KZemListSources<KZemSurfaceMaterial>(*node);
+            if (!lender) {
+                lender = node;
+                lent = materials;
+            } else if (materials.size() < lent.size() ||
+                       !std::equal(lent.begin(), lent.end(), materials.begin())) {
+                mDifferentInstances.insert(node);
+            }
+        }
+    }
+}
+
+void KZemWriterZemImpl::TakeTexturesBack()
+{
+    if (mLentTextures) mLentTextures->RestoreScene();
+    mLentTextures.reset();
+    mDifferentInstances.clear();
 }
 
 void KZemWriterZemImpl::ConvertShapeNamesToV5Format(KZemNode& node)

@@ -245,7 +245,8 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
         const char* name = channel.GetName();
         if (const auto shape = shapeNames.find(KString(name).Lower().Buffer()); shape != shapeNames.end()) {
             StoreAs(*mFile, shape->second, channel, onlyDefaults);
-        } else if (ownRoot.Find(name) < 0 && !native::FindChannelOwner(*node, name).IsValid()) {
+        } else if ((ownRoot.Find(name) < 0 && !native::FindChannelOwner(*node, name).IsValid()) ||
+                   GetFileName(*node, channel) != name) {
             Store(*mFile, channel, onlyDefaults);
         } else if (!onlyDefaults && native::CurveNodeHasKeys(channel)) {
             // A reader would take it for the node's.

@@ -1,5 +1,6 @@
 // What a scene holds and a file of version 5 doesn't.
 
+#include <algorithm>
 #include <string>
 #include <unordered_set>
 
@@ -9,10 +10,13 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -51,6 +55,14 @@ void ListDeformers(const KZemNode& node, KUnwrittenList& list)
         list.Add(deformer->GetDeformerType() == KZemDeformer::eSkin ? "further skin of" : "deformer of",
                  node.GetName());
     }
+}
+
+bool HasTexturedMaterial(const KZemNode& node)
+{
+    const auto materials = KZemListSources<KZemSurfaceMaterial>(node);
+    return std::any_of(materials.begin(), materials.end(), [](const KZemSurfaceMaterial* material) {
+        return KZemFindDiffuseTexture(*material) != nullptr;
+    });
 }
 
 /// Geometry has the textures of its diffuse layers with it, and no others.
@@ -92,6 +104,9 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         }
         if (!written || !HasRecord(written->GetAttributeType())) continue;
         ListDeformers(*node, list);
+        // Others of the same textures may be written with another node.
+        const bool hasLayers = written->Is(KZemMesh::ClassId) && !mDifferentInstances.count(node);
+        if (!hasLayers && HasTexturedMaterial(*node)) list.Add("textures of", node->GetName());
         CollectWrittenTextures(*node, writtenTextures);
     }
 
@@ -102,7 +117,9 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
     }
     if (withAttributes && native::IsExported("Texture") && native::IsExported("Material")) {
         for (const KZemTexture* texture : KZemListSources<KZemTexture>(scene)) {
-            if (!writtenTextures.count(texture) && !IsBackground(*texture))
+            // A stack is as good as the textures in it.
+            if (!writtenTextures.count(texture) && !IsBackground(*texture) &&
+                !texture->Is(KZemLayeredTexture::ClassId))
                 list.Add("texture", texture->GetName());
         }
     }

@@ -76,6 +76,8 @@ bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options
 
 bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
 {
+    const native::KOnExit takeBack([this] { TakeTexturesBack(); });
+    LendTexturesToLayers(scene);
     // By the names that the user knows.
     NoteUnwrittenObjects(scene);
     // Children, bones and takes are found by nothing but names.

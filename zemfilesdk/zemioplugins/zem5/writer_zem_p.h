@@ -1,8 +1,10 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -11,6 +13,7 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/math/vector.h"
+#include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
@@ -101,6 +104,9 @@ public:
     void RestoreScene();
     /// Whether a converted copy of the attribute is written in its place.
     bool IsSetAside(const KZemNodeAttribute& attribute) const;
+    /// Textures have records only as parts of a layer. Those of materials, where readers put them, go there.
+    void LendTexturesToLayers(KZemScene& scene);
+    void TakeTexturesBack();
     // For a node and all below it.
     void ConvertShapeNamesToV5Format(KZemNode& node);
     void RevertShapeNamesToV6Format(KZemNode& node);
@@ -183,6 +189,8 @@ public:
 
     /// Materials, textures, links, shapes and layers.
     void WriteGeometryLayerData(KZemGeometry& geometry);
+    /// Those whose textures are written with the geometry.
+    int CountTexturedLayers(const KZemGeometry& geometry) const;
     /// The "GeometryLayer" records; without the first layer of a mesh, which has records of its own.
     void WriteGeometryLayers(KZemGeometry& geometry);
     /// Of the layer that has the diffuse textures with this number.
@@ -303,6 +311,9 @@ public:
 
     /// Of the files in "Media".
     int mMediaCount = 0;
+    std::optional<KZemMaterialConverter> mLentTextures;
+    /// The nodes whose mesh has got the textures of another node, and that wear other materials.
+    std::unordered_set<const KZemNode*> mDifferentInstances;
     /// The node whose record is being written, while its attribute is.
     KZemNode* mCurrentNode = nullptr;
     /// For each texture and material with channels that move, their names in the order of its record.

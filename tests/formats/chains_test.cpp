@@ -1,0 +1,89 @@
+// Scenes of other formats on their way through the native ones, and beside each other.
+
+#include <gmock/gmock.h>
+
+#include "tests/formats/formats_fixture.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using Pose = Portrait::Pose;
+
+constexpr const char* kOtherFiles[] = {"scene.obj", "scene.hrl", "scene.wxs", "scene.dae", "five.zem"};
+
+class Chains : public FormatsFixture {
+protected:
+    Chains()
+    {
+        for (const std::string name : kOtherFiles) {
+            const std::string extension = name.substr(name.find('.') + 1);
+            if (extension == "zem")
+                ExportVersion5(name, true);
+            else
+                Export(name, Formats().FindWriterIDByExtension(extension.c_str()));
+        }
+    }
+
+    /// What either has and the other doesn't.
+    static std::string Compare(const Portrait& expected, const Portrait& found)
+    {
+        std::string lines;
+        for (const auto& [part, sights] : expected.mParts) lines += FindLost(expected, found, part);
+        std::string added;
+        for (const auto& [part, sights] : found.mParts) added += FindLost(found, expected, part);
+        return lines + (added.empty() ? "" : "added:\n" + added);
+    }
+};
+
+TEST_F(Chains, WhatAnotherFormatHadStaysInTheNativeOnes)
+{
+    for (const char* name : kOtherFiles) {
+        KZemScene* scene = Import(name);
+        const Portrait still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
+        EXPECT_FALSE(still.mParts.at("corners").empty());
+        for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
+            SCOPED_TRACE(testing::Message() << name << " " << form);
+            Export("saved.zem", form, scene);
+            scene->Destroy();
+            scene = Import("saved.zem");
+            EXPECT_EQ(Compare(still, Portrait(*scene, Pose::eStill)), "");
+            EXPECT_EQ(Compare(moving, Portrait(*scene, Pose::eDeforming)), "");
+        }
+        scene->Destroy();
+    }
+}
+
+TEST_F(Chains, ImportsLeaveEachOtherAlone)
+{
+    Export("six.zem", eBinary6);
+    Export("seven.zem", eBinary);
+    std::vector<std::string> names(std::begin(kOtherFiles), std::end(kOtherFiles));
+    names.insert(names.end(), {"six.zem", "seven.zem"});
+    for (size_t i = 0; i < names.size(); ++i) {
+        for (const size_t next : {i, (i + 1) % names.size()}) {
+            SCOPED_TRACE(names[i] + " and " + names[next]);
+            KZemScene *scene = Import(names[i]), *other = Import(names[next]);
+            const Portrait first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
+
+            // Native files replace what is there, the others add to it.
+            Portrait sum = second;
+            for (const auto& [part, sights] : first.mParts) {
+                if (names[next].find(".zem") == std::string::npos)
+                    sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
+            }
+            KZemScene* both = Import(names[next], Import(names[i]));
+            EXPECT_EQ(Compare(sum, Portrait(*both, Pose::eDeforming)), "");
+
+            both->Destroy();
+            other->Destroy();
+            EXPECT_EQ(Compare(first, Portrait(*scene, Pose::eDeforming)), "");
+            scene->Destroy();
+        }
+    }
+}
+
+}  // namespace
+
+}  // namespace zemsdk_vq_infra

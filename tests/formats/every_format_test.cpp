@@ -1,0 +1,115 @@
+// What each format keeps of one scene.
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "tests/formats/formats_fixture.h"
+#include "tests/zemioplugins/travel/scene_facts.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using Pose = Portrait::Pose;
+
+struct KFormat {
+    std::string mExtension;
+    /// How a file shows the scene.
+    Pose mPose;
+    std::vector<std::string> mKeptParts;
+    /// The facts, by how their keys start, that are the same.
+    std::vector<std::string> mKeptFacts = {};
+};
+
+const std::vector<std::string> kAllParts = {"corners", "UVs",     "colours", "pictures", "skins",
+                                            "shapes",  "cameras", "lenses",  "lights"};
+
+const KFormat kFormats[] = {
+    {"zem", Pose::eDeforming, kAllParts, {""}},
+    {"hrl", Pose::eStill, {"corners"}},
+    {"wxs", Pose::eMoving, {"corners", "colours", "pictures", "cameras", "lights"}},
+    {"obj", Pose::eStill, {"corners", "UVs", "colours", "pictures"}},
+    {"dae", Pose::eDeforming, kAllParts},
+};
+const KFormat kVersion5 = {"zem", Pose::eDeforming, kAllParts, {"KZemCharacter dancer slot 0"}};
+
+class EveryFormat : public FormatsFixture {
+protected:
+    EveryFormat()
+    {
+        // A save gives textures their videos.
+        Export("first.zem", eBinary);
+        mFacts = GatherFacts(*studio.mScene);
+        for (int i = 0; KZemObject* member = studio.mScene->GetSrcObject(i); ++i)
+            mNames.emplace_back(member, member->GetName());
+    }
+
+    void Try(const KFormat& format, const std::function<void(const std::string&)>& exportTo)
+    {
+        const std::string name = "copy 50%d." + format.mExtension;
+        exportTo(name);
+        // Those that don't fit a format are encoded.
+        for (const auto& [object, former] : mNames) object->SetName(former.c_str());
+        const Facts after = GatherFacts(*studio.mScene);
+        EXPECT_EQ(FindMissing(mFacts, after) + FindMissing(after, mFacts), "");
+
+        KZemScene* copy = Import(name);
+        const Portrait original(*studio.mScene, format.mPose), read(*copy, format.mPose);
+        for (const std::string& part : format.mKeptParts) {
+            EXPECT_GT(original.mParts.count(part), 0u) << part;
+            EXPECT_EQ(FindLost(original, read, part), "");
+        }
+        for (const std::string& start : format.mKeptFacts) {
+            Facts expected;
+            for (const auto& [key, values] : mFacts) {
+                if (key.rfind(start, 0) == 0) expected[key] = values;
+            }
+            EXPECT_FALSE(expected.empty());
+            EXPECT_EQ(FindMissing(expected, GatherFacts(*copy)), "");
+        }
+        copy->Destroy();
+    }
+
+private:
+    Facts mFacts;
+    std::vector<std::pair<KZemObject*, std::string>> mNames;
+};
+
+TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
+{
+    for (int format = 0; format < Formats().GetWriterFormatCount(); ++format) {
+        const std::string extension = Formats().GetWriterFormatExtension(format);
+        SCOPED_TRACE(Formats().GetWriterFormatDescription(format));
+        const KFormat* row =
+            std::find_if(std::begin(kFormats), std::end(kFormats),
+                         [&](const KFormat& known) { return known.mExtension == extension; });
+        ASSERT_NE(row, std::end(kFormats)) << "What does it keep?";
+        Try(*row, [&](const std::string& name) { Export(name, format); });
+    }
+    for (const bool isBinary : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "version 5, binary: " << isBinary);
+        Try(kVersion5, [&](const std::string& name) { ExportVersion5(name, isBinary); });
+    }
+}
+
+TEST_F(EveryFormat, PicturesTravelInsideNativeFiles)
+{
+    // The text files of version 6 can't hold any.
+    constexpr EForm kForms[] = {eBinary6, eEncrypted6, eBinary, eText, eEncrypted};
+    const auto name = [](EForm form) { return "whole " + std::to_string(form) + ".zem"; };
+    const Portrait original(*studio.mScene, Pose::eStill);
+    for (const EForm form : kForms) Export(name(form), form, nullptr, true);
+    std::filesystem::remove_all(folder + "my maps");
+    for (const EForm form : kForms) {
+        KZemScene* copy = Import(name(form));
+        EXPECT_EQ(FindLost(original, Portrait(*copy, Pose::eStill), "pictures"), "") << form;
+        copy->Destroy();
+    }
+}
+
+}  // namespace
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,128 @@
+#include "tests/formats/formats_fixture.h"
+
+#include <filesystem>
+#include <fstream>
+#include <utility>
+
+#include "tests/shading/textured_scene.h"
+#include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/zemsdk.h"
+
+namespace zemsdk_vq_infra {
+
+FormatsFixture::FormatsFixture()
+{
+    std::filesystem::create_directories(folder);
+    studio.Furnish();
+    AddKite();
+    WritePictures();
+    // Other formats than the native ones know one kind of skin, one way to scale what hangs on a node, and
+    // one to aim.
+    KZemScene* scene = studio.mScene;
+    for (int i = 0; i < scene->GetSrcObjectCount(KZemCluster::ClassId); ++i) {
+        auto* cluster = KZemCheckedCast<KZemCluster>(scene->GetSrcObject(KZemCluster::ClassId, i));
+        cluster->SetLinkMode(KZemCluster::eNormalize);
+    }
+    for (int i = 0; i < scene->GetNodeCount(); ++i) {
+        KZemNode* node = scene->GetNode(i);
+        if (node->GetParent()) node->SetTransformationInheritType(eInheritRSrs);
+        if (node->GetSkeleton()) node->SetDefaultS({2, 2, 2});
+    }
+    KZemNode* eye = scene->FindNodeByName("eye");
+    eye->SetTargetUp(nullptr);
+    eye->SetPostTargetRotation({0, 0, 0});
+    studio.MoveTexturesToMaterials();
+
+    // By default the reader lays drawings down again, as they are in the file; that of WXS thins out the
+    // keys.
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
+    settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
+}
+
+void FormatsFixture::Export(const std::string& name, int format, KZemScene* scene, bool withMedia)
+{
+    SCOPED_TRACE(name);
+    KZemScene* own = std::exchange(studio.mScene, scene ? scene : studio.mScene);
+    EXPECT_EQ(studio.Save(std::filesystem::relative(folder + name), EForm(format), withMedia), "");
+    studio.mScene = own;
+}
+
+void FormatsFixture::ExportVersion5(const std::string& name, bool isBinary)
+{
+    KZemExporter* exporter = KZemExporter::Create(studio.mManager.get(), "");
+    KZemFileHeaderInfo info;
+    info.mFileVersion = 5800;
+    KZem file;
+    const std::string path = std::filesystem::relative(folder + name);
+    EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, isBinary, false, &info));
+    // The format has textures in the layers of meshes alone.
+    KZemMaterialConverter converter(*studio.mManager);
+    converter.AssignTexturesToLayerElements(*studio.mScene);
+    KZemStreamOptions* options = exporter->GetExportOptions(&file);
+    EXPECT_TRUE(exporter->Export(studio.mScene, options, &file)) << exporter->GetLastErrorString();
+    EXPECT_TRUE(file.ProjectClose());
+    converter.RestoreScene();
+    exporter->ReleaseExportOptions(options);
+    exporter->Destroy();
+}
+
+KZemScene* FormatsFixture::Import(const std::string& name, KZemScene* scene)
+{
+    using std::filesystem::perms;
+    if (!scene) scene = KZemScene::Create(studio.mManager.get(), "");
+    std::filesystem::permissions(folder, perms::owner_read | perms::owner_exec);
+    std::string error;
+    const bool isRead = ImportFile(scene, std::filesystem::relative(folder + name), studio.mManager.get(),
+                                   [&](KZemImporter& importer) { error = importer.GetLastErrorString(); });
+    std::filesystem::permissions(folder, perms::owner_all);
+    EXPECT_TRUE(isRead) << name << ": " << error;
+    return scene;
+}
+
+/// A mesh as every format knows it, with a camera on it. It flies to the right.
+void FormatsFixture::AddKite()
+{
+    KZemScene* scene = studio.mScene;
+    TexturedScene builder(studio.mManager.get());
+    builder.scene->Destroy();
+    builder.scene = scene;
+
+    KZemSurfacePhong *silk = builder.Material("silk"), *wool = builder.Material("wool");
+    silk->GetDiffuseColor().ConnectSrcObject(builder.Texture("crest"));
+    wool->GetDiffuseColor().Set({0.2, 0.4, 0.6});
+    KZemMesh* mesh = builder.Mesh(2, {0, 1});
+    for (int i = 0; i < 3; ++i) mesh->SetControlPointAt(KZemVector4(i, i % 2, 0), i);
+    mesh->SetName("kite");
+    KZemLayerElementUV* uvs = TexturedScene::UVs(mesh, 0, KZemLayerElement::eDiffuseTextures, "print", 0.25);
+    uvs->SetMappingMode(KZemLayerElement::eByControlPoint);
+    for (int i = 1; i < 3; ++i) uvs->GetDirectArray().Add(KZemVector2(0.25, i * 0.375));
+
+    KZemNode* kite = builder.Node({mesh}, {silk, wool});
+    kite->SetDefaultT({1000.5, 2, 3});
+    kite->mLclTranslation.GetKFCurveNode(true);
+    KFCurve* curve = kite->mLclTranslation.GetKFCurve("X");
+    for (const int seconds : {0, 2}) {
+        const int key = curve->KeyAdd(KTime(seconds * KTime::kSecondTicks));
+        curve->KeySetValue(key, 1000.5f + 1.5f * float(seconds));
+        curve->KeySetInterpolation(key, KFCURVE_INTERP_LINEAR);
+    }
+    KZemNode* pilot = KZemNode::Create(kite, "pilot");
+    pilot->SetNodeAttribute(KZemCamera::Create(scene, "pilot"));
+    pilot->SetDefaultR({0, 30, 0});
+}
+
+/// Each picture holds its own name.
+void FormatsFixture::WritePictures()
+{
+    std::filesystem::create_directory(folder + "my maps");
+    for (int i = 0; i < studio.mScene->GetTextureCount(); ++i) {
+        KZemTexture& texture = *studio.mScene->GetTexture(i);
+        if (KZemCheckedCast<KZemLayeredTexture>(&texture)) continue;
+        const std::string name = std::string(texture.GetName()) + ".tif";
+        std::ofstream(folder + "my maps/" + name) << name;
+        texture.SetFileName((folder + "my maps/" + name).c_str());
+    }
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,208 @@
+#include "tests/formats/portrait.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <fstream>
+#include <set>
+
+#include "tests/zemioplugins/posed_point.h"
+#include "zemfilesdk/zemsdk.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using Numbers = std::vector<double>;
+
+Numbers Join(Numbers numbers, std::initializer_list<double> more)
+{
+    numbers.insert(numbers.end(), more);
+    return numbers;
+}
+
+std::string ReadFile(const char* name)
+{
+    std::ifstream file(name, std::ios::binary);
+    return file ? std::string(std::istreambuf_iterator<char>(file), {}) : std::string("no file ") + name;
+}
+
+/// The pictures in a colour or in a layered texture.
+template <class Holder>
+void AddPictures(const Holder& holder, std::set<std::string>& pictures)
+{
+    for (int i = 0; i < holder.GetSrcObjectCount(KZemTexture::ClassId); ++i) {
+        const auto* texture = KZemCheckedCast<KZemTexture>(holder.GetSrcObject(KZemTexture::ClassId, i));
+        if (KZemCheckedCast<KZemLayeredTexture>(texture))
+            AddPictures(*texture, pictures);
+        else if (texture)
+            pictures.insert(ReadFile(texture->GetFileName()));
+    }
+}
+
+class Painter {
+public:
+    Painter(Portrait& portrait, Portrait::Pose pose) : mParts(portrait.mParts), mPose(pose) {}
+
+    void AddNode(KZemNode& node)
+    {
+        if (KZemExportMesh::IsGeometryNode(&node)) {
+            AddSurface(node);
+            AddSkin(node);
+        }
+        if (const KZemCamera* camera = node.GetCamera()) {
+            Add("cameras", GetPlaces(node, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}));
+            Add("lenses", {camera->FieldOfView.Get(), camera->NearPlane.Get(), camera->FarPlane.Get()});
+        }
+        if (const KZemLight* light = node.GetLight()) {
+            const auto colour = light->Color.Get();
+            Add("lights", Join(GetPlaces(node, {{0, 0, 0}, {0, -1, 0}}),
+                               {double(light->LightType.Get()), light->Intensity.Get(), colour[0], colour[1],
+                                colour[2]}));
+        }
+    }
+
+private:
+    void Add(const char* part, Numbers numbers, const std::string& what = "")
+    {
+        mParts[part].emplace_back(what, std::move(numbers));
+    }
+
+    std::vector<KTime> GetTimes() const
+    {
+        if (mPose == Portrait::Pose::eStill) return {KTime(0)};
+        return {KTime(0), KTime(KTime::kSecondTicks / 2), KTime(2 * KTime::kSecondTicks)};
+    }
+
+    KZemXMatrix GetPlace(KZemNode& node, KTime time) const
+    {
+        if (mPose == Portrait::Pose::eStill) return node.GetGlobalFromDefaultTake();
+        const bool doesAim = mPose == Portrait::Pose::eMoving;
+        return node.GetGlobalFromCurrentTake(time, KZemNode::eSourceSet, doesAim);
+    }
+
+    Numbers GetPlaces(KZemNode& node, const std::vector<KZemVector4>& points) const
+    {
+        Numbers numbers;
+        for (const KTime time : GetTimes()) {
+            for (const KZemVector4& local : points) {
+                const KZemVector4 point = GetPlace(node, time).MultT(local);
+                numbers = Join(numbers, {point.x, point.y, point.z});
+            }
+        }
+        return numbers;
+    }
+
+    /// Of a corner, at each time.
+    Numbers GetPlaces(KZemNode& node, const KZemExportMesh& copy, const KZemCorner& corner) const
+    {
+        if (!node.GetMesh() || mPose != Portrait::Pose::eDeforming)
+            return GetPlaces(node, {copy.GetMesh()->GetControlPoints()[corner.mControlPoint]});
+        Numbers numbers;
+        for (const KTime time : GetTimes()) {
+            const KZemVector4 point = GetPosedPoint(node, corner.mControlPoint, time);
+            numbers = Join(numbers, {point.x, point.y, point.z});
+        }
+        return numbers;
+    }
+
+    void AddSurface(KZemNode& node)
+    {
+        KZemExportMesh::KOptions options;
+        options.mBakeOffset = true;
+        options.mDeform =
+            mPose == Portrait::Pose::eStill || (mPose == Portrait::Pose::eDeforming && !node.GetMesh());
+        const KZemExportMesh copy(node, options);
+        if (!copy.GetMesh()) return;
+        const auto uvs = copy.ReadUVs();
+        const auto materials = copy.ReadMaterials();
+        const auto textures = copy.ReadTextures();
+        for (int polygon = 0; polygon < copy.GetMesh()->GetPolygonCount(); ++polygon) {
+            for (int k = 0; k < copy.GetMesh()->GetPolygonSize(polygon); ++k) {
+                const KZemCorner corner = copy.GetCorner(polygon, k);
+                const Numbers places = GetPlaces(node, copy, corner);
+                Add("corners", places);
+                const KZemVector2 uv = uvs.Get(corner);
+                if (uvs.FindEntry(corner) != uvs.kNone) Add("UVs", Join(places, {uv.x, uv.y}));
+
+                std::set<std::string> pictures;
+                if (const KZemTexture* texture = textures.Get(corner))
+                    pictures.insert(ReadFile(texture->GetFileName()));
+                if (const KZemSurfaceMaterial* material = materials.Get(corner)) {
+                    const KZemProperty property = material->FindProperty("DiffuseColor");
+                    AddPictures(property, pictures);
+                    const auto colour = KZemGet<zemVectorTemplate3<double>>(property);
+                    if (pictures.empty()) Add("colours", Join(places, {colour[0], colour[1], colour[2]}));
+                }
+                for (const std::string& picture : pictures)
+                    Add("pictures", Join(places, {uv.x, uv.y}), picture);
+                AddShapes(*copy.GetMesh(), corner.mControlPoint);
+            }
+        }
+    }
+
+    /// Where each shape takes a point. The points themselves may have a part of it in them already.
+    void AddShapes(const KZemMesh& mesh, int index)
+    {
+        for (int i = 0; i < mesh.GetShapeCount(); ++i) {
+            const KZemVector4 to = mesh.GetShape(i)->GetControlPoints()[index];
+            Add("shapes", {to.x, to.y, to.z});
+        }
+    }
+
+    /// Each weight, with the place of its point beside the bone, and of the bone.
+    void AddSkin(KZemNode& node)
+    {
+        for (KZemCluster* cluster : KZemListSkinClusters(node.GetGeometry())) {
+            KZemXMatrix mesh, link;
+            cluster->GetTransformMatrix(mesh);
+            cluster->GetTransformLinkMatrix(link);
+            const KZemVector4 bone = cluster->GetLink()->GetGlobalFromDefaultTake().GetT();
+            for (int i = 0; i < cluster->GetControlPointIndicesCount(); ++i) {
+                const int index = cluster->GetControlPointIndices()[i];
+                const KZemVector4 point =
+                    (link.Inverse() * mesh).MultT(node.GetGeometry()->GetControlPoints()[index]);
+                Add("skins", {cluster->GetControlPointWeights()[i], point.x, point.y, point.z, bone.x, bone.y,
+                              bone.z});
+            }
+        }
+    }
+
+    std::map<std::string, std::vector<Portrait::Sight>>& mParts;
+    const Portrait::Pose mPose;
+};
+
+bool AreAlike(const Portrait::Sight& a, const Portrait::Sight& b)
+{
+    return a.first == b.first &&
+           std::equal(a.second.begin(), a.second.end(), b.second.begin(), b.second.end(),
+                      [](double x, double y) { return std::abs(x - y) <= 2e-5 * (1 + std::abs(x)); });
+}
+
+}  // namespace
+
+Portrait::Portrait(KZemScene& scene, Pose pose)
+{
+    for (int i = 0; i < scene.GetNodeCount(); ++i) Painter(*this, pose).AddNode(*scene.GetNode(i));
+}
+
+std::string FindLost(const Portrait& portrait, const Portrait& other, const std::string& part)
+{
+    const auto get = [&](const Portrait& of) {
+        const auto found = of.mParts.find(part);
+        return found == of.mParts.end() ? std::vector<Portrait::Sight>() : found->second;
+    };
+    const std::vector<Portrait::Sight> candidates = get(other);
+    std::set<std::string> lost;
+    for (const Portrait::Sight& sight : get(portrait)) {
+        const auto isThis = [&](const Portrait::Sight& candidate) { return AreAlike(sight, candidate); };
+        if (std::none_of(candidates.begin(), candidates.end(), isThis))
+            lost.insert(part + " " + testing::PrintToString(sight) + "\n");
+    }
+    std::string lines;
+    for (const std::string& line : lost) lines += line;
+    return lines;
+}
+
+}  // namespace zemsdk_vq_infra

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "zemfilesdk/scene/scene.h"
+
+namespace zemsdk_vq_infra {
+
+/// What one sees of a scene, whatever its format calls it. Neither names nor the order of anything shows.
+struct Portrait {
+    /// How the formats see a scene.
+    enum class Pose {
+        /// Deformed, in the default take.
+        eStill,
+        /// In the current take at three times, as it was modelled.
+        eMoving,
+        /// The same, with its shapes and skins.
+        eDeforming,
+    };
+    /// What it is, and its numbers.
+    using Sight = std::pair<std::string, std::vector<double>>;
+
+    /// Pictures show by the content of their files.
+    Portrait(KZemScene& scene, Pose pose);
+
+    /// "corners", "UVs", "colours" of what has no picture, and "pictures", each with its places; "skins",
+    /// "shapes", "cameras", "lenses" and "lights".
+    std::map<std::string, std::vector<Sight>> mParts;
+};
+
+/// A line for each sight of a part that the other portrait doesn't have, to about five digits.
+std::string FindLost(const Portrait& portrait, const Portrait& other, const std::string& part);
+
+}  // namespace zemsdk_vq_infra
