@@ -10,14 +10,10 @@
 #include <unistd.h>
 
 #include "benchmarks/compare.h"
-#include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/io/exporter.h"
-#include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_plugin_registry.h"
+#include "benchmarks/scene_io.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/scene.h"
 
 using namespace zemsdk_vq_infra;
 namespace fs = std::filesystem;
@@ -55,18 +51,15 @@ public:
     void Embed()
     {
         fs::remove(mFolder / "scene.zem");
-        KZemExporter* exporter = KZemExporter::Create(mManager, "");
-        exporter->SetFileFormat(
-            mManager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
-        Finish(*exporter, exporter->Initialize((mFolder / "scene.zem").c_str()) && exporter->Export(mScene));
+        WriteScene(mState, mScene, mFolder / "scene.zem");
     }
     void Extract()
     {
         fs::remove_all(mFolder / "scene.zmf");
-        KZemImporter* importer = KZemImporter::Create(mManager, "");
-        Finish(*importer, importer->Initialize((mFolder / "scene.zem").c_str()) &&
-                              importer->Import(KZemScene::Create(mManager, "")) &&
-                              fs::file_size(mFolder / "scene.zmf/film") == kChunkCount * kChunkSize);
+        ReadScene(mState, mManager, mFolder / "scene.zem");
+        std::error_code error;
+        if (fs::file_size(mFolder / "scene.zmf/film", error) != kChunkCount * kChunkSize)
+            mState.SkipWithError("The film isn't whole");
     }
     /// An export waits for the disk, so its copy does too.
     void Copy(bool waitsForDisk)
@@ -79,12 +72,6 @@ public:
     }
 
 private:
-    void Finish(KZemIO& io, bool succeeded)
-    {
-        if (!succeeded) mState.SkipWithError(io.GetLastErrorString());
-        io.Destroy();
-    }
-
     benchmark::State& mState;
     const fs::path mFolder = fs::temp_directory_path() / ("embedding-" + std::to_string(getpid()));
     std::vector<char> mChunk = std::vector<char>(kChunkSize, 'x');

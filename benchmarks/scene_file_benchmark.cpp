@@ -8,14 +8,10 @@
 #include <unistd.h>
 
 #include "benchmarks/compare.h"
+#include "benchmarks/scene_io.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/null.h"
-#include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/io/exporter.h"
-#include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 
 using namespace zemsdk_vq_infra;
@@ -46,19 +42,8 @@ public:
         std::remove(mPath.c_str());
     }
 
-    void Write()
-    {
-        KZemExporter* exporter = KZemExporter::Create(mManager, "");
-        exporter->SetFileFormat(
-            mManager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
-        Finish(*exporter, exporter->Initialize(mPath.c_str()) && exporter->Export(mScene));
-    }
-    void Read()
-    {
-        KZemImporter* importer = KZemImporter::Create(mManager, "");
-        Finish(*importer,
-               importer->Initialize(mPath.c_str()) && importer->Import(KZemScene::Create(mManager, "")));
-    }
+    void Write() { WriteScene(mState, mScene, mPath); }
+    void Read() { ReadScene(mState, mManager, mPath); }
 
 private:
     static void Animate(KZemNode& node)
@@ -73,12 +58,6 @@ private:
                 }
             }
         }
-    }
-
-    void Finish(KZemIO& io, bool succeeded)
-    {
-        if (!succeeded) mState.SkipWithError(io.GetLastErrorString());
-        io.Destroy();
     }
 
     benchmark::State& mState;

@@ -7,14 +7,10 @@
 #include <unistd.h>
 
 #include "benchmarks/compare.h"
+#include "benchmarks/scene_io.h"
 #include "zemfilesdk/attributes/shape.h"
-#include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/exporter.h"
-#include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/scene.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -47,10 +43,7 @@ public:
             mesh->AddShape(shape, ("shape" + std::to_string(k)).c_str());
         }
 
-        KZemExporter* exporter = KZemExporter::Create(mManager, "");
-        exporter->SetFileFormat(
-            mManager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
-        Finish(*exporter, exporter->Initialize(mPath.c_str()) && exporter->Export(scene));
+        WriteScene(mState, scene, mPath);
     }
     ~ShapeFile()
     {
@@ -58,20 +51,9 @@ public:
         std::remove(mPath.c_str());
     }
 
-    void Read()
-    {
-        KZemImporter* importer = KZemImporter::Create(mManager, "");
-        Finish(*importer,
-               importer->Initialize(mPath.c_str()) && importer->Import(KZemScene::Create(mManager, "")));
-    }
+    void Read() { ReadScene(mState, mManager, mPath); }
 
 private:
-    void Finish(KZemIO& io, bool succeeded)
-    {
-        if (!succeeded) mState.SkipWithError(io.GetLastErrorString());
-        io.Destroy();
-    }
-
     benchmark::State& mState;
     std::string mPath;
     KZemSdkManager* mManager = KZemSdkManager::Create();

@@ -309,6 +309,7 @@
 #include "zemfilesdk/shading/ui/ui_text_key.h"
 #include "zemfilesdk/shading/ui/ui_view.h"
 #include "zemfilesdk/shading/ui/xliff.h"
+#include "zemfilesdk/zemioplugins/baking_writer.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
 #include "zemfilesdk/zemioplugins/deformation.h"

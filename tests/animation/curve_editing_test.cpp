@@ -23,13 +23,6 @@ void Fill(KFCurve& curve, std::initializer_list<double> seconds, float slope = 0
     }
 }
 
-std::vector<float> GetValues(const KFCurve& curve)
-{
-    std::vector<float> values;
-    for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
-    return values;
-}
-
 }  // namespace
 
 TEST(CurveEditing, KeysStayInOrderThroughRandomEdits)
@@ -114,7 +107,7 @@ TEST(CurveEditing, SpansAreDeletedWithoutTheirEnds)
         KFCurve curve;
         Fill(curve, {0, 1, 2, 3});
         EXPECT_TRUE(curve.Delete(Seconds(c.start), Seconds(c.stop)));
-        EXPECT_EQ(GetValues(curve), c.left) << c.start << ' ' << c.stop;
+        EXPECT_EQ(GetKeyValues(curve), c.left) << c.start << ' ' << c.stop;
     }
 }
 
@@ -173,11 +166,11 @@ TEST(CurveEditing, AMovedKeyStepsAsideForOneThatIsThere)
     Fill(curve, {0, 1, 5});
     EXPECT_EQ(curve.KeyMove(0, Seconds(5)), 2);
     EXPECT_EQ(curve.KeyGetTime(2), Seconds(5) + KTime(461861));
-    EXPECT_THAT(GetValues(curve), ElementsAre(1, 5, 0));
+    EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 5, 0));
 
     curve.KeyAppendFast(KFCURVE_INFINITE_TIME, 9);
     EXPECT_EQ(curve.KeyMove(0, KFCURVE_INFINITE_TIME), 2);
-    EXPECT_THAT(GetValues(curve), ElementsAre(5, 0, 1, 9));
+    EXPECT_THAT(GetKeyValues(curve), ElementsAre(5, 0, 1, 9));
 }
 
 TEST(CurveEditing, SelectedKeysMoveTogether)
@@ -192,7 +185,7 @@ TEST(CurveEditing, SelectedKeysMoveTogether)
         curve.KeySetSelected(1, true);
         curve.KeySetSelected(2, true);
         curve.KeyMoveOf(true, Seconds(c.delta), 10);
-        EXPECT_EQ(GetValues(curve), c.values) << c.delta;
+        EXPECT_EQ(GetKeyValues(curve), c.values) << c.delta;
         EXPECT_EQ(curve.KeyGetSelectionCount(), 2);
         for (int i = 1; i < 5; ++i) EXPECT_GT(curve.KeyGetTime(i), curve.KeyGetTime(i - 1));
     }
@@ -204,7 +197,7 @@ TEST(CurveEditing, SelectedKeysMoveTogether)
     curve.KeySelectAll();
     curve.KeySetSelected(0, false);
     curve.KeyMoveValueTo(true, 7);
-    EXPECT_THAT(GetValues(curve), ElementsAre(1, 7, 7));
+    EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 7, 7));
     curve.KeyUnselectAll();
     EXPECT_EQ(curve.KeyGetSelectionCount(), 0);
 }
@@ -223,7 +216,7 @@ TEST(CurveEditing, KeysStayApartAtTheEndOfTime)
     Fill(source, {0, 1, 2});
     Fill(curve, {5});
     curve.Insert(&source, KFCURVE_INFINITE_TIME - Seconds(1), 0.0f);
-    EXPECT_THAT(GetValues(curve), ElementsAre(5, 0, 2));
+    EXPECT_THAT(GetKeyValues(curve), ElementsAre(5, 0, 2));
     EXPECT_EQ(curve.KeyGetTime(2), KFCURVE_INFINITE_TIME);
 }
 
@@ -234,11 +227,11 @@ TEST(CurveEditing, ScalingReachesTheDefaultValueToo)
     curve.SetValue(5);
     curve.KeyScaleValue(false, 2);
     EXPECT_EQ(curve.GetValue(), 10);
-    EXPECT_THAT(GetValues(curve), ElementsAre(2, 4));
+    EXPECT_THAT(GetKeyValues(curve), ElementsAre(2, 4));
     EXPECT_EQ(curve.KeyGetRightDerivative(0), 3);
     curve.KeySetSelected(1, true);
     curve.KeyScaleValueAndTangeant(true, 2);
-    EXPECT_THAT(GetValues(curve), ElementsAre(2, 8));
+    EXPECT_THAT(GetKeyValues(curve), ElementsAre(2, 8));
     EXPECT_EQ(curve.KeyGetRightDerivative(0), 3);
     EXPECT_EQ(curve.GetValue(), 10);
 }
@@ -261,7 +254,7 @@ TEST(CurveEditing, OneCurveIsInsertedIntoAnother)
         KFCurve curve;
         Fill(curve, {0, 1, 2}, 5);
         curve.Insert(&source, Seconds(c.time), 7.0f);
-        EXPECT_EQ(GetValues(curve), c.values) << c.time;
+        EXPECT_EQ(GetKeyValues(curve), c.values) << c.time;
         EXPECT_EQ(curve.KeyGetTime(c.firstIndex), Seconds(c.time));
         for (int i = 1; i < curve.KeyGetCount(); ++i) {
             const float slope = curve.KeyGetValue(i) < 10 ? 5 : i == c.firstIndex ? 7 : 2;
@@ -272,7 +265,7 @@ TEST(CurveEditing, OneCurveIsInsertedIntoAnother)
     KFCurve curve;
     curve.Insert(&source, Seconds(0), 0.0f);
     curve.Insert(&curve, Seconds(0.5), 0.0f);
-    EXPECT_THAT(GetValues(curve), ElementsAre(10, 10, 11, 11, 12, 12));
+    EXPECT_THAT(GetKeyValues(curve), ElementsAre(10, 10, 11, 11, 12, 12));
 }
 
 TEST(CurveEditing, CopiesAreWholeOrASpan)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <random>
+#include <vector>
 
 #include "zemfilesdk/animation/curve.h"
 
@@ -9,6 +10,13 @@ inline zemsdk_vq_infra::KTime Seconds(double seconds)
     zemsdk_vq_infra::KTime time;
     time.SetSecondDouble(seconds);
     return time;
+}
+
+inline std::vector<float> GetKeyValues(const zemsdk_vq_infra::KFCurve& curve)
+{
+    std::vector<float> values;
+    for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
+    return values;
 }
 
 /// Random curves whose keys are 0.2 to 2 seconds apart, with values between -10 and 10.

@@ -19,13 +19,6 @@ void Fill(KFCurve& curve, const std::vector<float>& values, double start = 0, fl
                      slope);
 }
 
-std::vector<float> GetValues(const KFCurve& curve)
-{
-    std::vector<float> values;
-    for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
-    return values;
-}
-
 std::vector<double> GetTimes(const KFCurve& curve)
 {
     std::vector<double> times;
@@ -71,7 +64,7 @@ TEST(CurveReplace, PutsASpanInPlaceOfWhatWasThere)
         Fill(source, {0, -1, -2, -3}, 10);
         Fill(curve, {0, 1, 2, 3, 4});
         curve.Replace(&source, c.start, c.stop, false, true, Seconds(c.offset));
-        EXPECT_EQ(GetValues(curve), c.values) << c.start.GetSecondDouble() << " " << c.offset;
+        EXPECT_EQ(GetKeyValues(curve), c.values) << c.start.GetSecondDouble() << " " << c.offset;
     }
 }
 
@@ -83,7 +76,7 @@ TEST(CurveReplace, KeepsTheSlopesAroundTheSpan)
     const float left = curve.EvaluateLeftDerivative(Seconds(1)),
                 right = curve.EvaluateRightDerivative(Seconds(2));
     curve.Replace(&source, Seconds(1), Seconds(2), true);
-    EXPECT_EQ(GetValues(curve), (std::vector<float>{0, 5, 0, 3, 4}));
+    EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 5, 0, 3, 4}));
     EXPECT_EQ(curve.KeyGetLeftDerivative(1), left);
     EXPECT_EQ(curve.KeyGetRightDerivative(2), right);
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), 9);
@@ -175,7 +168,7 @@ TEST(CurveReplace, AnglesAreMovedOrMirrored)
     Fill(source, {30, 40}, 1, 3);
     Fill(curve, {0, 0, 0, 10, 20}, 0, 5);
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 180, 360, true, true, true);
-    EXPECT_EQ(GetValues(curve), (std::vector<float>{0, 150, 140, 350, 340}));
+    EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 150, 140, 350, 340}));
     // Slopes turn with the values, on either side of each key.
     EXPECT_EQ(curve.KeyGetLeftDerivative(2), -3);
     EXPECT_EQ(curve.KeyGetLeftDerivative(3), -5);
@@ -191,7 +184,7 @@ TEST(CurveReplace, AnglesAreMovedOrMirrored)
     EXPECT_EQ(alone.KeyGetDataFloat(0, eNextLeftDerivative), -3);
 
     curve.ReplaceForEulerXYZ(&source, Seconds(1), Seconds(2), 360, 0, false, false, true);
-    EXPECT_EQ(GetValues(curve), (std::vector<float>{0, 390, 400, 350, 340}));
+    EXPECT_EQ(GetKeyValues(curve), (std::vector<float>{0, 390, 400, 350, 340}));
 }
 
 TEST(CurveReplace, QuaternionsAreScaledAcrossTheSpan)
@@ -202,9 +195,9 @@ TEST(CurveReplace, QuaternionsAreScaledAcrossTheSpan)
         const KTime start = open ? KFCURVE_MINUS_INFINITE_TIME : Seconds(0);
         const KTime stop = open ? KFCURVE_INFINITE_TIME : Seconds(2);
         curve.ReplaceForQuaternion(&source, start, stop, 1, -1);
-        EXPECT_THAT(GetValues(curve), ElementsAre(1, 0, -1));
+        EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 0, -1));
         curve.ReplaceForQuaternion(&source, Seconds(1), Seconds(1), 2, 5);
-        EXPECT_THAT(GetValues(curve), ElementsAre(1, 2, -1));
+        EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 2, -1));
     }
 }
 
@@ -229,7 +222,7 @@ TEST(CurveReplace, AQuaternionSpanReachesToTheNextKeyUnlessItIsExact)
             [](KFCurve*, KFCurveEvent* event, void* types) { *static_cast<int*>(types) |= event->GetType(); },
             &heard);
         curve.ReplaceForQuaternion(&source, c.start, c.stop, 1, -1, c.exact);
-        EXPECT_EQ(GetValues(curve), c.values) << c.stop.GetSecondDouble();
+        EXPECT_EQ(GetKeyValues(curve), c.values) << c.stop.GetSecondDouble();
         EXPECT_EQ(curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1), 4);
         EXPECT_EQ((heard & KFCURVE_EVENT_VALUE) != 0, c.values.size() > 2);
     }

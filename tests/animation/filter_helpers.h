@@ -75,13 +75,6 @@ inline std::vector<int64_t> GetKeyTicks(const zemsdk_vq_infra::KFCurve& curve)
     return ticks;
 }
 
-inline std::vector<float> GetKeyValues(const zemsdk_vq_infra::KFCurve& curve)
-{
-    std::vector<float> values;
-    for (int i = 0; i < curve.KeyGetCount(); ++i) values.push_back(curve.KeyGetValue(i));
-    return values;
-}
-
 /// Whether two curves have the same keys, with every bit of their tangent data.
 inline bool HaveSameKeys(const zemsdk_vq_infra::KFCurve& a, const zemsdk_vq_infra::KFCurve& b)
 {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "manager_fixture.h"
+#include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/axis_system.h"

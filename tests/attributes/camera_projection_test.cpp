@@ -1,7 +1,7 @@
 #include <array>
 #include <random>
 
-#include "manager_fixture.h"
+#include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/attributes/camera.h"
 
 using namespace zemsdk_vq_infra;

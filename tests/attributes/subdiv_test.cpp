@@ -2,7 +2,7 @@
 
 #include <climits>
 
-#include "manager_fixture.h"
+#include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "manager_fixture.h"
+#include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/attributes/boundary.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"

@@ -47,7 +47,7 @@ std::unique_ptr<Kind, DestroyElement> Hold(Kind* element)
 }
 
 template <class T>
-std::vector<T> Items(const KZemLayerElementArrayTemplate<T>& array)
+std::vector<T> ItemsOf(const KZemLayerElementArrayTemplate<T>& array)
 {
     std::vector<T> items;
     for (int i = 0, count = array.GetCount(); i < count; ++i) {

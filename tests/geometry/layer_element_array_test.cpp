@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <random>
 
-#include "element_helpers.h"
+#include "tests/geometry/element_helpers.h"
 #include "zemfilesdk/base/memory.h"
 
 using namespace element_helpers;
@@ -214,7 +214,7 @@ TEST(LayerElementArray, ConvertedCopiesComeBackAsTheTypeTheyWereMadeIn)
         array.Release(&data, c.releasedAs);
         EXPECT_EQ(array.GetStatus(), c.status);
         EXPECT_EQ(array.GetStride(), sizeof(double));
-        EXPECT_EQ(Items(array), c.after) << c.mode << " " << c.releasedAs;
+        EXPECT_EQ(ItemsOf(array), c.after) << c.mode << " " << c.releasedAs;
     }
 }
 
@@ -248,7 +248,7 @@ TEST(LayerElementArray, TheTypeOfAnItemIsAGuard)
     EXPECT_EQ(array.Add(&value, eZemDouble), -1);
     EXPECT_EQ(array.GetStatus(), Status::eTypeMismatch);
     EXPECT_EQ(array.Add(&value, eZemNone), 0);
-    EXPECT_EQ(Items(array), std::vector<int>{4});
+    EXPECT_EQ(ItemsOf(array), std::vector<int>{4});
 }
 
 TEST(LayerElementArray, SearchesStartBesideTheirIndex)
@@ -262,7 +262,7 @@ TEST(LayerElementArray, SearchesStartBesideTheirIndex)
     EXPECT_EQ(array.FindBefore(4, 7), -1);
     EXPECT_FALSE(array.RemoveIt(5));
     EXPECT_TRUE(array.RemoveIt(7));
-    EXPECT_EQ(Items(array), (std::vector<int>{1, 7, 7}));
+    EXPECT_EQ(ItemsOf(array), (std::vector<int>{1, 7, 7}));
 }
 
 TEST(LayerElementArray, ArraysWithoutABlockEqualNone)
@@ -290,7 +290,7 @@ TEST(LayerElementArray, CopiesNeverLoseTheirTarget)
     array.ReadLock();
     array = source;
     EXPECT_EQ(array.GetStatus(), Status::eNoWriteAccess);
-    EXPECT_EQ(Items(array), (std::vector<int>{1, 2}));
+    EXPECT_EQ(ItemsOf(array), (std::vector<int>{1, 2}));
 }
 
 TEST(LayerElementArray, WithoutMemoryTheItemsStayAndTheLockEnds)

@@ -2,8 +2,8 @@
 
 #include <random>
 
-#include "../core/registered_object.h"
-#include "element_helpers.h"
+#include "tests/core/registered_object.h"
+#include "tests/geometry/element_helpers.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -51,8 +51,8 @@ protected:
         ASSERT_EQ(data.GetDirectArrayCount(), 3);
         EXPECT_EQ(data.GetDataType(0), DTWeight);
         EXPECT_EQ(data.GetDataType("label"), DTString);
-        EXPECT_EQ(Items(Field<double>(data, "weight")), (std::vector<double>{1.5, 2.5, 3.5}));
-        EXPECT_EQ(Items(Field<bool>(data, "flag")), std::vector<bool>{true});
+        EXPECT_EQ(ItemsOf(Field<double>(data, "weight")), (std::vector<double>{1.5, 2.5, 3.5}));
+        EXPECT_EQ(ItemsOf(Field<bool>(data, "flag")), std::vector<bool>{true});
     }
 };
 
@@ -153,7 +153,7 @@ TEST_F(LayerElement, ContentComesBackAndFailsWhereverItIsCut)
     EXPECT_EQ(newTextures->GetBlendMode(), KZemLayerElementTexture::eModulate2);
     EXPECT_EQ(newTextures->GetAlpha(), 0.25);
     ExpectFields(*newData);
-    EXPECT_EQ(Items(newData->GetIndexArray()), std::vector<int>{2});
+    EXPECT_EQ(ItemsOf(newData->GetIndexArray()), std::vector<int>{2});
 }
 
 TEST_F(LayerElement, LongContentComesBackAndAWrongCountFails)
@@ -198,7 +198,7 @@ TEST_F(LayerElement, IndicesByPolygonSpreadOverTheCorners)
         uvs->SetMappingMode(Element::EMappingMode(c.from));
         Fill(uvs->GetIndexArray(), {5, 7, 9});
         EXPECT_EQ(uvs->RemapIndexTo(Element::EMappingMode(c.to)), c.result);
-        EXPECT_EQ(Items(uvs->GetIndexArray()), c.indices);
+        EXPECT_EQ(ItemsOf(uvs->GetIndexArray()), c.indices);
         EXPECT_EQ(uvs->GetMappingMode(), c.indices.size() == 3 ? c.from : c.to);
     }
 }
@@ -218,8 +218,8 @@ TEST_F(LayerElement, UserDataTellsMissingFieldsFromFieldsWithoutValues)
 
     data->RemoveFromAllDirectArrays(1);
     data->ResizeAllDirectArrays(3);
-    EXPECT_EQ(Items(Field<double>(*data, "weight")), (std::vector<double>{1.5, 3.5, 0}));
-    EXPECT_EQ(Items(Field<bool>(*data, "flag")), (std::vector<bool>{true, false, false}));
+    EXPECT_EQ(ItemsOf(Field<double>(*data, "weight")), (std::vector<double>{1.5, 3.5, 0}));
+    EXPECT_EQ(ItemsOf(Field<bool>(*data, "flag")), (std::vector<bool>{true, false, false}));
 }
 
 TEST_F(LayerElement, CopiesOfUserDataHaveValuesOfTheirOwn)
@@ -255,9 +255,9 @@ TEST_F(LayerElement, DestroyedTexturesBecomeNull)
         ASSERT_TRUE(element->ContentWriteTo(unloaded));
         doomed->Destroy();
         KZemTexture* stranger = KZemTexture::Create(manager, "");
-        EXPECT_EQ(Items(array), (std::vector<KZemTexture*>{nullptr, kept}));
+        EXPECT_EQ(ItemsOf(array), (std::vector<KZemTexture*>{nullptr, kept}));
         ASSERT_TRUE(element->ContentReadFrom(unloaded));
-        EXPECT_EQ(Items(array), (std::vector<KZemTexture*>{nullptr, kept}));
+        EXPECT_EQ(ItemsOf(array), (std::vector<KZemTexture*>{nullptr, kept}));
         stranger->Destroy();
     }
 }
@@ -271,7 +271,7 @@ TEST_F(MaterialElement, MaterialsMayBeDestroyedAndReplacedUnderALock)
         items[0] = a = NewMaterial();
         items[2]->Destroy();
         array.Release(&items);
-        EXPECT_EQ(Items(array), (Materials{a, b, nullptr}));
+        EXPECT_EQ(ItemsOf(array), (Materials{a, b, nullptr}));
         EXPECT_EQ(Of(node), (Materials{a, b}));
     }
 }
@@ -292,7 +292,7 @@ TEST_F(MaterialElement, AnEmptyArrayIsFilledFromItsNodeByEveryAccess)
     array.Clear();
     element->SetInstance(1);
     second->ConnectSrcObject(c);
-    EXPECT_EQ(Items(array), Materials{c});
+    EXPECT_EQ(ItemsOf(array), Materials{c});
 }
 
 TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRest)

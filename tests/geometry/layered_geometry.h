@@ -2,13 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <cstring>
 #include <sstream>
 #include <string>
 #include <vector>
 
-#include "zemfilesdk/core/peripheral.h"
+#include "tests/geometry/element_helpers.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
@@ -23,33 +21,8 @@ using namespace zemsdk_vq_infra;
 using Element = KZemLayerElement;
 using Type = Element::ELayerElementType;
 
-/// Takes bytes up to a limit, and gives them back.
-struct ByteStream : KZemStream {
-    int Write(const void* data, int size) override
-    {
-        const size_t count = std::min(size_t(size), room - bytes.size());
-        bytes.append(static_cast<const char*>(data), count);
-        return int(count);
-    }
-    int Read(void* data, int size) const override
-    {
-        const size_t count = bytes.copy(static_cast<char*>(data), size, position);
-        position += count;
-        return int(count);
-    }
-
-    std::string bytes;
-    size_t room = SIZE_MAX;
-    mutable size_t position = 0;
-};
-
-template <class T>
-std::vector<T> ItemsOf(const KZemLayerElementArrayTemplate<T>& array)
-{
-    std::vector<T> items;
-    for (int i = 0; i < array.GetCount(); ++i) items.push_back(array.GetAt(i));
-    return items;
-}
+using element_helpers::ByteStream;
+using element_helpers::ItemsOf;
 
 /// Calls `action` with each slot's type, its UV flag and its element as the class that it has, user data
 /// aside.

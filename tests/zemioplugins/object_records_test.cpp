@@ -16,7 +16,6 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/zemioplugins/native/records_p.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -70,28 +69,6 @@ protected:
         bool isRead = false;
         LoadText(text, [&](KZem&) { isRead = ReadSections(document); });
         return isRead;
-    }
-
-    /// A file with one record, whose id is 5.
-    static std::string OneRecord(const std::string& type, const std::string& subType)
-    {
-        return "Definitions: {\nObjectType: \"" + type + "\" {\n}\n}\nObjects: {\n" + type +
-               ": 5, \"X::a::b\", \"" + subType + "\" {\n}\n}\n";
-    }
-
-    /// The name and the sub-type of each record of a type.
-    Texts Records(const std::string& bytes, const char* type)
-    {
-        Texts records;
-        Load(bytes, [&](KZem& file) {
-            const native::KReadBlock section(file, "Objects");
-            while (const native::KReadRecord record{file, type}) {
-                file.FieldReadLL();
-                records.emplace_back(file.FieldReadS());
-                records.back() += std::string(" ") + file.FieldReadS();
-            }
-        });
-        return records;
     }
 
     static KZemObject* Clone(KZemObject* original, KZemObject* container, const char* name)

@@ -4,9 +4,11 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "tests/core/registered_object.h"
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
 
@@ -60,6 +62,29 @@ protected:
         const std::string version =
             std::to_string(kVersion / 1000) + "." + std::to_string(kVersion / 100 % 10);
         return Load("; ZEM " + version + ".0 project file\n" + records + "\n", read);
+    }
+
+    /// The sections of a file with one object, whose name is "a::b". From version 7 on it has the id 5.
+    static std::string OneRecord(const std::string& type, const std::string& subType)
+    {
+        return "Definitions: {\nObjectType: \"" + type + "\" {\n}\n}\nObjects: {\n" + type +
+               (kVersion >= 7000 ? ": 5, " : ": ") + "\"X::a::b\", \"" + subType + "\" {\n}\n}\n";
+    }
+
+    /// The name and the sub-type of each object of a type.
+    std::vector<std::string> Records(const std::string& bytes, const char* type)
+    {
+        std::vector<std::string> records;
+        const int error = Load(bytes, [&](KZem& file) {
+            const native::KReadBlock section(file, "Objects");
+            while (const native::KReadRecord record{file, type}) {
+                if (kVersion >= 7000) file.FieldReadLL();
+                records.emplace_back(file.FieldReadS());
+                records.back() += std::string(" ") + file.FieldReadS();
+            }
+        });
+        EXPECT_EQ(error, -1);
+        return records;
     }
 
     KError writerError{nullptr, 0};

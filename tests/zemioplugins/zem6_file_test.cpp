@@ -7,9 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "tests/core/registered_object.h"
-#include "tests/temporary_folder.h"
 #include "tests/zemioplugins/export_fixture.h"
+#include "tests/zemioplugins/native_file_fixture.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/statistics.h"
 #include "zemfilesdk/io/importer.h"
@@ -25,9 +24,9 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-class Zem6File : public ManagerFixture {
+class Zem6File : public NativeFileFixture<KZemReaderZem6> {
 protected:
-    ~Zem6File() override { reader.reset(); }
+    Zem6File() : NativeFileFixture("6.1.0") {}
 
     /// The id of the writer's error.
     int Save(EZemFileMode mode = eZemFileBinary, const char* version = "")
@@ -42,22 +41,6 @@ protected:
         return writer.GetLastErrorID();
     }
 
-    bool Load()
-    {
-        reader = std::make_unique<KZemReaderZem6>(*manager, *importer, 0);
-        if (!reader->FileOpen(path.c_str())) return false;
-        KZemStreamOptions* options = reader->GetReadOptions();
-        const bool isRead = reader->Read(copy, options);
-        if (options) options->Destroy();
-        return isRead;
-    }
-
-    bool LoadText(const std::string& sections)
-    {
-        folder.Write("scene.zem", "; ZEM 6.1.0 project file\n" + sections + "\n");
-        return Load();
-    }
-
     /// The tree below a node, with children in brackets.
     static std::string Describe(const KZemNode& node)
     {
@@ -66,14 +49,6 @@ protected:
             text += (i == 0 ? "(" : " ") + Describe(*node.GetChild(i));
         return node.GetChildCount() > 0 ? text + ")" : text;
     }
-
-    TemporaryFolder folder;
-    std::string path = folder / "scene.zem";
-    KZemExporter* exporter = KZemExporter::Create(manager, "");
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    KZemScene* scene = KZemScene::Create(manager, "scene");
-    KZemScene* copy = KZemScene::Create(manager, "");
-    std::unique_ptr<KZemReaderZem6> reader;
 };
 
 TEST_F(Zem6File, NamesakesKeepTheirPlacesInTheTree)

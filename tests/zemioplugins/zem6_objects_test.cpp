@@ -76,26 +76,6 @@ protected:
         return Read<Document>("; ZEM 6.1.0 project file\n" + records + "\n");
     }
 
-    static std::string OneRecord(const std::string& type, const std::string& subType)
-    {
-        return "Definitions: {\nObjectType: \"" + type + "\" {\n}\n}\nObjects: {\n" + type +
-               ": \"X::a::b\", \"" + subType + "\" {\n}\n}\n";
-    }
-
-    /// Full name and sub-type of each record of a type.
-    Texts Records(const std::string& bytes, const char* type)
-    {
-        Texts records;
-        Load(bytes, [&](KZem& file) {
-            const native::KReadBlock section(file, "Objects");
-            while (const native::KReadRecord record{file, type}) {
-                records.emplace_back(file.FieldReadC());
-                records.back() += std::string(" ") + file.FieldReadC();
-            }
-        });
-        return records;
-    }
-
     static double Number(const KZemObject* object, const char* name)
     {
         return object ? KZemGet<double>(object->FindProperty(name)) : -1;

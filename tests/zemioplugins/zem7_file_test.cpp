@@ -7,8 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "tests/core/registered_object.h"
-#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/native_file_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
@@ -43,8 +42,10 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-class Zem7File : public ManagerFixture {
+class Zem7File : public NativeFileFixture<KZemReaderZem7> {
 protected:
+    Zem7File() : NativeFileFixture("7.0.0") {}
+
     KZemNode* AddNode(const char* name, KZemNodeAttribute* attribute = nullptr)
     {
         KZemNode* node = KZemNode::Create(scene, name);
@@ -66,22 +67,6 @@ protected:
         return writer.GetLastErrorID();
     }
 
-    bool Load()
-    {
-        reader = std::make_unique<KZemReaderZem7>(*manager, *importer, 0);
-        if (!reader->FileOpen(path.c_str())) return false;
-        KZemStreamOptions* options = reader->GetReadOptions();
-        const bool isRead = reader->Read(copy, options);
-        if (options) options->Destroy();
-        return isRead;
-    }
-
-    bool LoadText(const std::string& sections)
-    {
-        folder.Write("scene.zem", "; ZEM 7.0.0 project file\n" + sections + "\n");
-        return Load();
-    }
-
     /// One object record with the id 1.
     bool LoadObject(const std::string& type, const std::string& subType, const std::string& body)
     {
@@ -95,14 +80,7 @@ protected:
         return KZemCheckedCast<T>(copy->GetSrcObject(T::ClassId));
     }
 
-    TemporaryFolder folder;
-    std::string path = folder / "scene.zem";
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    KZemExporter* exporter = KZemExporter::Create(manager, "");
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    KZemScene* scene = KZemScene::Create(manager, "scene");
-    KZemScene* copy = KZemScene::Create(manager, "");
-    std::unique_ptr<KZemReaderZem7> reader;
     KString writerMessage;
 };
 

@@ -44,8 +44,8 @@ void KQDLimit::Apply(KgeTVector& out, const KgeTVector& in) const
 {
     out = in;
     for (int axis = 0; axis < 3; ++axis) {
-        if (Has(EFlag(eXMin << axis))) out[axis] = std::max(mMin[axis], out[axis]);
-        if (Has(EFlag(eXMax << axis))) out[axis] = std::min(mMax[axis], out[axis]);
+        if (Has(EFlag(eXMin << axis))) out[axis] = std::max(mValues->mMin[axis], out[axis]);
+        if (Has(EFlag(eXMax << axis))) out[axis] = std::min(mValues->mMax[axis], out[axis]);
     }
 }
 
@@ -54,10 +54,10 @@ void KQDLimit::Apply(KgeTVector& out, const KgeTVector& in) const
 void KQDRotationSpace::DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof) const
 {
     mRotationOrder.V2M(lrm, dof);
-    if (HasPreRM()) KgeRotationMult(lrm, mPreRM, lrm);
+    if (HasPreRM()) KgeRotationMult(lrm, mRotations->mPreRM, lrm);
     if (HasPostRM()) {
         KgeRMatrix inverse;
-        KgeRotationMultTranspose(inverse, mPostRM, inverse);
+        KgeRotationMultTranspose(inverse, mRotations->mPostRM, inverse);
         KgeRotationMult(lrm, lrm, inverse);
     }
 }
@@ -65,9 +65,15 @@ void KQDRotationSpace::DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof) const
 void KQDRotationSpace::LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm) const
 {
     KgeRMatrix angles(lrm);
-    if (HasPreRM()) KgeRotationMultTranspose(angles, mPreRM, angles);
-    if (HasPostRM()) KgeRotationMult(angles, angles, mPostRM);
+    if (HasPreRM()) KgeRotationMultTranspose(angles, mRotations->mPreRM, angles);
+    if (HasPostRM()) KgeRotationMult(angles, angles, mRotations->mPostRM);
     mRotationOrder.M2V(dof, angles);
+}
+
+const KQDLimit& KQDTransform::GetUnscaledLimit()
+{
+    static const KQDLimit limit(1.0);
+    return limit;
 }
 
 // Between what is animated and the local transform.
@@ -92,14 +98,16 @@ void KQDTransform::LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm, bool forLimit
 
 void KQDTransform::SumPivots(KgeTVector& sum, const KgeRMatrix& lrm, const KgeSMatrix& lsm) const
 {
-    sum = mROffset;
+    sum = mPivots->mROffset;
     if (!HasRPivot() && !HasSOffset() && !HasSPivot()) return;
 
     // What is absent is 0.
     double moved[3];
-    for (int i = 0; i < 3; ++i) moved[i] = (1.0 - lsm.m[i][i]) * mSPivot[i] + mSOffset[i] - mRPivot[i];
+    for (int i = 0; i < 3; ++i)
+        moved[i] = (1.0 - lsm.m[i][i]) * mPivots->mSPivot[i] + mPivots->mSOffset[i] - mPivots->mRPivot[i];
     for (int i = 0; i < 3; ++i) {
-        sum[i] += moved[0] * lrm.m[0][i] + moved[1] * lrm.m[1][i] + moved[2] * lrm.m[2][i] + mRPivot[i];
+        sum[i] +=
+            moved[0] * lrm.m[0][i] + moved[1] * lrm.m[1][i] + moved[2] * lrm.m[2][i] + mPivots->mRPivot[i];
     }
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
+#include <memory>
 
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/math/euler.h"
@@ -59,12 +61,41 @@ private:
     int32_t mOrder = 0;
 };
 
+/// Values that few transforms change: until one does, it shares them with those that it was copied from, or
+/// with all that have the defaults. Every node has a transform, so this counts.
+template <class T>
+class KQDShared {
+public:
+    const T* operator->() const { return mValues.get(); }
+
+    template <class Member>
+    void Set(Member T::*member, const Member& value)
+    {
+        if (std::memcmp(&(mValues.get()->*member), &value, sizeof value) == 0) return;
+        if (mValues.use_count() > 1) mValues = std::make_shared<T>(*mValues);
+        mValues.get()->*member = value;
+    }
+
+private:
+    static const std::shared_ptr<T>& GetDefaults()
+    {
+        static const std::shared_ptr<T> defaults = std::make_shared<T>();
+        return defaults;
+    }
+
+    std::shared_ptr<T> mValues = GetDefaults();
+};
+
 /// A smallest and a largest value for each axis, each of them on or off.
 class ZEMSDK_API KQDLimit {
 public:
     KQDLimit() = default;
     /// The same smallest and largest value for all axes, none of them on.
-    explicit KQDLimit(double value) : mMin(value, value, value), mMax(value, value, value) {}
+    explicit KQDLimit(double value)
+    {
+        SetMin(value, value, value);
+        SetMax(value, value, value);
+    }
 
     /// Keeps a vector within what is on; a maximum wins over a larger minimum. Whether the limit is active is
     /// for the caller to ask.
@@ -88,22 +119,26 @@ public:
     bool GetSomethingEnable() const { return Has(eAnyAxis); }
 
     /// Whether the axis is held at one value: both ends are on, and there is nothing between them.
-    bool GetXCenterEnable() const { return Has(eXMin) && Has(eXMax) && mMin[0] >= mMax[0]; }
-    bool GetYCenterEnable() const { return Has(eYMin) && Has(eYMax) && mMin[1] >= mMax[1]; }
-    bool GetZCenterEnable() const { return Has(eZMin) && Has(eZMax) && mMin[2] >= mMax[2]; }
+    bool GetXCenterEnable() const { return Has(eXMin) && Has(eXMax) && mValues->mMin[0] >= mValues->mMax[0]; }
+    bool GetYCenterEnable() const { return Has(eYMin) && Has(eYMax) && mValues->mMin[1] >= mValues->mMax[1]; }
+    bool GetZCenterEnable() const { return Has(eZMin) && Has(eZMax) && mValues->mMin[2] >= mValues->mMax[2]; }
 
-    void GetMin(KgeTVector& min) const { min = mMin; }
-    void SetMin(const KgeTVector& min) { mMin = min; }
-    void SetMin(double x, double y, double z) { mMin = KgeTVector(x, y, z); }
-    void GetMax(KgeTVector& max) const { max = mMax; }
-    void SetMax(const KgeTVector& max) { mMax = max; }
-    void SetMax(double x, double y, double z) { mMax = KgeTVector(x, y, z); }
+    void GetMin(KgeTVector& min) const { min = mValues->mMin; }
+    void SetMin(const KgeTVector& min) { mValues.Set(&KValues::mMin, min); }
+    void SetMin(double x, double y, double z) { SetMin(KgeTVector(x, y, z)); }
+    void GetMax(KgeTVector& max) const { max = mValues->mMax; }
+    void SetMax(const KgeTVector& max) { mValues.Set(&KValues::mMax, max); }
+    void SetMax(double x, double y, double z) { SetMax(KgeTVector(x, y, z)); }
 
     /// Stored for callers.
-    void GetStiffness(KgeTVector& stiffness) const { stiffness = mStiffness; }
-    void SetStiffness(const KgeTVector& stiffness) { mStiffness = stiffness; }
-    void SetStiffness(double x, double y, double z) { mStiffness = KgeTVector(x, y, z); }
-    bool HasStiffness() const { return mStiffness[0] > 0.0 || mStiffness[1] > 0.0 || mStiffness[2] > 0.0; }
+    void GetStiffness(KgeTVector& stiffness) const { stiffness = mValues->mStiffness; }
+    void SetStiffness(const KgeTVector& stiffness) { mValues.Set(&KValues::mStiffness, stiffness); }
+    void SetStiffness(double x, double y, double z) { SetStiffness(KgeTVector(x, y, z)); }
+    bool HasStiffness() const
+    {
+        const KgeTVector& stiffness = mValues->mStiffness;
+        return stiffness[0] > 0.0 || stiffness[1] > 0.0 || stiffness[2] > 0.0;
+    }
 
 private:
     enum EFlag : uint32_t {
@@ -120,10 +155,14 @@ private:
     bool Has(EFlag flags) const { return (mFlags & flags) != 0; }
     void Set(EFlag flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~uint32_t(flag); }
 
+    struct KValues {
+        KgeTVector mMin;
+        KgeTVector mMax;
+        KgeTVector mStiffness;
+    };
+
     uint32_t mFlags = 0;
-    KgeTVector mMin;
-    KgeTVector mMax;
-    KgeTVector mStiffness;
+    KQDShared<KValues> mValues;
 };
 
 /// The rotation of a node: its angles in their order, between a rotation before and one after them.
@@ -137,19 +176,19 @@ public:
     /// From a matrix, or from XYZ angles whatever the order; angles of 0 take the rotation away.
     void SetPreRM(const KgeRMatrix& matrix)
     {
-        mPreRM = matrix;
+        mRotations.Set(&KRotations::mPreRM, matrix);
         mFlags |= eHasPreRM;
     }
-    void SetPreRM(const KgeRVector& angles) { SetRotation(mPreRM, angles, eHasPreRM); }
-    void GetPreRM(KgeRMatrix& matrix) const { matrix = mPreRM; }
+    void SetPreRM(const KgeRVector& angles) { SetRotation(&KRotations::mPreRM, angles, eHasPreRM); }
+    void GetPreRM(KgeRMatrix& matrix) const { matrix = mRotations->mPreRM; }
     bool HasPreRM() const { return (mFlags & eHasPreRM) != 0; }
     void SetPostRM(const KgeRMatrix& matrix)
     {
-        mPostRM = matrix;
+        mRotations.Set(&KRotations::mPostRM, matrix);
         mFlags |= eHasPostRM;
     }
-    void SetPostRM(const KgeRVector& angles) { SetRotation(mPostRM, angles, eHasPostRM); }
-    void GetPostRM(KgeRMatrix& matrix) const { matrix = mPostRM; }
+    void SetPostRM(const KgeRVector& angles) { SetRotation(&KRotations::mPostRM, angles, eHasPostRM); }
+    void GetPostRM(KgeRMatrix& matrix) const { matrix = mRotations->mPostRM; }
     bool HasPostRM() const { return (mFlags & eHasPostRM) != 0; }
 
     /// Stored for callers.
@@ -169,21 +208,27 @@ public:
 private:
     enum EFlag : uint32_t { eHasPreRM = 0x1, eHasPostRM = 0x2 };
 
-    void SetRotation(KgeRMatrix& member, const KgeRVector& angles, EFlag flag)
+    struct KRotations {
+        KgeRMatrix mPreRM;
+        KgeRMatrix mPostRM;
+    };
+
+    void SetRotation(KgeRMatrix KRotations::*member, const KgeRVector& angles, EFlag flag)
     {
         const bool has = angles.x != 0.0 || angles.y != 0.0 || angles.z != 0.0;
-        KgeEulerXYZToMatrix(member, angles.x, angles.y, angles.z);
+        KgeRMatrix matrix;
+        if (has) KgeEulerXYZToMatrix(matrix, angles.x, angles.y, angles.z);
+        mRotations.Set(member, matrix);
         mFlags = has ? mFlags | flag : mFlags & ~uint32_t(flag);
     }
 
     const KgeTVector& GetAxis(int turn) const
     {
-        return reinterpret_cast<const KgeTVector&>(mPostRM.m[mRotationOrder.GetAxes()[turn]]);
+        return reinterpret_cast<const KgeTVector&>(mRotations->mPostRM.m[mRotationOrder.GetAxes()[turn]]);
     }
 
     uint32_t mFlags = 0;
-    KgeRMatrix mPreRM;
-    KgeRMatrix mPostRM;
+    KQDShared<KRotations> mRotations;
     double mAxisLen = 0.0;
     KQDRotationOrder mRotationOrder;
     KQDLimit mRotationLimit;
@@ -207,14 +252,14 @@ public:
     kQDInheritType GetInheritType() const { return mInheritType; }
     void SetInheritType(kQDInheritType type) { mInheritType = type; }
 
-    void GetROffset(KgeTVector& offset) const { offset = mROffset; }
-    void GetRPivot(KgeTVector& pivot) const { pivot = mRPivot; }
-    void GetSOffset(KgeTVector& offset) const { offset = mSOffset; }
-    void GetSPivot(KgeTVector& pivot) const { pivot = mSPivot; }
-    void SetROffset(const KgeTVector& offset) { SetVector(mROffset, offset, eHasROffset); }
-    void SetRPivot(const KgeTVector& pivot) { SetVector(mRPivot, pivot, eHasRPivot); }
-    void SetSOffset(const KgeTVector& offset) { SetVector(mSOffset, offset, eHasSOffset); }
-    void SetSPivot(const KgeTVector& pivot) { SetVector(mSPivot, pivot, eHasSPivot); }
+    void GetROffset(KgeTVector& offset) const { offset = mPivots->mROffset; }
+    void GetRPivot(KgeTVector& pivot) const { pivot = mPivots->mRPivot; }
+    void GetSOffset(KgeTVector& offset) const { offset = mPivots->mSOffset; }
+    void GetSPivot(KgeTVector& pivot) const { pivot = mPivots->mSPivot; }
+    void SetROffset(const KgeTVector& offset) { SetVector(&KPivots::mROffset, offset, eHasROffset); }
+    void SetRPivot(const KgeTVector& pivot) { SetVector(&KPivots::mRPivot, pivot, eHasRPivot); }
+    void SetSOffset(const KgeTVector& offset) { SetVector(&KPivots::mSOffset, offset, eHasSOffset); }
+    void SetSPivot(const KgeTVector& pivot) { SetVector(&KPivots::mSPivot, pivot, eHasSPivot); }
     /// Whether it is anything but (0, 0, 0).
     bool HasROffset() const { return (mFlags & eHasROffset) != 0; }
     bool HasRPivot() const { return (mFlags & eHasRPivot) != 0; }
@@ -289,12 +334,21 @@ public:
 private:
     enum EFlag : uint32_t { eHasROffset = 0x1, eHasRPivot = 0x2, eHasSOffset = 0x4, eHasSPivot = 0x8 };
 
-    void SetVector(KgeTVector& member, const KgeTVector& value, EFlag flag)
+    struct KPivots {
+        KgeTVector mROffset;
+        KgeTVector mRPivot;
+        KgeTVector mSOffset;
+        KgeTVector mSPivot;
+    };
+
+    void SetVector(KgeTVector KPivots::*member, const KgeTVector& value, EFlag flag)
     {
         const bool has = value[0] != 0.0 || value[1] != 0.0 || value[2] != 0.0;
-        member = value;
+        mPivots.Set(member, value);
         mFlags = has ? mFlags | flag : mFlags & ~uint32_t(flag);
     }
+
+    static const KQDLimit& GetUnscaledLimit();
 
     bool UsesRotationSpace(bool forLimits) const
     {
@@ -308,14 +362,11 @@ private:
 
     uint32_t mFlags = 0;
     kQDInheritType mInheritType = eQDInheritPerAxis;
-    KgeTVector mROffset;
-    KgeTVector mRPivot;
-    KgeTVector mSOffset;
-    KgeTVector mSPivot;
+    KQDShared<KPivots> mPivots;
     bool mRotationSpaceForLimitOnly = false;
     KQDRotationSpace mRotationSpace;
     KQDLimit mTranslationLimit;
-    KQDLimit mScalingLimit{1.0};
+    KQDLimit mScalingLimit = GetUnscaledLimit();
 };
 
 }  // namespace zemsdk_vq_infra

@@ -57,6 +57,10 @@ bool IsXmlText(const char* bytes)
 {
     const xmlChar* text = ToXml(bytes);
     while (text && *text) {
+        if (*text >= ' ' && *text < 0x80) {  // Most text is: numbers by the million.
+            ++text;
+            continue;
+        }
         int length = 4;  // Bytes that are no continuation, the NUL too, end the reading earlier.
         const int code = xmlGetUTF8Char(text, &length);
         const int shortest = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;

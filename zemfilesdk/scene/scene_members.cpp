@@ -1,5 +1,8 @@
 // The members of a scene, by kind.
 
+#include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/character_pose.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -30,14 +33,6 @@ void Fill(const KZemScene& scene, KArrayTemplate<T*>& members)
 }  // namespace
 
 #define KZEM_MEMBERS_OF(Class, Kind)                                                                         \
-    bool KZemScene::Add##Kind(Class* member)                                                                 \
-    {                                                                                                        \
-        return ConnectSrcObject(member);                                                                     \
-    }                                                                                                        \
-    bool KZemScene::Remove##Kind(Class* member)                                                              \
-    {                                                                                                        \
-        return DisconnectSrcObject(member);                                                                  \
-    }                                                                                                        \
     int KZemScene::Get##Kind##Count() const                                                                  \
     {                                                                                                        \
         return KZemCountSources<Class>(this);                                                                \
@@ -47,14 +42,40 @@ void Fill(const KZemScene& scene, KArrayTemplate<T*>& members)
         return KZemGetSource<Class>(this, index);                                                            \
     }
 
-KZEM_MEMBERS_OF(KZemNode, Node)
-KZEM_MEMBERS_OF(KZemGeometry, Geometry)
-KZEM_MEMBERS_OF(KZemSurfaceMaterial, Material)
-KZEM_MEMBERS_OF(KZemTexture, Texture)
-KZEM_MEMBERS_OF(KZemVideo, Video)
-KZEM_MEMBERS_OF(KZemPose, Pose)
-KZEM_MEMBERS_OF(KZemGenericNode, GenericNode)
-KZEM_MEMBERS_OF(KZemTakeNodeContainer, TakeNodeContainer)
+#define KZEM_ADDED_MEMBERS_OF(Class, Kind)                                                                   \
+    KZEM_MEMBERS_OF(Class, Kind)                                                                             \
+    bool KZemScene::Add##Kind(Class* member)                                                                 \
+    {                                                                                                        \
+        return ConnectSrcObject(member);                                                                     \
+    }                                                                                                        \
+    bool KZemScene::Remove##Kind(Class* member)                                                              \
+    {                                                                                                        \
+        return DisconnectSrcObject(member);                                                                  \
+    }
+
+#define KZEM_CREATED_MEMBERS_OF(Class, Kind)                                                                 \
+    KZEM_MEMBERS_OF(Class, Kind)                                                                             \
+    int KZemScene::Create##Kind(const char* name)                                                            \
+    {                                                                                                        \
+        return Class::Create(this, name) ? Get##Kind##Count() - 1 : -1;                                      \
+    }                                                                                                        \
+    void KZemScene::Destroy##Kind(int index)                                                                 \
+    {                                                                                                        \
+        if (Class* member = Get##Kind(index)) member->Destroy();                                             \
+    }
+
+KZEM_ADDED_MEMBERS_OF(KZemNode, Node)
+KZEM_ADDED_MEMBERS_OF(KZemGeometry, Geometry)
+KZEM_ADDED_MEMBERS_OF(KZemSurfaceMaterial, Material)
+KZEM_ADDED_MEMBERS_OF(KZemTexture, Texture)
+KZEM_ADDED_MEMBERS_OF(KZemVideo, Video)
+KZEM_ADDED_MEMBERS_OF(KZemPose, Pose)
+KZEM_ADDED_MEMBERS_OF(KZemGenericNode, GenericNode)
+KZEM_ADDED_MEMBERS_OF(KZemTakeNodeContainer, TakeNodeContainer)
+
+KZEM_CREATED_MEMBERS_OF(KZemCharacter, Character)
+KZEM_CREATED_MEMBERS_OF(KZemCharacterPose, CharacterPose)
+KZEM_CREATED_MEMBERS_OF(KZemControlSetPlug, ControlSetPlug)
 
 bool KZemScene::RemovePose(int index)
 {

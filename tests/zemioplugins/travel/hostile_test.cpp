@@ -22,20 +22,8 @@ constexpr int kRounds = 30;
 /// along.
 constexpr const char* kMissingOriginal = "Unidentified error";
 
-struct KUnwrittenRecords {
-    EForm mForm;
-    /// The line that they follow.
-    const char* mPlace;
-    const char* mRecords;
-};
-
-/// Records that only other and older programs write.
-constexpr KUnwrittenRecords kUnwrittenRecords[] = {
-    {eText, "\nDefinitions:", "ObjectType: \"Gadget\" {\n}\n"},
-    {eText, "\nObjects:", R"(Geometry: 9000000000001, "Geometry::old", "Mesh" {
-Vertices: 0,0,0,1,0,0,0,1,0
-PolygonVertexIndex: 0,1,-3
-Link: "Model::bone 1" {
+/// A skin from the time when it was a part of its mesh.
+const std::string kOldSkin = R"(Link: "Model::bone 1" {
 Mode: "Additive"
 Indexes: 0,2
 Weights: 1,0.5
@@ -44,7 +32,22 @@ AssociateModel: "Model::bone 0" {
 Transform: 1,0,0,0,0,1
 }
 }
-}
+)";
+
+struct KUnwrittenRecords {
+    EForm mForm;
+    /// The line that they follow.
+    const char* mPlace;
+    std::string mRecords;
+};
+
+/// Records that only other and older programs write.
+const KUnwrittenRecords kUnwrittenRecords[] = {
+    {eText, "\nDefinitions:", "ObjectType: \"Gadget\" {\n}\n"},
+    {eText, "\nObjects:", R"(Geometry: 9000000000001, "Geometry::old", "Mesh" {
+Vertices: 0,0,0,1,0,0,0,1,0
+PolygonVertexIndex: 0,1,-3
+)" + kOldSkin + R"(}
 Model: 9000000000002, "Model::old", "Mesh" {
 Version: 231
 }
@@ -193,16 +196,7 @@ MODEL: "Model::old"
     {eText6, "\nObjects:", R"(Model: "Model::old", "Mesh" {
 Vertices: 0,0,0,1,0,0,0,1,0
 PolygonVertexIndex: 0,1,-3
-Link: "Model::bone 1" {
-Mode: "Additive"
-Indexes: 0,2
-Weights: 1,0.5
-Transform: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1
-AssociateModel: "Model::bone 0" {
-Transform: 1,0,0,0,0,1
-}
-}
-}
+)" + kOldSkin + R"(}
 Model: "Model::older" {
 NodeAttributeName: "NodeAttribute::"
 Properties60: {

@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 
 /// The ids of the native writers, of version 7 unless the name says another. Version 5 has no id: its writer
 /// serves hosts that open the file themselves.
-enum EForm { eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted, eBinary5, eText5 };
+enum EForm : int { eBinary6, eText6, eEncrypted6, eBinary, eText, eEncrypted, eBinary5 = 1000, eText5 };
 
 /// A manager of its own with one scene.
 class Studio {

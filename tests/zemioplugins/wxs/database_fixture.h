@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <deque>
 #include <string>
 #include <vector>
 
@@ -71,15 +70,13 @@ inline Bytes Scene(const Bytes& objects, const Bytes& keyframer, int length = 30
                                Chunk(KFDATA, Chunk(KFHDR, Word(5) + Text("") + Dword(length)) + keyframer));
 }
 
-class DatabaseTest : public testing::Test {
+/// Databases that go when the test ends.
+class DatabaseTest : public chunk_test::ChunkFixture {
 protected:
-    void SetUp() override { ClearErrListwxs(); }
-
     void TearDown() override
     {
-        EXPECT_EQ(TakeErrors(), Codes{});
         for (databasewxs*& database : mDatabases) ReleaseDatabasewxs(&database);
-        ReleaseAllFileswxs();
+        ChunkFixture::TearDown();
     }
 
     databasewxs* Empty()
@@ -98,23 +95,17 @@ protected:
     databasewxs* Load(const Bytes& bytes)
     {
         databasewxs* database = Empty();
-        filewxs* file = OpenFilewxs(mFolder.Write(std::to_string(mDatabases.size()), bytes).c_str(), "rb");
-        ConnectDatabasewxs(file, database);
+        ConnectDatabasewxs(Open(bytes), database);
         return database;
     }
 
     Bytes Save(databasewxs* database)
     {
-        if (filewxs* file = OpenFilewxs((mFolder / "saved").c_str(), "wb")) {
-            SaveDatabasewxs(file, database);
-            CloseFilewxs(file);
-        }
-        return mFolder.Read("saved");
+        return Written([&] { SaveDatabasewxs(GetCurrentFilewxs(), database); });
     }
 
 private:
-    TemporaryFolder mFolder;
-    std::deque<databasewxs*> mDatabases;
+    std::vector<databasewxs*> mDatabases;
 };
 
 }  // namespace database_fixture

@@ -4,15 +4,16 @@
 #include <string>
 #include <vector>
 
-#include "tests/zemioplugins/wxs/chunk_fixture.h"
+#include "tests/zemioplugins/wxs/database_fixture.h"
 #include "tests/zemioplugins/wxs/short_heap.h"
-#include "zemfilesdk/zemioplugins/wxs/wxsftk/database.h"
 
 namespace object_fixture {
 
 using namespace chunk_test;
 
-using Names = std::vector<std::string>;
+using database_fixture::Names;
+using database_fixture::Object;
+using database_fixture::Text;
 
 template <class... T>
 std::string Words(T... values)
@@ -24,16 +25,6 @@ template <class... T>
 std::string Floats(T... values)
 {
     return Bytes(static_cast<float>(values)...);
-}
-
-inline std::string Text(const std::string& text)
-{
-    return text + '\0';
-}
-
-inline std::string Object(const std::string& name, const std::string& content)
-{
-    return Chunk(NAMED_OBJECT, Text(name) + content);
 }
 
 inline std::string ExtendedData()
@@ -58,37 +49,8 @@ inline Names NamesOf(databasewxs* database, void (*getter)(databasewxs*, namelis
     return names;
 }
 
-/// Databases that go when the test ends.
-class ObjectTest : public ChunkFixture {
+class ObjectTest : public database_fixture::DatabaseTest {
 protected:
-    void TearDown() override
-    {
-        for (databasewxs* database : mDatabases) ReleaseDatabasewxs(&database);
-        ChunkFixture::TearDown();
-    }
-
-    databasewxs* Empty()
-    {
-        InitDatabasewxs(&mDatabases.emplace_back());
-        return mDatabases.back();
-    }
-    databasewxs* Create(ulongwxs kind = WXS_SCENE_FILE)
-    {
-        databasewxs* database = Empty();
-        CreateNewDatabasewxs(database, kind);
-        return database;
-    }
-    databasewxs* Load(const std::string& bytes)
-    {
-        databasewxs* database = Empty();
-        ConnectDatabasewxs(Open(bytes), database);
-        return database;
-    }
-    std::string Save(databasewxs* database)
-    {
-        return Written([&] { SaveDatabasewxs(GetCurrentFilewxs(), database); });
-    }
-
     /// Fetches the scene's one object and puts it into a new scene, with memory running out at each block in
     /// turn: that is always reported, and the first run without an error has lost nothing.
     template <class T>
@@ -114,9 +76,6 @@ protected:
         }
         ADD_FAILURE() << "never done";
     }
-
-private:
-    std::vector<databasewxs*> mDatabases;
 };
 
 }  // namespace object_fixture

@@ -3,17 +3,13 @@
 #include <cstdio>
 
 #include "zemfilesdk/export.h"
-#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/zemioplugins/baking_writer.h"
 
 namespace zemsdk_vq_infra {
 
-class KZemMesh;
-class KZemVector4;
-class KZemXMatrix;
-
 /// Writes each mesh, NURBS and patch of a scene as a polyface mesh in world coordinates, on a layer of its
 /// own. Hosts usually reach it through `KZemExporter`; its options stand under "Export|AdvOptGrp|Hrl".
-class ZEMSDK_API KZemWriterHrl : public KZemWriter {
+class ZEMSDK_API KZemWriterHrl : public KZemBakingWriter {
 public:
     KZemWriterHrl(KZemSdkManager& manager, int pluginID);
     /// Closes an open file.
@@ -40,16 +36,6 @@ private:
 
     void WriteLayerTable(KPairs& out, KZemNode& root);
     void WritePolyfaceMesh(KPairs& out, KZemNode& node);
-
-    // As in `deformation`.
-
-    void ComputeLinkDeformation(KZemXMatrix& globalPosition, KZemMesh* mesh, KZemVector4* vertices);
-    void ComputeShapeDeformation(KZemNode* node, KZemMesh* mesh, KZemVector4* vertices);
-    KZemXMatrix GetGlobalPosition(KZemNode* node);
-    KZemXMatrix GetLocalPosition(KZemNode* node);
-    void MatrixAdd(KZemXMatrix& destination, KZemXMatrix& source);
-    void MatrixAddToDiagonal(KZemXMatrix& matrix, double value);
-    void MatrixScale(KZemXMatrix& matrix, double value);
 
     FILE* mFile = nullptr;
     bool mTriangulate = true;

@@ -3,12 +3,10 @@
 #include <memory>
 
 #include "zemfilesdk/export.h"
-#include "zemfilesdk/io/writer.h"
-#include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/zemioplugins/baking_writer.h"
 
 namespace zemsdk_vq_infra {
 
-class KZemMesh;
 class KZemSurfaceMaterial;
 class KZemTexture;
 struct KZemWriterObjPrivate;
@@ -18,7 +16,7 @@ struct KZemWriterObjPrivate;
 ///
 /// Afterwards the scene is what it was before, but for its names, which stay encoded. What the format has no
 /// place for is told in the message text.
-class ZEMSDK_API KZemWriterObj : public KZemWriter {
+class ZEMSDK_API KZemWriterObj : public KZemBakingWriter {
 public:
     KZemWriterObj(KZemSdkManager& manager, int pluginID);
     ~KZemWriterObj() override;
@@ -62,16 +60,6 @@ public:
     bool DestroyObjMaterials();
     /// Puts a copy beside the file, unless there is one. A failure is told in the message text.
     bool CopyTextureFile(const char* path);
-
-    // Baking: see `zemioplugins/deformation.h`.
-
-    void ComputeShapeDeformation(KZemNode* node, KZemMesh* mesh, KZemVector4* vertices);
-    void ComputeLinkDeformation(KZemXMatrix& globalPosition, KZemMesh* mesh, KZemVector4* vertices);
-    KZemXMatrix GetGlobalPosition(KZemNode* node);
-    KZemXMatrix GetLocalPosition(KZemNode* node);
-    void MatrixAdd(KZemXMatrix& destination, KZemXMatrix& source);
-    void MatrixAddToDiagonal(KZemXMatrix& matrix, double value);
-    void MatrixScale(KZemXMatrix& matrix, double value);
 
 private:
     bool WriteScene(KZemScene& scene);

@@ -4,7 +4,7 @@
 
 #include "zemfilesdk/base/time.h"
 #include "zemfilesdk/export.h"
-#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/zemioplugins/baking_writer.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/types.h"
 
 namespace zemsdk_vq_infra {
@@ -14,7 +14,6 @@ class KZemCamera;
 class KZemLight;
 class KZemMesh;
 class KZemVector4;
-class KZemXMatrix;
 struct KZemWriterWXSPrivate;
 struct camerawxs;
 struct kfcamerawxs;
@@ -31,7 +30,7 @@ struct meshwxs;
 /// Afterwards the scene is what it was before, but for its names, which stay encoded. What the format has no
 /// place for is told in the message text. Hosts usually reach the writer through `KZemExporter`; its options
 /// stand under "Export|AdvOptGrp|FileFormat|Brix_wxs". One thread at a time reads or writes WXS files.
-class ZEMSDK_API KZemWriterWXS : public KZemWriter {
+class ZEMSDK_API KZemWriterWXS : public KZemBakingWriter {
 public:
     KZemWriterWXS(KZemSdkManager& manager, int pluginID);
     /// Closes an open file.
@@ -106,16 +105,6 @@ public:
     bool CreateWXSColorDataFromTCB(keyheaderwxs* keys, fcolorwxs* values, KFCurve* r, KFCurve* g, KFCurve* b,
                                    ulongwxs count);
     bool CreateWXSScalarDataFromTCB(keyheaderwxs* keys, float* values, KFCurve* curve, ulongwxs count);
-
-    // Baking: see `zemioplugins/deformation.h`.
-
-    void ComputeShapeDeformation(KZemNode* node, KZemMesh* mesh, KZemVector4* vertices);
-    void ComputeLinkDeformation(KZemXMatrix& globalPosition, KZemMesh* mesh, KZemVector4* vertices);
-    KZemXMatrix GetGlobalPosition(KZemNode* node);
-    KZemXMatrix GetLocalPosition(KZemNode* node);
-    void MatrixAdd(KZemXMatrix& destination, KZemXMatrix& source);
-    void MatrixAddToDiagonal(KZemXMatrix& matrix, double value);
-    void MatrixScale(KZemXMatrix& matrix, double value);
 
 private:
     bool FillDatabase(KZemScene& scene);

@@ -1,0 +1,448 @@
+// What users wait for, through importer and exporter and for every format that can hold the scene: one large
+// mesh with normals and UVs, and many animated nodes with small meshes. Each measurement is a process of its
+// own, whose processor time and memory count.
+//
+// "limit" is the time as a multiple of that to read or write the file's bytes, with zlib where the file
+// compresses them. "twice" is the time as a multiple of that for half as many nodes. Peaks are what the work
+// takes on top of the memory before it.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <filesystem>
+#include <limits>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include <malloc.h>
+#include <sys/mman.h>
+#include <zlib.h>
+
+#include "benchmarks/child_process.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/zemsdk.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr int kRows = 1000;  // of the mesh, with as many quads each
+
+/// The record of the host's own that holds a scene of version 5.
+constexpr const char* kSection = "Scene";
+
+struct KForm {
+    const char* mName;
+    /// The writer's description; null for version 5, which goes into a file that the host has opened.
+    const char* mWriter;
+    /// Fewer where a node is slow, since the format holds its motion frame by frame.
+    int mNodes;
+};
+
+constexpr KForm kForms[] = {
+    {"ZEM 7 binary", "ZEM 7.0 binary (*.zem)", 100'000},
+    {"ZEM 7 text", "ZEM 7.0 ascii (*.zem)", 20'000},
+    {"ZEM 6 binary", "ZEM binary (*.zem)", 20'000},
+    {"ZEM 6 text", "ZEM ascii (*.zem)", 20'000},
+    {"ZEM 5 binary", nullptr, 20'000},
+    {"Collada", "Collada DAE (*.dae)", 5'000},
+    {"WXS", "Wexacraft WXS (*.wxs)", 10'000},
+    {"OBJ", "Orvik OBJ (*.obj)", 20'000},
+    {"HRL", "Pendrow HRL (*.hrl)", 20'000},
+};
+
+// Measuring.
+
+struct KFigures {
+    double mSeconds = std::numeric_limits<double>::infinity();
+    double mDestroySeconds = mSeconds;
+    double mPeakBytes = mSeconds;
+    double mArrayBytes = 0;
+};
+
+/// The best of the runs, each in a process of its own.
+template <typename Work>
+KFigures Measure(Work work, int runs = 1)
+{
+    void* shared = mmap(nullptr, sizeof(KFigures), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED) std::abort();
+    KFigures best;
+    for (int i = 0; i < runs; ++i) {
+        GetSeconds([&] { *static_cast<KFigures*>(shared) = work(); });
+        const KFigures& figures = *static_cast<KFigures*>(shared);
+        best.mSeconds = std::min(best.mSeconds, figures.mSeconds);
+        best.mDestroySeconds = std::min(best.mDestroySeconds, figures.mDestroySeconds);
+        best.mPeakBytes = std::min(best.mPeakBytes, figures.mPeakBytes);
+        best.mArrayBytes = figures.mArrayBytes;
+    }
+    munmap(shared, sizeof(KFigures));
+    return best;
+}
+
+double GetPeak()
+{
+    double kilobytes = 0;
+    if (FILE* status = std::fopen("/proc/self/status", "r")) {
+        for (char line[200]; std::fgets(line, sizeof line, status);)
+            std::sscanf(line, "VmHWM: %lf", &kilobytes);
+        std::fclose(status);
+    }
+    return kilobytes * 1024;
+}
+
+/// The processor's time and the peak of memory from its construction on.
+class Section {
+public:
+    Section()
+    {
+        if (FILE* peak = std::fopen("/proc/self/clear_refs", "w")) {
+            std::fputs("5", peak);  // lets the peak begin anew
+            std::fclose(peak);
+        }
+        mMemory = GetPeak();
+        mStart = std::clock();
+    }
+    KFigures Finish() const
+    {
+        KFigures figures;
+        figures.mSeconds = double(std::clock() - mStart) / CLOCKS_PER_SEC;
+        figures.mPeakBytes = GetPeak() - mMemory;
+        return figures;
+    }
+
+private:
+    double mMemory = 0;
+    std::clock_t mStart = 0;
+};
+
+// The scenes.
+
+/// Hills of `rows` * `rows` quads, with a normal and a UV for each corner.
+KZemMesh* MakeHills(KZemScene* scene, int rows)
+{
+    KZemMesh* mesh = KZemMesh::Create(scene, "hills");
+    const int side = rows + 1;
+    mesh->InitControlPoints(side * side);
+    KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
+    KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, "map");
+    for (KZemLayerElement* element :
+         {static_cast<KZemLayerElement*>(normals), static_cast<KZemLayerElement*>(uvs)})
+        element->SetMappingMode(KZemLayerElement::eByPolygonVertex);
+    uvs->SetReferenceMode(KZemLayerElement::eIndexToDirect);
+    mesh->GetOrCreateLayer(0)->SetNormals(normals);
+    mesh->GetLayer(0)->SetUVs(uvs);
+    mesh->mPolygons.Reserve(rows * rows);
+    mesh->mPolygonVertices.Reserve(4 * rows * rows);
+    normals->GetDirectArray().Resize(4 * rows * rows);
+    uvs->GetDirectArray().Resize(side * side);
+    uvs->GetIndexArray().Resize(4 * rows * rows);
+
+    const auto getHeight = [](int x, int y) { return 5 * std::sin(x * 0.021) * std::cos(y * 0.017); };
+    for (int i = 0; i < side * side; ++i) {
+        const int x = i % side, y = i / side;
+        mesh->GetControlPoints()[i] = KZemVector4(x * 0.1, getHeight(x, y), y * 0.1);
+        uvs->GetDirectArray().SetAt(i, KZemVector2(double(x) / rows, double(y) / rows));
+    }
+    int corner = 0;
+    for (int quad = 0; quad < rows * rows; ++quad) {
+        const int first = quad % rows + quad / rows * side;
+        mesh->BeginPolygon();
+        for (const int point : {first, first + side, first + side + 1, first + 1}) {
+            mesh->AddPolygon(point);
+            const int x = point % side, y = point / side;
+            KZemVector4 normal(getHeight(x - 1, y) - getHeight(x + 1, y), 0.2,
+                               getHeight(x, y - 1) - getHeight(x, y + 1));
+            normal.Normalize();
+            normals->GetDirectArray().SetAt(corner, normal);
+            uvs->GetIndexArray().SetAt(corner++, point);
+        }
+        mesh->EndPolygon();
+    }
+    return mesh;
+}
+
+void AddLargeMesh(KZemScene* scene, int rows)
+{
+    KZemNode* node = KZemNode::Create(scene, "hills");
+    node->SetNodeAttribute(MakeHills(scene, rows));
+    scene->GetRootNode()->AddChild(node);
+}
+
+void AddNodes(KZemScene* scene, int count)
+{
+    scene->CreateTake("walk");
+    scene->SetCurrentTake("walk");
+    for (int i = 0; i < count; ++i) {
+        KZemNode* node = KZemNode::Create(scene, ("node" + std::to_string(i)).c_str());
+        node->SetNodeAttribute(MakeHills(scene, 1));
+        node->mLclTranslation.GetKFCurveNode(true);
+        for (const char* channel : {"X", "Y", "Z"}) {
+            KFCurve* curve = node->mLclTranslation.GetKFCurve(channel);
+            for (int second = 0; second < 3; ++second) {
+                const int key = curve->KeyAdd(KTime(second * KTime::kSecondTicks));
+                curve->KeySetValue(key, float(i + second));
+                curve->KeySetInterpolation(key, KFCURVE_INTERP_LINEAR);
+            }
+        }
+        scene->GetRootNode()->AddChild(node);
+    }
+}
+
+/// What the arrays of the meshes take.
+double CountArrayBytes(KZemScene& scene)
+{
+    double bytes = 0;
+    for (int i = 0; i < scene.GetNodeCount(); ++i) {
+        const KZemMesh* mesh = scene.GetNode(i)->GetMesh();
+        if (!mesh) continue;
+        bytes += double(sizeof(KZemVector4)) * mesh->GetControlPointsCount() +
+                 double(sizeof(KZemMesh::KPolygon)) * mesh->GetPolygonCount() +
+                 double(sizeof(int)) * mesh->GetPolygonVertexCount();
+        for (int layer = 0; layer < mesh->GetLayerCount(); ++layer) {
+            const KZemLayer* values = mesh->GetLayer(layer);
+            if (values->GetNormals()) bytes += values->GetNormals()->MemorySize();
+            if (values->GetUVs()) bytes += values->GetUVs()->MemorySize();
+        }
+    }
+    return bytes;
+}
+
+// The work.
+
+void Require(bool isGood, const KZemIO& io)
+{
+    if (isGood) return;
+    std::fprintf(stderr, "%s\n", io.GetLastErrorString());
+    std::exit(1);
+}
+
+KFigures Write(const KForm& form, const std::string& path, void (*fill)(KZemScene*, int), int size)
+{
+    KZemSdkManager* manager = KZemSdkManager::Create();
+    KZemScene* scene = KZemScene::Create(manager, "");
+    fill(scene, size);
+
+    const Section section;
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    if (form.mWriter) {
+        exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(form.mWriter));
+        Require(exporter->Initialize(path.c_str()) && exporter->Export(scene), *exporter);
+    } else {
+        KZem file;
+        file.SetIsBeforeVersion6(true);
+        if (!file.ProjectCreate(path.c_str(), nullptr, true, false)) std::abort();
+        file.FieldWriteBegin(kSection);
+        file.FieldWriteBlockBegin();
+        Require(exporter->Export(scene, exporter->GetExportOptions(&file), &file), *exporter);
+        file.FieldWriteBlockEnd();
+        file.FieldWriteEnd();
+        if (!file.ProjectClose()) std::abort();
+    }
+    return section.Finish();
+}
+
+KFigures Read(const KForm& form, const std::string& path)
+{
+    KZemSdkManager* manager = KZemSdkManager::Create();
+    KZemScene* scene = KZemScene::Create(manager, "");
+
+    const Section section;
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    if (form.mWriter) {
+        const std::string extension = path.substr(path.rfind('.') + 1);
+        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension(extension.c_str()));
+        Require(importer->Initialize(path.c_str()) && importer->Import(scene), *importer);
+    } else {
+        KZem file;
+        file.SetIsBeforeVersion6(true);
+        if (!file.ProjectOpen(path.c_str(), nullptr) || !file.FieldReadBegin(kSection) ||
+            !file.FieldReadBlockBegin())
+            std::abort();
+        Require(importer->Import(scene, importer->GetImportOptions(&file), &file), *importer);
+    }
+    importer->Destroy();
+    KFigures figures = section.Finish();
+    figures.mArrayBytes = CountArrayBytes(*scene);
+
+    const std::clock_t start = std::clock();
+    manager->Destroy();
+    figures.mDestroySeconds = double(std::clock() - start) / CLOCKS_PER_SEC;
+    return figures;
+}
+
+// The limits.
+
+std::string ReadBytes(const std::string& path)
+{
+    std::string bytes(std::filesystem::file_size(path), '\0');
+    FILE* file = std::fopen(path.c_str(), "rb");
+    if (!file || std::fread(bytes.data(), 1, bytes.size(), file) != bytes.size()) std::abort();
+    std::fclose(file);
+    return bytes;
+}
+
+struct KCompressed {
+    size_t mStart;
+    uLong mSize;
+    std::string mContent;
+};
+
+/// The compressed arrays of a binary native file: the number 1, the size, and a stream of zlib.
+std::vector<KCompressed> FindCompressed(const std::string& file)
+{
+    constexpr char kMark[] = {1, 0, 0, 0};
+    constexpr size_t kHeader = 8;
+    std::vector<KCompressed> found;
+    size_t at = 0;
+    while ((at = file.find(kMark, at, sizeof kMark)) != std::string::npos && at + kHeader < file.size()) {
+        uint32_t size = 0;
+        std::memcpy(&size, &file[at + sizeof kMark], sizeof size);
+        const size_t start = at++ + kHeader;
+        if (file[start] != 'x' || size > file.size() - start) continue;
+        z_stream stream = {};
+        stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(&file[start]));
+        stream.avail_in = size;
+        inflateInit(&stream);
+        std::string content;
+        int result = Z_OK;
+        while (result == Z_OK) {
+            std::vector<char> part(1 << 20);
+            stream.next_out = reinterpret_cast<Bytef*>(part.data());
+            stream.avail_out = uInt(part.size());
+            result = inflate(&stream, Z_NO_FLUSH);
+            content.append(part.data(), part.size() - stream.avail_out);
+        }
+        inflateEnd(&stream);
+        if (result != Z_STREAM_END) continue;
+        found.push_back({start, size, content});
+        at = start + size;
+    }
+    return found;
+}
+
+KFigures ReadAlone(const std::string& path)
+{
+    const std::vector<KCompressed> arrays = FindCompressed(ReadBytes(path));
+    const Section section;
+    const std::string file = ReadBytes(path);
+    for (const KCompressed& array : arrays) {
+        uLong size = array.mContent.size();
+        const std::unique_ptr<Bytef[]> content(new Bytef[size]);
+        const auto* stored = reinterpret_cast<const Bytef*>(&file[array.mStart]);
+        if (uncompress(content.get(), &size, stored, array.mSize) != Z_OK) std::abort();
+    }
+    return section.Finish();
+}
+
+KFigures WriteAlone(const std::string& path)
+{
+    const std::string file = ReadBytes(path);
+    const std::vector<KCompressed> arrays = FindCompressed(file);
+    const Section section;
+    for (const KCompressed& array : arrays) {
+        uLong size = compressBound(array.mContent.size());
+        const std::unique_ptr<Bytef[]> stored(new Bytef[size]);
+        const auto* content = reinterpret_cast<const Bytef*>(array.mContent.data());
+        if (compress2(stored.get(), &size, content, array.mContent.size(), Z_BEST_SPEED) != Z_OK)
+            std::abort();
+    }
+    FILE* copy = std::fopen((path + ".copy").c_str(), "wb");
+    if (!copy || std::fwrite(file.data(), 1, file.size(), copy) != file.size() || std::fclose(copy) != 0)
+        std::abort();
+    return section.Finish();
+}
+
+// The report.
+
+constexpr double kMegabyte = 1 << 20;
+
+std::string GetPath(const TemporaryFolder& folder, const KForm& form)
+{
+    KZemSdkManager* manager = KZemSdkManager::Create();
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    const int id = form.mWriter ? formats.FindWriterIDByDescription(form.mWriter) : 0;
+    const std::string path = folder / ("scene." + std::string(formats.GetWriterFormatExtension(id)));
+    manager->Destroy();
+    return path;
+}
+
+void ReportMesh(const std::string& only)
+{
+    std::printf("A mesh of a million quads, with a normal and a UV for each corner\n"
+                "%14s %8s %8s %7s %8s  %8s %7s %8s\n",
+                "", "file MB", "read s", "limit", "peak", "write s", "limit", "peak MB");
+    for (const KForm& form : kForms) {
+        if (only.compare(0, only.size(), std::string(form.mName), 0, only.size()) != 0) continue;
+        const TemporaryFolder folder;
+        const std::string path = GetPath(folder, form);
+        const KFigures written = Measure([&] { return Write(form, path, AddLargeMesh, kRows); });
+        const KFigures read = Measure([&] { return Read(form, path); });
+        const double readLimit = Measure([&] { return ReadAlone(path); }).mSeconds;
+        const double writeLimit = Measure([&] { return WriteAlone(path); }).mSeconds;
+        const double fileBytes = double(std::filesystem::file_size(path));
+        std::printf("%-14s %8.0f %8.2f %6.1fx %7.1fx  %8.2f %6.1fx %8.0f\n", form.mName,
+                    fileBytes / kMegabyte, read.mSeconds, read.mSeconds / readLimit,
+                    std::max(0.0, read.mPeakBytes - fileBytes) / read.mArrayBytes, written.mSeconds,
+                    written.mSeconds / writeLimit, written.mPeakBytes / kMegabyte);
+        std::fflush(stdout);
+    }
+}
+
+void ReportNodes(const std::string& only)
+{
+    constexpr int kRuns = 2;
+    std::printf("\nAnimated nodes with small meshes\n"
+                "%14s %8s %8s %8s %7s %7s %8s  %8s %7s %7s %8s  %8s %7s\n",
+                "", "nodes", "file MB", "read s", "limit", "twice", "peak MB", "write s", "limit", "twice",
+                "peak MB", "destroy", "twice");
+    for (const KForm& form : kForms) {
+        if (only.compare(0, only.size(), std::string(form.mName), 0, only.size()) != 0) continue;
+        const TemporaryFolder folder;
+        const std::string path = GetPath(folder, form);
+        const KFigures halfWritten =
+            Measure([&] { return Write(form, path, AddNodes, form.mNodes / 2); }, kRuns);
+        const KFigures halfRead = Measure([&] { return Read(form, path); }, kRuns);
+        const KFigures written = Measure([&] { return Write(form, path, AddNodes, form.mNodes); }, kRuns);
+        const KFigures read = Measure([&] { return Read(form, path); }, kRuns);
+        const double readLimit = Measure([&] { return ReadAlone(path); }).mSeconds;
+        const double writeLimit = Measure([&] { return WriteAlone(path); }).mSeconds;
+        std::printf("%-14s %8d %8.0f %8.2f %6.0fx %6.2fx %8.0f  %8.2f %6.0fx %6.2fx %8.0f  %8.2f %6.2fx\n",
+                    form.mName, form.mNodes, double(std::filesystem::file_size(path)) / kMegabyte,
+                    read.mSeconds, read.mSeconds / readLimit, read.mSeconds / halfRead.mSeconds,
+                    read.mPeakBytes / kMegabyte, written.mSeconds, written.mSeconds / writeLimit,
+                    written.mSeconds / halfWritten.mSeconds, written.mPeakBytes / kMegabyte,
+                    read.mDestroySeconds, read.mDestroySeconds / halfRead.mDestroySeconds);
+        std::fflush(stdout);
+    }
+}
+
+void ReportNode()
+{
+    constexpr int kNodes = 20'000;
+    KZemSdkManager* manager = KZemSdkManager::Create();
+    KZemScene* scene = KZemScene::Create(manager, "");
+    const size_t before = mallinfo2().uordblks;
+    for (int i = 0; i < kNodes; ++i) {
+        KZemNode* node = KZemNode::Create(scene, "node");
+        scene->GetRootNode()->AddChild(node);
+        node->GetGlobalFromCurrentTake(KTime());
+    }
+    std::printf("\nA node that was evaluated once takes %.2f KB.\n",
+                double(mallinfo2().uordblks - before) / kNodes / 1024);
+    manager->Destroy();
+}
+
+}  // namespace
+
+/// An argument leaves the formats whose names begin with it.
+int main(int count, char** arguments)
+{
+    const std::string only = count > 1 ? arguments[1] : "";
+    ReportMesh(only);
+    ReportNodes(only);
+    ReportNode();
+}

@@ -1,0 +1,399 @@
+#include "zemfilesdk/zemioplugins/native/layer_element_records_p.h"
+
+#include <unordered_map>
+
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/layer_element_user_data.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/layer_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+constexpr int kCreaseVersion = 100;
+/// The first with names.
+constexpr int kElementVersion = 101;
+constexpr int kIntSmoothingVersion = 102;
+
+/// The most values that are made up to give all fields of user data one length.
+constexpr int64_t kMaxUserDataPadding = 1 << 24;
+
+// Words by the numbers that they stand for. The first also serves for what the table doesn't have.
+
+constexpr const char* kMappingWords[] = {
+    "NoMappingInformation", "ByVertice", "ByPolygonVertex", "ByPolygon", "ByEdge", "AllSame"};
+constexpr const char* kReferenceWords[] = {"Direct", "Index", "IndexToDirect"};
+constexpr const char* kBlendWords[] = {"Translucent", "Add", "Modulate", "Modulate2", "MaxBlend"};
+
+template <size_t kCount>
+const char* ToWord(const char* const (&words)[kCount], int number)
+{
+    return words[number >= 0 && number < int(kCount) ? number : 0];
+}
+
+template <size_t kCount>
+int FromWord(const char* const (&words)[kCount], const char* word)
+{
+    for (size_t i = 1; i < kCount; ++i) {
+        if (std::strcmp(words[i], word) == 0) return int(i);
+    }
+    return 0;
+}
+
+template <class Element>
+KElement* Create(KZem&, KZemGeometry& geometry, bool)
+{
+    Element* element = Element::Create(&geometry, "");
+    if (!element) throw std::bad_alloc();
+    return element;
+}
+
+// Normals, binormals and tangents, without their w.
+
+using KVectors = KZemLayerElementTemplate<KZemVector4>;
+
+void WriteLayerElementsNormal(const KArrayWriter& out, const KKind& kind, const KElement& element)
+{
+    const auto& vectors = static_cast<const KVectors&>(element);
+    out.WriteValues(vectors, kind.mValues, vectors.GetDirectArray(), 3);
+    if (vectors.GetReferenceMode() != KElement::eDirect) out.WriteIndices(vectors, kind.mIndices);
+}
+
+void ReadLayerElementsNormal(KZem& file, const KKind& kind, KElement& element, int)
+{
+    auto& vectors = static_cast<KVectors&>(element);
+    ReadItems(file, kind.mValues, vectors.GetDirectArray(), 3);
+    if (vectors.GetReferenceMode() != KElement::eDirect)
+        ReadItems(file, kind.mIndices, vectors.GetIndexArray());
+}
+
+// Whole items, and indices where the kind has a record for them and they lead to the items.
+
+template <class T>
+void WriteWholeItems(const KArrayWriter& out, const KKind& kind, const KElement& element)
+{
+    const auto& typed = static_cast<const KZemLayerElementTemplate<T>&>(element);
+    out.WriteValues(typed, kind.mValues, typed.GetDirectArray(), sizeof(T) / sizeof(KNumberOf<T>));
+    if (kind.mIndices && typed.GetReferenceMode() == KElement::eIndexToDirect)
+        out.WriteIndices(typed, kind.mIndices);
+}
+
+template <class T>
+void ReadWholeItems(KZem& file, const KKind& kind, KElement& element, int)
+{
+    auto& typed = static_cast<KZemLayerElementTemplate<T>&>(element);
+    ReadItems(file, kind.mValues, typed.GetDirectArray(), sizeof(T) / sizeof(KNumberOf<T>));
+    if (kind.mIndices && typed.GetReferenceMode() == KElement::eIndexToDirect)
+        ReadItems(file, kind.mIndices, typed.GetIndexArray());
+}
+
+constexpr auto WriteLayerElementsUV = &WriteWholeItems<KZemVector2>;
+constexpr auto ReadLayerElementsUV = &ReadWholeItems<KZemVector2>;
+constexpr auto WriteLayerElementsVertexColor = &WriteWholeItems<KZemColor>;
+constexpr auto ReadLayerElementsVertexColor = &ReadWholeItems<KZemColor>;
+constexpr auto WriteLayerElementsVisibility = &WriteWholeItems<bool>;
+constexpr auto ReadLayerElementsVisibility = &ReadWholeItems<bool>;
+
+// Materials and polygon groups: indices alone.
+
+void WriteLayerElementsMaterial(const KArrayWriter& out, const KKind& kind, const KElement& element)
+{
+    const auto& materials = static_cast<const KZemLayerElementMaterial&>(element);
+    if (materials.GetMappingMode() != KElement::eAllSame) return out.WriteIndices(materials, kind.mIndices);
+    const KLockedItems<int> indices(materials.GetIndexArray(), KZemLayerElementArray::eReadLock);
+    const int first = indices.GetCount() > 0 ? *indices.begin() : 0;
+    if (out.Check(indices)) WriteNumberRecord(out.mFile, out.mForm, kind.mIndices, &first, 1);
+}
+
+void ReadLayerElementsMaterial(KZem& file, const KKind& kind, KElement& element, int)
+{
+    ReadItems(file, kind.mIndices, static_cast<KZemLayerElementMaterial&>(element).GetIndexArray());
+}
+
+void WriteLayerElementsPolygonGroup(const KArrayWriter& out, const KKind& kind, const KElement& element)
+{
+    out.WriteIndices(static_cast<const KZemLayerElementPolygonGroup&>(element), kind.mIndices);
+}
+
+void ReadLayerElementsPolygonGroup(KZem& file, const KKind& kind, KElement& element, int)
+{
+    ReadItems(file, kind.mIndices, static_cast<KZemLayerElementPolygonGroup&>(element).GetIndexArray());
+}
+
+// Smoothing.
+
+bool IsWrittenAsBools(const KArrayWriter& out, const KElement& smoothing)
+{
+    return out.mForm.WritesSmoothingAsBools() && smoothing.GetMappingMode() == KElement::eByEdge;
+}
+
+struct KDestroyMesh {
+    void operator()(KZemMesh* mesh) const { mesh->Destroy(); }
+};
+using KTemporaryMesh = std::unique_ptr<KZemMesh, KDestroyMesh>;
+
+/// A form of bools has no room for smoothing groups. The answer is a mesh with the same polygons, whose layer
+/// 0 has the element as hard and soft edges; null where the element goes out as it is.
+KTemporaryMesh ConvertSmoothingGroups(const KArrayWriter& out, const KKind& kind, const KElement& element,
+                                      const KZemGeometry& geometry)
+{
+    if (kind.mType != EType::eSmoothing || !out.mForm.WritesSmoothingAsBools() ||
+        element.GetMappingMode() != KElement::eByPolygon)
+        return nullptr;
+    const auto& groups = static_cast<const KZemLayerElementSmoothing&>(element);
+    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
+    if (!mesh || groups.GetDirectArray().IsWriteLocked()) return nullptr;
+
+    KTemporaryMesh copy(KZemMesh::Create(mesh->GetZemSdkManager(), ""));
+    KZemLayer* layer = copy ? copy->GetOrCreateLayer(0) : nullptr;
+    auto* smoothing = layer ? KZemLayerElementSmoothing::Create(copy.get(), element.GetName()) : nullptr;
+    if (!smoothing) throw std::bad_alloc();
+    copy->SetControlPointCount(mesh->GetControlPointsCount());
+    copy->mPolygons = mesh->mPolygons;
+    copy->mPolygonVertices = mesh->mPolygonVertices;
+    copy->mEdges = mesh->mEdges;
+    smoothing->SetMappingMode(KElement::eByPolygon);
+    smoothing->GetDirectArray() = groups.GetDirectArray();
+    layer->SetSmoothing(smoothing);
+    const KZemGeometryConverter converter(mesh->GetZemSdkManager());
+    if (!converter.ComputeEdgeSmoothingFromPolygonSmoothing(copy.get())) return nullptr;
+    return copy;
+}
+
+void WriteLayerElementsSmoothing(const KArrayWriter& out, const KKind& kind, const KElement& element)
+{
+    KItems<int>& values = static_cast<const KZemLayerElementSmoothing&>(element).GetDirectArray();
+    if (IsWrittenAsBools(out, element)) {
+        out.WriteConverted(element, kind.mValues, values, [](int value) { return value != 0; });
+    } else {
+        out.WriteValues(element, kind.mValues, values);
+    }
+}
+
+void ReadLayerElementsSmoothing(KZem& file, const KKind& kind, KElement& element, int version)
+{
+    KItems<int>& values = static_cast<KZemLayerElementSmoothing&>(element).GetDirectArray();
+    if (version >= kIntSmoothingVersion) {
+        ReadItems(file, kind.mValues, values);
+    } else {
+        ReadLayerElementArray<bool>(file, kind.mValues, values, 1);
+    }
+}
+
+// Textures: a file counts them among those of the node.
+
+void WriteLayerElementsTexture(const KArrayWriter& out, const KKind& kind, const KElement& element)
+{
+    const auto& textures = static_cast<const KZemLayerElementTexture&>(element);
+    out.mFile.FieldWriteC("BlendMode", ToWord(kBlendWords, textures.GetBlendMode()));
+    out.mFile.FieldWriteD("TextureAlpha", textures.GetAlpha());
+    if (textures.GetReferenceMode() != KElement::eIndexToDirect)
+        return out.WriteIndices(textures, kind.mIndices);
+
+    std::unordered_map<const KZemObject*, int> positions;
+    for (int i = 0, count = out.mNode->GetSrcObjectCount(KZemTexture::ClassId); i < count; ++i)
+        positions.emplace(out.mNode->GetSrcObject(KZemTexture::ClassId, i), i);
+    const KLockedItems<KZemTexture*> direct(textures.GetDirectArray(), KZemLayerElementArray::eReadLock);
+    if (!out.Check(direct)) return;
+    out.WriteConverted(textures, kind.mIndices, textures.GetIndexArray(), [&](int index) {
+        if (index < 0 || index >= direct.GetCount()) return -1;
+        const auto found = positions.find(direct.begin()[index]);
+        return found != positions.end() ? found->second : -1;
+    });
+}
+
+void ReadLayerElementsTexture(KZem& file, const KKind& kind, KElement& element, int)
+{
+    auto& textures = static_cast<KZemLayerElementTexture&>(element);
+    textures.SetBlendMode(
+        KZemLayerElementTexture::EBlendMode(FromWord(kBlendWords, file.FieldReadC("BlendMode", ""))));
+    textures.SetAlpha(file.FieldReadD("TextureAlpha", 0.0));
+    if (textures.GetReferenceMode() != KElement::eDirect)
+        ReadItems(file, kind.mIndices, textures.GetIndexArray());
+}
+
+// User data.
+
+constexpr const char* kUserDataId = "UserDataId";
+constexpr const char* kUserDataArray = "UserDataArray";
+constexpr const char* kUserDataType = "UserDataType";
+constexpr const char* kUserDataName = "UserDataName";
+
+bool HasValues(const KZemDataType& type)
+{
+    const EZemType code = type.GetType();
+    return code == eZemBool || code == eZemInteger || code == eZemFloat || code == eZemDouble;
+}
+
+/// Calls `action` with the array of a field as the class that it has; not for a field without values.
+template <class Action>
+void VisitField(const KZemLayerElementUserData& data, int field, Action action)
+{
+    void* array = data.GetDirectArrayVoid(field);
+    switch (array ? data.GetDataType(field).GetType() : eZemNone) {
+        case eZemBool:
+            return action(*static_cast<KItems<bool>*>(array));
+        case eZemInteger:
+            return action(*static_cast<KItems<int>*>(array));
+        case eZemFloat:
+            return action(*static_cast<KItems<float>*>(array));
+        case eZemDouble:
+            return action(*static_cast<KItems<double>*>(array));
+        default:
+            return;
+    }
+}
+
+KElement* CreateUserData(KZem& file, KZemGeometry& geometry, bool hasBlock)
+{
+    if (!hasBlock) return nullptr;
+    KArrayTemplate<KZemDataType> types;
+    std::vector<KString> names;
+    while (const KReadRecord record{file, kUserDataArray}) {
+        const KReadBlock block(file);
+        if (!block) continue;
+        names.emplace_back(file.FieldReadC(kUserDataName, ""));
+        const KZemDataType& type =
+            geometry.GetZemSdkManager()->GetZemDataTypeFromName(file.FieldReadC(kUserDataType, ""));
+        if (!HasValues(type)) return nullptr;
+        if (types.Add(type) < 0) throw std::bad_alloc();
+    }
+    file.FieldReadResetPosition();
+
+    KArrayTemplate<const char*> texts;
+    texts.SetCount(int(names.size()));
+    std::transform(names.begin(), names.end(), texts.GetArray(),
+                   [](const KString& name) { return name.Buffer(); });
+    KElement* data =
+        KZemLayerElementUserData::Create(&geometry, "", file.FieldReadI(kUserDataId, 0), types, texts);
+    if (!data) throw std::bad_alloc();
+    return data;
+}
+
+void WriteLayerElementsUserData(const KArrayWriter& out, const KKind& kind, const KElement& element)
+{
+    const auto& data = static_cast<const KZemLayerElementUserData&>(element);
+    out.mFile.FieldWriteI(kUserDataId, data.GetId());
+    for (int field = 0; field < data.GetDirectArrayCount(); ++field) {
+        const KWriteBlock block(out.mFile, kUserDataArray);
+        const char* name = data.GetDataName(field);
+        out.mFile.FieldWriteC(kUserDataType, data.GetDataType(field).GetName());
+        out.mFile.FieldWriteC(kUserDataName, name ? name : "");
+        VisitField(data, field, [&](auto& values) { out.WriteValues(data, kind.mValues, values); });
+    }
+    if (data.GetReferenceMode() == KElement::eIndexToDirect) out.WriteIndices(data, kind.mIndices);
+}
+
+void ReadLayerElementsUserData(KZem& file, const KKind& kind, KElement& element, int)
+{
+    auto& data = static_cast<KZemLayerElementUserData&>(element);
+    int field = 0;
+    int longest = 0;
+    int64_t total = 0;
+    while (const KReadRecord record{file, kUserDataArray}) {
+        const KReadBlock block(file);
+        if (!block) continue;
+        VisitField(data, field++, [&](auto& values) {
+            ReadItems(file, kind.mValues, values);
+            longest = std::max(longest, values.GetCount());
+            total += values.GetCount();
+        });
+    }
+    // One index array serves all fields.
+    const int64_t padding = int64_t(longest) * field - total;
+    if (padding > 0 && padding <= kMaxUserDataPadding) data.ResizeAllDirectArrays(longest);
+    if (data.GetReferenceMode() == KElement::eIndexToDirect)
+        ReadItems(file, kind.mIndices, data.GetIndexArray());
+}
+
+}  // namespace
+
+// clang-format off
+const KBody kNormals    = {&Create<KZemLayerElementNormal>,       WriteLayerElementsNormal,       ReadLayerElementsNormal};
+const KBody kBinormals  = {&Create<KZemLayerElementBinormal>,     WriteLayerElementsNormal,       ReadLayerElementsNormal};
+const KBody kTangents   = {&Create<KZemLayerElementTangent>,      WriteLayerElementsNormal,       ReadLayerElementsNormal};
+const KBody kGroups     = {&Create<KZemLayerElementPolygonGroup>, WriteLayerElementsPolygonGroup, ReadLayerElementsPolygonGroup};
+const KBody kColors     = {&Create<KZemLayerElementVertexColor>,  WriteLayerElementsVertexColor,  ReadLayerElementsVertexColor};
+const KBody kUVs        = {&Create<KZemLayerElementUV>,           WriteLayerElementsUV,           ReadLayerElementsUV};
+const KBody kSmoothing  = {&Create<KZemLayerElementSmoothing>,    WriteLayerElementsSmoothing,    ReadLayerElementsSmoothing};
+const KBody kUserData   = {&CreateUserData,                       WriteLayerElementsUserData,     ReadLayerElementsUserData};
+const KBody kVisibility = {&Create<KZemLayerElementVisibility>,   WriteLayerElementsVisibility,   ReadLayerElementsVisibility};
+const KBody kCreases    = {&Create<KZemLayerElementCrease>,       WriteWholeItems<double>,        ReadWholeItems<double>};
+const KBody kMaterials  = {&Create<KZemLayerElementMaterial>,     WriteLayerElementsMaterial,     ReadLayerElementsMaterial};
+const KBody kTextures   = {&Create<KZemLayerElementTexture>,      WriteLayerElementsTexture,      ReadLayerElementsTexture};
+// clang-format on
+
+bool GetsRecord(const KArrayWriter& out, const KKind& kind, const KElement& element)
+{
+    const KElement::EMappingMode mapping = element.GetMappingMode();
+    const KElement::EReferenceMode reference = element.GetReferenceMode();
+    if (kind.IsTexture() && !out.mNode) return false;
+    if (!kind.mValues) return reference != KElement::eDirect;
+    if (kind.mIsUV || kind.mType == EType::eVertexColor) return reference != KElement::eIndex;
+    if (kind.mType == EType::eSmoothing)
+        return reference == KElement::eDirect &&
+               (mapping == KElement::eByPolygon || mapping == KElement::eByEdge);
+    return true;
+}
+
+bool IsSkippedByReaders(const KKind& kind, const KElement& element)
+{
+    if (kind.mType != EType::eUserData) return false;
+    const auto& data = static_cast<const KZemLayerElementUserData&>(element);
+    for (int field = 0; field < data.GetDirectArrayCount(); ++field) {
+        if (!HasValues(data.GetDataType(field))) return true;
+    }
+    return false;
+}
+
+void WriteElement(const KArrayWriter& out, const KKind& kind, const KZemGeometry& geometry,
+                  const KElement& given, int typedIndex)
+{
+    const KTemporaryMesh converted = ConvertSmoothingGroups(out, kind, given, geometry);
+    const KElement& element = converted ? *converted->GetLayer(0)->GetSmoothing() : given;
+    KZem& file = out.mFile;
+    const KWriteRecord record(file, kind.mRecord);
+    file.FieldWriteI(typedIndex);
+    const KWriteBlock block(file);
+
+    const bool isIntSmoothing = kind.mType == EType::eSmoothing && !IsWrittenAsBools(out, element);
+    file.FieldWriteI("Version", kind.IsCrease()  ? kCreaseVersion
+                                : isIntSmoothing ? kIntSmoothingVersion
+                                                 : kElementVersion);
+    file.FieldWriteS("Name", GuardName(element.GetName()));
+    file.FieldWriteC("MappingInformationType", ToWord(kMappingWords, element.GetMappingMode()));
+    file.FieldWriteC("ReferenceInformationType", ToWord(kReferenceWords, element.GetReferenceMode()));
+    kind.mBody.mWrite(out, kind, element);
+}
+
+void ReadElement(KZem& file, const KKind& kind, KElement& element)
+{
+    const int version = file.FieldReadI("Version", 0);
+    if (version >= kElementVersion || kind.IsCrease())
+        element.SetName(KZemObject::StripPrefix(file.FieldReadS("Name", "")).Buffer());
+    element.SetMappingMode(
+        KElement::EMappingMode(FromWord(kMappingWords, file.FieldReadC("MappingInformationType", ""))));
+    if (kind.mType != EType::eSmoothing && !kind.IsCrease()) {
+        element.SetReferenceMode(KElement::EReferenceMode(
+            FromWord(kReferenceWords, file.FieldReadC("ReferenceInformationType", ""))));
+    }
+    kind.mBody.mRead(file, kind, element, version);
+}
+
+const char* GetMappingModeWord(int mode)
+{
+    return ToWord(kMappingWords, mode);
+}
+
+int FindMappingMode(const char* word)
+{
+    return FromWord(kMappingWords, word);
+}
+
+}  // namespace zemsdk_vq_infra::native
