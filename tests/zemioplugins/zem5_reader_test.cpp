@@ -76,6 +76,32 @@ protected:
             curve->KeySetValue(curve->KeyAdd(KTime(i * KTime::kSecondTicks)), float(i + 1));
     }
 
+    KZemScene* Import(const std::string& path)
+    {
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        KZemScene* made = KZemScene::Create(manager, "");
+        EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(made))
+            << importer->GetLastErrorString();
+        return made;
+    }
+
+    /// What comes back from a file of version 5.
+    KZemScene* Reread(KZemScene& from)
+    {
+        const std::string path = folder / "again.zem";
+        SaveOld(path, from);
+        return Import(path);
+    }
+
+    void SaveOld(const std::string& path, KZemScene& from, const char* resolutionMode = "")
+    {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetDefaultRenderResolution("z", resolutionMode, 640, 480);
+        KZemWriterZem host(*manager, *exporter, 0);
+        EXPECT_TRUE(host.FileCreate(path.c_str()) && host.Write(&from, host.GetWriteOptions()) &&
+                    host.FileClose());
+    }
+
     TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "scene");
 };
@@ -136,6 +162,26 @@ TEST_F(Zem5Reader, AStreamTellsTheRenderResolutionToo)
         EXPECT_EQ(camera, "z");
         EXPECT_EQ(width, 640);
     }
+}
+
+TEST_F(Zem5Reader, AnotherFileHasARenderResolutionOfItsOwn)
+{
+    const std::string with = folder / "with.zem", without = folder / "without.zem";
+    SaveOld(with, *scene, "Custom");
+    SaveOld(without, *scene);
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemReaderZem host(*manager, *importer, 0);
+    const auto hasResolution = [&host] {
+        KString camera, mode;
+        double width = 0, height = 0;
+        return host.GetDefaultRenderResolution(camera, mode, width, height);
+    };
+    ASSERT_TRUE(host.FileOpen(with.c_str()));
+    EXPECT_TRUE(hasResolution());
+    ASSERT_TRUE(host.FileClose() && host.FileOpen(without.c_str()));
+    EXPECT_FALSE(hasResolution());
+    ASSERT_TRUE(host.FileClose() && host.FileOpen(with.c_str()));
+    EXPECT_TRUE(hasResolution());
 }
 
 TEST_F(Zem5Reader, NodesFindEachOtherByName)
@@ -348,6 +394,114 @@ TEST_F(Zem5Reader, ASceneInAnOpenFileComesBack)
     EXPECT_EQ(curve->KeyGetValue(0), 2);
     EXPECT_EQ(curve->KeyGetValue(1), 1);
     EXPECT_STREQ(switcher->GetCameraName(0), "a");
+}
+
+TEST_F(Zem5Reader, AHostsOwnFileOpensByItsNameWhateverItsVersion)
+{
+    KZemNode* arm = KZemNode::Create(scene, "arm");
+    scene->GetRootNode()->AddChild(arm);
+    arm->mLclTranslation.Set({1, 2, 3});
+    scene->CreateTake("run");
+    const std::string path = folder / "own.zem";
+    for (const int version : {6100, 7000}) {
+        for (const bool binary : {true, false}) {
+            SCOPED_TRACE(testing::Message() << version << binary);
+            KZem file;
+            file.Zem7Support(true);
+            KZemFileHeaderInfo info;
+            info.mFileVersion = version;
+            ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, binary, false, &info));
+            KZemExporter* exporter = KZemExporter::Create(manager, "");
+            ASSERT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file));
+            ASSERT_TRUE(file.ProjectClose());
+
+            KZemImporter* importer = KZemImporter::Create(manager, "");
+            for (const bool fromStream : {false, true}) {
+                // Streams of version 7 are no format that the library reads.
+                if (fromStream && version == 7000) continue;
+                KFile* stream = fromStream ? new KFile : nullptr;
+                ASSERT_TRUE(!stream || stream->Open(path.c_str(), "rb"));
+                ASSERT_TRUE(stream ? importer->Initialize(stream) : importer->Initialize(path.c_str()))
+                    << importer->GetLastErrorString();
+                EXPECT_EQ(importer->GetTakeCount(), 1);
+                KZemScene* copy = KZemScene::Create(manager, "copy");
+                EXPECT_TRUE(importer->Import(copy)) << importer->GetLastErrorString();
+                ASSERT_THAT(Children(copy->GetRootNode()), ElementsAre("arm"));
+                EXPECT_EQ(copy->GetRootNode()->GetChild(0)->GetLocalTFromDefaultTake()[2], 3);
+            }
+        }
+    }
+}
+
+TEST_F(Zem5Reader, AFileThatIsBeingWrittenLeavesTheSceneAlone)
+{
+    AddMesh("box");
+    KZem file;
+    ASSERT_TRUE(file.ProjectCreate((folder / "open.zem").c_str(), nullptr, true, false));
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    ASSERT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file));
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    EXPECT_FALSE(importer->Import(scene, importer->GetImportOptions(&file), &file));
+    EXPECT_STREQ(importer->GetLastErrorString(), "The file is open for writing");
+    EXPECT_THAT(Children(scene->GetRootNode()), ElementsAre("box"));
+}
+
+TEST_F(Zem5Reader, NamesOfUserPropertiesStayTheSameThroughAnyNumberOfSaves)
+{
+    KZemNode* node = KZemNode::Create(scene, "box");
+    scene->GetRootNode()->AddChild(node);
+    for (const KZemDataType& type : {DTBlob, DTTime, DTString, DTDouble, DTVector3D})
+        KZemProperty::Create(node, KString("of ") + type.GetName(), type)
+            .ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    const auto listNames = [](const KZemNode& of) {
+        std::vector<std::string> names;
+        for (KZemProperty p = of.GetFirstProperty(); p.IsValid(); p = of.GetNextProperty(p)) {
+            if (p.GetFlag(ZemPropertyFlags::eFlagUserDefined)) names.push_back(p.GetName().Buffer());
+        }
+        return names;
+    };
+    KZemScene* first = Reread(*scene);
+    KZemScene* second = Reread(*first);
+    const std::vector<std::string> names = listNames(*first->FindNodeByName("box"));
+    EXPECT_THAT(names, testing::Contains("of Blob (Blob)"));
+    EXPECT_EQ(listNames(*second->FindNodeByName("box")), names);
+}
+
+TEST_F(Zem5Reader, ControlSetsAndBackgroundsOfOldFilesReachNewerOnes)
+{
+    KZemNode* goal = KZemNode::Create(scene, "goal");
+    scene->GetRootNode()->AddChild(goal);
+    KZemCharacter* hero = KZemCharacter::Create(scene, "hero");
+    hero->GetControlSet().SetType(KZemControlSet::eFkIk);
+    hero->GetControlSet().SetEffector(eHeadEffector, {goal});
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    camera->SetBackgroundFileName("/maps/sky.png");
+    KZemNode* eye = KZemNode::Create(scene, "eye");
+    eye->SetNodeAttribute(camera);
+    scene->GetRootNode()->AddChild(eye);
+
+    KZemScene* old = Reread(*scene);
+    const int version6 = 0, version7 = 3;
+    for (const int format : {version6, version7}) {
+        SCOPED_TRACE(format);
+        const std::string path = folder / "new.zem";
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(format);
+        ASSERT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(old));
+        KZemScene* copy = Import(path);
+        ASSERT_EQ(copy->GetCharacterCount(), 1);
+        const KZemCharacter* back = copy->GetCharacter(0);
+        EXPECT_EQ(back->GetInputType(), eCharacterInputNone);
+        EXPECT_EQ(back->GetControlSet().GetType(), KZemControlSet::eFkIk);
+        KZemEffector effector;
+        EXPECT_TRUE(back->GetControlSet().GetEffector(eHeadEffector, &effector));
+        EXPECT_EQ(effector.EffectorNode, copy->FindNodeByName("goal"));
+
+        const auto* background = KZemCheckedCast<KZemTexture>(
+            copy->FindNodeByName("eye")->GetCamera()->BackgroundTexture.GetSrcObject());
+        ASSERT_TRUE(background);
+        EXPECT_STREQ(background->GetFileName(), "/maps/sky.png");
+    }
 }
 
 TEST_F(Zem5Reader, OnlyAnUpdateChangesTheFile)

@@ -152,7 +152,9 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
     BuildEverything();
     KZemNode* sheet = AddSurface();
     KZemConstraintAim::Create(scene, "gaze");
-    AddNode("twice", MakeQuads(1));
+    KZemNode* twice = AddNode("twice", MakeQuads(1));
+    twice->SetTransformationInheritType(eInheritRrs);
+    twice->SetRotationOrder(KZemNode::eSourceSet, eEulerZYX);
     scene->FindNodeByName("first")->GetGeometry()->AddDeformer(KZemSkin::Create(scene, ""));
     KZemTexture* painted = builder.Texture("painted");
     TexturedScene::Paint(scene->FindNodeByName("twice")->GetGeometry(), 0, KZemLayerElement::eDiffuseTextures,
@@ -166,6 +168,8 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
                             "    further skin of first\n"
                             "    further skin of second\n"
                             "    NurbsSurface of sheet\n"
+                            "    inherit type of twice\n"
+                            "    rotation order of twice\n"
                             "    constraint gaze\n"
                             "    texture texture0\n"
                             "    texture texture1\n");

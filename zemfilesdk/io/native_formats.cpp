@@ -1,6 +1,7 @@
 #include "zemfilesdk/io/native_formats_p.h"
 
 #include <iterator>
+#include <string_view>
 
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/zem_path.h"
@@ -43,6 +44,28 @@ private:
     KFile& mStream;
 };
 
+/// False when a text has the types of its objects before any node: it is no file of the older layout then.
+/// Newer texts have them near their start, while finding all outermost records means reading to the end.
+bool MayHaveOlderLayout(KFile* text)
+{
+    char piece[4096];
+    bool isLineStart = true;
+    text->Seek(kSeekBegin, 0);
+    while (text->ReadString(piece, sizeof(piece))) {
+        const std::string_view line(piece);
+        if (isLineStart && line.rfind("Definitions:", 0) == 0) return false;
+        if (isLineStart && line.rfind("Model:", 0) == 0) return true;
+        isLineStart = !line.empty() && line.back() == '\n';
+    }
+    return true;
+}
+
+bool MayHaveOlderLayout(const char* name)
+{
+    KFile text;
+    return !text.Open(name, "rb") || MayHaveOlderLayout(&text);
+}
+
 template <typename Source>
 KZemNativeProbe Probe(Source source, const char* readerOfVersion7)
 {
@@ -55,6 +78,11 @@ KZemNativeProbe Probe(Source source, const char* readerOfVersion7)
     KZem::ProjectConvertVersionNumber(file.ProjectGetSectionVersion(0), major, minor, revision);
     if (major > 7) return {nullptr, major};
     if (!isOpen) return {};
+    // Hosts have scenes of the older layout written into files of their own, whose headers tell the version
+    // of the library.
+    if (major >= 6 && (file.IsBinary() || MayHaveOlderLayout(source)) && file.ProjectOpenMainSection() &&
+        KZemHasOlderLayout(file))
+        return {kReader5, major};
     return {major < 6 ? kReader5 : major == 6 ? kReader6 : readerOfVersion7, major};
 }
 
@@ -63,6 +91,11 @@ KZemNativeProbe Probe(Source source, const char* readerOfVersion7)
 KString KZemResolveNativeName(const char* fileName)
 {
     return KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
+}
+
+bool KZemHasOlderLayout(const KZem& file)
+{
+    return file.FieldGetInstanceCount("Definitions") == 0 && file.FieldGetInstanceCount("Model") > 0;
 }
 
 KZemNativeProbe KZemProbeNativeFile(const char* fileName, KFile* stream)

@@ -19,6 +19,10 @@ struct KZemNativeFormats {
 /// link doesn't lead where the system would take it.
 KString KZemResolveNativeName(const char* fileName);
 
+/// Whether the open main section of a file from version 6 on has its nodes at the top, as files before that
+/// do.
+bool KZemHasOlderLayout(const KZem& file);
+
 struct KZemNativeProbe {
     /// Null when no reader takes the file.
     const char* mReaderClass = nullptr;
@@ -26,7 +30,8 @@ struct KZemNativeProbe {
     int mMajorVersion = 0;
 };
 
-/// Reads the header of the named file or, without a name, of the stream, which stays open and is rewound.
+/// Looks at the header and the outermost records of the named file or, without a name, of the stream, which
+/// stays open and is rewound.
 ZEMSDK_API KZemNativeProbe KZemProbeNativeFile(const char* fileName, KFile* stream);
 
 }  // namespace zemsdk_vq_infra

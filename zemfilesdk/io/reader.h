@@ -121,8 +121,10 @@ public:
     bool GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& w, double& h) const;
 
 protected:
-    /// Only the first call counts.
+    /// Only the first call counts, until the resolution is forgotten.
     void SetDefaultRenderResolution(const char* cameraName, const char* resolutionMode, double w, double h);
+    /// For readers that open another file.
+    void ForgetDefaultRenderResolution() { mDefaultRenderResolution.Reset(); }
 
     /// For a record "PluginParameters": hands its content to that plug-in, or tells the user that it is
     /// missing.

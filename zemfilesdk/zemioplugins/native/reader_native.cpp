@@ -20,13 +20,14 @@ bool KZemReaderNative::FileOpen(char* fileName, EFileOpenSpecialFlags flags)
 
 bool KZemReaderNative::FileOpen(char* fileName)
 {
-    if (!GetState().FileOpen(fileName)) return false;
+    const bool isOpen = GetState().FileOpen(fileName);
     TakeRenderResolution();
-    return true;
+    return isOpen;
 }
 
 void KZemReaderNative::TakeRenderResolution()
 {
+    ForgetDefaultRenderResolution();
     if (const KDefaultRenderResolution& found = GetState().mRenderResolution; found.mValid) {
         SetDefaultRenderResolution(found.mCameraName, found.mResolutionMode, found.mResolutionW,
                                    found.mResolutionH);

@@ -40,7 +40,7 @@ public:
     virtual bool Read(KZemDocument* document, KZemStreamOptions* options, KZem* file);
 
 protected:
-    /// The one that was found while opening.
+    /// The one that was found while opening, in place of that of an earlier file.
     void TakeRenderResolution();
 
 private:

@@ -34,11 +34,10 @@ void KReaderState::TakeOwnFile()
 void KReaderState::ReadAhead(const KZemFileHeaderInfo& header)
 {
     const KDefaultRenderResolution& resolution = header.mDefaultRenderResolution;
-    if (resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 &&
-        resolution.mResolutionMode != "") {
+    // The header may still hold the numbers of an earlier file.
+    if (resolution.mValid && resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 &&
+        resolution.mResolutionMode != "")
         mRenderResolution = resolution;
-        mRenderResolution.mValid = true;
-    }
 
     if (mParseStatistics) mStatistics = std::make_unique<KZemStatisticsZem>();
     if ((mParseGlobalSettings || mParseStatistics) && mFile->ProjectOpenMainSection()) {
@@ -112,6 +111,11 @@ bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* opti
 
 bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
+    if (options && file && file->ProjectGetCurrentSectionMode() == KZem::eSectionWriting) {
+        // There is nothing to read, and the document may be what is being written.
+        mError.SetLastError(KZemReader::eFileNotOpened, "The file is open for writing");
+        return false;
+    }
     mFile = options && file ? file : mOwnFile.get();
     const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
     const KOnExit forget([this, formerXRefManager] {

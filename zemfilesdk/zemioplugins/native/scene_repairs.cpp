@@ -98,12 +98,13 @@ void DropImpliedInputs(KZemCharacter& character)
     }
 }
 
-/// The input, or while another character drives this one, the plug that was connected last.
+/// The input, or while another character drives this one, the plug that was connected last. A character that
+/// nothing drives has its own as a property at most.
 KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 {
     if (auto* input = KZemCheckedCast<KZemControlSetPlug>(character.GetInputObject())) return input;
     const int count = character.GetSrcObjectCount(KZemControlSetPlug::ClassId);
-    if (count == 0) return nullptr;
+    if (count == 0) return KZemCheckedCast<KZemControlSetPlug>(character.mControlSet.GetSrcObject());
     return KZemCheckedCast<KZemControlSetPlug>(
         character.GetSrcObject(KZemControlSetPlug::ClassId, count - 1));
 }

@@ -284,6 +284,8 @@ void ConnectInput(KZemScene& scene, const std::vector<KInput>& inputs, const KIn
         controlSet.GetType() != KZemControlSet::eNode ? CreatePlug(scene, character) : nullptr;
 
     if (input.mType == eCharacterInputControlSet) character.SetInput(input.mType, plug);
+    // Without it, newer files wouldn't know whose control set this is. It makes the plug no input.
+    if (plug && !character.mControlSet.GetSrcObject()) character.mControlSet.ConnectSrcObject(plug);
     if (input.mType != eCharacterInputCharacter || input.mIndex < 0 || size_t(input.mIndex) >= inputs.size())
         return;
     KZemCharacter* driver = inputs[size_t(input.mIndex)].mCharacter;

@@ -119,6 +119,24 @@ void KZemWriterZemImpl::WriteLiveVideo()
 
 // Reading.
 
+namespace {
+
+/// Newer files know the background of a camera by its texture only.
+void TextureBackgrounds(KZemScene& scene, KZem& file)
+{
+    for (KZemCamera* camera : KZemListSources<KZemCamera>(scene)) {
+        const KString background = camera->GetBackgroundFileName();
+        if (background.IsEmpty() || camera->BackgroundTexture.GetSrcObject()) continue;
+        KZemTexture* texture = KZemTexture::Create(&scene, KZemExtractFileName(background, false));
+        if (!texture) continue;
+        texture->SetFileName(background);
+        texture->SetRelativeFileName(file.GetRelativeFilePath(background));
+        camera->BackgroundTexture.ConnectSrcObject(texture);
+    }
+}
+
+}  // namespace
+
 void KZemReaderZemImpl::ReadMediaFiles(native::KMediaFiles& files)
 {
     while (const native::KReadRecord record{*mFile, "Video"}) {
@@ -145,6 +163,7 @@ void KZemReaderZemImpl::ReadMedia(KZemScene& scene)
             texture->SetRelativeFileName(mFile->GetRelativeFilePath(*file));
     }
     files.ResolveCamerasAndLights(scene);
+    TextureBackgrounds(scene, *mFile);
 }
 
 KString KZemReaderZemImpl::ReadClip()

@@ -427,10 +427,8 @@ void KZemWriterZemImpl::WriteAnimatedAndUserProperties(KZemNode& node)
             moving.push_back(&listed);
     }
     std::vector<KString> userNames;
-    ForEachUserProperty(node, [&](const KZemProperty& property) {
-        userNames.push_back(property.GetName());
-        StripUserPropertyTypeSuffix(userNames.back());
-    });
+    ForEachUserProperty(
+        node, [&](const KZemProperty& property) { userNames.push_back(GetUserPropertyName(property)); });
 
     // The same list twice: by the members of the programs that read it, and by the names of the properties.
     const auto writeList = [&](const char* name, std::initializer_list<const char*> transform,
@@ -490,6 +488,16 @@ void KZemWriterZemImpl::StripUserPropertyTypeSuffix(KString& name)
         name = name.Left(name.GetLen() - suffix.GetLen());
         return;
     }
+}
+
+KString KZemWriterZemImpl::GetUserPropertyName(const KZemProperty& property)
+{
+    KString name = property.GetName();
+    // Readers put the type behind the name again, whatever it is.
+    const KString suffix = GetTypeSuffix(property.GetPropertyDataType().GetName());
+    if (name.Right(suffix.GetLen()) == suffix) return name.Left(name.GetLen() - suffix.GetLen());
+    StripUserPropertyTypeSuffix(name);
+    return name;
 }
 
 // Reading.

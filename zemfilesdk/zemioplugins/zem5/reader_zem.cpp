@@ -15,6 +15,7 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/native_formats_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -55,6 +56,8 @@ bool KZemReaderZemImpl::Open(Source source, KZemFileHeaderInfo& header)
 {
     ForgetFindings();
     TakeOwnFile();
+    // A host's own file has the version that the host gave it.
+    mFile->Zem7Support(true);
     if (!mFile->ProjectOpen(source, mReader, false, false, &header)) {
         native::ReportReadError(*mFile, mError);
         return false;
@@ -105,8 +108,8 @@ void KZemReaderZemImpl::DetectLayout(bool reopen)
     const bool isOfBothLayouts = major == 5 && minor == 8 && revision == 0;
     if (isOfBothLayouts || major > 5) {
         if (reopen && !mFile->ProjectOpenMainSection()) return;
-        isOlder = mFile->FieldGetInstanceCount("Definitions") == 0 &&
-                  (isOfBothLayouts || mFile->FieldGetInstanceCount("Model") > 0);
+        isOlder =
+            isOfBothLayouts ? mFile->FieldGetInstanceCount("Definitions") == 0 : KZemHasOlderLayout(*mFile);
         if (reopen) mFile->ProjectCloseSection();
     }
     mFile->SetIsBeforeVersion6(isOlder);
@@ -364,9 +367,9 @@ native::KReaderState& KZemReaderZem::GetState()
 
 bool KZemReaderZem::FileOpen(KFile* stream)
 {
-    if (!mImpl->FileOpen(stream)) return false;
+    const bool isOpen = mImpl->FileOpen(stream);
     TakeRenderResolution();
-    return true;
+    return isOpen;
 }
 
 bool KZemReaderZem::GetAxisInfo(KZemAxisSystem* axisSystem, KZemSystemUnit* systemUnit)

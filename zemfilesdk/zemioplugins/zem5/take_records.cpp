@@ -77,8 +77,7 @@ KString GetFileName(const KZemNode& node, const KFCurveNode& channel)
     if (IsTransformGroup(channel)) return name;
     const KZemProperty property = native::FindChannelOwner(node, name);
     if (!property.IsValid() || !property.GetFlag(ZemPropertyFlags::eFlagUserDefined)) return name;
-    KString fileName = property.GetName();
-    KZemWriterZemImpl::StripUserPropertyTypeSuffix(fileName);
+    const KString fileName = KZemWriterZemImpl::GetUserPropertyName(property);
     const char* type = property.GetPropertyDataType().GetName();
     return KCompareNoCase(type, "Vector") == 0 ? fileName : fileName + " (" + type + ")";
 }

@@ -45,6 +45,15 @@ private:
     std::string mLines;
 };
 
+/// Files have these in the property blocks of nodes, which begin with version 6.
+void ListTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrittenList& list)
+{
+    if (node.mInheritType.Get() != eInheritRrSs) list.Add("inherit type of", node.GetName());
+    ERotationOrder order = eEulerXYZ;
+    node.GetRotationOrder(KZemNode::eSourceSet, order);
+    if (withRotationOrder && order != eEulerXYZ) list.Add("rotation order of", node.GetName());
+}
+
 void ListDeformers(const KZemNode& node, KUnwrittenList& list)
 {
     const KZemGeometry* geometry = node.GetGeometry();
@@ -94,7 +103,8 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
     std::unordered_set<const KZemObject*> writtenTextures;
     const bool withAttributes = native::IsExported("Model");
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
-        if (!withAttributes) break;
+        if (node != scene.GetRootNode()) ListTransformSettings(*node, !mChanges, list);
+        if (!withAttributes) continue;
         const KZemNodeAttribute* written = node != mRootNode ? node->GetNodeAttribute() : nullptr;
         for (int i = 0; i < node->GetNodeAttributeCount(); ++i) {
             const KZemNodeAttribute* attribute = node->GetNodeAttributeByIndex(i);

@@ -143,6 +143,8 @@ public:
     void WriteModelChildren(const KZemNode& node);
     /// Takes the data type in parentheses off a name.
     static void StripUserPropertyTypeSuffix(KString& name);
+    /// What the record of a user property calls it: without its own data type, or one of the usual ones.
+    static KString GetUserPropertyName(const KZemProperty& property);
 
     // attribute_records.cpp
 

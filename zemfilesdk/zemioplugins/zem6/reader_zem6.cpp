@@ -56,6 +56,7 @@ bool KZemReaderZem6Impl::FileOpen(const char* fileName)
 
 bool KZemReaderZem6Impl::FileOpen(KFile* stream)
 {
+    ForgetFindings();
     KZemFileHeaderInfo ownHeader;
     return Open(stream, mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader);
 }
@@ -179,6 +180,7 @@ KZemReaderZem6::~KZemReaderZem6()
 
 bool KZemReaderZem6::FileOpen(KFile* stream)
 {
+    ForgetDefaultRenderResolution();
     return mImpl->FileOpen(stream);
 }
 
