@@ -322,6 +322,7 @@
 #include "zemfilesdk/zemioplugins/native/reader_native.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
+#include "zemfilesdk/zemioplugins/native/writer_native.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
 #include "zemfilesdk/zemioplugins/obj/writer_obj.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"

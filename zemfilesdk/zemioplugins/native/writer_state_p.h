@@ -22,6 +22,7 @@ public:
     {
     }
 
+    virtual bool FileCreate(const char* fileName) = 0;
     bool FileClose();
     // These answer false with the writer's error set.
     bool TakeOptions(KZemStreamOptions* options);

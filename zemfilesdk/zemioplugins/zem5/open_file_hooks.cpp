@@ -45,14 +45,14 @@ bool UpdateReadOptions(KZemReader& reader, KZemStreamOptions& options)
 
 KZemStreamOptions* GetWriteOptions(KZemWriter& writer, KZem& file)
 {
-    auto* ofVersion5 = dynamic_cast<KZemWriterZem*>(&writer);
-    return ofVersion5 ? ofVersion5->GetWriteOptions(&file) : nullptr;
+    auto* native = dynamic_cast<KZemWriterNative*>(&writer);
+    return native ? native->GetWriteOptions(&file) : nullptr;
 }
 
 bool Write(KZemWriter& writer, KZemDocument& document, KZemStreamOptions& options, KZem& file)
 {
-    auto* ofVersion5 = dynamic_cast<KZemWriterZem*>(&writer);
-    return ofVersion5 && ofVersion5->Write(&document, &options, &file);
+    auto* native = dynamic_cast<KZemWriterNative*>(&writer);
+    return native && native->Write(&document, &options, &file);
 }
 
 [[maybe_unused]] const bool kHooksAreSet = [] {

@@ -183,7 +183,7 @@ int KZemWriterZemImpl::FindString(const std::vector<KString>& strings, const cha
 // The writer.
 
 KZemWriterZem::KZemWriterZem(KZemSdkManager& manager, KZemExporter& exporter, int pluginID)
-    : KZemWriter(manager, pluginID),
+    : KZemWriterNative(manager, pluginID),
       mImpl(std::make_unique<KZemWriterZemImpl>(manager, &exporter, this, GetError()))
 {
 }
@@ -193,34 +193,14 @@ KZemWriterZem::~KZemWriterZem()
     if (mImpl->mOwnFile) mImpl->FileClose();
 }
 
+native::KWriterState& KZemWriterZem::GetState()
+{
+    return *mImpl;
+}
+
 void KZemWriterZem::SetFileMode(int fileMode)
 {
     mImpl->mFileMode = EZemFileMode(fileMode);
-}
-
-bool KZemWriterZem::FileCreate(char* fileName)
-{
-    return mImpl->FileCreate(fileName);
-}
-
-bool KZemWriterZem::FileClose()
-{
-    return mImpl->FileClose();
-}
-
-bool KZemWriterZem::IsFileOpen()
-{
-    return mImpl->mOwnFile != nullptr;
-}
-
-KZemStreamOptions* KZemWriterZem::GetWriteOptions()
-{
-    return GetWriteOptions(nullptr);
-}
-
-KZemStreamOptions* KZemWriterZem::GetWriteOptions(KZem*)
-{
-    return KZemStreamOptionsZemWriter::Create(&mManager, "");
 }
 
 bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)

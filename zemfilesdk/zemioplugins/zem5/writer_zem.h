@@ -3,17 +3,16 @@
 #include <memory>
 
 #include "zemfilesdk/export.h"
-#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/zemioplugins/native/writer_native.h"
 
 namespace zemsdk_vq_infra {
 
-class KZem;
 class KZemExporter;
 class KZemWriterZemImpl;
 
 /// Writes scenes as native files of version 5. `KZemExporter` writes with it into a file that the host has
 /// opened, and the other native writers store character poses that way.
-class ZEMSDK_API KZemWriterZem : public KZemWriter {
+class ZEMSDK_API KZemWriterZem : public KZemWriterNative {
 public:
     KZemWriterZem(KZemSdkManager& manager, KZemExporter& exporter, int pluginID);
     /// Closes an open file.
@@ -22,15 +21,6 @@ public:
     /// One of `EZemFileMode`; binary unless this says otherwise.
     void SetFileMode(int fileMode);
 
-    using KZemWriter::FileCreate;
-    bool FileCreate(char* fileName) override;
-    /// False when anything written was lost.
-    bool FileClose() override;
-    /// True also after a creation that failed.
-    bool IsFileOpen() override;
-
-    /// New options, which the caller destroys.
-    KZemStreamOptions* GetWriteOptions() override;
     /// Scenes only. False, with the error set, when the file isn't whole.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
@@ -40,14 +30,12 @@ public:
     /// Whether that is the export version.
     bool PostprocessScene(KZemScene& scene) override;
 
-    /// The file is not looked at.
-    virtual KZemStreamOptions* GetWriteOptions(KZem* file);
-    /// The sections alone, without preparation, into a file that the caller has created; null stands for the
-    /// writer's own.
-    virtual bool Write(KZemDocument* document, KZemStreamOptions* options, KZem* file);
+    bool Write(KZemDocument* document, KZemStreamOptions* options, KZem* file) override;
 
 private:
     friend class KZemWriterZemImpl;
+
+    native::KWriterState& GetState() override;
 
     std::unique_ptr<KZemWriterZemImpl> mImpl;
 };

@@ -69,7 +69,7 @@ public:
 
     // writer_zem.cpp: creating, the order of the sections, and the errors.
 
-    bool FileCreate(const char* fileName);
+    bool FileCreate(const char* fileName) override;
     /// Without the preparation for an export version.
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
     // These answer false with the writer's error set.

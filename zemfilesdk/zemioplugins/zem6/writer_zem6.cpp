@@ -335,7 +335,7 @@ void KZemWriterZem6Impl::HideUnsupportedProperties(KZemScene* scene, EHideMode m
 // The writer.
 
 KZemWriterZem6::KZemWriterZem6(KZemSdkManager& manager, KZemExporter& exporter, int pluginID)
-    : KZemWriter(manager, pluginID),
+    : KZemWriterNative(manager, pluginID),
       mImpl(std::make_unique<KZemWriterZem6Impl>(manager, &exporter, this, GetError()))
 {
 }
@@ -345,34 +345,14 @@ KZemWriterZem6::~KZemWriterZem6()
     if (mImpl->mOwnFile) mImpl->FileClose();
 }
 
+native::KWriterState& KZemWriterZem6::GetState()
+{
+    return *mImpl;
+}
+
 void KZemWriterZem6::SetFileMode(int fileMode)
 {
     mImpl->mFileMode = EZemFileMode(fileMode);
-}
-
-bool KZemWriterZem6::FileCreate(char* fileName)
-{
-    return mImpl->FileCreate(fileName);
-}
-
-bool KZemWriterZem6::FileClose()
-{
-    return mImpl->FileClose();
-}
-
-bool KZemWriterZem6::IsFileOpen()
-{
-    return mImpl->mOwnFile != nullptr;
-}
-
-KZemStreamOptions* KZemWriterZem6::GetWriteOptions()
-{
-    return GetWriteOptions(nullptr);
-}
-
-KZemStreamOptions* KZemWriterZem6::GetWriteOptions(KZem*)
-{
-    return KZemStreamOptionsZemWriter::Create(&mManager, "");
 }
 
 bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options)

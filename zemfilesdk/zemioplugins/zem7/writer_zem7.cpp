@@ -151,7 +151,7 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
 // The writer.
 
 KZemWriterZem7::KZemWriterZem7(KZemSdkManager& manager, KZemExporter& exporter, int fileMode, int pluginID)
-    : KZemWriter(manager, pluginID),
+    : KZemWriterNative(manager, pluginID),
       mImpl(std::make_unique<KZemWriterZem7Impl>(manager, &exporter, this, GetError()))
 {
     mImpl->mFileMode = EZemFileMode(fileMode);
@@ -162,24 +162,9 @@ KZemWriterZem7::~KZemWriterZem7()
     if (mImpl->mOwnFile) mImpl->FileClose();
 }
 
-bool KZemWriterZem7::FileCreate(char* fileName)
+native::KWriterState& KZemWriterZem7::GetState()
 {
-    return mImpl->FileCreate(fileName);
-}
-
-bool KZemWriterZem7::FileClose()
-{
-    return mImpl->FileClose();
-}
-
-bool KZemWriterZem7::IsFileOpen()
-{
-    return mImpl->mOwnFile != nullptr;
-}
-
-KZemStreamOptions* KZemWriterZem7::GetWriteOptions(KZem*)
-{
-    return KZemStreamOptionsZemWriter::Create(&mManager, "");
+    return *mImpl;
 }
 
 KZemStreamOptions* KZemWriterZem7::GetWriteOptions()
