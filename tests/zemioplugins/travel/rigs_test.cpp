@@ -27,6 +27,7 @@
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 
 using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
