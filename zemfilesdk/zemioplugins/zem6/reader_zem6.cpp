@@ -84,8 +84,7 @@ bool KZemReaderZem6Impl::ReadDocument(KZemDocument& document, bool mayRead)
 
 void KZemReaderZem6Impl::ForgetRead()
 {
-    mObjectsByName.clear();
-    mNamesByObject.clear();
+    mObjectsByName.Clear();
 }
 
 bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
