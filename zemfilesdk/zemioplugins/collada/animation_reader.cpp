@@ -416,10 +416,10 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
         !(isExpected(sampler.inTangents.GetCount()) || ArePoints(sampler.inTangents, expected)) ||
         !(isExpected(sampler.outTangents.GetCount()) || ArePoints(sampler.outTangents, expected)) ||
         !(isExpected(sampler.interpolations.GetCount()) || sampler.interpolations.GetCount() == keyCount)) {
-        AddNotificationWarning("Number of sampler.outputs (" + KString(outputCount) + ")," +
-                               " in tangents (" + KString(sampler.inTangents.GetCount()) + ")," +
-                               " out tangents (" + KString(sampler.outTangents.GetCount()) + ") " +
-                               " or interpolation (" + KString(sampler.interpolations.GetCount()) + ")" +
+        AddNotificationWarning("Number of outputs (" + KString(outputCount) + ")," + " in tangents (" +
+                               KString(sampler.inTangents.GetCount()) + ")," + " out tangents (" +
+                               KString(sampler.outTangents.GetCount()) + ") " + " or interpolation (" +
+                               KString(sampler.interpolations.GetCount()) + ")" +
                                " not the number expected (" + KString(expected) + ").");
     }
 

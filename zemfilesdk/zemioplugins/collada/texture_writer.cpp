@@ -32,7 +32,6 @@ namespace {
 using KElement = KZemLayerElement;
 using KState = KZemWriterColladaPrivate;
 
-constexpr const char* kOwnProfile = "TOVI";
 constexpr const char* kImageSuffix = "-image";
 constexpr const char* kSurfaceSuffix = "-surface";
 /// Names the UV sets of an effect, with a number.
@@ -461,7 +460,7 @@ xmlNode* KZemWriterCollada::ExportTextureElement(KZemTexture* texture, const KSt
     DaeAddAttribute(element, "texture", imageId);
     DaeAddAttribute(element, "texcoord", (kCoordinates + layer).c_str());
     xmlNode* technique = DaeAddElement(DaeAddElement(element, "extra"), "technique");
-    DaeAddAttribute(technique, "profile", kOwnProfile);
+    DaeAddAttribute(technique, "profile", kDaeOwnProfile);
     const auto addWrap = [&](const std::string& name, KZemTexture::EWrapMode mode) {
         xmlNode* wrap =
             DaeAddElement(technique, name.c_str(), mode == KZemTexture::eWrapClamp ? "FALSE" : "TRUE");

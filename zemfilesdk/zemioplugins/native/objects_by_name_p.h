@@ -5,6 +5,8 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "zemfilesdk/export.h"
+
 namespace zemsdk_vq_infra {
 
 class KZemObject;
@@ -12,9 +14,12 @@ class KZemScene;
 
 namespace native {
 
+/// The name by which such files mean the root node of a scene.
+constexpr const char* kRootNodeKey = "Model::Scene";
+
 /// What a read has made so far, in files that know objects by nothing but their names. The first object of a
 /// name keeps it.
-class KObjectsByName {
+class ZEMSDK_API KObjectsByName {
 public:
     /// An object may have several names. Nothing for null.
     void Add(const std::string& name, KZemObject* object);

@@ -33,8 +33,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kRootNodeName = "Model::Scene";
-
 KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
 {
     return new KZemReaderZem(manager, importer, pluginID);
@@ -208,7 +206,7 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
 
     // Poses, connections and takes have this name for it, and no other object may take it.
     KZemNode& root = *scene.GetRootNode();
-    RegisterObject(kRootNodeName, &root);
+    RegisterObject(native::kRootNodeKey, &root);
     if (IsBeforeVersion6()) {
         const bool areModelsRead = ReadModels();
         LinkNodes(root);
