@@ -24,14 +24,13 @@ struct KFormat {
     std::vector<std::string> mKeptFacts = {};
 };
 
-const std::vector<std::string> kAllParts = {"corners", "UVs",     "colours", "pictures", "skins",
-                                            "shapes",  "cameras", "lenses",  "lights"};
+const std::vector<std::string> kAllParts = {"corners", "faces", "normals", "UVs", "colours", "pictures", "skins", "shapes", "cameras", "lenses", "lights", "suns"};
 
 const KFormat kFormats[] = {
     {"zem", Pose::eDeforming, kAllParts, {""}},
-    {"hrl", Pose::eStill, {"corners"}},
-    {"wxs", Pose::eMoving, {"corners", "colours", "pictures", "cameras", "lights"}},
-    {"obj", Pose::eStill, {"corners", "UVs", "colours", "pictures"}},
+    {"hrl", Pose::eStill, {"corners", "faces"}},
+    {"wxs", Pose::eMoving, {"corners", "faces", "colours", "pictures", "cameras", "lights"}},
+    {"obj", Pose::eStill, {"corners", "faces", "normals", "UVs", "colours", "pictures"}},
     {"dae", Pose::eDeforming, kAllParts},
 };
 const KFormat kVersion5 = {"zem", Pose::eDeforming, kAllParts, {"KZemCharacter dancer slot 0"}};
