@@ -141,6 +141,13 @@ void FormatsFixture::AddOthers()
         holder->SetNodeAttribute(light);
         holder->SetDefaultR({30, 0, 0});
     }
+    KZemCamera* plan = KZemCamera::Create(scene, "plan");
+    plan->CameraProjectionType.Set(KZemCamera::eOrthogonal);
+    plan->OrthoZoom.Set(4);
+    KZemNode::Create(pilot, "plan")->SetNodeAttribute(plan);
+    KZemNode* awning = KZemNode::Create(scene->GetRootNode(), "awning");
+    awning->SetNodeAttribute(KZemCheckedCast<KZemNurbsSurface>(scene->FindSrcObject("sail")));
+    awning->SetDefaultR({0, 0, 20});
     KZemNode* mirrored = KZemNode::Create(scene->GetRootNode(), "mirrored");
     KZemNode* kite = scene->FindNodeByName("node");
     mirrored->SetNodeAttribute(kite->GetMesh());
@@ -153,7 +160,8 @@ void FormatsFixture::AddOthers()
          {"KzemConstraintCustom", "KZemEnvironment", "KZemExposureControl", "KZemContainer",
           "KZemObjectMetaData", "KZemSwatchScene", "KZemDeformer", "KZemSubDeformer", "KZemLodGroup",
           "KZemOpticalReference", "KZemProceduralGeometry", "KZemCameraSwitcher", "KZemNurbsCurve"}) {
-        auto* object = KZemCheckedCast<KZemObject>(manager.CreateClass(manager.FindClass(className), "other"));
+        auto* object =
+            KZemCheckedCast<KZemObject>(manager.CreateClass(manager.FindClass(className), "other"));
         ASSERT_TRUE(object) << className;
         object->SetName(className + 4);
         scene->ConnectSrcObject(object);

@@ -53,7 +53,9 @@ public:
         }
         if (const KZemCamera* camera = node.GetCamera()) {
             Add("cameras", GetPlaces(node, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}));
-            Add("lenses", {camera->FieldOfView.Get(), camera->NearPlane.Get(), camera->FarPlane.Get()});
+            const bool isFlat = camera->CameraProjectionType.Get() == KZemCamera::eOrthogonal;
+            const auto& view = isFlat ? camera->OrthoZoom : camera->FieldOfView;
+            Add("lenses", {double(isFlat), view.Get(), camera->NearPlane.Get(), camera->FarPlane.Get()});
         }
         if (const KZemLight* light = node.GetLight()) {
             const auto type = light->GetLightType();

@@ -89,7 +89,8 @@ public:
     void WriteParameters(KZemObject& parameters) override
     {
         parameters.SetName(KString("saved ") + parameters.GetName());
-        KZemTypedProperty<int>(KZemProperty::Create(parameters.GetRootProperty(), "Copies", DTInteger)).Set(3);
+        KZemTypedProperty<int>(KZemProperty::Create(parameters.GetRootProperty(), "Copies", DTInteger))
+            .Set(3);
     }
     void WriteEnd(KZemScene&) override { Tell("WriteEnd"); }
     void ReadBegin(KZemScene&) override { Tell("ReadBegin"); }
