@@ -166,6 +166,11 @@ void FormatsFixture::AddOthers()
         object->SetName(className + 4);
         scene->ConnectSrcObject(object);
         KZemTypedProperty<double>(KZemProperty::Create(object, "Own", DTDouble)).Set(2.5);
+        if (auto* group = KZemCheckedCast<KZemLodGroup>(object)) {
+            group->AddThreshold(zemDistance(3, "m"));
+            group->AddDisplayLevel(KZemLodGroup::eByDistance);
+            group->AddDisplayLevel(KZemLodGroup::eNeverShown);
+        }
         if (auto* attribute = KZemCheckedCast<KZemNodeAttribute>(object))
             KZemNode::Create(pilot, className + 4)->SetNodeAttribute(attribute);
     }
