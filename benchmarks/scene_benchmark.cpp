@@ -71,7 +71,7 @@ struct KFigures {
 template <typename Work>
 KFigures Measure(Work work)
 {
-    constexpr int kRuns = 3;
+    constexpr int kRuns = 2;
     void* shared = mmap(nullptr, sizeof(KFigures), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) std::abort();
     KFigures best;
