@@ -4,6 +4,8 @@
 
 #include <filesystem>
 
+#include <sys/stat.h>
+
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
 #include "tests/zemioplugins/travel/studio.h"
@@ -39,6 +41,11 @@ TEST(StrangeFiles, GiveAReasonAndSpoilNoLaterImport)
     for (const std::string& extension : extensions) {
         std::string reason;
         std::filesystem::create_directory(folder / "folder." + extension);
+        // Readers of text wait for whoever writes into a pipe.
+        if (extension == "zem") {
+            ASSERT_EQ(mkfifo((folder / "pipe.zem").c_str(), 0600), 0);
+            EXPECT_FALSE(import(folder / "pipe.zem", reason));
+        }
         for (const char* name : {"folder.", "nothing."}) {
             EXPECT_FALSE(import(folder / name + extension, reason)) << name << extension;
             EXPECT_NE(reason, "") << name << extension;
