@@ -69,6 +69,15 @@ TEST_F(ColladaExport, TheAssetTellsOfTheScene)
                 ElementsAre("Warning: Axis system is Left Handed: exporter should convert scene."));
 }
 
+TEST_F(ColladaExport, SurfacesKeepTheirMaterial)
+{
+    AddNode("surface", MakeSurface(), {builder.Material("plain")});
+    const ColladaDocument document = Write();
+    EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+    EXPECT_EQ(document.Find("//polygons/@material"), "plain");
+    EXPECT_EQ(document.Find("//instance_material/@target"), "#plain");
+}
+
 TEST_F(ColladaExport, TheSceneStays)
 {
     BuildEverything();
