@@ -1,10 +1,12 @@
 // Files that come from anywhere: what a host hears of each, and how it reads them while its window stays
 // alive.
 
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <sstream>
 #include <string>
 
 #include <stdlib.h>
@@ -26,11 +28,15 @@ bool WriteNativeFiles(KZemSdkManager* manager, const std::string& folder)
     KZemNode::Create(scene->GetRootNode(), "treasure");
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     const bool isWritten = exporter->Initialize((folder + "/locked.zem").c_str()) && exporter->Export(scene);
+    if (!isWritten) std::fprintf(stderr, "locked.zem: %s\n", exporter->GetLastErrorString());
     options.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", false);
+    exporter->Destroy();
+    scene->Destroy();
+    if (!isWritten) return false;
 
     std::filesystem::copy(folder + "/locked.zem", folder + "/cut.zem");
     std::filesystem::resize_file(folder + "/cut.zem", std::filesystem::file_size(folder + "/cut.zem") / 2);
-    return isWritten;
+    return true;
 }
 
 void WriteForeignFiles(const std::string& folder)
@@ -80,7 +86,8 @@ bool Read(KZemSdkManager* manager, const std::string& fileName)
         std::printf("    error %d: %s\n", importer->GetLastErrorID(), importer->GetLastErrorString());
     KString message;
     importer->GetMessage(message);
-    if (!message.IsEmpty()) std::printf("    message: %s\n", message.Buffer());
+    std::istringstream lines(message.Buffer());
+    for (std::string line; std::getline(lines, line);) std::printf("    message: %s\n", line.c_str());
     PrintNotifications(manager);
 
     importer->Destroy();

@@ -32,13 +32,16 @@ public:
 
     bool Read(KZemDocument* document, KZemStreamOptions*) override
     {
-        auto* scene = KZemCheckedCast<KZemScene>(document);
+        // Null, with the reason in the error, for a document that is no scene.
+        KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
         if (!scene) return false;
         std::string name;
         KZemVector4 place;
         while (mFile >> name) {
-            // A line that is cut short makes the import fail.
-            if (!(mFile >> place.x >> place.y >> place.z)) return false;
+            if (!(mFile >> place.x >> place.y >> place.z)) {
+                GetError().SetLastErrorID(eFileCorrupted);
+                return false;
+            }
             KZemNode::Create(scene->GetRootNode(), name.c_str())->SetDefaultT(place);
         }
         return true;

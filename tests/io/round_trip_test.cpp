@@ -115,6 +115,22 @@ TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)
     }
 }
 
+TEST_F(RoundTrip, TheMessageTellsWhyHalfAFileIsNotRead)
+{
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    for (const int format : {formats.GetNativeWriterFormat(), kBinary7, kAscii7, kEncrypted7,
+                             formats.FindWriterIDByExtension("wxs")}) {
+        SCOPED_TRACE(formats.GetWriterFormatDescription(format));
+        ASSERT_TRUE(Export(format));
+        std::filesystem::resize_file(name, std::filesystem::file_size(name) / 2);
+        importer->SetFileFormat(formats.FindReaderIDByExtension(formats.GetWriterFormatExtension(format)));
+        EXPECT_FALSE(importer->Initialize(name.c_str()) && importer->Import(KZemScene::Create(manager, "")));
+        KString message;
+        importer->GetMessage(message);
+        EXPECT_FALSE(message.IsEmpty());
+    }
+}
+
 TEST_F(RoundTrip, TheOldSceneSurvivesADiskThatFillsAtAnyByte)
 {
     for (const int format : {kBinary7, kAscii7, kEncrypted7}) {

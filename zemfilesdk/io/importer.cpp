@@ -441,6 +441,7 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
         // Other formats may have no options at all.
         if (!options && IsZEM()) {
             mError.SetLastErrorID(eUnidentifiedError);
+            AddReason(state.mReader->GetLastErrorString());
             return false;
         }
         state.mTakesAreGathered = true;

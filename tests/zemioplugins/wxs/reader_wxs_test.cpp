@@ -11,6 +11,7 @@
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 
 namespace zemsdk_vq_infra {
 
@@ -323,7 +324,7 @@ TEST_F(WxsReader, ReadTellsWhatIsMissing)
         {nullptr, KZemReader::eInvalidDocumentHandle, "Invalid document handle"},
         {KZemDocument::Create(manager, ""), KZemReader::eDocumentNotSupported,
          "Document other than scene are not supported"},
-        {scene, KZemReader::eFileEngineError, ""},
+        {scene, KZemReader::eFileEngineError, ErrCodeToStringwxs(ERR_INVALID_ARG)},
     };
     for (const auto& c : cases) {
         reader.GetError().ClearLastError();

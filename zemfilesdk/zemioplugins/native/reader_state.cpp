@@ -82,7 +82,11 @@ bool KReaderState::FillOptions(bool parseFile)
         mFile->ProjectCloseSection();
     const bool wasOpen = mFile->ProjectGetCurrentSection() != kNoSection;
     if (!wasOpen && ReadSummary()) return true;
-    if (!parseFile || (!wasOpen && !mFile->ProjectOpenMainSection())) return false;
+    if (!parseFile) return false;
+    if (!wasOpen && !mFile->ProjectOpenMainSection()) {
+        ReportReadError(*mFile, mError);
+        return false;
+    }
     CountMainSection();
     if (!wasOpen) mFile->ProjectCloseSection();
     return true;

@@ -288,7 +288,10 @@ bool KZemReaderWXS::CleanupRead()
 
 bool KZemReaderWXS::Fail()
 {
-    if (GetLastErrorID() == eNoError) GetError().SetLastErrorID(eFileEngineError);
+    KError& error = GetError();
+    if (GetLastErrorID() == eNoError) error.SetLastErrorID(eFileEngineError);
+    // The first failure is the cause of the others.
+    if (ftkerrwxs && !*error.GetLastErrorString()) error.SetLastErrorString(ReturnErrListwxs()->text);
     return false;
 }
 
