@@ -76,6 +76,11 @@ TEST_F(ColladaExport, SurfacesKeepTheirMaterial)
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
     EXPECT_EQ(document.Find("//polygons/@material"), "plain");
     EXPECT_EQ(document.Find("//instance_material/@target"), "#plain");
+
+    // A mesh has to choose.
+    AddNode("mesh", MakeQuads(1), {builder.Material("unworn")});
+    Write();
+    EXPECT_THAT(ListMessages(), Contains(HasSubstr("none of its node's materials (node mesh)")));
 }
 
 TEST_F(ColladaExport, TheSceneStays)
