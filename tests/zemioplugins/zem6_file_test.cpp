@@ -13,6 +13,7 @@
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/statistics.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -154,6 +155,30 @@ TEST_F(Zem6File, WithoutASummaryImportingLeavesTheFileAsItIs)
     EXPECT_EQ(folder.Read("scene.zem"), before);
     EXPECT_TRUE(LoadText("Model: \"Model::n\", \"Null\" {\n}"));
     EXPECT_STREQ(copy->GetName(), "");
+}
+
+struct Neighbours : kzemevents::KZemListener {
+    explicit Neighbours(KZemDocument& document) { BindHandler(document, &Neighbours::OnDocument); }
+    void OnDocument(const KZemEventReferencedDocument& event)
+    {
+        for (const KString& part :
+             {event.mNamePrefix, event.mObjectName, event.mObjectType, event.mFilePathUrl})
+            heard += std::string(part.Buffer()) + " ";
+    }
+    std::string heard;
+};
+
+TEST_F(Zem6File, OtherFilesAreAnnouncedUnlessOnlyItsOwnObjectsLieThere)
+{
+    const Neighbours neighbours(*copy);
+    ASSERT_TRUE(LoadText(R"(References: {
+        FilePathUrl: "town.zem" {
+            ObjectType: "Library"
+            Document: "town" { Document: "street" { Document: "house" } } }
+        FilePathUrl: "scene.zem" { Document: "own" { } }
+        FilePathUrl: "bare.zem"
+        Reference: "Reference_1", "Internal" { Object: "Model::a" { } Document: "own" { } } })"));
+    EXPECT_EQ(neighbours.heard, "town::street house Library town.zem    bare.zem ");
 }
 
 TEST_F(Zem6File, ABlockThatCannotBeReadFailsTheReadOnceTheRestIsThere)

@@ -184,6 +184,7 @@ TEST_F(Zem6Models, AnotherProgramsModelsAreRead)
             Properties60: { Property: "Size", "double", "", 4
                             Property: "Fresh", "double", "AU", 1
                             Property: "no|parent", "int", "", 2
+                            Property: "choice", "enum", "U", 1, "~x~y~"
                             Property: "odd", "nonsense", "", 2 } }
         Model: "Model::b", "Null" {
             Version: 232
@@ -225,6 +226,7 @@ TEST_F(Zem6Models, AnotherProgramsModelsAreRead)
     EXPECT_FALSE(a->FindProperty("odd").IsValid());
     EXPECT_FALSE(a->FindProperty("Fresh").HasMaxLimit());
     EXPECT_EQ(GetValue<int>(a, "no|parent"), 2);
+    EXPECT_EQ(a->FindProperty("choice").GetEnumCount(), 3);
 
     KZemLight* lamp = Find(loaded, "c")->GetLight();
     ASSERT_TRUE(lamp);

@@ -195,6 +195,7 @@ void ReadReferences(KZem& file, KZemDocument& document, KTypeReadReferences& ref
     if (!section) return;
 
     std::unordered_set<std::string> externalPaths;
+    std::unordered_set<std::string> internalPaths;
     while (const KReadRecord record{file, "Reference"}) {
         KTypeReadReferences::KEntry entry;
         entry.mReferenceName = file.FieldReadS();
@@ -208,20 +209,24 @@ void ReadReferences(KZem& file, KZemDocument& document, KTypeReadReferences& ref
             if (!names.empty()) entry.mRootDocumentName = names.front();
             entry.mDocumentPath = JoinPath(names, names.size());
         }
-        if (entry.mExternal) externalPaths.insert(entry.mDocumentPath.Buffer());
+        (entry.mExternal ? externalPaths : internalPaths).insert(entry.mDocumentPath.Buffer());
         references.Add(entry);
     }
 
     while (const KReadRecord record{file, "FilePathUrl"}) {
         KZemEventReferencedDocument event;
         event.mFilePathUrl = file.FieldReadS();
-        const KReadBlock block(file);
-        if (!block) continue;
-        event.mObjectType = file.FieldReadS("ObjectType", "");
-        const std::vector<KString> names = ReadDocumentPath(file);
-        if (names.empty() || !externalPaths.count(JoinPath(names, names.size()).Buffer())) continue;
-        event.mObjectName = names.back();
-        event.mNamePrefix = JoinPath(names, names.size() - 1);
+        std::vector<KString> names;
+        if (const KReadBlock block{file}) {
+            event.mObjectType = file.FieldReadS("ObjectType", "");
+            names = ReadDocumentPath(file);
+        }
+        const std::string path = JoinPath(names, names.size()).Buffer();
+        if (!externalPaths.count(path) && (hasIds || internalPaths.count(path))) continue;
+        if (!names.empty()) {
+            event.mObjectName = names.back();
+            event.mNamePrefix = JoinPath(names, names.size() - 1);
+        }
         document.EmitEvent(event);
     }
 }

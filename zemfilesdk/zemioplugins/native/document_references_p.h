@@ -69,7 +69,8 @@ using KNoteReference =
 /// The section "References" without its banner.
 ZEMSDK_API void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form,
                                 const KNoteReference& note);
-/// Tells the document of the files in which external objects lie, so that a listener can load them.
+/// Tells the document of the files in which external objects lie, so that a listener can load them. A section
+/// without ids may name further files, which count too unless only the file's own objects lie there.
 ZEMSDK_API void ReadReferences(KZem& file, KZemDocument& document, KTypeReadReferences& references,
                                bool hasIds);
 

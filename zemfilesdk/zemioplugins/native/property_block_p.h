@@ -12,8 +12,8 @@ struct KPropertyBlockForm {
     const char* mName;
     KPropertyLayout mLayout;
 };
-inline constexpr KPropertyBlockForm kProperties60 = {"Properties60", {"Property", nullptr}};
-inline constexpr KPropertyBlockForm kProperties70 = {"Properties70", {"Property", KCompareNoCase}};
+inline constexpr KPropertyBlockForm kProperties60 = {"Properties60", {"Property", nullptr, true}};
+inline constexpr KPropertyBlockForm kProperties70 = {"Properties70", {"Property", KCompareNoCase, true}};
 
 /// Among the letters of a property that belongs to the attribute.
 inline constexpr const char* kAttributeLetter = "N";

@@ -140,7 +140,7 @@ void WritePropertyRecord(KZem& file, KZemProperty& property, const KPropertyLayo
 }
 
 KPropertyHead::KPropertyHead(KZem& file, const KPropertyLayout& layout, const KZemSdkManager& manager)
-    : mName(file.FieldReadS()), mTypeName(file.FieldReadS())
+    : mName(file.FieldReadS()), mTypeName(file.FieldReadS()), mMayCloseEnumTexts(layout.mMayCloseEnumTexts)
 {
     const std::string dataTypeName = layout.mCompareTypeNames ? file.FieldReadS() : "";
     mType = manager.GetZemDataTypeFromName((dataTypeName.empty() ? mTypeName : dataTypeName).c_str());
@@ -157,7 +157,7 @@ KZemProperty CreatePropertyFor(KZem& file, const KPropertyHead& head, KZemObject
 void ReadPropertyRecord(KZem& file, const KPropertyHead& head, KZemProperty& property, KError& readerError)
 {
     SetFlagLetters(property, head.mLetters);
-    ReadPropertyValues(file, property, head.mType, readerError);
+    ReadPropertyValues(file, property, head.mType, head.mMayCloseEnumTexts, readerError);
 }
 
 void WriteObjectFlags(KZem& file, const KZemObject& object, const KZemObject* writtenReference)

@@ -22,6 +22,8 @@ struct KPropertyLayout {
     /// Tells when the name of a data type follows from the type word, so that it is left empty. Null where
     /// the records have no place for it.
     int (*mCompareTypeNames)(const char*, const char*);
+    /// Whether each enumeration text may have a separator behind it, the last one too.
+    bool mMayCloseEnumTexts;
 };
 
 /// Calls `write` for the properties that a reader won't give the object by itself: neither does it find them
@@ -46,6 +48,7 @@ struct KPropertyHead {
     /// Invalid when neither name is known; then the record is skipped.
     KZemDataType mType;
     std::string mLetters;
+    bool mMayCloseEnumTexts;
 };
 
 /// A new property for the open record; invalid when the parent that its name asks for doesn't exist.

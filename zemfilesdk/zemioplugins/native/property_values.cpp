@@ -320,9 +320,10 @@ void WriteEnumTexts(KZem& file, const KZemProperty& property)
     file.FieldWriteS(texts.c_str());
 }
 
-void ReadEnumTexts(KZem& file, KZemProperty& property)
+void ReadEnumTexts(KZem& file, KZemProperty& property, bool mayBeClosed)
 {
-    const std::string texts = file.FieldReadS();
+    std::string texts = file.FieldReadS();
+    if (mayBeClosed && !texts.empty() && texts.back() == kEnumSeparator) texts.pop_back();
     if (texts.empty()) return;
     for (size_t start = 0; start <= texts.size();) {
         const size_t end = std::min(texts.find(kEnumSeparator, start), texts.size());
@@ -377,7 +378,7 @@ void WritePropertyValues(KZem& file, KZemProperty& property)
 }
 
 void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& recordType,
-                        KError& readerError)
+                        bool mayCloseEnumTexts, KError& readerError)
 {
     const KZemDataType dataType = property.GetPropertyDataType();
     const EZemType type = dataType.GetType();
@@ -387,13 +388,13 @@ void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& 
     if (type == eZemEnum && HasEnumTexts(property, type)) {
         // The value is set when its text is known.
         const int value = file.FieldReadI();
-        ReadEnumTexts(file, property);
+        ReadEnumTexts(file, property, mayCloseEnumTexts);
         property.Set(&value, eZemInteger, true);
         return;
     }
     ReadPropertyValue(file, property, readerError);
     if (HasLimitValues(property, kind)) ReadLimits(file, property, kind);
-    if (HasEnumTexts(property, type)) ReadEnumTexts(file, property);
+    if (HasEnumTexts(property, type)) ReadEnumTexts(file, property, mayCloseEnumTexts);
 }
 
 }  // namespace zemsdk_vq_infra::native

@@ -32,7 +32,7 @@ void WritePropertyValues(KZem& file, KZemProperty& property);
 /// Reads that rest by the property's own type and flags, so the letters are set first. `recordType` is the
 /// data type that the record names; `readerError` learns of a damaged blob.
 void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& recordType,
-                        KError& readerError);
+                        bool mayCloseEnumTexts, KError& readerError);
 
 // The value alone.
 void WritePropertyValue(KZem& file, const KZemProperty& property);

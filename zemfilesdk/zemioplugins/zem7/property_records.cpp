@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr native::KPropertyLayout kLayout = {"P", std::strcmp};
+constexpr native::KPropertyLayout kLayout = {"P", std::strcmp, false};
 
 }  // namespace
 
