@@ -80,7 +80,8 @@ TEST_F(ColladaExport, SurfacesKeepTheirMaterial)
     // A mesh has to choose.
     AddNode("mesh", MakeQuads(1), {builder.Material("unworn")});
     Write();
-    EXPECT_THAT(ListMessages(), Contains(HasSubstr("none of its node's materials (node mesh)")));
+    EXPECT_THAT(ListMessages(),
+                testing::Contains(testing::HasSubstr("none of its node's materials (node mesh)")));
 }
 
 TEST_F(ColladaExport, TheSceneStays)
