@@ -14,8 +14,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kOwnProfile = "TOVI";
-
 const xmlChar* ToXml(const char* text)
 {
     return reinterpret_cast<const xmlChar*>(text);
@@ -95,7 +93,7 @@ struct KSource {
     {
         if (common) return DaeAddElement(element, "technique_common");
         xmlNode* technique = DaeAddElement(element, "technique");
-        DaeAddAttribute(technique, "profile", kOwnProfile);
+        DaeAddAttribute(technique, "profile", kDaeOwnProfile);
         return technique;
     }
 
