@@ -206,6 +206,15 @@ TEST_F(WxsWriterTracks, AnAnimatedLensHasItsAngleBetweenKeysToo)
     }
 }
 
+TEST_F(WxsWriterTracks, TheMessageNamesAnAnimatedIntensity)
+{
+    KZemLight* light = KZemLight::Create(scene, "");
+    AddNode("lamp")->SetNodeAttribute(light);
+    Animate(light->Intensity, {{20, 0, 0}, {80, 0, 0}});
+    Write();
+    EXPECT_EQ(message, "Object not supported : animated intensity of a light\n");
+}
+
 /// A curve that shows another value without keys must not move a light to the origin.
 TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
 {
