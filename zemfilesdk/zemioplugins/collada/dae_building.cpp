@@ -13,8 +13,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kOwnProfile = "TOVI";
-
 const xmlChar* ToXml(const char* text)
 {
     return reinterpret_cast<const xmlChar*>(text);
@@ -94,7 +92,7 @@ struct KSource {
     {
         if (common) return DaeAddElement(element, "technique_common");
         xmlNode* technique = DaeAddElement(element, "technique");
-        DaeAddAttribute(technique, "profile", kOwnProfile);
+        DaeAddAttribute(technique, "profile", kDaeOwnProfile);
         return technique;
     }
 

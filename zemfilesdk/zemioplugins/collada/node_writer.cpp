@@ -29,7 +29,6 @@ namespace {
 
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr double kEpsilon = 1e-6;
-constexpr const char* kOwnProfile = "TOVI";
 constexpr const char* kLibrarySuffix = "-lib";
 /// Of the node between a skinned mesh and its children.
 constexpr const char* kChildrenSuffix = "-Children";
@@ -215,7 +214,7 @@ xmlNode* AddValue(xmlNode* parent, const char* name, const char* sid, double val
 xmlNode* AddOwnTechnique(xmlNode* parent)
 {
     xmlNode* technique = DaeAddElement(parent, "technique");
-    DaeAddAttribute(technique, "profile", kOwnProfile);
+    DaeAddAttribute(technique, "profile", kDaeOwnProfile);
     return technique;
 }
 

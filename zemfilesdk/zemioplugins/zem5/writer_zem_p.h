@@ -69,7 +69,7 @@ public:
 
     // writer_zem.cpp: creating, the order of the sections, and the errors.
 
-    bool FileCreate(const char* fileName) override;
+    bool CreateProject(const char* path, bool binary, bool encrypted) override;
     /// Without the preparation for an export version.
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
     // These answer false with the writer's error set.
@@ -133,7 +133,6 @@ public:
     void WriteModelMultiLayer(const KZemNode& node) { native::WriteModelMultiLayer(*mFile, node); }
     void WriteModelShading(const KZemNode& node) { native::WriteModelShading(*mFile, node); }
     void WriteModelCulling(const KZemNode& node);
-    void WriteLimits(KZemNode& node);
     void WriteModelTargets(const KZemNode& node);
     void WriteAnimatedAndUserProperties(KZemNode& node);
     /// Nothing in the files of this version.
@@ -145,6 +144,12 @@ public:
     static void StripUserPropertyTypeSuffix(KString& name);
     /// What the record of a user property calls it: without its own data type, or one of the usual ones.
     static KString GetUserPropertyName(const KZemProperty& property);
+
+    // limit_records.cpp
+
+    void WriteLimits(KZemNode& node);
+    /// The block "Pivots", when the place of the node depends on any.
+    void WritePivots(const KZemNode& node);
 
     // attribute_records.cpp
 

@@ -123,7 +123,8 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
     const auto write = [this](const native::KConnection& connection) { WriteConnection(*mFile, connection); };
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     const bool hasAttributeRecords = !mScene || native::IsExported("Model");
-    native::ForEachSourceObject(object, document, [&](const native::KConnection& connection) {
+    const auto isWritten = [&](const KZemObject& source) { return source.GetDocument() == &document; };
+    native::ForEachSourceObject(object, isWritten, [&](const native::KConnection& connection) {
         const KZemObject& source = *connection.mSource.GetZemObject();
         if (node && source.Is(KZemNodeAttribute::ClassId) &&
             (!hasAttributeRecords || IsInRecordOf(*node, source)))
