@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/unroll.h"
@@ -47,28 +49,53 @@ struct KSamplerKey {
     int index;
 };
 
-/// Where the text has rounded the time of a frame, that frame is meant: a step that comes too late would
-/// leave it the old value. The grid holds the frames of all whole rates that are common.
-KTime ReadKeyTime(double seconds)
+/// The frame next to a time, if the text can have rounded it to that. Without a mode it is one of the grid
+/// that holds the frames of all whole rates that are common.
+std::optional<KTime> FindFrame(double seconds, KTime::ETimeMode mode = KTime::eRateDefault)
 {
     constexpr int64_t kGridInSecond = 1200;
-    constexpr double kLongestTime = 1e8;
-    // Of six decimals, and of single precision.
-    const double rounding = 1e-6 + std::abs(seconds) * 1e-7;
-    const double place = std::round(seconds * kGridInSecond);
-    if (std::abs(seconds) < kLongestTime && std::abs(place / kGridInSecond - seconds) <= rounding) {
-        return int64_t(place) * (KTime::kSecondTicks / kGridInSecond);
+    constexpr double kLongestTime = 1e7;
+    if (!(std::abs(seconds) < kLongestTime)) return std::nullopt;
+    KTime frame;
+    if (mode == KTime::eRateDefault)
+        frame = KTime(int64_t(std::round(seconds * kGridInSecond)) * (KTime::kSecondTicks / kGridInSecond));
+    else
+        frame.SetTime(0, 0, 0, int(std::lround(seconds * KTime::GetFrameRate(mode))), 0, mode);
+    // Of six decimals, and of single precision. Frames of the broken rates also come a little later here than
+    // in other programs.
+    const double rounding = 1e-6 + std::abs(seconds) * (mode == KTime::eRateDefault ? 1e-7 : 3e-7);
+    if (std::abs(frame.GetSecondDouble() - seconds) > rounding) return std::nullopt;
+    return frame;
+}
+
+/// Where the text has rounded the time of a frame, that frame is meant: a step that comes too late would
+/// leave it the old value. Frames of a broken rate are those of all keys, or of none.
+std::vector<KTime> ReadKeyTimes(const KArrayTemplate<double>& seconds, int count)
+{
+    std::vector<KTime> times;
+    for (const KTime::ETimeMode mode : {KTime::eRateDefault, KTime::eRateNtscFull, KTime::eRate23976}) {
+        times.clear();
+        for (int i = 0; i < count; ++i) {
+            const std::optional<KTime> frame = FindFrame(seconds[i], mode);
+            if (!frame) break;
+            times.push_back(*frame);
+        }
+        if (int(times.size()) == count) return times;
     }
-    KTime time;
-    time.SetSecondDouble(seconds);
-    return time;
+    times.clear();
+    for (int i = 0; i < count; ++i) {
+        KTime exact;
+        exact.SetSecondDouble(seconds[i]);
+        times.push_back(FindFrame(seconds[i]).value_or(exact));
+    }
+    return times;
 }
 
 /// In the order of time. Of several keys at one time the last counts.
 std::vector<KSamplerKey> ListKeys(const KArrayTemplate<double>& times, int count)
 {
     std::vector<KSamplerKey> keys;
-    for (int i = 0; i < count; ++i) keys.push_back({ReadKeyTime(times[i]), i});
+    for (const KTime time : ReadKeyTimes(times, count)) keys.push_back({time, int(keys.size())});
     std::stable_sort(keys.begin(), keys.end(),
                      [](const KSamplerKey& a, const KSamplerKey& b) { return a.time < b.time; });
     size_t kept = 0;
