@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "tests/formats/formats_fixture.h"
+#include "zemfilesdk/base/file.h"
+#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 
 namespace zemsdk_vq_infra {
@@ -52,6 +54,28 @@ TEST_F(Chains, WhatAnotherFormatHadStaysInTheNativeOnes)
             EXPECT_EQ(Compare(moving, Portrait(*scene, Pose::eDeforming)), "");
         }
         scene->Destroy();
+    }
+}
+
+TEST_F(Chains, AStreamGivesTheSameShapesAsAName)
+{
+    Export("six.zem", eEncrypted6);
+    std::vector<std::string> names(std::begin(kOtherFiles), std::end(kOtherFiles));
+    names.push_back("six.zem");
+    for (const std::string& name : names) {
+        SCOPED_TRACE(name);
+        KZemScene *named = Import(name), *streamed = KZemScene::Create(studio.mManager.get(), "");
+        auto stream = std::make_unique<KFile>();
+        ASSERT_TRUE(stream->Open((folder + name).c_str(), "rb"));
+        KZemImporter* importer = KZemImporter::Create(studio.mManager.get(), "");
+        const std::string extension = name.substr(name.find('.') + 1);
+        importer->SetFileFormat(Formats().FindReaderIDByExtension(extension.c_str()));
+        EXPECT_TRUE(importer->Initialize(stream.release()) && importer->Import(streamed));
+        // Materials and pictures may lie beside the file.
+        const Portrait expected(*named, Pose::eDeforming), found(*streamed, Pose::eDeforming);
+        EXPECT_EQ(FindLost(expected, found, "corners") + FindLost(found, expected, "corners"), "");
+        for (KZemObject* object : std::initializer_list<KZemObject*>{importer, named, streamed})
+            object->Destroy();
     }
 }
 

@@ -8,6 +8,7 @@
 #include "tests/formats/formats_fixture.h"
 #include "tests/zemioplugins/travel/scene_facts.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
 
@@ -24,14 +25,14 @@ struct KFormat {
     std::vector<std::string> mKeptFacts = {};
 };
 
-const std::vector<std::string> kAllParts = {"corners", "UVs",     "colours", "pictures", "skins",
-                                            "shapes",  "cameras", "lenses",  "lights"};
+const std::vector<std::string> kAllParts = {"corners", "faces",  "normals", "UVs",    "colours", "pictures",
+                                            "skins",   "shapes", "cameras", "lenses", "lights",  "suns"};
 
 const KFormat kFormats[] = {
     {"zem", Pose::eDeforming, kAllParts, {""}},
-    {"hrl", Pose::eStill, {"corners"}},
-    {"wxs", Pose::eMoving, {"corners", "colours", "pictures", "cameras", "lights"}},
-    {"obj", Pose::eStill, {"corners", "UVs", "colours", "pictures"}},
+    {"hrl", Pose::eStill, {"corners", "faces"}},
+    {"wxs", Pose::eMoving, {"corners", "faces", "colours", "pictures", "cameras", "lights"}},
+    {"obj", Pose::eStill, {"corners", "faces", "normals", "UVs", "colours", "pictures"}},
     {"dae", Pose::eDeforming, kAllParts},
 };
 const KFormat kVersion5 = {"zem", Pose::eDeforming, kAllParts, {"KZemCharacter dancer slot 0"}};
@@ -42,7 +43,14 @@ protected:
     {
         // A save gives textures their videos.
         Export("first.zem", eBinary);
+        Remember();
+    }
+
+    /// What the scene is to stay.
+    void Remember()
+    {
         mFacts = GatherFacts(*studio.mScene);
+        mNames.clear();
         for (int i = 0; KZemObject* member = studio.mScene->GetSrcObject(i); ++i)
             mNames.emplace_back(member, member->GetName());
     }
@@ -89,6 +97,9 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
         ASSERT_NE(row, std::end(kFormats)) << "What does it keep?";
         Try(*row, [&](const std::string& name) { Export(name, format); });
     }
+    // Version 5 knows surfaces in their older form alone.
+    studio.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
+    Remember();
     for (const bool isBinary : {false, true}) {
         SCOPED_TRACE(testing::Message() << "version 5, binary: " << isBinary);
         Try(kVersion5, [&](const std::string& name) { ExportVersion5(name, isBinary); });

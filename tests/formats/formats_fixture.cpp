@@ -15,6 +15,7 @@ FormatsFixture::FormatsFixture()
     std::filesystem::create_directories(folder);
     studio.Furnish();
     AddKite();
+    AddOthers();
     WritePictures();
     // Other formats than the native ones know one kind of skin, one way to scale what hangs on a node, and
     // one to aim.
@@ -110,6 +111,69 @@ void FormatsFixture::AddKite()
     KZemNode* pilot = KZemNode::Create(kite, "pilot");
     pilot->SetNodeAttribute(KZemCamera::Create(scene, "pilot"));
     pilot->SetDefaultR({0, 30, 0});
+}
+
+/// The kinds of objects that the studio has none of.
+void FormatsFixture::AddOthers()
+{
+    KZemScene* scene = studio.mScene;
+    KZemNode* pilot = scene->FindNodeByName("pilot");
+    const auto tie = [&](auto* constraint) {
+        constraint->SetConstrainedObject(pilot);
+        constraint->AddConstraintSource(scene->FindNodeByName("twin"), 30);
+    };
+    tie(KZemConstraintAim::Create(scene, "gaze"));
+    tie(KZemConstraintPosition::Create(scene, "leash"));
+    tie(KZemConstraintRotation::Create(scene, "gear"));
+    tie(KZemConstraintScale::Create(scene, "growth"));
+    KZemConstraintSingleChainIK* reach = KZemConstraintSingleChainIK::Create(scene, "reach");
+    reach->SetFirstJointObject(scene->FindNodeByName("bone 0"));
+    reach->SetEndJointObject(scene->FindNodeByName("bone 2"));
+    reach->SetEffectorObject(pilot);
+
+    for (const auto type : {KZemLight::ePointLight, KZemLight::eInfiniteLight}) {
+        const char* name = type == KZemLight::ePointLight ? "lantern" : "moon";
+        KZemLight* light = KZemLight::Create(scene, name);
+        light->SetLightType(type);
+        light->Color.Set({0.5, 0.25, 1});
+        light->Intensity.Set(40);
+        KZemNode* holder = KZemNode::Create(pilot, name);
+        holder->SetNodeAttribute(light);
+        holder->SetDefaultR({30, 0, 0});
+    }
+    KZemCamera* plan = KZemCamera::Create(scene, "plan");
+    plan->CameraProjectionType.Set(KZemCamera::eOrthogonal);
+    plan->OrthoZoom.Set(4);
+    KZemNode::Create(pilot, "plan")->SetNodeAttribute(plan);
+    KZemNode* awning = KZemNode::Create(scene->GetRootNode(), "awning");
+    awning->SetNodeAttribute(KZemCheckedCast<KZemNurbsSurface>(scene->FindSrcObject("sail")));
+    awning->SetDefaultR({0, 0, 20});
+    KZemNode* mirrored = KZemNode::Create(scene->GetRootNode(), "mirrored");
+    KZemNode* kite = scene->FindNodeByName("node");
+    mirrored->SetNodeAttribute(kite->GetMesh());
+    for (int i = 0; i < 2; ++i) mirrored->AddMaterial(kite->GetMaterial(i));
+    mirrored->SetDefaultT({5, 6, 7});
+    mirrored->SetDefaultS({-1, 2, 1});
+
+    KZemSdkManager& manager = *studio.mManager;
+    for (const char* className :
+         {"KzemConstraintCustom", "KZemEnvironment", "KZemExposureControl", "KZemContainer",
+          "KZemObjectMetaData", "KZemSwatchScene", "KZemDeformer", "KZemSubDeformer", "KZemLodGroup",
+          "KZemOpticalReference", "KZemProceduralGeometry", "KZemCameraSwitcher", "KZemNurbsCurve"}) {
+        auto* object =
+            KZemCheckedCast<KZemObject>(manager.CreateClass(manager.FindClass(className), "other"));
+        ASSERT_TRUE(object) << className;
+        object->SetName(className + 4);
+        scene->ConnectSrcObject(object);
+        KZemTypedProperty<double>(KZemProperty::Create(object, "Own", DTDouble)).Set(2.5);
+        if (auto* group = KZemCheckedCast<KZemLodGroup>(object)) {
+            group->AddThreshold(zemDistance(3, "m"));
+            group->AddDisplayLevel(KZemLodGroup::eByDistance);
+            group->AddDisplayLevel(KZemLodGroup::eNeverShown);
+        }
+        if (auto* attribute = KZemCheckedCast<KZemNodeAttribute>(object))
+            KZemNode::Create(pilot, className + 4)->SetNodeAttribute(attribute);
+    }
 }
 
 /// Each picture holds its own name.

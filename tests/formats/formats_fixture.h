@@ -32,6 +32,7 @@ protected:
 
 private:
     void AddKite();
+    void AddOthers();
     void WritePictures();
 };
 

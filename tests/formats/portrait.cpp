@@ -53,13 +53,18 @@ public:
         }
         if (const KZemCamera* camera = node.GetCamera()) {
             Add("cameras", GetPlaces(node, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}));
-            Add("lenses", {camera->FieldOfView.Get(), camera->NearPlane.Get(), camera->FarPlane.Get()});
+            const bool isFlat = camera->CameraProjectionType.Get() == KZemCamera::eOrthogonal;
+            const auto& view = isFlat ? camera->OrthoZoom : camera->FieldOfView;
+            Add("lenses", {double(isFlat), view.Get(), camera->NearPlane.Get(), camera->FarPlane.Get()});
         }
         if (const KZemLight* light = node.GetLight()) {
+            const auto type = light->GetLightType();
             const auto colour = light->Color.Get();
-            Add("lights", Join(GetPlaces(node, {{0, 0, 0}, {0, -1, 0}}),
-                               {double(light->LightType.Get()), light->Intensity.Get(), colour[0], colour[1],
-                                colour[2]}));
+            std::vector<KZemVector4> points{{0, 0, 0}};
+            if (type != KZemLight::ePointLight) points.push_back({0, -1, 0});
+            Add(type == KZemLight::eInfiniteLight ? "suns" : "lights",
+                Join(GetPlaces(node, points),
+                     {double(type), light->Intensity.Get(), colour[0], colour[1], colour[2]}));
         }
     }
 
@@ -118,11 +123,24 @@ private:
         const auto uvs = copy.ReadUVs();
         const auto materials = copy.ReadMaterials();
         const auto textures = copy.ReadTextures();
+        const auto normals = copy.ReadNormals();
+        // Formats with skins and shapes have the normals of what was modelled.
+        const bool isDeformed =
+            mPose == Portrait::Pose::eDeforming &&
+            (node.GetGeometry()->GetShapeCount() > 0 || !KZemListSkinClusters(node.GetGeometry()).empty());
         for (int polygon = 0; polygon < copy.GetMesh()->GetPolygonCount(); ++polygon) {
+            AddFace(node, copy, polygon);
             for (int k = 0; k < copy.GetMesh()->GetPolygonSize(polygon); ++k) {
                 const KZemCorner corner = copy.GetCorner(polygon, k);
                 const Numbers places = GetPlaces(node, copy, corner);
                 Add("corners", places);
+                if (!isDeformed && normals.FindEntry(corner) != normals.kNone) {
+                    KZemVector4 up = KZemTransformNormal(GetPlace(node, KTime(0)), normals.Get(corner));
+                    up.Normalize();
+                    // Text files round normals, which may be short.
+                    up = up * 0.1;
+                    Add("normals", Join(places, {up.x, up.y, up.z}));
+                }
                 const KZemVector2 uv = uvs.Get(corner);
                 if (uvs.FindEntry(corner) != uvs.kNone) Add("UVs", Join(places, {uv.x, uv.y}));
 
@@ -140,6 +158,31 @@ private:
                 AddShapes(*copy.GetMesh(), corner.mControlPoint);
             }
         }
+    }
+
+    /// Where a flat polygon looks at first, with each of its corners: it may have been cut into triangles.
+    void AddFace(KZemNode& node, const KZemExportMesh& copy, int polygon)
+    {
+        std::vector<Numbers> corners;
+        for (int k = 0; k < copy.GetMesh()->GetPolygonSize(polygon); ++k)
+            corners.push_back(GetPlaces(node, copy, copy.GetCorner(polygon, k)));
+        KZemVector4 sum(0, 0, 0);
+        for (size_t k = 2; k < corners.size(); ++k) {
+            const auto side = [&](size_t to) {
+                return KZemVector4(corners[to][0] - corners[0][0], corners[to][1] - corners[0][1],
+                                   corners[to][2] - corners[0][2]);
+            };
+            sum += side(k - 1).CrossProduct(side(k));
+        }
+        const auto isOff = [&](const Numbers& corner) {
+            const KZemVector4 way(corner[0] - corners[0][0], corner[1] - corners[0][1],
+                                  corner[2] - corners[0][2]);
+            return std::abs(way.DotProduct(sum)) > 1e-6 * sum.Length();
+        };
+        if (sum.Length() < 1e-6 || std::any_of(corners.begin(), corners.end(), isOff)) return;
+        const KZemVector4 out = sum * (1 / sum.Length());
+        for (const Numbers& corner : corners)
+            Add("faces", {corner[0], corner[1], corner[2], out.x, out.y, out.z});
     }
 
     /// Where each shape takes a point. The points themselves may have a part of it in them already.

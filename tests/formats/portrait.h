@@ -25,8 +25,8 @@ struct Portrait {
     /// Pictures show by the content of their files.
     Portrait(KZemScene& scene, Pose pose);
 
-    /// "corners", "UVs", "colours" of what has no picture, and "pictures", each with its places; "skins",
-    /// "shapes", "cameras", "lenses" and "lights".
+    /// "corners", "faces" by where they look, "normals", "UVs", "colours" of what has no picture, and
+    /// "pictures", each with its places; "skins", "shapes", "cameras", "lenses", "lights" and "suns".
     std::map<std::string, std::vector<Sight>> mParts;
 };
 

@@ -5,6 +5,7 @@
 #include "tests/io/plain_format.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -171,6 +172,22 @@ TEST_F(Plugins, ParametersTravelThroughAFileOrAreReportedMissing)
     ASSERT_EQ(notification->GetEntry(6)->GetDetailsCount(), 1);
     EXPECT_STREQ(*notification->GetEntry(6)->GetDetail(0),
                  "Plug-in Picky version 1.0 is missing, unexpected results might occur.");
+}
+
+TEST_F(Plugins, TheirParametersTravelInFilesOfVersion6)
+{
+    ASSERT_TRUE(manager->LoadPlugin(GENERAL_PLUGIN));
+    const std::string name = folder / "scene.zem";
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    ASSERT_TRUE(exporter->Initialize(name.c_str()));
+    ASSERT_TRUE(exporter->Export(KZemScene::Create(manager, "")));
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    ASSERT_TRUE(importer->Initialize(name.c_str()));
+    TakeLog();
+    EXPECT_TRUE(importer->Import(KZemScene::Create(manager, "")));
+    EXPECT_EQ(TakeLog(),
+              "Formats ReadBegin;Picky ReadBegin;Formats Formats Parameters 3;Picky Picky Parameters 3;"
+              "Formats ReadEnd;Picky ReadEnd;");
 }
 
 }  // namespace

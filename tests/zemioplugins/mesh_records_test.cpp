@@ -5,6 +5,7 @@
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
 using namespace tagged_mesh;
@@ -202,6 +203,33 @@ TEST_F(MeshRecords, TexturesAreCountedAmongThoseOfTheNode)
         EXPECT_EQ(layer.GetEmissiveTextures()->GetAlpha(), 3);
         EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), Ints{4});
     }
+}
+
+TEST_F(MeshRecords, WhatANodeHasTwiceCountsOnceSinceReadersConnectItOnce)
+{
+    KZemNode* node = KZemNode::Create(manager, "");
+    node->SetNodeAttribute(mesh);
+    for (const auto& classId : {KZemTexture::ClassId, KZemSurfaceMaterial::ClassId}) {
+        KZemObject* first = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
+        KZemObject* second = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
+        for (KZemObject* source : {first, first, second}) node->ConnectSrcObject(source);
+    }
+    auto* found =
+        static_cast<KZemLayerElementTexture*>(Add(0, Element::eBumpTextures, Element::eIndexToDirect));
+    found->GetDirectArray().Add(KZemCheckedCast<KZemTexture>(node->GetSrcObject(KZemTexture::ClassId, 2)));
+    for (const int index : {0, -1}) found->GetIndexArray().Add(index);
+    auto* counted =
+        static_cast<KZemLayerElementTexture*>(Add(0, Element::eEmissiveTextures, Element::eIndex));
+    auto* materials = static_cast<KZemLayerElementMaterial*>(Add(0, Element::eMaterial, Element::eIndex));
+    for (const int index : {2, 1}) {
+        counted->GetIndexArray().Add(index);
+        materials->GetIndexArray().Add(index);
+    }
+
+    KZemLayer& layer = *Travel(*mesh)->GetLayer(0);
+    EXPECT_EQ(ItemsOf(layer.GetTextures(Element::eBumpTextures)->GetIndexArray()), (Ints{1, -1}));
+    EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, 0}));
+    EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), (Ints{1, 0}));
 }
 
 TEST_F(MeshRecords, ElementsFindTheirLayers)

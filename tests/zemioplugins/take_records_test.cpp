@@ -169,6 +169,43 @@ TEST_F(TakeRecords, LayersAndTimeWarpsLookTheSameOnceTheyAreMerged)
     }
 }
 
+TEST_F(TakeRecords, TheTimeWarpsOfGroupsAreMergedIntoTheirChannels)
+{
+    KFCURVE_SetUseConstantKeyReducer(false);
+    const auto make = [](const char* name, std::initializer_list<float> values) {
+        KFCurveNode* node = KFCurveNodeCreate(name, nullptr);
+        KFCurve* curve = KFCurveCreate();
+        node->FCurveSet(curve);
+        for (const float value : values) {
+            const KTime time(curve->KeyGetCount() * kSecond);
+            curve->KeySet(curve->KeyAdd(time), time, value, KFCURVE_INTERP_LINEAR, 0);
+        }
+        return node;
+    };
+    const auto makeGroup = [&](const char* name, KFCurveNode* timeWarp) {
+        KFCurveNode* group = KFCurveNodeCreate(name, nullptr);
+        group->TimeWarpSet(timeWarp);
+        return group;
+    };
+    KFCurveNode* outer = makeGroup("outer", make("slow", {0.5F, 2, 0}));
+    KFCurveNode* inner = makeGroup("inner", make("late", {0, 3, 1}));
+    inner->Add(make("a", {0, 10, 5, 40}));
+    outer->Add(inner);
+    outer->Add(make("b", {1, 4}));
+
+    const auto play = [&] {
+        std::vector<double> values(180);
+        for (size_t i = 0; i < values.size(); i += 2)
+            outer->GeneralEvaluate(&values[i], KTime(int64_t(i / 2) * KFCURVE_GetPlotPeriod().Get()));
+        return values;
+    };
+    const std::vector<double> before = play();
+    native::MergeLayersAndTimeWarps(*outer);
+    EXPECT_FALSE(outer->TimeWarpGet() || inner->TimeWarpGet());
+    EXPECT_THAT(play(), testing::Pointwise(testing::DoubleNear(1e-4), before));
+    outer->Destroy();
+}
+
 TEST_F(TakeRecords, TheHostChoosesTakesAndTheirNames)
 {
     const KStage made = MakeStage();

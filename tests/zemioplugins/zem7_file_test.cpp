@@ -32,6 +32,7 @@
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
@@ -649,6 +650,27 @@ TEST_F(Zem7File, ObjectsOfNestedDocumentsLoseItsName)
     EXPECT_STREQ(own->GetName(), "rest");
     EXPECT_STREQ(other->GetName(), "M::rest");
     EXPECT_STREQ(top->GetName(), "scene::rest");
+}
+
+TEST_F(Zem7File, WhatMovesToANestedDocumentStaysWhereItIsInTheScene)
+{
+    KZemNode* node = AddNode("node");
+    KZemNode* child = KZemNode::Create(node, "child");
+    for (const char* name : {"first", "second"}) node->AddMaterial(KZemSurfaceMaterial::Create(scene, name));
+    KZemDocument* inner = KZemDocument::Create(scene, "inner");
+    inner->ConnectSrcObject(child);
+    inner->ConnectSrcObject(node->GetMaterial(0));
+
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    ASSERT_TRUE(Load());
+    const KZemNode* read = copy->GetRootNode()->FindChild("node");
+    ASSERT_TRUE(read && read->GetChild(0));
+    ASSERT_EQ(read->GetMaterialCount(), 2);
+    EXPECT_STREQ(read->GetMaterial(0)->GetName(), "first");
+    for (const KZemObject* moved : {static_cast<const KZemObject*>(read->GetChild(0)),
+                                    static_cast<const KZemObject*>(read->GetMaterial(0))}) {
+        EXPECT_STREQ(moved->GetDocument()->GetName(), "inner");
+    }
 }
 
 TEST_F(Zem7File, WordsOfModels)

@@ -9,6 +9,7 @@
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/io/message_emitter.h"
 #include "zemfilesdk/io/plugin.h"
+#include "zemfilesdk/property/typed_property.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -88,10 +89,17 @@ public:
     void WriteParameters(KZemObject& parameters) override
     {
         parameters.SetName(KString("saved ") + parameters.GetName());
+        KZemTypedProperty<int>(KZemProperty::Create(parameters.GetRootProperty(), "Copies", DTInteger))
+            .Set(3);
     }
     void WriteEnd(KZemScene&) override { Tell("WriteEnd"); }
     void ReadBegin(KZemScene&) override { Tell("ReadBegin"); }
-    void ReadParameters(KZemObject& parameters) override { Tell(parameters.GetName()); }
+    void ReadParameters(KZemObject& parameters) override
+    {
+        const KZemProperty copies = parameters.FindProperty("Copies");
+        const KString number = copies.IsValid() ? " " + KString(KZemGet<int>(copies)) : KString();
+        Tell(parameters.GetName() + number);
+    }
     void ReadEnd(KZemScene&) override { Tell("ReadEnd"); }
 
 private:

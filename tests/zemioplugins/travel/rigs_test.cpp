@@ -27,6 +27,7 @@
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 
 using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
@@ -301,6 +302,18 @@ TEST_F(Rigs, ClonesHaveTheirEntriesOnceAndGenericNodesAllTheirValues)
     ASSERT_EQ(studio.Save(name, eText), "");
     ASSERT_EQ(next.Load(name), "");
     EXPECT_THAT(GatherFacts(*next.mScene)["KZemGenericNode copy property Mass"], ElementsAre("", "4"));
+}
+
+TEST_F(Rigs, ATextureThatIsLayeredTwiceTakesNoModeFromTheNext)
+{
+    KZemLayeredTexture* stack = KZemLayeredTexture::Create(scene, "stack");
+    KZemTexture* base = KZemTexture::Create(scene, "base");
+    for (KZemTexture* input : {base, base, KZemTexture::Create(scene, "top")}) stack->ConnectSrcObject(input);
+    for (const int i : {1, 2}) stack->SetTextureBlendMode(i, KZemLayeredTexture::EBlendMode(i));
+    Studio next;
+    ASSERT_EQ(studio.Save(name, eBinary), "");
+    ASSERT_EQ(next.Load(name), "");
+    EXPECT_THAT(GatherFacts(*next.mScene)["KZemLayeredTexture stack modes"], ElementsAre("0", "2"));
 }
 
 TEST_F(Rigs, ACacheFindsItsFileBesideASceneThatHasMoved)

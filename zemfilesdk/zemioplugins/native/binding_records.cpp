@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <unordered_set>
 
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/base/zem_path.h"
@@ -69,7 +70,11 @@ void WriteLayeredTexture(KZem& file, KZemLayeredTexture& texture, RecordWriteFor
     // An input that is an asset has a stand-in for the time of a write, which is no texture.
     const int count = std::max(texture.GetSrcObjectCount(KZemTexture::ClassId),
                                std::min(texture.GetSrcObjectCount(), texture.GetBlendModes().GetCount()));
+    std::unordered_set<const KZemObject*> written;
     for (int i = 0; i < count; ++i) {
+        // Readers make no connection twice. The mode of an input that comes again would go to the next one.
+        const KZemObject* input = texture.GetSrcObject(KZemTexture::ClassId, i);
+        if (input && !written.insert(input).second) continue;
         KZemLayeredTexture::EBlendMode mode = KZemLayeredTexture::eTranslucent;
         texture.GetTextureBlendMode(i, mode);
         file.FieldWriteI(mode);

@@ -18,12 +18,12 @@ const KConnectionCode* FindConnectionCode(const char* letters)
 
 // Asking by kind makes filtered lists, which most objects and properties can do without.
 
-void ForEachSourceObject(const KZemObject& object, const KZemDocument& document,
+void ForEachSourceObject(const KZemObject& object, const std::function<bool(const KZemObject&)>& isWritten,
                          const KConnectionVisitor& visit)
 {
     if (object.GetPropertyHandle().GetSrcCount(nullptr) == 0) return;
     for (int i = 0; const KZemObject* source = object.GetSrcObject(i); ++i) {
-        if (source != &object && source->GetDocument() == &document)
+        if (source != &object && isWritten(*source))
             visit({kObjectToObject, source->GetRootProperty(), object.GetRootProperty()});
     }
 }

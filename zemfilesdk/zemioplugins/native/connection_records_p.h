@@ -48,8 +48,8 @@ struct KConnection {
 };
 using KConnectionVisitor = std::function<void(const KConnection&)>;
 
-/// The objects of the document that the object itself has as sources.
-void ForEachSourceObject(const KZemObject& object, const KZemDocument& document,
+/// The objects that the object itself has as sources, where `isWritten` agrees.
+void ForEachSourceObject(const KZemObject& object, const std::function<bool(const KZemObject&)>& isWritten,
                          const KConnectionVisitor& visit);
 /// The sources of the object's properties, and then the properties that the object itself has as sources.
 void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,

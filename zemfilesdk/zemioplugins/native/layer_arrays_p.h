@@ -132,7 +132,7 @@ public:
 
     KZem& mFile;
     RecordWriteForm& mForm;
-    /// Whose textures the indices count, or null.
+    /// Whose materials and textures the indices count, or null.
     KZemNode* const mNode;
 
 private:

@@ -9,6 +9,7 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_element_user_data.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 
@@ -100,14 +101,54 @@ constexpr auto ReadLayerElementsVertexColor = &ReadWholeItems<KZemColor>;
 constexpr auto WriteLayerElementsVisibility = &WriteWholeItems<bool>;
 constexpr auto ReadLayerElementsVisibility = &ReadWholeItems<bool>;
 
+/// The materials or the textures of a node, which the indices of its geometry count. Readers make no
+/// connection twice, so a file counts what a node has twice only once.
+class KIndexedSources {
+public:
+    KIndexedSources(const KZemNode* node, const kZemClassId& classId)
+    {
+        for (int i = 0, count = node ? node->GetSrcObjectCount(classId) : 0; i < count; ++i) {
+            const int next = int(mPlaceOf.size());
+            mPlaces.push_back(mPlaceOf.emplace(node->GetSrcObject(classId, i), next).first->second);
+        }
+    }
+
+    bool HasRepeats() const { return mPlaceOf.size() < mPlaces.size(); }
+    int GetPlaceInFile(const KZemObject* source) const
+    {
+        const auto found = mPlaceOf.find(source);
+        return found != mPlaceOf.end() ? found->second : -1;
+    }
+    /// An index that leads to nothing stays as it is.
+    int GetPlaceInFile(int index) const
+    {
+        return size_t(index) < mPlaces.size() ? mPlaces[size_t(index)] : index;
+    }
+
+private:
+    std::vector<int> mPlaces;
+    std::unordered_map<const KZemObject*, int> mPlaceOf;
+};
+
+template <class T>
+void WriteSourceIndices(const KArrayWriter& out, const KKind& kind,
+                        const KZemLayerElementTemplate<T>& element, const KIndexedSources& sources)
+{
+    if (!sources.HasRepeats()) return out.WriteIndices(element, kind.mIndices);
+    out.WriteConverted(element, kind.mIndices, element.GetIndexArray(),
+                       [&](int index) { return sources.GetPlaceInFile(index); });
+}
+
 // Materials and polygon groups: indices alone.
 
 void WriteLayerElementsMaterial(const KArrayWriter& out, const KKind& kind, const KElement& element)
 {
     const auto& materials = static_cast<const KZemLayerElementMaterial&>(element);
-    if (materials.GetMappingMode() != KElement::eAllSame) return out.WriteIndices(materials, kind.mIndices);
+    const KIndexedSources sources(out.mNode, KZemSurfaceMaterial::ClassId);
+    if (materials.GetMappingMode() != KElement::eAllSame)
+        return WriteSourceIndices(out, kind, materials, sources);
     const KLockedItems<int> indices(materials.GetIndexArray(), KZemLayerElementArray::eReadLock);
-    const int first = indices.GetCount() > 0 ? *indices.begin() : 0;
+    const int first = indices.GetCount() > 0 ? sources.GetPlaceInFile(*indices.begin()) : 0;
     if (out.Check(indices)) WriteNumberRecord(out.mFile, out.mForm, kind.mIndices, &first, 1);
 }
 
@@ -186,25 +227,21 @@ void ReadLayerElementsSmoothing(KZem& file, const KKind& kind, KElement& element
     }
 }
 
-// Textures: a file counts them among those of the node.
+// Textures.
 
 void WriteLayerElementsTexture(const KArrayWriter& out, const KKind& kind, const KElement& element)
 {
     const auto& textures = static_cast<const KZemLayerElementTexture&>(element);
     out.mFile.FieldWriteC("BlendMode", ToWord(kBlendWords, textures.GetBlendMode()));
     out.mFile.FieldWriteD("TextureAlpha", textures.GetAlpha());
+    const KIndexedSources sources(out.mNode, KZemTexture::ClassId);
     if (textures.GetReferenceMode() != KElement::eIndexToDirect)
-        return out.WriteIndices(textures, kind.mIndices);
+        return WriteSourceIndices(out, kind, textures, sources);
 
-    std::unordered_map<const KZemObject*, int> positions;
-    for (int i = 0, count = out.mNode->GetSrcObjectCount(KZemTexture::ClassId); i < count; ++i)
-        positions.emplace(out.mNode->GetSrcObject(KZemTexture::ClassId, i), i);
     const KLockedItems<KZemTexture*> direct(textures.GetDirectArray(), KZemLayerElementArray::eReadLock);
     if (!out.Check(direct)) return;
     out.WriteConverted(textures, kind.mIndices, textures.GetIndexArray(), [&](int index) {
-        if (index < 0 || index >= direct.GetCount()) return -1;
-        const auto found = positions.find(direct.begin()[index]);
-        return found != positions.end() ? found->second : -1;
+        return index >= 0 && index < direct.GetCount() ? sources.GetPlaceInFile(direct.begin()[index]) : -1;
     });
 }
 

@@ -30,15 +30,23 @@ void WriteConnection(const KZemWriterZem7Impl& writer, const native::KConnection
     writeEnd(connection.mCode.mDestination, connection.mDestination, connection.mAlias);
 }
 
+using KDocuments = std::unordered_set<const KZemDocument*>;
+
+/// The object is a member of `document`, one of those that are written.
 void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, const KZemDocument& document,
-                    bool withAttributes)
+                    const KDocuments& documents, bool withAttributes)
 {
     const auto write = [&](const native::KConnection& connection) { WriteConnection(writer, connection); };
     if (object.Is(KZemDocument::ClassId)) {
         write({native::kObjectToObject, object.GetRootProperty(), document.GetRootProperty()});
     } else {
         const bool skipsAttributes = !withAttributes && object.Is(KZemNode::ClassId);
-        native::ForEachSourceObject(object, document, [&](const native::KConnection& connection) {
+        // A node's child or material may have moved to another document of the scene since.
+        const auto isWritten = [&](const KZemObject& source) {
+            const KZemDocument* home = source.GetDocument();
+            return home == &document || (documents.count(home) > 0 && !source.Is(KZemDocument::ClassId));
+        };
+        native::ForEachSourceObject(object, isWritten, [&](const native::KConnection& connection) {
             if (!skipsAttributes || !connection.mSource.GetZemObject()->Is(KZemNodeAttribute::ClassId))
                 write(connection);
         });
@@ -58,6 +66,16 @@ KZemProperty ReadEnd(const KZemReaderZem7Impl& reader, native::EConnectionEnd en
     const char* name = end == native::ePropertyEnd ? file.FieldReadS() : nullptr;
     if (!object) return KZemProperty();
     return name ? native::FindConnectedProperty(*object, name) : object->GetRootProperty();
+}
+
+/// Whether an object becomes a source of one in another document. It would join that one, were the connection
+/// asked of the destination.
+bool LinksDocuments(const KZemProperty& source, const KZemProperty& destination)
+{
+    if (!source.IsRoot() || !destination.IsRoot()) return false;
+    const KZemObject* user = destination.GetZemObject();
+    const KZemDocument* home = source.GetZemObject()->GetDocument();
+    return home && !user->Is(KZemDocument::ClassId) && user->GetDocument() && user->GetDocument() != home;
 }
 
 }  // namespace
@@ -106,10 +124,12 @@ void KZemWriterZem7Impl::WriteConnections(KZemDocument& document)
     WriteBanner(" Object connections");
     const native::KWriteBlock section(*mFile, "Connections");
     const bool withAttributes = WritesAttributes();
-    for (const KZemDocument* holder : GetDocumentList(document)) {
+    const std::vector<KZemDocument*> list = GetDocumentList(document);
+    const KDocuments documents(list.begin(), list.end());
+    for (const KZemDocument* holder : list) {
         for (const KZemObject* object : ListMembersByConnections(*holder)) {
             if (!object->GetObjectFlags(KZemObject::eObjectNotSaved))
-                WriteSourcesOf(*this, *object, *holder, withAttributes);
+                WriteSourcesOf(*this, *object, *holder, documents, withAttributes);
         }
     }
 }
@@ -122,10 +142,15 @@ void KZemReaderZem7Impl::ReadConnections(KZemDocument& document)
     while (const native::KReadRecord record{*mFile, "C"}) {
         const native::KConnectionCode* code = native::FindConnectionCode(mFile->FieldReadS());
         if (!code) continue;
-        const KZemProperty source = ReadEnd(*this, code->mSource, document);
+        KZemProperty source = ReadEnd(*this, code->mSource, document);
         KZemProperty destination = ReadEnd(*this, code->mDestination, document);
-        if (source.IsValid() && destination.IsValid() && !destination.IsConnectedSrcProperty(source))
+        if (!source.IsValid() || !destination.IsValid() || destination.IsConnectedSrcProperty(source))
+            continue;
+        if (LinksDocuments(source, destination)) {
+            source.ConnectDstProperty(destination);
+        } else {
             destination.ConnectSrcProperty(source);
+        }
     }
     native::ReturnToHome(document, home);
 }
