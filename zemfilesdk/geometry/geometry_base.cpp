@@ -7,6 +7,7 @@
 #include <new>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
@@ -140,8 +141,11 @@ void KZemGeometryBase::Destruct(bool recursive, bool dependents)
 
 KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
 {
+    const KZemContentHold content(other);
     KZemLayerContainer::operator=(other);
     CopyItems(mControlPoints, other.mControlPoints);
+    // A copy of what can't be loaded is not an empty geometry: saving it has to fail, too.
+    SetObjectFlags(eObjectContentLoaded, content.IsThere());
     return *this;
 }
 
