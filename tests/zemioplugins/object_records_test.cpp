@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "tests/zemioplugins/marked_objects.h"
 #include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/attributes/marker.h"
@@ -76,18 +77,6 @@ protected:
         KZemObject* clone = original->Clone(container, KZemObject::eReferenceClone);
         clone->SetInitialName(name);
         return clone;
-    }
-
-    static KZemProperty AddNumber(KZemObject* object, const char* name, double value)
-    {
-        KZemProperty property = KZemProperty::Create(object, name, DTDouble);
-        property.Set(&value, DTDouble.GetType());
-        return property;
-    }
-
-    static double Number(const KZemObject* object, const char* name)
-    {
-        return object ? KZemGet<double>(object->FindProperty(name)) : -1;
     }
 
     KZemScene* scene = KZemScene::Create(manager, "scene");
@@ -173,24 +162,9 @@ TEST_F(ObjectRecords, OddHeadersDoNoHarm)
 
 TEST_F(ObjectRecords, DocumentsWithoutASceneKeepWhatTheyHold)
 {
-    KZemDocument* document = KZemDocument::Create(manager, "shelf");
-    const char* const classes[] = {"KZemCache",       "KZemGenericNode",    "KZemConstraintParent",
-                                   "KZemContainer",   "KZemControlSetPlug", "KZemMesh",
-                                   "KZemSurfacePhong"};
-    for (const char* name : classes) {
-        auto* object = KZemCheckedCast<KZemObject>(manager->FindClass(name).Create(*manager, name));
-        ASSERT_TRUE(object) << name;
-        document->ConnectSrcObject(object);
-        AddNumber(object, "mark", 3);
-    }
     KZemDocument* copy = KZemDocument::Create(manager, "copy");
-    Load(Save(*document), [&](KZem&) { EXPECT_TRUE(ReadSections(*copy)); });
-    for (const char* name : classes) {
-        const KZemObject* object = copy->FindSrcObject(name);
-        ASSERT_TRUE(object) << name;
-        EXPECT_EQ(object->GetRuntimeClassId(), manager->FindClass(name)) << name;
-        EXPECT_EQ(Number(object, "mark"), 3) << name;
-    }
+    Load(Save(*MakeShelf(*manager)), [&](KZem&) { EXPECT_TRUE(ReadSections(*copy)); });
+    ExpectShelf(*copy);
 }
 
 TEST_F(ObjectRecords, UnknownObjectsKeepTheirKindThroughSaves)

@@ -1,5 +1,6 @@
 // The sections "Definitions" and "Objects" of version-6 files.
 
+#include "tests/zemioplugins/marked_objects.h"
 #include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
@@ -58,8 +59,7 @@ protected:
         Document* document = Document::Create(manager, "");
         reader.mDocument = document;
         reader.mScene = KZemCheckedCast<KZemScene>(static_cast<KZemObject*>(document));
-        reader.mObjectsByName.clear();
-        reader.mNamesByObject.clear();
+        reader.mObjectsByName.Clear();
         reader.mNodes.clear();
         reader.mTemplates.Clear();
         Load(bytes, [&](KZem&) {
@@ -74,16 +74,6 @@ protected:
     Document* ReadText(const std::string& records)
     {
         return Read<Document>("; ZEM 6.1.0 project file\n" + records + "\n");
-    }
-
-    static double Number(const KZemObject* object, const char* name)
-    {
-        return object ? KZemGet<double>(object->FindProperty(name)) : -1;
-    }
-
-    static void AddNumber(KZemObject* object, const char* name, double value)
-    {
-        KZemProperty::Create(object, name, DTDouble).Set(&value, DTDouble.GetType());
     }
 
     KTypeReadReferences references;
@@ -151,23 +141,7 @@ TEST_F(Zem6Objects, TypeAndSubTypeChooseTheClass)
 
 TEST_F(Zem6Objects, DocumentsWithoutASceneKeepWhatTheyHold)
 {
-    KZemDocument* document = KZemDocument::Create(manager, "shelf");
-    const char* const classes[] = {"KZemCache",       "KZemGenericNode",    "KZemConstraintParent",
-                                   "KZemContainer",   "KZemControlSetPlug", "KZemMesh",
-                                   "KZemSurfacePhong"};
-    for (const char* name : classes) {
-        auto* object = KZemCheckedCast<KZemObject>(manager->FindClass(name).Create(*manager, name));
-        ASSERT_TRUE(object) << name;
-        document->ConnectSrcObject(object);
-        AddNumber(object, "mark", 3);
-    }
-    const KZemDocument* copy = Read<KZemDocument>(Save(*document));
-    for (const char* name : classes) {
-        const KZemObject* object = copy->FindSrcObject(name);
-        ASSERT_TRUE(object) << name;
-        EXPECT_EQ(object->GetRuntimeClassId(), manager->FindClass(name)) << name;
-        EXPECT_EQ(Number(object, "mark"), 3) << name;
-    }
+    ExpectShelf(*Read<KZemDocument>(Save(*MakeShelf(*manager))));
 }
 
 TEST_F(Zem6Objects, TheFirstObjectKeepsAName)

@@ -5,6 +5,9 @@
 
 namespace zemsdk_vq_infra {
 
+/// The folder of the files that a scene brings along has the scene's name, with this extension.
+inline constexpr char kZemMediaExtension[] = ".zmf";
+
 /// The path functions that hosts use. Each is the function of the same name without "Zem", from path.h and
 /// directory.h.
 ZEMSDK_API KString KZemChangeFileExtension(const char* path, const char* extension);

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/start_up_step.h"
@@ -14,7 +15,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr char kSeparator[] = "|";
-constexpr char kMediaExtension[] = ".zmf";
 
 // Each manager has one, and the file engine may ask it for folders.
 void* StartXRefManager(KZemSdkManager&)
@@ -54,7 +54,7 @@ KString GetFilePath(const KZemProperty& url)
 
 KString GetMediaFolder(const KString& file)
 {
-    return file.IsEmpty() ? file : MakeFolder(ChangeFileExtension(file, kMediaExtension));
+    return file.IsEmpty() ? file : MakeFolder(ChangeFileExtension(file, kZemMediaExtension));
 }
 
 struct KFolder {

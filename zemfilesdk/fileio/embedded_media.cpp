@@ -11,6 +11,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/engine_p.h"
@@ -24,8 +25,6 @@ namespace {
 constexpr int kCopyChunk = 512 * 1024;
 /// The type code and the length before the bytes of a raw value.
 constexpr int kRawHeadSize = 5;
-
-constexpr char kMediaExtension[] = ".zmf";
 
 /// Neither a folder nor a pipe or a device, which might never end.
 bool IsFile(const char* path)
@@ -77,7 +76,7 @@ KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager&
     folder += subfolder;
     if (!OpenOrCreateFolder(folder)) return KString();
     folder += "/";
-    folder += ChangeFileExtension(engine.mFileName, kMediaExtension);
+    folder += ChangeFileExtension(engine.mFileName, kZemMediaExtension);
     if (!OpenOrCreateFolder(folder)) return KString();
     return KAppendPathSeparator(folder);
 }
@@ -256,7 +255,7 @@ KString KZem::GetMediaDirectory(bool create)
             // A project in memory has no file that a folder could stand beside.
             engine.mMediaDirectory = engine.mProjectName.IsEmpty()
                                          ? engine.GetTemporaryFolder()
-                                         : engine.GetDirectory(true, kMediaExtension);
+                                         : engine.GetDirectory(true, kZemMediaExtension);
         }
     }
     return engine.mMediaDirectory;
@@ -268,7 +267,7 @@ bool KZem::ProjectCreateEmbeddedFolder(const KZemXRefManager& manager, KString& 
     KString& media = engine.mMediaDirectory;
     if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "EmbeddedFileProject");
     if (media.IsEmpty() && !engine.mProjectName.IsEmpty()) {
-        const KString beside = ChangeFileExtension(engine.mProjectName, kMediaExtension) + "/";
+        const KString beside = ChangeFileExtension(engine.mProjectName, kZemMediaExtension) + "/";
         if (OpenOrCreateFolder(beside)) media = beside;
     }
     if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "TemporaryFileProject");

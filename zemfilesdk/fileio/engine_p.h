@@ -30,6 +30,8 @@ constexpr int kZemKeySize = 16;
 constexpr int kZemCipherBlock = 16;
 /// The folder of an older project is named after the file.
 constexpr char kZemDataExtension[] = ".zmd";
+/// What headers and sections say of the program that wrote them, before its version.
+constexpr char kZemCreator[] = "ZEM SDK/ZEM Plugins";
 
 /// The last record begun at one level of nesting: what its head still lacks.
 struct KZemRecordLevel {
@@ -227,6 +229,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     /// `position` moves behind the header extension, where there is one.
     bool ProjectReadExtendedHeader(int64_t& position, KZemFileHeaderInfo* info);
     void ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& info);
+
+    // sections.cpp
     void ProjectWriteSectionHeader();
     bool ProjectOpenSection(int index);
     bool BinaryReadSectionHeader();

@@ -1,7 +1,6 @@
-// Opening, creating and closing a file and its sections.
+// Opening, creating and closing a file.
 
 #include <algorithm>
-#include <cstring>
 #include <filesystem>
 
 #include "zemfilesdk/base/directory.h"
@@ -30,7 +29,6 @@ enum EHeaderVersion {
     eHeaderVersion = eHeaderWithFlags,
 };
 constexpr int kTimeStampVersion = 1000;
-constexpr char kCreator[] = "ZEM SDK/ZEM Plugins";
 constexpr char kCreatorVersion[] = "0.0.Lanvo";
 
 constexpr uint32_t kDefaultVersion = 6100;
@@ -95,6 +93,8 @@ bool KZemEnginePrivate::OpenFile(const KString& path)
 {
     mOpenedPath = path;
     mOpenMode = eOpenReadWrite;
+    // A pipe that is open for writing too never ends.
+    if (!platform::IsRegularFile(path.Buffer())) return false;
     if (mFile->Open(path, "r+b")) return true;
     mOpenMode = eOpenReadOnly;
     return mFile->Open(path, "rb");
@@ -451,7 +451,7 @@ bool KZem::ProjectWrite_WriteExtendedHeader(const KZemFileHeaderInfo* info)
     FieldWriteI("Version", kTimeStampVersion);
     for (const auto& record : kTimeRecords) FieldWriteI(record.name, engine.mCreationTime.*record.part);
     endBlock();
-    FieldWriteC("Creator", KString(kCreator) + " version " + kCreatorVersion);
+    FieldWriteC("Creator", KString(kZemCreator) + " version " + kCreatorVersion);
 
     beginBlock("OtherFlags");
     FieldWriteI("FlagPLE", 0);
@@ -492,194 +492,6 @@ bool KZem::ProjectWrite_EndFileHeader()
     engine.mCurrentSection = int(engine.mSectionPositions.size()) - 1;
     engine.ProjectWriteSectionHeader();
     return GetLastErrorID() == eNoError;
-}
-
-void KZemEnginePrivate::ProjectWriteSectionHeader()
-{
-    if (mBinary) {
-        char fileId[kZemStampSize];
-        CreateFileId(fileId);
-        mEngine.FieldWriteR("FileId", fileId, kZemStampSize);
-    }
-    mEngine.FieldWriteC("CreationTime", GetCreationTime());
-    mEngine.FieldWriteC("Creator", KString(kCreator) + " build ");
-}
-
-// Sections
-
-bool KZem::ProjectOpenMainSection()
-{
-    return mPrivate->ProjectOpenSection(0);
-}
-
-bool KZem::ProjectOpenExtensionSection(int index)
-{
-    return mPrivate->ProjectOpenSection(index < 0 || index >= ProjectGetExtensionSectionCount() ? -1
-                                                                                                : index + 1);
-}
-
-bool KZemEnginePrivate::ProjectOpenSection(int index)
-{
-    if (mCurrentSection >= 0) return false;
-    if (index < 0 || size_t(index) >= mSectionPositions.size()) {
-        Fail(KZem::eSectionDoesNotExist);
-        return false;
-    }
-    if (!mFile || !mFile->IsOpened()) {
-        Fail(KZem::eFileNotOpened);
-        return false;
-    }
-    const auto section = size_t(index);
-    std::unique_ptr<KZemFieldList>& list = index == 0 ? mKeptMainList : mSectionList;
-    const bool isNew = !list;
-    if (isNew) {
-        const bool isLast = section + 1 == mSectionPositions.size();
-        const int64_t end = isLast ? GetFileEnd() : mSectionPositions[section + 1];
-        list = std::make_unique<KZemFieldList>(mFile, mSectionPositions[section], end, mBinary, mSwap);
-    }
-    mCurrentSection = index;
-    mReadList = list.get();
-    if (isNew && (!ParseFieldList(*list) || (mBinary && !BinaryReadSectionHeader()))) {
-        ProjectClearSection();
-        list.reset();
-        Fail(KZem::eFileCorrupted);
-        return false;
-    }
-    if (mBinary) BinaryReadSectionPassword();
-    mReadList->ResetPosition();
-    return true;
-}
-
-bool KZem::ProjectIsSectionDamaged() const
-{
-    const KZemEnginePrivate& engine = *mPrivate;
-    const auto& list = engine.mCurrentSection == 0 ? engine.mKeptMainList : engine.mSectionList;
-    return list && list->IsDamaged();
-}
-
-bool KZemEnginePrivate::BinaryReadSectionHeader()
-{
-    const bool hasId = mEngine.FieldGetInstanceCount("FileId") > 0;
-    const bool hasSource = mEngine.FieldGetInstanceCount("Source") > 0;
-    const bool hasTime = mEngine.FieldGetInstanceCount("CreationTime") > 0;
-    if (hasTime) SetCreationTime(mEngine.FieldReadC("CreationTime", ""));
-
-    mFile->SetPosition(mReadList->GetEndPosition());
-    const bool hasOwnFooter = BinaryHasOwnFooter();
-    if (!hasId && !hasSource && !hasTime) {
-        // Such a section comes from another program, so our footer doesn't belong to it.
-        const bool isLast = size_t(mCurrentSection) + 1 == mSectionPositions.size();
-        return !isLast || !hasOwnFooter;
-    }
-    char stamp[kZemStampSize];
-    if (!hasTime || (!hasId && !hasSource) || BinaryReadSectionFooter(stamp) != kZemStampSize) return false;
-    // Other programs make their stamps in ways of their own.
-    if (!hasOwnFooter) return true;
-
-    int size = 0;
-    const char* id = nullptr;
-    if (hasId) {
-        id = static_cast<const char*>(mEngine.FieldReadR("FileId", &size));
-    } else {
-        id = mEngine.FieldReadC("Source", "");
-        size = int(std::strlen(id));
-    }
-    return size >= kZemStampSize && TestSourceCheck(stamp, id);
-}
-
-bool KZem::ProjectCloseSection()
-{
-    KZemEnginePrivate& engine = *mPrivate;
-    bool written = true;
-    if (engine.mCurrentSection >= 0 && engine.mSectionMode == eSectionWriting) {
-        if (engine.mLevel > 0 && GetLastErrorID() == eNoError) {
-            engine.Fail(eInvalidData, "Close Section error : last block not closed");
-        }
-        if (engine.mBinary) {
-            engine.BinaryWriteBlockEnd();
-            engine.BinaryWriteSectionFooter();
-        }
-        engine.mWrittenEnd = engine.mWindow.GetPosition();
-        const bool handedOver = engine.mWindow.Detach();
-        const bool stored = engine.mFile->Flush() && handedOver;
-        if ((!stored || engine.mLost) && GetLastErrorID() == eNoError) engine.Fail(eOutOfDiskSpace);
-        written = GetLastErrorID() == eNoError;
-        if (!written) {
-            engine.mLost = true;
-            engine.CutLastSection();
-        }
-    }
-    engine.ProjectClearSection();
-    return written;
-}
-
-void KZemEnginePrivate::CutLastSection()
-{
-    if (mSectionPositions.size() < 2) return;
-    // Half a section at the end would hide the footers of those before it.
-    mWrittenEnd = mSectionPositions.back();
-    mFile->ClearError();
-    mFile->Truncate(GetStoredEnd());
-    mSectionPositions.pop_back();
-    mSectionVersions.pop_back();
-}
-
-bool KZem::ProjectCreateExtensionSection(bool overwriteLast)
-{
-    KZemEnginePrivate& engine = *mPrivate;
-    const bool isOpen = engine.mFile && engine.mFile->IsOpened();
-    // Nothing is written after an error, so nothing may be removed either.
-    const bool isIntact = !engine.mLost && GetLastErrorID() == eNoError;
-    if (!isOpen || engine.mCurrentSection >= 0 || !engine.mBinary || engine.mSectionPositions.empty() ||
-        !isIntact) {
-        return false;
-    }
-    if (engine.mOpenMode == KZemEnginePrivate::eOpenCreated) {
-        if (engine.mWrittenEnd == 0) return false;
-        engine.mFile->SetPosition(engine.mWrittenEnd);
-    } else {
-        uint64_t size = 0;
-        const bool isFixed = engine.mFile->GetMemoryFileInfo(size) != nullptr;
-        if (engine.mOpenMode != KZemEnginePrivate::eOpenReadWrite || engine.mEncrypted || isFixed)
-            return false;
-
-        // Only a file of our own is added to: another program would find its last footer gone.
-        int64_t lastStart = 0;
-        uint32_t version = 0;
-        if (!engine.BinaryReadExtensionCode(engine.GetFileEnd(), lastStart, version)) return false;
-        if (overwriteLast && lastStart > 0 && !ProjectRemoveLastExtensionSection()) return false;
-        engine.mFile->Seek(kSeekEnd, 0);
-        KLib_GetCurrentLocalTime(engine.mCreationTime);
-    }
-
-    engine.mWindow.Attach(engine.mFile);
-    engine.mSectionPositions.push_back(engine.mWindow.GetPosition());
-    engine.mSectionVersions.push_back(engine.mFileVersion);
-    engine.mCurrentSection = int(engine.mSectionPositions.size()) - 1;
-    engine.mSectionMode = eSectionWriting;
-    engine.ProjectWriteSectionHeader();
-    if (GetLastErrorID() == eNoError) return true;
-    engine.mWindow.Detach();
-    engine.CutLastSection();
-    engine.ProjectClearSection();
-    return false;
-}
-
-bool KZem::ProjectRemoveLastExtensionSection()
-{
-    KZemEnginePrivate& engine = *mPrivate;
-    const bool isOpen = engine.mFile && engine.mFile->IsOpened();
-    if (!isOpen || engine.mCurrentSection >= 0 || !engine.mBinary || engine.mEncrypted ||
-        engine.mOpenMode != KZemEnginePrivate::eOpenReadWrite || engine.mSectionPositions.size() < 2) {
-        return false;
-    }
-    if (engine.mFile->Truncate(uint64_t(engine.mSectionPositions.back())) != 0) {
-        engine.mFile->ClearError();
-        return false;
-    }
-    engine.mSectionPositions.pop_back();
-    engine.mSectionVersions.pop_back();
-    return true;
 }
 
 // Closing

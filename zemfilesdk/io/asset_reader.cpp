@@ -11,6 +11,7 @@
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/fileio/safe_path.h"
@@ -35,8 +36,6 @@ const char* const kErrors[KZemAssetReader::eErrorCount] = {
     "Error writing unpackaged file",
     "Unable to create folder to extract package file",
 };
-
-constexpr const char* kMediaExtension = ".zmf";
 
 /// A longer name of an entry counts as damaged.
 constexpr uLong kNameSize = 1024;
@@ -87,7 +86,7 @@ bool ReadEntry(unzFile archive, KEntry& entry)
 /// How the names of a package's media begin, after that of its first entry.
 KString GetMediaPrefix(const KEntry& first)
 {
-    return ChangeFileExtension(first.mName, kMediaExtension);
+    return ChangeFileExtension(first.mName, kZemMediaExtension);
 }
 
 bool BeginsWith(const KString& name, const KString& prefix)
@@ -359,7 +358,7 @@ bool KZemAssetReader::ReadPackagedLibrary(const char* package, const char* libra
     if (!archive) return mImpl->Fail(ePackageNotOpened);
 
     const KString path = KFullPath(libraryFile);
-    const KString mediaFolder = ChangeFileExtension(path, kMediaExtension);
+    const KString mediaFolder = ChangeFileExtension(path, kZemMediaExtension);
     // Only a file gives way to a file, and only a folder to a folder.
     if (KDirectoryExist(path)) return mImpl->Fail(eFileNotCreated);
     if (mediaFolder == path || (FileExist(mediaFolder) && !KDirectoryExist(mediaFolder)))

@@ -13,6 +13,7 @@
 #include <zip.h>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
@@ -42,7 +43,6 @@ const char* const kErrors[KZemAssetWriter::eErrorCount] = {
     "Error adding content to package file",
 };
 
-constexpr const char* kMediaExtension = ".zmf";
 constexpr const char* kPackageExtension = ".zpk";
 
 template <class T>
@@ -248,7 +248,7 @@ bool AddFolder(const std::string& folder, const std::string& name, std::vector<f
 /// The file of the library comes first. A package without all of the media is none.
 bool ListFiles(const KString& libraryFile, KPackedFiles& files)
 {
-    const KString mediaFolder = ChangeFileExtension(libraryFile, kMediaExtension);
+    const KString mediaFolder = ChangeFileExtension(libraryFile, kZemMediaExtension);
     std::vector<fs::path> way;
     return AddFile(libraryFile.Buffer(), ExtractFileName(libraryFile).Buffer(), files) &&
            (!platform::IsFolder(mediaFolder.Buffer()) ||
@@ -496,7 +496,7 @@ bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* l
         if (userProcessor) userProcessor->mCopyExternalAssets.Set(false);
     }
     if (!processor) return false;
-    processor->mOutputDirectory.Set(ChangeFileExtension(path, kMediaExtension));
+    processor->mOutputDirectory.Set(ChangeFileExtension(path, kZemMediaExtension));
     processor->mForceCopy.Set(false);
     processor->mTrackUpdatedProperties.Set(true);
     Impl::KZemMissingUrlHandlerAsset handler;
@@ -521,7 +521,7 @@ bool KZemAssetWriter::WritePackagedReferenceLibrary(KZemLibrary* library, const 
     const KOwned<KZemProcessorXRefCopyUserLibrary> processor(
         KZemProcessorXRefCopyUserLibrary::Create(&mImpl->mManager, ""));
     if (!processor) return false;
-    processor->mOutputDirectory.Set(ChangeFileExtension(path, kMediaExtension));
+    processor->mOutputDirectory.Set(ChangeFileExtension(path, kZemMediaExtension));
     processor->mCopyAllAssets.Set(false);
     processor->mCopyAbsoluteUrlAssets.Set(true);
     processor->mTrackUpdatedProperties.Set(true);

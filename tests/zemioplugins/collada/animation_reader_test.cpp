@@ -208,25 +208,52 @@ TEST_F(ColladaAnimations, KeysTakeTheCourseThatTheSamplerGivesThem)
     }
 }
 
+TEST_F(ColladaAnimations, ADamagedOneLeavesNoNodesBehind)
+{
+    KZemNode* own = KZemNode::Create(scene, "own");
+    scene->GetRootNode()->AddChild(own);
+    const int count = scene->GetSrcObjectCount();
+    EXPECT_FALSE(Import(Animate(Channel("n/translate.X", 3, 1, "0 1"))));
+    EXPECT_EQ(scene->GetSrcObjectCount(), count);
+    EXPECT_EQ(scene->GetRootNode()->GetChild(0), own);
+    EXPECT_EQ(scene->GetRootNode()->GetChildCount(), 1);
+}
+
 TEST_F(ColladaAnimations, AStepShowsOnItsFrame)
 {
-    for (const int rate : {24, 25, 30, 60}) {
-        std::string times, values, names;
-        const int count = 40 * rate;
-        for (int i = 0; i < count; ++i) {
-            times += std::to_string(double(i) / rate) + " ";
-            values += std::to_string(i) + " ";
-            names += i == 0 ? "STEP" : " STEP";
+    const struct {
+        KTime::ETimeMode mode;
+        /// Of other programs.
+        double rate;
+    } cases[] = {{KTime::eRate24, 24},
+                 {KTime::eRate25, 25},
+                 {KTime::eRate30, 30},
+                 {KTime::eRate60, 60},
+                 {KTime::eRateNtscFull, 30000 / 1001.0},
+                 {KTime::eRate23976, 24000 / 1001.0}};
+    constexpr int kCount = 3000;
+    for (const auto& c : cases) {
+        for (const bool isOurs : {true, false}) {
+            const auto getFrame = [&](int i) {
+                KTime time;
+                time.SetTime(0, 0, 0, i, 0, c.mode);
+                return time;
+            };
+            std::string times, values, names;
+            for (int i = 0; i < kCount; ++i) {
+                times += std::to_string(isOurs ? getFrame(i).GetSecondDouble() : i / c.rate) + " ";
+                values += std::to_string(i) + " ";
+                names += i == 0 ? "STEP" : " STEP";
+            }
+            std::string channel = Channel("n/translate.X", kCount, 1, values, Names("kind", names),
+                                          Input("INTERPOLATION", "kind", 0));
+            channel.replace(0, channel.find("<source id='out'"), Source("in", kCount, 1, times));
+            ASSERT_TRUE(Import(Animate(channel)));
+            const KFCurve* curve = Find("n")->mLclTranslation.GetKFCurve("X");
+            for (int i = 0; i < kCount; ++i)
+                ASSERT_EQ(curve->Evaluate(getFrame(i)), float(i)) << c.rate << isOurs;
+            Renew();
         }
-        std::string channel = Channel("n/translate.X", count, 1, values, Names("kind", names),
-                                      Input("INTERPOLATION", "kind", 0));
-        channel.replace(0, channel.find("<source id='out'"), Source("in", count, 1, times));
-        ASSERT_TRUE(Import(Animate(channel)));
-        const KFCurve* curve = Find("n")->mLclTranslation.GetKFCurve("X");
-        for (int i = 0; i < count; ++i) {
-            ASSERT_EQ(curve->Evaluate(KTime(KTime::kSecondTicks / rate * i)), float(i)) << rate;
-        }
-        Renew();
     }
 }
 

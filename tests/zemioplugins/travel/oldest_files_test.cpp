@@ -81,12 +81,7 @@ protected:
 
     static void ExpectTypedScene(KZemScene& scene)
     {
-        const struct {
-            const char* mTake;
-            const char* mNode;
-            int mSecond;
-            double mPlace[3];
-        } moves[] = {
+        const std::vector<Whereabouts> places = {
             {"Default", "stage", 0, {0, 1, 0}},
             {"Default", "pole", 0, {2, 1, 0}},
             {"Default", "tip", 0, {-6, 1, 0}},
@@ -105,16 +100,7 @@ protected:
             {"wave", "face", 1, {3, 0, -1}},
         };
         EXPECT_STREQ(scene.GetCurrentTakeName(), "wave");
-        for (const auto& move : moves) {
-            scene.SetCurrentTake(move.mTake);
-            KZemNode* node = scene.FindNodeByName(move.mNode);
-            ASSERT_TRUE(node) << move.mNode;
-            const KZemVector4 place = node->GetGlobalFromCurrentTake(Seconds(move.mSecond)).GetT();
-            EXPECT_THAT((std::vector<double>{place.x, place.y, place.z}),
-                        testing::Pointwise(testing::DoubleNear(1e-5), move.mPlace))
-                << move.mTake << " " << move.mNode << " " << move.mSecond;
-        }
-        scene.SetCurrentTake("wave");
+        ASSERT_NO_FATAL_FAILURE(ExpectNodesAt(scene, places, 1e-5));
 
         KZemCamera* eye = scene.FindNodeByName("eye")->GetCamera();
         KZemLight* sun = scene.FindNodeByName("sun")->GetLight();

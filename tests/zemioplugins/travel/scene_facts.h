@@ -18,4 +18,14 @@ Facts GatherFacts(KZemScene& scene);
 /// A line for each expected fact that is missing or different. Numbers may differ by what a text file rounds.
 std::string FindMissing(const Facts& expected, const Facts& found);
 
+/// Where a node is at a time of a take.
+struct Whereabouts {
+    const char* mTake;
+    const char* mNode;
+    int mSecond;
+    double mPlace[3];
+};
+/// The scene's take is afterwards that which it was.
+void ExpectNodesAt(KZemScene& scene, const std::vector<Whereabouts>& places, double tolerance);
+
 }  // namespace zemsdk_vq_infra

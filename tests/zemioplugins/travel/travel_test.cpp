@@ -261,29 +261,15 @@ TEST_F(Travel, TheSceneOfAnEarlierProgramIsReadAndSurvivesASave)
         EXPECT_EQ(FindMissing(theirs, GatherFacts(*next.mScene)), "");
         Facts former;
         for (int generation = 1; generation <= 2; ++generation) {
-            const struct {
-                const char* mTake;
-                const char* mNode;
-                int mSecond;
-                double mPlace[3];
-            } moves[] = {
+            SCOPED_TRACE(generation);
+            const std::vector<Whereabouts> places = {
                 {"wave", "pole", 1, {2, 1, 0}}, {"wave", "pole", 2, {10, -1, 0}},
                 {"wave", "tip", 2, {10, 7, 0}}, {"wave", "flag", 2, {3, 0, -1}},
                 {"rest", "flag", 0, {6, 0, 0}}, {"rest", "flag", 1, {7, 0, 0}},
                 {"rest", "pole", 2, {2, 1, 0}},
             };
             EXPECT_STREQ(next.mScene->GetCurrentTakeName(), "wave");
-            for (const auto& move : moves) {
-                next.mScene->SetCurrentTake(move.mTake);
-                KZemNode* node = next.mScene->FindNodeByName(move.mNode);
-                ASSERT_TRUE(node);
-                const KZemVector4 place =
-                    node->GetGlobalFromCurrentTake(KTime(move.mSecond * KTime::kSecondTicks)).GetT();
-                EXPECT_THAT((std::vector<double>{place.x, place.y, place.z}),
-                            testing::Pointwise(testing::DoubleNear(1e-9), move.mPlace))
-                    << generation << " " << move.mTake << " " << move.mNode << " " << move.mSecond;
-            }
-            next.mScene->SetCurrentTake("wave");
+            ExpectNodesAt(*next.mScene, places, 1e-9);
             ASSERT_EQ(next.Save(name, eBinary6), "");
             ASSERT_EQ(next.Load(name), "");
             const Facts read = GatherFacts(*next.mScene);

@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -15,7 +16,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr char kMediaExtension[] = ".zmf";
 constexpr int kToTheLeaves = 255;
 
 /// The document and all that it lies in.
@@ -55,7 +55,7 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
     auto* processor =
         file.IsEmpty() ? nullptr : KZemProcessorXRefCopyUserLibrary::Create(GetZemSdkManager(), "");
     if (processor) {
-        const KString folder = ChangeFileExtension(file, kMediaExtension);
+        const KString folder = ChangeFileExtension(file, kZemMediaExtension);
         processor->mOutputDirectory.Set(folder);
         processor->mCopyExternalAssets.Set(false);
         KDir().Create(folder);

@@ -9,6 +9,7 @@
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/core/xref_manager.h"
@@ -26,7 +27,6 @@ KZEM_BIND_OBJECT(KZemProcessorXRefCopyUserLibrary);
 namespace {
 
 constexpr char kUrlSeparator[] = "|";
-constexpr char kMediaExtension[] = "zmf";
 constexpr int kLastNumberedFolder = 10;
 
 /// One text for each file, whichever way leads there. The file needn't exist.
@@ -146,7 +146,7 @@ struct KZemProcessorXRefCopy::Private {
     static bool IsHidden(const KString& folder, const KString& name, const std::string& source)
     {
         const KString whole = KFullPath(folder);
-        if (!TestFileExtension(whole, kMediaExtension)) return false;
+        if (!TestFileExtension(whole, kZemMediaExtension + 1)) return false;
         const std::string beside = Identify(MakeFullPathNoClean(ExtractDirectory(whole), name));
         return beside != source && FileExist(beside.c_str()) && !HasSameContent(beside, source);
     }

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/unroll.h"
@@ -12,6 +14,7 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 
 namespace zemsdk_vq_infra {
@@ -28,27 +31,80 @@ constexpr int kRotationCurve = 3;
 
 using KRecords = KDaeOwnedArray<ColladaCurveTarget>;
 
+/// What the sources of a sampler hold.
+struct KSampler {
+    KArrayTemplate<double> times;
+    /// Numbers or matrices, as the channel wants them.
+    KArrayTemplate<double> outputs;
+    KArrayTemplate<KZemXMatrix> matrices;
+    KArrayTemplate<double> inTangents, outTangents;
+    KDaeNames interpolations;
+    bool hasInterpolations = false;
+    bool hasTangents = false;
+};
+
 /// A key that a sampler gives to each curve: its place in the arrays.
 struct KSamplerKey {
     KTime time;
     int index;
 };
 
-/// Where the text has rounded the time of a frame, that frame is meant: a step that comes too late would
-/// leave it the old value. The grid holds the frames of all whole rates that are common.
-KTime ReadKeyTime(double seconds)
+/// The frame next to a time, if the text can have rounded it to that. Without a mode it is one of the grid
+/// that holds the frames of all whole rates that are common.
+std::optional<KTime> FindFrame(double seconds, KTime::ETimeMode mode = KTime::eRateDefault)
 {
     constexpr int64_t kGridInSecond = 1200;
-    constexpr double kLongestTime = 1e8;
-    // Of six decimals, and of single precision.
-    const double rounding = 1e-6 + std::abs(seconds) * 1e-7;
-    const double place = std::round(seconds * kGridInSecond);
-    if (std::abs(seconds) < kLongestTime && std::abs(place / kGridInSecond - seconds) <= rounding) {
-        return int64_t(place) * (KTime::kSecondTicks / kGridInSecond);
+    constexpr double kLongestTime = 1e7;
+    if (!(std::abs(seconds) < kLongestTime)) return std::nullopt;
+    KTime frame;
+    if (mode == KTime::eRateDefault)
+        frame = KTime(int64_t(std::round(seconds * kGridInSecond)) * (KTime::kSecondTicks / kGridInSecond));
+    else
+        frame.SetTime(0, 0, 0, int(std::lround(seconds * KTime::GetFrameRate(mode))), 0, mode);
+    // Of six decimals, and of single precision. Frames of the broken rates also come a little later here than
+    // in other programs.
+    const double rounding = 1e-6 + std::abs(seconds) * (mode == KTime::eRateDefault ? 1e-7 : 3e-7);
+    if (std::abs(frame.GetSecondDouble() - seconds) > rounding) return std::nullopt;
+    return frame;
+}
+
+/// Where the text has rounded the time of a frame, that frame is meant: a step that comes too late would
+/// leave it the old value. Frames of a broken rate are those of all keys, or of none.
+std::vector<KTime> ReadKeyTimes(const KArrayTemplate<double>& seconds, int count)
+{
+    std::vector<KTime> times;
+    for (const KTime::ETimeMode mode : {KTime::eRateDefault, KTime::eRateNtscFull, KTime::eRate23976}) {
+        times.clear();
+        for (int i = 0; i < count; ++i) {
+            const std::optional<KTime> frame = FindFrame(seconds[i], mode);
+            if (!frame) break;
+            times.push_back(*frame);
+        }
+        if (int(times.size()) == count) return times;
     }
-    KTime time;
-    time.SetSecondDouble(seconds);
-    return time;
+    times.clear();
+    for (int i = 0; i < count; ++i) {
+        KTime exact;
+        exact.SetSecondDouble(seconds[i]);
+        times.push_back(FindFrame(seconds[i]).value_or(exact));
+    }
+    return times;
+}
+
+/// In the order of time. Of several keys at one time the last counts.
+std::vector<KSamplerKey> ListKeys(const KArrayTemplate<double>& times, int count)
+{
+    std::vector<KSamplerKey> keys;
+    for (const KTime time : ReadKeyTimes(times, count)) keys.push_back({time, int(keys.size())});
+    std::stable_sort(keys.begin(), keys.end(),
+                     [](const KSamplerKey& a, const KSamplerKey& b) { return a.time < b.time; });
+    size_t kept = 0;
+    for (const KSamplerKey& key : keys) {
+        if (kept > 0 && keys[kept - 1].time == key.time) --kept;
+        keys[kept++] = key;
+    }
+    keys.resize(kept);
+    return keys;
 }
 
 /// What an `animation` element has under an id.
@@ -64,6 +120,39 @@ xmlNode* FindInAnimation(KZemReaderColladaPrivate& document, xmlNode* animation,
     }
     xmlNode** child = document.mAnimationChildren.Find(id);
     return child ? *child : nullptr;
+}
+
+/// False, with the user notified, when a source can't be read.
+bool ReadSources(KZemSdkManager& manager, KZemReaderColladaPrivate& document, xmlNode* animation,
+                 xmlNode* element, bool isMatrix, KSampler& sampler)
+{
+    for (xmlNode* input : DaeChildren(element)) {
+        if (!DaeIsNamed(input, "input")) continue;
+        const KString semantic = DaeGetAttribute(input, "semantic");
+        xmlNode* source = FindInAnimation(document, animation, DaeGetReference(input, "source"));
+        bool isRead = false;
+        if (semantic == "INPUT") {
+            isRead = DaeReadFloatSource(source, sampler.times);
+        } else if (semantic == "OUTPUT") {
+            sampler.matrices.Clear();
+            isRead = isMatrix ? DaeReadMatrixSource(source, sampler.matrices)
+                              : DaeReadFloatSource(source, sampler.outputs);
+        } else if (semantic == "IN_TANGENT" || semantic == "OUT_TANGENT") {
+            isRead = DaeReadFloatSource(source,
+                                        semantic == "IN_TANGENT" ? sampler.inTangents : sampler.outTangents);
+            sampler.hasTangents = true;
+        } else if (semantic == "INTERPOLATION") {
+            isRead = DaeReadNameSource(source, sampler.interpolations);
+            sampler.hasInterpolations = true;
+        } else {
+            DaeNotifyWarning(manager, "unknown animation source: " + semantic);
+            continue;
+        }
+        if (isRead) continue;
+        DaeNotifyError(manager, "reading array in <source>: " + DaeGetAttribute(input, "source"));
+        return false;
+    }
+    return true;
 }
 
 bool DrivesMatrix(KZemReaderColladaPrivate& document, xmlNode* animation, xmlNode* channel)
@@ -337,87 +426,51 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
                                     KArrayTemplate<ColladaCurveTarget*>& records, bool isPercent)
 {
     KZemReaderColladaPrivate& document = *mPrivate;
-    xmlNode* sampler = FindInAnimation(document, animation, DaeGetReference(channel, "source"));
-    if (!sampler) return true;
+    xmlNode* element = FindInAnimation(document, animation, DaeGetReference(channel, "source"));
+    if (!element) return true;
 
     const int curveCount = curves.GetCount();
     const bool isMatrix = curveCount == kMatrixCurveCount;
-    KArrayTemplate<double> times, outputs, inTangents, outTangents;
-    KArrayTemplate<KZemXMatrix> matrices;
-    KDaeNames interpolations;
-    bool hasInterpolations = false, hasTangents = false;
-    for (xmlNode* input : DaeChildren(sampler)) {
-        if (!DaeIsNamed(input, "input")) continue;
-        const KString semantic = DaeGetAttribute(input, "semantic");
-        xmlNode* source = FindInAnimation(document, animation, DaeGetReference(input, "source"));
-        bool isRead = false;
-        if (semantic == "INPUT") {
-            isRead = DaeReadFloatSource(source, times);
-        } else if (semantic == "OUTPUT") {
-            matrices.Clear();
-            isRead = isMatrix ? DaeReadMatrixSource(source, matrices) : DaeReadFloatSource(source, outputs);
-        } else if (semantic == "IN_TANGENT" || semantic == "OUT_TANGENT") {
-            isRead = DaeReadFloatSource(source, semantic == "IN_TANGENT" ? inTangents : outTangents);
-            hasTangents = true;
-        } else if (semantic == "INTERPOLATION") {
-            isRead = DaeReadNameSource(source, interpolations);
-            hasInterpolations = true;
-        } else {
-            AddNotificationWarning("unknown animation source: " + semantic);
-            continue;
-        }
-        if (isRead) continue;
-        AddNotificationError("reading array in <source>: " + DaeGetAttribute(input, "source"));
-        return false;
-    }
+    KSampler sampler;
+    if (!ReadSources(mManager, document, animation, element, isMatrix, sampler)) return false;
 
     // Matrices have one tangent and one interpolation for all that they drive.
-    const int keyCount = times.GetCount(), positionsInKey = isMatrix ? 1 : curveCount;
+    const int keyCount = sampler.times.GetCount(), positionsInKey = isMatrix ? 1 : curveCount;
     const int expected = keyCount * positionsInKey;
-    const int outputCount = isMatrix ? matrices.GetCount() : outputs.GetCount();
+    const int outputCount = isMatrix ? sampler.matrices.GetCount() : sampler.outputs.GetCount();
     const auto isExpected = [expected](int count) { return count == 0 || count == expected; };
-    if (outputCount != expected || !(isExpected(inTangents.GetCount()) || ArePoints(inTangents, expected)) ||
-        !(isExpected(outTangents.GetCount()) || ArePoints(outTangents, expected)) ||
-        !(isExpected(interpolations.GetCount()) || interpolations.GetCount() == keyCount)) {
+    if (outputCount != expected ||
+        !(isExpected(sampler.inTangents.GetCount()) || ArePoints(sampler.inTangents, expected)) ||
+        !(isExpected(sampler.outTangents.GetCount()) || ArePoints(sampler.outTangents, expected)) ||
+        !(isExpected(sampler.interpolations.GetCount()) || sampler.interpolations.GetCount() == keyCount)) {
         AddNotificationWarning("Number of outputs (" + KString(outputCount) + ")," + " in tangents (" +
-                               KString(inTangents.GetCount()) + ")," + " out tangents (" +
-                               KString(outTangents.GetCount()) + ") " + " or interpolation (" +
-                               KString(interpolations.GetCount()) + ")" + " not the number expected (" +
-                               KString(expected) + ").");
+                               KString(sampler.inTangents.GetCount()) + ")," + " out tangents (" +
+                               KString(sampler.outTangents.GetCount()) + ") " + " or interpolation (" +
+                               KString(sampler.interpolations.GetCount()) + ")" +
+                               " not the number expected (" + KString(expected) + ").");
     }
 
-    const KTangents in(inTangents, expected), out(outTangents, expected);
+    const KTangents in(sampler.inTangents, expected), out(sampler.outTangents, expected);
     if (isPercent) {
-        for (int i = 0; i < outputs.GetCount(); ++i) outputs[i] *= kPercent;
-        for (KArrayTemplate<double>* tangents : {&inTangents, &outTangents}) {
+        for (int i = 0; i < sampler.outputs.GetCount(); ++i) sampler.outputs[i] *= kPercent;
+        for (KArrayTemplate<double>* tangents : {&sampler.inTangents, &sampler.outTangents}) {
             // Of points only the values.
             const bool arePoints = ArePoints(*tangents, expected);
             for (int i = arePoints; i < tangents->GetCount(); i += 1 + arePoints) (*tangents)[i] *= kPercent;
         }
     }
     if (isMatrix) {
-        outputs.Reserve(matrices.GetCount() * curveCount);
-        for (int i = 0; i < matrices.GetCount(); ++i) {
-            const KZemXMatrix& matrix = matrices[i];
+        sampler.outputs.Reserve(sampler.matrices.GetCount() * curveCount);
+        for (int i = 0; i < sampler.matrices.GetCount(); ++i) {
+            const KZemXMatrix& matrix = sampler.matrices[i];
             for (const KZemVector4& part : {matrix.GetT(), DaeGetAngles(matrix), matrix.GetS()}) {
-                for (int k = 0; k < 3; ++k) outputs.Add(part[k]);
+                for (int k = 0; k < 3; ++k) sampler.outputs.Add(part[k]);
             }
         }
     }
 
-    // In the order of time. Of several keys at one time the last counts.
-    std::vector<KSamplerKey> keys;
-    for (int i = 0; i < std::min(keyCount, outputs.GetCount() / curveCount); ++i) {
-        keys.push_back({ReadKeyTime(times[i]), i});
-    }
-    std::stable_sort(keys.begin(), keys.end(),
-                     [](const KSamplerKey& a, const KSamplerKey& b) { return a.time < b.time; });
-    size_t kept = 0;
-    for (const KSamplerKey& key : keys) {
-        if (kept > 0 && keys[kept - 1].time == key.time) --kept;
-        keys[kept++] = key;
-    }
-    keys.resize(kept);
+    const std::vector<KSamplerKey> keys =
+        ListKeys(sampler.times, std::min(keyCount, sampler.outputs.GetCount() / curveCount));
     if (keys.empty()) return true;
 
     const KTime start = keys.front().time, stop = keys.back().time;
@@ -425,11 +478,12 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     document.mAnimStop = document.mHasKeys ? std::max(document.mAnimStop, stop) : stop;
     document.mHasKeys = true;
 
-    const uint32_t tangentMode = hasInterpolations && hasTangents ? KFCURVE_TAN_USER : KFCURVE_TAN_AUTO;
+    const uint32_t tangentMode =
+        sampler.hasInterpolations && sampler.hasTangents ? KFCURVE_TAN_USER : KFCURVE_TAN_AUTO;
     const auto findInterpolation = [&](int position) -> uint32_t {
-        if (!hasInterpolations) return KFCURVE_INTERP_LINEAR;
-        if (position >= interpolations.GetCount()) return KFCURVE_INTERP_CUBIC;
-        const KString& name = *interpolations[position];
+        if (!sampler.hasInterpolations) return KFCURVE_INTERP_LINEAR;
+        if (position >= sampler.interpolations.GetCount()) return KFCURVE_INTERP_CUBIC;
+        const KString& name = *sampler.interpolations[position];
         if (name == "LINEAR") return KFCURVE_INTERP_LINEAR;
         if (name == "STEP") return KFCURVE_INTERP_CONSTANT;
         if (name != "BEZIER") {
@@ -438,7 +492,7 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
         }
         return KFCURVE_INTERP_CUBIC;
     };
-    const bool hasNameForKey = isMatrix || interpolations.GetCount() == keyCount;
+    const bool hasNameForKey = isMatrix || sampler.interpolations.GetCount() == keyCount;
     for (int i = 0; i < curveCount; ++i) {
         KFCurve& curve = *curves[i];
         const auto getPosition = [&](const KSamplerKey& key) {
@@ -451,10 +505,10 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
             const uint32_t interpolation = findInterpolation(hasNameForKey ? key.index : getPosition(key));
             // A step holds the value of its own key.
             const bool isStep = interpolation == KFCURVE_INTERP_CONSTANT;
-            curve.KeySet(int(k), key.time, float(outputs[key.index * curveCount + i]), interpolation,
+            curve.KeySet(int(k), key.time, float(sampler.outputs[key.index * curveCount + i]), interpolation,
                          isStep ? uint32_t(KFCURVE_CONST_HOLD) : tangentMode);
         }
-        for (size_t k = 0; hasTangents && k < keys.size(); ++k) {
+        for (size_t k = 0; sampler.hasTangents && k < keys.size(); ++k) {
             SetTangents(curve, int(k), getPosition(keys[k]), in, out);
         }
         curve.KeyModifyEnd();

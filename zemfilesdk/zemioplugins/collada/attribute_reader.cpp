@@ -12,8 +12,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kOwnProfile = "TOVI";
-
 double ReadNumber(xmlNode* element)
 {
     const KString text = DaeGetContent(element);
@@ -130,7 +128,7 @@ bool KZemReaderCollada::ImportCamera(xmlNode* element)
         ApplyView(view, *camera);
     }
 
-    if (xmlNode* technique = DaeGetTechniqueByProfile(optics, kOwnProfile)) {
+    if (xmlNode* technique = DaeGetTechniqueByProfile(optics, kDaeOwnProfile)) {
         camera->InterestPosition.Set({0.0, 0.0, -1.0});
         camera->FocusDistance.Set(5.0);
         // The film back would change it.
@@ -144,7 +142,7 @@ bool KZemReaderCollada::ImportCamera(xmlNode* element)
             } else if (name == "lens_squeeze") {
                 camera->SetSqueezeRatio(ReadNumber(parameter));
             } else {
-                WarnOnce(name, KString("Unrecognized ") + kOwnProfile + " camera parameter: " + name);
+                WarnOnce(name, KString("Unrecognized ") + kDaeOwnProfile + " camera parameter: " + name);
             }
             AddTarget(*mPrivate, id, parameter);
         }
@@ -203,7 +201,7 @@ bool KZemReaderCollada::ImportLight(KZemScene* scene, xmlNode* element)
         }
     }
 
-    for (xmlNode* parameter : DaeChildren(DaeGetTechniqueByProfile(element, kOwnProfile))) {
+    for (xmlNode* parameter : DaeChildren(DaeGetTechniqueByProfile(element, kDaeOwnProfile))) {
         constexpr double kPercent = 100;
         if (!DaeIsNamed(parameter, "intensity")) {
             warnOfUnsupported(DaeGetName(parameter));

@@ -14,6 +14,9 @@ namespace zemsdk_vq_infra {
 // How the Collada reader takes elements apart. Names are compared exactly, and only children that are
 // elements count. A null element has no name, text, attributes or children.
 
+/// The profile under which documents keep what only this library knows.
+constexpr const char* kDaeOwnProfile = "TOVI";
+
 /// An array of objects that go with it.
 template <class T>
 class KDaeOwnedArray : public KArrayTemplate<T*> {

@@ -15,8 +15,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kOwnProfile = "TOVI";
-
 // Paths.
 
 bool CutPrefix(std::string& text, const char* prefix)
@@ -301,7 +299,7 @@ bool KZemReaderCollada::ImportTexture(xmlNode* element, const KString& effectId,
     KZemTexture* texture = KZemTexture::Create(&mManager, name);
     texture->SetFileName((*image)->GetFileName());
     texture->SetRelativeFileName((*image)->GetRelativeFileName());
-    if (xmlNode* settings = DaeGetTechniqueByProfile(DaeFindChild(element, "extra"), kOwnProfile)) {
+    if (xmlNode* settings = DaeGetTechniqueByProfile(DaeFindChild(element, "extra"), kDaeOwnProfile)) {
         KZemTexture::EWrapMode wrapU = KZemTexture::eWrapRepeat;
         KZemTexture::EWrapMode wrapV = KZemTexture::eWrapRepeat;
         KZemTexture::EBlendMode blend = KZemTexture::eBlendTranslucent;

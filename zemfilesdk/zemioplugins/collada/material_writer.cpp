@@ -1,43 +1,23 @@
-// The Collada writer: materials, effects, textures and images.
+// The Collada writer: materials and effects.
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <iterator>
-#include <map>
-#include <set>
 #include <string>
-#include <unordered_set>
 #include <utility>
 
-#include "zemfilesdk/base/path.h"
-#include "zemfilesdk/geometry/layer_element_kinds.h"
-#include "zemfilesdk/geometry/layer_element_material.h"
-#include "zemfilesdk/geometry/layer_element_texture.h"
-#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/node_p.h"
-#include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
-#include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
-#include "zemfilesdk/zemioplugins/export_mesh.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-using KElement = KZemLayerElement;
 using KColor = zemVectorTemplate3<double>;
 
-constexpr const char* kOwnProfile = "TOVI";
 constexpr const char* kEffectSuffix = "-fx";
-constexpr const char* kImageSuffix = "-image";
-constexpr const char* kSurfaceSuffix = "-surface";
-/// Names the UV sets of an effect, with a number.
-constexpr const char* kCoordinates = "CHANNEL";
 
 // Effects.
 
@@ -104,8 +84,9 @@ void MarkTransparent(xmlNode* parameter)
     if (DaeIsNamed(parameter, "transparent")) DaeAddAttribute(parameter, "opaque", "RGB_ZERO");
 }
 
-/// Its place among the parameters that are there is that of the format.
-xmlNode* AddParameter(xmlNode* shading, const char* name)
+}  // namespace
+
+xmlNode* KZemWriterColladaPrivate::AddParameter(xmlNode* shading, const char* name)
 {
     size_t count = 0;
     const KParameter* parameters = GetParameters(count);
@@ -123,210 +104,13 @@ xmlNode* AddParameter(xmlNode* shading, const char* name)
     return element;
 }
 
-/// The value of a texture is that of a sampler, which reads a surface, which is an image.
-void AddSampler(xmlNode* technique, const std::string& imageId)
-{
-    const std::string surfaceId = imageId + kSurfaceSuffix;
-    const auto add = [&](const std::string& sid, const char* kind) {
-        xmlNode* param = xmlAddPrevSibling(technique, DaeNewElement("newparam"));
-        DaeAddAttribute(param, "sid", sid.c_str());
-        return DaeAddElement(param, kind);
-    };
-    xmlNode* surface = add(surfaceId, "surface");
-    DaeAddAttribute(surface, "type", "2D");
-    DaeAddElement(surface, "init_from", imageId.c_str());
-    DaeAddElement(add(imageId, "sampler2D"), "source", surfaceId.c_str());
-}
-
-// Images.
-
-bool EndsWith(const std::string& text, const std::string& end)
-{
-    return text.size() >= end.size() && text.compare(text.size() - end.size(), end.size(), end) == 0;
-}
-
-/// Programs read the name as it stands, but for what has a meaning of its own in an address.
-std::string MakeUrl(std::string path)
-{
-    const bool hasDrive = path.size() > 1 && std::isalpha(static_cast<unsigned char>(path[0])) &&
-                          (path[1] == ':' || path[1] == '|');
-    if (hasDrive) path[1] = ':';
-    std::replace(path.begin(), path.end(), '\\', '/');
-    std::string url = hasDrive ? "file:///" : path.compare(0, 1, "/") == 0 ? "file://" : "./";
-    if (path.compare(0, 2, "./") == 0) path.erase(0, 2);
-    for (const char c : path) {
-        switch (c) {
-            case '%':
-                url += "%25";
-                break;
-            case '#':
-                url += "%23";
-                break;
-            case '?':
-                url += "%3F";
-                break;
-            case '[':
-                url += "%5B";
-                break;
-            case ']':
-                url += "%5D";
-                break;
-            default:
-                url += c;
-        }
-    }
-    return url;
-}
-
-// Textures of a mesh.
-
-/// A texture element of a layer.
-struct KPainting {
-    bool IsPlaced() const
-    {
-        const KElement::EMappingMode mapping = textures.GetMappingMode();
-        return mapping == KElement::eByPolygon || mapping == KElement::eAllSame;
-    }
-
-    int layer;
-    /// In `kColladaChannels`.
-    int channel;
-    KZemCornerValues<KZemTexture*> textures;
-};
-
-std::vector<KPainting> ListPaintings(KZemMesh& mesh, const KZemScene* scene)
-{
-    std::vector<KPainting> paintings;
-    for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
-        for (int channel = 0; channel < int(std::size(kColladaChannels)); ++channel) {
-            const KZemLayerElementTexture* element = layer->GetTextures(kColladaChannels[channel].mKind);
-            if (!element) continue;
-            std::vector<KZemTexture*> textures = KZemCornerValues<KZemTexture*>(element).GetValues();
-            if (textures.empty() && element->GetReferenceMode() == KElement::eIndex && scene) {
-                KArrayTemplate<KZemTexture*> all;
-                scene->FillTextureArray(all);
-                textures.assign(all.GetArray(), all.GetArray() + all.GetCount());
-            }
-            for (KZemTexture*& texture : textures) texture = KZemCheckedCast<KZemTexture>(texture);
-            paintings.push_back({i, channel, {element, std::move(textures)}});
-        }
-    }
-    return paintings;
-}
-
-bool HasOtherTextures(const KZemMesh& mesh)
-{
-    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
-        for (int kind = KElement::eDiffuseTextures; kind < KElement::eTypeCount; ++kind) {
-            const bool isWritten = std::any_of(std::begin(kColladaChannels), std::end(kColladaChannels),
-                                               [&](const auto& channel) { return channel.mKind == kind; });
-            if (!isWritten && layer->GetTextures(KElement::ELayerElementType(kind))) return true;
-        }
-    }
-    return false;
-}
-
-bool HasTextures(const KZemMesh& mesh)
-{
-    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
-        for (int kind = KElement::eDiffuseTextures; kind < KElement::eTypeCount; ++kind) {
-            if (layer->GetTextures(KElement::ELayerElementType(kind))) return true;
-        }
-    }
-    return false;
-}
-
-/// The property of a channel.
-const char* GetProperty(const KColladaChannel& channel)
+const char* KZemWriterColladaPrivate::GetProperty(const KColladaChannel& channel)
 {
     size_t count = 0;
     const KParameter* parameters = GetParameters(count);
     return std::find_if(parameters, parameters + count,
                         [&](const KParameter& known) { return std::strcmp(known.name, channel.mName) == 0; })
         ->property;
-}
-
-/// Whether it has textures that `isCounted(property name)` lets pass.
-template <class Counted>
-bool HasTextures(const KZemSurfaceMaterial& material, Counted isCounted)
-{
-    for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
-         handle = handle.GetNextConnected()) {
-        if (isCounted(handle.GetName()) && KZemProperty(handle).GetSrcObject(KZemTexture::ClassId, 0))
-            return true;
-    }
-    return false;
-}
-
-bool IsOther(const char* property)
-{
-    return std::none_of(std::begin(kColladaChannels), std::end(kColladaChannels), [&](const auto& channel) {
-        return std::strcmp(GetProperty(channel), property) == 0;
-    });
-}
-
-/// The lowest first. Layered textures give way to what they are made of.
-std::vector<KZemTexture*> ListTextures(const KZemSurfaceMaterial& material, const KColladaChannel& channel)
-{
-    std::vector<KZemTexture*> textures;
-    const KZemProperty property = material.FindProperty(GetProperty(channel));
-    KZemObject* top = property.IsValid() ? property.GetSrcObject(KZemTexture::ClassId, 0) : nullptr;
-    std::vector<KZemObject*> open(top ? 1 : 0, top);
-    // Files connect them in circles.
-    std::unordered_set<const KZemObject*> seen;
-    while (!open.empty()) {
-        KZemObject* next = open.back();
-        open.pop_back();
-        if (!seen.insert(next).second) continue;
-        if (KZemCheckedCast<KZemLayeredTexture>(next)) {
-            for (int i = next->GetSrcObjectCount(KZemTexture::ClassId) - 1; i >= 0; --i)
-                open.push_back(next->GetSrcObject(KZemTexture::ClassId, i));
-        } else if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(next)) {
-            textures.push_back(texture);
-        }
-    }
-    return textures;
-}
-
-/// The first one where none has the name that the texture asks for.
-int FindUVSet(const KZemMesh& mesh, const KZemTexture& texture)
-{
-    const KString name = texture.mUVSet.Get();
-    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
-        if (layer->GetUVs() && name == layer->GetUVs()->GetName()) return i;
-    }
-    return 0;
-}
-
-}  // namespace
-
-void KZemWriterColladaPrivate::FindTextures(KZemScene& scene)
-{
-    for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
-        KZemMesh* mesh = node->GetMesh();
-        if (mesh && !HasTextures(*mesh)) mPlainMeshes.insert(mesh);
-        for (int i = 0; i < node->GetMaterialCount(); ++i) {
-            const KZemSurfaceMaterial* material = node->GetMaterial(i);
-            const auto [entry, isNew] = mWornTextures.try_emplace(material);
-            if (!material || !isNew) continue;
-            for (int channel = 0; channel < int(std::size(kColladaChannels)); ++channel) {
-                for (KZemTexture* texture : ListTextures(*material, kColladaChannels[channel])) {
-                    entry->second.push_back({channel, texture});
-                    mMaterialTextures.insert(texture);
-                }
-            }
-        }
-    }
-}
-
-bool KZemWriterColladaPrivate::IsWorn(const KZemTexture& texture, int channel,
-                                      const KZemSurfaceMaterial& material) const
-{
-    const auto worn = mWornTextures.find(&material);
-    return worn != mWornTextures.end() &&
-           std::any_of(worn->second.begin(), worn->second.end(), [&](const KWornTexture& item) {
-               return item.mTexture == &texture && item.mChannel == channel;
-           });
 }
 
 // Materials.
@@ -387,258 +171,6 @@ bool KZemWriterCollada::ExportNodeMaterials(KZemNode* node, int count)
         if (KZemSurfaceMaterial* material = node->GetMaterial(i)) ExportMaterial(material);
     }
     return true;
-}
-
-void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& source)
-{
-    KZemWriterColladaPrivate& state = *mPrivate;
-    KZemMesh& mesh = *source.GetMesh();
-    const KZemLayer* layer = mesh.GetLayer(0);
-    const bool hasMaterials = layer && layer->GetMaterials();
-    const KZemCornerValues<KZemSurfaceMaterial*> materials = source.ReadMaterials();
-    std::vector<KPainting> paintings;
-    if (state.mPlainMeshes.count(node.GetGeometry()) == 0) paintings = ListPaintings(mesh, state.mScene);
-    const auto isBase = [](const KPainting& painting) {
-        return painting.layer == 0 && kColladaChannels[painting.channel].mKind == KElement::eDiffuseTextures;
-    };
-    std::stable_partition(paintings.begin(), paintings.end(), isBase);
-
-    const auto isOfMaterial = [&](const KZemTexture* texture) {
-        return texture->GetMaterialUse() == KZemTexture::eWithMaterial ||
-               state.mMaterialTextures.count(texture) > 0;
-    };
-
-    std::vector<KZemSurfaceMaterial*> made;
-    const auto find = [&](int polygon) {
-        KZemSurfaceMaterial* own = hasMaterials ? materials.Get(source.GetCorner(polygon, 0)) : nullptr;
-        for (const KPainting& painting : paintings) {
-            if (own && !isBase(painting)) break;
-            KZemTexture* texture = painting.IsPlaced() ? painting.textures.Get({polygon}) : nullptr;
-            if (!texture || (own && isOfMaterial(texture))) continue;
-            KZemSurfaceMaterial* material = GetTextureMaterial(texture, painting.channel);
-            if (made.empty() || made.back() != material) made.push_back(material);
-            return material;
-        }
-        return own;
-    };
-
-    KColladaPolygons& polygons = state.mPolygons;
-    polygons.mByMaterial.clear();
-    polygons.mMaterials.assign(size_t(std::max(mesh.GetPolygonCount(), 0)), nullptr);
-    for (size_t i = 0; i < polygons.mMaterials.size(); ++i) {
-        polygons.mMaterials[i] = find(int(i));
-        polygons.mByMaterial[polygons.mMaterials[i]].push_back(int(i));
-    }
-
-    // Those of textures come first, then the node's own, also where no polygon has them: readers take the
-    // node's list from here.
-    for (int i = 0; hasMaterials && i < node.GetMaterialCount(); ++i) made.push_back(node.GetMaterial(i));
-    std::set<const KZemSurfaceMaterial*> bound = {nullptr};
-    state.mBoundMaterials.clear();
-    for (KZemSurfaceMaterial* material : made) {
-        if (bound.insert(material).second) state.mBoundMaterials.push_back(material);
-    }
-}
-
-// Textures.
-
-bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
-{
-    KZemWriterColladaPrivate& state = *mPrivate;
-    KZemMesh& mesh = *source.GetMesh();
-    const KString name = node->GetNameWithoutNameSpacePrefix();
-    const std::vector<KPainting> paintings = ListPaintings(mesh, state.mScene);
-    const bool isSurface = !node->GetMesh();
-    bool hasOthers = HasOtherTextures(mesh), isLost = false;
-    for (int i = 0; i < node->GetMaterialCount(); ++i) {
-        const KZemSurfaceMaterial* material = node->GetMaterial(i);
-        if (!material) continue;
-        if (isSurface) {
-            isLost |= HasTextures(*material, [](const char*) { return true; });
-        } else {
-            hasOthers |= HasTextures(*material, &IsOther);
-        }
-    }
-    if (hasOthers) {
-        AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
-    }
-    if (isLost) {
-        AddNotificationWarning(KString("Textures on the material of this geometry are not supported (node ") +
-                               name + ")");
-    }
-
-    const bool isPlain = state.mPlainMeshes.count(node->GetGeometry()) > 0;
-    std::set<std::pair<const KZemSurfaceMaterial*, int>> painted;
-    const auto addTexture = [&](KZemSurfaceMaterial* material, KZemTexture* texture, int uvSet, int channel) {
-        state.mStatus = ExportEffectTexture(ExportMaterial(material), texture, ExportImage(*texture).c_str(),
-                                            uvSet, channel);
-        return state.mStatus;
-    };
-    for (const KPainting& painting : paintings) {
-        const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
-        const auto describe = [&](size_t texture) {
-            return std::to_string(texture) + " of layer " + std::to_string(painting.layer);
-        };
-
-        // Each texture with the materials of its polygons.
-        std::vector<std::vector<KZemSurfaceMaterial*>> wearers(textures.size());
-        if (painting.IsPlaced()) {
-            std::set<std::pair<int, const KZemSurfaceMaterial*>> seen;
-            for (size_t i = 0; i < state.mPolygons.mMaterials.size(); ++i) {
-                const int entry = painting.textures.FindEntry({int(i)});
-                KZemSurfaceMaterial* material = state.mPolygons.mMaterials[i];
-                if (entry != painting.textures.kNone && material && seen.emplace(entry, material).second)
-                    wearers[size_t(entry)].push_back(material);
-            }
-        } else {
-            AddNotificationWarning(KString("Mapping mode not supported for textures: ") +
-                                   KString(int(painting.textures.GetMappingMode())));
-        }
-
-        for (size_t i = 0; i < textures.size(); ++i) {
-            if (!textures[i]) {
-                AddNotificationWarning(KString("Could not find texture ") + describe(i).c_str() +
-                                       " in mesh for node " + name + ".");
-                continue;
-            }
-            if (!painting.IsPlaced()) {
-                if (!node->GetMaterial(0)) {
-                    AddNotificationError(KString("Could not find a material to export the texture ") +
-                                         describe(i).c_str() + " in mesh " + name + ".");
-                    return false;
-                }
-                wearers[i] = {node->GetMaterial(0)};
-            }
-            if (!isPlain) ExportImage(*textures[i]);
-            const auto set = state.mPolygons.mUVSets.find({painting.layer, painting.channel});
-            const int uvSet = set == state.mPolygons.mUVSets.end() ? painting.layer : set->second;
-            for (KZemSurfaceMaterial* material : wearers[i]) {
-                if (isPlain && !state.IsWorn(*textures[i], painting.channel, *material)) continue;
-                painted.emplace(material, painting.channel);
-                if (!addTexture(material, textures[i], uvSet, painting.channel)) return false;
-            }
-        }
-    }
-
-    // The layers have only what the polygons of one node wear.
-    for (KZemSurfaceMaterial* material : state.mBoundMaterials) {
-        const auto worn = state.mWornTextures.find(material);
-        if (isSurface || worn == state.mWornTextures.end()) continue;
-        for (const auto& [channel, texture] : worn->second) {
-            if (painted.count({material, channel}) == 0 &&
-                !addTexture(material, texture, FindUVSet(mesh, *texture), channel))
-                return false;
-        }
-    }
-    return true;
-}
-
-const std::string& KZemWriterCollada::ExportImage(KZemTexture& texture)
-{
-    KZemWriterColladaPrivate& state = *mPrivate;
-    std::string name = texture.GetNameWithoutNameSpacePrefix().Buffer();
-    // Readers name textures by the id, which would grow with each trip. The encoded name has a '_' there.
-    const size_t length = std::strlen(kImageSuffix);
-    if (name.size() > length && EndsWith(texture.GetInitialName(), kImageSuffix) &&
-        EndsWith(name, kImageSuffix + 1))
-        name.resize(name.size() - length);
-    const std::string file = texture.GetFileName().Buffer();
-    std::string& id = state.mImageIds[name + '\n' + file];
-    if (!id.empty()) return id;
-    id = state.mIds.Get(&texture, name, kImageSuffix);
-    xmlNode* image = DaeAddElement(state.mLibraryImages.Get(), "image");
-    DaeAddAttribute(image, "id", id.c_str());
-    DaeAddAttribute(image, "name", name.c_str());
-    DaeAddElement(image, "init_from", MakeUrl(file).c_str());
-    return id;
-}
-
-bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* texture, const KString& imageId,
-                                            int layerIndex, int channelIndex)
-{
-    KZemWriterColladaPrivate& state = *mPrivate;
-    const bool isKnown = size_t(channelIndex) < std::size(kColladaChannels);
-    const char* channel = isKnown ? kColladaChannels[channelIndex].mName : "INVALID";
-    const KString ending = KString(". Could not export texture ") + texture->GetNameWithoutNameSpacePrefix() +
-                           "-" + channel + ".";
-    xmlNode* instance = DaeFindChild(material, "instance_effect");
-    if (!instance) {
-        AddNotificationError(KString("could not find instance effect in material node ") +
-                             DaeGetName(material) + ending);
-        return false;
-    }
-    const KString url = DaeGetReference(instance, "url");
-    const auto effect = state.mShading.find(url.Buffer());
-    if (effect == state.mShading.end()) {
-        AddNotificationError(KString("could not find library effect ") + url + ending);
-        return false;
-    }
-
-    xmlNode* profile = DaeFindChild(effect->second, "profile_COMMON");
-    xmlNode* technique = DaeFindChild(profile, "technique");
-    xmlNode* shading = nullptr;
-    for (const char* model : {"phong", "lambert", "blinn"}) {
-        if (!shading) shading = DaeFindChild(technique, model);
-    }
-    if (!shading) {
-        const char* complaint = !profile     ? "Could not find common profile in library effect "
-                                : !technique ? "Could not find technique in library effect "
-                                             : "Could not find phong node in library effect ";
-        AddNotificationWarning(KString(complaint) + url + ending);
-        return true;
-    }
-
-    std::map<std::string, int>& uvSets = state.mBoundUVSets[DaeGetAttribute(material, "id").Buffer()];
-    xmlNode* parameter = DaeFindChild(shading, channel);
-    if (!parameter) parameter = AddParameter(shading, channel);
-    for (xmlNode* other : DaeChildren(parameter)) {
-        if (!DaeIsNamed(other, "texture") || DaeGetAttribute(other, "texture") != imageId) continue;
-        // Another mesh may have its UV sets in another order.
-        uvSets.emplace(DaeGetAttribute(other, "texcoord").Buffer(), layerIndex);
-        return true;
-    }
-    uvSets.emplace(kCoordinates + std::to_string(layerIndex), layerIndex);
-    bool hasSampler = false;
-    for (xmlNode* param : DaeChildren(profile)) hasSampler |= DaeGetAttribute(param, "sid") == imageId;
-    if (!hasSampler) AddSampler(technique, imageId.Buffer());
-    xmlAddChild(parameter, ExportTextureElement(texture, imageId, layerIndex));
-    if (xmlNode* color = DaeFindChild(parameter, "color")) {
-        xmlUnlinkNode(color);
-        xmlFreeNode(color);
-    }
-    return true;
-}
-
-xmlNode* KZemWriterCollada::ExportTextureElement(KZemTexture* texture, const KString& imageId, int layerIndex)
-{
-    const std::string layer = std::to_string(layerIndex);
-    xmlNode* element = DaeNewElement("texture");
-    DaeAddAttribute(element, "texture", imageId);
-    DaeAddAttribute(element, "texcoord", (kCoordinates + layer).c_str());
-    xmlNode* technique = DaeAddElement(DaeAddElement(element, "extra"), "technique");
-    DaeAddAttribute(technique, "profile", kOwnProfile);
-    const auto addWrap = [&](const std::string& name, KZemTexture::EWrapMode mode) {
-        xmlNode* wrap =
-            DaeAddElement(technique, name.c_str(), mode == KZemTexture::eWrapClamp ? "FALSE" : "TRUE");
-        DaeAddAttribute(wrap, "sid", (name + layer).c_str());
-    };
-    addWrap("wrapU", texture->GetWrapModeU());
-    addWrap("wrapV", texture->GetWrapModeV());
-    const bool isPlain = texture->GetBlendMode() == KZemTexture::eBlendTranslucent;
-    DaeAddElement(technique, "blend_mode", isPlain ? "NONE" : "ADD");
-    return element;
-}
-
-KZemSurfaceMaterial* KZemWriterCollada::GetTextureMaterial(KZemTexture* texture, int channelIndex)
-{
-    KZemSurfaceMaterial*& material = mPrivate->mTextureMaterials[{texture, channelIndex}];
-    if (!material) {
-        const std::string name = std::string(texture->GetNameWithoutNameSpacePrefix().Buffer()) + "-" +
-                                 kColladaChannels[channelIndex].mName + "-Material";
-        material = KZemSurfaceMaterial::Create(&mManager, name.c_str());
-        if (!material) throw std::bad_alloc();
-    }
-    return material;
 }
 
 }  // namespace zemsdk_vq_infra

@@ -10,7 +10,6 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/math/euler.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -29,7 +28,6 @@ namespace {
 
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr double kEpsilon = 1e-6;
-constexpr const char* kOwnProfile = "TOVI";
 constexpr const char* kLibrarySuffix = "-lib";
 /// Of the node between a skinned mesh and its children.
 constexpr const char* kChildrenSuffix = "-Children";
@@ -46,7 +44,7 @@ constexpr int kAxisSequences[][3] = {{2, 1, 0}, {1, 2, 0}, {0, 2, 1}, {2, 0, 1},
 
 std::string ToText(const KZemVector4& vector)
 {
-    return FormatFixed(vector.x) + ' ' + FormatFixed(vector.y) + ' ' + FormatFixed(vector.z);
+    return DaeFormat(vector.x) + ' ' + DaeFormat(vector.y) + ' ' + DaeFormat(vector.z);
 }
 
 KZemVector4 Negate(const KZemVector4& vector)
@@ -127,7 +125,7 @@ void AddRotation(xmlNode* element, const KZemVector4& angles)
     const KZemVector4 axis =
         length > kEpsilon ? KZemVector4(q.x / length, q.y / length, q.z / length) : KZemVector4(0, 0, 0);
     const double angle = 2 * std::atan2(length, q.w) / kKgeRadians;
-    AddStep(element, "rotate", "", ToText(axis) + ' ' + FormatFixed(angle));
+    AddStep(element, "rotate", "", ToText(axis) + ' ' + DaeFormat(angle));
 }
 
 /// The order in which the elements stand is that of the product, so the last one acts first.
@@ -143,8 +141,7 @@ public:
     void Rotate(const char* sid, int axis, double angle, bool isNeeded = false)
     {
         if (!isNeeded && !(std::abs(angle) >= kEpsilon)) return;
-        AddStep(mElement, "rotate", std::string(sid) + kAxes[axis].name,
-                kAxes[axis].text + FormatFixed(angle));
+        AddStep(mElement, "rotate", std::string(sid) + kAxes[axis].name, kAxes[axis].text + DaeFormat(angle));
     }
 
     /// XYZ angles.
@@ -215,7 +212,7 @@ xmlNode* AddValue(xmlNode* parent, const char* name, const char* sid, double val
 xmlNode* AddOwnTechnique(xmlNode* parent)
 {
     xmlNode* technique = DaeAddElement(parent, "technique");
-    DaeAddAttribute(technique, "profile", kOwnProfile);
+    DaeAddAttribute(technique, "profile", kDaeOwnProfile);
     return technique;
 }
 

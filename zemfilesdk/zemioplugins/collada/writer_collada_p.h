@@ -96,6 +96,15 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// includes the turn to the axis along which the format has them look.
     static KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time);
 
+    // The parameters of effects: material_writer.cpp.
+
+    /// Its place among the parameters that are there is that of the format.
+    static xmlNode* AddParameter(xmlNode* shading, const char* name);
+    /// The property of a material that a channel stands for.
+    static const char* GetProperty(const KColladaChannel& channel);
+
+    // What materials and meshes wear: texture_writer.cpp.
+
     /// Notes who has which textures, before those of materials move into the layers.
     void FindTextures(KZemScene& scene);
     bool IsWorn(const KZemTexture& texture, int channel, const KZemSurfaceMaterial& material) const;

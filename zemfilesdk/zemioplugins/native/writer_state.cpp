@@ -3,6 +3,9 @@
 #include <string>
 #include <utility>
 
+#include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/fileio/file_header_info.h"
+#include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
@@ -27,11 +30,26 @@ void ForEachNumber(const T* data, int count, int components, int stride, Write w
 
 }  // namespace
 
-void KWriterState::TakeOwnFile()
+bool KWriterState::FileCreate(const char* fileName)
 {
     if (!mOwnFile) mOwnFile = std::make_unique<KZem>();
     mFile = mOwnFile.get();
     mFile->GetError().ClearLastError();
+
+    const bool encrypted = mFileMode == eZemFileEncrypted;
+    const bool binary = mFileMode == eZemFileBinary || encrypted;
+    const KString path = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
+    if (CreateProject(path.Buffer(), binary, encrypted)) return true;
+    ReportCreationError(*mFile, mError);
+    return false;
+}
+
+KZemFileHeaderInfo* KWriterState::PrepareHeader(KZemFileHeaderInfo& own, int version) const
+{
+    KZemFileHeaderInfo* header = mExporter ? mExporter->GetFileHeaderInfo() : &own;
+    header->mFileVersion = version;
+    header->mCreationTimeStampPresent = false;
+    return header;
 }
 
 bool KWriterState::FileClose()

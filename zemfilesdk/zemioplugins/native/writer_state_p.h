@@ -22,7 +22,7 @@ public:
     {
     }
 
-    virtual bool FileCreate(const char* fileName) = 0;
+    bool FileCreate(const char* fileName);
     bool FileClose();
     // These answer false with the writer's error set.
     bool TakeOptions(KZemStreamOptions* options);
@@ -59,8 +59,11 @@ public:
     const KZemObject* mRootNode = nullptr;
 
 protected:
-    /// The writer's own file, without an error and not yet created, becomes the one that is written.
-    void TakeOwnFile();
+    /// Creates `mFile` in the form of the version.
+    virtual bool CreateProject(const char* path, bool binary, bool encrypted) = 0;
+    /// The exporter's header, or `own` when there is none, as the versions before 7 write it on creation.
+    KZemFileHeaderInfo* PrepareHeader(KZemFileHeaderInfo& own, int version) const;
+
     /// Sets what is under "One write" but for the options; null stands for the writer's own file.
     void BeginWrite(KZemDocument& document, KZem* file);
     /// Forgets it again, and destroys options that aren't the caller's.

@@ -2,28 +2,12 @@
 
 #include "zemfilesdk/io/open_file_hooks.h"
 
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
-
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
-{
-    return new KZemReaderZem(manager, importer, pluginID);
-}
-
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFileMode mode, int pluginID)
-{
-    auto writer = std::make_unique<KZemWriterZem>(manager, exporter, pluginID);
-    writer->SetFileMode(mode);
-    return writer.release();
-}
-
-KZemFormatBinding sReaderBinding("KZemReaderZem", &CreateReader);
-KZemFormatBinding sWriterBinding("KZemWriterZem", &CreateWriter);
 
 KZemStreamOptions* GetReadOptions(KZemReader& reader, KZem& file)
 {

@@ -13,6 +13,7 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/native_formats_p.h"
@@ -32,7 +33,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kRootNodeName = "Model::Scene";
+KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
+{
+    return new KZemReaderZem(manager, importer, pluginID);
+}
+
+KZemFormatBinding sBinding("KZemReaderZem", &CreateReader);
 
 /// The names of the switcher's cameras change together with those of the nodes.
 void DecodeCameraNames(KZemCameraSwitcher& switcher, KZemRenamingStrategyZem5& names)
@@ -200,7 +206,7 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
 
     // Poses, connections and takes have this name for it, and no other object may take it.
     KZemNode& root = *scene.GetRootNode();
-    RegisterObject(kRootNodeName, &root);
+    RegisterObject(native::kRootNodeKey, &root);
     if (IsBeforeVersion6()) {
         const bool areModelsRead = ReadModels();
         LinkNodes(root);
@@ -338,9 +344,8 @@ void KZemReaderZemImpl::ConnectCameraBackgroundTextures(KZemScene& scene)
 
 void KZemReaderZemImpl::ForgetRead()
 {
-    mObjectsByName.clear();
+    mObjectsByName.Clear();
     mNodesByName.clear();
-    mNamesByObject.clear();
     mLookAtNames.clear();
     mUpVectorNames.clear();
     mBackgroundNames.clear();

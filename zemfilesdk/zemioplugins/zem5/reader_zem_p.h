@@ -16,6 +16,7 @@
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
+#include "zemfilesdk/zemioplugins/native/objects_by_name_p.h"
 #include "zemfilesdk/zemioplugins/native/reader_state_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
@@ -144,10 +145,13 @@ public:
     void ReadModelChannels(KZemNode& node);
     /// The property block, and what pivots and limits take from it.
     void ReadModelProperties(KZemNode& node);
+    void ReadUserProperties(KZemNode& node);
+
+    // limit_records.cpp
+
     void ReadLimits(KZemNode& node);
     /// By the import option "Pivot".
     void ReadPivots(KZemNode& node);
-    void ReadUserProperties(KZemNode& node);
 
     // attribute_records.cpp
 
@@ -387,10 +391,8 @@ public:
     // One read, but for `KReaderState::mNodes`, which holds all nodes of the file, and `mClusters`, with all
     // clusters of embedded links.
 
-    std::unordered_map<std::string, KZemObject*> mObjectsByName;
+    native::KObjectsByName mObjectsByName;
     std::unordered_map<std::string, KZemNode*> mNodesByName;
-    /// The objects in `mObjectsByName`, each with all its names.
-    std::unordered_multimap<const KZemObject*, std::string> mNamesByObject;
 
     /// A name without prefix, and the node that uses what bears it.
     using KNodeNames = std::vector<std::pair<KString, KZemNode*>>;

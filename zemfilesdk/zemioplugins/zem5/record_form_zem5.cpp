@@ -2,9 +2,7 @@
 
 #include <string>
 
-#include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/images/thumbnail.h"
@@ -14,12 +12,6 @@
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
 namespace zemsdk_vq_infra {
-
-namespace {
-
-constexpr const char* kSwitcherNames[] = {"Camera Switcher", "Model::Camera Switcher"};
-
-}  // namespace
 
 // Writing.
 
@@ -57,25 +49,20 @@ KZemNode* KZemWriterZemImpl::GetIndexedNode(const KZemNodeAttribute& geometry) c
 
 void KZemReaderZemImpl::RegisterObject(const char* name, KZemObject* object)
 {
-    if (object && mObjectsByName.try_emplace(name, object).second) mNamesByObject.emplace(object, name);
+    mObjectsByName.Add(name, object);
 }
 
 void KZemReaderZemImpl::UnregisterObject(const KZemObject* object)
 {
-    const auto [first, last] = mNamesByObject.equal_range(object);
-    for (auto entry = first; entry != last; ++entry) mObjectsByName.erase(entry->second);
-    mNamesByObject.erase(first, last);
+    mObjectsByName.Remove(object);
 }
 
 KZemObject* KZemReaderZemImpl::FindObject(const char* name) const
 {
-    const auto find = [this](const char* key) {
-        const auto found = mObjectsByName.find(key);
-        return found != mObjectsByName.end() ? found->second : nullptr;
-    };
-    KZemObject* object = IsBeforeVersion6() ? find(KZemObject::StripPrefix(name)) : nullptr;
+    KZemObject* object =
+        IsBeforeVersion6() ? mObjectsByName.Find(KZemObject::StripPrefix(name).Buffer()) : nullptr;
     // The root node has its prefix in both layouts.
-    return object ? object : find(name);
+    return object ? object : mObjectsByName.Find(name);
 }
 
 void KZemReaderZemImpl::RegisterNode(KZemNode& node)
@@ -112,11 +99,7 @@ KZemObject* KZemReaderZemImpl::ReadObjectKey(const char* name)
 KZemObject* KZemReaderZemImpl::ReadObjectKey()
 {
     const std::string name = mFile->FieldReadC();
-    for (const char* switcherName : kSwitcherNames) {
-        if (name != switcherName || !mScene) continue;
-        const KZemCameraSwitcher* switcher = mScene->GetGlobalCameraSettings().GetCameraSwitcher();
-        return switcher ? switcher->GetNode() : nullptr;
-    }
+    if (const auto switcher = native::FindCameraSwitcher(mScene, name)) return *switcher;
     return FindObject(name.c_str());
 }
 

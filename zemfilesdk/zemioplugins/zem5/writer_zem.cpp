@@ -4,7 +4,6 @@
 
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/base/number_text.h"
-#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -26,26 +25,24 @@ constexpr int kFileVersion = 5800;
 
 constexpr const char* kVersionWithoutPivots = "ZEM53_QD55";
 
+KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFileMode mode, int pluginID)
+{
+    auto writer = std::make_unique<KZemWriterZem>(manager, exporter, pluginID);
+    writer->SetFileMode(mode);
+    return writer.release();
+}
+
+KZemFormatBinding sBinding("KZemWriterZem", &CreateWriter);
+
 }  // namespace
 
 // Creating.
 
-bool KZemWriterZemImpl::FileCreate(const char* fileName)
+bool KZemWriterZemImpl::CreateProject(const char* path, bool binary, bool encrypted)
 {
-    TakeOwnFile();
     mFile->SetIsBeforeVersion6(true);
-
     KZemFileHeaderInfo ownHeader;
-    KZemFileHeaderInfo* header = mExporter ? mExporter->GetFileHeaderInfo() : &ownHeader;
-    header->mFileVersion = kFileVersion;
-    header->mCreationTimeStampPresent = false;
-
-    const bool encrypted = mFileMode == eZemFileEncrypted;
-    const bool binary = mFileMode == eZemFileBinary || encrypted;
-    const KString path = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
-    if (mFile->ProjectCreate(path.Buffer(), mWriter, binary, encrypted, header)) return true;
-    native::ReportCreationError(*mFile, mError);
-    return false;
+    return mFile->ProjectCreate(path, mWriter, binary, encrypted, PrepareHeader(ownHeader, kFileVersion));
 }
 
 // The write.

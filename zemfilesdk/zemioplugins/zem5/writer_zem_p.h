@@ -69,7 +69,7 @@ public:
 
     // writer_zem.cpp: creating, the order of the sections, and the errors.
 
-    bool FileCreate(const char* fileName) override;
+    bool CreateProject(const char* path, bool binary, bool encrypted) override;
     /// Without the preparation for an export version.
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
     // These answer false with the writer's error set.
@@ -133,7 +133,6 @@ public:
     void WriteModelMultiLayer(const KZemNode& node) { native::WriteModelMultiLayer(*mFile, node); }
     void WriteModelShading(const KZemNode& node) { native::WriteModelShading(*mFile, node); }
     void WriteModelCulling(const KZemNode& node);
-    void WriteLimits(KZemNode& node);
     void WriteModelTargets(const KZemNode& node);
     void WriteAnimatedAndUserProperties(KZemNode& node);
     /// Nothing in the files of this version.
@@ -145,6 +144,12 @@ public:
     static void StripUserPropertyTypeSuffix(KString& name);
     /// What the record of a user property calls it: without its own data type, or one of the usual ones.
     static KString GetUserPropertyName(const KZemProperty& property);
+
+    // limit_records.cpp
+
+    void WriteLimits(KZemNode& node);
+    /// The block "Pivots", when the place of the node depends on any.
+    void WritePivots(const KZemNode& node);
 
     // attribute_records.cpp
 
@@ -179,6 +184,8 @@ public:
     void WriteMeshNormals(KZemMesh& mesh);
     void WriteMeshMaterials(KZemMesh& mesh);
     void WriteMeshTextureIds(KZemMesh& mesh);
+    /// For a node in `mDifferentInstances`, whose textures have been written in this order.
+    void WriteInstanceTextureIds(KZemMesh& mesh, const std::vector<KZemTexture*>& textures);
     void WriteMeshPolygonVertexIndex(const KZemMesh& mesh)
     {
         native::WritePolygonVertexIndex(*mFile, mesh, *this);
@@ -191,7 +198,7 @@ public:
 
     /// Materials, textures, links, shapes and layers.
     void WriteGeometryLayerData(KZemGeometry& geometry);
-    /// Those whose textures are written with the geometry.
+    /// Those whose textures are written with the geometry. Different instances have those of their materials.
     int CountTexturedLayers(const KZemGeometry& geometry) const;
     /// The "GeometryLayer" records; without the first layer of a mesh, which has records of its own.
     void WriteGeometryLayers(KZemGeometry& geometry);
@@ -314,8 +321,9 @@ public:
     /// Of the files in "Media".
     int mMediaCount = 0;
     std::optional<KZemMaterialConverter> mLentTextures;
-    /// The nodes whose mesh has got the textures of another node, and that wear other materials.
-    std::unordered_set<const KZemNode*> mDifferentInstances;
+    /// The nodes whose mesh has got the textures of another node, and that wear other materials: the diffuse
+    /// texture of each of these, or null.
+    std::unordered_map<const KZemNode*, std::vector<KZemTexture*>> mDifferentInstances;
     /// The node whose record is being written, while its attribute is.
     KZemNode* mCurrentNode = nullptr;
     /// For each texture and material with channels that move, their names in the order of its record.

@@ -361,21 +361,17 @@ KZemObject* KZemReaderZem6Impl::FindReference(const Zem6TypeReadReferences& refe
 
 KZemObject* KZemReaderZem6Impl::FindObject(std::string_view fullName) const
 {
-    const auto found = mObjectsByName.find(std::string(fullName));
-    return found != mObjectsByName.end() ? found->second : nullptr;
+    return mObjectsByName.Find(std::string(fullName));
 }
 
 void KZemReaderZem6Impl::RegisterObject(const char* fullName, KZemObject* object)
 {
-    if (!object || !fullName || !*fullName) return;
-    if (mObjectsByName.try_emplace(fullName, object).second) mNamesByObject.emplace(object, fullName);
+    if (fullName && *fullName) mObjectsByName.Add(fullName, object);
 }
 
 void KZemReaderZem6Impl::UnregisterObject(const KZemObject* object)
 {
-    const auto [first, last] = mNamesByObject.equal_range(object);
-    for (auto entry = first; entry != last; ++entry) mObjectsByName.erase(entry->second);
-    mNamesByObject.erase(first, last);
+    mObjectsByName.Remove(object);
 }
 
 }  // namespace zemsdk_vq_infra

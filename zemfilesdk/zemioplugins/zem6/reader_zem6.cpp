@@ -21,8 +21,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kRootNodeName = "Model::Scene";
-
 KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
 {
     return new KZemReaderZem6(manager, importer, pluginID);
@@ -84,8 +82,7 @@ bool KZemReaderZem6Impl::ReadDocument(KZemDocument& document, bool mayRead)
 
 void KZemReaderZem6Impl::ForgetRead()
 {
-    mObjectsByName.clear();
-    mNamesByObject.clear();
+    mObjectsByName.Clear();
 }
 
 bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
@@ -101,7 +98,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
 
     mFile->FieldReadResetPosition();
     // Poses, connections and takes have this name for it, and no other object may take it.
-    if (mScene) RegisterObject(kRootNodeName, mScene->GetRootNode());
+    if (mScene) RegisterObject(native::kRootNodeKey, mScene->GetRootNode());
     ReadObjectSection(document, typeNames, references);
     NoteDamage();
     if (mScene) {

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
@@ -19,6 +17,7 @@
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+#include "zemfilesdk/zemioplugins/native/objects_by_name_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 #include "zemfilesdk/zemioplugins/native/reader_state_p.h"
@@ -353,9 +352,7 @@ public:
 
     // One read.
 
-    std::unordered_map<std::string, KZemObject*> mObjectsByName;
-    /// The objects in `mObjectsByName`, each with all its names.
-    std::unordered_multimap<const KZemObject*, std::string> mNamesByObject;
+    native::KObjectsByName mObjectsByName;
 
     /// Of the camera that was read last.
     struct KCameraVectors {

@@ -2,20 +2,12 @@
 
 #include <string>
 
-#include "zemfilesdk/attributes/camera_switcher.h"
-#include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
 namespace zemsdk_vq_infra {
-
-namespace {
-
-constexpr const char* kSwitcherNames[] = {"Camera Switcher", "Model::Camera Switcher"};
-
-}  // namespace
 
 // Writing.
 
@@ -53,7 +45,7 @@ void KZemReaderZem6Impl::ApplyTemplate(KZemObject& object)
 {
     // A clone has the template through an original of this file. Applied again, it would hide each value that
     // the original's record has set back to the default of the class.
-    if (!mNamesByObject.count(object.GetReferenceTo())) mTemplates.ApplyTo(&object);
+    if (!mObjectsByName.Contains(object.GetReferenceTo())) mTemplates.ApplyTo(&object);
 }
 
 KZemObject* KZemReaderZem6Impl::ReadObjectKey(const char* name)
@@ -64,11 +56,7 @@ KZemObject* KZemReaderZem6Impl::ReadObjectKey(const char* name)
 KZemObject* KZemReaderZem6Impl::ReadObjectKey()
 {
     const std::string name = mFile->FieldReadC();
-    for (const char* switcherName : kSwitcherNames) {
-        if (name != switcherName || !mScene) continue;
-        const KZemCameraSwitcher* switcher = mScene->GetGlobalCameraSettings().GetCameraSwitcher();
-        return switcher ? switcher->GetNode() : nullptr;
-    }
+    if (const auto switcher = native::FindCameraSwitcher(mScene, name)) return *switcher;
     return FindObject(name);
 }
 

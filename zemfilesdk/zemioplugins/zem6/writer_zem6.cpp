@@ -7,7 +7,6 @@
 #include "zemfilesdk/attributes/deformer.h"
 #include "zemfilesdk/attributes/sub_deformer.h"
 #include "zemfilesdk/base/number_text.h"
-#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
@@ -147,23 +146,12 @@ int Zem6ExportVersionCode(const char* versionName)
     return 0;
 }
 
-// Creating and closing.
+// Creating.
 
-bool KZemWriterZem6Impl::FileCreate(const char* fileName)
+bool KZemWriterZem6Impl::CreateProject(const char* path, bool binary, bool encrypted)
 {
-    TakeOwnFile();
-
     KZemFileHeaderInfo ownHeader;
-    KZemFileHeaderInfo* header = mExporter ? mExporter->GetFileHeaderInfo() : &ownHeader;
-    header->mFileVersion = kFileVersion;
-    header->mCreationTimeStampPresent = false;
-
-    const bool encrypted = mFileMode == eZemFileEncrypted;
-    const bool binary = mFileMode == eZemFileBinary || encrypted;
-    const KString path = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
-    if (mFile->ProjectCreate(path.Buffer(), mWriter, binary, encrypted, header)) return true;
-    native::ReportCreationError(*mFile, mError);
-    return false;
+    return mFile->ProjectCreate(path, mWriter, binary, encrypted, PrepareHeader(ownHeader, kFileVersion));
 }
 
 // The write.

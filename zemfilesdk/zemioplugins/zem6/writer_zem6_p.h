@@ -135,7 +135,7 @@ public:
     // writer_zem6.cpp: creating, the order of the sections, the errors, and what a write puts back. It sets
     // and forgets everything under "One write" below.
 
-    bool FileCreate(const char* fileName) override;
+    bool CreateProject(const char* path, bool binary, bool encrypted) override;
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
     /// False with the writer's error set.
     bool WriteSections(KZemDocument& document);

@@ -27,7 +27,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kMediaExtension = ".zmf";
 constexpr const char* kUrlSeparator = "|";
 
 /// What a binary file keeps free for the heads of the chunks and for the sections that follow.
@@ -94,7 +93,7 @@ KString GetMediaFolder(KZem& file)
     if (folder.IsEmpty()) return folder;
     // Among everybody's temporary files, the names that a scene chooses could hit those of others.
     if (platform::IsSameFile(folder.Buffer(), platform::GetTemporaryFolder()))
-        folder = KZemMakeFullPath(folder, KZemChangeFileExtension(file.GetFilename(), kMediaExtension));
+        folder = KZemMakeFullPath(folder, KZemChangeFileExtension(file.GetFilename(), kZemMediaExtension));
     return KAppendPathSeparator(folder);
 }
 
@@ -286,7 +285,7 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
     const KString scenePath =
         KZemFullPath(isExporters ? KString(mExporter->GetFileName())
                                  : KString(mFile->GetFullFilePath(mFile->GetFilename())));
-    const KString folder = KZemChangeFileExtension(scenePath, kMediaExtension) + "/";
+    const KString folder = KZemChangeFileExtension(scenePath, kZemMediaExtension) + "/";
     KCopyNames names;
     const native::KWriteBlock section(*mFile, "Embedding");
     for (; found; found = found->Successor()) {

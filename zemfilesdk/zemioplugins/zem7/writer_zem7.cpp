@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 
-#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
@@ -53,19 +52,12 @@ void SetOption(const char* path, bool on)
 
 }  // namespace
 
-// Creating and closing.
+// Creating.
 
-bool KZemWriterZem7Impl::FileCreate(const char* fileName)
+bool KZemWriterZem7Impl::CreateProject(const char* path, bool binary, bool encrypted)
 {
-    TakeOwnFile();
     mFile->Zem7Support(true);
-
-    const bool encrypted = mFileMode == eZemFileEncrypted;
-    const bool binary = mFileMode == eZemFileBinary || encrypted;
-    const KString path = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
-    if (mFile->ProjectCreateEmpty(path, mWriter, kFileVersion, binary, encrypted)) return true;
-    native::ReportCreationError(*mFile, mError);
-    return false;
+    return mFile->ProjectCreateEmpty(path, mWriter, kFileVersion, binary, encrypted);
 }
 
 // The write.

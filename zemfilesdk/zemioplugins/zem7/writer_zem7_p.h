@@ -49,7 +49,7 @@ public:
     // writer_zem7.cpp: creating, the header, the order of the sections, and the errors. It sets and forgets
     // everything under "One write" below.
 
-    bool FileCreate(const char* fileName) override;
+    bool CreateProject(const char* path, bool binary, bool encrypted) override;
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
     // These answer false with the writer's error set.
     bool WriteFileHeader(KZemDocument& document);
