@@ -134,6 +134,12 @@ TEST_F(GeometryBase, EveryValueKeepsItsPlaceOutOfMemory)
     }
     ASSERT_EQ(geometry->ContentLoad(), 1);
     EXPECT_TRUE(Describe(*geometry) == tags);
+
+    // What is assigned isn't followed by the old content.
+    ASSERT_EQ(geometry->ContentUnload(), 1);
+    *geometry = *KZemGeometry::Create(manager, "");
+    geometry->ContentLoad();
+    EXPECT_EQ(Describe(*geometry), "");
 }
 
 TEST_F(GeometryBase, CopyOfWhatIsLostIsLostToo)

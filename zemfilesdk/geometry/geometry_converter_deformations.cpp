@@ -9,6 +9,7 @@
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
@@ -189,7 +190,9 @@ void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& sourc
     std::vector<KZemVector4> points;
     for (int i = 0, count = source.GetShapeCount(); i < count; ++i) {
         const KZemShape* shape = source.GetShape(i);
-        KZemShape* clone = shape ? shape->TypedClone(nullptr, KZemObject::eDeepClone) : nullptr;
+        if (!shape) continue;
+        const KZemContentHold content(*shape);
+        KZemShape* clone = shape->TypedClone(nullptr, KZemObject::eDeepClone);
         if (!clone) continue;
         clone->InitControlPoints(pointCount);
         clone->InitNormals();

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
@@ -164,6 +165,7 @@ Result* ChangeForm(KZemSdkManager* manager, const Source& source, bool flip)
 {
     Result* result = Result::Create(manager, source.GetName());
     if (!result) return nullptr;
+    const KZemContentHold content(source);
     auto [u, v] = GetDirections(source);
     for (int* form : {&u.mForm, &v.mForm}) {
         if (*form != Source::ePeriodic && *form != Source::eClosed) *form = Source::eOpen;
@@ -216,6 +218,7 @@ Surface* CreateFromPatch(KZemSdkManager* manager, const KZemPatch* patch)
         return nullptr;
     Surface* surface = Surface::Create(manager, "");
     if (!surface) return nullptr;
+    const KZemContentHold content(*patch);
     CopyParts(*surface, *patch);
     SetGrid(
         *surface,

@@ -10,6 +10,7 @@
 #include <optional>
 #include <vector>
 
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
@@ -312,6 +313,7 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
         status = false;
         return nullptr;
     }
+    const KZemContentHold content(*mesh);
     std::optional<KZemValueReader<KZemVector4>> normals;
     if (const KZemLayer* layer = mesh->GetLayer(0); layer && layer->GetNormals())
         normals.emplace(*layer->GetNormals());
