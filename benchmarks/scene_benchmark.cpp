@@ -3,8 +3,9 @@
 // own, whose processor time and memory count.
 //
 // "limit" is the time as a multiple of that to read or write the file's bytes, with zlib where the file
-// compresses them. "twice" is the time as a multiple of that for half as many nodes. Peaks are what the work
-// takes on top of the memory before it.
+// compresses them. "twice" is the time as a multiple of that for half as many nodes. "peak MB" is what the
+// work takes on top of the memory before it; "peak" is that of reading beside the file's bytes, as a multiple
+// of what the arrays of the mesh take. It is below 1 where the reader holds less than the file.
 
 #include <algorithm>
 #include <cmath>
@@ -39,20 +40,21 @@ struct KForm {
     const char* mName;
     /// The writer's description; null for version 5, which goes into a file that the host has opened.
     const char* mWriter;
-    /// Fewer where a node is slow, since the format holds its motion frame by frame.
+    const char* mExtension;
+    /// As many as are read and written in some seconds.
     int mNodes;
 };
 
 constexpr KForm kForms[] = {
-    {"ZEM 7 binary", "ZEM 7.0 binary (*.zem)", 100'000},
-    {"ZEM 7 text", "ZEM 7.0 ascii (*.zem)", 20'000},
-    {"ZEM 6 binary", "ZEM binary (*.zem)", 20'000},
-    {"ZEM 6 text", "ZEM ascii (*.zem)", 20'000},
-    {"ZEM 5 binary", nullptr, 20'000},
-    {"Collada", "Collada DAE (*.dae)", 5'000},
-    {"WXS", "Wexacraft WXS (*.wxs)", 10'000},
-    {"OBJ", "Orvik OBJ (*.obj)", 20'000},
-    {"HRL", "Pendrow HRL (*.hrl)", 20'000},
+    {"ZEM 7 binary", "ZEM 7.0 binary (*.zem)", "zem", 100'000},
+    {"ZEM 7 text", "ZEM 7.0 ascii (*.zem)", "zem", 20'000},
+    {"ZEM 6 binary", "ZEM binary (*.zem)", "zem", 20'000},
+    {"ZEM 6 text", "ZEM ascii (*.zem)", "zem", 20'000},
+    {"ZEM 5 binary", nullptr, "zem", 20'000},
+    {"Collada", "Collada DAE (*.dae)", "dae", 5'000},
+    {"WXS", "Wexacraft WXS (*.wxs)", "wxs", 10'000},
+    {"OBJ", "Orvik OBJ (*.obj)", "obj", 20'000},
+    {"HRL", "Pendrow HRL (*.hrl)", "hrl", 20'000},
 };
 
 // Measuring.
@@ -64,14 +66,16 @@ struct KFigures {
     double mArrayBytes = 0;
 };
 
-/// The best of the runs, each in a process of its own.
+/// The best of some runs, each in a process of its own: a fresh page may cost the system ten times as much as
+/// one that it has at hand.
 template <typename Work>
-KFigures Measure(Work work, int runs = 1)
+KFigures Measure(Work work)
 {
+    constexpr int kRuns = 2;
     void* shared = mmap(nullptr, sizeof(KFigures), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) std::abort();
     KFigures best;
-    for (int i = 0; i < runs; ++i) {
+    for (int i = 0; i < kRuns; ++i) {
         GetSeconds([&] { *static_cast<KFigures*>(shared) = work(); });
         const KFigures& figures = *static_cast<KFigures*>(shared);
         best.mSeconds = std::min(best.mSeconds, figures.mSeconds);
@@ -253,8 +257,7 @@ KFigures Read(const KForm& form, const std::string& path)
     const Section section;
     KZemImporter* importer = KZemImporter::Create(manager, "");
     if (form.mWriter) {
-        const std::string extension = path.substr(path.rfind('.') + 1);
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension(extension.c_str()));
+        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension(form.mExtension));
         Require(importer->Initialize(path.c_str()) && importer->Import(scene), *importer);
     } else {
         KZem file;
@@ -360,25 +363,15 @@ KFigures WriteAlone(const std::string& path)
 
 constexpr double kMegabyte = 1 << 20;
 
-std::string GetPath(const TemporaryFolder& folder, const KForm& form)
-{
-    KZemSdkManager* manager = KZemSdkManager::Create();
-    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
-    const int id = form.mWriter ? formats.FindWriterIDByDescription(form.mWriter) : 0;
-    const std::string path = folder / ("scene." + std::string(formats.GetWriterFormatExtension(id)));
-    manager->Destroy();
-    return path;
-}
-
 void ReportMesh(const std::string& only)
 {
     std::printf("A mesh of a million quads, with a normal and a UV for each corner\n"
                 "%14s %8s %8s %7s %8s  %8s %7s %8s\n",
                 "", "file MB", "read s", "limit", "peak", "write s", "limit", "peak MB");
     for (const KForm& form : kForms) {
-        if (only.compare(0, only.size(), std::string(form.mName), 0, only.size()) != 0) continue;
+        if (std::string(form.mName).rfind(only, 0) != 0) continue;
         const TemporaryFolder folder;
-        const std::string path = GetPath(folder, form);
+        const std::string path = folder / (std::string("scene.") + form.mExtension);
         const KFigures written = Measure([&] { return Write(form, path, AddLargeMesh, kRows); });
         const KFigures read = Measure([&] { return Read(form, path); });
         const double readLimit = Measure([&] { return ReadAlone(path); }).mSeconds;
@@ -394,20 +387,18 @@ void ReportMesh(const std::string& only)
 
 void ReportNodes(const std::string& only)
 {
-    constexpr int kRuns = 2;
     std::printf("\nAnimated nodes with small meshes\n"
                 "%14s %8s %8s %8s %7s %7s %8s  %8s %7s %7s %8s  %8s %7s\n",
                 "", "nodes", "file MB", "read s", "limit", "twice", "peak MB", "write s", "limit", "twice",
                 "peak MB", "destroy", "twice");
     for (const KForm& form : kForms) {
-        if (only.compare(0, only.size(), std::string(form.mName), 0, only.size()) != 0) continue;
+        if (std::string(form.mName).rfind(only, 0) != 0) continue;
         const TemporaryFolder folder;
-        const std::string path = GetPath(folder, form);
-        const KFigures halfWritten =
-            Measure([&] { return Write(form, path, AddNodes, form.mNodes / 2); }, kRuns);
-        const KFigures halfRead = Measure([&] { return Read(form, path); }, kRuns);
-        const KFigures written = Measure([&] { return Write(form, path, AddNodes, form.mNodes); }, kRuns);
-        const KFigures read = Measure([&] { return Read(form, path); }, kRuns);
+        const std::string path = folder / (std::string("scene.") + form.mExtension);
+        const KFigures halfWritten = Measure([&] { return Write(form, path, AddNodes, form.mNodes / 2); });
+        const KFigures halfRead = Measure([&] { return Read(form, path); });
+        const KFigures written = Measure([&] { return Write(form, path, AddNodes, form.mNodes); });
+        const KFigures read = Measure([&] { return Read(form, path); });
         const double readLimit = Measure([&] { return ReadAlone(path); }).mSeconds;
         const double writeLimit = Measure([&] { return WriteAlone(path); }).mSeconds;
         std::printf("%-14s %8d %8.0f %8.2f %6.0fx %6.2fx %8.0f  %8.2f %6.0fx %6.2fx %8.0f  %8.2f %6.2fx\n",

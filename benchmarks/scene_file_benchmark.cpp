@@ -1,5 +1,5 @@
-// How the time to write and to read a scene grows: "ratio" is that of twice as many nodes under one parent,
-// each with an attribute and a material. Those that move in two takes all have one name.
+// How the time to write and to read a scene grows whose nodes all have one name: "ratio" is that of twice as
+// many under one parent, each with an attribute and a material, and moving in two takes.
 
 #include <cstdio>
 #include <filesystem>
@@ -21,18 +21,17 @@ namespace {
 /// A scene in a manager of its own, and its file.
 class SceneFile {
 public:
-    SceneFile(benchmark::State& state, int64_t nodeCount, bool moves)
+    SceneFile(benchmark::State& state, int64_t nodeCount)
         : mState(state),
           mPath(std::filesystem::temp_directory_path() /
                 ("scene-" + std::to_string(getpid()) + "-" + std::to_string(nodeCount) + ".zem"))
     {
         for (int64_t i = 0; i < nodeCount; ++i) {
-            const std::string name = moves ? "node" : "node" + std::to_string(i);
-            KZemNode* node = KZemNode::Create(mScene, name.c_str());
+            KZemNode* node = KZemNode::Create(mScene, "node");
             mScene->GetRootNode()->AddChild(node);
-            node->SetNodeAttribute(KZemNull::Create(mScene, name.c_str()));
-            node->AddMaterial(KZemSurfacePhong::Create(mScene, name.c_str()));
-            if (moves) Animate(*node);
+            node->SetNodeAttribute(KZemNull::Create(mScene, "node"));
+            node->AddMaterial(KZemSurfacePhong::Create(mScene, "node"));
+            Animate(*node);
         }
         Write();
     }
@@ -66,17 +65,15 @@ private:
     KZemScene* mScene = KZemScene::Create(mManager, "");
 };
 
-void Growth(benchmark::State& state, void (SceneFile::*work)(), bool moves)
+void Growth(benchmark::State& state, void (SceneFile::*work)())
 {
-    SceneFile twice(state, 2 * state.range(0), moves), once(state, state.range(0), moves);
+    SceneFile twice(state, 2 * state.range(0)), once(state, state.range(0));
     Compare(
         state, [&] { (twice.*work)(); }, [&] { (once.*work)(); });
 }
 
-BENCHMARK_CAPTURE(Growth, Write, &SceneFile::Write, false)->Arg(5000)->UseManualTime()->Iterations(3);
-BENCHMARK_CAPTURE(Growth, Read, &SceneFile::Read, false)->Arg(5000)->UseManualTime()->Iterations(3);
-BENCHMARK_CAPTURE(Growth, WriteTakes, &SceneFile::Write, true)->Arg(5000)->UseManualTime()->Iterations(3);
-BENCHMARK_CAPTURE(Growth, ReadTakes, &SceneFile::Read, true)->Arg(5000)->UseManualTime()->Iterations(3);
+BENCHMARK_CAPTURE(Growth, Write, &SceneFile::Write)->Arg(5000)->UseManualTime()->Iterations(3);
+BENCHMARK_CAPTURE(Growth, Read, &SceneFile::Read)->Arg(5000)->UseManualTime()->Iterations(3);
 
 }  // namespace
 

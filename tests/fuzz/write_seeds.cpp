@@ -1,64 +1,123 @@
-// Writes small files for the fuzzer to start from: a folder for each extension, and in it a scene with every
-// kind of object and one for each kind alone, in all forms.
+// Writes small files for the fuzzer to start from: a folder for each extension, and in it scenes around the
+// objects of one class, in all forms. Each can be imported.
 
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <set>
 
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/import_file.h"
 #include "tests/zemioplugins/travel/studio.h"
+#include "tests/zemioplugins/travel/unwritten_records.h"
+#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Leaves the objects of one class, with the nodes that carry them.
+/// Leaves the objects of one class with all that hangs on them, and the nodes that carry them.
 void KeepOnly(KZemScene& scene, const std::string& kind)
 {
-    const auto isKept = [&](const KZemObject* object) {
-        const auto* node = KZemCheckedCast<KZemNode>(object);
-        if (node) object = node->GetNodeAttribute();
+    const auto isKind = [&](const KZemObject* object) {
         return object && object->GetRuntimeClassId().GetName() == kind;
     };
+    std::set<const KZemObject*> kept{scene.GetRootNode(), &scene.GetGlobalSettings()};
+    std::vector<KZemObject*> next;
+    for (KZemObject* member : KZemListSources<KZemObject>(scene)) {
+        KZemNode* node = KZemCheckedCast<KZemNode>(member);
+        // Without layers the curves of properties move nothing.
+        const bool isTime = member->Is(KZemAnimStack::ClassId) || member->Is(KZemAnimLayer::ClassId);
+        if (isTime) kept.insert(member);
+        if (isKind(member) || (node && isKind(node->GetNodeAttribute()))) next.push_back(member);
+    }
+    const auto follow = [&](const KZemProperty& property) {
+        for (int i = 0; i < property.GetSrcObjectCount(); ++i) next.push_back(property.GetSrcObject(i));
+    };
+    while (!next.empty()) {
+        KZemObject* object = next.back();
+        next.pop_back();
+        if (!kept.insert(object).second) continue;
+        follow(object->GetRootProperty());
+        for (KZemProperty p = object->GetFirstProperty(); p.IsValid(); p = object->GetNextProperty(p))
+            follow(p);
+        KZemNode* node = KZemCheckedCast<KZemNode>(object);
+        while (node && (node = node->GetParent())) kept.insert(node);
+    }
     for (int i = scene.GetSrcObjectCount(); i-- > 0;) {
         // Others may have gone with the one before.
         KZemObject* object = i < scene.GetSrcObjectCount() ? scene.GetSrcObject(i) : nullptr;
-        if (object && object != scene.GetRootNode() && !isKept(object)) object->Destroy();
+        if (object && !kept.count(object)) object->Destroy();
     }
 }
 
-void Write(Studio& studio, const std::filesystem::path& folder, const std::string& name)
-{
-    const KZemIOPluginRegistry& formats = *studio.mManager->GetIOPluginRegistry();
-    for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
-        const std::string extension = formats.GetWriterFormatExtension(format);
-        std::filesystem::create_directories(folder / extension);
-        const std::string path = folder / extension / (name + std::to_string(format) + "." + extension);
-        KZemExporter* exporter = KZemExporter::Create(studio.mManager.get(), "");
-        exporter->SetFileFormat(format);
-        if (!exporter->Initialize(path.c_str()) || !exporter->Export(studio.mScene))
-            std::printf("%s: %s\n", path.c_str(), exporter->GetLastErrorString());
-        exporter->Destroy();
+class SeedWriter {
+public:
+    explicit SeedWriter(const std::string& folder) : mFolder(folder) {}
+
+    void WriteInAllFormats(const Studio& studio, const std::string& name)
+    {
+        for (const EForm form : {eBinary5, eText5, eBinary6, eText6, eBinary, eText})
+            Write(studio, name, form);
+        const KZemIOPluginRegistry& formats = *studio.mManager->GetIOPluginRegistry();
+        for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
+            if (!formats.WriterIsZEM(format)) Write(studio, name, EForm(format));
+        }
     }
-}
+
+    void Write(const Studio& studio, const std::string& name, EForm form)
+    {
+        const bool isForeign = form > eEncrypted && form < eBinary5;
+        const std::string extension =
+            isForeign ? studio.mManager->GetIOPluginRegistry()->GetWriterFormatExtension(form) : "zem";
+        const TemporaryFolder folder;
+        const std::string error = studio.Save(folder / "scene." + extension, form);
+        if (!error.empty()) Report(name, form, error);
+        std::string bytes = folder.Read("scene." + extension);
+        // The fuzzer has one file, which is also its own material library.
+        if (folder.Has("scene.mtl")) bytes = "mtllib scene.obj\n" + bytes + folder.Read("scene.mtl");
+        bytes = AddUnwrittenRecords(bytes, form);
+        const Studio reader;
+        if (!ImportFile(reader.mScene, folder.Write("scene." + extension, bytes), reader.mManager.get()))
+            Report(name, form, "can't be read");
+
+        const std::filesystem::path path = mFolder / extension / (name + std::to_string(form));
+        std::filesystem::create_directories(path.parent_path());
+        std::ofstream(path, std::ios::binary) << bytes;
+    }
+
+    bool mHasFailed = false;
+
+private:
+    void Report(const std::string& name, EForm form, const std::string& error)
+    {
+        std::printf("%s, form %d: %s\n", name.c_str(), form, error.c_str());
+        mHasFailed = true;
+    }
+
+    const std::filesystem::path mFolder;
+};
 
 }  // namespace
 
 int main(int count, char** arguments)
 {
     if (count != 2) return 1;
+    SeedWriter writer(arguments[1]);
     std::set<std::string> kinds;
     Studio whole;
     whole.Furnish();
-    for (int i = 0; i < whole.mScene->GetSrcObjectCount(); ++i)
-        kinds.insert(whole.mScene->GetSrcObject(i)->GetRuntimeClassId().GetName());
-    whole.AddBorrowedObjects();
-    Write(whole, arguments[1], "whole");
+    for (const KZemObject* member : KZemListSources<KZemObject>(*whole.mScene))
+        kinds.insert(member->GetRuntimeClassId().GetName());
+    // All of the scene hangs on its nodes.
+    kinds.erase("KZemNode");
     for (const std::string& kind : kinds) {
         Studio studio;
         studio.Furnish();
         KeepOnly(*studio.mScene, kind);
-        Write(studio, arguments[1], kind);
+        writer.WriteInAllFormats(studio, kind);
     }
-    return 0;
+    for (const EForm form : {eEncrypted6, eEncrypted}) writer.Write(Studio(), "encrypted", form);
+    return writer.mHasFailed;
 }

@@ -396,6 +396,34 @@ TEST_F(Zem5Reader, ASceneInAnOpenFileComesBack)
     EXPECT_STREQ(switcher->GetCameraName(0), "a");
 }
 
+TEST_F(Zem5Reader, ASceneInARecordOfAHostIsNotTakenForAnEmptyOne)
+{
+    const std::string path = folder / "own.zem";
+    for (const int version : {5000, 6100, 7000}) {
+        for (const bool binary : {true, false}) {
+            KZem file;
+            file.Zem7Support(true);
+            KZemFileHeaderInfo info;
+            info.mFileVersion = version;
+            ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, binary, false, &info));
+            file.FieldWriteBegin("Inner");
+            file.FieldWriteBlockBegin();
+            KZemExporter* exporter = KZemExporter::Create(manager, "");
+            ASSERT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file));
+            file.FieldWriteBlockEnd();
+            file.FieldWriteEnd();
+            ASSERT_TRUE(file.ProjectClose());
+
+            KZemImporter* importer = KZemImporter::Create(manager, "");
+            EXPECT_TRUE(importer->Initialize(path.c_str()));
+            EXPECT_FALSE(importer->Import(KZemScene::Create(manager, "copy"))) << version << binary;
+            KString message;
+            importer->GetMessage(message);
+            EXPECT_THAT(message.Buffer(), testing::HasSubstr("no scene"));
+        }
+    }
+}
+
 TEST_F(Zem5Reader, AHostsOwnFileOpensByItsNameWhateverItsVersion)
 {
     KZemNode* arm = KZemNode::Create(scene, "arm");
@@ -465,6 +493,23 @@ TEST_F(Zem5Reader, NamesOfUserPropertiesStayTheSameThroughAnyNumberOfSaves)
     const std::vector<std::string> names = listNames(*first->FindNodeByName("box"));
     EXPECT_THAT(names, testing::Contains("of Blob (Blob)"));
     EXPECT_EQ(listNames(*second->FindNodeByName("box")), names);
+}
+
+TEST_F(Zem5Reader, ABackgroundThatIsOnlyATextureComesBack)
+{
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    KZemNode* eye = KZemNode::Create(scene, "eye");
+    eye->SetNodeAttribute(camera);
+    scene->GetRootNode()->AddChild(eye);
+    KZemTexture* sky = KZemTexture::Create(scene, "sky");
+    sky->SetFileName("/maps/sky.png");
+    camera->BackgroundTexture.ConnectSrcObject(sky);
+
+    const KZemCamera* read = Reread(*scene)->FindNodeByName("eye")->GetCamera();
+    const auto* background = KZemCheckedCast<KZemTexture>(read->BackgroundTexture.GetSrcObject());
+    ASSERT_TRUE(background);
+    EXPECT_STREQ(background->GetFileName(), "/maps/sky.png");
+    EXPECT_FALSE(camera->GetBackgroundFileName());
 }
 
 TEST_F(Zem5Reader, ControlSetsAndBackgroundsOfOldFilesReachNewerOnes)

@@ -184,7 +184,10 @@ TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)
 {
     BuildEverything();
     KZemGeometry* quads = scene->FindNodeByName("first")->GetGeometry();
-    AddNode("other", quads, {builder.Material("chalk"), builder.Material("slate")});
+    KZemSurfacePhong *chalk = builder.Material("chalk"), *slate = builder.Material("slate");
+    AddNode("other", quads, {chalk, slate});
+    slate->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/slate.png"));
+    const std::string grain = slate->GetDiffuseColor().GetSrcObject()->GetName();
     KZemMesh* sorted = MakeQuads(2);
     AddNode("sorted", sorted);
     KZemLayerElementMaterial* direct = KZemLayerElementMaterial::Create(sorted, "");
@@ -211,14 +214,16 @@ TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)
     KZemImporter* importer = KZemImporter::Create(manager, "");
     KZemScene* copy = KZemScene::Create(manager, "");
     ASSERT_TRUE(importer->Import(copy, importer->GetImportOptions(&file), &file));
-    const auto findTexture = [copy](const char* node) {
-        const KZemTexture* texture = KZemFindDiffuseTexture(*copy->FindNodeByName(node)->GetMaterial(0));
+    const auto findTexture = [copy](const char* node, int material = 0) {
+        const KZemTexture* texture =
+            KZemFindDiffuseTexture(*copy->FindNodeByName(node)->GetMaterial(material));
         return std::string(texture ? texture->GetName() : "");
     };
     EXPECT_EQ(findTexture("first"), "texture0");
     EXPECT_EQ(findTexture("second"), "texture0");
     // It shares the mesh of these, but not their materials.
-    EXPECT_EQ(findTexture("other"), "");
+    EXPECT_EQ(findTexture("other", 0), "");
+    EXPECT_EQ(findTexture("other", 1), grain);
     const auto getMaterials = [copy](const char* node) {
         return copy->FindNodeByName(node)->GetGeometry()->GetLayer(0)->GetMaterials();
     };

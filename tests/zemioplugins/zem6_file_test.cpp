@@ -9,6 +9,7 @@
 
 #include "tests/zemioplugins/export_fixture.h"
 #include "tests/zemioplugins/native_file_fixture.h"
+#include "zemfilesdk/attributes/constraint_parent.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/statistics.h"
 #include "zemfilesdk/io/importer.h"
@@ -101,6 +102,20 @@ TEST_F(Zem6File, NestedDocumentsComeBackWithTheirObjects)
         ASSERT_TRUE(null);
         EXPECT_STREQ(null->GetName(), "a");
     }
+}
+
+TEST_F(Zem6File, ConstraintsKeepTheirSourcesInDocumentsWithoutAScene)
+{
+    KZemDocument* shelf = KZemDocument::Create(manager, "shelf");
+    KZemNode* arm = KZemNode::Create(shelf, "arm");
+    KZemConstraintParent::Create(shelf, "holds")->AddConstraintSource(arm, 60);
+    ASSERT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(shelf));
+    KZemDocument* read = KZemDocument::Create(manager, "read");
+    ASSERT_TRUE(importer->Initialize(path.c_str()) && importer->Import(read));
+    const auto* constraint = KZemCheckedCast<KZemConstraintParent>(read->FindSrcObject("holds"));
+    ASSERT_TRUE(constraint && constraint->GetConstraintSource(0));
+    EXPECT_EQ(constraint->GetConstraintSource(0), read->FindSrcObject("arm"));
+    EXPECT_EQ(constraint->GetSourceWeight(constraint->GetConstraintSource(0)), 60);
 }
 
 TEST_F(Zem6File, OpeningMayReadAheadEachTime)

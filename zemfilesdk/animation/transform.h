@@ -59,6 +59,11 @@ private:
 template <class T>
 class KQDShared {
 public:
+    KQDShared() = default;
+    // Nothing is moved: what was moved from would be left without values.
+    KQDShared(const KQDShared&) = default;
+    KQDShared& operator=(const KQDShared&) = default;
+
     const T* operator->() const { return mValues.get(); }
 
     template <class Member>
@@ -188,7 +193,8 @@ public:
     double GetAxisLen() const { return mAxisLen; }
     void SetAxisLen(double length) { mAxisLen = length; }
 
-    /// The axes that the first, second and third angle turn about: rows of the post-rotation.
+    /// The axes that the first, second and third angle turn about: rows of the post-rotation, valid until
+    /// that is set.
     const KgeTVector& GetIAxis() const { return GetAxis(0); }
     const KgeTVector& GetJAxis() const { return GetAxis(1); }
     const KgeTVector& GetKAxis() const { return GetAxis(2); }

@@ -378,7 +378,12 @@ const char* KZemCamera::GetBackgroundFileName() const
 
 void KZemCamera::SetBackgroundFileName(const char* fileName)
 {
-    mBackgroundFileName = fileName;
+    const KString name = fileName;
+    // The texture that stands for it in files would go on showing the former one.
+    auto* texture = KZemCheckedCast<KZemTexture>(BackgroundTexture.GetSrcObject(KZemTexture::ClassId));
+    if (texture && !mBackgroundFileName.IsEmpty() && texture->GetFileName() == mBackgroundFileName)
+        texture->SetFileName(name);
+    mBackgroundFileName = name;
 }
 
 const char* KZemCamera::GetBackgroundMediaName() const

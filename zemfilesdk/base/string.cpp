@@ -29,6 +29,12 @@ std::string_view UpToNul(std::string_view text)
     return text.substr(0, text.find('\0'));
 }
 
+/// An empty text takes no memory until somebody writes to it: objects hold many that stay empty.
+std::string* MakeText(std::string_view text)
+{
+    return text.empty() ? nullptr : new std::string(text);
+}
+
 KString MakeString(std::string_view text)
 {
     return KString(text.data(), text.size());
@@ -56,6 +62,7 @@ int KCompareNoCase(const char* a, const char* b)
 {
     if (!a) a = "";
     if (!b) b = "";
+    while (*a == *b && *a != '\0') ++a, ++b;  // Mostly the texts agree in their case, too.
     for (;; ++a, ++b) {
         const int difference = int((unsigned char)KToLower(*a)) - int((unsigned char)KToLower(*b));
         if (difference != 0 || *a == '\0') return difference;
@@ -67,14 +74,14 @@ void KString::Init()
     mText = new std::string;
 }
 
-KString::KString() : mText(new std::string) {}
+KString::KString() : mText(nullptr) {}
 
-KString::KString(const KString& other) : mText(new std::string(other.View())) {}
+KString::KString(const KString& other) : mText(MakeText(other.View())) {}
 
-KString::KString(const char* text) : mText(new std::string(ViewOf(text))) {}
+KString::KString(const char* text) : mText(MakeText(ViewOf(text))) {}
 
 KString::KString(const char* text, size_t count)
-    : mText(new std::string(text ? std::string_view(text, count) : std::string_view()))
+    : mText(MakeText(text ? std::string_view(text, count) : std::string_view()))
 {
 }
 

@@ -145,8 +145,8 @@ private:
     }
     std::string_view View() const { return mText ? std::string_view(*mText) : std::string_view(); }
 
-    // One pointer, whatever class embeds the text. It is null after a move and in a zero-filled block, which
-    // reads as the empty text.
+    // One pointer, whatever class embeds the text. It is null in an empty text that nobody wrote to, after a
+    // move, and in a zero-filled block.
     std::string* mText;
 };
 

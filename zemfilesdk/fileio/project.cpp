@@ -93,6 +93,8 @@ bool KZemEnginePrivate::OpenFile(const KString& path)
 {
     mOpenedPath = path;
     mOpenMode = eOpenReadWrite;
+    // A pipe that is open for writing too never ends.
+    if (!platform::IsRegularFile(path.Buffer())) return false;
     if (mFile->Open(path, "r+b")) return true;
     mOpenMode = eOpenReadOnly;
     return mFile->Open(path, "rb");

@@ -50,7 +50,9 @@ protected:
             "</targets></morph></controller></library_controllers><library_animations>" + animations +
             "</library_animations><library_visual_scenes><visual_scene id='s'><node id='n'>"
             "<translate sid='translate'>1 2 3</translate><rotate sid='rotateY'>0 1 0 0</rotate>"
-            "<scale sid='scale'>1 1 1</scale></node><node id='m'><matrix sid='matrix'>"
+            "<rotate sid='idle'>0 1 0 0</rotate><scale sid='scale'>1 1 1</scale></node>"
+            "<node id='crane'><rotate sid='turn'>0 0 1 0</rotate><translate sid='arm'>2 0 0</translate>"
+            "<rotate sid='hook'>0 0 1 90</rotate></node><node id='m'><matrix sid='matrix'>"
             "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='lamp'><instance_light url='#bulb'/>"
             "</node><node id='eye'><instance_camera url='#lens'/></node><node id='face'>"
             "<instance_controller url='#morph'/></node></visual_scene></library_visual_scenes>"
@@ -208,25 +210,52 @@ TEST_F(ColladaAnimations, KeysTakeTheCourseThatTheSamplerGivesThem)
     }
 }
 
+TEST_F(ColladaAnimations, ADamagedOneLeavesNoNodesBehind)
+{
+    KZemNode* own = KZemNode::Create(scene, "own");
+    scene->GetRootNode()->AddChild(own);
+    const int count = scene->GetSrcObjectCount();
+    EXPECT_FALSE(Import(Animate(Channel("n/translate.X", 3, 1, "0 1"))));
+    EXPECT_EQ(scene->GetSrcObjectCount(), count);
+    EXPECT_EQ(scene->GetRootNode()->GetChild(0), own);
+    EXPECT_EQ(scene->GetRootNode()->GetChildCount(), 1);
+}
+
 TEST_F(ColladaAnimations, AStepShowsOnItsFrame)
 {
-    for (const int rate : {24, 25, 30, 60}) {
-        std::string times, values, names;
-        const int count = 40 * rate;
-        for (int i = 0; i < count; ++i) {
-            times += std::to_string(double(i) / rate) + " ";
-            values += std::to_string(i) + " ";
-            names += i == 0 ? "STEP" : " STEP";
+    const struct {
+        KTime::ETimeMode mode;
+        /// Of other programs.
+        double rate;
+    } cases[] = {{KTime::eRate24, 24},
+                 {KTime::eRate25, 25},
+                 {KTime::eRate30, 30},
+                 {KTime::eRate60, 60},
+                 {KTime::eRateNtscFull, 30000 / 1001.0},
+                 {KTime::eRate23976, 24000 / 1001.0}};
+    constexpr int kCount = 3000;
+    for (const auto& c : cases) {
+        for (const bool isOurs : {true, false}) {
+            const auto getFrame = [&](int i) {
+                KTime time;
+                time.SetTime(0, 0, 0, i, 0, c.mode);
+                return time;
+            };
+            std::string times, values, names;
+            for (int i = 0; i < kCount; ++i) {
+                times += std::to_string(isOurs ? getFrame(i).GetSecondDouble() : i / c.rate) + " ";
+                values += std::to_string(i) + " ";
+                names += i == 0 ? "STEP" : " STEP";
+            }
+            std::string channel = Channel("n/translate.X", kCount, 1, values, Names("kind", names),
+                                          Input("INTERPOLATION", "kind", 0));
+            channel.replace(0, channel.find("<source id='out'"), Source("in", kCount, 1, times));
+            ASSERT_TRUE(Import(Animate(channel)));
+            const KFCurve* curve = Find("n")->mLclTranslation.GetKFCurve("X");
+            for (int i = 0; i < kCount; ++i)
+                ASSERT_EQ(curve->Evaluate(getFrame(i)), float(i)) << c.rate << isOurs;
+            Renew();
         }
-        std::string channel = Channel("n/translate.X", count, 1, values, Names("kind", names),
-                                      Input("INTERPOLATION", "kind", 0));
-        channel.replace(0, channel.find("<source id='out'"), Source("in", count, 1, times));
-        ASSERT_TRUE(Import(Animate(channel)));
-        const KFCurve* curve = Find("n")->mLclTranslation.GetKFCurve("X");
-        for (int i = 0; i < count; ++i) {
-            ASSERT_EQ(curve->Evaluate(KTime(KTime::kSecondTicks / rate * i)), float(i)) << rate;
-        }
-        Renew();
     }
 }
 
@@ -251,6 +280,22 @@ TEST_F(ColladaAnimations, AMatrixTurnsItsNodeTheShortWay)
     }
     // The other node has its own elements; what no channel drives stays.
     EXPECT_EQ(Find("n")->GetGlobalFromCurrentTake(Seconds(1)).GetT(), KZemVector4(6, 2, 3));
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+}
+
+TEST_F(ColladaAnimations, ElementsThatANodeHasNoPlaceForMoveItAllTheSame)
+{
+    ASSERT_TRUE(Import(Animate(Channel("crane/turn.ANGLE", 3, 1, "0 90 0")) +
+                       Animate(Channel("crane/arm.X", 2, 1, "2 4"))));
+    for (const double time : {0.0, 0.5, 1.0, 1.5}) {
+        const double angle = (time < 1 ? time : 2 - time) * M_PI / 2, length = std::min(2 + 2 * time, 4.0);
+        const KZemXMatrix matrix = Find("crane")->GetGlobalFromCurrentTake(Seconds(time));
+        EXPECT_NEAR(matrix[3][0], length * std::cos(angle), 1e-5) << time;
+        EXPECT_NEAR(matrix[3][1], length * std::sin(angle), 1e-5) << time;
+        // The hook is a quarter turn ahead.
+        EXPECT_NEAR(matrix[0][0], -std::sin(angle), 1e-5) << time;
+        EXPECT_NEAR(matrix[0][1], std::cos(angle), 1e-5) << time;
+    }
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 

@@ -5,6 +5,8 @@
 #include <libxml/parser.h>
 
 #include <climits>
+#include <cmath>
+#include <limits>
 
 #include "zemfilesdk/zemioplugins/collada/dae_building_p.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
@@ -184,6 +186,14 @@ TEST_F(DaeElements, TextsHoldAnything)
     xmlNode* copy = Parse(Print(root));
     EXPECT_EQ(DaeGetContent(copy), "Fish & <Chips> \xC3\xA9 \xC3\xA9 \xC3\xB0\xC2\x9F");
     EXPECT_EQ(DaeGetAttribute(DaeFindChild(copy, "a"), "b"), "\"&\xC3\xBF");
+}
+
+TEST_F(DaeElements, SchemasKnowTheNumbersThatAreNotFinite)
+{
+    const double infinity = std::numeric_limits<double>::infinity();
+    const KArrayTemplate<KZemVector2> vectors =
+        Array({KZemVector2(std::nan(""), infinity), KZemVector2(-infinity, 1)});
+    EXPECT_EQ(DaeGetContent(DaeAddFloatArray2(root, "v", vectors)), "\nNaN INF\n-INF 1.000000\n");
 }
 
 TEST_F(DaeElements, ArraysHaveTheirLayout)

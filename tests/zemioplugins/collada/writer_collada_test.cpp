@@ -69,6 +69,21 @@ TEST_F(ColladaExport, TheAssetTellsOfTheScene)
                 ElementsAre("Warning: Axis system is Left Handed: exporter should convert scene."));
 }
 
+TEST_F(ColladaExport, SurfacesKeepTheirMaterial)
+{
+    AddNode("surface", MakeSurface(), {builder.Material("plain")});
+    const ColladaDocument document = Write();
+    EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+    EXPECT_EQ(document.Find("//polygons/@material"), "plain");
+    EXPECT_EQ(document.Find("//instance_material/@target"), "#plain");
+
+    // A mesh has to choose.
+    AddNode("mesh", MakeQuads(1), {builder.Material("unworn")});
+    Write();
+    EXPECT_THAT(ListMessages(),
+                testing::Contains(testing::HasSubstr("none of its node's materials (node mesh)")));
+}
+
 TEST_F(ColladaExport, TheSceneStays)
 {
     BuildEverything();

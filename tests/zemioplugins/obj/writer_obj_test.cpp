@@ -259,6 +259,16 @@ TEST_F(ObjWriter, NodesThatShareAMeshWearTheirOwnMaterialsAndTextures)
     EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png", "stone.png"));
 }
 
+TEST_F(ObjWriter, AMeshThatNamesNoMaterialsWearsTheTextureOfItsNodes)
+{
+    KZemSurfacePhong* wood = builder.Material("wood");
+    wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wood.png"));
+    AddNode("node", MakeQuads(1), {wood});
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_THAT(Lines("usemtl"), ElementsAre("wood"));
+    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png"));
+}
+
 TEST_F(ObjWriter, RefusesWhatItCannotWrite)
 {
     KZemWriterObj writer(*manager, 0);

@@ -11,6 +11,7 @@
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/studio.h"
 #include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/exporter.h"
@@ -258,6 +259,28 @@ TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
             EXPECT_STREQ(getPicture("set"), "/elsewhere/bars.png");
             ASSERT_EQ(next.Save(onward / "again.zem", form, true), "");
             file = onward.Read("again.zem");
+        }
+    }
+}
+
+TEST_F(Media, BackgroundsThatCamerasNameTravelAsTextures)
+{
+    KZemCamera* camera = KZemCamera::Create(studio.mScene, "eye");
+    KZemNode* eye = KZemNode::Create(studio.mScene, "eye");
+    eye->SetNodeAttribute(camera);
+    studio.mScene->GetRootNode()->AddChild(eye);
+    for (const EForm form : {eBinary6, eBinary}) {
+        for (const char* picture : {"leaves", "bars"}) {
+            SCOPED_TRACE(testing::Message() << form << picture);
+            camera->SetBackgroundFileName(folder.Write(std::string("home/") + picture, picture).c_str());
+            ASSERT_EQ(studio.Save(name, form, true), "");
+            const TemporaryFolder abroad;
+            Studio next;
+            ASSERT_EQ(next.Load(abroad.Write("sent.zem", folder.Read("home/scene.zem"))), "");
+            const KZemCamera* sent = next.mScene->FindNodeByName("eye")->GetCamera();
+            const auto* texture = KZemCheckedCast<KZemTexture>(sent->BackgroundTexture.GetSrcObject());
+            ASSERT_TRUE(texture);
+            EXPECT_EQ(BytesOf(texture->GetFileName()), picture);
         }
     }
 }

@@ -8,6 +8,7 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 
 namespace zemsdk_vq_infra {
@@ -17,6 +18,16 @@ namespace {
 /// What a reader says when the file names an original in a document that isn't open. Version 7 brings it
 /// along.
 constexpr const char* kMissingOriginal = "Unidentified error";
+
+/// The writers of other formats take a sample for each frame: hours of it, if a file's last key says so.
+constexpr int64_t kLongestMotion = 60 * KTime::kSecondTicks;
+
+bool IsMotionShort(KZemScene& scene)
+{
+    KTime start(0), stop(0);
+    scene.GetRootNode()->GetAnimationInterval(start, stop);
+    return start.Get() > -kLongestMotion && stop.Get() < kLongestMotion;
+}
 
 void ReadNormals(KZemScene& scene)
 {
@@ -75,7 +86,8 @@ void UseFile(KZemSdkManager* manager, const TemporaryFolder& folder, const std::
     }
 
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
-    const int format = int(pick(unsigned(formats.GetWriterFormatCount())));
+    int format = int(pick(unsigned(formats.GetWriterFormatCount())));
+    if (!IsMotionShort(scene)) format = formats.GetNativeWriterFormat();
     const std::string saved = folder / "saved." + formats.GetWriterFormatExtension(format);
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     exporter->SetFileFormat(format);

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/document.h"
@@ -10,6 +11,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
 
@@ -50,6 +52,21 @@ void NameInLights(const KZemVideo& video, const KString& path)
 }
 
 }  // namespace
+
+std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
+{
+    std::vector<KZemTexture*> made;
+    for (KZemCamera* camera : GetMembers<KZemCamera>(document)) {
+        const KString file = camera->GetBackgroundFileName();
+        if (file.IsEmpty() || camera->IsAReferenceTo() || camera->BackgroundTexture.GetSrcObject()) continue;
+        KZemTexture* texture = KZemTexture::Create(&document, ExtractFileName(file, false));
+        if (!texture) continue;
+        texture->SetFileName(file);
+        camera->BackgroundTexture.ConnectSrcObject(texture);
+        made.push_back(texture);
+    }
+    return made;
+}
 
 void KZemGatherMediaNames(KZemDocument& document)
 {

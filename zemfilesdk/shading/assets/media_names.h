@@ -1,14 +1,21 @@
 #pragma once
 
+#include <vector>
+
 #include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
 
 class KZemDocument;
+class KZemTexture;
 class KZemVideo;
 
 // Textures and lights name their files in texts of their own, and videos in a URL. Only URLs are seen when
 // files are copied, and only they may count from a media folder.
+
+/// Cameras may name the file of their background, which newer files know by its texture only. Those without
+/// one get it; the new textures are answered.
+std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document);
 
 /// Before a copy: whatever the textures, lights and videos of a document name stands in the URL of a video.
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);

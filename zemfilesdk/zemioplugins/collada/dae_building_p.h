@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include <libxml/tree.h>
 
 #include "zemfilesdk/base/array.h"
@@ -17,10 +19,13 @@ namespace zemsdk_vq_infra {
 // attributes may hold anything: markup is escaped, control characters are left out, and bytes that are no
 // UTF-8 count as Latin-1. Memory that runs out throws.
 
+/// "%f", and the words that schemas have for what isn't finite.
+ZEMSDK_API std::string DaeFormat(double value);
+
 /// An element without a parent, which the caller adds to one or frees.
 ZEMSDK_API xmlNode* DaeNewElement(const char* name);
 ZEMSDK_API xmlNode* DaeAddElement(xmlNode* parent, const char* name, const char* text = nullptr);
-/// "%f".
+/// As `DaeFormat` has it.
 ZEMSDK_API xmlNode* DaeAddElement(xmlNode* parent, const char* name, double value);
 ZEMSDK_API void DaeAddAttribute(xmlNode* element, const char* name, const char* value);
 ZEMSDK_API void DaeAddAttribute(xmlNode* element, const char* name, int value);

@@ -143,8 +143,11 @@ xmlNode* KZemWriterCollada::ExportMesh(KZemNode* node)
     if ((hasBarePolygons || state.mBoundMaterials.empty()) &&
         !ExportPolygons(element.get(), mesh, nullptr, *node))
         return nullptr;
-    const KZemLayer* layer = mesh->GetLayer(0);
-    if (layer && layer->GetMaterials()) ExportNodeMaterials(node, node->GetMaterialCount());
+    if (WearsMaterials(*node, *mesh))
+        ExportNodeMaterials(node, node->GetMaterialCount());
+    else if (node->GetMaterialCount() > 0)
+        AddNotificationWarning(KString("The mesh wears none of its node's materials (node ") +
+                               node->GetName() + ")");
 
     state.mStatus = ExportTextures(node, source);
     if (state.mStatus && !KZemListSkinClusters(mesh).empty()) state.mStatus = ExportSkin(node, mesh);

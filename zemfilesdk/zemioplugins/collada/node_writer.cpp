@@ -10,7 +10,6 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/math/euler.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -45,7 +44,7 @@ constexpr int kAxisSequences[][3] = {{2, 1, 0}, {1, 2, 0}, {0, 2, 1}, {2, 0, 1},
 
 std::string ToText(const KZemVector4& vector)
 {
-    return FormatFixed(vector.x) + ' ' + FormatFixed(vector.y) + ' ' + FormatFixed(vector.z);
+    return DaeFormat(vector.x) + ' ' + DaeFormat(vector.y) + ' ' + DaeFormat(vector.z);
 }
 
 KZemVector4 Negate(const KZemVector4& vector)
@@ -126,7 +125,7 @@ void AddRotation(xmlNode* element, const KZemVector4& angles)
     const KZemVector4 axis =
         length > kEpsilon ? KZemVector4(q.x / length, q.y / length, q.z / length) : KZemVector4(0, 0, 0);
     const double angle = 2 * std::atan2(length, q.w) / kKgeRadians;
-    AddStep(element, "rotate", "", ToText(axis) + ' ' + FormatFixed(angle));
+    AddStep(element, "rotate", "", ToText(axis) + ' ' + DaeFormat(angle));
 }
 
 /// The order in which the elements stand is that of the product, so the last one acts first.
@@ -142,8 +141,7 @@ public:
     void Rotate(const char* sid, int axis, double angle, bool isNeeded = false)
     {
         if (!isNeeded && !(std::abs(angle) >= kEpsilon)) return;
-        AddStep(mElement, "rotate", std::string(sid) + kAxes[axis].name,
-                kAxes[axis].text + FormatFixed(angle));
+        AddStep(mElement, "rotate", std::string(sid) + kAxes[axis].name, kAxes[axis].text + DaeFormat(angle));
     }
 
     /// XYZ angles.

@@ -6,6 +6,8 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <unordered_set>
+#include <vector>
 
 #include <libxml/parser.h>
 
@@ -13,6 +15,7 @@
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/scene_renamer.h"
 #include "zemfilesdk/property/property_page.h"
@@ -49,18 +52,31 @@ bool IsUnsupportedLibrary(xmlNode* element)
                        [element](const char* name) { return DaeIsNamed(element, name); });
 }
 
-/// What a document sets for the whole scene, which has it back when the document turns out to be bad.
-class KSceneSettings {
+/// What a document sets for the whole scene, and what it adds. The scene is as it was when the document turns
+/// out to be bad.
+class KSceneBefore {
 public:
-    explicit KSceneSettings(KZemScene& scene)
+    explicit KSceneBefore(KZemScene& scene)
         : mScene(scene), mTake(scene.GetCurrentTakeName()), mAxes(scene.GetGlobalSettings().GetAxisSystem()),
           mUnit(scene.GetGlobalSettings().GetSystemUnit()),
           mAmbientColor(scene.GetGlobalLightSettings().GetAmbientColor())
     {
+        scene.GetRootNode();
+        for (int i = 0; const KZemObject* member = scene.GetSrcObject(i); ++i)
+            mMembers.insert(member->GetUniqueID());
     }
 
     void Restore()
     {
+        // Nodes take others along.
+        std::vector<KZemWeakPointer<KZemObject>> added;
+        for (int i = 0; KZemObject* member = mScene.GetSrcObject(i); ++i) {
+            if (mMembers.count(member->GetUniqueID()) == 0) added.emplace_back(member);
+        }
+        const KZemPropertyPage::KTeardown teardown;
+        for (const KZemWeakPointer<KZemObject>& member : added) {
+            if (KZemObject* object = member.Get()) object->Destroy();
+        }
         mScene.SetCurrentTake(mTake);
         mScene.GetGlobalSettings().SetAxisSystem(mAxes);
         mScene.GetGlobalSettings().SetSystemUnit(mUnit);
@@ -69,6 +85,7 @@ public:
 
 private:
     KZemScene& mScene;
+    std::unordered_set<uint64_t> mMembers;
     KString mTake;
     KZemAxisSystem mAxes;
     KZemSystemUnit mUnit;
@@ -174,7 +191,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     if (!scene) return false;
 
     const KCLocaleScope locale;
-    KSceneSettings settings(*scene);
+    KSceneBefore before(*scene);
     mPrivate = std::make_unique<KZemReaderColladaPrivate>();
     bool isRead = false;
     bool isConverted = true;
@@ -207,7 +224,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     DestroyUnused(!isConverted);
     mPrivate.reset();
     if (!isRead) {
-        settings.Restore();
+        before.Restore();
         GetError().SetLastError(eFileCorrupted, kNotParsed);
         AddNotificationError(kNotParsed);
     }
@@ -338,10 +355,12 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
         mPrivate->mStatus = ImportSceneElement(scene, sceneElement);
         if (!mPrivate->mStatus) return false;
     }
+    for (xmlNode* animation : mPrivate->mAnimationElements) ListDrivenTransforms(animation);
     for (xmlNode* animation : mPrivate->mAnimationElements) {
         mPrivate->mStatus = ReadAnimation(animation, scene);
         if (!mPrivate->mStatus) return false;
     }
+    SampleProducts();
     if (info) scene->SetDocumentInfo(info.release());
     return true;
 }

@@ -233,12 +233,17 @@ bool KZemWriterColladaPrivate::IsWorn(const KZemTexture& texture, int channel,
            });
 }
 
+bool KZemWriterCollada::WearsMaterials(const KZemNode& node, const KZemMesh& mesh)
+{
+    const KZemLayer* layer = mesh.GetLayer(0);
+    return (layer && layer->GetMaterials()) || !node.GetMesh();
+}
+
 void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& source)
 {
     KZemWriterColladaPrivate& state = *mPrivate;
     KZemMesh& mesh = *source.GetMesh();
-    const KZemLayer* layer = mesh.GetLayer(0);
-    const bool hasMaterials = layer && layer->GetMaterials();
+    const bool hasMaterials = WearsMaterials(node, mesh);
     const KZemCornerValues<KZemSurfaceMaterial*> materials = source.ReadMaterials();
     std::vector<KPainting> paintings;
     if (state.mPlainMeshes.count(node.GetGeometry()) == 0) paintings = ListPaintings(mesh, state.mScene);

@@ -1,4 +1,5 @@
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
+#include "zemfilesdk/base/number_text.h"
 
 #include <ctime>
 #include <memory>
@@ -7,7 +8,6 @@
 
 #include <libxml/xmlsave.h>
 
-#include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -232,7 +232,7 @@ xmlNode* KZemWriterCollada::ExportAsset(xmlNode* root, KZemDocumentInfo* info)
 
     const KZemGlobalSettings& settings = mPrivate->mScene->GetGlobalSettings();
     const double metres = settings.GetSystemUnit().GetScaleFactor() / kCentimetresInMetre;
-    DaeAddAttribute(DaeAddElement(asset, "unit"), "meter", FormatFixed(metres).c_str());
+    DaeAddAttribute(DaeAddElement(asset, "unit"), "meter", DaeFormat(metres).c_str());
 
     int sign = 1;
     const KZemAxisSystem axes = settings.GetAxisSystem();

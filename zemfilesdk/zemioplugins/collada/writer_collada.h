@@ -107,6 +107,8 @@ private:
     _xmlNode* ExportMaterial(KZemSurfaceMaterial* material);
     void ExportEffect(KZemSurfaceMaterial* material, const KString& id);
     bool ExportNodeMaterials(KZemNode* node, int count);
+    /// Polygons choose among the node's materials by an element of the mesh. Surfaces have no such choice.
+    static bool WearsMaterials(const KZemNode& node, const KZemMesh& mesh);
     /// Finds what each polygon wears: the material that is made for its texture, else its own.
     void AssignMaterials(KZemNode& node, const KZemExportMesh& mesh);
     bool ExportTextures(KZemNode* node, KZemExportMesh& mesh);

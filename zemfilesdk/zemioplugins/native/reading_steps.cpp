@@ -1,5 +1,8 @@
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -148,12 +151,33 @@ static bool EndsBeforeObjects(KZem& file)
     return definitions && file.FieldReadI("Count", 0) > 0;
 }
 
+/// Whether there are records, and none that any version has in its documents.
+static bool HasOnlyForeignRecords(const KZem& file)
+{
+    constexpr const char* kHeading[] = {"ZEMHeaderExtension", "FileId", "CreationTime", "Creator"};
+    constexpr const char* kSections[] = {"Document",    "Documents", "References",  "Definitions", "Objects",
+                                         "Connections", "Takes",     "Version5",    "Model",       "Material",
+                                         "Texture",     "Media",     "Switcher",    "Constraints", "Settings",
+                                         "Character",   "Pose",      "GoboManager", "SceneInfo"};
+    int foreignCount = file.FieldGetCount();
+    for (const char* name : kHeading) foreignCount -= file.FieldGetInstanceCount(name);
+    return foreignCount > 0 &&
+           std::none_of(std::begin(kSections), std::end(kSections),
+                        [&](const char* name) { return file.FieldGetInstanceCount(name) > 0; });
+}
+
 bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
 {
     // A text has no end of its own: cut between two sections, it is as sound as a whole one.
     const bool isText = isOwn && !file.IsBinary();
     if ((isText && EndsBeforeObjects(file)) || file.ProjectIsSectionDamaged()) {
         error.SetLastErrorID(KZemReader::eFileCorrupted);
+        return false;
+    }
+    // Hosts put scenes into records of their own files, and only they find them there.
+    if (isOwn && HasOnlyForeignRecords(file)) {
+        error.SetLastError(KZemReader::eFileCorrupted,
+                           "The file has no scene outside of its program's own records.");
         return false;
     }
     if (isText && !file.IsBeforeVersion6() && file.FieldGetInstanceCount("Connections") == 0)

@@ -210,6 +210,7 @@ bool KZemReaderObj::ParseObjFace(KObjMesh& objMesh, std::string_view rest)
     KLineScanner line(rest);
     size_t wordCount = 0;
     for (std::string_view word; !(word = line.Word()).empty(); ++wordCount) {
+        if (word.front() == '#') break;
         KIndexGroup corner;
         if (!ParseVertexGroup(corner, word)) return false;
         corner.v = ConvertIndex(corner.v, int(state.vertices.size()));

@@ -207,7 +207,9 @@ void KZemObjInstanceTextures::Remember(const KZemScene& scene)
 bool KZemObjInstanceTextures::AreNeededFor(const KZemNode& node) const
 {
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node.GetGeometry());
-    return mesh && mesh->GetDstObject(KZemNode::ClassId, 1) && !mTexturedMeshes.count(mesh);
+    if (!mesh || mTexturedMeshes.count(mesh)) return false;
+    const KZemLayer* layer = mesh->GetLayer(0);
+    return mesh->GetDstObject(KZemNode::ClassId, 1) || !layer || !layer->GetMaterials();
 }
 
 KZemTexture* KZemObjInstanceTextures::Get(const KZemSurfaceMaterial* material) const

@@ -80,7 +80,7 @@ public:
     void Remember(const KZemScene& scene);
     void Clear() { *this = {}; }
 
-    /// Whether the layers may hold the textures of another node.
+    /// Whether the layers may hold the textures of another node, or none, as those without materials.
     bool AreNeededFor(const KZemNode& node) const;
     /// The lowest diffuse one, or null.
     KZemTexture* Get(const KZemSurfaceMaterial* material) const;

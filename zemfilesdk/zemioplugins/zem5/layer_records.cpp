@@ -185,6 +185,11 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
     for (int i = 0, count = node ? node->GetMaterialCount() : 0; i < count; ++i) {
         if (KZemSurfaceMaterial* material = node->GetMaterial(i)) WriteMaterial(*material);
     }
+    if (const auto instance = mDifferentInstances.find(node); instance != mDifferentInstances.end()) {
+        for (KZemTexture* texture : instance->second) {
+            if (texture) WriteTexture(*texture);
+        }
+    }
     for (int i = 0, count = CountTexturedLayers(geometry); i < count; ++i) {
         for (KZemTexture* texture : ListTextures(geometry, i, node, mError)) {
             if (texture) WriteTexture(*texture);

@@ -11,6 +11,7 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -63,6 +64,15 @@ private:
     std::unordered_map<std::string, int> mNumbers;
 };
 
+/// Newer files know the background of a camera by its texture only.
+KString GetBackgroundFile(const KZemCamera& camera)
+{
+    if (const char* file = camera.GetBackgroundFileName()) return file;
+    const auto* texture =
+        KZemCheckedCast<KZemTexture>(camera.BackgroundTexture.GetSrcObject(KZemTexture::ClassId));
+    return texture ? texture->GetFileName() : KString();
+}
+
 }  // namespace
 
 // Writing.
@@ -77,7 +87,7 @@ int KZemWriterZemImpl::WriteMedia(KZemScene& scene, bool embed)
     }
     for (KZemCamera* camera : KZemListSources<KZemCamera>(scene)) {
         mCameraMediaNames.emplace_back(camera, camera->GetBackgroundMediaName());
-        const KString file = CleanFileName(camera->GetBackgroundFileName());
+        const KString file = CleanFileName(GetBackgroundFile(*camera));
         camera->SetBackgroundMediaName(names.GetName(file, KZemExtractFileName(file)));
     }
 
@@ -119,24 +129,6 @@ void KZemWriterZemImpl::WriteLiveVideo()
 
 // Reading.
 
-namespace {
-
-/// Newer files know the background of a camera by its texture only.
-void TextureBackgrounds(KZemScene& scene, KZem& file)
-{
-    for (KZemCamera* camera : KZemListSources<KZemCamera>(scene)) {
-        const KString background = camera->GetBackgroundFileName();
-        if (background.IsEmpty() || camera->BackgroundTexture.GetSrcObject()) continue;
-        KZemTexture* texture = KZemTexture::Create(&scene, KZemExtractFileName(background, false));
-        if (!texture) continue;
-        texture->SetFileName(background);
-        texture->SetRelativeFileName(file.GetRelativeFilePath(background));
-        camera->BackgroundTexture.ConnectSrcObject(texture);
-    }
-}
-
-}  // namespace
-
 void KZemReaderZemImpl::ReadMediaFiles(native::KMediaFiles& files)
 {
     while (const native::KReadRecord record{*mFile, "Video"}) {
@@ -163,7 +155,8 @@ void KZemReaderZemImpl::ReadMedia(KZemScene& scene)
             texture->SetRelativeFileName(mFile->GetRelativeFilePath(*file));
     }
     files.ResolveCamerasAndLights(scene);
-    TextureBackgrounds(scene, *mFile);
+    for (KZemTexture* texture : KZemTextureBackgrounds(scene))
+        texture->SetRelativeFileName(mFile->GetRelativeFilePath(texture->GetFileName()));
 }
 
 KString KZemReaderZemImpl::ReadClip()

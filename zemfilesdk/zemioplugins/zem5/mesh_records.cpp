@@ -99,6 +99,35 @@ KZemLayerElementUV* FindFirstUVs(KZemMesh& mesh)
     return layer ? layer->GetUVs() : nullptr;
 }
 
+/// Which of its node's materials each component of a mesh wears.
+class KMaterialPlaces {
+public:
+    KMaterialPlaces(const KZemMesh& mesh, const KZemNode* node, KError& error)
+        : mMaterialCount(node ? node->GetMaterialCount() : 0)
+    {
+        const KZemLayer* layer = mesh.GetLayer(0);
+        const KZemLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
+        if (!element) return;
+        mMapping = element->GetMappingMode();
+        mIsIndexed = element->GetReferenceMode() != KElement::eDirect;
+        if (mIsIndexed) mIndices = Zem5CopyItems(element->GetIndexArray(), error);
+    }
+
+    KElement::EMappingMode GetMappingMode() const { return mMapping; }
+    int Get(int component) const
+    {
+        if (mMaterialCount == 0) return 0;
+        if (!mIsIndexed) return mMaterialCount - 1;
+        return size_t(component) < mIndices.size() ? mIndices[size_t(component)] : 0;
+    }
+
+private:
+    int mMaterialCount;
+    KElement::EMappingMode mMapping = KElement::eNone;
+    bool mIsIndexed = false;
+    std::vector<int> mIndices;
+};
+
 }  // namespace
 
 void KZemWriterZemImpl::WriteMesh(KZemMesh& mesh)
@@ -133,20 +162,9 @@ void KZemWriterZemImpl::WriteMeshNormals(KZemMesh& mesh)
 
 void KZemWriterZemImpl::WriteMeshMaterials(KZemMesh& mesh)
 {
-    const KZemNode* node = GetIndexedNode(mesh);
-    const int materialCount = node ? node->GetMaterialCount() : 0;
-    const KZemLayer* layer = mesh.GetLayer(0);
-    const KZemLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
-    const bool isIndexed = element && element->GetReferenceMode() != KElement::eDirect;
-    const std::vector<int> indices =
-        isIndexed ? Zem5CopyItems(element->GetIndexArray(), mError) : std::vector<int>();
-    const auto find = [&](int component) {
-        if (materialCount == 0) return 0;
-        if (!isIndexed) return materialCount - 1;
-        return size_t(component) < indices.size() ? indices[size_t(component)] : 0;
-    };
-
-    KElement::EMappingMode mapping = element ? element->GetMappingMode() : KElement::eNone;
+    const KMaterialPlaces places(mesh, GetIndexedNode(mesh), mError);
+    const auto find = [&](int component) { return places.Get(component); };
+    KElement::EMappingMode mapping = places.GetMappingMode();
     std::vector<int> materials;
     if (mapping == KElement::eByPolygon) {
         materials = Zem5ListByPolygon(mesh, find);
@@ -160,8 +178,28 @@ void KZemWriterZemImpl::WriteMeshMaterials(KZemMesh& mesh)
     native::WriteNumberRecord(*mFile, *this, kMaterials, materials.data(), int(materials.size()));
 }
 
+void KZemWriterZemImpl::WriteInstanceTextureIds(KZemMesh& mesh, const std::vector<KZemTexture*>& textures)
+{
+    std::vector<int> numbers;
+    int next = 0;
+    for (const KZemTexture* texture : textures) numbers.push_back(texture ? next++ : Zem5TextureIds::kNone);
+    if (next == 0) return;
+
+    const KMaterialPlaces places(mesh, GetIndexedNode(mesh), mError);
+    const auto find = [&](int component) {
+        const size_t place = size_t(places.Get(component));
+        return place < numbers.size() ? numbers[place] : Zem5TextureIds::kNone;
+    };
+    const bool isByPolygon = places.GetMappingMode() == KElement::eByPolygon;
+    mFile->FieldWriteC(kTextureMode, isByPolygon ? "ByPolygon" : "ByModel");
+    const std::vector<int> ids = isByPolygon ? Zem5ListByPolygon(mesh, find) : std::vector<int>{find(0)};
+    native::WriteNumberRecord(*mFile, *this, kTextureId, ids.data(), int(ids.size()));
+}
+
 void KZemWriterZemImpl::WriteMeshTextureIds(KZemMesh& mesh)
 {
+    const auto instance = mDifferentInstances.find(GetIndexedNode(mesh));
+    if (instance != mDifferentInstances.end()) return WriteInstanceTextureIds(mesh, instance->second);
     if (CountTexturedLayers(mesh) == 0) return;
     const KZemLayer* layer = mesh.GetLayer(0, KElement::eDiffuseTextures);
     const Zem5LayerValues<KZemTexture*> textures(*layer->GetDiffuseTextures(), mError);

@@ -22,6 +22,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -369,6 +370,10 @@ void KZemWriterZemImpl::LendTexturesToLayers(KZemScene& scene)
     };
     std::vector<KZemMesh*> meshes = KZemListSources<KZemMesh>(scene);
     meshes.erase(std::remove_if(meshes.begin(), meshes.end(), isTextured), meshes.end());
+    // Materials give their textures away.
+    std::unordered_map<const KZemSurfaceMaterial*, KZemTexture*> textures;
+    for (const KZemSurfaceMaterial* material : KZemListSources<KZemSurfaceMaterial>(scene))
+        textures.emplace(material, KZemFindDiffuseTexture(*material));
     mLentTextures.emplace(mManager).AssignTexturesToLayerElements(scene);
 
     for (const KZemMesh* mesh : meshes) {
@@ -383,7 +388,10 @@ void KZemWriterZemImpl::LendTexturesToLayers(KZemScene& scene)
                 lent = materials;
             } else if (materials.size() < lent.size() ||
                        !std::equal(lent.begin(), lent.end(), materials.begin())) {
-                mDifferentInstances.insert(node);
+                for (const KZemSurfaceMaterial* material : materials) {
+                    const auto found = textures.find(material);
+                    mDifferentInstances[node].push_back(found != textures.end() ? found->second : nullptr);
+                }
             }
         }
     }

@@ -114,10 +114,14 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         }
         if (!written || !HasRecord(written->GetAttributeType())) continue;
         ListDeformers(*node, list);
-        // Others of the same textures may be written with another node.
-        const bool hasLayers = written->Is(KZemMesh::ClassId) && !mDifferentInstances.count(node);
-        if (!hasLayers && HasTexturedMaterial(*node)) list.Add("textures of", node->GetName());
-        CollectWrittenTextures(*node, writtenTextures);
+        // The same textures may be written with another node.
+        if (!written->Is(KZemMesh::ClassId) && HasTexturedMaterial(*node))
+            list.Add("textures of", node->GetName());
+        const auto instance = mDifferentInstances.find(node);
+        if (instance != mDifferentInstances.end())
+            writtenTextures.insert(instance->second.begin(), instance->second.end());
+        else
+            CollectWrittenTextures(*node, writtenTextures);
     }
 
     if (native::IsExported("Constraint")) {

@@ -184,6 +184,8 @@ public:
     void WriteMeshNormals(KZemMesh& mesh);
     void WriteMeshMaterials(KZemMesh& mesh);
     void WriteMeshTextureIds(KZemMesh& mesh);
+    /// For a node in `mDifferentInstances`, whose textures have been written in this order.
+    void WriteInstanceTextureIds(KZemMesh& mesh, const std::vector<KZemTexture*>& textures);
     void WriteMeshPolygonVertexIndex(const KZemMesh& mesh)
     {
         native::WritePolygonVertexIndex(*mFile, mesh, *this);
@@ -196,7 +198,7 @@ public:
 
     /// Materials, textures, links, shapes and layers.
     void WriteGeometryLayerData(KZemGeometry& geometry);
-    /// Those whose textures are written with the geometry.
+    /// Those whose textures are written with the geometry. Different instances have those of their materials.
     int CountTexturedLayers(const KZemGeometry& geometry) const;
     /// The "GeometryLayer" records; without the first layer of a mesh, which has records of its own.
     void WriteGeometryLayers(KZemGeometry& geometry);
@@ -319,8 +321,9 @@ public:
     /// Of the files in "Media".
     int mMediaCount = 0;
     std::optional<KZemMaterialConverter> mLentTextures;
-    /// The nodes whose mesh has got the textures of another node, and that wear other materials.
-    std::unordered_set<const KZemNode*> mDifferentInstances;
+    /// The nodes whose mesh has got the textures of another node, and that wear other materials: the diffuse
+    /// texture of each of these, or null.
+    std::unordered_map<const KZemNode*, std::vector<KZemTexture*>> mDifferentInstances;
     /// The node whose record is being written, while its attribute is.
     KZemNode* mCurrentNode = nullptr;
     /// For each texture and material with channels that move, their names in the order of its record.

@@ -92,8 +92,9 @@ void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
     WriteBanner(" Object connections");
     const native::KWriteBlock section(*mFile, "Connections");
     const bool isScene = document.Is(KZemScene::ClassId);
-    const bool withCharacters = isScene && native::IsExported("Character");
-    const bool withOthers = isScene && native::IsExported("Constraint");
+    // What the options of scenes leave out has no record.
+    const bool withCharacters = !isScene || native::IsExported("Character");
+    const bool withOthers = !isScene || native::IsExported("Constraint");
 
     // Constraints follow the objects that they hold together.
     std::vector<KZemObject*> plugs, constraints;
@@ -102,7 +103,7 @@ void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
             if (withCharacters) plugs.push_back(object);
         } else if (const auto* constraint = KZemCheckedCast<KZemConstraint>(object)) {
             const bool isCharacter = constraint->GetConstraintType() == KZemConstraint::eCharacter;
-            if (isCharacter ? withCharacters : withOthers) constraints.push_back(object);
+            if (isCharacter ? isScene && withCharacters : withOthers) constraints.push_back(object);
         } else if (!object->GetObjectFlags(KZemObject::eObjectNotSaved)) {
             WriteObjectConnections(document, *object);
         }

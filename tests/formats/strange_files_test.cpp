@@ -1,0 +1,61 @@
+// What users point an importer at by mistake.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include <sys/stat.h>
+
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/import_file.h"
+#include "tests/zemioplugins/travel/studio.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+TEST(StrangeFiles, GiveAReasonAndSpoilNoLaterImport)
+{
+    const TemporaryFolder folder;
+    Studio studio;
+    studio.AddSurfaces();
+    const KZemIOPluginRegistry& formats = *studio.mManager->GetIOPluginRegistry();
+    // By extension, and with one nobody reads.
+    std::vector<std::pair<std::string, std::string>> contents = {{"", ""}, {"txt", "Dear Ada,\n"}};
+    std::vector<std::string> extensions;
+    for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
+        const std::string extension = formats.GetWriterFormatExtension(format);
+        EXPECT_EQ(studio.Save(folder / "saved." + extension, EForm(format)), "");
+        contents.emplace_back(extension, folder.Read("saved." + extension));
+        if (!formats.WriterIsZEM(format) || format == eBinary) extensions.push_back(extension);
+    }
+
+    const auto import = [&](const std::string& path, std::string& reason) {
+        KZemScene* scene = KZemScene::Create(studio.mManager.get(), "");
+        const bool isRead = ImportFile(scene, path, studio.mManager.get(), [&](KZemImporter& importer) {
+            reason = importer.GetLastErrorString();
+        });
+        scene->Destroy();
+        return isRead;
+    };
+    for (const std::string& extension : extensions) {
+        std::string reason;
+        std::filesystem::create_directory(folder / "folder." + extension);
+        // Readers of text wait for whoever writes into a pipe.
+        if (extension == "zem") {
+            ASSERT_EQ(mkfifo((folder / "pipe.zem").c_str(), 0600), 0);
+            EXPECT_FALSE(import(folder / "pipe.zem", reason));
+        }
+        for (const char* name : {"folder.", "nothing."}) {
+            EXPECT_FALSE(import(folder / name + extension, reason)) << name << extension;
+            EXPECT_NE(reason, "") << name << extension;
+        }
+        for (const auto& [own, bytes] : contents) {
+            SCOPED_TRACE(own + " as " + extension);
+            const bool isRead = import(folder.Write("scene." + extension, bytes), reason);
+            EXPECT_TRUE(isRead || (own != extension && !reason.empty()));
+        }
+    }
+}
+
+}  // namespace
