@@ -126,8 +126,17 @@ TEST_F(GeometryBase, EveryValueKeepsItsPlaceOutOfMemory)
     geometry->SetDocument(document);
     ASSERT_EQ(geometry->ContentUnload(), 1);
     EXPECT_EQ(Describe(*geometry), "");
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone})
+        EXPECT_TRUE(Describe(*geometry->TypedClone(nullptr, type)) == tags);
+    EXPECT_FALSE(geometry->ContentIsLoaded());
     ASSERT_EQ(geometry->ContentLoad(), 1);
     EXPECT_TRUE(Describe(*geometry) == tags);
+
+    // What is assigned isn't followed by the old content.
+    ASSERT_EQ(geometry->ContentUnload(), 1);
+    *geometry = *KZemGeometry::Create(manager, "");
+    geometry->ContentLoad();
+    EXPECT_EQ(Describe(*geometry), "");
 }
 
 TEST_F(GeometryBase, StreamCutAnywhereIsAFailure)

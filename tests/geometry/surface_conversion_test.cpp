@@ -1,5 +1,6 @@
 // Patches and NURBS from one another, flipped copies, and the exchange of a node's geometry.
 
+#include <functional>
 #include <vector>
 
 #include "tests/attributes/manager_fixture.h"
@@ -8,8 +9,10 @@
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
@@ -238,6 +241,41 @@ TEST_F(SurfaceConversion, InPlaceKeepsOtherAttributesOtherNodesAndExpressions)
             EXPECT_EQ(rest ? rest->GetValue() : -1, c.fillsTakes ? 40 : -1);
         }
     }
+}
+
+TEST_F(SurfaceConversion, WhatIsOutOfMemoryGivesTheSame)
+{
+    KZemNurb* nurb = Make<KZemNurb>();
+    KZemPatch* patch = MakePatch(KZemPatch::eBezier, 4);
+    const std::function<KZemGeometry*()> conversions[] = {
+        [&] { return converter.ConvertNurbToNurbsSurface(nurb); },
+        [&] { return converter.ConvertPatchToNurb(patch); },
+        [&] { return converter.TriangulateNurb(nurb); },
+        [&] { return converter.TriangulatePatch(patch); },
+    };
+    const auto list = [](KZemGeometry& geometry) {
+        Numbers values;
+        for (const KZemGeometryBase* part : {static_cast<KZemGeometryBase*>(&geometry),
+                                             static_cast<KZemGeometryBase*>(geometry.GetShape(0))}) {
+            for (int i = 0; i < part->GetControlPointsCount(); ++i) {
+                const KZemVector4& point = part->GetControlPoints()[i];
+                values.insert(values.end(), {point.x, point.y, point.z});
+            }
+        }
+        return values;
+    };
+    std::vector<Numbers> expected;
+    for (const auto& convert : conversions) expected.push_back(list(*convert()));
+
+    KZemDocument* document = KZemDocument::Create(manager, "");
+    document->SetPeripheral(TMPFILE_PERIPHERAL);
+    for (KZemGeometry* geometry : {static_cast<KZemGeometry*>(nurb), static_cast<KZemGeometry*>(patch)}) {
+        geometry->SetDocument(document);
+        ASSERT_EQ(geometry->ContentUnload(), 1);
+        ASSERT_EQ(geometry->GetShape(0)->ContentUnload(), 1);
+    }
+    for (size_t i = 0; i < expected.size(); ++i) EXPECT_EQ(list(*conversions[i]()), expected[i]) << i;
+    EXPECT_FALSE(nurb->ContentIsLoaded() || patch->GetShape(0)->ContentIsLoaded());
 }
 
 TEST_F(SurfaceConversion, ASceneConvertsTheSurfacesOfItsNodes)

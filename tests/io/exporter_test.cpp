@@ -6,6 +6,8 @@
 
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/scripted_format.h"
+#include "zemfilesdk/core/peripheral.h"
+#include "zemfilesdk/geometry/geometry_base.h"
 #include "zemfilesdk/property/typed_property.h"
 
 using namespace scripted;
@@ -151,6 +153,28 @@ TEST_F(Exporter, TheWriterGetsTheNameThatItsKindNeeds)
         fs::remove(folder / c.result);
         script = {};
     }
+}
+
+TEST_F(Exporter, AForeignWriterFindsAllGeometriesInMemory)
+{
+    document->SetPeripheral(TMPFILE_PERIPHERAL);
+    auto* rock = KZemGeometryBase::Create(document, "Rock");
+    rock->InitControlPoints(3);
+    ASSERT_EQ(rock->ContentUnload(), 1);
+    int count = 0;
+    script.duringTransfer = [&](KZemDocument*, KZemStreamOptions*) { count = rock->GetControlPointsCount(); };
+    EXPECT_TRUE(Export(eForeign));
+    EXPECT_EQ(count, 3);
+    EXPECT_FALSE(rock->ContentIsLoaded());
+
+    // It gives nothing back.
+    document->SetPeripheral(NULL_PERIPHERAL);
+    script.content = "a scene without its rock";
+    EXPECT_FALSE(Export(eForeign));
+    EXPECT_EQ(folder.Read("a.zem"), "the new scene");
+    KString message;
+    exporter->GetMessage(message);
+    EXPECT_STREQ(message, "Unable to load the content of Rock\n");
 }
 
 TEST_F(Exporter, OnlyWhatTheWriterHasMadeReplacesTheOldFile)

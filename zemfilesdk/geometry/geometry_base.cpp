@@ -12,6 +12,7 @@
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/loaded_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -140,8 +141,11 @@ void KZemGeometryBase::Destruct(bool recursive, bool dependents)
 
 KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
 {
+    const KZemLoadedContent source(other);
     KZemLayerContainer::operator=(other);
     CopyItems(mControlPoints, other.mControlPoints);
+    // Content of its own that is out of memory has just been replaced.
+    SetObjectFlags(eObjectContentLoaded, true);
     return *this;
 }
 

@@ -13,6 +13,7 @@
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
+#include "zemfilesdk/geometry/loaded_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -189,7 +190,9 @@ void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& sourc
     std::vector<KZemVector4> points;
     for (int i = 0, count = source.GetShapeCount(); i < count; ++i) {
         const KZemShape* shape = source.GetShape(i);
-        KZemShape* clone = shape ? shape->TypedClone(nullptr, KZemObject::eDeepClone) : nullptr;
+        if (!shape) continue;
+        const KZemLoadedContent content(*shape);
+        KZemShape* clone = shape->TypedClone(nullptr, KZemObject::eDeepClone);
         if (!clone) continue;
         clone->InitControlPoints(pointCount);
         clone->InitNormals();

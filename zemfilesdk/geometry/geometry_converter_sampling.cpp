@@ -13,6 +13,7 @@
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/loaded_content_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurb_surface_evaluator.h"
@@ -61,11 +62,13 @@ void Evaluate(KZEMSurfaceEvaluator& evaluator, KZemGeometryBase& target, KZemWei
     if (normals) array->Release(&normals);
 }
 
-/// An evaluator that is set up for a NURBS or a patch, with the arrays that it reads.
+/// An evaluator that is set up for a NURBS or a patch, with the arrays that it reads. It goes before the
+/// surface.
 class KSampler {
 public:
     KSampler(const KZemGeometry* surface, int density) : mSurface(surface), mDensity(density)
     {
+        if (surface) mContent.emplace(*surface);
         if (const KZemNurb* nurb = KZemCheckedCast<KZemNurb>(surface)) SetUp(*nurb);
         if (const KZemPatch* patch = KZemCheckedCast<KZemPatch>(surface)) SetUp(*patch);
         if (mEvaluator) mSampleCount = CountSamples(*mEvaluator);
@@ -176,6 +179,7 @@ private:
     }
 
     const KZemGeometry* mSurface;
+    std::optional<KZemLoadedContent> mContent;
     int mDensity;
     int mUCount = 0;
     int mVCount = 0;
@@ -335,8 +339,8 @@ bool KZemGeometryConverter::TriangulateInPlace(KZemNode* node)
         return KZemInstall(*this, node, TriangulateMesh(mesh), KZemWeightCurves::eAnimated);
     KZemNurbsSurface* surface = KZemCheckedCast<KZemNurbsSurface>(geometry);
     if (!surface) {
-        return KZemInstall(*this, node, KSampler(geometry, 1).MakeDeformedMesh(*this),
-                           KZemWeightCurves::eAnimated);
+        KZemMesh* mesh = KSampler(geometry, 1).MakeDeformedMesh(*this);
+        return KZemInstall(*this, node, mesh, KZemWeightCurves::eAnimated);
     }
     // Converted off the node, so that this keeps a surface that gives no mesh.
     return KZemInstall(*this, node, KZemTriangulateSurface(*this, *surface), KZemWeightCurves::eAll);

@@ -11,6 +11,7 @@
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_content_p.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
@@ -164,6 +165,7 @@ Result* ChangeForm(KZemSdkManager* manager, const Source& source, bool flip)
 {
     Result* result = Result::Create(manager, source.GetName());
     if (!result) return nullptr;
+    const KZemLoadedContent content(source);
     auto [u, v] = GetDirections(source);
     for (int* form : {&u.mForm, &v.mForm}) {
         if (*form != Source::ePeriodic && *form != Source::eClosed) *form = Source::eOpen;
@@ -216,6 +218,7 @@ Surface* CreateFromPatch(KZemSdkManager* manager, const KZemPatch* patch)
         return nullptr;
     Surface* surface = Surface::Create(manager, "");
     if (!surface) return nullptr;
+    const KZemLoadedContent content(*patch);
     CopyParts(*surface, *patch);
     SetGrid(
         *surface,

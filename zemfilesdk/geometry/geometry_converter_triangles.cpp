@@ -16,6 +16,7 @@
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_content_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
 #include "zemfilesdk/math/geometry.h"
@@ -312,6 +313,7 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
         status = false;
         return nullptr;
     }
+    const KZemLoadedContent content(*mesh);
     std::optional<KZemValueReader<KZemVector4>> normals;
     if (const KZemLayer* layer = mesh->GetLayer(0); layer && layer->GetNormals())
         normals.emplace(*layer->GetNormals());

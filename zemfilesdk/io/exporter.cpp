@@ -2,11 +2,13 @@
 
 #include <cmath>
 #include <optional>
+#include <set>
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/geometry/geometry_base.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/export_target_p.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -39,6 +41,46 @@ void SetUrls(KZemDocumentInfo& info, const char* fileName)
     info.mSrcDocumentUrl.Set(&url, eZemURI);
     info.mDocumentUrl.Set(&url, eZemURI);
 }
+
+/// The geometries that the host has taken out of memory, back in memory for a writer that doesn't look for
+/// them there. Such writers may also exchange geometries, so they are known by their ids.
+class KLoadedGeometries {
+public:
+    explicit KLoadedGeometries(KZemDocument& document) : mDocument(document)
+    {
+        ForEach([&](KZemGeometryBase& geometry) {
+            if (geometry.ContentIsLoaded()) return;
+            if (geometry.ContentLoad())
+                mIds.insert(geometry.GetUniqueID());
+            else
+                mMissing = geometry.GetName();
+        });
+    }
+    KLoadedGeometries(const KLoadedGeometries&) = delete;
+    KLoadedGeometries& operator=(const KLoadedGeometries&) = delete;
+    ~KLoadedGeometries()
+    {
+        if (mIds.empty()) return;
+        ForEach([&](KZemGeometryBase& geometry) {
+            if (mIds.count(geometry.GetUniqueID())) geometry.ContentUnload();
+        });
+    }
+
+    /// The name of one whose content can't be had.
+    const std::optional<KString>& GetMissing() const { return mMissing; }
+
+private:
+    template <class Visit>
+    void ForEach(Visit visit)
+    {
+        for (int i = 0; i < mDocument.GetSrcObjectCount(KZemGeometryBase::ClassId); ++i)
+            visit(*KZemCheckedCast<KZemGeometryBase>(mDocument.GetSrcObject(KZemGeometryBase::ClassId, i)));
+    }
+
+    KZemDocument& mDocument;
+    std::set<uint64_t> mIds;
+    std::optional<KString> mMissing;
+};
 
 }  // namespace
 
@@ -203,9 +245,15 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
     state.ConfigureWriter();
 
     if (document && document->GetDocumentInfo()) SetUrls(*document->GetDocumentInfo(), mFileName);
-    bool isWritten = document && writer.Write(document, options);
+    std::optional<KLoadedGeometries> geometries;
+    // Native writers load one geometry at a time.
+    if (document && !IsZEM()) geometries.emplace(*document);
+    const bool isComplete = document && !(geometries && geometries->GetMissing());
+    bool isWritten = isComplete && writer.Write(document, options);
     if (!writer.FileClose()) isWritten = false;
     isWritten = FinishWrite(writer, IsZEM(), isWritten);
+    if (document && !isComplete)
+        AddReason(KString("Unable to load the content of ") + *geometries->GetMissing());
     state.mWriter.reset();
 
     if (isWritten && state.mTarget->Commit()) return true;

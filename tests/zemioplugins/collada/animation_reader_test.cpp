@@ -50,7 +50,9 @@ protected:
             "</targets></morph></controller></library_controllers><library_animations>" + animations +
             "</library_animations><library_visual_scenes><visual_scene id='s'><node id='n'>"
             "<translate sid='translate'>1 2 3</translate><rotate sid='rotateY'>0 1 0 0</rotate>"
-            "<scale sid='scale'>1 1 1</scale></node><node id='m'><matrix sid='matrix'>"
+            "<rotate sid='idle'>0 1 0 0</rotate><scale sid='scale'>1 1 1</scale></node>"
+            "<node id='crane'><rotate sid='turn'>0 0 1 0</rotate><translate sid='arm'>2 0 0</translate>"
+            "<rotate sid='hook'>0 0 1 90</rotate></node><node id='m'><matrix sid='matrix'>"
             "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='lamp'><instance_light url='#bulb'/>"
             "</node><node id='eye'><instance_camera url='#lens'/></node><node id='face'>"
             "<instance_controller url='#morph'/></node></visual_scene></library_visual_scenes>"
@@ -278,6 +280,22 @@ TEST_F(ColladaAnimations, AMatrixTurnsItsNodeTheShortWay)
     }
     // The other node has its own elements; what no channel drives stays.
     EXPECT_EQ(Find("n")->GetGlobalFromCurrentTake(Seconds(1)).GetT(), KZemVector4(6, 2, 3));
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+}
+
+TEST_F(ColladaAnimations, ElementsThatANodeHasNoPlaceForMoveItAllTheSame)
+{
+    ASSERT_TRUE(Import(Animate(Channel("crane/turn.ANGLE", 3, 1, "0 90 0")) +
+                       Animate(Channel("crane/arm.X", 2, 1, "2 4"))));
+    for (const double time : {0.0, 0.5, 1.0, 1.5}) {
+        const double angle = (time < 1 ? time : 2 - time) * M_PI / 2, length = std::min(2 + 2 * time, 4.0);
+        const KZemXMatrix matrix = Find("crane")->GetGlobalFromCurrentTake(Seconds(time));
+        EXPECT_NEAR(matrix[3][0], length * std::cos(angle), 1e-5) << time;
+        EXPECT_NEAR(matrix[3][1], length * std::sin(angle), 1e-5) << time;
+        // The hook is a quarter turn ahead.
+        EXPECT_NEAR(matrix[0][0], -std::sin(angle), 1e-5) << time;
+        EXPECT_NEAR(matrix[0][1], std::cos(angle), 1e-5) << time;
+    }
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 

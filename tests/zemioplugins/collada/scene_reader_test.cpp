@@ -332,13 +332,14 @@ TEST_F(ColladaScenes, OnlyTheCamerasOfEveryProgramAreLeftOut)
     const std::string camera = "<instance_camera url='#c'/>";
     ASSERT_TRUE(Import("<node id='persp'>" + camera + "</node><node id='top'>" + camera +
                            "<node id='wheel'/></node><node id='front'/><node id='Persp'>" + camera +
-                           "</node>",
+                           "</node><node id='side'><instance_camera url='#gone'/></node>",
                        libraries));
     EXPECT_FALSE(Find("persp"));
     EXPECT_TRUE(Find("wheel"));
     EXPECT_TRUE(Find("front"));
     EXPECT_TRUE(Find("Persp"));
-    EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Camera persp will not be imported."));
+    EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Camera persp will not be imported.",
+                                            "Warning: Camera side will not be imported."));
 }
 
 TEST_F(ColladaScenes, EachInstanceWearsWhatIsBoundToIt)

@@ -188,6 +188,33 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
     }
 }
 
+TEST_F(WxsWriterTracks, AnAnimatedLensHasItsAngleBetweenKeysToo)
+{
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    AddNode("eye")->SetNodeAttribute(camera);
+    camera->SetApertureMode(KZemCamera::eFocalLength);
+    Animate(camera->FocalLength, {{20, 0, 0}, {80, 0, 0}});
+    Write();
+    kfcamerawxs* record = nullptr;
+    GetCameraMotionByIndexwxs(database.get(), 0, &record);
+    const wxs::KCameraMotionRecord motion(record);
+    ASSERT_TRUE(motion);
+    ASSERT_EQ(motion->nfkeys, 11u);
+    for (const int frame : {0, 5, 10}) {
+        const double lens = camera->FocalLength.GetKFCurve()->Evaluate(FrameToTime(frame));
+        EXPECT_NEAR(motion->fov[frame], camera->ComputeFieldOfView(lens), 1e-3) << frame;
+    }
+}
+
+TEST_F(WxsWriterTracks, TheMessageNamesAnAnimatedIntensity)
+{
+    KZemLight* light = KZemLight::Create(scene, "");
+    AddNode("lamp")->SetNodeAttribute(light);
+    Animate(light->Intensity, {{20, 0, 0}, {80, 0, 0}});
+    Write();
+    EXPECT_EQ(message, "Object not supported : animated intensity of a light\n");
+}
+
 /// A curve that shows another value without keys must not move a light to the origin.
 TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
 {

@@ -396,7 +396,10 @@ bool KZemReaderCollada::IsNotDefaultCameraName(const KString& id, xmlNode* eleme
     for (xmlNode* child : DaeChildren(element)) {
         if (!IsInstance(child)) continue;
         KZemNodeAttribute** object = mPrivate->mAttributeList.Find(DaeGetUrl(child).fragment);
-        if (!object || !KZemCheckedCast<KZemCamera>(*object)) return true;
+        // One that the document lacks doesn't matter either.
+        const bool isCamera =
+            object ? KZemCheckedCast<KZemCamera>(*object) != nullptr : DaeIsNamed(child, "instance_camera");
+        if (!isCamera) return true;
         hasCamera = true;
     }
     if (!hasCamera) return true;

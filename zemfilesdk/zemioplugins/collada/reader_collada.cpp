@@ -355,10 +355,12 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
         mPrivate->mStatus = ImportSceneElement(scene, sceneElement);
         if (!mPrivate->mStatus) return false;
     }
+    for (xmlNode* animation : mPrivate->mAnimationElements) ListDrivenTransforms(animation);
     for (xmlNode* animation : mPrivate->mAnimationElements) {
         mPrivate->mStatus = ReadAnimation(animation, scene);
         if (!mPrivate->mStatus) return false;
     }
+    SampleProducts();
     if (info) scene->SetDocumentInfo(info.release());
     return true;
 }

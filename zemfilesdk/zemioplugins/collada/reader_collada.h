@@ -154,6 +154,10 @@ private:
     /// With all elements in it.
     bool ReadAnimation(_xmlNode* animation, KZemScene* scene);
     bool ReadChannel(_xmlNode* animation, _xmlNode* channel, KZemScene* scene);
+    /// Notes what the channels in the element and below it drive.
+    void ListDrivenTransforms(_xmlNode* animation);
+    /// Gives the nodes that have no places for their transforms the keys of the product.
+    void SampleProducts();
     static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member);
     /// In the scene of the host, with what they instance of a library.
     KArrayTemplate<KZemNode*> FindInstancingNodes(const KString& id);

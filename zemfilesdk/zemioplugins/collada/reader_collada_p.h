@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -8,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/base/time.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/math/affine_matrix.h"
@@ -93,6 +95,8 @@ struct ColladaAnimationTarget {
     KString kind;
     /// 0 to 2 for X to Z; -1 for a rotation about another axis.
     int component;
+    /// Of a node only.
+    xmlNode* transform = nullptr;
 };
 
 /// What a curve of a channel drives.
@@ -101,7 +105,12 @@ struct ColladaCurveTarget {
     KString propertyName;
     /// -1 for the property's own curve.
     int component = -1;
+    /// The element whose number it drives instead, when the node has no place for it.
+    xmlNode* transform = nullptr;
 };
+
+/// What drives the numbers of transform elements, by the element and the place in its text.
+using ColladaTransformCurves = std::map<std::pair<xmlNode*, int>, std::unique_ptr<KFCurve>>;
 
 /// All that is known of a document while it is read.
 struct ZEMSDK_API KZemReaderColladaPrivate {
@@ -155,6 +164,12 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KColladaTable<xmlNode*> mAnimationChildren;
     /// By the id of the node, camera or light, '/', and the `sid` of the element.
     KColladaTable<ColladaAnimationTarget> mAnimationTargets;
+    /// The transform elements that channels drive.
+    std::unordered_set<xmlNode*> mDrivenTransforms;
+    /// `DaeHasPlaces` for the `node` elements with such transforms.
+    std::unordered_map<xmlNode*, bool> mHavePlaces;
+    /// Of the nodes that have no places for theirs.
+    std::unordered_map<KZemNode*, ColladaTransformCurves> mTransformCurves;
     /// By the id of the source of the weights.
     KColladaTable<std::vector<ColladaShapeChannel>> mShapeChannels;
 
@@ -164,8 +179,16 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
 /// The orientation is the node's transform: its Z axis points from the interest to the eye, where it stands.
 void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
                     KZemXMatrix& orientation);
+/// What a transform element does, at a time when there are curves; the identity for any other element.
+KZemXMatrix DaeGetTransform(xmlNode* element, const ColladaTransformCurves& curves = {},
+                            KTime time = KTime());
 /// XYZ angles that are exact next to 90 degrees too.
 KZemVector4 DaeGetAngles(const KZemXMatrix& matrix);
+void DaeSetTransform(KZemNode& node, const KZemXMatrix& matrix);
+/// The transforms of a `node` element that are driven or do anything.
+std::vector<xmlNode*> DaeListTransforms(xmlNode* nodeElement, const std::unordered_set<xmlNode*>& driven);
+/// Whether the node has a place of its own for each of them.
+bool DaeHasPlaces(const KZemNode& node, xmlNode* nodeElement, const std::vector<xmlNode*>& transforms);
 /// Whether a `node` element says which of its transforms are pivots, offsets or further rotations.
 bool DaeHasPivots(xmlNode* nodeElement);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <iterator>
 
 #include "zemfilesdk/scene/node.h"
@@ -81,42 +82,25 @@ void SetRow(KZemXMatrix& matrix, int row, const KZemVector4& vector)
     for (int i = 0; i < 3; ++i) matrix[row][i] = vector[i];
 }
 
-/// No rotation about an axis of length 0.
-KZemQuaternion ReadRotation(xmlNode* element, KZemVector4& axis, double& angle)
+/// Normalises the axis. No rotation about one of length 0.
+KZemQuaternion GetRotation(KZemVector4& axis, double angle)
 {
-    const KString text = DaeGetContent(element);
-    const char* cursor = text;
-    axis = ReadVector(cursor);
     axis.Normalize();
-    angle = DaeParseDouble(cursor);
     const double half = angle * 0.5 * kKgeRadians;
     const double sine = std::sin(half);
     if (axis.Length() == 0) return {0, 0, 0, 1};
     return {axis.x * sine, axis.y * sine, axis.z * sine, std::cos(half)};
 }
 
-/// What one transform element does.
-KZemXMatrix ReadStep(xmlNode* element)
+/// 0 to 2 for X to Z; -1 for any other direction.
+int FindAxis(const KZemVector4& direction)
 {
-    KZemXMatrix step;
-    if (DaeIsNamed(element, "matrix")) {
-        const KString text = DaeGetContent(element);
-        const char* cursor = text;
-        DaeParseMatrix(cursor, step);
-    } else if (DaeIsNamed(element, "translate")) {
-        SetRow(step, 3, ReadVector(element));
-    } else if (DaeIsNamed(element, "scale")) {
-        const KZemVector4 scale = ReadVector(element);
-        for (int i = 0; i < 3; ++i) step[i][i] = scale[i];
-    } else if (DaeIsNamed(element, "rotate")) {
+    for (int i = 0; i < 3; ++i) {
         KZemVector4 axis;
-        double angle;
-        KgeQuaternionToMatrix(step, ReadRotation(element, axis, angle));
-    } else if (DaeIsNamed(element, "lookat")) {
-        KZemVector4 eye, interest, up;
-        DaeParseLookAt(element, eye, interest, up, step);
+        axis[i] = 1;
+        if (direction == axis) return i;
     }
-    return step;
+    return -1;
 }
 
 /// The matrix of a node without pivots and further rotations.
@@ -210,6 +194,38 @@ void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZ
     SetRow(orientation, 3, eye);
 }
 
+KZemXMatrix DaeGetTransform(xmlNode* element, const ColladaTransformCurves& curves, KTime time)
+{
+    KZemXMatrix transform;
+    const bool isTranslation = DaeIsNamed(element, "translate"), isScaling = DaeIsNamed(element, "scale");
+    if (DaeIsNamed(element, "matrix")) {
+        const KString text = DaeGetContent(element);
+        const char* cursor = text;
+        DaeParseMatrix(cursor, transform);
+    } else if (DaeIsNamed(element, "lookat")) {
+        KZemVector4 eye, interest, up;
+        DaeParseLookAt(element, eye, interest, up, transform);
+    } else if (isTranslation || isScaling || DaeIsNamed(element, "rotate")) {
+        const KString text = DaeGetContent(element);
+        const char* cursor = text;
+        double numbers[4];
+        for (int i = 0; i < 4; ++i) {
+            numbers[i] = DaeParseDouble(cursor);
+            const auto curve = curves.find({element, i});
+            if (curve != curves.end()) numbers[i] = double(curve->second->Evaluate(time));
+        }
+        KZemVector4 vector(numbers[0], numbers[1], numbers[2]);
+        if (isTranslation) {
+            SetRow(transform, 3, vector);
+        } else if (isScaling) {
+            for (int i = 0; i < 3; ++i) transform[i][i] = vector[i];
+        } else {
+            KgeQuaternionToMatrix(transform, GetRotation(vector, numbers[3]));
+        }
+    }
+    return transform;
+}
+
 KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
 {
     double scale[3], rotation[16];
@@ -225,6 +241,48 @@ KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
     const double sine = std::sin(x), cosine = std::cos(x);
     const double z = std::atan2(sine * at(2, 0) - cosine * at(1, 0), cosine * at(1, 1) - sine * at(2, 1));
     return {x * kKgeDegrees, y * kKgeDegrees, z * kKgeDegrees};
+}
+
+void DaeSetTransform(KZemNode& node, const KZemXMatrix& matrix)
+{
+    node.SetDefaultT(matrix.GetT());
+    node.SetDefaultR(DaeGetAngles(matrix));
+    node.SetDefaultS(matrix.GetS());
+    node.SetRotationOrder(kSet, eEulerXYZ);
+}
+
+std::vector<xmlNode*> DaeListTransforms(xmlNode* nodeElement, const std::unordered_set<xmlNode*>& driven)
+{
+    std::vector<xmlNode*> transforms;
+    for (xmlNode* child : DaeChildren(nodeElement)) {
+        if (driven.count(child) > 0 || DaeGetTransform(child) != KZemXMatrix()) transforms.push_back(child);
+    }
+    return transforms;
+}
+
+bool DaeHasPlaces(const KZemNode& node, xmlNode* nodeElement, const std::vector<xmlNode*>& transforms)
+{
+    // For each rotation order what a node has, as a document lists it.
+    constexpr const char* kPlaces[] = {"TZYXS", "TYZXS", "TXZYS", "TZXYS", "TYXZS", "TXYZS"};
+    // No program writes more, and a product of very many takes long.
+    constexpr size_t kMaxCount = 100;
+    if (DaeHasPivots(nodeElement) || transforms.size() > kMaxCount) return true;
+    ERotationOrder order;
+    node.GetRotationOrder(kSet, order);
+    const char* places = kPlaces[order];
+    for (xmlNode* transform : transforms) {
+        char kind = DaeIsNamed(transform, "translate") ? 'T' : DaeIsNamed(transform, "scale") ? 'S' : '?';
+        if (DaeIsNamed(transform, "rotate")) {
+            KZemVector4 direction = ReadVector(transform);
+            direction.Normalize();
+            const int axis = FindAxis(direction);
+            if (axis >= 0) kind = "XYZ"[axis];
+        }
+        const char* place = std::strchr(places, kind);
+        if (!place) return false;
+        places = place + 1;
+    }
+    return true;
 }
 
 bool DaeHasPivots(xmlNode* nodeElement)
@@ -255,7 +313,7 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
                 origin = vector;
             } else {
                 node->SetDefaultT(origin + vector);
-                mPrivate->mAnimationTargets.Add(key, {name, 0});
+                mPrivate->mAnimationTargets.Add(key, {name, 0, child});
             }
         } else if (name == "rotate") {
             int axis = -1;
@@ -270,14 +328,14 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
                 node->GetDefaultR(angles);
                 node->SetDefaultR(angles + ImportRotate(child, node, axis, added));
                 order.Add(axis);
-                mPrivate->mAnimationTargets.Add(key, {name, axis});
+                mPrivate->mAnimationTargets.Add(key, {name, axis, child});
             }
             node->SetRotationActive(true);
         } else if (name == "scale") {
             node->SetDefaultS(ReadVector(child));
-            mPrivate->mAnimationTargets.Add(key, {name, 0});
+            mPrivate->mAnimationTargets.Add(key, {name, 0, child});
         } else if (name == "matrix") {
-            const KZemXMatrix matrix = ReadStep(child);
+            const KZemXMatrix matrix = DaeGetTransform(child);
             node->SetDefaultT(matrix.GetT());
             node->SetDefaultR(DaeGetAngles(matrix));
             node->SetDefaultS(matrix.GetS());
@@ -293,34 +351,31 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
             AddNotificationError("structure " + name + " unknown\n");
             return false;
         }
-        product = product * ReadStep(child);
+        product = product * DaeGetTransform(child);
     }
     node->SetRotationOrder(kSet, order.Get());
 
     // Elements may come in any number and order, of which a node has only one.
     if (!DaeHasPivots(element) && !IsSame(GetMatrix(*node), product)) {
-        node->SetDefaultT(product.GetT());
-        node->SetDefaultR(DaeGetAngles(product));
-        node->SetDefaultS(product.GetS());
-        node->SetRotationOrder(kSet, eEulerXYZ);
+        DaeSetTransform(*node, product);
     }
     return true;
 }
 
 KZemVector4 KZemReaderCollada::ImportRotate(xmlNode* rotate, KZemNode*, int& axisIndex, KZemVector4& vector)
 {
-    KZemVector4 axis;
-    double angle;
-    const KZemQuaternion rotation = ReadRotation(rotate, axis, angle);
-    for (int i = 0; i < 3; ++i) {
-        KZemVector4 principal;
-        principal[i] = 1;
-        if (axis != principal) continue;
-        axisIndex = i;
-        vector[i] = angle;
-        return vector;
+    const KString text = DaeGetContent(rotate);
+    const char* cursor = text;
+    KZemVector4 axis = ReadVector(cursor);
+    const double angle = DaeParseDouble(cursor);
+    const KZemQuaternion rotation = GetRotation(axis, angle);
+    const int index = FindAxis(axis);
+    if (index >= 0) {
+        axisIndex = index;
+        vector[index] = angle;
+    } else {
+        vector.SetXYZ(rotation);
     }
-    vector.SetXYZ(rotation);
     return vector;
 }
 

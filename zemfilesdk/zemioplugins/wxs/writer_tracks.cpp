@@ -249,7 +249,7 @@ double ToHorizontal(const KZemCamera& camera, double verticalAngle)
 }
 
 /// The horizontal angle, from the property that the camera goes by.
-KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated)
+KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated, ulongwxs count)
 {
     switch (camera.GetApertureMode()) {
         case KZemCamera::eVertical: {
@@ -260,9 +260,12 @@ KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated)
         case KZemCamera::eHorizontalAndVertical:
             return {camera.FieldOfViewX, isAnimated, camera.FieldOfViewX.Get()};
         case KZemCamera::eFocalLength: {
-            KChannels channels(camera.FocalLength, isAnimated, camera.FocalLength.Get());
-            channels.ConvertValues([&](double key) { return camera.ComputeFieldOfView(key); });
-            return channels;
+            const KChannels lens(camera.FocalLength, isAnimated, camera.FocalLength.Get());
+            // Frame by frame: between two keys the angle goes another way than the lens.
+            std::vector<double> angles(count);
+            for (ulongwxs i = 0; i < count; ++i)
+                angles[i] = camera.ComputeFieldOfView(lens[0]->Evaluate(wxs::FrameToTime(int(i))));
+            return KChannels(angles);
         }
         default:
             return {camera.FieldOfView, isAnimated, camera.FieldOfView.Get()};
@@ -342,7 +345,7 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     const KChannels &t = place.translation, &aim = target.position;
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSScalarDataFromTCB(record->fkeys, record->fov,
-                               ReadFieldOfView(*camera, state.options.animation)[0], count);
+                               ReadFieldOfView(*camera, state.options.animation, count)[0], count);
     CreateWXSScalarDataFromTCB(record->rkeys, record->roll, roll[0], count);
     CreateWXSTransDataFromTCB(record->tkeys, record->tpos, aim[0], aim[1], aim[2], target.count);
     return record.release();

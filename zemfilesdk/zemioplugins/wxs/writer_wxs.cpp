@@ -3,6 +3,7 @@
 #include <cstring>
 #include <new>
 
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -364,6 +365,9 @@ void KZemWriterWXS::ExportLight(KZemNode& node)
     databasewxs* database = mPrivate->database.get();
     KZemLight* light = node.GetLight();
     const wxs::KPlace place = wxs::GetPlace(node, true);
+    const KFCurve* intensity = mPrivate->options.animation ? light->Intensity.GetKFCurve() : nullptr;
+    if (intensity && intensity->KeyGetCount() > 1)
+        KZemReportNotWritten(GetMessage(), "animated intensity of a light");
     switch (light->LightType.Get()) {
         case KZemLight::ePointLight: {
             if (const wxs::KLightRecord record{
