@@ -2,34 +2,12 @@
 
 #include <utility>
 
-#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/base/directory.h"
-#include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
-#include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/node_p.h"
 
 namespace zemsdk_vq_infra {
-
-KZemSceneContent::KZemSceneContent(KZemWriter& writer, const KZemScene& scene)
-{
-    for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
-        const KZemGeometry* geometry = node->GetGeometry();
-        if (!geometry) continue;
-        Hold(writer, *geometry);
-        for (int i = 0; i < geometry->GetShapeCount(); ++i) Hold(writer, *geometry->GetShape(i));
-    }
-}
-
-void KZemSceneContent::Hold(KZemWriter& writer, const KZemObject& object)
-{
-    if (object.ContentIsLoaded() || mHolds.emplace_back(object).IsThere()) return;
-    mIsThere = false;
-    writer.GetError().SetLastError(KZemWriter::eUnidentifiedError,
-                                   KString("Unable to load the content of ") + object.GetName());
-}
 
 FILE* KZemOpenSceneFile(KZemReader& reader, const char* name)
 {

@@ -1,9 +1,7 @@
 #pragma once
 
 #include <cstdio>
-#include <deque>
 
-#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/scene/scene.h"
 
@@ -26,21 +24,6 @@ KZemScene* KZemFindScene(ReaderOrWriter& caller, KZemDocument* document, bool is
                                                : ReaderOrWriter::eFileNotOpened);
     return nullptr;
 }
-
-/// Has the content of a scene's geometries and of their shapes in memory while a writer works.
-class ZEMSDK_API KZemSceneContent {
-public:
-    KZemSceneContent(KZemWriter& writer, const KZemScene& scene);
-
-    /// False when some can't be loaded; the writer's error names the object.
-    bool IsThere() const { return mIsThere; }
-
-private:
-    void Hold(KZemWriter& writer, const KZemObject& object);
-
-    std::deque<KZemContentHold> mHolds;
-    bool mIsThere = true;
-};
 
 /// Opens a text file to read it; null when it can't be opened.
 ZEMSDK_API FILE* KZemOpenSceneFile(KZemReader& reader, const char* name);

@@ -149,8 +149,6 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
-    const KZemSceneContent content(*this, *scene);
-    if (!content.IsThere()) return false;
 
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterCollada* writer) {

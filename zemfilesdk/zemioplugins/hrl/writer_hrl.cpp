@@ -201,8 +201,6 @@ bool KZemWriterHrl::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
-    const KZemSceneContent content(*this, *scene);
-    if (!content.IsThere()) return false;
     PreprocessScene(*scene);
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     mTriangulate = settings.GetBoolProp("Export|AdvOptGrp|Hrl|Triangulate", true);

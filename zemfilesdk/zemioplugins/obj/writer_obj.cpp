@@ -289,8 +289,6 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
     if (!scene) return false;
-    const KZemSceneContent content(*this, *scene);
-    if (!content.IsThere()) return false;
 
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterObj* writer) {

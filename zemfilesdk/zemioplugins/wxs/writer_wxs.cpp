@@ -174,8 +174,6 @@ bool KZemWriterWXS::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mPrivate->file != nullptr);
     if (!scene) return false;
-    const KZemSceneContent content(*this, *scene);
-    if (!content.IsThere()) return false;
 
     ClearErrListwxs();
     // On every way out, an exception included. A file that isn't whole is closed too.
