@@ -86,24 +86,42 @@ std::string Materials(int count)
 }
 
 /// A joint for each point of a mesh.
-std::string Joints(int count)
+std::string Skin(int count)
 {
     const std::string inputs = "<input semantic='JOINT' source='#j' offset='0'/>";
-    return Document(
-        Geometry(count, "") +
-            "<library_controllers><controller id='c'><skin source='#g'><source id='j'><Name_array count='" +
-            std::to_string(count) + "'>" +
-            Repeat(count, [](int i) { return "n" + std::to_string(i) + " "; }) + "</Name_array></source>" +
-            Source("w", 1, 1, "1") +
-            Source("m", count, 16,
-                   Repeat(count, [](int) -> std::string { return "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 "; })) +
-            "<joints>" + inputs + "<input semantic='INV_BIND_MATRIX' source='#m'/></joints><vertex_weights>" +
-            inputs + "<input semantic='WEIGHT' source='#w' offset='1'/><vcount>" +
-            Repeat(count, [](int) -> std::string { return "1 "; }) + "</vcount><v>" +
-            Repeat(count, [](int i) { return std::to_string(i) + " 0 "; }) +
-            "</v></vertex_weights></skin></controller></library_controllers>",
-        Repeat(count, [](int i) { return "<node type='JOINT' id='n" + std::to_string(i) + "'/>"; }) +
-            "<node><instance_controller url='#c'/></node>");
+    return Geometry(count, "") +
+           "<library_controllers><controller id='c'><skin source='#g'><source id='j'><Name_array count='" +
+           std::to_string(count) + "'>" + Repeat(count, [](int i) { return "n" + std::to_string(i) + " "; }) +
+           "</Name_array></source>" + Source("w", 1, 1, "1") +
+           Source("m", count, 16,
+                  Repeat(count, [](int) -> std::string { return "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 "; })) +
+           "<joints>" + inputs + "<input semantic='INV_BIND_MATRIX' source='#m'/></joints><vertex_weights>" +
+           inputs + "<input semantic='WEIGHT' source='#w' offset='1'/><vcount>" +
+           Repeat(count, [](int) -> std::string { return "1 "; }) + "</vcount><v>" +
+           Repeat(count, [](int i) { return std::to_string(i) + " 0 "; }) +
+           "</v></vertex_weights></skin></controller></library_controllers>";
+}
+
+std::string Joints(int count)
+{
+    return Document(Skin(count), Repeat(count, [](int i) {
+                                     return "<node type='JOINT' id='n" + std::to_string(i) + "'/>";
+                                 }) + "<node><instance_controller url='#c'/></node>");
+}
+
+/// Characters whose joints have the same names.
+std::string Rigs(int count)
+{
+    return Document(Skin(10), Repeat(count, [](int i) {
+                        const std::string id = "rig" + std::to_string(i);
+                        return "<node id='" + id + "'>" +
+                               Repeat(10,
+                                      [](int joint) {
+                                          return "<node type='JOINT' sid='n" + std::to_string(joint) + "'/>";
+                                      }) +
+                               "</node><node><instance_controller url='#c'><skeleton>#" + id +
+                               "</skeleton></instance_controller></node>";
+                    }));
 }
 
 void Read(const std::string& path)
@@ -141,6 +159,7 @@ BENCHMARK_CAPTURE(TwiceTheContent, Materials, Materials, 3000)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(TwiceTheContent, Joints, Joints, 5000)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(TwiceTheContent, Rigs, Rigs, 500)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

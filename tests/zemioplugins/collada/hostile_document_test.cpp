@@ -78,7 +78,8 @@ protected:
                Source("bt", 2, 1, "0 0") + Source("co", 2, 1, "0 1") + Source("ct", 2, 1, "0 0") +
                sampler("a", "hip/turn.ANGLE") + sampler("b", "knee/matrix") + sampler("c", "weights(0)") +
                "</animation></library_animations><library_visual_scenes><visual_scene id='s'>"
-               "<node id='body'><instance_controller url='#skin'><bind_material><technique_common>"
+               "<node id='body'><instance_controller url='#skin'><skeleton>#hip</skeleton>"
+               "<bind_material><technique_common>"
                "<instance_material symbol='x' target='#m'/><instance_material symbol='y' target='#m'/>"
                "</technique_common></bind_material></instance_controller></node>"
                "<node id='hip' type='JOINT'><translate>1 2 3</translate><rotate sid='turn'>0 0 1 30</rotate>"

@@ -81,6 +81,8 @@ TEST_F(ColladaMaterials, ImagesAreFoundBesideTheDocument)
     } cases[] = {
         {"file:///C|/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
         {"file:///home/x/wood%20.png", "/home/x/wood .png", ""},
+        {"file://localhost/home/x/wood.png", "/home/x/wood.png", ""},
+        {"file://localhost/C:/maps/wood.png", "C:/maps/wood.png", ""},
         {"./maps/wood.png", "maps/wood.png", "maps/wood.png"},
         {"./maps/a%20b.png", folder / "maps/a b.png", "maps/a b.png"},
         {"\n file://maps/a b.png ", folder / "maps/a b.png", "maps/a b.png"},

@@ -62,9 +62,9 @@ protected:
             node->SetNodeAttribute(mesh);
             if (PickIndex(2)) node->SetGeometricTranslation(kSet, Pick(3));
             for (int i = 0; kind == 3 && i < 2; ++i) {
-                // The format has no transform for a skinned mesh, so that it can't be a joint.
-                KZemNode* joint = nodes.empty() ? node : nodes[size_t(PickIndex(int(nodes.size())))];
-                if (joint == node || KZemWriterColladaPrivate::IsSkinned(*joint)) continue;
+                if (nodes.empty()) continue;
+                // Which may be skinned itself.
+                KZemNode* joint = nodes[size_t(PickIndex(int(nodes.size())))];
                 Bind(node, joint, {PickNumber(0.1, 1), 1, PickNumber(0.1, 1), 1});
             }
             for (const char* name : {"up", "down"}) {
@@ -152,6 +152,26 @@ TEST_F(ColladaRoundTrip, RandomScenesMoveAsBefore)
         }
         target->Destroy(true);
     }
+}
+
+TEST_F(ColladaRoundTrip, CharactersWithTheSameNamesKeepTheirOwnBones)
+{
+    for (int i = 0; i < 3; ++i) {
+        KZemNode* hips = AddNode("hips");
+        KZemNode* spine = KZemNode::Create(scene, i == 2 ? "hips1" : "spine");
+        hips->AddChild(spine);
+        KZemNode* body = AddNode("body", MakeQuads(1));
+        Bind(body, hips, {1, 1, 0, 0});
+        Bind(body, spine, {0, 0, 1, 1});
+        hips->SetDefaultT(KZemVector4(10 * i + 1, 0, 0));
+        spine->SetDefaultT(KZemVector4(0, i + 1, 0));
+    }
+    ASSERT_TRUE(Export("scene.dae")) << message;
+    KZemScene* target = KZemScene::Create(manager, "");
+    ASSERT_TRUE(Import(target, "scene.dae"));
+    KZemNode *root = scene->GetRootNode(), *copies = target->GetRootNode();
+    ASSERT_EQ(copies->GetChildCount(), 6);
+    for (int i = 1; i < 6; i += 2) Compare(root->GetChild(i), copies->GetChild(i), "");
 }
 
 }  // namespace

@@ -100,15 +100,16 @@ protected:
     }
 
     /// Binds the three points of a mesh to a joint each.
-    static std::string Skin(const std::string& id, const std::string& source, const std::string& joints)
+    static std::string Skin(const std::string& id, const std::string& source, const std::string& joints,
+                            const std::string& array = "Name_array")
     {
         const std::string identity = " 1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1";
-        return "<controller id='" + id + "'><skin source='#" + source +
-               "'><source id='j'><Name_array count='3'>" + joints + "</Name_array></source>" +
-               Source("w", 1, 1, "1") + Source("m", 3, 16, identity + identity + identity) + "<joints>" +
-               Input("JOINT", "j", 0) + Input("INV_BIND_MATRIX", "m", 0) + "</joints><vertex_weights>" +
-               Input("JOINT", "j", 0) + Input("WEIGHT", "w", 1) +
-               "<vcount>1 1 1 1</vcount><v>0 0 1 0 2 0 0 0</v></vertex_weights>" + "</skin></controller>";
+        return "<controller id='" + id + "'><skin source='#" + source + "'><source id='j'><" + array +
+               " count='3'>" + joints + "</" + array + "></source>" + Source("w", 1, 1, "1") +
+               Source("m", 3, 16, identity + identity + identity) + "<joints>" + Input("JOINT", "j", 0) +
+               Input("INV_BIND_MATRIX", "m", 0) + "</joints><vertex_weights>" + Input("JOINT", "j", 0) +
+               Input("WEIGHT", "w", 1) + "<vcount>1 1 1 1</vcount><v>0 0 1 0 2 0 0 0</v></vertex_weights>" +
+               "</skin></controller>";
     }
 
     TemporaryFolder folder;
@@ -406,6 +407,65 @@ TEST_F(ColladaScenes, ASkinFindsTheJointsOfItsOwnDocument)
     ASSERT_TRUE(
         Import("<node id='body'><instance_controller url='#lost'/></node><node id='hip'/>", libraries));
     EXPECT_THAT(TakeMessages(), ElementsAre("Warning: joint nowhere not found for node body"));
+}
+
+TEST_F(ColladaScenes, SkeletonsTellJointsOfTheSameNameApart)
+{
+    // The second rig has ids that the first one's skin could mean.
+    const std::string rigs =
+        "<node id='first'><node id='a1' sid='hips' type='JOINT'><node id='a2' sid='spine' type='JOINT'/>"
+        "<node id='a3' sid='head' type='JOINT'/></node></node>"
+        "<node id='second'><node id='hips' sid='hips' type='JOINT'><node id='b2' sid='spine' type='JOINT'/>"
+        "<node id='b3' sid='head' type='JOINT'/></node></node><node id='empty'/>";
+    const std::string libraries = "<library_geometries>" + Geometry("g") +
+                                  "</library_geometries><library_controllers>" +
+                                  Skin("skin", "g", "hips spine head") +
+                                  Skin("byId", "g", "hips a2 a3", "IDREF_array") + "</library_controllers>";
+    const struct {
+        const char* skin;
+        std::vector<const char*> skeletons;
+        std::vector<std::string> joints;
+        std::vector<std::string> messages;
+    } cases[] = {
+        {"skin", {"#a1"}, {"a1", "a2", "a3"}, {}},
+        {"skin", {"\n #first "}, {"a1", "a2", "a3"}, {}},
+        {"skin", {"#b3", "#hips", "#a2"}, {"hips", "a2", "b3"}, {}},
+        {"skin", {"#a3", "#first", "#a1", "#first", "#empty"}, {"a1", "a2", "a3"}, {}},
+        {"skin", {"#gone", "", "#a1"}, {"a1", "a2", "a3"}, {"Warning: skeleton not found: #gone"}},
+        {"skin", {"#empty"}, {"hips", "", ""}, {"Warning: joint spine not found for node body"}},
+        {"skin", {}, {"hips", "", ""}, {"Warning: joint spine not found for node body"}},
+        {"byId", {"#a1"}, {"hips", "a2", "a3"}, {}},
+    };
+    for (const auto& c : cases) {
+        std::string skeletons;
+        for (const char* url : c.skeletons) skeletons += std::string("<skeleton>") + url + "</skeleton>";
+        Renew();
+        // Another node has the same skin on the other rig.
+        ASSERT_TRUE(Import("<node id='before'><instance_controller url='#skin'><skeleton>#second</skeleton>"
+                           "</instance_controller></node><node id='body'><instance_controller url='#" +
+                               std::string(c.skin) + "'>" + skeletons + "</instance_controller></node>" +
+                               rigs,
+                           libraries));
+        const std::string what = c.skin + skeletons;
+        EXPECT_EQ(TakeMessages(), c.messages) << what;
+        const auto expectJoints = [&](const char* name, const std::vector<std::string>& joints) {
+            KZemNode* body = Find(name);
+            KZemSkin* skin = KZemCheckedCast<KZemSkin>(body->GetMesh()->GetDeformer(0));
+            ASSERT_EQ(skin->GetClusterCount(), 3);
+            const KZemPose* pose = scene->GetPose(name == std::string("body"));
+            ASSERT_GE(pose->Find(body), 0);
+            for (int i = 0; i < 3; ++i) {
+                if (joints[size_t(i)].empty()) continue;
+                KZemNode* joint = skin->GetCluster(i)->GetLink();
+                ASSERT_TRUE(joint) << what << i;
+                EXPECT_EQ(joint->GetName(), joints[size_t(i)]) << what << i;
+                EXPECT_EQ(joint->GetScene(), scene) << what << i;
+                EXPECT_GE(pose->Find(joint), 0) << what << i;
+            }
+        };
+        expectJoints("before", {"hips", "b2", "b3"});
+        expectJoints("body", c.joints);
+    }
 }
 
 TEST_F(ColladaScenes, ASkinMayBendWhatAMorphMakes)

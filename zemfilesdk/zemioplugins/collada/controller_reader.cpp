@@ -25,6 +25,15 @@ xmlNode* FindSource(xmlNode* element, xmlNode* input)
     return DaeFindChildById(element, DaeGetReference(input, "source"));
 }
 
+bool HasJointIds(xmlNode* skin)
+{
+    for (xmlNode* input : DaeChildren(DaeFindChild(skin, "joints"))) {
+        if (DaeGetAttribute(input, "semantic") == "JOINT")
+            return DaeFindChild(FindSource(skin, input), "IDREF_array");
+    }
+    return false;
+}
+
 KString GetMissingText(const char* name)
 {
     return KString("<") + name + "> node not found in controller\n";
@@ -86,6 +95,7 @@ bool KZemReaderCollada::ReadController(xmlNode* element)
                 controller->bindShapeMatrix = matrices[0];
             if (!ReadVertexWeights(child, controller->clusters) || !ReadJoints(child, controller->clusters))
                 return false;
+            controller->hasJointIds = HasJointIds(child);
         } else if (DaeIsNamed(child, "morph")) {
             if (hasMorph) return fail("more than one morph defined for library " + id);
             hasMorph = true;

@@ -131,7 +131,8 @@ bool KZemWriterCollada::ExportSkin(KZemNode* node, KZemMesh* mesh)
         // There is one matrix for the mesh, which a further skin may have been bound with elsewhere.
         if (!AreSame(transform, bindShape)) link = link * transform * bindShape.Inverse();
         bindMatrices.Add(link);
-        names.Add(ids.Get(*joint->GetLink()).c_str());
+        const char* id = mPrivate->FindTransformId(*joint->GetLink());
+        names.Add(id ? id : ids.Get(*joint->GetLink()).c_str());
     }
 
     const std::string jointsId = ids.Get(*node, "Controller-Joints");

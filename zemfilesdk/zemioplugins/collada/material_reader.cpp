@@ -198,7 +198,7 @@ bool KZemReaderCollada::ImportImage(xmlNode* image)
 
     const KString text = GetTrimmedContent(source);
     std::string path = text.Buffer();
-    if (CutPrefix(path, "file:///")) {
+    if (CutPrefix(path, "file:///") || CutPrefix(path, "file://localhost/")) {
         if (!HasDrive(path)) path.insert(0, "/");
     } else if (!CutPrefix(path, "file://") && !CutPrefix(path, "./")) {
         AddNotificationWarning(

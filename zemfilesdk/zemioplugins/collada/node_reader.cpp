@@ -126,8 +126,6 @@ bool KZemReaderCollada::ImportVisualScene(xmlNode* visualScene)
             return false;
         }
     }
-    for (KZemPose* pose : mPrivate->mBindPoses) scene->AddPose(pose);
-    mPrivate->mBindPoses.clear();
     return true;
 }
 
@@ -142,16 +140,22 @@ bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KStri
     while (!pending.empty()) {
         const KPending current = std::move(pending.back());
         pending.pop_back();
+        auto& branches = mPrivate->mBranches;
+        const size_t place = branches.size();
+        if (!current.element) {
+            branches[current.node].end = place;
+            continue;
+        }
+        branches[current.node].begin = place;
+        // Comes up again when all below the node has been read.
+        pending.push_back({nullptr, current.node, ""});
+
         const bool hasId = !DaeGetAttribute(current.element, "id").IsEmpty();
         if (!current.id.IsEmpty()) {
             (hasId ? mPrivate->mNodes : mPrivate->mNodesByName).Add(current.id, current.node);
         }
         const KString sid = DaeGetAttribute(current.element, "sid");
-        if (KZemNode** other = sid.IsEmpty() ? nullptr : mPrivate->mNodesBySid.Find(sid)) {
-            *other = nullptr;
-        } else if (!sid.IsEmpty()) {
-            mPrivate->mNodesBySid.Add(sid, current.node);
-        }
+        if (!sid.IsEmpty()) mPrivate->mNodesBySid[sid].push_back({place, current.node});
 
         mPrivate->mStatus = ImportNodeTransforms(current.element, current.node) &&
                             ImportInstances(current.element, current.node);
@@ -250,7 +254,7 @@ bool KZemReaderCollada::ImportInstance(xmlNode* element, KZemNode* node, const C
     ImportNodeAttribute(element, node, instance.object);
     KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node->GetNodeAttribute());
     if (!mesh) return true;
-    if (instance.skin) AddSkin(mesh, node, *instance.skin);
+    if (instance.skin) AddSkin(mesh, node, instance);
     if (instance.morph && !AddMorphShapes(mesh, node, *instance.morph)) return false;
     return BindMaterials(instance.element, node, mesh);
 }
@@ -284,8 +288,9 @@ bool KZemReaderCollada::ImportNodeAttribute(xmlNode* element, KZemNode* node,
     return true;
 }
 
-void KZemReaderCollada::AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaController& controller)
+void KZemReaderCollada::AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance)
 {
+    const ColladaController& controller = *instance.skin;
     KZemSkin* skin = KZemSkin::Create(&mManager, "");
     mesh->AddDeformer(skin);
     for (int i = 0; i < controller.clusters.GetCount(); ++i) {
@@ -300,7 +305,7 @@ void KZemReaderCollada::AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaCon
     pose->SetIsBindPose(true);
     CopyPoseEntries(pose, controller.bindPose);
     pose->Add(node, controller.bindShapeMatrix, false, true);
-    mPrivate->mBindPoses.push_back(pose);
+    mPrivate->mBindPoses[node] = {pose, controller.hasJointIds ? nullptr : instance.element};
 }
 
 bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh)
@@ -445,8 +450,8 @@ KZemNode* KZemReaderCollada::FindNode(KZemScene* scene, const KString& id)
     KZemNode** node = mPrivate->mNodes.Find(id);
     if (!node) node = mPrivate->mNodesByName.Find(id);
     if (!node) {
-        node = mPrivate->mNodesBySid.Find(id);
-        if (node && !*node) node = nullptr;
+        std::vector<ColladaNamesake>* namesakes = mPrivate->mNodesBySid.Find(id);
+        if (namesakes && namesakes->size() == 1) node = &namesakes->front().node;
     }
     if (node) {
         const auto copy = mPrivate->mMergedNodes.find(*node);

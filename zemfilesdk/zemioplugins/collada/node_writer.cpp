@@ -29,8 +29,8 @@ namespace {
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr double kEpsilon = 1e-6;
 constexpr const char* kLibrarySuffix = "-lib";
-/// Of the node between a skinned mesh and its children.
-constexpr const char* kChildrenSuffix = "-Children";
+/// Of the node that has the transform of a skinned mesh, for its children and for the skins that it moves.
+constexpr const char* kTransformSuffix = "-Children";
 
 struct KAxis {
     const char* name;
@@ -209,6 +209,19 @@ xmlNode* AddValue(xmlNode* parent, const char* name, const char* sid, double val
     return element;
 }
 
+xmlNode* AddNodeElement(xmlNode* parent, const char* id)
+{
+    xmlNode* element = DaeAddElement(parent, "node");
+    DaeAddAttribute(element, "id", id);
+    DaeAddAttribute(element, "name", id);
+    return element;
+}
+
+bool IsJoint(const KZemNode& node)
+{
+    return node.GetDstObjectCount(KZemCluster::ClassId) > 0;
+}
+
 xmlNode* AddOwnTechnique(xmlNode* parent)
 {
     xmlNode* technique = DaeAddElement(parent, "technique");
@@ -233,7 +246,8 @@ const char* KZemWriterColladaPrivate::FindTransformId(const KZemNode& node)
     // The visual scene stands for the root.
     if (!node.GetParent()) return nullptr;
     if (!IsSkinned(node)) return mIds.Get(node).c_str();
-    return node.GetChildCount() > 0 ? mIds.Get(node, kChildrenSuffix).c_str() : nullptr;
+    const bool isNeeded = node.GetChildCount() > 0 || IsJoint(node);
+    return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
 KZemXMatrix KZemWriterColladaPrivate::GetLocalMatrix(KZemNode& node, KTime time)
@@ -263,15 +277,13 @@ xmlNode* KZemWriterCollada::ExportNodeRecursive(xmlNode* parent, KZemNode* node)
         while (!path.empty() && path.back().first != next->GetParent()) path.pop_back();
         xmlNode* element = ExportNode(path.empty() ? parent : path.back().second, next);
         if (!first) first = element;
-        if (next->GetChildCount() == 0) continue;
-        if (state.IsSkinned(*next)) {
-            const char* id = state.FindTransformId(*next);
-            element = DaeAddElement(element, "node");
-            DaeAddAttribute(element, "id", id);
-            DaeAddAttribute(element, "name", id);
+        const char* id = state.IsSkinned(*next) ? state.FindTransformId(*next) : nullptr;
+        if (id) {
+            element = AddNodeElement(element, id);
+            if (IsJoint(*next)) DaeAddAttribute(element, "sid", id);
             AddTransforms(element, *next);
         }
-        path.emplace_back(next, element);
+        if (next->GetChildCount() > 0) path.emplace_back(next, element);
     }
     return first;
 }
@@ -280,11 +292,9 @@ xmlNode* KZemWriterCollada::ExportNode(xmlNode* parent, KZemNode* node)
 {
     KZemWriterColladaPrivate& state = *mPrivate;
     const char* id = state.mIds.Get(*node).c_str();
-    xmlNode* element = DaeAddElement(parent, "node");
-    DaeAddAttribute(element, "id", id);
-    DaeAddAttribute(element, "name", id);
+    xmlNode* element = AddNodeElement(parent, id);
     // Skins name their joints by it.
-    if (node->GetDstObjectCount(KZemCluster::ClassId) > 0) DaeAddAttribute(element, "sid", id);
+    if (IsJoint(*node) && !state.IsSkinned(*node)) DaeAddAttribute(element, "sid", id);
     if (node->GetTarget()) {
         AddNotificationWarning(KString("Targets are not written: node ") + node->GetName() +
                                " will not aim at " + node->GetTarget()->GetName() + ".");
@@ -304,10 +314,7 @@ xmlNode* KZemWriterCollada::ExportNode(xmlNode* parent, KZemNode* node)
 
     xmlNode* content = element;
     if (isOffset || isTurned) {
-        const char* pivotId = state.mIds.Get(*node, "-Pivot").c_str();
-        content = DaeAddElement(element, "node");
-        DaeAddAttribute(content, "id", pivotId);
-        DaeAddAttribute(content, "name", pivotId);
+        content = AddNodeElement(element, state.mIds.Get(*node, "-Pivot").c_str());
     }
     if (isOffset) {
         AddStep(content, "translate", "", ToText(translation));

@@ -25,6 +25,7 @@ class KZemNodeAttribute;
 class KZemPose;
 class KZemVector4;
 class KZemXMatrix;
+struct ColladaBranch;
 struct ColladaController;
 struct ColladaCurveTarget;
 struct ColladaInstance;
@@ -115,7 +116,7 @@ private:
     bool ImportInstances(_xmlNode* element, KZemNode* node);
     bool FindInstance(_xmlNode* instance, ColladaInstance& found);
     bool ImportInstance(_xmlNode* element, KZemNode* node, const ColladaInstance& instance);
-    void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaController& controller);
+    void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance);
     bool BindMaterials(_xmlNode* instance, KZemNode* node, KZemMesh* mesh);
     bool ImportNodeAttribute(_xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject);
     bool ImportLookAt(_xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
@@ -147,7 +148,10 @@ private:
     /// A copy, which the node gets. Null for a kind that documents don't have.
     KZemNodeAttribute* AddAttributeCopy(KZemNode* node, KZemNodeAttribute* source);
     void CopyNodeTransforms(KZemNode* destination, KZemNode* source);
+    /// Gives the copy of a node the joints of its skin, and the scene their bind pose.
     void RelinkClusters(KZemScene* scene, KZemNode* node);
+    /// Where the joints of a skin are, as its instance says: in the order of the document, without overlaps.
+    std::vector<ColladaBranch> ListSkeletons(_xmlNode* instance);
 
     // Animation: animation_reader.cpp.
 

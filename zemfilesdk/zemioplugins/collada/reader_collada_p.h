@@ -72,11 +72,32 @@ struct ColladaController {
     KZemXMatrix bindShapeMatrix;
     /// One for each joint, with links that are no nodes of a scene.
     KArrayTemplate<KZemCluster*> clusters;
+    /// Whether the skin names its joints by their ids. Otherwise they have these names as `sid`s.
+    bool hasJointIds = false;
     /// Null without a skin.
     KZemPose* bindPose = nullptr;
     KDaeNames morphTargets;
     KString morphWeightSource;
     KArrayTemplate<double> morphWeights;
+};
+
+/// The bind pose of a node with a skin.
+struct ColladaBindPose {
+    KZemPose* pose;
+    /// What instances the skin, and says where its joints are. Null for joints that go by their ids.
+    xmlNode* instance;
+};
+
+/// A node and all below it, by their places among the nodes of the document.
+struct ColladaBranch {
+    size_t begin;
+    size_t end;
+};
+
+/// A node that has the `sid` of others, perhaps.
+struct ColladaNamesake {
+    size_t place;
+    KZemNode* node;
 };
 
 /// A morph target that has become a shape.
@@ -146,17 +167,19 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     std::unordered_map<const KZemMesh*, std::vector<KZemSurfaceMaterial*>> mMaterialSlots;
 
     /// By the ids of the `node` elements, null for one that is passed over; by the names of those without id;
-    /// and by the `sid`s, null for one that several have.
+    /// and by the `sid`s, in the order of the document.
     KColladaTable<KZemNode*> mNodes;
     KColladaTable<KZemNode*> mNodesByName;
-    KColladaTable<KZemNode*> mNodesBySid;
+    KColladaTable<std::vector<ColladaNamesake>> mNodesBySid;
+    std::unordered_map<const KZemNode*, ColladaBranch> mBranches;
     /// The nodes that instance something of a library, by its id.
     KColladaTable<std::vector<KZemNode*>> mInstancingNodes;
     /// From the nodes of the visual scenes to their copies in the scene of the host.
     std::unordered_map<const KZemNode*, KZemNode*> mMergedNodes;
     /// Those of the host's scene by name. Filled when one is first asked for.
     std::unordered_map<std::string, KZemNode*> mSceneNodes;
-    std::vector<KZemPose*> mBindPoses;
+    /// By the nodes of the visual scenes.
+    std::unordered_map<const KZemNode*, ColladaBindPose> mBindPoses;
 
     std::vector<xmlNode*> mAnimationElements;
     /// The element whose channels are being read, and its children by their ids.
