@@ -6,16 +6,24 @@
 #include <vector>
 
 #include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/boundary.h"
+#include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -67,6 +75,38 @@ protected:
             cluster->AddControlPointIndex(i, 1.0);
         }
         return top;
+    }
+
+    /// Two trim regions of a surface that a curve lies on and a cache deforms.
+    KZemNode* BuildTrimmedSurface()
+    {
+        KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "surface");
+        surface->AddCurveOnSurface(AddNode(scene->GetRootNode(), KZemNurbsCurve::Create(scene, "on it")));
+        KZemVertexCacheDeformer* deformer = KZemVertexCacheDeformer::Create(surface, "deformer");
+        deformer->SetCache(KZemCache::Create(scene, "cache"));
+        KZemTrimNurbsSurface* trim = KZemTrimNurbsSurface::Create(scene, "trim");
+        trim->SetNurbsSurface(surface);
+        for (int i = 0; i < 2; ++i) {
+            KZemBoundary* boundary = KZemBoundary::Create(scene, "boundary");
+            boundary->AddCurve(KZemNurbsCurve::Create(scene, "curve"));
+            trim->BeginTrimRegion();
+            trim->AddBoundary(boundary);
+        }
+        return AddNode(scene->GetRootNode(), trim);
+    }
+
+    /// Bound to a joint, and driven by a plug that names the same joint.
+    KZemCharacter* BuildCharacter()
+    {
+        KZemCharacterLink link;
+        link.LinkNode = AddNode(scene->GetRootNode(), KZemSkeleton::Create(scene, "joint"));
+        link.TOffset = KZemVector4(1, 2, 3);
+        KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
+        plug->FindProperty("Hips").ConnectSrcObject(link.LinkNode);
+        KZemCharacter* character = KZemCharacter::Create(scene, "character");
+        character->SetCharacterLink(eCharacterHips, link);
+        character->SetInput(eCharacterInputControlSet, plug);
+        return character;
     }
 
     std::set<const KZemObject*> GetLiving() const
@@ -129,5 +169,44 @@ TEST_F(RiggedScene, NothingDanglesOrStaysInWhateverOrderThePartsGo)
         }
         scene->Destroy();
         ASSERT_EQ(GetLiving().size(), before);
+    }
+}
+
+TEST_F(RiggedScene, AGroupCloneIsConnectedToTheClonesAlone)
+{
+    scene = KZemScene::Create(manager, "scene");
+    for (KZemObject* top :
+         std::initializer_list<KZemObject*>{BuildRig(), BuildTrimmedSurface(), BuildCharacter()}) {
+        SCOPED_TRACE(top->GetClassId().GetName());
+        const KZemCloneManager::CloneSetElement element(KZemCloneManager::eConnectToClones, 0,
+                                                        KZemObject::eDeepClone);
+        KZemCloneManager::CloneSet set;
+        set.Insert(top, element);
+        KZemCloneManager().AddDependents(set, top, element, KZemCriteria(), 20);
+        ASSERT_TRUE(KZemCloneManager().Clone(set, KZemScene::Create(manager, "other")));
+
+        for (auto* record = set.Minimum(); record; record = record->Successor()) {
+            const KZemObject* original = record->GetKey();
+            EXPECT_EQ(original->GetScene(), scene) << original->GetName();
+            for (KZemPropertyHandle handle = original->GetPropertyHandle(); handle.Valid();
+                 handle = handle.GetNextConnected()) {
+                const KZemProperty property = handle;
+                const KZemObject* clone = record->GetValue().mClone;
+                const KZemProperty twin =
+                    property.IsRoot() ? clone->GetRootProperty() : clone->FindProperty(property.GetName());
+                SCOPED_TRACE(testing::Message() << original->GetName() << " " << property.GetName());
+                ASSERT_EQ(twin.GetSrcObjectCount(), property.GetSrcObjectCount());
+                for (int i = 0; i < property.GetSrcObjectCount(); ++i) {
+                    const auto* source = set.Find(property.GetSrcObject(i));
+                    EXPECT_TRUE(twin.IsConnectedSrcObject(source->GetValue().mClone));
+                }
+            }
+        }
+        if (const auto* character = KZemCheckedCast<KZemCharacter>(set.Find(top)->GetValue().mClone)) {
+            KZemCharacterLink link;
+            ASSERT_TRUE(character->GetCharacterLink(eCharacterHips, &link));
+            EXPECT_EQ(link.LinkNode, character->FindProperty("HipsLink").GetSrcObject());
+            EXPECT_EQ(link.TOffset, KZemVector4(1, 2, 3));
+        }
     }
 }

@@ -1,5 +1,7 @@
 #include "zemfilesdk/core/clone_manager.h"
 
+#include <algorithm>
+#include <iterator>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -144,7 +146,8 @@ KZemProperty GetClonedSource(const KZemProperty& source, const KZemObject* owner
 
 constexpr int kNodeRow = KZemFindClassRow("KZemNode");
 
-/// The classes whose `Clone` gives the clone sources of its own accord.
+/// The classes whose `Clone` gives the clone sources of its own accord. An object may have several rows, its
+/// own and those of its base classes.
 constexpr struct KBringer {
     int mClassRow;
     int mSourceRow;
@@ -152,10 +155,19 @@ constexpr struct KBringer {
     bool mBringsCopies;
 } kBringers[] = {
     {KZemFindClassRow("KZemGeometry"), KZemFindClassRow("KZemDeformer"), true},
+    {KZemFindClassRow("KZemBoundary"), KZemFindClassRow("KZemNurbsCurve"), true},
+    {KZemFindClassRow("KZemTrimNurbsSurface"), KZemFindClassRow("KZemBoundary"), true},
+    {KZemFindClassRow("KZemTrimNurbsSurface"), KZemFindClassRow("KZemNurbsSurface"), false},
+    // The curves on it.
+    {KZemFindClassRow("KZemNurbsSurface"), kNodeRow, true},
     {KZemFindClassRow("KZemSkin"), KZemFindClassRow("KZemCluster"), true},
+    {KZemFindClassRow("KZemVertexCacheDeformer"), KZemFindClassRow("KZemCache"), false},
     {KZemFindClassRow("KZemCluster"), kNodeRow, false},
     // Its target.
     {kNodeRow, kNodeRow, false},
+    // The nodes that they are bound to, and what drives a character.
+    {KZemFindClassRow("KZemCharacter"), KZemFindClassRow("KZemObject"), false},
+    {KZemFindClassRow("KZemControlSetPlug"), KZemFindClassRow("KZemObject"), false},
 };
 
 /// Makes the clones of a group, and lets what the group connects take the place of what `Clone` brought: a
@@ -168,13 +180,13 @@ public:
     /// along, out of their document.
     KZemObject* Make(KZemObject& original, KZemObject::ECloneType type)
     {
-        for (const KBringer& bringer : kBringers) {
-            if (!original.Is(KZemGetRowClassId(bringer.mClassRow))) continue;
-            KZemObject* clone = original.Clone(nullptr, type);
-            if (clone) mWaiting.push_back({&original, clone, &bringer});
-            return clone;
-        }
-        return original.Clone(mContainer, type);
+        const bool brings = std::any_of(std::begin(kBringers), std::end(kBringers), [&](const KBringer& row) {
+            return original.Is(KZemGetRowClassId(row.mClassRow));
+        });
+        if (!brings) return original.Clone(mContainer, type);
+        KZemObject* clone = original.Clone(nullptr, type);
+        if (clone) mWaiting.push_back({&original, clone});
+        return clone;
     }
 
     /// `choose(original, source)` answers what the group connects for that source, or null for nothing. False
@@ -184,8 +196,11 @@ public:
     {
         bool all = true;
         for (const KWaiting& waiting : mWaiting) {
-            for (const KZemProperty& property : GetConnectedProperties(*waiting.mOriginal)) {
-                all = ReplaceBrought(waiting, property, choose) && all;
+            for (const KBringer& bringer : kBringers) {
+                if (!waiting.mOriginal->Is(KZemGetRowClassId(bringer.mClassRow))) continue;
+                for (const KZemProperty& property : GetConnectedProperties(*waiting.mOriginal)) {
+                    all = ReplaceBrought(waiting, bringer, property, choose) && all;
+                }
             }
         }
         if (!mContainer) return all;
@@ -203,7 +218,6 @@ private:
     struct KWaiting {
         KZemObject* mOriginal;
         KZemObject* mClone;
-        const KBringer* mBringer;
     };
 
     static bool IsNode(const KZemObject* object) { return object && object->Is(KZemGetRowClassId(kNodeRow)); }
@@ -224,11 +238,12 @@ private:
 
     /// All are connected anew, in the original's order: that of deformers and clusters decides the result.
     template <class Choose>
-    static bool ReplaceBrought(const KWaiting& waiting, const KZemProperty& property, const Choose& choose)
+    static bool ReplaceBrought(const KWaiting& waiting, const KBringer& bringer, const KZemProperty& property,
+                               const Choose& choose)
     {
         KZemProperty twin = FindTwin(property, *waiting.mClone);
-        const kZemClassId sourceClass = KZemGetRowClassId(waiting.mBringer->mSourceRow);
-        const bool areCopies = waiting.mBringer->mBringsCopies;
+        const kZemClassId sourceClass = KZemGetRowClassId(bringer.mSourceRow);
+        const bool areCopies = bringer.mBringsCopies;
         std::vector<KZemObject*> brought(size_t(twin.GetSrcObjectCount(sourceClass)));
         if (brought.empty()) return true;
         for (size_t i = 0; i < brought.size(); ++i) brought[i] = twin.GetSrcObject(sourceClass, int(i));

@@ -23,8 +23,8 @@ public:
 ///
 /// `KZemObject::Clone` leaves the connections behind. Here every object of the group says what its clone is
 /// connected to: to the clones of those in the group, to the objects that the cloned one is connected to, or
-/// to both. A deformer, cluster, link or target that is connected so takes the place of the one that `Clone`
-/// brought.
+/// to both. What is connected so, be it a deformer, a boundary or the node that a character is bound to,
+/// takes the place of what `Clone` brought.
 ///
 /// A node has one parent. So children can't be shared: they stay where they are, and asking for the originals
 /// of children counts as a refused connection. Of a tree that is cloned into a node only the top comes under

@@ -55,6 +55,12 @@ TEST_F(UIImporter, MakesAWidgetOfEachElement)
     EXPECT_TRUE(container->IsConnectedSrcObject(page));
 }
 
+TEST_F(UIImporter, OffersWhatEveryImporterDoes)
+{
+    EXPECT_EQ(importer->GetTypeName(), importer->GetClassId().GetZemFileSubTypeName());
+    EXPECT_FALSE(importer->Import(nullptr));
+}
+
 TEST_F(UIImporter, WhatIsNoDescriptionLeavesNothingBehind)
 {
     KZemObject* container = KZemObject::Create(manager, "container");

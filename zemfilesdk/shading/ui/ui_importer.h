@@ -27,6 +27,10 @@ class ZEMSDK_API KZemUIImporter : public KZemImporter {
     KZEM_DECLARE_OBJECT(KZemUIImporter);
 
 public:
+    // Not hidden by the private operations below.
+    using KZemImporter::GetTypeName;
+    using KZemImporter::Import;
+
     /// Named after the file. Null when the file can't be read or is no description.
     ///
     /// The file "DecalAppearanceUI" fills its container instead, when that is a definition.
