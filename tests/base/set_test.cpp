@@ -153,6 +153,8 @@ TEST(CharPtrSet, OwnsItsKeys)
     EXPECT_TRUE(set.Remove("x"));
     EXPECT_EQ(set.Get("x", &index), 0u);
     EXPECT_EQ(index, -1);
+    set.RemoveFromIndex(index);
+    set.RemoveFromIndex(set.GetCount());
 
     std::string order;
     for (int i = 0; i < set.GetCount(); ++i) {

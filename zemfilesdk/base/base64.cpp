@@ -1,6 +1,7 @@
 #include "zemfilesdk/base/base64.h"
 
 #include <array>
+#include <cstring>
 
 namespace zemsdk_vq_infra {
 

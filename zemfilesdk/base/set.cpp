@@ -219,6 +219,9 @@ bool KCharPtrSet::Remove(const char* key)
 
 void KCharPtrSet::RemoveFromIndex(int index)
 {
+    if (index < 0 || index >= mCount) {
+        return;
+    }
     ZemSdkFree(mTable[index].mKey);
     std::copy(mTable + index + 1, mTable + mCount, mTable + index);
     --mCount;

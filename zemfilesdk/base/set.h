@@ -89,7 +89,7 @@ public:
 
     bool Remove(const char* key);
 
-    /// The position is not checked.
+    /// A position outside the table, such as the -1 of a failed `Get`, changes nothing.
     void RemoveFromIndex(int index);
 
     /// The table is always sorted.

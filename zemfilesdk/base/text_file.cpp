@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 #include <string>
+#include <utility>
 
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/file_p.h"
