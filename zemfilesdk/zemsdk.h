@@ -120,6 +120,7 @@
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/collection.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/core/destroyed_objects.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"

@@ -77,6 +77,14 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(listener.events, 5);
 }
 
+TEST(CurveNodeLayers, TheBaseLayerIsNeverMade)
+{
+    const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
+    node->SetLayerID(-1);
+    node->CreateLayerAt(0);
+    EXPECT_THAT(GetLayerIds(*node), ElementsAre(-1));
+}
+
 TEST(CurveNodeLayers, AreOnTheirOwnWhenTheFirstOneHasGone)
 {
     NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);

@@ -294,6 +294,7 @@ TEST(CurveNodeRecords, LayersStayInOrderWhateverTheirIds)
         }
         EXPECT_EQ(Evaluate(*node, 0)[0], double(c.ids.size()));
     }
+    EXPECT_EQ(GetLayerIDs(*ReadText("Default: 1\nLayerID: -1")), std::vector<int>{0});
 }
 
 TEST(CurveNodeRecords, RandomDamageDoesNoHarm)

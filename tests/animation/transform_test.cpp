@@ -68,6 +68,23 @@ struct Node {
 
 }  // namespace
 
+TEST(RotationOrder, AnglesBroughtNearAReferenceStayTheSameRotation)
+{
+    Values values;
+    for (int code = eKgeXYZ; code <= eKgeSphericXYZ; ++code) {
+        const KQDRotationOrder order(code);
+        for (int i = 0; i < 200; ++i) {
+            const KgeRVector angles = values.Angles();
+            KgeRVector nearest;
+            order.V2VRef(nearest, angles, values.Angles());
+            KgeRMatrix before, after;
+            order.V2M(before, angles);
+            order.V2M(after, nearest);
+            EXPECT_TRUE(Block(after).isApprox(Block(before), 1e-6)) << "order " << code;
+        }
+    }
+}
+
 TEST(Transform, LimitsKeepWhatIsOn)
 {
     KQDLimit limit;

@@ -127,6 +127,22 @@ TEST(XmlHelper, TellsWhichFileItCannotRead)
     EXPECT_EQ(XmlHelper::getBufferRootNode("<a", XML_PARSE_NOERROR, nullptr), nullptr);
 }
 
+TEST(XmlHelper, NeverWaitsForInput)
+{
+    const int standardInput = dup(STDIN_FILENO);
+    for (const char* name : {"-", "/dev/stdin"}) {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        EXPECT_EQ(write(ends[1], "<a/>", 4), 4);
+        close(ends[1]);
+        dup2(ends[0], STDIN_FILENO);
+        close(ends[0]);
+        EXPECT_EQ(XmlHelper::getFileRootNode(name, XML_PARSE_NOERROR, nullptr), nullptr) << name;
+    }
+    dup2(standardInput, STDIN_FILENO);
+    close(standardInput);
+}
+
 TEST(XmlHelper, NeverAsksTheNetwork)
 {
     const int server = socket(AF_INET, SOCK_STREAM, 0);

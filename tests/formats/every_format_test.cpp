@@ -7,6 +7,7 @@
 
 #include "tests/formats/formats_fixture.h"
 #include "tests/zemioplugins/travel/scene_facts.h"
+#include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/node.h"
 
@@ -81,6 +82,20 @@ protected:
         copy->Destroy();
     }
 
+    /// Every format of the registry.
+    void TryAll(const std::function<void(const std::string&, int)>& exportTo)
+    {
+        for (int format = 0; format < Formats().GetWriterFormatCount(); ++format) {
+            const std::string extension = Formats().GetWriterFormatExtension(format);
+            SCOPED_TRACE(Formats().GetWriterFormatDescription(format));
+            const KFormat* row =
+                std::find_if(std::begin(kFormats), std::end(kFormats),
+                             [&](const KFormat& known) { return known.mExtension == extension; });
+            ASSERT_NE(row, std::end(kFormats)) << "What does it keep?";
+            Try(*row, [&](const std::string& name) { exportTo(name, format); });
+        }
+    }
+
 private:
     Facts mFacts;
     std::vector<std::pair<KZemObject*, std::string>> mNames;
@@ -88,15 +103,7 @@ private:
 
 TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
 {
-    for (int format = 0; format < Formats().GetWriterFormatCount(); ++format) {
-        const std::string extension = Formats().GetWriterFormatExtension(format);
-        SCOPED_TRACE(Formats().GetWriterFormatDescription(format));
-        const KFormat* row =
-            std::find_if(std::begin(kFormats), std::end(kFormats),
-                         [&](const KFormat& known) { return known.mExtension == extension; });
-        ASSERT_NE(row, std::end(kFormats)) << "What does it keep?";
-        Try(*row, [&](const std::string& name) { Export(name, format); });
-    }
+    TryAll([&](const std::string& name, int format) { Export(name, format); });
     // Version 5 knows surfaces in their older form alone.
     studio.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
     Remember();
@@ -104,6 +111,26 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
         SCOPED_TRACE(testing::Message() << "version 5, binary: " << isBinary);
         Try(kVersion5, [&](const std::string& name) { ExportVersion5(name, isBinary); });
     }
+}
+
+TEST_F(EveryFormat, HoldsWhatIsOutOfMemory)
+{
+    KZemScene& scene = *studio.mScene;
+    scene.SetPeripheral(TMPFILE_PERIPHERAL);
+    TryAll([&](const std::string& name, int format) {
+        const int count = scene.UnloadContent();
+        EXPECT_GT(count, 0);
+        Export(name, format);
+        EXPECT_EQ(scene.LoadContent(), count);
+    });
+}
+
+TEST_F(EveryFormat, RefusesASceneThatHasLostContent)
+{
+    studio.mScene->SetPeripheral(NULL_PERIPHERAL);
+    studio.mScene->UnloadContent();
+    for (int format = 0; format < Formats().GetWriterFormatCount(); ++format)
+        EXPECT_NE(studio.Save(folder + "lost", EForm(format)), "") << format;
 }
 
 TEST_F(EveryFormat, PicturesTravelInsideNativeFiles)

@@ -126,9 +126,12 @@ TEST_F(GeometryBase, EveryValueKeepsItsPlaceOutOfMemory)
     geometry->SetDocument(document);
     ASSERT_EQ(geometry->ContentUnload(), 1);
     EXPECT_EQ(Describe(*geometry), "");
-    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone})
-        EXPECT_TRUE(Describe(*geometry->TypedClone(nullptr, type)) == tags);
-    EXPECT_FALSE(geometry->ContentIsLoaded());
+    for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
+        KZemGeometry* clone = geometry->TypedClone(nullptr, type);
+        EXPECT_TRUE(clone->ContentIsLoaded() && Describe(*clone) == tags) << type;
+        EXPECT_FALSE(geometry->ContentIsLoaded());
+        clone->Destroy();
+    }
     ASSERT_EQ(geometry->ContentLoad(), 1);
     EXPECT_TRUE(Describe(*geometry) == tags);
 
@@ -137,6 +140,15 @@ TEST_F(GeometryBase, EveryValueKeepsItsPlaceOutOfMemory)
     *geometry = *KZemGeometry::Create(manager, "");
     geometry->ContentLoad();
     EXPECT_EQ(Describe(*geometry), "");
+}
+
+TEST_F(GeometryBase, CopyOfWhatIsLostIsLostToo)
+{
+    auto* document = KZemDocument::Create(manager, "");
+    document->SetPeripheral(NULL_PERIPHERAL);
+    geometry->SetDocument(document);
+    ASSERT_EQ(geometry->ContentUnload(), 1);
+    EXPECT_FALSE(geometry->TypedClone(nullptr, KZemObject::eDeepClone)->ContentIsLoaded());
 }
 
 TEST_F(GeometryBase, StreamCutAnywhereIsAFailure)

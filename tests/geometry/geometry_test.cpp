@@ -7,6 +7,8 @@
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
 
@@ -102,7 +104,13 @@ TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
     geometry->AddShape(shorter, "Shorter");
     geometry->AddShape(longer, "Longer");
     geometry->SetPivot(KZemXMatrix({1, 2, 3}, {0, 0, 90}, {2, 2, 2}));
+    // Out of memory or not.
+    auto* document = KZemDocument::Create(manager, "");
+    document->SetPeripheral(TMPFILE_PERIPHERAL);
+    geometry->SetDocument(document);
+    ASSERT_EQ(geometry->ContentUnload() + longer->ContentUnload(), 2);
     geometry->ApplyPivot();
+    EXPECT_EQ(geometry->ContentLoad() + longer->ContentLoad(), 2);
 
     EXPECT_EQ(geometry->GetControlPoints()[0], KZemVector4(1, 4, 3));
     EXPECT_EQ(geometry->GetControlPoints()[0].w, 0.5);

@@ -173,6 +173,15 @@ TEST_F(Zem5Characters, OtherProgramsFindEverySlotThatTheyKnow)
     });
 }
 
+TEST_F(Zem5Characters, OnlyASceneWithCharactersListsThem)
+{
+    for (const int count : {0, 1}) {
+        if (count > 0) AddCharacter("hero", KZemControlSet::eNode);
+        Load(StoreScene(&KZemWriterZemImpl::WriteConstraintGroup),
+             [&](KZem& file) { EXPECT_EQ(file.FieldGetInstanceCount("Constraints"), count); });
+    }
+}
+
 TEST_F(Zem5Characters, RecordsOfOtherProgramsAreTakenAsTheyAre)
 {
     LoadSceneText(

@@ -1,5 +1,6 @@
 // Takes and summaries of version 5.
 
+#include "tests/temporary_folder.h"
 #include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
@@ -211,6 +212,21 @@ TEST_F(Zem5Takes, ObjectsAreFoundByNameInBothLayouts)
             EXPECT_EQ(take && take->GetKFCurveNode()->Find("Gain") >= 0, i == c.found) << c.record << i;
         }
     }
+}
+
+TEST_F(Zem5Takes, ATakeFileMovesTheNodesOfTheScene)
+{
+    const TemporaryFolder folder;
+    const std::string head = "; ZEM 5.8.0 project file\nModel: \"Model::node\" {\n";
+    folder.Write("walk.tak", head + "Channel: \"Gain\" {\nDefault: 7\n}\n}\n");
+    const std::string path =
+        folder.Write("a.zem", head + "}\nTakes: {\nTake: \"walk\" {\nFileName: \"walk.tak\"\n}\n}\n");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemScene* scene = KZemScene::Create(manager, "");
+    ASSERT_TRUE(importer->Initialize(path.c_str()) && importer->Import(scene));
+    KZemNode* node = scene->GetRootNode()->GetChild(0);
+    ASSERT_EQ(node->GetTakeNodeCount(), 2);
+    EXPECT_GE(node->GetTakeNode(1)->GetKFCurveNode()->Find("Gain"), 0);
 }
 
 TEST_F(Zem5Takes, AFileWithoutSummaryIsCounted)

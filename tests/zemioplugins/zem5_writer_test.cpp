@@ -9,10 +9,12 @@
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
+#include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/io/dumper.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
@@ -103,6 +105,34 @@ TEST_F(Zem5Writer, ThePreparationForOldProgramsIsUndone)
     EXPECT_THAT(SaveNative(), testing::ContainerEq(file));
     EXPECT_EQ(sheet->GetGeometry(), surface);
     EXPECT_EQ(moving->mLclRotation.GetKFCurve("Z", "run"), curve);
+}
+
+TEST_F(Zem5Writer, WhatIsNotInMemoryIsWrittenAsWell)
+{
+    BuildEverything();
+    AddMovingNode();
+    scene->SetPeripheral(TMPFILE_PERIPHERAL);
+    const std::vector<KZemGeometry*> geometries = KZemListSources<KZemGeometry>(*scene);
+    std::string path = folder / "a.zem";
+    owner.SetFileMode(0);
+    for (const char* version : {"", "ZEM53_QD55"}) {
+        owner.SetFileExportVersion(version);
+        const auto write = [&] {
+            EXPECT_TRUE(owner.FileCreate(path.data()) && owner.Write(scene, owner.GetWriteOptions()));
+            EXPECT_TRUE(owner.FileClose());
+            const std::string text = folder.Read("a.zem");
+            return text.substr(text.find("Media:"));
+        };
+        // The names that the first write gives stay.
+        write();
+        const std::string before = write();
+        for (KZemGeometry* geometry : geometries) geometry->ContentUnload();
+        EXPECT_EQ(write(), before) << version;
+        for (KZemGeometry* geometry : geometries) {
+            EXPECT_FALSE(geometry->ContentIsLoaded()) << geometry->GetName();
+            geometry->ContentLoad();
+        }
+    }
 }
 
 TEST_F(Zem5Writer, NodesMoveWithoutPivotsAsTheyDidWithThemInEveryTake)

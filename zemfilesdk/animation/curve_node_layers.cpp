@@ -140,7 +140,7 @@ KFCurveNode* KFCurveNode::LayerCreate(int layerId, bool deleteOld)
 
 void KFCurveNode::CreateLayerAt(int layerId)
 {
-    if (!IsMultiLayer() || layerId <= mLayerId || LayerGet(layerId)) return;
+    if (!IsMultiLayer() || layerId <= std::max(mLayerId, 0) || LayerGet(layerId)) return;
     KFCurveNode* previous = GetPreviousLayer(layerId);
     previous->LayerLink(previous->LayerMake(layerId));
 }

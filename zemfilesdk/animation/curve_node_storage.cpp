@@ -264,8 +264,8 @@ bool KFCurveNode::ZemTimeWarpNameRetrieve(KZem* file)
 void KFCurveNode::RetrieveLayerType(KZem* file)
 {
     // Whatever a damaged file says, the layers of a chain are in the order of their ids, and channels go with
-    // their layer.
-    int layerId = file->FieldReadI("LayerID", 0);
+    // their layer. None comes before the base layer.
+    int layerId = std::max(file->FieldReadI("LayerID", 0), 0);
     if (mParent && mParent->mLayerId > 0) {
         layerId = mParent->mLayerId;
     } else if (ObjectLayerGet() != this) {

@@ -117,12 +117,7 @@ double KEulerCurves::GetSquareDistance(const KgeRVector& a, const KgeRVector& b)
 bool KEulerCurves::SelectNearest(KgeRVector& angles, const KgeRVector& reference, int order)
 {
     const KgeRVector given = angles;
-    if (order > 0 && order < eKgeSphericXYZ && (order & eKgeOrderRepeats)) {
-        // Their other triple is not that of three different axes.
-        for (int axis = 0; axis < 3; ++axis) angles[axis] = KgeAngleNearest(given[axis], reference[axis]);
-    } else if (KQDRotationOrder(order).V2VRef(angles, given, reference)) {
-        return true;
-    }
+    if (KQDRotationOrder(order).V2VRef(angles, given, reference)) return true;
 
     // Half a turn is as near one way as the other. Were the rounding of keys to decide, each run might
     // differ.

@@ -40,6 +40,21 @@ void Blend(double* out, const double* a, const double* b, double weightA, double
 
 }  // namespace
 
+bool KQDRotationOrder::V2VRef(KgeRVector& out, const KgeRVector& angles, const KgeRVector& reference) const
+{
+    if (mOrder == eKgeSphericXYZ) {
+        out = angles;
+        return false;
+    }
+    const bool isEuler = mOrder >= 0 && mOrder < eKgeSphericXYZ;
+    if (!isEuler || !(mOrder & eKgeOrderRepeats))
+        return KgeEulerSelectNearest(out, angles, reference, GetAxes());
+
+    // The other triple of three different axes would be another rotation here.
+    for (int axis = 0; axis < 3; ++axis) out[axis] = KgeAngleNearest(angles[axis], reference[axis]);
+    return false;
+}
+
 void KQDLimit::Apply(KgeTVector& out, const KgeTVector& in) const
 {
     out = in;

@@ -47,15 +47,8 @@ public:
     }
 
     /// The angles of the same rotation that are nearest to a reference; true when all three had to change.
-    /// The spheric form has no others.
-    bool V2VRef(KgeRVector& out, const KgeRVector& angles, const KgeRVector& reference) const
-    {
-        if (mOrder == eKgeSphericXYZ) {
-            out = angles;
-            return false;
-        }
-        return KgeEulerSelectNearest(out, angles, reference, GetAxes());
-    }
+    /// The spheric form has no others, and orders that repeat an axis only gain whole turns.
+    bool V2VRef(KgeRVector& out, const KgeRVector& angles, const KgeRVector& reference) const;
 
 private:
     int32_t mOrder = 0;

@@ -177,12 +177,17 @@ bool EasyXmlWriter::SetRootNode(xmlNode* node)
 
 xmlNode* XmlHelper::getFileRootNode(const char* fileName, int options, xmlParserCtxt* context)
 {
-    const std::string name = platform::NativePath(fileName);
+    std::string name = platform::NativePath(fileName);
+    // The name may come from a scene file. libxml2 takes this one for standard input, and waits for pipes.
+    if (name == "-") name = "./-";
+    platform::FileStatus status;
+    const bool isDevice = platform::GetStatus(name, status) && !platform::IsRegularFile(name);
     options |= XML_PARSE_NONET;
     // With a context, libxml2 opens the file first and takes the options afterwards.
     if (context) xmlCtxtUseOptions(context, options);
-    xmlNode* root = GetRoot(context ? xmlCtxtReadFile(context, name.c_str(), nullptr, options)
-                                    : xmlReadFile(name.c_str(), nullptr, options));
+    xmlNode* root = isDevice  ? nullptr
+                    : context ? GetRoot(xmlCtxtReadFile(context, name.c_str(), nullptr, options))
+                              : GetRoot(xmlReadFile(name.c_str(), nullptr, options));
     if (!root) Error("Cannot read file %s", fileName ? fileName : "", "");
     return root;
 }

@@ -7,12 +7,12 @@
 #include <new>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
-#include "zemfilesdk/geometry/loaded_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -141,11 +141,11 @@ void KZemGeometryBase::Destruct(bool recursive, bool dependents)
 
 KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
 {
-    const KZemLoadedContent source(other);
+    const KZemContentHold content(other);
     KZemLayerContainer::operator=(other);
     CopyItems(mControlPoints, other.mControlPoints);
-    // Content of its own that is out of memory has just been replaced.
-    SetObjectFlags(eObjectContentLoaded, true);
+    // A copy of what can't be loaded is not an empty geometry: saving it has to fail, too.
+    SetObjectFlags(eObjectContentLoaded, content.IsThere());
     return *this;
 }
 

@@ -9,11 +9,11 @@
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
-#include "zemfilesdk/geometry/loaded_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -191,7 +191,7 @@ void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& sourc
     for (int i = 0, count = source.GetShapeCount(); i < count; ++i) {
         const KZemShape* shape = source.GetShape(i);
         if (!shape) continue;
-        const KZemLoadedContent content(*shape);
+        const KZemContentHold content(*shape);
         KZemShape* clone = shape->TypedClone(nullptr, KZemObject::eDeepClone);
         if (!clone) continue;
         clone->InitControlPoints(pointCount);

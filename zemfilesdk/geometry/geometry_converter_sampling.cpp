@@ -10,10 +10,10 @@
 
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/weighted_mapping.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
-#include "zemfilesdk/geometry/loaded_content_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurb_surface_evaluator.h"
@@ -179,7 +179,7 @@ private:
     }
 
     const KZemGeometry* mSurface;
-    std::optional<KZemLoadedContent> mContent;
+    std::optional<KZemContentHold> mContent;
     int mDensity;
     int mUCount = 0;
     int mVCount = 0;

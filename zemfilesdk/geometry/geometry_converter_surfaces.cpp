@@ -5,13 +5,13 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
-#include "zemfilesdk/geometry/loaded_content_p.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
@@ -165,7 +165,7 @@ Result* ChangeForm(KZemSdkManager* manager, const Source& source, bool flip)
 {
     Result* result = Result::Create(manager, source.GetName());
     if (!result) return nullptr;
-    const KZemLoadedContent content(source);
+    const KZemContentHold content(source);
     auto [u, v] = GetDirections(source);
     for (int* form : {&u.mForm, &v.mForm}) {
         if (*form != Source::ePeriodic && *form != Source::eClosed) *form = Source::eOpen;
@@ -218,7 +218,7 @@ Surface* CreateFromPatch(KZemSdkManager* manager, const KZemPatch* patch)
         return nullptr;
     Surface* surface = Surface::Create(manager, "");
     if (!surface) return nullptr;
-    const KZemLoadedContent content(*patch);
+    const KZemContentHold content(*patch);
     CopyParts(*surface, *patch);
     SetGrid(
         *surface,

@@ -10,13 +10,13 @@
 #include <optional>
 #include <vector>
 
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
-#include "zemfilesdk/geometry/loaded_content_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
 #include "zemfilesdk/math/geometry.h"
@@ -313,7 +313,7 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
         status = false;
         return nullptr;
     }
-    const KZemLoadedContent content(*mesh);
+    const KZemContentHold content(*mesh);
     std::optional<KZemValueReader<KZemVector4>> normals;
     if (const KZemLayer* layer = mesh->GetLayer(0); layer && layer->GetNormals())
         normals.emplace(*layer->GetNormals());

@@ -13,6 +13,7 @@
 #include "zemfilesdk/attributes/optical_reference.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/base/string_list.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/writer.h"
@@ -370,14 +371,13 @@ void WriteTypeFlags(KZem& file, const KZemObject& object)
 void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
                        const std::function<void()>& write)
 {
-    const bool wasAway = !attribute.ContentIsLoaded();
-    if (wasAway && !attribute.ContentLoad()) {
+    const KZemContentHold content(attribute);
+    if (!content.IsThere()) {
         form.GetError().SetLastError(KZemWriter::eUnidentifiedError,
                                      KString("Unable to load the content of ") + attribute.GetName());
         return;
     }
     write();
-    if (wasAway) attribute.ContentUnload();
 }
 
 void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form)

@@ -125,17 +125,6 @@ void WriteKnots(KZem& file, const Surface& surface, RecordWriteForm& form)
     WriteNumberRecord(file, form, "KnotVectorV", surface.GetVKnotVector(), surface.GetVKnotCount());
 }
 
-/// A copy gets nothing of a shape whose content is away.
-void WithLoadedShapes(KZemGeometry& geometry, int first, RecordWriteForm& form,
-                      const std::function<void()>& copy)
-{
-    for (int i = first; i < geometry.GetShapeCount(); ++i) {
-        if (KZemShape& shape = *geometry.GetShape(i); !shape.ContentIsLoaded())
-            return WithLoadedContent(shape, form, [&] { WithLoadedShapes(geometry, i + 1, form, copy); });
-    }
-    copy();
-}
-
 /// Calls `write` with the surface as it goes out.
 template <class Surface, class Write>
 void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface*, bool, bool),
@@ -145,12 +134,8 @@ void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface
     if (!surface.GetApplyFlip()) return write(surface);
 
     KZemGeometryConverter converter(&form.GetManager());
-    Surface* copy = nullptr;
-    WithLoadedShapes(surface, 0, form, [&] {
-        copy = (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
-        if (!copy) throw std::bad_alloc();
-    });
-    if (!copy) return;
+    Surface* copy = (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
+    if (!copy) throw std::bad_alloc();
     const KOnExit destroy([copy] {
         DestroyShapes(*copy);
         DestroyCopiedCurves(*copy);

@@ -343,6 +343,8 @@ bool OpenTakeFile(KZem& file, const KString& name, KZem& takeFile)
     // The name comes from a stranger's file: it reaches nothing but regular files below the folder of that.
     KString path;
     takeFile.Zem7Support(true);
+    // The layout decides by which names a reader finds its objects.
+    takeFile.SetIsBeforeVersion6(file.IsBeforeVersion6());
     return KZemMakeSafePath(file.GetFullPath(""), name, path) && takeFile.ProjectOpenReadOnly(path);
 }
 

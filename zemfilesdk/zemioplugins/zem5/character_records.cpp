@@ -235,6 +235,7 @@ void KZemWriterZemImpl::WriteEffectorAux(const KZemControlSet& controlSet, EEffe
 
 void KZemWriterZemImpl::WriteConstraintGroup(KZemScene& scene)
 {
+    if (scene.GetCharacterCount() == 0) return;
     const native::KWriteBlock section(*mFile, "Constraints");
     mFile->FieldWriteD("Version", kConstraintsVersion);
     const native::KWriteRecord group(*mFile, "Group");

@@ -1,14 +1,18 @@
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 
 #include <algorithm>
+#include <list>
 
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/fileio/file_header_info.h"
+#include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -33,6 +37,14 @@ KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFi
 }
 
 KZemFormatBinding sBinding("KZemWriterZem", &CreateWriter);
+
+/// Has the geometries in memory: only there can they be lent textures or lose their pivots for a write.
+std::list<KZemContentHold> LoadGeometries(const KZemDocument& scene)
+{
+    std::list<KZemContentHold> loaded;
+    for (const KZemGeometry* geometry : KZemListSources<KZemGeometry>(scene)) loaded.emplace_back(*geometry);
+    return loaded;
+}
 
 }  // namespace
 
@@ -207,6 +219,7 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
         GetError().SetLastErrorID(document ? eDocumentNotSupported : eInvalidDocumentHandle);
         return false;
     }
+    const std::list<KZemContentHold> geometries = LoadGeometries(*scene);
     const native::KOnExit restore([this, scene] {
         if (PostprocessScene(*scene)) mImpl->RestoreScene();
     });
@@ -217,6 +230,7 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
 bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 {
     if (!document || !document->Is(KZemScene::ClassId)) return false;
+    const std::list<KZemContentHold> geometries = LoadGeometries(*document);
     const KCLocaleScope numbers;
     return mImpl->Write(*document, options, file);
 }

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/weak_pointer.h"
+
+namespace zemsdk_vq_infra {
+
+/// Has the content of an object in memory for as long as it lives. What was away before goes back then.
+class KZemContentHold {
+public:
+    /// What is in memory is no part of an object's value, so a constant one will do.
+    explicit KZemContentHold(const KZemObject& object)
+    {
+        if (object.ContentIsLoaded()) return;
+        KZemObject& away = const_cast<KZemObject&>(object);
+        mIsThere = away.ContentLoad() != 0;
+        if (mIsThere) mBorrowed = &away;
+    }
+    KZemContentHold(const KZemContentHold&) = delete;
+    KZemContentHold& operator=(const KZemContentHold&) = delete;
+    ~KZemContentHold()
+    {
+        if (KZemObject* object = mBorrowed.Get()) object->ContentUnload();
+    }
+
+    /// False when the content can't be loaded.
+    bool IsThere() const { return mIsThere; }
+
+private:
+    bool mIsThere = true;
+    KZemWeakPointer<KZemObject> mBorrowed;
+};
+
+}  // namespace zemsdk_vq_infra
