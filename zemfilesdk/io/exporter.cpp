@@ -14,6 +14,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/shading/assets/media_names.h"
 
 namespace zemsdk_vq_infra {
 
@@ -244,7 +245,10 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
     if (!options) options = writer.GetWriteOptions();
     state.ConfigureWriter();
 
-    if (document && document->GetDocumentInfo()) SetUrls(*document->GetDocumentInfo(), mFileName);
+    if (document && document->GetDocumentInfo()) {
+        KZemFollowMovedFiles(*document);
+        SetUrls(*document->GetDocumentInfo(), mFileName);
+    }
     std::optional<KLoadedGeometries> geometries;
     // Native writers load one geometry at a time.
     if (document && !IsZEM()) geometries.emplace(*document);
