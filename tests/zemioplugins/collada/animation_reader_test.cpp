@@ -52,7 +52,9 @@ protected:
             "<translate sid='translate'>1 2 3</translate><rotate sid='rotateY'>0 1 0 0</rotate>"
             "<rotate sid='idle'>0 1 0 0</rotate><scale sid='scale'>1 1 1</scale></node>"
             "<node id='crane'><rotate sid='turn'>0 0 1 0</rotate><translate sid='arm'>2 0 0</translate>"
-            "<rotate sid='hook'>0 0 1 90</rotate></node><node id='m'><matrix sid='matrix'>"
+            "<rotate sid='hook'>0 0 1 90</rotate></node>"
+            "<node id='boat'><translate sid='lake'>0 0 7</translate><matrix sid='matrix'>"
+            "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='m'><matrix sid='matrix'>"
             "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='lamp'><instance_light url='#bulb'/>"
             "</node><node id='eye'><instance_camera url='#lens'/></node><node id='face'>"
             "<instance_controller url='#morph'/></node></visual_scene></library_visual_scenes>"
@@ -297,6 +299,25 @@ TEST_F(ColladaAnimations, ElementsThatANodeHasNoPlaceForMoveItAllTheSame)
         EXPECT_NEAR(matrix[0][1], std::cos(angle), 1e-5) << time;
     }
     EXPECT_THAT(TakeMessages(), IsEmpty());
+}
+
+TEST_F(ColladaAnimations, AMatrixMovesItsNodeFromWhereTheOtherElementsPutIt)
+{
+    const std::string matrix = Channel("boat/matrix", 2, 16,
+                                       "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 "
+                                       "0 -1 0 3 1 0 0 0 0 0 1 0 0 0 0 1");
+    for (const bool isLakeMoving : {false, true}) {
+        ASSERT_TRUE(
+            Import(Animate(matrix) + (isLakeMoving ? Animate(Channel("boat/lake.Z", 2, 1, "7 8")) : "")));
+        for (const double time : {0.0, 0.5, 1.0}) {
+            const KZemXMatrix boat = Find("boat")->GetGlobalFromCurrentTake(Seconds(time));
+            EXPECT_NEAR(boat[3][0], 3 * time, 1e-5) << time;
+            EXPECT_NEAR(boat[3][2], isLakeMoving ? 7 + time : 7, 1e-5) << time;
+            EXPECT_NEAR(boat[0][1], std::sin(time * M_PI / 2), 1e-5) << time;
+        }
+        EXPECT_THAT(TakeMessages(), IsEmpty());
+        Renew();
+    }
 }
 
 TEST_F(ColladaAnimations, TheTimelineSpansAllElements)

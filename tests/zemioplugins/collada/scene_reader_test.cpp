@@ -413,7 +413,7 @@ TEST_F(ColladaScenes, SkeletonsTellJointsOfTheSameNameApart)
 {
     // The second rig has ids that the first one's skin could mean.
     const std::string rigs =
-        "<node id='first'><node id='a1' sid='hips' type='JOINT'><node id='a2' sid='spine' type='JOINT'/>"
+        "<node name='first'><node id='a1' sid='hips' type='JOINT'><node id='a2' sid='spine' type='JOINT'/>"
         "<node id='a3' sid='head' type='JOINT'/></node></node>"
         "<node id='second'><node id='hips' sid='hips' type='JOINT'><node id='b2' sid='spine' type='JOINT'/>"
         "<node id='b3' sid='head' type='JOINT'/></node></node><node id='empty'/>";

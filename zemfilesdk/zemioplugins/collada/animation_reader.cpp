@@ -177,6 +177,18 @@ void AddVectorRecords(KRecords& records, KZemNode& node, const KZemProperty& pro
     for (int i = 0; i < 3; ++i) AddRecord(records, &node, property.GetName(), i);
 }
 
+/// For the parts of a matrix. `transform` is its element when it has no place of its own in the node.
+void AddMatrixRecords(KRecords& records, KZemNode& node, xmlNode* transform = nullptr)
+{
+    AddVectorRecords(records, node, node.mLclTranslation);
+    AddVectorRecords(records, node, node.mLclRotation);
+    AddVectorRecords(records, node, node.mLclScaling);
+    for (int i = 0; transform && i < kMatrixCurveCount; ++i) {
+        records[i]->component = i;
+        records[i]->transform = transform;
+    }
+}
+
 /// False when the mesh has no such shape. The index is that of the target in its controller.
 bool AddShapeRecord(KRecords& records, KZemNode& node, const std::vector<ColladaShapeChannel>& shapes,
                     int index)
@@ -194,6 +206,16 @@ bool AddShapeRecord(KRecords& records, KZemNode& node, const std::vector<Collada
 
 /// The place of the angle in a `rotate` element.
 constexpr int kAngleNumber = 3;
+
+/// `DaeHasPlaces` for all that is driven in a `node` element.
+bool HasPlaces(KZemReaderColladaPrivate& document, const KZemNode& node, xmlNode* element)
+{
+    const auto [answer, isNew] = document.mHavePlaces.try_emplace(element);
+    if (isNew) {
+        answer->second = DaeHasPlaces(node, element, DaeListTransforms(element, document.mDrivenTransforms));
+    }
+    return answer->second;
+}
 
 enum class KFound { eYes, eNoMember, eNoKind };
 
@@ -296,21 +318,23 @@ void AddParts(KArrayTemplate<double>& values, const KZemXMatrix& matrix)
     }
 }
 
-/// The times of all keys and, while there are any left, the frames between them.
-std::vector<KTime> GetSampleTimes(const ColladaTransformCurves& curves, int64_t& framesLeft)
+/// The times of all keys and the frames between them, which are longer where there would be too many.
+std::vector<KTime> GetSampleTimes(const ColladaTransformCurves& curves, uint64_t maxFrameCount)
 {
-    constexpr int64_t kFrame = KTime::kSecondTicks / 30;
+    constexpr uint64_t kFrame = KTime::kSecondTicks / 30;
+    // Times may lie further apart than a `KTime` holds.
+    const auto getSpan = [](KTime start, KTime stop) { return uint64_t((stop - start).Get()); };
     std::vector<KTime> keys, times;
     for (const auto& [number, curve] : curves) {
         for (int i = 0; i < curve->KeyGetCount(); ++i) keys.push_back(curve->KeyGetTime(i));
     }
     std::sort(keys.begin(), keys.end());
     keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
+    const uint64_t frame = std::max(getSpan(keys.front(), keys.back()) / maxFrameCount, kFrame);
     for (size_t i = 0; i + 1 < keys.size(); ++i) {
-        const int64_t span = (keys[i + 1] - keys[i]).Get();
-        const int64_t count = std::max<int64_t>(std::min(span / kFrame, framesLeft), 1);
-        for (int64_t k = 0; k < count; ++k) times.push_back(keys[i] + KTime(span / count * k));
-        framesLeft -= count - 1;
+        const uint64_t span = getSpan(keys[i], keys[i + 1]);
+        const uint64_t count = std::max<uint64_t>(span / frame, 1);
+        for (uint64_t k = 0; k < count; ++k) times.push_back(keys[i] + KTime(int64_t(span / count * k)));
     }
     times.push_back(keys.back());
     return times;
@@ -404,36 +428,31 @@ bool KZemReaderCollada::ReadChannel(xmlNode* animation, xmlNode* channel, KZemSc
             AddNotificationWarning("Could not get shape channel for shape " + KString(index) +
                                    ", node: " + node->GetName());
         }
-    } else if (DrivesMatrix(*mPrivate, animation, channel)) {
-        AddVectorRecords(records, *node, node->mLclTranslation);
-        AddVectorRecords(records, *node, node->mLclRotation);
-        AddVectorRecords(records, *node, node->mLclScaling);
     } else {
         const ColladaAnimationTarget* found = mPrivate->mAnimationTargets.Find(path);
-        if (!found) {
+        const bool drivesMatrix = DrivesMatrix(*mPrivate, animation, channel);
+        if (!found && !drivesMatrix) {
             AddNotificationWarning("unknown animation channel: " + path);
             return true;
         }
-        isPercent = found->kind == "intensity";
-        xmlNode* transform = found->transform;
-        if (transform) {
-            const auto [hasPlaces, isNew] = mPrivate->mHavePlaces.try_emplace(transform->parent);
-            if (isNew) {
-                const auto transforms = DaeListTransforms(transform->parent, mPrivate->mDrivenTransforms);
-                hasPlaces->second = DaeHasPlaces(*node, transform->parent, transforms);
+        // Matrices for any other element are those of the node.
+        xmlNode* transform = found && drivesMatrix == (found->kind == "matrix") ? found->transform : nullptr;
+        if (transform && HasPlaces(*mPrivate, *node, transform->parent)) transform = nullptr;
+        if (drivesMatrix) {
+            AddMatrixRecords(records, *node, transform);
+        } else {
+            isPercent = found->kind == "intensity";
+            switch (AddRecords(records, *node, *found, member, transform)) {
+                case KFound::eYes:
+                    break;
+                case KFound::eNoMember:
+                    AddNotificationWarning("unknown target in animation channel: " + member);
+                    break;
+                case KFound::eNoKind:
+                    AddNotificationWarning("unknown animation channel: " + found->kind +
+                                           ". This animation will be lost.");
+                    return true;
             }
-            if (hasPlaces->second) transform = nullptr;
-        }
-        switch (AddRecords(records, *node, *found, member, transform)) {
-            case KFound::eYes:
-                break;
-            case KFound::eNoMember:
-                AddNotificationWarning("unknown target in animation channel: " + member);
-                break;
-            case KFound::eNoKind:
-                AddNotificationWarning("unknown animation channel: " + found->kind +
-                                       ". This animation will be lost.");
-                return true;
         }
     }
     if (records.GetCount() == 0) {
@@ -587,7 +606,8 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
 void KZemReaderCollada::SampleProducts()
 {
     // What a few numbers of a document can cost is bounded.
-    int64_t framesLeft = 200'000;
+    constexpr size_t kMaxFrameCount = 200'000;
+    const size_t nodeCount = mPrivate->mTransformCurves.size();
     for (const auto& [node, drivers] : mPrivate->mTransformCurves) {
         const std::vector<xmlNode*> transforms =
             DaeListTransforms(drivers.begin()->first.first->parent, mPrivate->mDrivenTransforms);
@@ -599,14 +619,12 @@ void KZemReaderCollada::SampleProducts()
             return product;
         };
         DaeSetTransform(*node, getProduct({}, KTime()));
-        const std::vector<KTime> times = GetSampleTimes(drivers, framesLeft);
+        const std::vector<KTime> times = GetSampleTimes(drivers, kMaxFrameCount / nodeCount + 1);
         KArrayTemplate<double> values;
         for (const KTime time : times) AddParts(values, getProduct(drivers, time));
 
         KRecords records;
-        AddVectorRecords(records, *node, node->mLclTranslation);
-        AddVectorRecords(records, *node, node->mLclRotation);
-        AddVectorRecords(records, *node, node->mLclScaling);
+        AddMatrixRecords(records, *node);
         KDaeOwnedArray<KFCurve> curves;
         for (int i = 0; i < kMatrixCurveCount; ++i) {
             curves.Add(new KFCurve);

@@ -447,8 +447,7 @@ void KZemReaderCollada::CopyPoseEntries(KZemPose* destination, KZemPose* source)
 KZemNode* KZemReaderCollada::FindNode(KZemScene* scene, const KString& id)
 {
     if (id.IsEmpty()) return nullptr;
-    KZemNode** node = mPrivate->mNodes.Find(id);
-    if (!node) node = mPrivate->mNodesByName.Find(id);
+    KZemNode** node = mPrivate->FindNode(id);
     if (!node) {
         std::vector<ColladaNamesake>* namesakes = mPrivate->mNodesBySid.Find(id);
         if (namesakes && namesakes->size() == 1) node = &namesakes->front().node;

@@ -130,7 +130,8 @@ struct ColladaCurveTarget {
     xmlNode* transform = nullptr;
 };
 
-/// What drives the numbers of transform elements, by the element and the place in its text.
+/// What drives transform elements, by the element and the place of the number in its text. Of a matrix they
+/// are the nine of its translation, rotation and scaling.
 using ColladaTransformCurves = std::map<std::pair<xmlNode*, int>, std::unique_ptr<KFCurve>>;
 
 /// All that is known of a document while it is read.
@@ -140,6 +141,13 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KZemReaderColladaPrivate& operator=(const KZemReaderColladaPrivate&) = delete;
     /// Frees the document, and nothing else.
     ~KZemReaderColladaPrivate() { xmlFreeDoc(mXmlDocument); }
+
+    /// By id, or by the name of a node without one.
+    KZemNode** FindNode(const char* id)
+    {
+        KZemNode** node = mNodes.Find(id);
+        return node ? node : mNodesByName.Find(id);
+    }
 
     /// Of the last step.
     bool mStatus = true;

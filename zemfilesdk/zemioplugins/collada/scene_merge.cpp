@@ -179,7 +179,7 @@ std::vector<ColladaBranch> KZemReaderCollada::ListSkeletons(xmlNode* instance)
         KDaeNames url;
         DaeParseTokens(DaeGetContent(child), url);
         const std::string text = url.GetCount() > 0 ? url[0]->Buffer() : "";
-        KZemNode** root = mPrivate->mNodes.Find(text.substr(text.find('#') + 1).c_str());
+        KZemNode** root = mPrivate->FindNode(text.substr(text.find('#') + 1).c_str());
         if (root && *root) {
             found.push_back(mPrivate->mBranches.at(*root));
         } else {

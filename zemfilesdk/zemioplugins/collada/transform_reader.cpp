@@ -197,11 +197,23 @@ void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZ
 KZemXMatrix DaeGetTransform(xmlNode* element, const ColladaTransformCurves& curves, KTime time)
 {
     KZemXMatrix transform;
+    const auto drive = [&](int place, double& number) {
+        const auto curve = curves.find({element, place});
+        if (curve == curves.end()) return false;
+        number = double(curve->second->Evaluate(time));
+        return true;
+    };
     const bool isTranslation = DaeIsNamed(element, "translate"), isScaling = DaeIsNamed(element, "scale");
     if (DaeIsNamed(element, "matrix")) {
         const KString text = DaeGetContent(element);
         const char* cursor = text;
         DaeParseMatrix(cursor, transform);
+        KZemVector4 parts[3];
+        bool isDriven = false;
+        for (int part = 0; part < 3; ++part) {
+            for (int i = 0; i < 3; ++i) isDriven = drive(part * 3 + i, parts[part][i]);
+        }
+        if (isDriven) transform = KZemXMatrix(parts[0], parts[1], parts[2]);
     } else if (DaeIsNamed(element, "lookat")) {
         KZemVector4 eye, interest, up;
         DaeParseLookAt(element, eye, interest, up, transform);
@@ -211,8 +223,7 @@ KZemXMatrix DaeGetTransform(xmlNode* element, const ColladaTransformCurves& curv
         double numbers[4];
         for (int i = 0; i < 4; ++i) {
             numbers[i] = DaeParseDouble(cursor);
-            const auto curve = curves.find({element, i});
-            if (curve != curves.end()) numbers[i] = double(curve->second->Evaluate(time));
+            drive(i, numbers[i]);
         }
         KZemVector4 vector(numbers[0], numbers[1], numbers[2]);
         if (isTranslation) {
@@ -267,6 +278,7 @@ bool DaeHasPlaces(const KZemNode& node, xmlNode* nodeElement, const std::vector<
     // No program writes more, and a product of very many takes long.
     constexpr size_t kMaxCount = 100;
     if (DaeHasPivots(nodeElement) || transforms.size() > kMaxCount) return true;
+    if (transforms.size() == 1 && DaeIsNamed(transforms.front(), "matrix")) return true;
     ERotationOrder order;
     node.GetRotationOrder(kSet, order);
     const char* places = kPlaces[order];
@@ -340,6 +352,7 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
             node->SetDefaultR(DaeGetAngles(matrix));
             node->SetDefaultS(matrix.GetS());
             node->SetRotationActive(true);
+            mPrivate->mAnimationTargets.Add(key, {name, 0, child});
         } else if (name == "perspective") {
             AddNotificationWarning("<perspective> is not supported.");
         } else if (name == "skew") {

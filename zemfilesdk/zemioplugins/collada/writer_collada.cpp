@@ -1,5 +1,4 @@
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
-#include "zemfilesdk/base/number_text.h"
 
 #include <ctime>
 #include <memory>
@@ -8,6 +7,7 @@
 
 #include <libxml/xmlsave.h>
 
+#include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"

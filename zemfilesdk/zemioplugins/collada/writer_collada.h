@@ -102,11 +102,14 @@ private:
     /// The morph targets, each with a node in the visual scene.
     bool ExportPendingGeometries(_xmlNode* visualScene);
 
-    // Materials, textures and images: material_writer.cpp.
+    // Materials and effects: material_writer.cpp.
 
     _xmlNode* ExportMaterial(KZemSurfaceMaterial* material);
     void ExportEffect(KZemSurfaceMaterial* material, const KString& id);
     bool ExportNodeMaterials(KZemNode* node, int count);
+
+    // Textures, images, and what polygons wear: texture_writer.cpp.
+
     /// Polygons choose among the node's materials by an element of the mesh. Surfaces have no such choice.
     static bool WearsMaterials(const KZemNode& node, const KZemMesh& mesh);
     /// Finds what each polygon wears: the material that is made for its texture, else its own.
