@@ -224,31 +224,37 @@ TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
 
 TEST_F(AssetPackage, TakesAlongWhatIsNamedWithoutAUrl)
 {
-    KZemLibrary* library = KZemLibrary::Create(manager, "");
-    folder.Write("from/maps/oak.png", "oak");
-    ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "from/l.zem").c_str()));
-    KZemTexture* texture = KZemTexture::Create(library, "");
-    texture->SetRelativeFileName("maps/oak.png");
-    KZemLight::Create(library, "")->SetFileName(folder.Write("gobo.png", "gobo").c_str());
+    for (const bool isSystems : {false, true}) {
+        KZemLibrary* library = KZemLibrary::Create(manager, "");
+        library->SystemLibrary(isSystems);
+        folder.Write("from/maps/oak.png", "oak");
+        ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "from/l.zem").c_str()));
+        KZemTexture* texture = KZemTexture::Create(library, "");
+        texture->SetRelativeFileName("maps/oak.png");
+        KZemLight::Create(library, "")->SetFileName(folder.Write("gobo.png", "gobo").c_str());
 
-    ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
-    KString path;
-    const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
-    EXPECT_TRUE(video && manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path));
-    EXPECT_EQ(std::string(path.Buffer()), folder / "from/maps/oak.png");
-    fs::remove_all(folder / "from");
-    fs::remove(folder / "gobo.png");
+        ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
+        KString path;
+        const auto* video = KZemCheckedCast<KZemVideo>(texture->GetSrcObject(KZemVideo::ClassId));
+        EXPECT_TRUE(video && manager->GetXRefManager().GetResolvedUrl(video->mPath, 0, path));
+        EXPECT_EQ(std::string(path.Buffer()), folder / "from/maps/oak.png");
+        fs::remove_all(folder / "from");
+        fs::remove(folder / "gobo.png");
 
-    ASSERT_TRUE(reader.ReadPackagedLibrary((folder / "l.zpk").c_str(), (folder / "to/x.zem").c_str()));
-    const auto* readTexture =
-        KZemCheckedCast<KZemTexture>(reader.GetLibrary()->GetSrcObject(KZemTexture::ClassId));
-    const auto* readLight = KZemCheckedCast<KZemLight>(reader.GetLibrary()->GetSrcObject(KZemLight::ClassId));
-    ASSERT_TRUE(readTexture && readLight);
-    std::string content;
-    EXPECT_TRUE(platform::ReadFile(readTexture->GetFileName().Buffer(), content));
-    EXPECT_EQ(content, "oak");
-    EXPECT_TRUE(platform::ReadFile(readLight->GetFileName(), content));
-    EXPECT_EQ(content, "gobo");
+        ASSERT_TRUE(reader.ReadPackagedLibrary((folder / "l.zpk").c_str(), (folder / "to/x.zem").c_str()));
+        const auto* readTexture =
+            KZemCheckedCast<KZemTexture>(reader.GetLibrary()->GetSrcObject(KZemTexture::ClassId));
+        const auto* readLight =
+            KZemCheckedCast<KZemLight>(reader.GetLibrary()->GetSrcObject(KZemLight::ClassId));
+        ASSERT_TRUE(readTexture && readLight);
+        std::string content;
+        EXPECT_TRUE(platform::ReadFile(readTexture->GetFileName().Buffer(), content));
+        EXPECT_EQ(content, "oak");
+        EXPECT_TRUE(platform::ReadFile(readLight->GetFileName(), content));
+        EXPECT_EQ(content, "gobo");
+        library->Destroy();
+        fs::remove_all(folder / "to");
+    }
 }
 
 TEST_F(AssetPackage, AStandaloneLibraryThatIsntWrittenNamesWhatItNamed)

@@ -522,7 +522,8 @@ bool KZemAssetWriter::WritePackagedReferenceLibrary(KZemLibrary* library, const 
         KZemProcessorXRefCopyUserLibrary::Create(&mImpl->mManager, ""));
     if (!processor) return false;
     processor->mOutputDirectory.Set(ChangeFileExtension(path, kZemMediaExtension));
-    processor->mCopyAllAssets.Set(false);
+    // Files of a system library stay out of what others make of it, but its own package is their only way.
+    processor->mCopyAllAssets.Set(library->IsSystemLibrary());
     processor->mCopyAbsoluteUrlAssets.Set(true);
     processor->mTrackUpdatedProperties.Set(true);
     Impl::KZemMissingUrlHandlerAsset handler;

@@ -16,6 +16,7 @@
 #include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/assets/media_names.h"
 
 namespace zemsdk_vq_infra {
 
@@ -206,7 +207,10 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
     if (!options) options = writer.GetWriteOptions();
     state.ConfigureWriter();
 
-    if (document && document->GetDocumentInfo()) SetUrls(*document->GetDocumentInfo(), mFileName);
+    if (document && document->GetDocumentInfo()) {
+        KZemFollowMovedFiles(*document);
+        SetUrls(*document->GetDocumentInfo(), mFileName);
+    }
     // Native writers see to it themselves that what the host has taken out of memory is there.
     std::list<KZemContentHold> geometries;
     const KZemGeometryBase* missing = nullptr;

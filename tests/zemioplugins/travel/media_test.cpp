@@ -195,6 +195,28 @@ TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
     }
 }
 
+TEST_F(Media, ASceneThatWasMovedWithItsPicturesKeepsThemWhenItIsSaved)
+{
+    const std::string moved = folder / "moved/scene.zem", away = folder / "away/scene.zem";
+    fs::create_directory(folder / "away");
+    for (const EForm form : {eBinary6, eBinary, eText}) {
+        Studio first;
+        KZemTexture::Create(first.mScene, "wood")
+            ->SetFileName(folder.Write("home/maps/wood.png", "wood").c_str());
+        ASSERT_EQ(first.Save(name, form), "");
+        fs::rename(folder / "home", folder / "moved");
+        Studio next;
+        ASSERT_EQ(next.Load(moved), "");
+        for (const std::string& place : {moved, away}) {
+            ASSERT_EQ(next.Save(place, form, place == away), "");
+            Studio last;
+            ASSERT_EQ(last.Load(place), "");
+            EXPECT_EQ(BytesOf(Find<KZemTexture>(last, "wood")->GetFileName()), "wood") << form << place;
+        }
+        fs::remove_all(folder / "moved");
+    }
+}
+
 TEST_F(Media, ARelativeNameCountsFromTheSceneAndNotFromTheCurrentFolder)
 {
     folder.Write("home/maps/wood.png", "wood");

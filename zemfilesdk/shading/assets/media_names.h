@@ -24,4 +24,8 @@ ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 ZEMSDK_API void KZemSpreadMediaName(KZemVideo& video);
 ZEMSDK_API void KZemSpreadMediaNames(KZemDocument& document);
 
+/// A document that was moved with its files still names them where they were. It finds them by the way that
+/// led there from its own former place, which a save forgets: before that, they get the paths where they are.
+void KZemFollowMovedFiles(KZemDocument& document);
+
 }  // namespace zemsdk_vq_infra
