@@ -1,11 +1,12 @@
 #include "zemfilesdk/io/exporter.h"
 
 #include <cmath>
+#include <list>
 #include <optional>
-#include <set>
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/geometry/geometry_base.h"
@@ -14,6 +15,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 
 namespace zemsdk_vq_infra {
@@ -42,46 +44,6 @@ void SetUrls(KZemDocumentInfo& info, const char* fileName)
     info.mSrcDocumentUrl.Set(&url, eZemURI);
     info.mDocumentUrl.Set(&url, eZemURI);
 }
-
-/// The geometries that the host has taken out of memory, back in memory for a writer that doesn't look for
-/// them there. Such writers may also exchange geometries, so they are known by their ids.
-class KLoadedGeometries {
-public:
-    explicit KLoadedGeometries(KZemDocument& document) : mDocument(document)
-    {
-        ForEach([&](KZemGeometryBase& geometry) {
-            if (geometry.ContentIsLoaded()) return;
-            if (geometry.ContentLoad())
-                mIds.insert(geometry.GetUniqueID());
-            else
-                mMissing = geometry.GetName();
-        });
-    }
-    KLoadedGeometries(const KLoadedGeometries&) = delete;
-    KLoadedGeometries& operator=(const KLoadedGeometries&) = delete;
-    ~KLoadedGeometries()
-    {
-        if (mIds.empty()) return;
-        ForEach([&](KZemGeometryBase& geometry) {
-            if (mIds.count(geometry.GetUniqueID())) geometry.ContentUnload();
-        });
-    }
-
-    /// The name of one whose content can't be had.
-    const std::optional<KString>& GetMissing() const { return mMissing; }
-
-private:
-    template <class Visit>
-    void ForEach(Visit visit)
-    {
-        for (int i = 0; i < mDocument.GetSrcObjectCount(KZemGeometryBase::ClassId); ++i)
-            visit(*KZemCheckedCast<KZemGeometryBase>(mDocument.GetSrcObject(KZemGeometryBase::ClassId, i)));
-    }
-
-    KZemDocument& mDocument;
-    std::set<uint64_t> mIds;
-    std::optional<KString> mMissing;
-};
 
 }  // namespace
 
@@ -249,15 +211,17 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
         KZemFollowMovedFiles(*document);
         SetUrls(*document->GetDocumentInfo(), mFileName);
     }
-    std::optional<KLoadedGeometries> geometries;
-    // Native writers load one geometry at a time.
-    if (document && !IsZEM()) geometries.emplace(*document);
-    const bool isComplete = document && !(geometries && geometries->GetMissing());
-    bool isWritten = isComplete && writer.Write(document, options);
+    // Native writers see to it themselves that what the host has taken out of memory is there.
+    std::list<KZemContentHold> geometries;
+    const KZemGeometryBase* missing = nullptr;
+    if (document && !IsZEM()) {
+        for (const KZemGeometryBase* geometry : KZemListSources<KZemGeometryBase>(*document))
+            if (!geometries.emplace_back(*geometry).IsThere()) missing = geometry;
+    }
+    bool isWritten = document && !missing && writer.Write(document, options);
     if (!writer.FileClose()) isWritten = false;
     isWritten = FinishWrite(writer, IsZEM(), isWritten);
-    if (document && !isComplete)
-        AddReason(KString("Unable to load the content of ") + *geometries->GetMissing());
+    if (missing) AddReason(KString("Unable to load the content of ") + missing->GetName());
     state.mWriter.reset();
 
     if (isWritten && state.mTarget->Commit()) return true;

@@ -291,11 +291,14 @@ TEST_F(Media, BackgroundsThatCamerasNameTravelAsTextures)
     KZemNode* eye = KZemNode::Create(studio.mScene, "eye");
     eye->SetNodeAttribute(camera);
     studio.mScene->GetRootNode()->AddChild(eye);
+    studio.mScene->ConnectVideos();
+    const int count = studio.mScene->GetSrcObjectCount();
     for (const EForm form : {eBinary6, eBinary}) {
         for (const char* picture : {"leaves", "bars"}) {
             SCOPED_TRACE(testing::Message() << form << picture);
             camera->SetBackgroundFileName(folder.Write(std::string("home/") + picture, picture).c_str());
             ASSERT_EQ(studio.Save(name, form, true), "");
+            EXPECT_EQ(studio.mScene->GetSrcObjectCount(), count);
             const TemporaryFolder abroad;
             Studio next;
             ASSERT_EQ(next.Load(abroad.Write("sent.zem", folder.Read("home/scene.zem"))), "");

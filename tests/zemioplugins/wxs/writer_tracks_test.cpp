@@ -215,6 +215,24 @@ TEST_F(WxsWriterTracks, TheMessageNamesAnAnimatedIntensity)
     EXPECT_EQ(message, "Object not supported : animated intensity of a light\n");
 }
 
+TEST_F(WxsWriterTracks, AnAnimatedHeightOfViewHasItsWidthBetweenKeysToo)
+{
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    AddNode("eye")->SetNodeAttribute(camera);
+    camera->SetApertureMode(KZemCamera::eVertical);
+    camera->SetApertureWidth(2);
+    camera->SetApertureHeight(1);
+    Animate(camera->FieldOfView, {{20, 0, 0}, {60, 0, 0}});
+    Write();
+    kfcamerawxs* record = nullptr;
+    GetCameraMotionByIndexwxs(database.get(), 0, &record);
+    const wxs::KCameraMotionRecord motion(record);
+    ASSERT_TRUE(motion);
+    ASSERT_EQ(motion->nfkeys, 11u);
+    const double middle = camera->FieldOfView.GetKFCurve()->Evaluate(FrameToTime(5));
+    EXPECT_NEAR(std::tan(motion->fov[5] * M_PI / 360), 2 * std::tan(middle * M_PI / 360), 1e-4);
+}
+
 /// A curve that shows another value without keys must not move a light to the origin.
 TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
 {

@@ -97,6 +97,7 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
 
 void KZemGatherMediaNames(KZemDocument& document)
 {
+    KZemTextureBackgrounds(document);
     document.ConnectVideos();
     // That goes by nodes, which the lights of a library may lack.
     for (KZemLight* light : GetMembers<KZemLight>(document)) {

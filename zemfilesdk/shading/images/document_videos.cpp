@@ -7,7 +7,6 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -45,7 +44,6 @@ void ConnectVideo(KZemObject& object, const KString& name, const KString& fileNa
 
 void KZemDocument::ConnectVideos()
 {
-    KZemTextureBackgrounds(*this);
     for (KZemTexture* texture : GetOriginalsWithoutVideo<KZemTexture>(*this)) {
         const KString fileName = texture->GetFileName();
         const KString relativeFileName = texture->GetRelativeFileName();

@@ -1,7 +1,11 @@
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
+#include "zemfilesdk/core/document.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/shading/assets/media_names.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -38,6 +42,19 @@ void WritePassword(KZem& file, KString& message)
     if (!IsExported("Password_Enable") || password.IsEmpty()) return;
     file.WritePassword(password);
     if (!file.IsBinary()) message += "An ASCII file has no password: anyone can read it.\n";
+}
+
+KConnectedMedia::KConnectedMedia(KZemDocument& document) : mBackgrounds(KZemTextureBackgrounds(document))
+{
+    document.ConnectVideos();
+}
+
+KConnectedMedia::~KConnectedMedia()
+{
+    for (KZemTexture* texture : mBackgrounds) {
+        if (KZemObject* video = texture->GetSrcObject(KZemVideo::ClassId)) video->Destroy();
+        texture->Destroy();
+    }
 }
 
 bool CheckWrittenFile(const KZem& file, KError& error)

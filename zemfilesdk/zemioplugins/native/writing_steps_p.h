@@ -3,8 +3,13 @@
 // The steps of a write that every version has.
 
 #include <memory>
+#include <vector>
 
 #include "zemfilesdk/io/writer.h"
+
+namespace zemsdk_vq_infra {
+class KZemTexture;
+}
 
 namespace zemsdk_vq_infra::native {
 
@@ -17,6 +22,19 @@ bool CloseWrittenFile(std::unique_ptr<KZem> file, KError& error);
 
 /// By the export options. The message tells when the form of the file has none.
 void WritePassword(KZem& file, KString& message);
+
+/// Gives textures and lights their videos, which stay. Cameras that only name the file of their background
+/// have a texture for it until the write ends.
+class KConnectedMedia {
+public:
+    explicit KConnectedMedia(KZemDocument& document);
+    KConnectedMedia(const KConnectedMedia&) = delete;
+    KConnectedMedia& operator=(const KConnectedMedia&) = delete;
+    ~KConnectedMedia();
+
+private:
+    std::vector<KZemTexture*> mBackgrounds;
+};
 
 /// Whether everything so far is in the file; false with the error set.
 ZEMSDK_API bool CheckWrittenFile(const KZem& file, KError& error);

@@ -64,18 +64,6 @@ public:
         return {mCurves[0]->Evaluate(time), mCurves[1]->Evaluate(time), mCurves[2]->Evaluate(time)};
     }
 
-    /// Replaces the curve by one that has other values.
-    template <class Convert>
-    void ConvertValues(Convert convert)
-    {
-        std::unique_ptr<KFCurve> curve(mCurves[0]->Copy());
-        curve->SetValue(float(convert(curve->GetValue())));
-        for (int i = 0; i < curve->KeyGetCount(); ++i)
-            curve->KeySetValue(i, float(convert(curve->KeyGetValue(i))));
-        mOwnCurves[0] = std::move(curve);
-        mCurves[0] = mOwnCurves[0].get();
-    }
-
 private:
     static bool HasKeys(const KFCurve* curve) { return curve && curve->KeyGetCount() > 0; }
 
@@ -251,22 +239,21 @@ double ToHorizontal(const KZemCamera& camera, double verticalAngle)
 /// The horizontal angle, from the property that the camera goes by.
 KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated, ulongwxs count)
 {
+    // Frame by frame: between two keys the angle goes another way than what it is computed from.
+    const auto convert = [&](auto& property, auto toHorizontal) {
+        const KChannels given(property, isAnimated, property.Get());
+        std::vector<double> angles(count);
+        for (ulongwxs i = 0; i < count; ++i)
+            angles[i] = toHorizontal(given[0]->Evaluate(wxs::FrameToTime(int(i))));
+        return KChannels(angles);
+    };
     switch (camera.GetApertureMode()) {
-        case KZemCamera::eVertical: {
-            KChannels channels(camera.FieldOfView, isAnimated, camera.FieldOfView.Get());
-            channels.ConvertValues([&](double key) { return ToHorizontal(camera, key); });
-            return channels;
-        }
+        case KZemCamera::eVertical:
+            return convert(camera.FieldOfView, [&](double angle) { return ToHorizontal(camera, angle); });
         case KZemCamera::eHorizontalAndVertical:
             return {camera.FieldOfViewX, isAnimated, camera.FieldOfViewX.Get()};
-        case KZemCamera::eFocalLength: {
-            const KChannels lens(camera.FocalLength, isAnimated, camera.FocalLength.Get());
-            // Frame by frame: between two keys the angle goes another way than the lens.
-            std::vector<double> angles(count);
-            for (ulongwxs i = 0; i < count; ++i)
-                angles[i] = camera.ComputeFieldOfView(lens[0]->Evaluate(wxs::FrameToTime(int(i))));
-            return KChannels(angles);
-        }
+        case KZemCamera::eFocalLength:
+            return convert(camera.FocalLength, [&](double lens) { return camera.ComputeFieldOfView(lens); });
         default:
             return {camera.FieldOfView, isAnimated, camera.FieldOfView.Get()};
     }

@@ -177,7 +177,7 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mScene->ConnectMaterials();
         mScene->ConnectTextures();
     }
-    document.ConnectVideos();
+    const native::KConnectedMedia media(document);
 
     bool goOn = TakeOptions(options);
     if (!mFile) {

@@ -81,7 +81,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     }
     goOn = goOn && WriteFileHeader(document);
     goOn = goOn && (!native::IsExported("COLLAPSE EXTERNALS") || CollapseExternalObjects(document));
-    document.ConnectVideos();
+    const native::KConnectedMedia media(document);
     goOn = goOn && WriteSections(document);
 
     // The sections of a caller's file are the caller's to close.
