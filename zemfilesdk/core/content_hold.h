@@ -1,5 +1,7 @@
 #pragma once
 
+#include <list>
+
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/weak_pointer.h"
 
@@ -30,5 +32,20 @@ private:
     bool mIsThere = true;
     KZemWeakPointer<KZemObject> mBorrowed;
 };
+
+/// The same for all sources of class T. `missing` becomes one whose content can't be loaded.
+/// Each source is asked for its class: a list of those of the class would follow every connection that a
+/// writer makes.
+template <class T>
+std::list<KZemContentHold> KZemHoldContents(const KZemObject& owner, const T** missing = nullptr)
+{
+    std::list<KZemContentHold> holds;
+    for (int i = 0, count = owner.GetSrcObjectCount(); i < count; ++i) {
+        const T* source = KZemCheckedCast<T>(owner.GetSrcObject(i));
+        if (!source || source->ContentIsLoaded()) continue;
+        if (!holds.emplace_back(*source).IsThere() && missing) *missing = source;
+    }
+    return holds;
+}
 
 }  // namespace zemsdk_vq_infra

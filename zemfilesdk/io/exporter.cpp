@@ -15,7 +15,6 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/stream_options_zem.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 
 namespace zemsdk_vq_infra {
@@ -214,10 +213,7 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
     // Native writers see to it themselves that what the host has taken out of memory is there.
     std::list<KZemContentHold> geometries;
     const KZemGeometryBase* missing = nullptr;
-    if (document && !IsZEM()) {
-        for (const KZemGeometryBase* geometry : KZemListSources<KZemGeometryBase>(*document))
-            if (!geometries.emplace_back(*geometry).IsThere()) missing = geometry;
-    }
+    if (document && !IsZEM()) geometries = KZemHoldContents<KZemGeometryBase>(*document, &missing);
     bool isWritten = document && !missing && writer.Write(document, options);
     if (!writer.FileClose()) isWritten = false;
     isWritten = FinishWrite(writer, IsZEM(), isWritten);

@@ -12,7 +12,6 @@
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -37,14 +36,6 @@ KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFi
 }
 
 KZemFormatBinding sBinding("KZemWriterZem", &CreateWriter);
-
-/// Has the geometries in memory: only there can they be lent textures or lose their pivots for a write.
-std::list<KZemContentHold> LoadGeometries(const KZemDocument& scene)
-{
-    std::list<KZemContentHold> loaded;
-    for (const KZemGeometry* geometry : KZemListSources<KZemGeometry>(scene)) loaded.emplace_back(*geometry);
-    return loaded;
-}
 
 }  // namespace
 
@@ -219,7 +210,8 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
         GetError().SetLastErrorID(document ? eDocumentNotSupported : eInvalidDocumentHandle);
         return false;
     }
-    const std::list<KZemContentHold> geometries = LoadGeometries(*scene);
+    // Only in memory can they be lent textures or lose their pivots for a write.
+    const std::list<KZemContentHold> geometries = KZemHoldContents<KZemGeometry>(*scene);
     const native::KOnExit restore([this, scene] {
         if (PostprocessScene(*scene)) mImpl->RestoreScene();
     });
@@ -230,7 +222,7 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
 bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 {
     if (!document || !document->Is(KZemScene::ClassId)) return false;
-    const std::list<KZemContentHold> geometries = LoadGeometries(*document);
+    const std::list<KZemContentHold> geometries = KZemHoldContents<KZemGeometry>(*document);
     const KCLocaleScope numbers;
     return mImpl->Write(*document, options, file);
 }
