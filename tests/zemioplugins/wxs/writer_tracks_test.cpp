@@ -112,6 +112,14 @@ protected:
         }
     }
 
+    /// Of the first camera that was written.
+    wxs::KCameraMotionRecord ReadCameraMotion()
+    {
+        kfcamerawxs* record = nullptr;
+        GetCameraMotionByIndexwxs(database.get(), 0, &record);
+        return wxs::KCameraMotionRecord(record);
+    }
+
     KZemWriterWXS writer{*manager, 0};
 };
 
@@ -175,9 +183,7 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
         camera->Roll.Set(5);
         if (isAnimated) Animate(camera->FieldOfView, {{40, 0, 0}, {40, 0, 0}});
         Write();
-        kfcamerawxs* record = nullptr;
-        GetCameraMotionByIndexwxs(database.get(), 0, &record);
-        const wxs::KCameraMotionRecord motion(record);
+        const wxs::KCameraMotionRecord motion = ReadCameraMotion();
         ASSERT_TRUE(motion);
         EXPECT_EQ(motion->nfkeys, isAnimated ? 11u : 1u);
         EXPECT_NEAR(motion->fov[motion->nfkeys - 1], written, 1e-3) << "mode " << mode;
@@ -195,9 +201,7 @@ TEST_F(WxsWriterTracks, AnAnimatedLensHasItsAngleBetweenKeysToo)
     camera->SetApertureMode(KZemCamera::eFocalLength);
     Animate(camera->FocalLength, {{20, 0, 0}, {80, 0, 0}});
     Write();
-    kfcamerawxs* record = nullptr;
-    GetCameraMotionByIndexwxs(database.get(), 0, &record);
-    const wxs::KCameraMotionRecord motion(record);
+    const wxs::KCameraMotionRecord motion = ReadCameraMotion();
     ASSERT_TRUE(motion);
     ASSERT_EQ(motion->nfkeys, 11u);
     for (const int frame : {0, 5, 10}) {
@@ -224,9 +228,7 @@ TEST_F(WxsWriterTracks, AnAnimatedHeightOfViewHasItsWidthBetweenKeysToo)
     camera->SetApertureHeight(1);
     Animate(camera->FieldOfView, {{20, 0, 0}, {60, 0, 0}});
     Write();
-    kfcamerawxs* record = nullptr;
-    GetCameraMotionByIndexwxs(database.get(), 0, &record);
-    const wxs::KCameraMotionRecord motion(record);
+    const wxs::KCameraMotionRecord motion = ReadCameraMotion();
     ASSERT_TRUE(motion);
     ASSERT_EQ(motion->nfkeys, 11u);
     const double middle = camera->FieldOfView.GetKFCurve()->Evaluate(FrameToTime(5));
