@@ -4,8 +4,13 @@
 
 #include "tests/formats/formats_fixture.h"
 #include "zemfilesdk/base/file.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
 
@@ -76,6 +81,28 @@ TEST_F(Chains, AStreamGivesTheSameShapesAsAName)
         EXPECT_EQ(FindLost(expected, found, "corners") + FindLost(found, expected, "corners"), "");
         for (KZemObject* object : std::initializer_list<KZemObject*>{importer, named, streamed})
             object->Destroy();
+    }
+}
+
+TEST_F(Chains, AnImportLeavesTheTexturesInOtherLayersThere)
+{
+    for (const char* name : {"scene.obj", "scene.wxs", "scene.dae"}) {
+        SCOPED_TRACE(name);
+        KZemScene* scene = KZemScene::Create(studio.mManager.get(), "");
+        KZemMesh* mesh = KZemMesh::Create(scene, "");
+        KZemNode::Create(scene->GetRootNode(), "")->SetNodeAttribute(mesh);
+        mesh->GetNode()->AddMaterial(KZemSurfaceMaterial::Create(scene, "own"));
+        mesh->InitMaterialIndices(KZemLayerElement::eAllSame);
+        auto* textures = KZemLayerElementTexture::Create(mesh, "");
+        textures->SetMappingMode(KZemLayerElement::eAllSame);
+        textures->GetDirectArray().Add(KZemTexture::Create(scene, ""));
+        textures->GetIndexArray().Add(0);
+        mesh->GetLayer(0)->SetTextures(KZemLayerElement::eDiffuseTextures, textures);
+
+        Import(name, scene);
+        EXPECT_EQ(mesh->GetLayer(0)->GetDiffuseTextures(), textures);
+        EXPECT_STREQ(mesh->GetNode()->GetMaterial(0)->GetName(), "own");
+        scene->Destroy();
     }
 }
 

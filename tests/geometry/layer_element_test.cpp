@@ -319,6 +319,23 @@ TEST_F(MaterialElement, AfterEveryWriteTheNodeHasTheArraysMaterialsAndThenTheRes
     }
 }
 
+TEST_F(MaterialElement, WhatWasExchangedOnTheNodeIsExchangedInTheArray)
+{
+    for (const bool isWritten : {false, true}) {
+        array.Clear();
+        node->DisconnectAllSrcObject(KZemSurfaceMaterial::ClassId);
+        for (auto* material : {a, b}) node->ConnectSrcObject(material);
+        if (isWritten) Fill(array, {a, b, a});
+        EXPECT_EQ(ItemsOf(array), isWritten ? (Materials{a, b, a}) : (Materials{a, b}));
+
+        node->DisconnectSrcObject(b);
+        EXPECT_EQ(ItemsOf(array), isWritten ? (Materials{a, nullptr, a}) : Materials{a});
+        node->ConnectSrcObject(c);
+        EXPECT_EQ(ItemsOf(array), isWritten ? (Materials{a, c, a}) : (Materials{a, c}));
+        EXPECT_EQ(Of(node), (Materials{a, c}));
+    }
+}
+
 TEST_F(MaterialElement, UnloadingDoesNotBringBackWhatWasOnlyRead)
 {
     ByteStream unloaded;

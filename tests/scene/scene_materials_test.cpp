@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -184,6 +187,103 @@ TEST_F(SceneMaterials, FurtherInstancesKeepTheirMaterialsAndGetWhatLiesBeyond)
     for (const auto& [node, list] : instances) EXPECT_EQ(ListOf<Material>(node), list);
 }
 
+TEST_F(SceneMaterials, EachInstanceGoesOnWearingItsOwn)
+{
+    KZemNode *first = nullptr, *second = nullptr, *bare = nullptr;
+    const auto clone = [&] { return mesh->TypedClone(scene, KZemObject::eDeepClone); };
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        const char* worn[3];
+    } cases[] = {
+        {"nothing", [] {}, {"aba", "cdc", "---"}},
+        {"the first goes", [&] { std::exchange(first, nullptr)->Destroy(); }, {"", "cdc", "---"}},
+        {"another material on the first",
+         [&] {
+             first->RemoveAllMaterials();
+             ItemsOf(mesh->GetLayer(0)->GetMaterials());
+             for (const char letter : {'x', 'b'}) first->AddMaterial(Named<Material>(letter));
+         },
+         {"xbx", "cdc", "---"}},
+        {"copies on the others",
+         [&] {
+             second->SetNodeAttribute(clone());
+             bare->SetNodeAttribute(clone());
+         },
+         {"aba", "cdc", "aba"}},
+        {"restored from a copy",
+         [&] {
+             KZemMesh* copy = clone();
+             first->RemoveMaterial(Named<Material>('b'));
+             first->AddMaterial(Named<Material>('y'));
+             *mesh = *copy;
+             copy->Destroy();
+         },
+         {"aya", "cdc", "---"}},
+        {"converted in place",
+         [&] {
+             for (KZemNode* node : {second, bare})
+                 EXPECT_TRUE(KZemGeometryConverter(manager).TriangulateInPlace(node));
+         },
+         {"aba", "cdc", "---"}},
+    };
+    for (const char* items : {"", "ab", "aba"}) {
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << c.name << ", items \"" << items << '"');
+            StartAnew();
+            for (int polygon = 0; polygon < 3; ++polygon) {
+                mesh->BeginPolygon();
+                for (int corner = 0; corner < 3; ++corner) mesh->AddPolygon(3 * polygon + corner);
+                mesh->EndPolygon();
+            }
+            first = AddInstance(*items ? "" : "ab");
+            const bool isDirect = std::string(items) == "aba";
+            auto* element = AddMaterials(isDirect ? Element::eDirect : Element::eIndexToDirect, items,
+                                         isDirect ? Indices() : Indices{0, 1, 0});
+            element->SetMappingMode(Element::eByPolygon);
+            second = AddInstance("cd");
+            bare = AddInstance();
+            ItemsOf(element);
+            c.change();
+            for (int save = 0; save < 2; ++save) {
+                scene->ConnectMaterials();
+                const KZemNode* nodes[] = {first, second, bare};
+                for (int i = 0; i < 3; ++i) {
+                    if (!nodes[i]) continue;
+                    const KZemLayer* layer = nodes[i]->GetMesh()->GetLayer(0);
+                    EXPECT_EQ(Worn(ListOf<Material>(nodes[i]), IndicesOf(layer->GetMaterials())), c.worn[i]);
+                }
+            }
+        }
+    }
+}
+
+TEST_F(SceneMaterials, AMaterialWrittenThroughAReferenceGoesToTheFirstInstance)
+{
+    const KZemNode* first = AddInstance("ab");
+    const KZemNode* second = AddInstance("cd");
+    auto* element = AddMaterials(Element::eIndexToDirect, "", {0, 1});
+    element->GetDirectArray()[0] = Named<Material>('x');
+    scene->ConnectMaterials();
+    EXPECT_EQ(Worn(ListOf<Material>(first), IndicesOf(element)), "xb");
+    EXPECT_EQ(Worn(ListOf<Material>(second), IndicesOf(element)), "cd");
+}
+
+TEST_F(SceneMaterials, TexturesOfAnInstanceThatWentAreNotPassedOn)
+{
+    const auto* element = AddTextures(Element::eDiffuseTextures, Element::eIndex, "", {0, 1});
+    const KZemNode* left = AddInstance("", "st");
+    KZemNode* gone = AddInstance("", "uv");
+    scene->BuildTextureLayersDirectArray();
+    EXPECT_EQ(ItemsOf(element), "uv");
+    scene->ConnectTextures();
+    EXPECT_EQ(ListOf<KZemTexture>(left), "st");
+    gone->Destroy();
+    scene->ConnectTextures();
+    EXPECT_EQ(ListOf<KZemTexture>(left), "st");
+    EXPECT_EQ(Worn(ItemsOf(element), IndicesOf(element)), "st");
+}
+
 TEST_F(SceneMaterials, TexturesAreListedInTheOrderOfTheChannels)
 {
     const auto* diffuse = AddTextures(Element::eDiffuseTextures, Element::eIndexToDirect, "d", {0});
@@ -198,7 +298,7 @@ TEST_F(SceneMaterials, TexturesAreListedInTheOrderOfTheChannels)
     EXPECT_EQ(IndicesOf(diffuse), Indices{1});
 }
 
-TEST_F(SceneMaterials, GeometryWithoutANodeLosesItsElements)
+TEST_F(SceneMaterials, GeometryWithoutANodeKeepsItsElements)
 {
     mesh->GetOrCreateLayer(1)->SetMaterials(AddMaterials(Element::eDirect, "a", {}));
     auto* textures = AddTextures(Element::eDiffuseTextures, Element::eDirect, "t", {});
@@ -206,7 +306,7 @@ TEST_F(SceneMaterials, GeometryWithoutANodeLosesItsElements)
     scene->ConnectMaterials();
     scene->ConnectTextures();
     for (const auto type : {Element::eMaterial, Element::eDiffuseTextures, Element::eDisplacementTextures}) {
-        EXPECT_EQ(mesh->GetLayerCount(type), 0) << type;
+        EXPECT_GT(mesh->GetLayerCount(type), 0) << type;
     }
 }
 

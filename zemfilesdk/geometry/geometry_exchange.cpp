@@ -4,6 +4,8 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -48,6 +50,15 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
     KZemGeometry* old = node.GetGeometry();
     if (!old) return false;
     if (old == &replacement) return true;
+    for (int i = 0; KZemLayer* layer = replacement.GetLayer(i); ++i) {
+        if (KZemLayerElementMaterial* materials = layer->GetMaterials())
+            materials->GetDirectArray().KeepToNode();
+        for (int channel = KZemLayerElement::eDiffuseTextures; channel < KZemLayerElement::eTypeCount;
+             ++channel) {
+            if (auto* textures = layer->GetTextures(KZemLayerElement::ELayerElementType(channel)))
+                textures->GetDirectArray().KeepToNode();
+        }
+    }
     const int place = node.GetDefaultNodeAttributeIndex();
     if (!node.IsConnectedSrcObject(&replacement) && !node.AddNodeAttribute(&replacement)) return false;
     KZemCopyShapeWeights(*old, replacement);

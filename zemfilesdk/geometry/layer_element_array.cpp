@@ -6,6 +6,7 @@
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/core/destroyed_objects.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
+#include "zemfilesdk/geometry/layer_element_loan_p.h"
 #include "zemfilesdk/property/value_copy.h"
 
 namespace zemsdk_vq_infra {
@@ -116,11 +117,6 @@ void LayerElementArrayImp::OnUnlock() {}
 
 void LayerElementArrayImp::OnLock() {}
 
-bool LayerElementArrayImp::HasOwnItems()
-{
-    return true;
-}
-
 KZemLayerElementArray::KZemLayerElementArray(EZemType type)
     : mDataType(type), mImplementation(std::make_unique<LayerElementArrayImp>(GetItemSizeOf(type))),
       mStride(GetItemSizeOf(type))
@@ -162,6 +158,7 @@ void KZemLayerElementArray::ClearDestroyedItems() const
     // Whoever holds the write lock may have stored a new object that has the address of a destroyed one.
     KZemDestroyedObjects::ClearPointers(mImplementation->GetAt(0), mImplementation->GetCount(),
                                         mDestroyedSeen, mWriteLock);
+    if (mImplementation->mLoan) mImplementation->mLoan->ClearDestroyedItems(mDestroyedSeen);
     mDestroyedSeen = destroyed;
 }
 
@@ -170,7 +167,9 @@ void KZemLayerElementArray::ClearDestroyedItems() const
 void KZemLayerElementArray::RunLockHook() const
 {
     ClearDestroyedItems();
-    if (mImplementation) mImplementation->OnLock();
+    if (!mImplementation) return;
+    mImplementation->mIsHeld = mWriteLock || mReadLockCount > 0 || mOutstandingMode != 0;
+    mImplementation->OnLock();
 }
 
 int KZemLayerElementArray::ReadLock() const
@@ -589,14 +588,24 @@ void KZemLayerElementArray::CopyItems(const KZemLayerElementArray& other)
         SetStatus(Status::eNoReadAccess);
         return;
     }
-    ChangeAll(count, [&] { AssignItems(*mImplementation, other.mImplementation->GetAt(0), count); });
+    ChangeAll(count, [&] {
+        std::unique_ptr<LayerElementArrayImp::KLoan> loan;
+        if (const auto& original = other.mImplementation->mLoan) {
+            loan = std::make_unique<LayerElementArrayImp::KLoan>(*original);
+            loan->mIsCopy = true;
+            loan->mSeenChanges = 0;
+        }
+        AssignItems(*mImplementation, other.mImplementation->GetAt(0), count);
+        mImplementation->mLoan = std::move(loan);
+    });
 }
 
 int KZemLayerElementArray::PeekOwnItems(const void*& items) const
 {
     items = nullptr;
-    if (!mImplementation || !mImplementation->HasOwnItems()) return 0;
+    if (!mImplementation) return 0;
     ClearDestroyedItems();
+    if (mImplementation->IsMirror()) return 0;
     items = mImplementation->GetAt(0);
     return mImplementation->GetCount();
 }
@@ -606,8 +615,38 @@ bool KZemLayerElementArray::ReplaceOwnItems(const void* items, int count)
     if (!mImplementation || mWriteLock || mReadLockCount > 0 || mOutstandingMode != 0) return false;
     ClearDestroyedItems();
     if (!Succeeds([&] { AssignItems(*mImplementation, items, count); })) return false;
-    mImplementation->mLender = LayerElementArrayImp::kNoLender;
+    mImplementation->mLoan.reset();
     return true;
+}
+
+bool KZemLayerElementArray::FollowNode(uint64_t node, const void* list, int count)
+{
+    if (!mImplementation || mImplementation->GetCount() == 0) return false;
+    ClearDestroyedItems();
+    void* const* objects = static_cast<void* const*>(list);
+    mImplementation->Follow(node, {objects, objects + count});
+    const bool isLent =
+        mImplementation->mLoan && mImplementation->mLoan->mNode == node && !mImplementation->HasOwnItems();
+    if (!isLent) mImplementation->mLoan.reset();
+    return isLent;
+}
+
+void KZemLayerElementArray::Lend(uint64_t node, const void* list, int count)
+{
+    if (!mImplementation || mImplementation->GetCount() == 0) return;
+    ClearDestroyedItems();
+    void* const* objects = static_cast<void* const*>(list);
+    mImplementation->Lend(node, {objects, objects + count});
+}
+
+std::vector<int> KZemLayerElementArray::GetLentPlaces() const
+{
+    return IsLent() ? mImplementation->mLoan->mPlaces : std::vector<int>();
+}
+
+void KZemLayerElementArray::KeepToNode()
+{
+    if (IsLent()) mImplementation->mLoan->mIsCopy = false;
 }
 
 // Materials and textures may be destroyed, and a geometry may change its node, while the content is away. So
@@ -619,8 +658,9 @@ bool KZemLayerElementArray::WriteItems(KZemStream& stream) const
     const int count = GetCount();
     if (count < 0 || !Write(stream, count)) return false;
     if (count == 0) return true;
-    return WriteBytes(stream, mImplementation->GetAt(0), GetByteCount(*mImplementation, count)) &&
-           (!mWatchesItems || (Write(stream, mDestroyedSeen) && Write(stream, mImplementation->mLender)));
+    if (!WriteBytes(stream, mImplementation->GetAt(0), GetByteCount(*mImplementation, count))) return false;
+    return !mWatchesItems || (Write(stream, mDestroyedSeen) && Write(stream, IsLent()) &&
+                              (!IsLent() || mImplementation->mLoan->WriteTo(stream)));
 }
 
 bool KZemLayerElementArray::ReadItems(const KZemStream& stream)
@@ -630,19 +670,24 @@ bool KZemLayerElementArray::ReadItems(const KZemStream& stream)
     if (!mImplementation || !Read(stream, count) || count < 0 || !BeginChange()) return false;
 
     LayerElementArrayImp& items = *mImplementation;
-    uint64_t seen = mDestroyedSeen;
-    uint64_t lender = LayerElementArrayImp::kNoLender;
-    const bool isRead = ReadBlock(stream, items, count) &&
-                        (!mWatchesItems || count == 0 || (Read(stream, seen) && Read(stream, lender)));
-    if (!isRead) {
-        items.Empty();
-    } else if (mWatchesItems) {
+    bool isRead = ReadBlock(stream, items, count);
+    std::unique_ptr<LayerElementArrayImp::KLoan> loan;
+    if (isRead && mWatchesItems && count > 0) {
+        uint64_t seen = 0;
+        bool isLent = false;
+        isRead = Read(stream, seen) && Read(stream, isLent);
+        if (isLent) {
+            loan = std::make_unique<LayerElementArrayImp::KLoan>();
+            isRead = loan->ReadFrom(stream);
+            loan->ClearDestroyedItems(seen);
+        }
         KZemDestroyedObjects::ClearPointers(items.GetAt(0), count, seen, false);
     }
+    if (!isRead) items.Empty();
+    items.mLoan = isRead ? std::move(loan) : nullptr;
 
-    if (isRead && lender != LayerElementArrayImp::kNoLender && mOutstandingMode == 0) {
-        // The items were only a node's list, and must not be forced on that node now.
-        items.mLender = lender;
+    if (items.mLoan && mOutstandingMode == 0) {
+        // What a node has lent must not be forced on that node now.
         mWriteLock = false;
     } else {
         ReadWriteUnlock();

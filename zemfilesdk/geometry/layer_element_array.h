@@ -15,6 +15,8 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemGeometry;
+class KZemNode;
 class KZemStream;
 class KZemSurfaceMaterial;
 class KZemTexture;
@@ -51,13 +53,27 @@ public:
     using KBaseArray::RemoveAt;
 
 protected:
-    /// False while the items are only what the lock hook found elsewhere.
-    virtual bool HasOwnItems();
+    // Items that were taken from a node's list, or handed to it, are lent by that node. They never become the
+    // array's own: when the list changes, or another node takes over, each of them becomes what the node has
+    // in its place.
 
-    static constexpr uint64_t kNoLender = UINT64_MAX;
+    struct KLoan;
 
-    /// The unique id of the object whose list the lock hook copied, until the items become the array's own.
-    uint64_t mLender = kNoLender;
+    /// Brings lent items up to date with the node's list, and fills an empty array with it.
+    void Follow(uint64_t node, const std::vector<void*>& list);
+    /// The items are lent by this node from now on.
+    void Lend(uint64_t node, const std::vector<void*>& list);
+    /// Whether the items are the node's whole list, which they follow whatever it becomes.
+    bool IsMirror() const;
+    /// Whether nobody has changed the items since.
+    bool IsAsLent() const;
+    /// Whether there are items that no node has lent.
+    bool HasOwnItems() const;
+    void*& GetObject(int item) const;
+
+    std::unique_ptr<KLoan> mLoan;
+    /// Somebody holds a lock, and may look at the items.
+    bool mIsHeld = false;
 
 private:
     friend class KZemLayerElementArray;
@@ -172,11 +188,23 @@ protected:
     int PeekOwnItems(const void*& items) const;
     /// Replaces the items without the hooks. False while the array is locked.
     bool ReplaceOwnItems(const void* items, int count);
+    /// True when all items are lent by this node, and up to date now. Else they are the array's own from now
+    /// on.
+    bool FollowNode(uint64_t node, const void* list, int count);
+    /// The items came from this node, or went to it.
+    void Lend(uint64_t node, const void* list, int count);
+    bool IsLent() const { return mImplementation && mImplementation->mLoan; }
+    /// For each lent item where it stands in the node's list; -1 for none.
+    std::vector<int> GetLentPlaces() const;
 
 private:
     template <class T>
     friend class KZemLayerElementTemplate;
     friend class KZemLayerElementUserData;
+    friend bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement);
+
+    /// Lent items that were copied along aren't forced on the next node that has none.
+    void KeepToNode();
 
     struct KConvertedCopy {
         void* mItems;
@@ -342,6 +370,14 @@ private:
     bool SetOwnItems(const std::vector<T>& items)
     {
         return ReplaceOwnItems(items.data(), static_cast<int>(items.size()));
+    }
+    bool FollowNode(uint64_t node, const std::vector<T>& list)
+    {
+        return KZemLayerElementArray::FollowNode(node, list.data(), static_cast<int>(list.size()));
+    }
+    void Lend(uint64_t node, const std::vector<T>& list)
+    {
+        KZemLayerElementArray::Lend(node, list.data(), static_cast<int>(list.size()));
     }
 
     template <class Operation>

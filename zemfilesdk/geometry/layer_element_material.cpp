@@ -1,9 +1,13 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 
+#include <algorithm>
+#include <new>
 #include <unordered_set>
 #include <vector>
 
+#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/geometry/layer_container.h"
+#include "zemfilesdk/geometry/layer_element_loan_p.h"
 #include "zemfilesdk/property/data_type.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -22,6 +26,15 @@ std::vector<KZemObject*> GetMaterialsOf(KZemObject& node)
     return materials;
 }
 
+/// As items of an array. Null keeps the place of a source that only passes for a material.
+std::vector<void*> GetItemsOf(KZemObject& node)
+{
+    std::vector<void*> items;
+    for (KZemObject* object : GetMaterialsOf(node))
+        items.push_back(KZemCheckedCast<KZemSurfaceMaterial>(object));
+    return items;
+}
+
 }  // namespace
 
 LayerElementArrayProxyImp::LayerElementArrayProxyImp(const KZemLayerElement& element)
@@ -35,37 +48,48 @@ KZemObject* LayerElementArrayProxyImp::GetNode() const
     return container ? container->GetRootProperty().GetDstObject(KZemNode::ClassId, mInstance) : nullptr;
 }
 
-bool LayerElementArrayProxyImp::HasOwnItems()
+void LayerElementArrayProxyImp::SetInstance(int instance)
 {
-    if (mLender != kNoLender) {
-        // What came from one node is the element's own at the next.
-        const KZemObject* node = GetNode();
-        if (node && node->GetUniqueID() != mLender) mLender = kNoLender;
-    }
-    return mLender == kNoLender;
+    mInstance = instance;
+    if (mLoan) mLoan->mSeenChanges = 0;
 }
 
 void LayerElementArrayProxyImp::OnLock()
 {
-    KZemObject* node = GetCount() == 0 ? GetNode() : nullptr;
+    const uint64_t changes = KFCurve_GetChangeCount();
+    if (GetCount() > 0 && (!mLoan || mLoan->mSeenChanges == changes || mIsHeld || mIsConnecting)) return;
+    KZemObject* node = GetNode();
     if (!node) return;
-    for (KZemObject* object : GetMaterialsOf(*node)) {
-        const KZemSurfaceMaterial* material = KZemCheckedCast<KZemSurfaceMaterial>(object);
-        if (InsertAt(GetCount(), &material) < 0) {
-            // Half of the list would pass for the whole.
-            Empty();
-            return;
-        }
+    try {
+        Follow(node->GetUniqueID(), GetItemsOf(*node));
+    } catch (const std::bad_alloc&) {
+        // Half of the list would pass for the whole.
+        Empty();
+        mLoan.reset();
     }
-    mLender = node->GetUniqueID();
+    if (mLoan) mLoan->mSeenChanges = changes;
 }
 
 void LayerElementArrayProxyImp::OnUnlock()
 {
-    mLender = kNoLender;
+    if (GetCount() == 0) {
+        mLoan.reset();
+        return;
+    }
     // Those who hear of the connections may change the array in turn.
-    KZemObject* node = GetCount() > 0 && !mIsConnecting ? GetNode() : nullptr;
-    if (!node) return;
+    KZemObject* node = mIsConnecting ? nullptr : GetNode();
+    if (IsAsLent() && (!node || mLoan->mIsCopy ||
+                       (mLoan->mNode == node->GetUniqueID() && mLoan->mList == GetItemsOf(*node)))) {
+        return;
+    }
+    if (!node) {
+        // Lent items may change their places. With others among them, all are the array's own.
+        const bool isCopy = mLoan && mLoan->mIsCopy;
+        if (mLoan) Lend(mLoan->mNode, mLoan->mList);
+        if (HasOwnItems()) mLoan.reset();
+        if (mLoan) mLoan->mIsCopy = isCopy;
+        return;
+    }
 
     const std::vector<KZemObject*> current = GetMaterialsOf(*node);
     std::vector<KZemObject*> wanted;
@@ -87,6 +111,7 @@ void LayerElementArrayProxyImp::OnUnlock()
                   [&](KZemObject* material) { root.DisconnectSrcObject(material); });
     std::for_each(firstToCome, wanted.end(), [&](KZemObject* material) { root.ConnectSrcObject(material); });
     mIsConnecting = false;
+    Lend(node->GetUniqueID(), GetItemsOf(*node));
 }
 
 KZemLayerElementMaterial::LayerElementArrayProxy::LayerElementArrayProxy(const KZemLayerElement& element)

@@ -11,7 +11,11 @@ class KZemObject;
 ///
 /// The direct array follows a node that uses the geometry. While it is empty, every access fills it with that
 /// node's materials first. After every change, the node's materials are those of the array, in its order,
-/// followed by the rest. A material that is destroyed becomes null.
+/// followed by the rest. From then on they are the node's: a material that is exchanged on the node is
+/// exchanged in the array. One that is destroyed becomes null.
+///
+/// A copy of the array leaves the materials of its node as they are, and follows them. A node without any
+/// gets those of the copy when the scene is saved.
 class ZEMSDK_API KZemLayerElementMaterial : public KZemLayerElementTemplate<KZemSurfaceMaterial*> {
 public:
     /// The direct array.
@@ -51,13 +55,10 @@ public:
     /// The container is the element's owner, whichever that is at the time.
     explicit LayerElementArrayProxyImp(const KZemLayerElement& element);
 
-    void SetInstance(int instance) { mInstance = instance; }
+    void SetInstance(int instance);
 
     void OnUnlock() override;
     void OnLock() override;
-
-protected:
-    bool HasOwnItems() override;
 
 private:
     KZemObject* GetNode() const;

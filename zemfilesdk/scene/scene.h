@@ -134,22 +134,28 @@ public:
     kZemClassId ConvertAttributeTypeToClassID(KZemNodeAttribute::EAttributeType type) const;
 
     // Materials and textures reach a geometry in two forms: as items of its layer elements, and as sources of
-    // its node, which the indices of the elements then count.
+    // its node, which the indices of the elements then count. Items that came from a node, or have gone to
+    // one, stay the node's: whatever it has in their place is worn.
 
     /// From the layers to the nodes, as writers need it: the indices count the node's list, and the direct
-    /// arrays hold that list, so that each polygon wears what it wore. Geometry without a node loses its
-    /// elements; an element that a host holds locked is left alone.
+    /// arrays hold that list, so that each polygon wears what it wore. Geometry without a node stays as it
+    /// is, and so does an element that a host holds locked.
     ///
-    /// Materials are counted on the first node of a geometry. Further nodes keep theirs, and get those of the
-    /// first that lie beyond them.
-    void ConnectMaterials();
-    /// Textures go through every node of a geometry, and end up counted on the one that got it last.
+    /// Materials are counted on the first node of a geometry. Where a layer brings materials of its own,
+    /// further nodes keep theirs, and get those of the first that lie beyond them.
+    ///
+    /// Geometry with a unique id below `firstId` is left alone.
+    void ConnectMaterials(uint64_t firstId = 0);
+    /// Textures of a layer's own go through every node of a geometry, and end up counted on the one that got
+    /// it last.
     void ConnectTextures();
     /// From the nodes to the layers.
     void BuildMaterialLayersDirectArray();
     void BuildTextureLayersDirectArray();
     /// The same for elements in index mode only.
     void ReindexMaterialConnections();
+    /// Above the unique ids of all geometry in the scene: an import asks before it makes any.
+    uint64_t GetFirstNewGeometryId() const;
 
     // For readers and writers.
 

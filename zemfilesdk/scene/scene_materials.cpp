@@ -151,14 +151,47 @@ struct KZemScene::LayerItems {
         return !IsLocked(element.GetDirectArray()) && !IsLocked(element.GetIndexArray());
     }
 
+    static bool TakesPart(const ItemElement& element)
+    {
+        const Element::EReferenceMode mode = element.GetReferenceMode();
+        return IsFree(element) && (mode == Element::eDirect || mode == Element::eIndexToDirect);
+    }
+
+    /// An element with what a node has lent it comes to count the node's list. No node gets anything for it.
+    static void Settle(ItemElement& element, const KZemNode& node)
+    {
+        auto& direct = element.GetDirectArray();
+        if (!TakesPart(element)) return;
+        // An item that a host has written through a reference since goes the way of all others.
+        if (direct.IsLent() && direct.ReadWriteLock()) direct.ReadWriteUnlock();
+        const Items items = GetItemsOf<Item>(node);
+        if (!direct.FollowNode(node.GetUniqueID(), items)) return;
+        const std::vector<int> places = direct.GetLentPlaces();
+        if (element.GetReferenceMode() == Element::eDirect) {
+            if (!PrependCounting(element.GetIndexArray(), int(places.size()))) return;
+            element.SetReferenceMode(Element::eIndexToDirect);
+        }
+        if (direct.GetOwnItems().empty() || !direct.SetOwnItems(items)) return;
+        // Indices beyond the items mean what a host has added to the node since they were the same.
+        std::vector<int> counting(places.size());
+        std::iota(counting.begin(), counting.end(), 0);
+        if (places != counting) Renumber(element.GetIndexArray(), places);
+        Lend(element, node);
+    }
+
+    /// Ends the way of an element whose items the node has now.
+    static void Lend(ItemElement& element, const KZemNode& node)
+    {
+        if (TakesPart(element) && !element.GetDirectArray().IsLent())
+            element.GetDirectArray().Lend(node.GetUniqueID(), GetItemsOf<Item>(node));
+    }
+
     /// From the element to the node, which had `knownCount` items before the conversion began. False when the
-    /// element takes no part.
+    /// element brings nothing of its own.
     static bool Connect(ItemElement& element, KZemNode& node, int knownCount)
     {
+        if (!TakesPart(element)) return false;
         const bool isDirect = element.GetReferenceMode() == Element::eDirect;
-        if (!IsFree(element) || !(isDirect || element.GetReferenceMode() == Element::eIndexToDirect))
-            return false;
-
         const Items own = element.GetDirectArray().GetOwnItems();
         const bool followsNode = std::is_same_v<Item, KZemSurfaceMaterial> && own.empty();
         if (isDirect) {
@@ -167,10 +200,8 @@ struct KZemScene::LayerItems {
             element.SetReferenceMode(Element::eIndexToDirect);
         }
         if (followsNode) {
-            // It goes on following, and forgets what it saw of the node earlier.
-            element.GetDirectArray().SetOwnItems({});
             if (isDirect) Renumber(element.GetIndexArray(), KeepPlaces({}, knownCount));
-            return true;
+            return false;
         }
 
         for (Item* item : own) {
@@ -199,7 +230,7 @@ struct KZemScene::LayerItems {
         const Items items = GetItemsOf<Item>(node);
         if (own.size() >= items.size()) return;
         own.insert(own.end(), items.begin() + std::ptrdiff_t(own.size()), items.end());
-        element.GetDirectArray().SetOwnItems(own);
+        if (element.GetDirectArray().SetOwnItems(own)) Lend(element, node);
     }
 
     /// From the node to the element, which gets the items in the order in which its indices name them.
@@ -224,6 +255,7 @@ struct KZemScene::LayerItems {
         if (!element.GetDirectArray().SetOwnItems(own)) return;
         Renumber(element.GetIndexArray(), places);
         element.SetReferenceMode(Element::eIndexToDirect);
+        Lend(element, node);
     }
 
     /// The indices from the end of `places` up to `count` stay as they are.
@@ -234,29 +266,39 @@ struct KZemScene::LayerItems {
     }
 };
 
+uint64_t KZemScene::GetFirstNewGeometryId() const
+{
+    uint64_t id = 0;
+    for (const KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this))
+        id = std::max(id, geometry->GetUniqueID() + 1);
+    return id;
+}
+
 // From the layers to the nodes. Where a later element has made the node's list longer, a second round gives
 // the whole list to the earlier ones.
 
-void KZemScene::ConnectMaterials()
+void KZemScene::ConnectMaterials(uint64_t firstId)
 {
+    using Materials = LayerItems<KZemSurfaceMaterial>;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
-        if (nodes.empty()) {
-            ForMaterialElements(*geometry, [](KZemLayer& layer, KZemLayerElementMaterial& element) {
-                layer.SetMaterials(nullptr);
-                element.Destroy();
-            });
-            continue;
-        }
+        if (nodes.empty() || geometry->GetUniqueID() < firstId) continue;
 
         KZemNode& first = *nodes.front();
+        const auto forElements = [&](auto action) {
+            ForMaterialElements(*geometry,
+                                [&](KZemLayer&, KZemLayerElementMaterial& element) { action(element); });
+        };
+        forElements([&](KZemLayerElementMaterial& element) { Materials::Settle(element, first); });
         bool isConnected = false;
         for (int knownCount = -1; knownCount < first.GetMaterialCount();) {
             knownCount = first.GetMaterialCount();
-            ForMaterialElements(*geometry, [&](KZemLayer&, KZemLayerElementMaterial& element) {
-                isConnected |= LayerItems<KZemSurfaceMaterial>::Connect(element, first, knownCount);
+            forElements([&](KZemLayerElementMaterial& element) {
+                if (!element.GetDirectArray().IsLent())
+                    isConnected |= Materials::Connect(element, first, knownCount);
             });
         }
+        forElements([&](KZemLayerElementMaterial& element) { Materials::Lend(element, first); });
         if (!isConnected) continue;
         const auto materials = GetItemsOf<KZemSurfaceMaterial>(first);
         for (size_t i = 1; i < nodes.size(); ++i) CompleteMaterials(*nodes[i], materials);
@@ -265,19 +307,18 @@ void KZemScene::ConnectMaterials()
 
 void KZemScene::ConnectTextures()
 {
+    using Textures = LayerItems<KZemTexture>;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
-        if (nodes.empty()) {
+        if (nodes.empty()) continue;
+
+        const auto forElements = [&](auto action) {
             for (const auto channel : kChannels) {
                 ForTextureElements(*geometry, channel,
-                                   [=](KZemLayer& layer, KZemLayerElementTexture& element) {
-                                       layer.SetTextures(channel, nullptr);
-                                       element.Destroy();
-                                   });
+                                   [&](KZemLayer&, KZemLayerElementTexture& element) { action(element); });
             }
-            continue;
-        }
-
+        };
+        forElements([&](KZemLayerElementTexture& element) { Textures::Settle(element, *nodes.back()); });
         KZemNode* first = nodes.front();
         for (int knownCount = -1; knownCount < KZemCountSources<KZemTexture>(first);) {
             knownCount = KZemCountSources<KZemTexture>(first);
@@ -288,6 +329,7 @@ void KZemScene::ConnectTextures()
             for (const auto channel : kChannels)
                 ConnectTextureLayerElement(geometry, channel, nodes[i], kFurtherNode);
         }
+        forElements([&](KZemLayerElementTexture& element) { Textures::Lend(element, *nodes.back()); });
     }
 }
 
@@ -295,7 +337,7 @@ void KZemScene::ConnectTextureLayerElement(KZemLayerContainer* geometry, Element
                                            KZemNode* node, int knownCount)
 {
     ForTextureElements(*geometry, type, [=](KZemLayer&, KZemLayerElementTexture& element) {
-        LayerItems<KZemTexture>::Connect(element, *node, knownCount);
+        if (!element.GetDirectArray().IsLent()) LayerItems<KZemTexture>::Connect(element, *node, knownCount);
     });
 }
 

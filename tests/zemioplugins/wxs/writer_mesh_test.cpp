@@ -170,14 +170,14 @@ TEST_F(WxsMeshWriter, EachInstanceWearsTheTexturesOfItsMaterials)
     KZemSurfacePhong* ice = MakeMaterial("ice", 2, MakeTexture("ice.png"));
     AddNode("first", mesh, {wood, ice});
     AddNode("second", mesh, {ice, MakeMaterial("plain", 3)});
-    // What it lacks comes from the first.
+    // What it lacks doesn't come from the others.
     AddNode("third", mesh, {MakeMaterial("bare", 4)});
     // Nothing says which polygons have the material.
     AddNode("simple", MakeQuads(1), {MakeMaterial("stone", 5, MakeTexture("stone.png"))});
     Write();
     EXPECT_THAT(Looks("first"), ElementsAre("1 wood.png", "1 wood.png", "2 ice.png", "2 ice.png"));
     EXPECT_THAT(Looks("second"), ElementsAre("2 ice.png", "2 ice.png", "3", "3"));
-    EXPECT_THAT(Looks("third"), ElementsAre("4", "4", "2 ice.png", "2 ice.png"));
+    EXPECT_THAT(Looks("third"), ElementsAre("4", "4", "4", "4"));
     EXPECT_THAT(Looks("simple"), Each("5 stone.png"));
 }
 

@@ -286,17 +286,18 @@ bool KZemMaterialConverter::HasTextures(const KZemGeometry& geometry)
 
 // Scenes and nodes.
 
-bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemScene& scene)
+bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId)
 {
     // The elements that an export made are used up here: there is nothing left to restore.
     const auto isOfScene = [&](const KSceneChanges& changes) { return changes.mScene.Get() == &scene; };
     mChanges.erase(std::remove_if(mChanges.begin(), mChanges.end(), isOfScene), mChanges.end());
 
     mTables = std::make_unique<KTables>();
-    scene.ConnectMaterials();
+    scene.ConnectMaterials(firstId);
     bool all = true;
     for (KZemNode* node : KZemListSources<KZemNode>(scene)) {
-        if (node->GetGeometry()) all = ConnectTexturesToMaterials(*node) && all;
+        const KZemGeometry* geometry = node->GetGeometry();
+        if (geometry && geometry->GetUniqueID() >= firstId) all = ConnectTexturesToMaterials(*node) && all;
     }
     for (KZemObject* material : mTables->mReplaced) {
         if (!material->GetDstObject(KZemNode::ClassId) && scene.IsConnectedSrcObject(material)) {
@@ -616,17 +617,15 @@ bool KZemMaterialConverter::SetMaterialList(KZemNode& node, const std::vector<KZ
     return all;
 }
 
-/// With the old materials in them, the next `KZemScene::ConnectMaterials` would put the polygons back on
-/// those.
+/// The indices count the new list.
 void KZemMaterialConverter::UpdateDirectArrays(KZemGeometry& geometry, const KZemNode& first)
 {
+    const std::vector<KZemSurfaceMaterial*> materials = GetMaterials(first);
     for (int i = 0; KZemLayer* layer = geometry.GetLayer(i, Element::eMaterial); ++i) {
         KZemLayerElementMaterial& element = *layer->GetMaterials();
         if (element.GetReferenceMode() != Element::eIndexToDirect) continue;
         auto& array = element.GetDirectArray();
-        // One that follows its node goes on doing so.
-        array.SetOwnItems(array.GetOwnItems().empty() ? std::vector<KZemSurfaceMaterial*>()
-                                                      : GetMaterials(first));
+        if (array.SetOwnItems(materials)) array.Lend(first.GetUniqueID(), materials);
     }
 }
 

@@ -40,8 +40,9 @@ public:
     /// Each combination of a material with textures becomes a clone of the material, in that one's place in
     /// the node's list or else in a new place at the end; textures above each other become a
     /// `KZemLayeredTexture`. Materials that no node uses any more leave the scene. The texture elements go,
-    /// and each UV set ends once, on the diffuse channel of some layer.
-    bool ConnectTexturesToMaterials(KZemScene& scene);
+    /// and each UV set ends once, on the diffuse channel of some layer. Geometry with a unique id below
+    /// `firstId` is left alone.
+    bool ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId = 0);
 
     /// From the materials to the layers, before an export. Material indices stay those of the nodes' lists.
     ///

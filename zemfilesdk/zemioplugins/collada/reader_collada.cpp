@@ -193,6 +193,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     const KCLocaleScope locale;
     KSceneBefore before(*scene);
     mPrivate = std::make_unique<KZemReaderColladaPrivate>();
+    const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
     bool isConverted = true;
     try {
@@ -215,7 +216,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
             // False without animation, and then there is no take to describe.
             scene->SetTakeInfo(take);
             KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eFromCollada);
-            isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene);
+            isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         }
     } catch (const std::bad_alloc&) {
         isRead = false;

@@ -72,6 +72,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
     if (!scene) return false;
 
     mState = std::make_unique<KState>();
+    const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
     try {
         mState->lines.Follow(mFile);
@@ -80,7 +81,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         CloseMtlLibrary();
         isRead = isRead && LoadScene(*scene);
         // Its answer is false for every scene with a NURBS surface, whose texture stays in its layer.
-        if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene);
+        if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
     } catch (const std::bad_alloc&) {
         DeleteObjMeshes();
         isRead = Fail("out of memory");

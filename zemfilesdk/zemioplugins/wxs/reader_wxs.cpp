@@ -137,11 +137,12 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 
     ClearErrListwxs();
     const KErrorHook hook(GetError());
+    const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
     try {
         isRead = FetchRecords() && ImportScene(*scene);
         // Its answer is false for every mesh with a second map, whose textures stay in its layers.
-        if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene);
+        if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
     } catch (const std::bad_alloc&) {
         isRead = false;
     }

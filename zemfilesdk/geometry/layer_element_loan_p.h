@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "zemfilesdk/geometry/layer_element_array.h"
+
+namespace zemsdk_vq_infra {
+
+/// The state of a loan; `LayerElementArrayImp` tells what that is.
+struct LayerElementArrayImp::KLoan {
+    static constexpr int kNoPlace = -1;
+
+    /// What the node has lent for an item. Null when its list has become too short.
+    void* Get(int item) const
+    {
+        const int place = size_t(item) < mPlaces.size() ? mPlaces[size_t(item)] : kNoPlace;
+        return size_t(place) < mList.size() ? mList[size_t(place)] : nullptr;
+    }
+
+    /// For the objects that were destroyed since their count was `seen`.
+    void ClearDestroyedItems(uint64_t seen);
+
+    bool WriteTo(KZemStream& stream) const;
+    bool ReadFrom(const KZemStream& stream);
+
+    /// The unique id of the node.
+    uint64_t mNode = 0;
+    /// Its materials or textures when the array was last in step with them.
+    std::vector<void*> mList;
+    /// For each item where it stands in the list, or stood before the list became shorter.
+    std::vector<int> mPlaces;
+    /// What `KFCurve_GetChangeCount` said then: it also counts the connections of nodes.
+    uint64_t mSeenChanges = 0;
+    /// The items were read from the node: its whole list, whatever that becomes.
+    bool mIsMirror = false;
+    /// They came from the array of another element. A further node that has none then gets them.
+    bool mIsCopy = false;
+};
+
+}  // namespace zemsdk_vq_infra
