@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -240,6 +241,7 @@ struct KZemScene::LayerItems {
 void KZemScene::ConnectMaterials()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) {
             ForMaterialElements(*geometry, [](KZemLayer& layer, KZemLayerElementMaterial& element) {
@@ -266,6 +268,7 @@ void KZemScene::ConnectMaterials()
 void KZemScene::ConnectTextures()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) {
             for (const auto channel : kChannels) {
@@ -304,6 +307,7 @@ void KZemScene::ConnectTextureLayerElement(KZemLayerContainer* geometry, Element
 void KZemScene::BuildMaterialLayersDirectArray()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         const KZemNode* node = GetNodeWithMaterials(*geometry);
         if (!node) continue;
         ForMaterialElements(*geometry, [=](KZemLayer&, KZemLayerElementMaterial& element) {
@@ -319,6 +323,7 @@ void KZemScene::BuildMaterialLayersDirectArray()
 void KZemScene::ReindexMaterialConnections()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         const KZemNode* node = GetNodeWithMaterials(*geometry);
         if (!node) continue;
         ForMaterialElements(*geometry, [=](KZemLayer&, KZemLayerElementMaterial& element) {
@@ -331,6 +336,7 @@ void KZemScene::ReindexMaterialConnections()
 void KZemScene::BuildTextureLayersDirectArray()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         if (!geometry->GetNode()) continue;
         for (const auto channel : kChannels) BuildTextureLayersDirectArrayForLayerType(geometry, channel);
     }
