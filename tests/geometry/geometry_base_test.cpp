@@ -125,15 +125,14 @@ TEST_F(GeometryBase, EveryValueKeepsItsPlaceOutOfMemory)
     document->SetPeripheral(TMPFILE_PERIPHERAL);
     geometry->SetDocument(document);
     ASSERT_EQ(geometry->ContentUnload(), 1);
-    EXPECT_EQ(Describe(*geometry), "");
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemGeometry* clone = geometry->TypedClone(nullptr, type);
         EXPECT_TRUE(clone->ContentIsLoaded() && Describe(*clone) == tags) << type;
         EXPECT_FALSE(geometry->ContentIsLoaded());
         clone->Destroy();
     }
-    ASSERT_EQ(geometry->ContentLoad(), 1);
     EXPECT_TRUE(Describe(*geometry) == tags);
+    EXPECT_TRUE(geometry->ContentIsLoaded());
 
     // What is assigned isn't followed by the old content.
     ASSERT_EQ(geometry->ContentUnload(), 1);

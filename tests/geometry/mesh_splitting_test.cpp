@@ -40,6 +40,18 @@ TEST_F(MeshSplitting, CopiesHaveTheWeightsAndShapesOfTheirPointsUntilTheyMerge)
     EXPECT_EQ(WeightsOf(*first), (Weights{{1, 0.5}, {3, 0.25}}));
 }
 
+TEST_F(MeshSplitting, SmoothingByPolygonStays)
+{
+    for (const auto mapping : {Element::eByPolygon, Element::eByEdge}) {
+        KZemMesh* mesh = MakeMesh(manager, 4, kTriangles);
+        mesh->BuildMeshEdgeArray();
+        auto& smoothing = AddElement<KZemLayerElementSmoothing>(*mesh, Element::eSmoothing);
+        SetElement<int>(smoothing, mapping, {1, 2});
+        mesh->SplitPoints();
+        EXPECT_EQ(mesh->GetLayer(0)->GetSmoothing(), mapping == Element::eByPolygon ? &smoothing : nullptr);
+    }
+}
+
 TEST_F(MeshSplitting, EveryCornerKeepsItsValuesThroughSplitAndMerge)
 {
     // Layer 0 takes the normals and UVs of each other layer in turn.

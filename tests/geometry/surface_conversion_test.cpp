@@ -193,7 +193,7 @@ TEST_F(SurfaceConversion, EachKindOfPatchHasItsKnots)
     EXPECT_NE(node->GetPatch(), nullptr);
 }
 
-TEST_F(SurfaceConversion, InPlaceKeepsOtherAttributesOtherNodesAndExpressions)
+TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpressions)
 {
     using Converter = KZemGeometryConverter;
     const struct {
@@ -223,6 +223,8 @@ TEST_F(SurfaceConversion, InPlaceKeepsOtherAttributesOtherNodesAndExpressions)
         KFCurve* curve = c.geometry->GetShapeChannel(0, true, "talk");
         curve->KeySetValue(curve->KeyAdd(KTime(5)), 70);
         c.geometry->SetCurrentTakeNode("talk");
+        c.geometry->SetColor(KZemColor(1, 0, 0, 1));
+        KZemTypedProperty<double>(KZemProperty::Create(c.geometry, "price", DTDouble)).Set(3.5);
 
         const int count = CountLiving<KZemGeometry>();
         for (KZemNode* node : nodes) {
@@ -232,6 +234,9 @@ TEST_F(SurfaceConversion, InPlaceKeepsOtherAttributesOtherNodesAndExpressions)
             EXPECT_EQ(made.GetAttributeType(), c.result);
             EXPECT_EQ(node->GetNodeAttributeCount(), 2);
             EXPECT_EQ(node->GetNodeAttributeByIndex(1), other);
+            EXPECT_EQ(made.GetColor().green, 0);
+            const KZemProperty price = made.FindProperty("price");
+            EXPECT_EQ(price.IsValid() ? KZemGet<double>(price) : 0, 3.5);
             EXPECT_EQ(made.GetDefaultShape(0), 40);
             EXPECT_STREQ(made.GetCurrentTakeNodeName(), "talk");
             KFCurve* talk = made.GetShapeChannel(0, false, "talk");

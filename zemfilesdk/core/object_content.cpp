@@ -14,14 +14,36 @@ enum EContentResult {
     eContentWasThere = 2,
 };
 
+/// What a failed load has read so far goes again.
+class KLoading {
+public:
+    KLoading(KZemObject& object, bool& flag) : mObject(object), mFlag(flag) { mFlag = true; }
+    KLoading(const KLoading&) = delete;
+    KLoading& operator=(const KLoading&) = delete;
+    ~KLoading()
+    {
+        if (!mIsDone) mObject.ContentClear();
+        mFlag = false;
+    }
+
+    bool Run(KZemPeripheral& peripheral) { return mIsDone = peripheral.ReloadContent(&mObject); }
+
+private:
+    KZemObject& mObject;
+    bool& mFlag;
+    bool mIsDone = false;
+};
+
 }  // namespace
 
 int KZemObject::ContentLoad()
 {
-    KZemPeripheral* peripheral = GetPeripheral();
+    // The peripheral may fill the object by operations that ask for its content.
+    if (mPrivate->mIsContentLoading) return eContentWasThere;
+    KZemPeripheral* peripheral = mPrivate->mDestroying ? nullptr : GetPeripheral();
     if (!peripheral) return eContentFailed;
     const bool wasLoaded = ContentIsLoaded();
-    if (!wasLoaded && !peripheral->ReloadContent(this)) return eContentFailed;
+    if (!wasLoaded && !KLoading(*this, mPrivate->mIsContentLoading).Run(*peripheral)) return eContentFailed;
     SetObjectFlags(eObjectContentLoaded, true);
     ContentIncrementLockCount();
     return wasLoaded ? eContentWasThere : eContentMoved;
@@ -42,7 +64,7 @@ int KZemObject::ContentUnload()
 
 bool KZemObject::ContentIsLoaded() const
 {
-    return GetObjectFlags(eObjectContentLoaded);
+    return (mPrivate->mObjectFlags & eObjectContentLoaded) != 0;
 }
 
 bool KZemObject::ContentIsLocked() const

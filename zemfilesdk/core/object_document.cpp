@@ -172,6 +172,11 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
             SetDocument(containerDocument);
         }
     }
+    // Only the document that it leaves can bring its content back. One that goes takes it along.
+    if (container && type == eZemDisconnectBefore && !ContentIsLoaded() &&
+        container == KZemAsObject(GetDocument()) && !container->mPrivate->mDestroying) {
+        ContentLoad();
+    }
     if (container && type == eZemDisconnectAfter &&
         container == KZemAsObject(mPrivate->mDefaultImplementation)) {
         mPrivate->mDefaultImplementation = nullptr;

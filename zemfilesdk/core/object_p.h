@@ -32,6 +32,8 @@ struct KZemObjectPrivate {
     /// Set while the object is torn down, so that walks that come back to it leave it alone.
     bool mDestroying = false;
     int32_t mContentLockCount = 0;
+    /// While the peripheral fills the object.
+    bool mIsContentLoading = false;
     /// The place among the objects whose destruction was put off, or -1.
     int32_t mPutOffIndex = -1;
 };

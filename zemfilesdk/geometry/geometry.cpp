@@ -7,9 +7,9 @@
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -201,13 +201,13 @@ void KZemGeometry::CopyPivot(const KZemGeometry* source)
 void KZemGeometry::ApplyPivot()
 {
     if (!mGeometry->mPivot) return;
-    const KZemContentHold content(*this);
+    const KZemWholeContentHold content(*this);
+    if (!content.IsThere()) return;
     const KZemXMatrix& pivot = *mGeometry->mPivot;
     const int count = GetControlPointsCount();
     Transform(GetControlPoints(), count, pivot);
     for (int i = 0; i < GetShapeCount(); ++i) {
         const KZemShape* shape = GetShape(i);
-        const KZemContentHold shapeContent(*shape);
         Transform(shape->GetControlPoints(), std::min(count, shape->GetControlPointsCount()), pivot);
     }
 

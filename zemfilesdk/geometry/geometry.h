@@ -102,6 +102,8 @@ public:
                                      const char* takeName = nullptr);
     /// Destroys this geometry's shapes and adds copies of the source's.
     void CopyShapes(const KZemGeometry* source);
+    /// The colour, the weights of the shapes and whatever else is a property, the host's own included.
+    using KZemObject::CopyPropertiesFrom;
 
     /// The weight outside of animation; 0 when there is no such property.
     double GetDefaultShape(int index) const;

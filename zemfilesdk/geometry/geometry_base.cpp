@@ -141,7 +141,9 @@ void KZemGeometryBase::Destruct(bool recursive, bool dependents)
 
 KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
 {
+    if (this == &other) return *this;
     const KZemContentHold content(other);
+    DropContent();
     KZemLayerContainer::operator=(other);
     CopyItems(mControlPoints, other.mControlPoints);
     // A copy of what can't be loaded is not an empty geometry: saving it has to fail, too.
@@ -149,22 +151,29 @@ KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
     return *this;
 }
 
+void KZemGeometryBase::DropContent()
+{
+    KZemGeometryBase::ContentClear();
+    SetObjectFlags(eObjectContentLoaded, true);
+}
+
 // Control points.
 
 void KZemGeometryBase::InitControlPoints(int count)
 {
+    if (!HasControlPoints()) return;
     mControlPoints.Clear();
     mControlPoints.SetCount(count);
 }
 
 void KZemGeometryBase::SetControlPointCount(int count)
 {
-    mControlPoints.SetCount(count);
+    if (HasControlPoints()) mControlPoints.SetCount(count);
 }
 
 void KZemGeometryBase::SetControlPointAt(const KZemVector4& point, int index)
 {
-    if (!IsIndex(index)) return;
+    if (!IsIndex(index) || !HasControlPoints()) return;
     // It may be one of the points, which move when the array grows.
     const KZemVector4 value = point;
     if (index == mControlPoints.GetCount()) {
@@ -200,16 +209,17 @@ void KZemGeometryBase::SetControlPointNormalAt(const KZemVector4& normal, int in
 
 int KZemGeometryBase::GetControlPointsCount() const
 {
-    return mControlPoints.GetCount();
+    return HasControlPoints() ? mControlPoints.GetCount() : 0;
 }
 
 KZemVector4* KZemGeometryBase::GetControlPoints() const
 {
-    return mControlPoints.GetArray();
+    return HasControlPoints() ? mControlPoints.GetArray() : nullptr;
 }
 
 void KZemGeometryBase::ComputeBBox()
 {
+    if (!HasControlPoints()) return;
     const int count = GetControlPointsCount();
     const KZemVector4* points = GetControlPoints();
     const double start = count > 0 ? FLT_MAX : 0;
@@ -261,7 +271,7 @@ KZemVector4* KZemGeometryBase::GetNormals() const
 void KZemGeometryBase::ContentClear()
 {
     mControlPoints.Clear();
-    ClearLayers();
+    DropLayers();
 }
 
 bool KZemGeometryBase::ContentWriteTo(KZemStream& stream) const
@@ -280,7 +290,7 @@ bool KZemGeometryBase::ContentReadFrom(const KZemStream& stream)
     if (!ReadPoints(stream, mControlPoints) || !content_stream::Read(stream, layerCount) || layerCount < 0)
         return false;
     for (int i = 0; i < layerCount; ++i) {
-        KZemLayer* layer = GetOrCreateLayer(i);
+        KZemLayer* layer = MakeLayer(i);
         if (!layer || !layer->ContentReadFrom(stream)) return false;
     }
     return true;
@@ -289,6 +299,7 @@ bool KZemGeometryBase::ContentReadFrom(const KZemStream& stream)
 int KZemGeometryBase::MemoryUsage() const
 {
     int64_t size = int64_t(sizeof(*this) + sizeof(KZemVector4) * mControlPoints.GetCount());
+    if (!ContentIsLoaded()) return int(size);
     for (int i = 0; i < GetLayerCount(); ++i) size += GetLayer(i)->MemoryUsage();
     return int(std::min<int64_t>(size, INT_MAX));
 }

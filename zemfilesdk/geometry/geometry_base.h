@@ -77,10 +77,17 @@ protected:
     bool ConstructProperties(bool forceSet) override;
     void Destruct(bool recursive, bool dependents) override;
 
-    KArrayTemplate<KZemVector4> mControlPoints;
+    /// Empties the control points and the layers without loading them first.
+    void DropContent();
 
 private:
     friend class KZemGeometry;
+
+    /// Whether the points can be changed. Whatever looks at them comes through here, which loads them when
+    /// they are away: then the array has no storage.
+    bool HasControlPoints() const { return mControlPoints.GetArray() || ContentEnsure(); }
+
+    KArrayTemplate<KZemVector4> mControlPoints;
 
     /// The geometries that have this as one of their shapes.
     KArrayTemplate<KZemGeometry*> mShapeOf;

@@ -9,11 +9,11 @@
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
-#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -192,7 +192,7 @@ void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& sourc
         const KZemShape* shape = source.GetShape(i);
         if (!shape) continue;
         const KZemContentHold content(*shape);
-        KZemShape* clone = shape->TypedClone(nullptr, KZemObject::eDeepClone);
+        KZemShape* clone = content.IsThere() ? shape->TypedClone(nullptr, KZemObject::eDeepClone) : nullptr;
         if (!clone) continue;
         clone->InitControlPoints(pointCount);
         clone->InitNormals();
@@ -241,6 +241,9 @@ bool KZemGeometryConverter::ConvertGeometryAnimation(KZemNode* node, KZemGeometr
         return false;
     const KZemGeometryWeightedMap* map = destination->GetSourceGeometryWeightedMap();
     if (!map || map->GetSourceGeometry() != source || !map->GetValues()) return false;
+
+    const KZemWholeContentHold content(*source);
+    if (!content.IsThere() || !destination->ContentEnsure()) return false;
 
     // A skin takes the signs from its mapping, and the shapes of a Cardinal patch need them.
     KZemWeightedMapping* mapping = map->GetValues();

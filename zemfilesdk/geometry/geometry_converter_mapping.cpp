@@ -20,6 +20,7 @@
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/geometry/triangle_tree_p.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -302,6 +303,8 @@ bool KZemGeometryConverter::ComputeGeometryControlPointsWeightedMapping(KZemGeom
 {
     KZemMesh* mesh = KZemCheckedCast<KZemMesh>(destination);
     if (!CanBeMapped(source, mesh, mapping)) return false;
+    const KZemWholeContentHold content(*source);
+    if (!content.IsThere()) return false;
     KZemTemporary<KZemNurbsSurface> converted;
     if (KZemNurb* nurb = KZemCheckedCast<KZemNurb>(source)) {
         converted.reset(ConvertNurbToNurbsSurface(nurb));

@@ -10,7 +10,6 @@
 
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/weighted_mapping.h"
-#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -19,6 +18,7 @@
 #include "zemfilesdk/geometry/nurb_surface_evaluator.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -68,7 +68,7 @@ class KSampler {
 public:
     KSampler(const KZemGeometry* surface, int density) : mSurface(surface), mDensity(density)
     {
-        if (surface) mContent.emplace(*surface);
+        if (!surface || !mContent.emplace(*surface).IsThere()) return;
         if (const KZemNurb* nurb = KZemCheckedCast<KZemNurb>(surface)) SetUp(*nurb);
         if (const KZemPatch* patch = KZemCheckedCast<KZemPatch>(surface)) SetUp(*patch);
         if (mEvaluator) mSampleCount = CountSamples(*mEvaluator);
@@ -179,7 +179,7 @@ private:
     }
 
     const KZemGeometry* mSurface;
-    std::optional<KZemContentHold> mContent;
+    std::optional<KZemWholeContentHold> mContent;
     int mDensity;
     int mUCount = 0;
     int mVCount = 0;

@@ -134,7 +134,7 @@ void FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<int>& po
 bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
 {
     KZemNode* node = mesh ? mesh->GetNode() : nullptr;
-    if (!node || mesh->GetLayerCount(KElement::eMaterial) > 1) return false;
+    if (!node || !mesh->ContentEnsure() || mesh->GetLayerCount(KElement::eMaterial) > 1) return false;
     const KZemLayer* layer = mesh->GetLayer(0, KElement::eMaterial);
     if (!layer || layer->GetMaterials()->GetMappingMode() != KElement::eByPolygon) return true;
     const std::vector<std::vector<int>> buckets = SortPolygons(*mesh, *layer->GetMaterials(), *node);

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
-#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
@@ -16,6 +15,7 @@
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -163,9 +163,9 @@ void Flip(Surface& surface, bool swapUV, bool swapClusters)
 template <class Result, class Source>
 Result* ChangeForm(KZemSdkManager* manager, const Source& source, bool flip)
 {
-    Result* result = Result::Create(manager, source.GetName());
+    const KZemWholeContentHold content(source);
+    Result* result = content.IsThere() ? Result::Create(manager, source.GetName()) : nullptr;
     if (!result) return nullptr;
-    const KZemContentHold content(source);
     auto [u, v] = GetDirections(source);
     for (int* form : {&u.mForm, &v.mForm}) {
         if (*form != Source::ePeriodic && *form != Source::eClosed) *form = Source::eOpen;
@@ -216,9 +216,9 @@ Surface* CreateFromPatch(KZemSdkManager* manager, const KZemPatch* patch)
 {
     if (!patch || !IsConvertible(patch->GetPatchUType()) || !IsConvertible(patch->GetPatchVType()))
         return nullptr;
-    Surface* surface = Surface::Create(manager, "");
+    const KZemWholeContentHold content(*patch);
+    Surface* surface = content.IsThere() ? Surface::Create(manager, "") : nullptr;
     if (!surface) return nullptr;
-    const KZemContentHold content(*patch);
     CopyParts(*surface, *patch);
     SetGrid(
         *surface,
@@ -298,7 +298,9 @@ void KZemGeometryConverter::CheckForZeroWeightInShape(KZemGeometry* geometry)
 
 KZemNurb* KZemGeometryConverter::FlipNurb(KZemNurb* nurb, bool swapUV, bool swapClusters)
 {
-    KZemNurb* copy = nurb ? KZemNurb::Create(mManager, "") : nullptr;
+    if (!nurb) return nullptr;
+    const KZemWholeContentHold content(*nurb);
+    KZemNurb* copy = content.IsThere() ? KZemNurb::Create(mManager, "") : nullptr;
     if (!copy) return nullptr;
     *copy = *nurb;
     Flip(*copy, swapUV, swapClusters);
@@ -308,7 +310,10 @@ KZemNurb* KZemGeometryConverter::FlipNurb(KZemNurb* nurb, bool swapUV, bool swap
 KZemNurbsSurface* KZemGeometryConverter::FlipNurbsSurface(KZemNurbsSurface* surface, bool swapUV,
                                                           bool swapClusters)
 {
-    KZemNurbsSurface* copy = surface ? KZemNurbsSurface::Create(mManager, surface->GetName()) : nullptr;
+    if (!surface) return nullptr;
+    const KZemWholeContentHold content(*surface);
+    KZemNurbsSurface* copy =
+        content.IsThere() ? KZemNurbsSurface::Create(mManager, surface->GetName()) : nullptr;
     if (!copy) return nullptr;
     *copy = *surface;
     Flip(*copy, swapUV, swapClusters);
@@ -353,6 +358,8 @@ bool KZemInstall(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry*
                  KZemWeightCurves curves)
 {
     if (!made) return false;
+    // The old geometry may go, and it was the only one to have them.
+    if (const KZemGeometry* old = node->GetGeometry()) made->CopyPropertiesFrom(*old);
     const bool isTaken = curves == KZemWeightCurves::eAll ? converter.CopyAnimationCurves(node, made)
                                                           : KZemExchangeGeometry(*node, *made);
     if (!isTaken) KZemDestroyWithShapes()(made);

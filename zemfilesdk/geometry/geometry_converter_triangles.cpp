@@ -19,6 +19,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/math/geometry.h"
 
 namespace zemsdk_vq_infra {
@@ -214,7 +215,8 @@ public:
     template <class ListEdges>
     KZemMesh* MakeMesh(KZemSdkManager* manager, ListEdges listEdges)
     {
-        KZemMesh* mesh = KZemMesh::Create(manager, "");
+        const KZemWholeContentHold content(mSource);
+        KZemMesh* mesh = content.IsThere() ? KZemMesh::Create(manager, "") : nullptr;
         if (!mesh) return nullptr;
         *mesh = mSource;
         IndexFirstDirectMaterials(*mesh);

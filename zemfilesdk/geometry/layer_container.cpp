@@ -50,7 +50,7 @@ KZemLayerContainer::~KZemLayerContainer() = default;
 
 void KZemLayerContainer::Destruct(bool recursive, bool dependents)
 {
-    ClearLayers();
+    DropLayers();
     while (mUnlistedElements.GetCount() > 0) mUnlistedElements.RemoveLast()->mOwner = nullptr;
     // An element that goes searches the list for itself, so that is emptied first. It may name one twice.
     const KArrayTemplate<KZemLayerElement*> listed = mLayerElements;
@@ -79,24 +79,35 @@ KZemNodeAttribute::EAttributeType KZemLayerContainer::GetAttributeType() const
     return eUnidentified;
 }
 
+bool KZemLayerContainer::ContentEnsure() const
+{
+    // What is in memory is no part of an object's value.
+    return ContentIsLoaded() || const_cast<KZemLayerContainer*>(this)->ContentLoad() != 0;
+}
+
 // Layers by number.
+
+inline const KArrayTemplate<KZemLayer*>& KZemLayerContainer::GetLayers() const
+{
+    // What is away has left none behind.
+    if (mLayers.GetCount() == 0) ContentEnsure();
+    return mLayers;
+}
 
 int KZemLayerContainer::CreateLayer()
 {
-    KZemLayer* layer = new (std::nothrow) KZemLayer(*this);
-    const int index = layer ? mLayers.Add(layer) : -1;
-    if (index < 0) delete layer;
-    return index;
+    const int index = GetLayerCount();
+    return GetOrCreateLayer(index) ? index : -1;
 }
 
 int KZemLayerContainer::GetLayerCount() const
 {
-    return mLayers.GetCount();
+    return GetLayers().GetCount();
 }
 
 const KZemLayer* KZemLayerContainer::GetLayer(int index) const
 {
-    return index >= 0 && index < mLayers.GetCount() ? mLayers[index] : nullptr;
+    return index >= 0 && index < GetLayers().GetCount() ? mLayers[index] : nullptr;
 }
 
 KZemLayer* KZemLayerContainer::GetLayer(int index)
@@ -106,13 +117,27 @@ KZemLayer* KZemLayerContainer::GetLayer(int index)
 
 KZemLayer* KZemLayerContainer::GetOrCreateLayer(int index)
 {
-    while (index >= GetLayerCount()) {
-        if (CreateLayer() < 0) return nullptr;
+    return mLayers.GetCount() > 0 || ContentEnsure() ? MakeLayer(index) : nullptr;
+}
+
+KZemLayer* KZemLayerContainer::MakeLayer(int index)
+{
+    while (index >= mLayers.GetCount()) {
+        KZemLayer* layer = new (std::nothrow) KZemLayer(*this);
+        if (!layer || mLayers.Add(layer) < 0) {
+            delete layer;
+            return nullptr;
+        }
     }
-    return GetLayer(index);
+    return index >= 0 ? mLayers[index] : nullptr;
 }
 
 void KZemLayerContainer::ClearLayers()
+{
+    if (ContentEnsure()) DropLayers();
+}
+
+void KZemLayerContainer::DropLayers()
 {
     while (mLayers.GetCount() > 0) delete mLayers.RemoveLast();
 }
@@ -124,8 +149,8 @@ void KZemLayerContainer::RemoveLayer(KZemLayer* layer)
 
 void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
 {
-    if (!source || source == this) return;
-    ClearLayers();
+    if (!source || source == this || !source->ContentEnsure() || !ContentEnsure()) return;
+    DropLayers();
     for (int i = 0; i < source->GetLayerCount(); ++i) {
         KZemLayer* layer = GetOrCreateLayer(i);
         if (!layer) throw std::bad_alloc();
@@ -305,7 +330,7 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
     }
     KZemObject* destination = event.GetDst().GetZemObject();
     if (const KZemNode* node = KZemCheckedCast<KZemNode>(destination)) {
-        for (int i = 0; i < GetLayerCount(); ++i) {
+        for (int i = 0; i < mLayers.GetCount(); ++i) {
             if (KZemLayerElementMaterial* materials = mLayers[i]->GetMaterials()) {
                 materials->SetInstance(node->GetSrcObjectCount(ClassId) - 1);
                 materials->SetInstance(0);

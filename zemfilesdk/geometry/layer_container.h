@@ -23,6 +23,10 @@ public:
     /// can join another.
     void SetDocument(KZemDocument* document) override;
 
+    /// For whatever is about to read or change the content: loads it when it is away. False when it can't be
+    /// loaded; then there is none in memory, and there must be none.
+    bool ContentEnsure() const;
+
     // Layers by number.
 
     /// Appends an empty layer; its number, or -1 without memory.
@@ -81,6 +85,11 @@ protected:
     /// this.
     virtual void SetDocumentOfParts(KZemDocument* document);
 
+    // For loading and unloading: neither asks whether the layers are in memory.
+
+    KZemLayer* MakeLayer(int index);
+    void DropLayers();
+
 private:
     friend class KZemLayerElement;
     /// It takes back the layers that it made for an export.
@@ -88,6 +97,8 @@ private:
 
     /// Deletes a layer with its elements; the later ones move down. Another container's layer stays.
     void RemoveLayer(KZemLayer* layer);
+    /// Every look at the layers goes through here, which loads them when they are away.
+    const KArrayTemplate<KZemLayer*>& GetLayers() const;
     /// For an element that is being deleted, or gets another owner.
     void DisownLayerElement(KZemLayerElement* element);
 

@@ -49,6 +49,12 @@ T& OrThrow(T* made)
     return *made;
 }
 
+/// Sooner answered than `ContentEnsure`, for every polygon and corner: layers are never there alone.
+bool CanBuild(const KZemMesh& mesh)
+{
+    return mesh.GetLayerCount() > 0 || mesh.ContentEnsure();
+}
+
 KZemLayer& FirstLayer(KZemMesh& mesh)
 {
     return OrThrow(mesh.GetOrCreateLayer(0));
@@ -155,8 +161,7 @@ void KZemMesh::Reset()
     mPolygons.Clear();
     mPolygonVertices.Clear();
     mEdges.Clear();
-    mControlPoints.Clear();
-    ClearLayers();
+    DropContent();
     EndAddMeshEdgeIndex();
     EndGetMeshEdgeVertices();
     mSmoothness = eDefaultSmoothness;
@@ -202,6 +207,7 @@ KZemNodeAttribute::EAttributeType KZemMesh::GetAttributeType() const
 
 void KZemMesh::BeginPolygon(int material, int texture, int group, bool writeTexture)
 {
+    if (!CanBuild(*this)) return;
     if (mPolygons.Add({mPolygonVertices.GetCount(), 0, group}) < 0) throw std::bad_alloc();
     const int count = mPolygons.GetCount();
     KZemLayer& layer = FirstLayer(*this);
@@ -216,6 +222,7 @@ void KZemMesh::BeginPolygon(int material, int texture, int group, bool writeText
 
 void KZemMesh::BeginPolygonExt(int material, const int* textures)
 {
+    if (!CanBuild(*this)) return;
     BeginPolygon(material, -1, -1, false);
     const int count = mPolygons.GetCount();
     KZemLayer& layer = FirstLayer(*this);
@@ -229,7 +236,7 @@ void KZemMesh::BeginPolygonExt(int material, const int* textures)
 
 void KZemMesh::AddPolygon(int controlPoint, int textureUVIndex)
 {
-    if (mPolygons.GetCount() == 0) return;
+    if (mPolygons.GetCount() == 0 || !CanBuild(*this)) return;
     if (mPolygonVertices.Add(controlPoint) < 0) throw std::bad_alloc();
     ++mPolygons[mPolygons.GetCount() - 1].mSize;
 
@@ -312,6 +319,7 @@ bool KZemMesh::IsTriangleMesh() const
 
 void KZemMesh::InitMaterialIndices(EMappingMode mode)
 {
+    if (!ContentEnsure()) return;
     KZemLayerElementMaterial& materials = Materials(*this);
     if (mode == KElement::eByControlPoint) {
         const int count = GetControlPointsCount();
@@ -325,6 +333,7 @@ void KZemMesh::InitMaterialIndices(EMappingMode mode)
 
 void KZemMesh::InitTextureIndices(EMappingMode mode, ELayerElementType channel)
 {
+    if (!ContentEnsure()) return;
     if (mode == KElement::eByPolygon) {
         InitIndices(Textures(*this, channel), mode, GetPolygonCount());
     } else {
@@ -334,6 +343,7 @@ void KZemMesh::InitTextureIndices(EMappingMode mode, ELayerElementType channel)
 
 void KZemMesh::InitTextureUV(int count, ELayerElementType channel)
 {
+    if (!ContentEnsure()) return;
     KZemLayerElementArrayTemplate<KZemVector2>& values = UVs(*this, channel).GetDirectArray();
     values.Clear();
     values.SetCount(count);
@@ -341,6 +351,7 @@ void KZemMesh::InitTextureUV(int count, ELayerElementType channel)
 
 void KZemMesh::InitTextureUVIndices(EMappingMode mode, ELayerElementType channel)
 {
+    if (!ContentEnsure()) return;
     KZemLayerElementUV& uvs = UVs(*this, channel);
     uvs.Clear();
     const bool isByCorner = mode == KElement::eByPolygonVertex;

@@ -12,6 +12,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -191,7 +192,7 @@ void KZemMesh::MergePointsForPolygonVerteNormals(KArrayTemplate<int>& list)
         places[point] = int(points.mOld.size());
         points.mOld.push_back(point);
     }
-    if (points.mOld.size() == survivors.size()) return;
+    if (points.mOld.size() == survivors.size() || !KZemEnsureWholeContent(*this)) return;
 
     EndAddMeshEdgeIndex();
     EndGetMeshEdgeVertices();

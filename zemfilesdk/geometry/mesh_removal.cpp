@@ -10,6 +10,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -82,7 +83,7 @@ void RemoveEntries(const KZemMesh& mesh, KZemLayerElementTemplate<T>* element, i
 
 int KZemMesh::RemovePolygon(int polygon)
 {
-    if (polygon < 0 || polygon >= GetPolygonCount()) return -1;
+    if (polygon < 0 || polygon >= GetPolygonCount() || !KZemEnsureWholeContent(*this)) return -1;
     RemovePolygons(*this, {polygon});
     return polygon;
 }
@@ -134,7 +135,8 @@ int KZemMesh::RemoveBadPolygons()
     for (int i = 0; i < GetPolygonCount(); ++i) {
         if (IsBadPoly(i)) bad.push_back(i);
     }
-    if (!bad.empty()) RemovePolygons(*this, bad);
+    if (bad.empty() || !KZemEnsureWholeContent(*this)) return 0;
+    RemovePolygons(*this, bad);
     return int(bad.size());
 }
 

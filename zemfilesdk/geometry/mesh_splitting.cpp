@@ -14,6 +14,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -190,17 +191,18 @@ void SplitEdges(KZemMesh& mesh, const KSplit& split, KZemLayerRemap& remap)
         old.push_back(edge);
     }
 
-    if (KZemLayer* layer = mesh.GetLayer(0, KElement::eSmoothing)) {
-        KZemLayerElementSmoothing* smoothing = layer->GetSmoothing();
-        layer->SetSmoothing(nullptr);
-        smoothing->Destroy();
-    }
+    KZemLayer* layer = mesh.GetLayer(0, KElement::eSmoothing);
+    KZemLayerElementSmoothing* smoothing = layer ? layer->GetSmoothing() : nullptr;
+    if (!smoothing || smoothing->GetMappingMode() == KElement::eByPolygon) return;
+    layer->SetSmoothing(nullptr);
+    smoothing->Destroy();
 }
 
 /// The normals and UVs of a host's list, when there is one, win over those of the mesh.
 void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
            const KZemMesh::KSplitList* list)
 {
+    if (!KZemEnsureWholeContent(mesh)) return;
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
 

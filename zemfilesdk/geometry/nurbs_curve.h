@@ -55,7 +55,7 @@ public:
     int GetKnotCount() const;
     /// For reading and writing; null when the count is below 1. Ask again after a new order or a new number
     /// of points.
-    double* GetKnotVector() const { return mKnots.Get(GetKnotCount()); }
+    double* GetKnotVector() const { return ContentEnsure() ? mKnots.Get(GetKnotCount()) : nullptr; }
 
     bool IsPolyline() const { return mOrder == 2; }
     /// Whether the knots between the first and the last come in runs as long as the degree, which makes the

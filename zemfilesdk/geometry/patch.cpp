@@ -35,7 +35,8 @@ KZemPatch::~KZemPatch() = default;
 
 void KZemPatch::Destruct(bool recursive, bool dependents)
 {
-    Reset();
+    mU = {};
+    mV = {};
     KZemGeometry::Destruct(recursive, dependents);
 }
 
@@ -71,6 +72,7 @@ KZemNodeAttribute::EAttributeType KZemPatch::GetAttributeType() const
 
 void KZemPatch::Reset()
 {
+    if (!ContentEnsure()) return;
     mU = {};
     mV = {};
     mSurfaceMode = eDefaultSurfaceMode;
@@ -78,6 +80,7 @@ void KZemPatch::Reset()
 
 void KZemPatch::InitControlPoints(int uCount, EPatchType uType, int vCount, EPatchType vType)
 {
+    if (!ContentEnsure()) return;
     InitGrid(*this, uCount, vCount);
     mU.mCount = uCount;
     mU.mType = uType;
@@ -87,6 +90,7 @@ void KZemPatch::InitControlPoints(int uCount, EPatchType uType, int vCount, EPat
 
 void KZemPatch::SetStep(int uStep, int vStep)
 {
+    if (!ContentEnsure()) return;
     mU.mStep = uStep;
     mV.mStep = vStep;
 }
@@ -99,14 +103,21 @@ void KZemPatch::SetClosed(bool uClosed, bool vClosed)
 
 void KZemPatch::SetUCapped(bool bottom, bool top)
 {
+    if (!ContentEnsure()) return;
     mU.mIsBottomCapped = bottom;
     mU.mIsTopCapped = top;
 }
 
 void KZemPatch::SetVCapped(bool bottom, bool top)
 {
+    if (!ContentEnsure()) return;
     mV.mIsBottomCapped = bottom;
     mV.mIsTopCapped = top;
+}
+
+void KZemPatch::SetSurfaceMode(ESurfaceMode mode)
+{
+    if (ContentEnsure()) mSurfaceMode = mode;
 }
 
 // Content.

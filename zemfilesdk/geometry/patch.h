@@ -56,10 +56,11 @@ public:
     bool GetVCappedBottom() const { return mV.mIsBottomCapped; }
     bool GetVCappedTop() const { return mV.mIsTopCapped; }
 
-    void SetSurfaceMode(ESurfaceMode mode) { mSurfaceMode = mode; }
+    void SetSurfaceMode(ESurfaceMode mode);
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
-    /// The closed flags are no part of the content: they stay in memory.
+    /// What the setters above set is content too, but stays in memory for the getters. The closed flags
+    /// aren't.
     bool ContentWriteTo(KZemStream& stream) const override;
     bool ContentReadFrom(const KZemStream& stream) override;
 

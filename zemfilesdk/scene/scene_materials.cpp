@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -281,6 +282,7 @@ void KZemScene::ConnectMaterials(uint64_t firstId)
 {
     using Materials = LayerItems<KZemSurfaceMaterial>;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty() || geometry->GetUniqueID() < firstId) continue;
 
@@ -309,6 +311,7 @@ void KZemScene::ConnectTextures()
 {
     using Textures = LayerItems<KZemTexture>;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) continue;
 
@@ -346,6 +349,7 @@ void KZemScene::ConnectTextureLayerElement(KZemLayerContainer* geometry, Element
 void KZemScene::BuildMaterialLayersDirectArray()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         const KZemNode* node = GetNodeWithMaterials(*geometry);
         if (!node) continue;
         ForMaterialElements(*geometry, [=](KZemLayer&, KZemLayerElementMaterial& element) {
@@ -361,6 +365,7 @@ void KZemScene::BuildMaterialLayersDirectArray()
 void KZemScene::ReindexMaterialConnections()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         const KZemNode* node = GetNodeWithMaterials(*geometry);
         if (!node) continue;
         ForMaterialElements(*geometry, [=](KZemLayer&, KZemLayerElementMaterial& element) {
@@ -373,6 +378,7 @@ void KZemScene::ReindexMaterialConnections()
 void KZemScene::BuildTextureLayersDirectArray()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+        const KZemContentHold content(*geometry);
         if (!geometry->GetNode()) continue;
         for (const auto channel : kChannels) BuildTextureLayersDirectArrayForLayerType(geometry, channel);
     }

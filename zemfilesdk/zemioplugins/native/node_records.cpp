@@ -368,15 +368,17 @@ void WriteTypeFlags(KZem& file, const KZemObject& object)
     WriteFlagList(file, object.GetTypeFlags());
 }
 
+void TellOfMissingContent(const KZemNodeAttribute& attribute, RecordWriteForm& form)
+{
+    form.GetError().SetLastError(KZemWriter::eUnidentifiedError,
+                                 KString("Unable to load the content of ") + attribute.GetName());
+}
+
 void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
                        const std::function<void()>& write)
 {
     const KZemContentHold content(attribute);
-    if (!content.IsThere()) {
-        form.GetError().SetLastError(KZemWriter::eUnidentifiedError,
-                                     KString("Unable to load the content of ") + attribute.GetName());
-        return;
-    }
+    if (!content.IsThere()) return TellOfMissingContent(attribute, form);
     write();
 }
 

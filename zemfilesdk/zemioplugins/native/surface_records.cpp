@@ -135,7 +135,8 @@ void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface
 
     KZemGeometryConverter converter(&form.GetManager());
     Surface* copy = (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
-    if (!copy) throw std::bad_alloc();
+    // The shapes are flipped too, and may be what can't be loaded.
+    if (!copy) return TellOfMissingContent(surface, form);
     const KOnExit destroy([copy] {
         DestroyShapes(*copy);
         DestroyCopiedCurves(*copy);
