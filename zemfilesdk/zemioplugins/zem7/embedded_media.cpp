@@ -94,6 +94,7 @@ KString GetMediaFolder(KZem& file)
     // Among everybody's temporary files, the names that a scene chooses could hit those of others.
     if (platform::IsSameFile(folder.Buffer(), platform::GetTemporaryFolder()))
         folder = KZemMakeFullPath(folder, KZemChangeFileExtension(file.GetFilename(), kZemMediaExtension));
+    if (KZemLeadsThroughLink(folder)) return KString();
     return KAppendPathSeparator(folder);
 }
 
@@ -175,11 +176,6 @@ bool Extract(KZem& file, const KString& path, KError& error)
         KWholeFileTarget target(name.c_str());
         return native::ReadBinaryData(file, target, error);
     };
-    if (platform::FileStatus older; !platform::GetStatus(path.Buffer(), older)) {
-        if (fill(path.Buffer())) return true;
-        platform::DeleteFile(path.Buffer());
-        return false;
-    }
     // A scene may have been opened before its folder became read-only.
     if (platform::IsRegularFile(path.Buffer()) &&
         !(platform::IsWritable(path.Buffer()) && platform::IsWritable(KZemExtractDirectory(path).Buffer()))) {
@@ -359,6 +355,7 @@ KString KZemReaderZem7Impl::OpenMediaFolder()
     if (given.IsEmpty()) return given;
 
     const KString folder = WithParenthesesForBraces(given);
+    if (KZemLeadsThroughLink(folder)) return given;
     if (folder != given) RemoveIfEmpty(given);
     platform::MakeFolder(folder.Buffer());
     return folder;
