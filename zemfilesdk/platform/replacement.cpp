@@ -143,10 +143,10 @@ bool FileReplacement::Write(std::string_view content)
     return std::fclose(file) == 0 && (isWritten || Fail(reason));
 }
 
-bool FileReplacement::Commit()
+bool FileReplacement::Commit(EWait wait)
 {
     if (!mTemporary.empty()) {
-        if (!SyncFile(mTemporary)) return false;
+        if (wait == eWaitForDisk && !SyncFile(mTemporary)) return false;
         // Some file systems know no rights.
         if (mExisted) CopyAccess(mFile, mTemporary);
         if (!MoveTemporary()) {

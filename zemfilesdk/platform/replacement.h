@@ -40,8 +40,10 @@ public:
     /// Fills and closes it.
     bool Write(std::string_view content);
 
-    /// Makes what was written and closed the file for good.
-    bool Commit();
+    enum EWait { eWaitForDisk, eDontWait };
+    /// Makes what was written and closed the file for good. Only what can be made anew at any time needn't
+    /// wait until the disk holds it.
+    bool Commit(EWait wait = eWaitForDisk);
     /// Leaves the file as it was before, unless it is committed. False when the old content couldn't be put
     /// back: it then stays under `GetNameOfKept`.
     bool Undo();

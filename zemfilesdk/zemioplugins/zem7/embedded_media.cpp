@@ -16,6 +16,7 @@
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/assets/embedded_files_accumulator.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/zemioplugins/native/binary_data_p.h"
@@ -182,13 +183,13 @@ bool Extract(KZem& file, const KString& path, KError& error)
         KComparingTarget target(path);
         return native::ReadBinaryData(file, target, error);
     }
-    bool isReported = false;
-    const bool isReplaced = platform::ReplaceFileBy(path.Buffer(), [&](const std::string& name) {
-        isReported = !fill(name);
-        return !isReported;
-    });
-    if (!isReplaced && !isReported) error.SetLastErrorID(KZemReader::eFileNotCreated);
-    return isReplaced;
+    platform::FileReplacement copy(path.Buffer());
+    const bool isBegun = copy.Begin();
+    if (isBegun && !fill(copy.GetNameToWrite())) return false;
+    // The scene has it still.
+    if (isBegun && copy.Commit(platform::FileReplacement::eDontWait)) return true;
+    error.SetLastErrorID(KZemReader::eFileNotCreated);
+    return false;
 }
 
 /// A file of the media folder.
