@@ -155,7 +155,8 @@ bool FileReplacement::Commit(EWait wait)
             unlink(mTemporary.c_str());
         }
         mTemporary.clear();
-    } else if (mIsInPlace && !SyncFile(mFile)) {
+    } else if (mIsInPlace && !SyncFile(mFile) && (mExisted || errno != ENOENT)) {
+        // A new file may be missing: whoever wrote in place may have completed the name.
         return false;
     }
     if (!mKept.empty()) unlink(mKept.c_str());
