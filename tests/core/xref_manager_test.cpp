@@ -125,6 +125,19 @@ TEST_F(XRefManager, FoldersOfTheDocumentComeInTheirOrder)
     }
 }
 
+TEST_F(XRefManager, NoLinkLeadsOutOfAMediaFolder)
+{
+    folder.Write("home/key");
+    folder.Write("a.zmf/own.png");
+    std::filesystem::create_symlink(folder / "home/key", folder / "a.zmf/key");
+    std::filesystem::create_symlink("home", folder / "b.zmf");
+    Set(info.mDocumentUrl, folder / "a.zem");
+    Set(info.mSrcDocumentUrl, folder / "b.zem");
+    EXPECT_EQ(Resolve("own.png", document), "/a.zmf/own.png");
+    EXPECT_EQ(Resolve("key", document), "-");
+    EXPECT_FALSE(xrefs.AddXRefProject(document));
+}
+
 TEST_F(XRefManager, TexturesAreFoundAfterTheirFolderMoved)
 {
     // Another texture of that name must not be taken for it.

@@ -232,6 +232,21 @@ TEST_F(EmbeddedMedia, NothingIsWrittenThroughALink)
     EXPECT_EQ(mFolder.Read("secret"), "untouched");
 }
 
+TEST_F(EmbeddedMedia, AMediaFolderThatIsALinkIsNeverUsed)
+{
+    const std::string path = WriteVideos({mFolder.Write("maps/profile", "a stranger's")});
+    mFolder.Write("home/profile", "the user's own");
+    std::filesystem::create_directory_symlink("home", mFolder / "scene.zmf");
+    const KString manager;
+    for (const bool hasManager : {false, true}) {
+        KZem file;
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+        if (hasManager) file.ProjectSetXRefManager(reinterpret_cast<const KZemXRefManager*>(&manager));
+        EXPECT_THAT(ReadNext(file, "profile").name.Buffer(), InOwnFolder("profile"));
+        EXPECT_EQ(mFolder.Read("home/profile"), "the user's own");
+    }
+}
+
 TEST_F(EmbeddedMedia, OnlyFilesThatFitAreEmbeddedAndOnlyInBinaryScenes)
 {
     const std::string pipe = mFolder / "pipe";

@@ -179,6 +179,11 @@ TEST(Project, NamesLeadToFilesAndToOlderFolders)
     folder.Write("scene.zmd/Project.txt", "; ZEM 5.0.0 project file\nNumber: 3\n");
     EXPECT_EQ(ReadNumber(folder / "scene"), 3);
 
+    // What was saved last counts.
+    const auto saved = std::filesystem::last_write_time(folder / "scene.zem");
+    std::filesystem::last_write_time(folder / "scene.zem", saved + std::chrono::hours(1));
+    EXPECT_EQ(ReadNumber(folder / "scene"), 1);
+
     KZem file;
     EXPECT_TRUE(file.ProjectOpenDirect((folder / "scene.zem").c_str(), nullptr));
     EXPECT_EQ(file.FieldReadI("Number", -1), 1);
@@ -559,10 +564,13 @@ TEST(Project, ASaveReplacesTheOldFileOnlyWhenItIsWhole)
     }
     EXPECT_EQ(ReadNumber(path), 1);
 
-    std::filesystem::create_directories(folder / "scene.zmd/maps");
+    folder.Write("scene.zmd/wood.png", "the user's own");
     EXPECT_TRUE(save(3));
     EXPECT_EQ(ReadNumber(path), 3);
     EXPECT_FALSE(folder.Has("scene.tmp"));
+    EXPECT_EQ(folder.Read("scene.zmd/wood.png"), "the user's own");
+    folder.Write("scene.zmd/Project.bin", "an older form of the scene");
+    EXPECT_TRUE(save(3));
     EXPECT_FALSE(folder.Has("scene.zmd"));
     EXPECT_EQ(std::filesystem::status(path + ".zem").permissions(), std::filesystem::perms(0640));
 

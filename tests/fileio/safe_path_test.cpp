@@ -69,6 +69,33 @@ TEST(SafePath, FollowsNoLinkBelowTheFolder)
     }
 }
 
+TEST(SafePath, ALinkIsSeenWhereverTheNamePassesIt)
+{
+    const TemporaryFolder folder;
+    const std::string media = folder / "media";
+    folder.Write("media/maps/skin.png");
+    std::filesystem::create_symlink(folder.Path(), media + "/maps/link");
+    std::filesystem::create_symlink("media", folder / "shortcut");
+    const struct {
+        std::string folder;
+        const char* name;
+        bool passesLink;
+    } cases[] = {
+        {media, "", false},
+        {media, "maps/skin.png", false},
+        {media, "maps\\link\\media", true},
+        {media, "maps/../maps/link", true},
+        {media, "../media/maps/skin.png", false},
+        {media, "gone/link", false},
+        {folder / "shortcut", "", true},
+        {folder / "shortcut/", "maps/skin.png", true},
+        // What lies outside isn't the scene's.
+        {media, "../shortcut", false},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(KZemLeadsThroughLink(c.folder.c_str(), c.name), c.passesLink) << c.folder << ' ' << c.name;
+}
+
 TEST(SafePath, ANameMayHaveAnyNumberOfParts)
 {
     // Looking for a link at each of them took minutes.

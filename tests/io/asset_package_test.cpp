@@ -352,6 +352,22 @@ TEST_F(AssetPackage, IsUnpackedIntoTheMediaFolderAlone)
     EXPECT_EQ(List("to"), wanted);
 }
 
+TEST_F(AssetPackage, TheFormerLibrarySurvivesTheEndOfTheProcess)
+{
+    WriteLibrary("plain.zem");
+    const std::string package = MakePackage({"plain.zem", "plain.zmf/a"});
+    folder.Write("to/x.zem", "old");
+    folder.Write("to/x.zmf/a", "old");
+    // The signal of a full disk comes while the package is unpacked.
+    const auto read = [&] {
+        const rlimit limit = {100, 100};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        reader.ReadPackagedLibrary(package.c_str(), (folder / "to/x.zem").c_str());
+    };
+    EXPECT_EXIT(read(), testing::KilledBySignal(SIGXFSZ), "");
+    EXPECT_EQ(folder.Read("to/x.zem") + folder.Read("to/x.zmf/a"), "oldold");
+}
+
 TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
 {
     WriteLibrary("plain.zem");

@@ -8,7 +8,10 @@
 #include "tests/io/scripted_format.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/geometry/geometry_base.h"
+#include "zemfilesdk/io/builtin_formats.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/scene/scene.h"
 
 using namespace scripted;
 namespace fs = std::filesystem;
@@ -17,11 +20,21 @@ namespace {
 
 using Names = std::set<std::string>;
 
+KZemWriter* CreateNative(KZemSdkManager& manager, KZemExporter&, EZemFileMode, int pluginID)
+{
+    return new Writer(manager, pluginID);
+}
+
+constexpr Kind kAllKinds[] = {eForeign, eNative, eOwnForeign, eOwnNative};
+
 class Exporter : public Fixture {
 protected:
     bool Export(Kind kind, const std::string& name = "a.zem")
     {
-        exporter->SetFileFormat(firstWriter + kind);
+        const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
+        exporter->SetFileFormat(kind == eOwnForeign  ? registry.FindWriterIDByExtension("hrl")
+                                : kind == eOwnNative ? registry.FindWriterIDByDescription(kNative)
+                                                     : firstWriter + kind);
         return exporter->Initialize((folder / name).c_str()) && exporter->Export(document);
     }
 
@@ -38,7 +51,7 @@ protected:
     bool ReplacesOnSuccessOnly(const std::string& name, const std::string& file)
     {
         const Names names = List();
-        for (const Kind kind : {eForeign, eNative}) {
+        for (const Kind kind : kAllKinds) {
             const std::string old = folder.Read(file);
             script.content = old + " and more";
             script.failsAt = eClosing;
@@ -48,6 +61,11 @@ protected:
         }
         return true;
     }
+
+private:
+    static constexpr const char* kNative = "ZEM 7.0 binary (*.zem)";
+    const KZemFormatBinding foreignBinding{"KZemWriterHrl", &CreateFor<KZemWriter, Writer, KZemExporter>};
+    const KZemFormatBinding nativeBinding{"KZemWriterZem7", &CreateNative};
 };
 
 }  // namespace
@@ -107,7 +125,7 @@ TEST_F(Exporter, TheOldFileSurvivesADiskThatFillsAtAnyByte)
 {
     // The disk may have no room for a copy of the old file, and still enough for the new one.
     for (const std::string old : {"old", "an old scene that is the longer one"}) {
-        for (const Kind kind : {eForeign, eNative}) {
+        for (const Kind kind : kAllKinds) {
             folder.Write("a.zem", old);
             for (size_t size = 0; size <= script.content.size(); ++size) {
                 const bool fits = size == script.content.size();
@@ -120,17 +138,43 @@ TEST_F(Exporter, TheOldFileSurvivesADiskThatFillsAtAnyByte)
     }
 }
 
-TEST_F(Exporter, TheOldNativeFileSurvivesTheEndOfTheProcess)
+TEST_F(Exporter, TheOldFileSurvivesTheEndOfTheProcess)
 {
     folder.Write("a.zem", "old");
-    script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { std::raise(SIGKILL); };
-    EXPECT_EXIT(Export(eNative), testing::KilledBySignal(SIGKILL), "");
-    EXPECT_EQ(folder.Read("a.zem"), "old");
-    EXPECT_TRUE(folder.Has("a.tmp"));
+    for (const Kind kind : {eOwnForeign, eOwnNative}) {
+        script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { std::raise(SIGKILL); };
+        EXPECT_EXIT(Export(kind), testing::KilledBySignal(SIGKILL), "");
+        EXPECT_EQ(folder.Read("a.zem"), "old");
+    }
+}
 
-    script = {};
-    EXPECT_TRUE(Export(eNative));
-    EXPECT_EQ(List(), Names{"a.zem"});
+TEST_F(Exporter, OfTwoSavesOfOneFileTheLaterCounts)
+{
+    for (const Kind kind : {eOwnForeign, eOwnNative}) {
+        script = {};
+        script.duringTransfer = [&](KZemDocument*, KZemStreamOptions*) {
+            script.duringTransfer = nullptr;
+            script.content = "the other one";
+            KZemExporter* other = KZemExporter::Create(manager, "");
+            other->SetFileFormat(exporter->GetFileFormat());
+            EXPECT_TRUE(other->Initialize((folder / "a.zem").c_str()) && other->Export(document));
+            EXPECT_EQ(folder.Read("a.zem"), "the other one");
+        };
+        EXPECT_TRUE(Export(kind));
+        EXPECT_EQ(folder.Read("a.zem"), "the new scene");
+        EXPECT_EQ(List(), Names{"a.zem"});
+    }
+}
+
+TEST_F(Exporter, NothingElseInTheFolderIsTouched)
+{
+    folder.Write("a.tmp", "mine");
+    folder.Write("a.zmd/wood.png", "mine");
+    for (const Kind kind : kAllKinds) {
+        for (int round = 0; round < 2; ++round) EXPECT_TRUE(Export(kind));
+        EXPECT_EQ(folder.Read("a.tmp"), "mine");
+        EXPECT_EQ(folder.Read("a.zmd/wood.png"), "mine");
+    }
 }
 
 TEST_F(Exporter, TheWriterGetsTheNameThatItsKindNeeds)
@@ -139,14 +183,16 @@ TEST_F(Exporter, TheWriterGetsTheNameThatItsKindNeeds)
         Kind kind;
         const char *given, *written, *result;
     } cases[] = {
-        {eNative, "a.zem", "a.tmp", "a.zem"},
-        {eNative, "b.v2", "b.v2.tmp", "b.v2.zem"},
-        {eNative, "c.tmp", "c.tmp", "c.tmp"},
-        {eForeign, "d", "d", "d"},
+        {eOwnNative, "a.zem", "a.zem.*.tmp", "a.zem"},
+        {eOwnNative, "b.v2", "b.v2.zem.*.tmp", "b.v2.zem"},
+        {eOwnNative, "c.tmp", "c.tmp.*.tmp", "c.tmp"},
+        {eOwnForeign, "d", "d.*.tmp", "d"},
+        {eNative, "e.v2", "e.v2", "e.v2"},
+        {eForeign, "f", "f", "f"},
     };
     for (const auto& c : cases) {
         EXPECT_TRUE(Export(c.kind, c.given));
-        EXPECT_EQ(script.name, folder / c.written);
+        EXPECT_TRUE(platform::MatchesPattern(script.name, folder / c.written)) << script.name;
         script.failsAt = eClosing;
         EXPECT_FALSE(Export(c.kind, c.given));
         EXPECT_EQ(List(), Names{c.result});
@@ -181,13 +227,9 @@ TEST_F(Exporter, OnlyWhatTheWriterHasMadeReplacesTheOldFile)
 {
     folder.Write("a.zem", "old");
     script.strayName = folder / "elsewhere";
-    EXPECT_FALSE(Export(eNative));
+    EXPECT_FALSE(Export(eOwnNative));
     EXPECT_EQ(folder.Read("a.zem"), "old");
     EXPECT_EQ(List(), (Names{"a.zem", "elsewhere"}));
-
-    script = {};
-    script.content = "";
-    EXPECT_TRUE(Export(eNative));
 }
 
 TEST_F(Exporter, ARelativeNameKeepsItsMeaningWhenTheCurrentFolderChanges)
@@ -195,8 +237,8 @@ TEST_F(Exporter, ARelativeNameKeepsItsMeaningWhenTheCurrentFolderChanges)
     const auto exportAndLeave = [&] {
         fs::current_path(folder.Path());
         script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { fs::current_path("/"); };
-        exporter->SetFileFormat(firstWriter + eNative);
-        return exporter->Initialize("a.zem") && exporter->Export(document);
+        exporter->SetFileFormat(exporter->GetZemSdkManager()->GetIOPluginRegistry()->GetNativeWriterFormat());
+        return exporter->Initialize("a.zem") && exporter->Export(KZemScene::Create(manager, ""));
     };
     EXPECT_EXIT(_exit(exportAndLeave() ? 0 : 1), testing::ExitedWithCode(0), "");
     EXPECT_EQ(List(), Names{"a.zem"});
@@ -216,20 +258,18 @@ TEST_F(Exporter, LinksAndPermissionsStay)
     EXPECT_TRUE(fs::is_symlink(folder / "a.zem") && fs::is_symlink(folder / "store/next"));
     EXPECT_EQ(fs::status(folder / "a.zem").permissions(), secret);
 
-    // A link that leads nowhere yet; and one that lies in wait under the temporary name.
+    // A link that leads nowhere yet.
     script = {};
     fs::create_symlink("store/new", folder / "b.zem");
-    fs::create_symlink(folder.Write("other", "other"), folder / "b.tmp");
-    EXPECT_TRUE(Export(eNative, "b.zem"));
+    EXPECT_TRUE(Export(eOwnNative, "b.zem"));
     EXPECT_EQ(folder.Read("store/new"), script.content);
-    EXPECT_EQ(folder.Read("other"), "other");
 }
 
 TEST_F(Exporter, WhatIsProtectedOrNoFileIsNeverReplaced)
 {
     fs::permissions(folder.Write("a.zem", "old"), fs::perms::owner_read);
     fs::create_directory(folder / "folder.zem");
-    for (const Kind kind : {eForeign, eNative}) {
+    for (const Kind kind : kAllKinds) {
         for (const char* name : {"a.zem", "folder.zem"}) {
             EXPECT_FALSE(Export(kind, name));
             EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eFileNotCreated);
@@ -240,7 +280,7 @@ TEST_F(Exporter, WhatIsProtectedOrNoFileIsNeverReplaced)
     const std::string pipe = folder / "pipe.zem";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     std::fstream otherEnd(pipe, std::ios::in | std::ios::out);
-    EXPECT_TRUE(Export(eNative, "pipe.zem"));
+    for (const Kind kind : kAllKinds) EXPECT_TRUE(Export(kind, "pipe.zem"));
     EXPECT_TRUE(fs::is_fifo(pipe));
 }
 
@@ -257,6 +297,12 @@ TEST_F(Exporter, AFileThatRenamingCannotReplaceIsWrittenInPlace)
         };
         EXPECT_EXIT(_exit(asOrdinaryUser() ? 0 : 1), testing::ExitedWithCode(0), "") << mode;
     }
+}
+
+TEST_F(Exporter, AHostsWriterMayCloseItsFile)
+{
+    script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { Writer::current->FileClose(); };
+    for (const Kind kind : {eForeign, eNative}) EXPECT_TRUE(Export(kind));
 }
 
 TEST_F(Exporter, WhatTheHostChoseReachesTheWriterOfTheLastFormat)

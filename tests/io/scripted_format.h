@@ -19,7 +19,8 @@ namespace scripted {
 
 using namespace zemsdk_vq_infra;
 
-enum Kind { eForeign, eNative };
+/// The kinds of a host's format, and those of the library that an exporter's test has written by the script.
+enum Kind { eForeign, eNative, eOwnForeign, eOwnNative };
 enum Step { eNowhere, eMaking, eOpening, eOptions, eTransfer, eClosing };
 
 /// What the reader and the writer of the format are told to do, and what they have seen.
@@ -91,8 +92,12 @@ class Writer : public PlainWriter {
 public:
     using PlainWriter::PlainWriter;
 
+    /// The one that writes.
+    inline static Writer* current = nullptr;
+
     bool FileCreate(char* name) override
     {
+        current = this;
         script.name = name;
         return mFile.Open(script.strayName.empty() ? name : script.strayName.c_str(), "wb") &&
                script.Passes(eOpening, GetError());
@@ -110,6 +115,7 @@ public:
         }
         return script.Passes(eTransfer, GetError()) && isWritten;
     }
+    bool IsFileOpen() override { return mFile.IsOpened(); }
     bool FileClose() override { return mFile.Close() && script.Passes(eClosing, GetError()); }
 
 private:

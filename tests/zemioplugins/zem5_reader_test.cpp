@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/fileio/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/zem5_record_fixture.h"
 #include "zemfilesdk/zemsdk.h"
@@ -573,7 +574,14 @@ TEST_F(Zem5Reader, OnlyAnUpdateChangesTheFile)
     open();
     options->mTakeInfo[0]->mDescription = "fast";
     options->GetDocumentInfo()->mTitle = "Title";
+    {
+        const DiskLimit limit(before.size() / 2);
+        importer->UpdateImportOptions(options);
+        EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eOutOfDiskSpace);
+    }
+    EXPECT_EQ(folder.Read("old.zem"), before);
     importer->UpdateImportOptions(options);
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eNoError);
     options = open();
     ASSERT_TRUE(options && options->GetDocumentInfo() && options->mTakeInfo.GetCount() == 1);
     EXPECT_STREQ(options->mTakeInfo[0]->mDescription, "fast");

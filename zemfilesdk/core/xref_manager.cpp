@@ -7,6 +7,7 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
+#include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
 
@@ -69,12 +70,15 @@ std::vector<KFolder> GetFolders(const KZemDocument* document)
     std::vector<KFolder> folders;
     const KZemDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
     if (!info) return folders;
+    const auto addMedia = [&folders](const KString& folder) {
+        if (folder.IsEmpty() || !KZemLeadsThroughLink(folder)) folders.push_back({folder, true});
+    };
     const KString embedded = MakeFolder(KZemGet<KString>(info->mDocumentEmbeddedUrl));
-    if (!embedded.IsEmpty()) folders.push_back({embedded, true});
+    if (!embedded.IsEmpty()) addMedia(embedded);
     for (const KZemProperty& url : {info->mDocumentUrl, info->mSrcDocumentUrl}) {
         const KString file = GetFilePath(url);
         folders.push_back({file.IsEmpty() ? file : MakeFolder(ExtractDirectory(file)), false});
-        folders.push_back({GetMediaFolder(file), true});
+        addMedia(GetMediaFolder(file));
     }
     return folders;
 }
@@ -82,7 +86,9 @@ std::vector<KFolder> GetFolders(const KZemDocument* document)
 bool FindInFolder(const KFolder& folder, const KString& url, KString& result)
 {
     const KString candidate = MakeFullPathNoClean(folder.mPath, url);
-    const bool isFound = !url.IsEmpty() && UrlExist(candidate);
+    const bool isFound = !url.IsEmpty() && UrlExist(candidate) &&
+                         !(folder.mIsMedia && GetIsRelativePath(url) && !folder.mPath.IsEmpty() &&
+                           KZemLeadsThroughLink(folder.mPath, url));
     // Not cleaned: behind a link, ".." leads elsewhere than the text says.
     if (isFound) result = platform::NativePath(candidate.Buffer()).c_str();
     return isFound;
@@ -160,7 +166,7 @@ bool KZemXRefManager::AddXRefProject(KZemDocument* document)
     if (!info) return false;
     KString url = KZemGet<KString>(info->mDocumentEmbeddedUrl);
     if (url.IsEmpty()) url = GetMediaFolder(GetFilePath(info->mSrcDocumentUrl));
-    return !url.IsEmpty() && AddXRefProject(document->GetName(), url);
+    return !url.IsEmpty() && !KZemLeadsThroughLink(url) && AddXRefProject(document->GetName(), url);
 }
 
 bool KZemXRefManager::RemoveXRefProject(const char* name)

@@ -55,6 +55,12 @@ bool IsPlaceForFolder(const char* path)
     return !std::filesystem::exists(status) || std::filesystem::is_directory(status);
 }
 
+/// For the folders that a scene's name leads to.
+bool OpenOrCreateOwnFolder(const char* path)
+{
+    return IsPlaceForFolder(path) && OpenOrCreateFolder(path);
+}
+
 bool OpenSource(KFile& file, const char* name)
 {
     return IsFile(name) && file.Open(name, "rb");
@@ -74,10 +80,10 @@ KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager&
     char subfolder[20];
     std::snprintf(subfolder, sizeof(subfolder), "%lX", crc32(0, bytes, uInt(name.GetLen())));
     folder += subfolder;
-    if (!OpenOrCreateFolder(folder)) return KString();
+    if (!OpenOrCreateOwnFolder(folder)) return KString();
     folder += "/";
     folder += ChangeFileExtension(engine.mFileName, kZemMediaExtension);
-    if (!OpenOrCreateFolder(folder)) return KString();
+    if (!OpenOrCreateOwnFolder(folder)) return KString();
     return KAppendPathSeparator(folder);
 }
 
@@ -253,7 +259,8 @@ KString KZem::GetMediaDirectory(bool create)
         KString folder;
         if (!engine.mXRefManager || !ProjectCreateEmbeddedFolder(*engine.mXRefManager, folder)) {
             // A project in memory has no file that a folder could stand beside.
-            engine.mMediaDirectory = engine.mProjectName.IsEmpty()
+            const KString beside = ChangeFileExtension(engine.mProjectName, kZemMediaExtension);
+            engine.mMediaDirectory = engine.mProjectName.IsEmpty() || KZemLeadsThroughLink(beside)
                                          ? engine.GetTemporaryFolder()
                                          : engine.GetDirectory(true, kZemMediaExtension);
         }
@@ -267,8 +274,8 @@ bool KZem::ProjectCreateEmbeddedFolder(const KZemXRefManager& manager, KString& 
     KString& media = engine.mMediaDirectory;
     if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "EmbeddedFileProject");
     if (media.IsEmpty() && !engine.mProjectName.IsEmpty()) {
-        const KString beside = ChangeFileExtension(engine.mProjectName, kZemMediaExtension) + "/";
-        if (OpenOrCreateFolder(beside)) media = beside;
+        const KString beside = ChangeFileExtension(engine.mProjectName, kZemMediaExtension);
+        if (OpenOrCreateOwnFolder(beside)) media = beside + "/";
     }
     if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "TemporaryFileProject");
     if (media.IsEmpty()) media = engine.GetTemporaryFolder();

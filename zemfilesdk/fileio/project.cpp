@@ -61,6 +61,25 @@ KString GetFolder(const KString& path)
     return folder == path ? KString() : folder;
 }
 
+/// What an older project may have in its folder, in the order of opening.
+constexpr const char* kDataExtensions[] = {".txt", ".bin"};
+
+/// Whether the folder of that name is the scene's older form, and not outdated by the file: what was saved
+/// last counts. A folder of the user's own may have the name too.
+bool HoldsProject(const KString& folder, const KString& fileName)
+{
+    const std::filesystem::path file = platform::NativePath(fileName.Buffer());
+    for (const char* extension : kDataExtensions) {
+        const KString data = MakeFullPath(folder, kDataFileName) + extension;
+        if (!platform::IsRegularFile(data.Buffer())) continue;
+        std::error_code noFile, ignored;
+        const auto saved = std::filesystem::last_write_time(file, noFile);
+        if (noFile || std::filesystem::last_write_time(platform::NativePath(data.Buffer()), ignored) >= saved)
+            return true;
+    }
+    return false;
+}
+
 uint32_t GetWrittenVersion(int version)
 {
     const bool isKnown = version == 5800 || version == 6100 || version == 7000;
@@ -120,14 +139,16 @@ bool KZem::ProjectOpen(const char* name, KZemReader* reader, bool checkCRC, bool
     KZemEnginePrivate& engine = *mPrivate;
     engine.ProjectBegin(reader, nullptr, WithExtension(name));
     engine.mProjectDirectory = engine.GetDirectory(false, kZemDataExtension);
-    if (engine.mProjectDirectory.IsEmpty()) {
+    if (engine.mProjectDirectory.IsEmpty() || !HoldsProject(engine.mProjectDirectory, engine.mProjectName)) {
         engine.mProjectDirectory = GetFolder(engine.mProjectName);
         engine.mFileName = ExtractFileName(engine.mProjectName);
         engine.OpenFile(engine.mProjectName);
     } else {
         engine.mFileName = kDataFileName;
         const KString path = MakeFullPath(engine.mProjectDirectory, kDataFileName);
-        if (!engine.OpenFile(path + ".txt")) engine.OpenFile(path + ".bin");
+        for (const char* extension : kDataExtensions) {
+            if (engine.OpenFile(path + extension)) break;
+        }
     }
     return engine.FinishOpen(true, checkCRC, openMainSection, info);
 }
@@ -560,9 +581,9 @@ bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
                     "   Current saved file will be named " + temporary);
     }
 
-    // Opening by name prefers the older form of the project, where there is one.
+    // Of the older form of the project nothing is needed now. What holds none is a folder of the user's own.
     const KString folder = ChangeFileExtension(target, kZemDataExtension);
-    if (isReplaced && KDirectoryExist(folder) && !KDirectoryRemove(folder, true)) {
+    if (isReplaced && HoldsProject(folder, "") && !KDirectoryRemove(folder, true)) {
         return fail(KString("Failed at remove the older version of the file ") + folder +
                     ". File will remain on disk");
     }

@@ -42,6 +42,28 @@ KString KZemMakeSafeName(const char* name)
     return kept.c_str();
 }
 
+bool KZemLeadsThroughLink(const char* folder, const char* name)
+{
+    std::string path = platform::NativePath(folder);
+    path.erase(path.find_last_not_of('/') + 1);
+    if (std::filesystem::is_symlink(GetOwnStatus(path.c_str()))) return true;
+    const std::string levels = platform::NativePath(name) + '/';
+    int depth = 0;
+    for (size_t begin = 0; begin < levels.size();) {
+        const size_t end = levels.find('/', begin);
+        const std::string level = levels.substr(begin, end - begin);
+        begin = end + 1;
+        if (level.empty() || level == ".") continue;
+        path += '/' + level;
+        depth += level == ".." ? -1 : 1;
+        const auto status = GetOwnStatus(path.c_str());
+        if (level != ".." && depth > 0 && std::filesystem::is_symlink(status)) return true;
+        // No link lies below what isn't there.
+        if (!std::filesystem::exists(status)) return false;
+    }
+    return false;
+}
+
 bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KString* relativeName)
 {
     const KString kept = KZemMakeSafeName(name);

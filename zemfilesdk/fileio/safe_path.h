@@ -8,6 +8,10 @@ namespace zemsdk_vq_infra {
 /// What `KZemMakeSafePath` keeps of a name, in whichever folder; it may be empty.
 ZEMSDK_API KString KZemMakeSafeName(const char* name);
 
+/// Whether the folder itself, or anything that the relative name passes or means below it, is a link. What
+/// came with a scene may lead anywhere by one.
+ZEMSDK_API bool KZemLeadsThroughLink(const char* folder, const char* name = "");
+
 /// Turns the name that a scene gives to a file into a path below `folder`. Scenes come from strangers, so
 /// every file that is written under such a name goes through here.
 ///

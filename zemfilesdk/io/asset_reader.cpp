@@ -18,6 +18,7 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 
@@ -143,85 +144,74 @@ void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
     fs::remove(from, ignored);
 }
 
-/// The library that a package replaces. It stands aside meanwhile, in a folder beside its own, and comes back
-/// unless the new one is confirmed.
-class KFormerLibrary {
+/// The library that a package brings. It is unpacked into a folder beside its place, so that the one before
+/// stands there, whole, until the new one is; and that one comes back unless the new one is confirmed.
+class KUnpackedLibrary {
 public:
-    KFormerLibrary(const KString& libraryFile, const KString& mediaFolder)
+    KUnpackedLibrary(const KString& libraryFile, const KString& mediaFolder)
     {
-        mLibraryFile.mPath = platform::NativePath(libraryFile.Buffer());
-        mMediaFolder.mPath = platform::NativePath(mediaFolder.Buffer());
+        mLibraryFile.mPlace = platform::NativePath(libraryFile.Buffer());
+        mMediaFolder.mPlace = platform::NativePath(mediaFolder.Buffer());
     }
-    KFormerLibrary(const KFormerLibrary&) = delete;
-    KFormerLibrary& operator=(const KFormerLibrary&) = delete;
-    ~KFormerLibrary()
+    KUnpackedLibrary(const KUnpackedLibrary&) = delete;
+    KUnpackedLibrary& operator=(const KUnpackedLibrary&) = delete;
+    ~KUnpackedLibrary()
     {
-        if (mMakesRoom) {
-            platform::DeleteFile(mLibraryFile.mPath);
-            platform::DeleteFolder(mMediaFolder.mPath, true);
-        }
-        PutBack(mLibraryFile);
-        PutBack(mMediaFolder);
-        RemoveFolder();
+        const bool isBack = Leave(mLibraryFile) & Leave(mMediaFolder);
+        if (isBack && !mFolder.empty()) platform::DeleteFolder(mFolder, true);
     }
 
-    bool MoveAside()
+    bool Begin()
     {
-        mMakesRoom = MoveAside(mLibraryFile) && MoveAside(mMediaFolder);
-        return mMakesRoom;
+        mFolder = platform::MakeTemporaryFolder(mLibraryFile.mPlace.parent_path(), ".zem-package-");
+        for (KPart* part : {&mLibraryFile, &mMediaFolder}) part->mDraft = mFolder / part->mPlace.filename();
+        return !mFolder.empty() && platform::MakeFolder(mMediaFolder.mDraft);
     }
+    KString GetLibraryFile() const { return mLibraryFile.mDraft.c_str(); }
+    KString GetMediaFolder() const { return mMediaFolder.mDraft.c_str(); }
 
-    /// Whether the media folder had a folder of that name, which is to stay.
+    /// Whether the former media folder has a folder of that name, which is to stay.
     bool HasFolder(const KString& mediaName) const
     {
-        return !mMediaFolder.mAside.empty() && IsOwnFolder(mMediaFolder.mAside / mediaName.Buffer());
+        return IsOwnFolder(mMediaFolder.mPlace) && IsOwnFolder(mMediaFolder.mPlace / mediaName.Buffer());
     }
 
-    void GiveUp()
+    /// What was there stands in the drafts' places afterwards.
+    bool TakePlace() { return Enter(mMediaFolder) && Enter(mLibraryFile); }
+
+    void Confirm()
     {
-        mMakesRoom = false;
-        std::error_code ignored;
-        if (!mLibraryFile.mAside.empty()) fs::remove(mLibraryFile.mAside, ignored);
-        if (!mMediaFolder.mAside.empty()) MoveContent(mMediaFolder.mAside, mMediaFolder.mPath, false);
-        mLibraryFile.mAside.clear();
-        mMediaFolder.mAside.clear();
+        if (mMediaFolder.mState == eExchanged) MoveContent(mMediaFolder.mDraft, mMediaFolder.mPlace, false);
+        mLibraryFile.mState = mMediaFolder.mState = eDraft;
     }
 
 private:
+    enum EState { eDraft, eMoved, eExchanged };
     struct KPart {
-        fs::path mPath;
-        /// Empty unless it has moved.
-        fs::path mAside;
+        fs::path mPlace;
+        fs::path mDraft;
+        EState mState = eDraft;
     };
 
-    bool MoveAside(KPart& part)
+    static bool Enter(KPart& part)
     {
-        if (!IsThere(part.mPath)) return true;
-        if (mFolder.empty())
-            mFolder = platform::MakeTemporaryFolder(part.mPath.parent_path(), ".zem-former-");
-        const fs::path aside = mFolder / part.mPath.filename();
-        if (mFolder.empty() || !platform::RenameFile(part.mPath, aside)) return false;
-        part.mAside = aside;
+        const bool isTaken = IsThere(part.mPlace);
+        if (!(isTaken ? platform::ExchangeNames(part.mDraft, part.mPlace)
+                      : platform::RenameFile(part.mDraft, part.mPlace)))
+            return false;
+        part.mState = isTaken ? eExchanged : eMoved;
         return true;
     }
 
-    static void PutBack(const KPart& part)
+    static bool Leave(const KPart& part)
     {
-        if (!part.mAside.empty()) platform::RenameFile(part.mAside, part.mPath);
-    }
-
-    /// It stays with whatever couldn't leave it.
-    void RemoveFolder() const
-    {
-        std::error_code ignored;
-        if (!mFolder.empty()) fs::remove(mFolder, ignored);
+        if (part.mState == eExchanged) return platform::ExchangeNames(part.mDraft, part.mPlace);
+        return part.mState == eDraft || platform::RenameFile(part.mPlace, part.mDraft);
     }
 
     KPart mLibraryFile;
     KPart mMediaFolder;
     fs::path mFolder;
-    /// While new files may stand in the places of the old ones.
-    bool mMakesRoom = false;
 };
 
 /// Writes the current entry into a file. The answer is the reason for a failure.
@@ -251,19 +241,18 @@ KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const
 }
 
 KZemAssetReader::EError ExtractMedia(unzFile archive, const KEntry& entry, const KString& mediaName,
-                                     const KString& mediaFolder, const KFormerLibrary& former)
+                                     const KUnpackedLibrary& library)
 {
     KString path;
     KString name;
     if (IsSeparator(mediaName.Buffer()[mediaName.GetLen() - 1]) ||
-        !KZemMakeSafePath(mediaFolder, mediaName, path, &name) || former.HasFolder(name)) {
+        !KZemMakeSafePath(library.GetMediaFolder(), mediaName, path, &name) || library.HasFolder(name)) {
         return KZemAssetReader::eFileNotCreated;
     }
     return ExtractEntry(archive, entry, path);
 }
 
-KZemAssetReader::EError Unpack(unzFile archive, const KString& libraryFile, const KString& mediaFolder,
-                               const KFormerLibrary& former)
+KZemAssetReader::EError Unpack(unzFile archive, const KUnpackedLibrary& library)
 {
     unz_global_info64 info;
     KEntry entry;
@@ -271,12 +260,12 @@ KZemAssetReader::EError Unpack(unzFile archive, const KString& libraryFile, cons
     if (unzGoToFirstFile(archive) != UNZ_OK || !ReadEntry(archive, entry))
         return KZemAssetReader::eNotUnpacked;
     const KString prefix = GetMediaPrefix(entry);
-    KZemAssetReader::EError error = ExtractEntry(archive, entry, libraryFile);
+    KZemAssetReader::EError error = ExtractEntry(archive, entry, library.GetLibraryFile());
     for (ZPOS64_T i = 1; i < info.number_entry && error == KZemAssetReader::eNoError; ++i) {
         if (unzGoToNextFile(archive) != UNZ_OK || !ReadEntry(archive, entry))
             return KZemAssetReader::ePackageNotRead;
         const KString mediaName = GetMediaName(entry, prefix);
-        if (!mediaName.IsEmpty()) error = ExtractMedia(archive, entry, mediaName, mediaFolder, former);
+        if (!mediaName.IsEmpty()) error = ExtractMedia(archive, entry, mediaName, library);
     }
     return error;
 }
@@ -363,14 +352,14 @@ bool KZemAssetReader::ReadPackagedLibrary(const char* package, const char* libra
     if (KDirectoryExist(path)) return mImpl->Fail(eFileNotCreated);
     if (mediaFolder == path || (FileExist(mediaFolder) && !KDirectoryExist(mediaFolder)))
         return mImpl->Fail(eNotUnpacked);
-    KFormerLibrary former(path, mediaFolder);
-    if (!KDir().Create(ExtractDirectory(path)) || !former.MoveAside() || !KDir().Create(mediaFolder))
-        return mImpl->Fail(eNotUnpacked);
+    KUnpackedLibrary library(path, mediaFolder);
+    if (!KDir().Create(ExtractDirectory(path)) || !library.Begin()) return mImpl->Fail(eNotUnpacked);
 
-    const EError error = Unpack(archive.get(), path, mediaFolder, former);
+    const EError error = Unpack(archive.get(), library);
     if (error != eNoError) return mImpl->Fail(error);
+    if (!library.TakePlace()) return mImpl->Fail(eNotUnpacked);
     if (!ReadLibrary(path)) return false;
-    former.GiveUp();
+    library.Confirm();
     return true;
 }
 

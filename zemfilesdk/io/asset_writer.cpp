@@ -17,6 +17,7 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
+#include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -496,7 +497,10 @@ bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* l
         if (userProcessor) userProcessor->mCopyExternalAssets.Set(false);
     }
     if (!processor) return false;
-    processor->mOutputDirectory.Set(ChangeFileExtension(path, kZemMediaExtension));
+    const KString mediaFolder = ChangeFileExtension(path, kZemMediaExtension);
+    // A link gives way to a folder of the library's own.
+    if (KZemLeadsThroughLink(mediaFolder)) platform::DeleteFile(mediaFolder.Buffer());
+    processor->mOutputDirectory.Set(mediaFolder);
     processor->mForceCopy.Set(false);
     processor->mTrackUpdatedProperties.Set(true);
     Impl::KZemMissingUrlHandlerAsset handler;

@@ -171,7 +171,11 @@ bool KZemExporter::FileCreate()
 {
     KZemExporterPrivate& state = *mPrivate;
     if (!mFileName.IsEmpty() && state.EnsureWriter(*this)) {
-        KZemExportTarget& target = state.mTarget.emplace(mFileName, IsZEM());
+        const bool isGenuine = GetZemSdkManager()->GetIOPluginRegistry()->WriterIsGenuine(state.mFileFormat);
+        KZemExportTarget& target =
+            state.mTarget.emplace(mFileName, !isGenuine ? KZemExportTarget::eHostsWriter
+                                             : IsZEM()  ? KZemExportTarget::eNativeWriter
+                                                        : KZemExportTarget::eForeignWriter);
         if (target.Begin() && state.mWriter->FileCreate(target.GetNameToWrite())) return true;
     }
     FileClose();
@@ -215,7 +219,8 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
     const KZemGeometryBase* missing = nullptr;
     if (document && !IsZEM()) geometries = KZemHoldContents<KZemGeometryBase>(*document, &missing);
     bool isWritten = document && !missing && writer.Write(document, options);
-    if (!writer.FileClose()) isWritten = false;
+    // A host's writer may have closed it itself.
+    if (writer.IsFileOpen() && !writer.FileClose()) isWritten = false;
     isWritten = FinishWrite(writer, IsZEM(), isWritten);
     if (missing) AddReason(KString("Unable to load the content of ") + missing->GetName());
     state.mWriter.reset();

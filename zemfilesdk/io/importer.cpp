@@ -501,7 +501,13 @@ bool KZemImporter::UpdateImportOptions(KZemStreamOptions* options)
 {
     KZemReader* reader = mPrivate->mReader.get();
     if (!IsZEM() || !reader || !dynamic_cast<KZemStreamOptionsZemReader*>(options)) return false;
-    return gZemOpenFileHooks.mUpdateReadOptions && gZemOpenFileHooks.mUpdateReadOptions(*reader, *options);
+    if (!gZemOpenFileHooks.mUpdateReadOptions) return false;
+    mError.ClearLastError();
+    reader->GetError().ClearLastError();
+    const bool isUpdated = gZemOpenFileHooks.mUpdateReadOptions(*reader, *options);
+    if (reader->GetLastErrorID() == KZemReader::eFileNotCreated)
+        PassOnError(mError, eOutOfDiskSpace, *reader);
+    return isUpdated;
 }
 
 bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options, KZem* file)

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -13,6 +12,8 @@
 #include <stdio_ext.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include "zemfilesdk/platform/files_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -115,23 +116,12 @@ std::string Resolved(const std::string& nativeName)
     return path != nullptr ? path.get() : "";
 }
 
-constexpr size_t kSuffixLength = 10;
-
-std::string UniqueSuffix()
-{
-    static constexpr char kLetters[] = "0123456789abcdefghijklmnopqrstuvwxyz";
-    std::random_device device;
-    std::string suffix;
-    for (size_t i = 0; i < kSuffixLength; ++i) suffix += kLetters[device() % (sizeof kLetters - 1)];
-    return suffix;
-}
-
 /// Makes a file that nobody else has, named after the prefix.
 int MakeUniqueFile(const std::string& nativePrefix, unsigned mode, std::string& name)
 {
     constexpr int kAttempts = 100;
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
-        name = nativePrefix + UniqueSuffix();
+        name = nativePrefix + GetUniqueSuffix();
         const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
         if (file >= 0 || errno != EEXIST) return file;
     }
@@ -246,6 +236,16 @@ char Lower(char letter)
 }
 
 }  // namespace
+
+std::string GetUniqueSuffix()
+{
+    constexpr size_t kLength = 10;
+    static constexpr char kLetters[] = "0123456789abcdefghijklmnopqrstuvwxyz";
+    std::random_device device;
+    std::string suffix;
+    for (size_t i = 0; i < kLength; ++i) suffix += kLetters[device() % (sizeof kLetters - 1)];
+    return suffix;
+}
 
 std::string NativePath(const std::string& name)
 {
@@ -518,7 +518,7 @@ std::string GetTemporaryName(const std::string& folder, const std::string& prefi
     struct stat status {};
     std::string name;
     do {
-        name = start + UniqueSuffix();
+        name = start + GetUniqueSuffix();
     } while (lstat(name.c_str(), &status) == 0);
     return name;
 }
@@ -595,61 +595,6 @@ bool SyncFile(const std::string& name)
 {
     const Descriptor file(open(NativePath(name).c_str(), O_WRONLY | O_CLOEXEC));
     return file.IsOpen() && Sync(file.Get());
-}
-
-/// `write` gets the new file, both open and by its name.
-template <class Write>
-static bool Replace(const std::string& name, const std::string& besideName, unsigned newMode, Write write)
-{
-    std::string target = NativePath(name);
-    std::string beside = NativePath(besideName);
-    struct stat old {};
-    const bool exists = stat(target.c_str(), &old) == 0;
-    if (exists) {
-        if (!S_ISREG(old.st_mode)) return Fail(S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
-        // Renaming would pass over the protection of the file.
-        if (access(target.c_str(), W_OK) != 0) return false;
-        const std::string resolved = Resolved(target);
-        if (resolved.empty()) return false;
-        struct stat link {};
-        if (lstat(target.c_str(), &link) == 0 && S_ISLNK(link.st_mode)) {
-            target = resolved;
-            beside.clear();  // What the link leads to may lie on another disk.
-        }
-    }
-    if (beside.empty()) beside = target;
-    // The longest name that the system takes has to hold the suffix too.
-    beside.resize(std::min(beside.size(), beside.rfind('/') + 1 + NAME_MAX - 1 - kSuffixLength));
-
-    std::string temporary;
-    Descriptor file(MakeUniqueFile(beside + '.', exists ? 0600 : newMode, temporary));
-    if (!file.IsOpen()) return false;
-    bool good = write(file.Get(), temporary);
-    if (good && exists) good = TakeAccess(file.Get(), old);
-    good = good && fsync(file.Get()) == 0;
-    int reason = errno;
-    if (!file.Close() && good) {
-        reason = errno;
-        good = false;
-    }
-    if (good) {
-        if (std::rename(temporary.c_str(), target.c_str()) == 0) return true;
-        reason = errno;
-    }
-    unlink(temporary.c_str());
-    return Fail(reason);
-}
-
-bool ReplaceFile(const std::string& name, std::string_view content, const std::string& besideName,
-                 unsigned newMode)
-{
-    return Replace(name, besideName, newMode,
-                   [&](int file, const std::string&) { return WriteAll(file, content); });
-}
-
-bool ReplaceFileBy(const std::string& name, const std::function<bool(const std::string& nativeName)>& write)
-{
-    return Replace(name, "", 0666, [&](int, const std::string& temporary) { return write(temporary); });
 }
 
 }  // namespace zemsdk_vq_infra::platform

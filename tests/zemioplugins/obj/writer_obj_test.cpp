@@ -386,6 +386,15 @@ TEST_F(ObjWriter, FullDiskLeavesTheOldFileAndTheOldLibrary)
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 3);
 }
 
+TEST_F(ObjWriter, ALibraryThatIsALinkIsReplacedItself)
+{
+    AddNode("node", MakeQuads(1, {0}), {builder.Material("red")});
+    std::filesystem::create_symlink(folder.Write("elsewhere/notes", "mine"), folder / "out.mtl");
+    EXPECT_TRUE(Export("out.obj"));
+    EXPECT_EQ(folder.Read("elsewhere/notes"), "mine");
+    EXPECT_THAT(Lines("newmtl", "out.mtl"), ElementsAre("red"));
+}
+
 // Deformation.
 
 TEST_F(ObjWriter, SceneStays)

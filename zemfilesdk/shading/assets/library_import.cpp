@@ -7,6 +7,8 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/assets/xref_copy.h"
@@ -56,6 +58,8 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         file.IsEmpty() ? nullptr : KZemProcessorXRefCopyUserLibrary::Create(GetZemSdkManager(), "");
     if (processor) {
         const KString folder = ChangeFileExtension(file, kZemMediaExtension);
+        // A link gives way to a folder of the library's own.
+        if (KZemLeadsThroughLink(folder)) platform::DeleteFile(folder.Buffer());
         processor->mOutputDirectory.Set(folder);
         processor->mCopyExternalAssets.Set(false);
         KDir().Create(folder);

@@ -105,7 +105,8 @@ struct KZemProcessorShaderDependency::Private {
             // A link that leads nowhere would take the copy there.
             if (!KZemMakeSafePath(folder, numbered, safePath)) continue;
             if (!mOwnFolders.count(ownFolder.Buffer())) mOwnCopies.push_back(KFullPath(path).Buffer());
-            return KCopyFile(path, source) ? path : KString();
+            const auto write = [&](const std::string& place) { return KCopyFile(place.c_str(), source); };
+            return platform::ReplaceFileBy(path.Buffer(), write) ? path : KString();
         }
         return KString();
     }

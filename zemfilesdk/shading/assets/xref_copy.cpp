@@ -163,13 +163,8 @@ struct KZemProcessorXRefCopy::Private {
             const auto write = [&](const std::string& name) {
                 return KCopyFile(name.c_str(), source.c_str());
             };
-            // What is there stays whole until the copy is.
-            const bool isCopied = isThere ? platform::ReplaceFileBy(path.Buffer(), write)
-                                          : KEnsureDirectoryExistance(path) && write(path.Buffer());
-            if (!isCopied) {
-                if (!isThere) platform::DeleteFile(path.Buffer());
+            if (!KEnsureDirectoryExistance(path) || !platform::ReplaceFileBy(path.Buffer(), write))
                 return false;
-            }
             if (copyTime) SetFileLastDate(path, GetFileLastDate(source.c_str()));
         }
         mCopies[place] = {source, mRun};

@@ -60,7 +60,8 @@ KString FindExtractedCopy(const KZemVideo& video, const KString& name)
     const KString folder = info ? KZemGet<KString>(info->mDocumentEmbeddedUrl) : KString();
     if (folder.IsEmpty() || name.IsEmpty() || !KZemIsRelativePath(name)) return KString();
     const KString path = KZemMakeFullPath(folder, name);
-    return platform::IsRegularFile(path.Buffer()) ? path : KString();
+    const bool isOwn = platform::IsRegularFile(path.Buffer()) && !KZemLeadsThroughLink(folder, name);
+    return isOwn ? path : KString();
 }
 
 /// Where the file of that name lies; the name itself when it is nowhere.

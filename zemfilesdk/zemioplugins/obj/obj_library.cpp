@@ -4,7 +4,9 @@
 
 #include "zemfilesdk/base/name.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
@@ -91,7 +93,9 @@ bool KZemWriterObj::InitMtlLib()
 {
     if (!IsFileOpen()) return false;
     KZemObjLibrary& library = *mPrivate->mLibrary;
-    library.mName = ExtractFileName(mPrivate->mFileName.c_str()).Lower().Buffer();
+    const KString given = mPrivate->mExporter ? mPrivate->mExporter->GetFileName() : KString();
+    library.mName =
+        ExtractFileName(given.IsEmpty() ? KString(mPrivate->mFileName.c_str()) : given).Lower().Buffer();
     const std::string extension = ".obj";
     library.mName.replace(std::min(library.mName.find(extension), library.mName.size()), extension.size(),
                           ".mtl");
@@ -108,12 +112,15 @@ bool KZemWriterObj::StoreLibrary()
         GetError().SetLastErrorID(eOutOfDiskSpace);
         return false;
     }
+    // A link gives way: nobody has named what it leads to.
     const std::string path = mPrivate->GetPathBeside(library.mName);
-    platform::FileStatus status;
-    const bool isInTheWay = platform::GetStatus(path, status) && !platform::IsRegularFile(path);
-    if (!isInTheWay && platform::ReplaceFile(path, library.mText.mBytes)) return true;
-    GetError().SetLastErrorID(eFileNotCreated);
-    GetMessage() += ("Error writing material library \"" + path + "\".\n").c_str();
+    platform::FileReplacement file(path);
+    const bool isBegun = file.Begin();
+    if (isBegun && file.Write(library.mText.mBytes) && file.Commit()) return true;
+    const std::string complaint = "Error writing material library \"" + path + "\".";
+    // On a full disk the old file comes back, which the old library belongs to.
+    GetError().SetLastError(isBegun ? eOutOfDiskSpace : eEmbeddedOutOfSpace, complaint.c_str());
+    GetMessage() += (complaint + '\n').c_str();
     return false;
 }
 

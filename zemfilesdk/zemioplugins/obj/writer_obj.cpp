@@ -21,9 +21,9 @@ namespace {
 
 using KElement = KZemLayerElement;
 
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter&, int, int pluginID)
+KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, int, int pluginID)
 {
-    return new KZemWriterObj(manager, pluginID);
+    return new KZemWriterObj(manager, pluginID, &exporter);
 }
 
 KZemFormatBinding sBinding("KZemWriterObj", &CreateWriter);
@@ -226,9 +226,10 @@ void KZemWriterObjPrivate::Spill(size_t enough)
     bytes.clear();
 }
 
-KZemWriterObj::KZemWriterObj(KZemSdkManager& manager, int pluginID)
+KZemWriterObj::KZemWriterObj(KZemSdkManager& manager, int pluginID, KZemExporter* exporter)
     : KZemBakingWriter(manager, pluginID), mPrivate(std::make_unique<KZemWriterObjPrivate>(manager))
 {
+    mPrivate->mExporter = exporter;
 }
 
 KZemWriterObj::~KZemWriterObj()
@@ -331,7 +332,9 @@ bool KZemWriterObj::WriteScene(KZemScene& scene)
         GetError().SetLastErrorID(eOutOfDiskSpace);
         return false;
     }
-    return !state.mUsesMaterials || StoreLibrary();
+    // What the library lacks, the shapes don't need.
+    if (state.mUsesMaterials) StoreLibrary();
+    return GetLastErrorID() != eOutOfDiskSpace;
 }
 
 // Nodes.

@@ -7,6 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemExporter;
 class KZemSurfaceMaterial;
 class KZemTexture;
 struct KZemWriterObjPrivate;
@@ -18,7 +19,8 @@ struct KZemWriterObjPrivate;
 /// place for is told in the message text.
 class ZEMSDK_API KZemWriterObj : public KZemBakingWriter {
 public:
-    KZemWriterObj(KZemSdkManager& manager, int pluginID);
+    /// The library is named after the exporter's file: an exporter has it written under another name.
+    KZemWriterObj(KZemSdkManager& manager, int pluginID, KZemExporter* exporter = nullptr);
     ~KZemWriterObj() override;
 
     /// Makes the folders that are missing.
@@ -29,7 +31,9 @@ public:
 
     /// Null: the options are those of the IO settings.
     KZemStreamOptions* GetWriteOptions() override;
-    /// False also when the file or its library could not be stored; an old library then stays as it was.
+    /// False also when the file or its library could not be stored; an old library then stays as it was. A
+    /// library that can't even be begun doesn't stop the file: that is told as `eEmbeddedOutOfSpace` and in
+    /// the message text.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
     /// Encodes the names, and moves the textures into the layers until a `Write` ends.
     bool PreprocessScene(KZemScene& scene) override;

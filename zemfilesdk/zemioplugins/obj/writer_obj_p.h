@@ -100,6 +100,7 @@ struct KZemWriterObjPrivate {
     /// Hands the text to the file once there is enough of it. Failures stay in the stream's error flag.
     void Spill(size_t enough = 1 << 16);
 
+    KZemExporter* mExporter = nullptr;
     FILE* mFile = nullptr;
     std::string mFileName;
     KZemObjText mText;

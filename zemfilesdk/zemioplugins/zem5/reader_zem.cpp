@@ -17,6 +17,7 @@
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/native_formats_p.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -26,6 +27,7 @@
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 #include "zemfilesdk/zemioplugins/native/unique_names_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 
@@ -78,13 +80,14 @@ bool KZemReaderZemImpl::FileOpen(const char* fileName)
 {
     KZemFileHeaderInfo ownHeader;
     KZemFileHeaderInfo& header = mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader;
-    const KString path = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
-    return Open(path.Buffer(), header);
+    mFileName = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
+    return Open(mFileName.Buffer(), header);
 }
 
 bool KZemReaderZemImpl::FileOpen(KFile* stream)
 {
     KZemFileHeaderInfo header;
+    mFileName = "";
     return Open(stream, header);
 }
 
@@ -164,8 +167,31 @@ bool KZemReaderZemImpl::RewriteSummary(const KZemStreamOptionsZemReader& options
     }
     const int count = std::min(current->mTakeInfo.GetCount(), options.mTakeInfo.GetCount());
     for (int i = 0; i < count; ++i) *current->mTakeInfo[i] = *options.mTakeInfo[i];
-    WriteSummary(section == mFile->ProjectGetExtensionSectionCount() - 1);
+    StoreSummary(section == mFile->ProjectGetExtensionSectionCount() - 1);
     return false;
+}
+
+/// A copy of the file gets the summary and takes its place, so that a full disk costs neither of them. A
+/// host's stream has no place to take.
+void KZemReaderZemImpl::StoreSummary(bool overwrite)
+{
+    const std::string path = mFileName.Buffer();
+    if (path.empty()) {
+        WriteSummary(overwrite);
+        return;
+    }
+    const bool isStored = platform::ReplaceFileBy(path, [&](const std::string& name) {
+        if (!platform::IsSameFile(name, path) && !platform::CopyContent(path, name)) return false;
+        KZem copy;
+        copy.Zem7Support(true);
+        return copy.ProjectOpenDirect(name.c_str(), nullptr, false, false) &&
+               native::WriteSummary(copy, *mOptions, overwrite) && copy.ProjectClose();
+    });
+    if (isStored) {
+        FileOpen(path.c_str());
+    } else {
+        mError.SetLastError(KZemReader::eFileNotCreated, "Unable to store the summary of the file");
+    }
 }
 
 // The read.

@@ -84,6 +84,8 @@ public:
     void DetectLayout(bool reopen);
     /// See `KZemReaderZem::RewriteSummary`.
     bool RewriteSummary(const KZemStreamOptionsZemReader& options);
+    /// Failures are in the error record.
+    void StoreSummary(bool overwrite);
     EZemFileMode GetFileMode() const;
     bool TestPassword(const char* password);
     void ReadVersion();
@@ -387,6 +389,8 @@ public:
     bool AcceptsSurplusNurbKnots() const override { return false; }
 
     KZemReaderZem* const mReader;
+    /// The whole path of the open file; empty for a stream.
+    KString mFileName;
 
     // One read, but for `KReaderState::mNodes`, which holds all nodes of the file, and `mClusters`, with all
     // clusters of embedded links.

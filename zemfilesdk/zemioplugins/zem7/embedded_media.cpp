@@ -16,6 +16,7 @@
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/assets/embedded_files_accumulator.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/zemioplugins/native/binary_data_p.h"
@@ -94,6 +95,7 @@ KString GetMediaFolder(KZem& file)
     // Among everybody's temporary files, the names that a scene chooses could hit those of others.
     if (platform::IsSameFile(folder.Buffer(), platform::GetTemporaryFolder()))
         folder = KZemMakeFullPath(folder, KZemChangeFileExtension(file.GetFilename(), kZemMediaExtension));
+    if (KZemLeadsThroughLink(folder)) return KString();
     return KAppendPathSeparator(folder);
 }
 
@@ -175,24 +177,19 @@ bool Extract(KZem& file, const KString& path, KError& error)
         KWholeFileTarget target(name.c_str());
         return native::ReadBinaryData(file, target, error);
     };
-    if (platform::FileStatus older; !platform::GetStatus(path.Buffer(), older)) {
-        if (fill(path.Buffer())) return true;
-        platform::DeleteFile(path.Buffer());
-        return false;
-    }
     // A scene may have been opened before its folder became read-only.
     if (platform::IsRegularFile(path.Buffer()) &&
         !(platform::IsWritable(path.Buffer()) && platform::IsWritable(KZemExtractDirectory(path).Buffer()))) {
         KComparingTarget target(path);
         return native::ReadBinaryData(file, target, error);
     }
-    bool isReported = false;
-    const bool isReplaced = platform::ReplaceFileBy(path.Buffer(), [&](const std::string& name) {
-        isReported = !fill(name);
-        return !isReported;
-    });
-    if (!isReplaced && !isReported) error.SetLastErrorID(KZemReader::eFileNotCreated);
-    return isReplaced;
+    platform::FileReplacement copy(path.Buffer());
+    const bool isBegun = copy.Begin();
+    if (isBegun && !fill(copy.GetNameToWrite())) return false;
+    // The scene has it still.
+    if (isBegun && copy.Commit(platform::FileReplacement::eDontWait)) return true;
+    error.SetLastErrorID(KZemReader::eFileNotCreated);
+    return false;
 }
 
 /// A file of the media folder.
@@ -359,6 +356,7 @@ KString KZemReaderZem7Impl::OpenMediaFolder()
     if (given.IsEmpty()) return given;
 
     const KString folder = WithParenthesesForBraces(given);
+    if (KZemLeadsThroughLink(folder)) return given;
     if (folder != given) RemoveIfEmpty(given);
     platform::MakeFolder(folder.Buffer());
     return folder;

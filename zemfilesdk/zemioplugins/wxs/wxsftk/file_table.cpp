@@ -128,7 +128,11 @@ longwxs filebuffersizewxs = 8192;
 filewxs* OpenFilewxs(const char* name, const char* mode)
 {
     if (!Require(name != nullptr && mode != nullptr)) return nullptr;
-    filewxs* const existing = FindFileByNamewxs(name);
+    filewxs* existing = FindFileByNamewxs(name);
+    // Its readers keep a file that has been replaced since.
+    if (existing != nullptr && existing->state == WXS_READING && existing->stream != nullptr &&
+        !platform::IsSameFile(existing->stream, name))
+        existing = nullptr;
     filewxs* file = nullptr;
     InitFilewxs(&file);
     if (!Require(!ftkerrwxs, ERR_INIT_FAILED)) {
