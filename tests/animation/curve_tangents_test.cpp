@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 
-#include "tests/animation/curve_helpers.h"
+#include "tests/animation/filter_helpers.h"
 #include "zemfilesdk/animation/curve_settings.h"
+#include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/scale.h"
+#include "zemfilesdk/animation/time_shift_and_scale.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -245,4 +249,47 @@ TEST(CurveTangents, KeysOfAnotherKindKeepTheirSlopes)
     EXPECT_EQ(curve.KeyGetInterpolation(2), KFCURVE_INTERP_CUBIC);
     EXPECT_NEAR(curve.Evaluate(Seconds(1.25)), 2.5, 1e-5);
     EXPECT_NEAR(curve.Evaluate(Seconds(2.75)), 32.5, 1e-5);
+}
+
+/// An auto value tells such a slope by those to the neighbours, but not in proportion.
+TEST(CurveTangents, SteepSlopesOfAutomaticKeysFollowAllValuesAndTimes)
+{
+    const auto scaleTimes = [](KFCurve& curve) {
+        KFCurveFilterTimeShiftAndScale filter;
+        filter.SetScale(4);
+        filter.Apply(curve);
+    };
+    const auto scaleValues = [](KFCurve& curve) {
+        KFCurveFilterScale filter;
+        filter.SetScale(-3);
+        filter.Apply(curve);
+    };
+    const struct {
+        std::function<void(KFCurve&)> change;
+        double values;
+        double times;
+    } cases[] = {
+        {[](KFCurve& curve) { KFCurveScaleValues(curve, 100); }, 100, 1},
+        {[](KFCurve& curve) { KFCurveScaleValues(curve, -1); }, -1, 1},
+        // From centimetres to miles.
+        {[](KFCurve& curve) { KFCurveScaleValues(curve, 6.2e-6); }, 6.2e-6, 1},
+        {scaleValues, -3, 1},
+        {scaleTimes, 1, 4},
+    };
+    for (const float middle : {10.0f, 1.5f}) {
+        for (const auto& [change, values, times] : cases) {
+            KFCurve curve;
+            AddKeys(curve, {{0, 0}, {1, middle}, {2, 3}});
+            curve.KeySetRightDerivative(0, -9);
+            curve.KeySetLeftDerivative(1, 30);
+            curve.KeySetRightDerivative(1, 80);
+            curve.KeySetLeftDerivative(2, -9);
+            const KFCurve old(curve);
+            change(curve);
+            for (double t = 0; t < 2; t += 0.1) {
+                ASSERT_NEAR(curve.Evaluate(Seconds(t * times)) / values, old.Evaluate(Seconds(t)), 1e-2)
+                    << middle << " by " << values;
+            }
+        }
+    }
 }

@@ -343,4 +343,40 @@ TEST_F(Conversion, CarriersComeOnlyWhenNeededAndOneAtATime)
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), Scaling(0.1) * kYToZ);
 }
 
+TEST_F(Conversion, ACurveWithoutKeysKeepsTheNodeWhereItIs)
+{
+    for (const char* take : {"Default", "walk"}) {
+        scene = KZemScene::Create(manager, "scene");
+        scene->CreateTake("walk");
+        scene->SetCurrentTake(take);
+        KZemNode* node = Add(scene->GetRootNode());
+        node->SetDefaultT({1, 2, 3});
+        for (KZemProperty* property : {&node->mLclTranslation, &node->mLclScaling})
+            property->GetKFCurveNode(true, take)->Get(0)->FCurveGet()->SetValue(7);
+        const KZemXMatrix before = node->GetGlobalFromCurrentTake(KTime(0));
+        ASSERT_EQ(before.GetT().x, 7);
+        const auto expectMoved = [&](const KZemXMatrix& by) {
+            EXPECT_TRUE(AreNear(node->GetGlobalFromCurrentTake(KTime(0)), by * before, 1e-6)) << take;
+        };
+        Axes::ToviZUp.ConvertScene(scene);
+        expectMoved(kYToZ);
+        Unit::m.ConvertScene(scene);
+        expectMoved(Scaling(0.01) * kYToZ);
+        ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
+        ASSERT_TRUE(KZemRootNodeUtility::RemoveAllZemRoots(scene));
+        expectMoved({});
+    }
+}
+
+TEST_F(Conversion, NodesBelowAVanishedParentKeepTheirSize)
+{
+    KZemNode* hips = Add(Add(root));
+    KZemNode* spine = Add(hips);
+    hips->SetTransformationInheritType(eInheritRSrs);
+    spine->SetTransformationInheritType(eInheritRrs);
+    hips->SetDefaultS({0, 0, 0});
+    Unit::m.ConvertScene(scene);
+    EXPECT_TRUE(AreNear(spine->GetGlobalFromDefaultTake(), Scaling(0.01), 1e-9));
+}
+
 }  // namespace

@@ -201,6 +201,33 @@ TEST_F(PivotConversion, LimitsNeitherBendTheNewValuesNorLetGoOfTheOld)
     }
 }
 
+TEST_F(PivotConversion, AnglesWithinTheirLimitsStay)
+{
+    const struct {
+        bool isActive;
+        bool isForLimitsOnly;
+        KZemVector4 preRotation;
+        KZemVector4 angles;
+    } cases[] = {
+        {true, false, {0, 0, 90}, {0, 0, 20}},
+        // As limits count it, this is a turn of 10 degrees about Y and halves of one about X and Z.
+        {false, true, {0, 0, 0}, {0, 170, 0}},
+    };
+    for (const auto& c : cases) {
+        KZemNode* node = AddNode(scene->GetRootNode());
+        node->SetPreRotation(kSource, c.preRotation);
+        node->SetUseRotationSpaceForLimitOnly(kSource, c.isForLimitsOnly);
+        // Beside the property, which follows only when a file is written.
+        node->GetLimits().SetRotationLimitActive(c.isActive);
+        node->GetLimits().mRotationLimits.SetLimitMax({0, 45, 45});
+        node->GetLimits().mRotationLimits.SetLimitMaxActive(false, true, true);
+        node->SetDefaultR(c.angles);
+        const Points before = Look();
+        scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, true);
+        EXPECT_LT(MostMoved(before, Look()), 1e-4) << c.isForLimitsOnly;
+    }
+}
+
 TEST_F(PivotConversion, ATargetWithPivotsOfItsOwnMakesTheSameMotion)
 {
     takes = {"walk"};

@@ -184,4 +184,31 @@ TEST_F(LimitsUtilities, TheAutomaticSpacePointsAtTheEnd)
     }
 }
 
+TEST_F(NodeState, AScaleOf0HidesNothingThatItsParentHandsDown)
+{
+    KZemNode* top = Add(root, {});
+    KZemNode* flat = Add(top, {});
+    KZemNode* child = Add(flat, {});
+    top->SetDefaultS({2, 3, 4});
+    flat->SetDefaultS({0, 5, 0});
+    child->SetDefaultS({7, 1, 1});
+    for (const auto type : {eInheritRrSs, eInheritRSrs, eInheritRrs}) {
+        flat->SetTransformationInheritType(type);
+        child->SetTransformationInheritType(eInheritRrs);
+        const double handedDown = type == eInheritRrs ? 1 : 2;
+        const KZemXMatrix expected(
+            {}, {}, {7 * handedDown, type == eInheritRrs ? 1.0 : 3.0, type == eInheritRrs ? 1.0 : 4.0});
+        EXPECT_EQ(child->GetGlobalFromDefaultTake(), expected) << type;
+
+        const unsigned id = 10 + unsigned(type);
+        root->SetLocalStateFromDefaultTake(true, false);
+        root->ComputeGlobalState(id, true);
+        EXPECT_EQ(child->GetGlobalState(), expected) << type;
+        root->ComputeLocalState(id, true);
+        KZemVector4 t, r, s;
+        child->GetLocalState(t, r, s);
+        EXPECT_EQ(s, KZemVector4(7, 1, 1)) << type;
+    }
+}
+
 }  // namespace

@@ -245,6 +245,29 @@ TEST_F(TakeRecords, ATakeWithoutATimeSpanGetsThatOfItsKeys)
     EXPECT_STREQ(made.mNode->GetCurrentTakeNodeName(), "still");
 }
 
+TEST_F(TakeRecords, TheDefaultTakeIsThereWhenItShowsMoreThanTheProperties)
+{
+    for (const bool isElsewhere : {false, true}) {
+        const KStage made = MakeStage(), read = MakeStage();
+        made.mScene->CreateTake("walk");
+        for (KZemNode* node : {made.mNode, read.mNode}) node->SetDefaultT({1, 2, 3});
+        KFCurveNode* channel = made.mNode->mLclTranslation.GetKFCurveNode(true, "Default");
+        if (isElsewhere) channel->Get(0)->FCurveGet()->SetValue(7);
+        const std::string bytes = Write(*made.mScene);
+        EXPECT_EQ(bytes.find("Take: \"Default\"") != std::string::npos, isElsewhere);
+
+        for (const char* name : {"Default", "walk"}) List(name);
+        reader.mObjectsById[writer.GetObjectId(made.mNode)] = read.mNode;
+        Read(bytes, *read.mScene);
+        for (const char* take : {"", "walk"}) {
+            for (const KStage& stage : {made, read}) stage.mScene->SetCurrentTake(take);
+            EXPECT_EQ(read.mNode->GetGlobalFromCurrentTake(KTime(0)),
+                      made.mNode->GetGlobalFromCurrentTake(KTime(0)))
+                << take;
+        }
+    }
+}
+
 /// The value that the property has in the take at the start, or -1 without a channel.
 float GetStart(const KZemObject& object, const char* property, const char* take,
                const char* channel = nullptr)

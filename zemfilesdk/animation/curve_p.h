@@ -76,6 +76,39 @@ inline bool KFCurveStoresLeftDerivative(const KFCurveKey& key, const KFCurveKey&
 /// Multiplies both slopes of the keys from `first` to `last`, where they are stored as derivatives.
 void KFCurveScaleSlopes(KFCurve& curve, int first, int last, double factor);
 
+/// Up to this auto value a slope lies between those to the neighbours or on their line, and follows them in
+/// proportion. Beyond, something is added that doesn't.
+constexpr double kFCurveProportionalAuto = 500.0;
+
+enum EKeySide { eLeftSide, eRightSide };
+
+/// The auto value that gives a key this slope, however small. The public conversions take the slowest for 0,
+/// which are fast enough where a unit is a mile.
+double KFCurveGetAutoOfSlope(const KFCurve& curve, int index, EKeySide side, double slope);
+
+/// The slopes of keys while their values or times change by one factor.
+///
+/// Read before the change, since an automatic slope that a host has set is stored by what the neighbours are.
+class KFCurveSlopes {
+public:
+    KFCurveSlopes(KFCurve& curve, int first, int last);
+
+    /// After the change: gives the keys their slopes back, multiplied.
+    void Restore(double factor) const;
+
+private:
+    struct KAutoSlope {
+        int mKey;
+        EKeySide mSide;
+        float mSlope;
+    };
+
+    KFCurve& mCurve;
+    int mFirst, mLast;
+    /// Those that don't follow by themselves.
+    std::vector<KAutoSlope> mAutoSlopes;
+};
+
 /// The Bezier parameter, 0 to 1, at which a weighted segment reaches a fraction of its time.
 ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWeight);
 

@@ -84,9 +84,10 @@ struct AngleChange {
     void Apply(KFCurve& curve, int first, int last) const
     {
         if (IsNone()) return;
+        const KFCurveSlopes slopes(curve, first, last);
         for (int i = first; i <= last; ++i) curve.KeySetValue(i, Apply(curve.KeyGetValue(i)));
         if (!mIsMirrored) return;
-        KFCurveScaleSlopes(curve, first, last, -1.0);
+        slopes.Restore(-1.0);
         // What the last key of all keeps for one to come turns along.
         if (first <= last && last == curve.KeyGetCount() - 1 && curve.KeyGet(last).HasUserTangeants())
             curve.KeySetDataFloat(last, eNextLeftDerivative,

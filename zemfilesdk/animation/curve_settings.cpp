@@ -44,7 +44,7 @@ namespace {
 constexpr double kTolerance = 1e-5;
 
 // Between these auto values a derivative follows them in a straight line, beyond them with the square.
-constexpr double kLinearRange = 500.0;
+constexpr double kLinearRange = kFCurveProportionalAuto;
 
 // The slopes of a key as one of its sides sees them, and what is added to the line at an auto value of 1000.
 struct Slopes {
@@ -72,23 +72,23 @@ double BezierFromAuto(const Slopes& slopes, double autoValue)
     return line + std::copysign(slopes.excess, slopes.excess * autoValue) * beyond * beyond;
 }
 
-double ZeroIfSmall(double value)
+double ZeroIfSmall(double value, double tolerance)
 {
-    return std::abs(value) < kTolerance ? 0.0 : value;
+    return std::abs(value) < tolerance ? 0.0 : value;
 }
 
-double AutoFromBezier(const Slopes& slopes, double& bezier)
+double AutoFromBezier(const Slopes& slopes, double& bezier, double tolerance = kTolerance)
 {
-    bezier = ZeroIfSmall(bezier);
-    const double highest = ZeroIfSmall(BezierFromAuto(slopes, kLinearRange));
-    const double lowest = ZeroIfSmall(BezierFromAuto(slopes, -kLinearRange));
+    bezier = ZeroIfSmall(bezier, tolerance);
+    const double highest = ZeroIfSmall(BezierFromAuto(slopes, kLinearRange), tolerance);
+    const double lowest = ZeroIfSmall(BezierFromAuto(slopes, -kLinearRange), tolerance);
     const bool rising = slopes.excess > 0.0;
     const bool above = rising ? bezier > highest : bezier < highest;
     const bool below = !above && (rising ? bezier < lowest : bezier > lowest);
 
     const double difference = slopes.own - slopes.other;
     if (!above && !below) {
-        if (std::abs(difference) < kTolerance) return 0.0;
+        if (std::abs(difference) <= tolerance) return 0.0;
         return (200.0 * bezier - 100.0 * slopes.own - 100.0 * slopes.other) / difference;
     }
 
@@ -156,6 +156,14 @@ void KFCURVE_ComputeAutoFromBezier(double& leftAuto, double& rightAuto, double& 
 {
     KFCURVE_ComputeLeftAutoFromBezier(leftAuto, leftBezier, toLeft, toRight);
     KFCURVE_ComputeRightAutoFromBezier(rightAuto, rightBezier, toLeft, toRight);
+}
+
+double KFCurveGetAutoOfSlope(const KFCurve& curve, int index, EKeySide side, double slope)
+{
+    double toLeft, toRight;
+    KFCURVE_ComputeToLeftAndToRight(toLeft, toRight, &curve, index);
+    return AutoFromBezier(side == eLeftSide ? FromLeft(toLeft, toRight) : FromRight(toLeft, toRight), slope,
+                          0);
 }
 
 // Runs one of the conversions above with the slopes of a key, or sets its result to 0 without keys.

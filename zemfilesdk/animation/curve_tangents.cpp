@@ -58,6 +58,13 @@ bool HasOneSlope(const KFCurve& curve, int index)
            curve.KeyGetTangeantMode(index) == KFCURVE_TAN_USER;
 }
 
+// Whether what a key stores for the left side of the next one is an auto value.
+bool StoresLeftAuto(const KFCurveKey& key, const KFCurveKey& next)
+{
+    if (!key.IsCubic() || key.IsTCB()) return false;
+    return next.IsCubic() ? next.HasAutoTangeants() : key.HasAutoTangeants();
+}
+
 // Sets the slope on the left of a key alone. The index may be one past the last key.
 void StoreLeftDerivative(KFCurve& curve, int index, float derivative)
 {
@@ -573,6 +580,33 @@ void KFCurveScaleSlopes(KFCurve& curve, int first, int last, double factor)
         const KFCurveKey key = curve.KeyGet(i);
         if (key.HasUserTangeants()) scale(i, eRightDerivative);
         if (i > 0 && KFCurveStoresLeftDerivative(curve.KeyGet(i - 1), key)) scale(i - 1, eNextLeftDerivative);
+    }
+}
+
+KFCurveSlopes::KFCurveSlopes(KFCurve& curve, int first, int last) : mCurve(curve), mFirst(first), mLast(last)
+{
+    // The stored values, since a clamp may hide them for now.
+    const auto isFarOff = [](float autoValue) { return std::abs(autoValue) > kFCurveProportionalAuto; };
+    for (int i = first; i <= last; ++i) {
+        const KFCurveKey key = curve.KeyGet(i);
+        if (i > 0 && StoresLeftAuto(curve.KeyGet(i - 1), key)) {
+            const float left = curve.KeyGetDataFloat(i - 1, eNextLeftDerivative);
+            if (isFarOff(left)) mAutoSlopes.push_back({i, eLeftSide, GetLeftBezier(curve, i, left)});
+        }
+        if (!key.HasAutoTangeants()) continue;
+        const float right = curve.KeyGetDataFloat(i, eRightDerivative);
+        if (isFarOff(right)) mAutoSlopes.push_back({i, eRightSide, GetRightBezier(curve, i, right)});
+    }
+}
+
+void KFCurveSlopes::Restore(double factor) const
+{
+    KFCurveScaleSlopes(mCurve, mFirst, mLast, factor);
+    for (const KAutoSlope& side : mAutoSlopes) {
+        const double autoValue = KFCurveGetAutoOfSlope(mCurve, side.mKey, side.mSide, side.mSlope * factor);
+        const bool isLeft = side.mSide == eLeftSide;
+        mCurve.KeySetDataFloat(isLeft ? side.mKey - 1 : side.mKey,
+                               isLeft ? eNextLeftDerivative : eRightDerivative, float(autoValue));
     }
 }
 

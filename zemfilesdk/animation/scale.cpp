@@ -22,8 +22,9 @@ bool KFCurveFilterScale::Apply(KFCurve& curve)
 
     const KFCurveModification modification(curve);
     const int first = GetStartKey(curve), last = GetStopKey(curve);
+    const KFCurveSlopes slopes(curve, first, last);
     for (int i = first; i <= last; ++i) curve.KeyMultValue(i, float(mScale));
-    KFCurveScaleSlopes(curve, first, last, mScale);
+    slopes.Restore(mScale);
     return true;
 }
 

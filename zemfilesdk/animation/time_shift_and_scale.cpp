@@ -26,6 +26,7 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve)
     if (count == 0) return Fail(eNoKey, "TimeShiftAndScaleFilter, No key to be filtered.");
 
     const KFCurveModification modification(curve);
+    const KFCurveSlopes slopes(curve, 0, count - 1);
     for (int i = 0; i < count; ++i) {
         KTime time = KFCurveMoveTime(curve.KeyGetTime(i), mShift);
         if (isScaled) time.SetSecondDouble(time.GetSecondDouble() * mScale);
@@ -33,7 +34,7 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve)
         if (i > 0) time = std::max(time, curve.KeyGetTime(i - 1) + KTime(1));
         curve.KeySetTime(i, std::min(time, KFCURVE_INFINITE_TIME - KTime(count - 1 - i)));
     }
-    if (isScaled) KFCurveScaleSlopes(curve, 0, count - 1, 1.0 / mScale);
+    if (isScaled) slopes.Restore(1.0 / mScale);
     return true;
 }
 

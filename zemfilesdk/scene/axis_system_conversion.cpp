@@ -262,9 +262,12 @@ void KZemAxisSystem::ConvertTProperty(const KArrayTemplate<KZemNode*>& nodes,
 {
     KZemMatrix conversion;
     GetConversionMatrix(from, conversion);
+    KZemCurveValues curveValues;
     KZemCloneShield shield;
     for (int i = 0; i < nodes.GetCount(); ++i) {
-        if (nodes[i]) shield.Cover(nodes[i]->mLclTranslation);
+        if (!nodes[i]) continue;
+        curveValues.Keep(nodes[i]->mLclTranslation);
+        shield.Cover(nodes[i]->mLclTranslation);
     }
     for (int i = 0; i < nodes.GetCount(); ++i) {
         if (nodes[i]) ConvertProperty(nodes[i]->mLclTranslation, conversion);

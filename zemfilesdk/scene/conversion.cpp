@@ -1,9 +1,11 @@
 // What the conversions of axes and of units share.
 
+#include <cmath>
 #include <cstring>
 
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_curve_node.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -11,6 +13,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
+#include "zemfilesdk/scene/take_channels_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -81,6 +84,37 @@ std::vector<KZemNode*> KZemConversion::GetNodesWithAttributes(const KZemNode& st
         if (node->GetNodeAttribute()) nodes.push_back(node);
     }
     return nodes;
+}
+
+KZemCurveValues::~KZemCurveValues()
+{
+    for (const auto& [curve, value] : mValues) {
+        // Twice the rounding of a float: such a curve stands where the property says, and goes on doing so.
+        constexpr float kRounding = 2.5e-7f;
+        const float now = curve->GetValue();
+        if (!(std::abs(now - value) <= kRounding * std::abs(value))) curve->SetValue(value);
+    }
+}
+
+void KZemCurveValues::Keep(KZemProperty& property)
+{
+    const auto* owner = KZemCheckedCast<KZemTakeNodeContainer>(property.GetZemObject());
+    if (!owner) return;
+    const auto keep = [this](KFCurve* curve) {
+        if (curve && curve->KeyGetCount() == 0) mValues.emplace_back(curve, curve->GetValue());
+    };
+    // Only these two follow the property.
+    const KZemTakeNode* const defaultTake = owner->GetDefaultTakeNode();
+    const int current = owner->GetCurrentTakeNodeIndex();
+    const KZemTakeNode* const currentTake =
+        current >= 0 && current < owner->GetTakeNodeCount() ? owner->GetTakeNode(current) : defaultTake;
+    for (const KZemTakeNode* take : {defaultTake, currentTake}) {
+        const KFCurveNode* channel = take ? KZemFindChannel(*take->GetKFCurveNode(), property) : nullptr;
+        if (!channel) continue;
+        keep(channel->FCurveGet());
+        for (int i = 0; i < channel->GetCount(); ++i) keep(channel->Get(i)->FCurveGet());
+        if (defaultTake == currentTake) break;
+    }
 }
 
 KZemCloneShield::~KZemCloneShield()

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/math/matrix.h"
@@ -43,6 +44,24 @@ struct KZemConversion {
 
     /// The nodes below one that have an attribute, each before its children.
     static std::vector<KZemNode*> GetNodesWithAttributes(const KZemNode& start);
+};
+
+/// Gives curves back what setting a property of their object writes over. Without keys, the value of a curve
+/// is the motion.
+///
+/// For a property whose curves are converted too. A clone shield has to end first, since it sets properties.
+class KZemCurveValues {
+public:
+    KZemCurveValues() = default;
+    KZemCurveValues(const KZemCurveValues&) = delete;
+    KZemCurveValues& operator=(const KZemCurveValues&) = delete;
+    ~KZemCurveValues();
+
+    /// Before the property is set, after its curves have been converted.
+    void Keep(KZemProperty& property);
+
+private:
+    std::vector<std::pair<KFCurve*, float>> mValues;
 };
 
 /// Keeps reference clones from reading what is written to their originals while it lives: they would be

@@ -35,6 +35,34 @@ struct KZemNodePivotSet {
 
 namespace KZemNode_internal {
 
+/// What a node hands down to a child, as the transform engine asks for it: its global scaling, and the
+/// factors that it adds itself.
+struct KZemScalingAbove {
+    const KgeSMatrix& mGlobal;
+    KgeSVector mOwn;
+};
+
+/// The global scaling of a node without its own, for children that inherit that. Kept where the own one is 0
+/// on an axis: elsewhere it can be taken out again.
+class KZemInheritedScaling {
+public:
+    void Keep(const KQDTransform& engine, const KZemScalingAbove& above, const KgeRMatrix& rotation,
+              const KgeSVector& own);
+    /// For a node without a parent, or one that nobody knows it of.
+    void Forget() { mMatrix.reset(); }
+
+    /// What the node hands down to a child with that engine.
+    KZemScalingAbove GetAbove(const KQDTransform& child, const KgeSMatrix& global,
+                              const KgeSVector& own) const
+    {
+        if (mMatrix && child.GetInheritType() == eQDInheritGrandparent) return {*mMatrix, {1, 1, 1}};
+        return {global, own};
+    }
+
+private:
+    std::unique_ptr<KgeSMatrix> mMatrix;
+};
+
 /// What evaluation keeps of one take. An entry serves the same question while `KFCurve_GetChangeCount()` is
 /// what it was, so that nobody has to clear one: a node counts every change of its current take, of a
 /// property that evaluation reads, and of its connections.
@@ -69,6 +97,7 @@ struct KZemTRSCache {
         KgeRMatrix mRotation;
         KgeSMatrix mScaling;
         KgeSVector mLocalScaling;
+        KZemInheritedScaling mInheritedScaling;
     };
 
     KGlobal mGlobal;
@@ -98,6 +127,8 @@ struct KZemState {
     KgeTVector mTranslation;
     KgeRMatrix mRotation;
     KgeSMatrix mScaling;
+    /// Of a global one.
+    KZemInheritedScaling mInheritedScaling;
 
     void Reset() { mId = kNoId; }
 };

@@ -456,7 +456,7 @@ private:
 // Limits.
 
 /// Writes what the limits make of the local values into the properties and the curves of all takes.
-void BakeLimits(KZemNode& node, KTime period, KZemCloneShield& shield)
+void BakeLimits(KZemNode& node, KTime period, KZemCurveValues& curveValues, KZemCloneShield& shield)
 {
     const int current = node.GetCurrentTakeNodeIndex();
     for (const auto& local : kLocals) {
@@ -479,6 +479,7 @@ void BakeLimits(KZemNode& node, KTime period, KZemCloneShield& shield)
 
         const KZemVector4 limited = (node.*local.mGetDefault)(true);
         if (limited == (node.*local.mGetDefault)(false)) continue;
+        curveValues.Keep(property);
         shield.Cover(property);
         property.Set({limited.x, limited.y, limited.z});
     }
@@ -494,19 +495,22 @@ void SwitchOff(KZemLimits& limits)
 /// Limits hold for values beside pivots, and would bend the poses once those have taken the pivots in.
 void RetireLimits(KZemNode& root, KTime period)
 {
+    KZemCurveValues curveValues;
     KZemCloneShield shield;
     for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
         const KZemNodePivotSet set = GetCountedSet(*node, KZemNode::eSourceSet);
         const bool hasPivots =
             !IsZero(set.mRotationPivot) || !IsZero(set.mScalingPivot) || !IsZero(set.mScalingOffset);
         const bool movesPlace = hasPivots || !IsZero(set.mRotationOffset);
-        // Angles that go through a matrix may come back as another triple.
-        const bool movesAngles =
-            hasPivots || set.mRotationOrder != eEulerXYZ || set.mUseQuaternionForInterpolation ||
-            (node->GetRotationActive() && (!IsZero(set.mPreRotation) || !IsZero(set.mPostRotation)));
+        // Angles that go through a matrix may come back as another triple. The property says whether the
+        // rotation is active only when it has been brought into step.
+        const bool movesAngles = hasPivots || set.mRotationOrder != eEulerXYZ ||
+                                 set.mUseQuaternionForInterpolation || set.mUseRotationSpaceForLimitOnly ||
+                                 (node->GetLimits().GetRotationLimitActive() &&
+                                  (!IsZero(set.mPreRotation) || !IsZero(set.mPostRotation)));
         if (!movesPlace && !movesAngles) continue;
 
-        BakeLimits(*node, period, shield);
+        BakeLimits(*node, period, curveValues, shield);
         if (movesPlace) SwitchOff(node->GetLimits().mTranslationLimits);
         if (movesAngles) SwitchOff(node->GetLimits().mRotationLimits);
     }

@@ -12,6 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+using KZemNode_internal::KZemScalingAbove;
 using KZemNode_internal::KZemState;
 
 KZemState& GetOrMake(std::unique_ptr<KZemState>& state)
@@ -103,11 +104,15 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
     if (const KZemNode* parent = node.GetParent()) {
         const KZemState& above = Global(*parent);
         KgeRotationMult(global.mRotation, above.mRotation, rotation);
-        engine.LSM2GSM(global.mScaling, above.mScaling, local.mScaling, rotation, Local(*parent).mScaling);
+        const KZemScalingAbove scaling =
+            above.mInheritedScaling.GetAbove(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
+        engine.LSM2GSM(global.mScaling, scaling.mGlobal, local.mScaling, rotation, scaling.mOwn);
+        global.mInheritedScaling.Keep(engine, scaling, rotation, KgeSVector(local.mScaling));
         global.mTranslation = Transform(above.mMatrix, global.mTranslation);
     } else {
         global.mRotation = rotation;
         global.mScaling = GetDiagonal(local.mScaling);
+        global.mInheritedScaling.Forget();
     }
 
     if (const KZemNode* target = applyTarget ? node.GetTarget() : nullptr) {
@@ -135,7 +140,7 @@ KgeRVector GetAngles(const KQDTransform& engine, const KgeRMatrix& rotation)
 void ComputeLocal(KZemNode& node, unsigned int id)
 {
     const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
-    const KZemState& global = Global(node);
+    KZemState& global = Global(node);
     KZemState& local = Local(node);
     local.mId = id;
 
@@ -145,7 +150,10 @@ void ComputeLocal(KZemNode& node, unsigned int id)
         parent->ComputeGlobalState(id, false);
         const KZemState& above = Global(*parent);
         KgeRotationMultTranspose(rotation, above.mRotation, rotation);
-        engine.GSM2LSM(local.mScaling, above.mScaling, global.mScaling, rotation, Local(*parent).mScaling);
+        const KZemScalingAbove scaling =
+            above.mInheritedScaling.GetAbove(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
+        engine.GSM2LSM(local.mScaling, scaling.mGlobal, global.mScaling, rotation, scaling.mOwn);
+        global.mInheritedScaling.Keep(engine, scaling, rotation, KgeSVector(local.mScaling));
         // The parent may be sheared, whatever this node inherits.
         KZemXMatrix inverse;
         if (!KgeAffineInverse(inverse, above.mMatrix)) engine.GX2GXInv(inverse, above.mMatrix);
@@ -224,6 +232,7 @@ void KZemNode::SetGlobalState(const KZemXMatrix& matrix)
     KgeSVector lengths;
     KgeSetTRMS(global.mTranslation, global.mRotation, lengths, static_cast<const KgeAMatrix&>(matrix));
     global.mScaling = KgeSMatrix(lengths.x, lengths.y, lengths.z);
+    global.mInheritedScaling.Forget();
 }
 
 void KZemNode::SetLocalStateFromCurrentTake(KTime time, bool recursive, bool applyLimits)

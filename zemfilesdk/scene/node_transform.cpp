@@ -12,6 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+using KZemNode_internal::KZemScalingAbove;
 using KZemNode_internal::KZemTRSCache;
 using KGlobal = KZemTRSCache::KGlobal;
 using KLocal = KZemTRSCache::KLocal;
@@ -245,12 +246,16 @@ private:
         KGlobal& global = GetCache(node).mGlobal;
         if (parent) {
             KgeRotationMult(global.mRotation, parent->mRotation, rotation);
-            engine.LSM2GSM(global.mScaling, parent->mScaling, scaling, rotation, parent->mLocalScaling);
+            const KZemScalingAbove above =
+                parent->mInheritedScaling.GetAbove(engine, parent->mScaling, parent->mLocalScaling);
+            engine.LSM2GSM(global.mScaling, above.mGlobal, scaling, rotation, above.mOwn);
+            global.mInheritedScaling.Keep(engine, above, rotation, {s.x, s.y, s.z});
             const KZemVector4 moved = parent->mMatrix.MultT({position.x, position.y, position.z});
             position = KgeTVector(moved.x, moved.y, moved.z);
         } else {
             global.mRotation = rotation;
             global.mScaling = scaling;
+            global.mInheritedScaling.Forget();
         }
         engine.GTRSM2GX(global.mMatrix, position, global.mRotation, global.mScaling);
         global.mLocalScaling = KgeSVector(s.x, s.y, s.z);
@@ -290,6 +295,14 @@ KZemVector4& GetValue(const KZemNode::KZemVectorProperty& property, KZemVector4&
 }
 
 }  // namespace
+
+void KZemNode_internal::KZemInheritedScaling::Keep(const KQDTransform& engine, const KZemScalingAbove& above,
+                                                   const KgeRMatrix& rotation, const KgeSVector& own)
+{
+    if (own.x != 0 && own.y != 0 && own.z != 0) return Forget();
+    if (!mMatrix) mMatrix = std::make_unique<KgeSMatrix>();
+    engine.LSM2GSM(*mMatrix, above.mGlobal, {1, 1, 1}, rotation, above.mOwn);
+}
 
 KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name)
 {

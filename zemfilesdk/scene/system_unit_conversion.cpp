@@ -53,9 +53,12 @@ void ScaleVector(KZemProperty property, double factor)
 void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes, KZemNode::KZemVectorProperty KZemNode::*property,
                      double factor)
 {
+    KZemCurveValues curveValues;
     KZemCloneShield shield;
     for (int i = 0; i < nodes.GetCount(); ++i) {
-        if (nodes[i]) shield.Cover(nodes[i]->*property);
+        if (!nodes[i]) continue;
+        curveValues.Keep(nodes[i]->*property);
+        shield.Cover(nodes[i]->*property);
     }
     for (int i = 0; i < nodes.GetCount(); ++i) {
         if (nodes[i]) ScaleVector(nodes[i]->*property, factor);
@@ -206,6 +209,11 @@ void KZemSystemUnit::ApplyMultiplier(KZemNode* node, bool children) const
         container.CollectNodes(node, KZemObjectsContainer::eDirectChildren);
     } else {
         container.mNodes.Add(node);
+    }
+    // Where nothing moves, the value of a curve says what the property does elsewhere.
+    for (int i = 0; i < container.mScaling.mCurves.GetCount(); ++i) {
+        KFCurve* curve = container.mScaling.mCurves[i];
+        if (curve->KeyGetCount() == 0) KFCurveScaleValues(*curve, mMultiplier);
     }
     ConvertSProperty(container.mNodes, mMultiplier);
 }

@@ -262,7 +262,12 @@ TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
 
 TEST_F(WxsWriterTracks, OneKeyAtTheStartSaysWhereANodeIs)
 {
-    Animate(AddNode("node")->mLclTranslation, {{1, 2, 3}});
+    KZemNode* node = AddNode("node");
+    Animate(node->mLclTranslation, {{1, 2, 3}});
+    // Without keys, a curve still moves the node to its value.
+    KFCurve* y = node->mLclTranslation.GetKFCurve("Y");
+    y->KeyClear();
+    y->SetValue(2);
     SetOption("ReferenceNode", false);
     Write();
     kfmeshwxs* record = nullptr;

@@ -110,15 +110,20 @@ bool StandsElsewhere(KZemTakeNodeContainer& object, const KZemTakeNode& take)
     return GetValues(current) != GetValues(take);
 }
 
+/// Whether the take shows anything that the properties don't tell.
+bool SaysMore(KZemTakeNodeContainer& object, const KZemTakeNode& take)
+{
+    return HasKeys(take) || StandsElsewhere(object, take);
+}
+
 /// Whether the object would show something else in the take if a file said nothing of it.
 bool NeedsRecord(KZemTakeNodeContainer& object, const char* takeName, bool hasEveryTake)
 {
     const KZemTakeNode* take = FindTake(object, takeName);
-    if (!take) return hasEveryTake && HasKeys(*object.GetDefaultTakeNode());
-    if (HasKeys(*take)) return true;
-    // Without the take it would fall back on the keys of the default one.
-    return take != object.GetDefaultTakeNode() &&
-           (HasKeys(*object.GetDefaultTakeNode()) || StandsElsewhere(object, *take));
+    const KZemTakeNode& defaultTake = *object.GetDefaultTakeNode();
+    if (!take) return hasEveryTake && SaysMore(object, defaultTake);
+    // Without the take it would fall back on the default one.
+    return SaysMore(object, *take) || (take != &defaultTake && SaysMore(object, defaultTake));
 }
 
 /// The channels in the block of one record.
@@ -269,13 +274,14 @@ private:
     std::unordered_set<const KZemTakeNodeContainer*> mAttributes;
 };
 
-bool DefaultTakeHasKeys(const KZemDocument& document)
+bool NeedsDefaultTake(const KZemDocument& document)
 {
-    bool hasKeys = false;
-    ForMembersWithin(document, [&hasKeys](const KZemObject* member) {
-        hasKeys = hasKeys || ObjectHasAnimation(member, kDefaultTake);
+    bool isNeeded = false;
+    ForMembersWithin(document, [&isNeeded](KZemObject* member) {
+        auto* object = isNeeded ? nullptr : KZemCheckedCast<KZemTakeNodeContainer>(member);
+        isNeeded = isNeeded || (object && NeedsRecord(*object, kDefaultTake, false));
     });
-    return hasKeys;
+    return isNeeded;
 }
 
 /// The take's description, which is made when there is none.
@@ -418,7 +424,7 @@ std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document)
     ForMembersWithin(document, [&](KZemObject* member) {
         if (KZemDocument* inner = KZemCheckedCast<KZemDocument>(member)) addThoseOf(*inner);
     });
-    if (DefaultTakeHasKeys(document)) add(document, kDefaultTake);
+    if (NeedsDefaultTake(document)) add(document, kDefaultTake);
     return takes;
 }
 

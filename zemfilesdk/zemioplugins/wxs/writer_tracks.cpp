@@ -34,7 +34,8 @@ public:
         const KVector value = property.Get();
         for (int i = 0; i < 3; ++i) {
             mCurves[i] = isAnimated ? property.GetKFCurve(kNames[i]) : nullptr;
-            if (!HasKeys(mCurves[i])) Hold(i, value[i]);
+            // One without keys may stand elsewhere than the property says.
+            if (!HasKeys(mCurves[i])) Hold(i, mCurves[i] ? mCurves[i]->GetValue() : value[i]);
         }
     }
 
