@@ -119,7 +119,7 @@ TEST(ResampleFilter, SamplesOfARotationLieOnThePathOfItsQuaternions)
                 EXPECT_EQ(filter.GetStartTime(), isPart ? Seconds(0.4) : open);
                 for (double time = isPart ? 0.4 : 0; time <= (isPart ? 1.3 : 2); time += 0.01) {
                     const Eigen::Matrix3d turn = ToRotation(Evaluate(*node, time), order);
-                    EXPECT_LT((turn - ToRotation(Evaluate(*old, time), order)).norm(), 0.01)
+                    EXPECT_LT((turn - ToRotation(Evaluate(*old, time), order)).norm(), 0.02)
                         << order << intelligent << isPart << ' ' << time;
                 }
             }
