@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/animation/curve_node_helpers.h"
 #include "tests/animation/filter_helpers.h"
 #include "zemfilesdk/animation/scale.h"
 
@@ -92,5 +93,36 @@ TEST(ResampleFilter, SamplesAreExactAndTheRestStays)
             ASSERT_EQ(curve.Evaluate(time), old.Evaluate(time)) << run;
         EXPECT_EQ(curve.Evaluate(stop), old.Evaluate(stop)) << run;
         EXPECT_LT(GetChangeOutside(curve, old, {start, stop}, 20 * scale), 1) << run;
+    }
+}
+
+TEST(ResampleFilter, SamplesOfARotationLieOnThePathOfItsQuaternions)
+{
+    const KTime open = KFCURVE_MINUS_INFINITE_TIME, end = KFCURVE_INFINITE_TIME;
+    for (const int order : kEulerOrders) {
+        for (const bool intelligent : {false, true}) {
+            for (const bool isPart : {false, true}) {
+                const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+                node->SetRotationOrder(order);
+                node->SetUseQuaternion(true);
+                AddKeys(*node->Get(0)->FCurveGet(), {{0, 10}, {1, -120}, {2, 30}}, KFCURVE_INTERP_LINEAR);
+                AddKeys(*node->Get(1)->FCurveGet(), {{0, 80}, {1, 20}, {2, 0}}, KFCURVE_INTERP_LINEAR);
+                AddKeys(*node->Get(2)->FCurveGet(), {{0, -20}, {2, 100}}, KFCURVE_INTERP_LINEAR);
+                const NodePtr old(node->Clone());
+
+                KFCurveFilterResample filter;
+                filter.SetIntelligentMode(intelligent);
+                filter.SetPeriodTime(Seconds(1 / 30.0));
+                filter.SetStartTime(isPart ? Seconds(0.4) : open);
+                filter.SetStopTime(isPart ? Seconds(1.3) : end);
+                ASSERT_TRUE(filter.Apply(*node));
+                EXPECT_EQ(filter.GetStartTime(), isPart ? Seconds(0.4) : open);
+                for (double time = isPart ? 0.4 : 0; time <= (isPart ? 1.3 : 2); time += 0.01) {
+                    const Eigen::Matrix3d turn = ToRotation(Evaluate(*node, time), order);
+                    EXPECT_LT((turn - ToRotation(Evaluate(*old, time), order)).norm(), 0.02)
+                        << order << intelligent << isPart << ' ' << time;
+                }
+            }
+        }
     }
 }

@@ -107,7 +107,7 @@ TEST_F(TakeRecords, LayersAndTimeWarpsLookTheSameOnceTheyAreMerged)
             const KStage stage = MakeStage();
             stage.mNode->SetRotationActive(true);
             stage.mNode->SetRotationOrder(KZemNode::eSourceSet, ERotationOrder(seed % 6));
-            stage.mNode->mQuaternionInterpolate.Set(usesQuaternions);
+            stage.mNode->SetUseQuaternionForInterpolation(KZemNode::eSourceSet, usesQuaternions);
             return stage;
         };
         const KStage made = make();
@@ -128,7 +128,6 @@ TEST_F(TakeRecords, LayersAndTimeWarpsLookTheSameOnceTheyAreMerged)
             if (hasLayers) AddKeys(*channel.GetCorrectLayer(1, true), random, size);
             if (hasWarp) channel.TimeWarpSet(timeWarp);
         }
-        if (usesQuaternions) node.mLclRotation.GetKFCurveNode(false, "a")->SetUseQuaternion(true);
 
         KFCurve_SetTWSet(&timeWarps);
         std::string file = Write(*made.mScene);

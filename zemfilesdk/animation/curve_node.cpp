@@ -63,10 +63,9 @@ KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* 
 }
 
 KFCurveNode::KFCurveNode(KFCurveNode* templateNode)
-    : mUseQuaternion(templateNode->mUseQuaternion), mTemplate(templateNode),
-      mLayerType(templateNode->mLayerType), mRotationOrder(templateNode->mRotationOrder),
-      mCandidate(templateNode->mCandidate)
+    : mTemplate(templateNode), mLayerType(templateNode->mLayerType), mCandidate(templateNode->mCandidate)
 {
+    CopyRotationUse(*templateNode);
     ShareNameInfo(templateNode->mNameInfo);
 }
 
@@ -364,11 +363,21 @@ void KFCurveNode::SetRotationOrder(int order)
     KFCurve_CountChange();
 }
 
-void KFCurveNode::SetUseQuaternion(bool on)
+void KFCurveNode::SetUseQuaternion(bool on, bool isOwn)
 {
-    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) layer->mUseQuaternion = on;
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        layer->mUseQuaternion = on;
+        layer->SetFlag(eFlagOwnQuaternion, isOwn ? int(eFlagOwnQuaternion) : 0);
+    }
     ObjectLayerGet()->CandidateClear(0, true);
     ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
+}
+
+void KFCurveNode::CopyRotationUse(const KFCurveNode& other)
+{
+    mRotationOrder = other.mRotationOrder;
+    mUseQuaternion = other.mUseQuaternion;
+    SetFlag(eFlagOwnQuaternion, int(other.mFlags & eFlagOwnQuaternion));
 }
 
 void KFCurveNode::UserLockAdd()
@@ -475,8 +484,7 @@ KFCurveNode* KFCurveNode::CloneTemplate(bool keepAttached, bool cloneCurves, boo
     } else {
         copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, layerId);
         copy->mUserLockCount = mUserLockCount;
-        copy->mUseQuaternion = mUseQuaternion;
-        copy->mRotationOrder = mRotationOrder;
+        copy->CopyRotationUse(*this);
         if (GetVisibility()) copy->mFlags |= eFlagVisible;
         if (layerId != 0) copy->ObjectLayerSet(ObjectLayerGet());
     }
@@ -490,8 +498,7 @@ KFCurveNode* KFCurveNode::CloneTemplate(bool keepAttached, bool cloneCurves, boo
 KFCurveNode* KFCurveNode::SingleLayerCopy(KTime start, KTime stop)
 {
     auto* copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, mLayerId);
-    copy->mRotationOrder = mRotationOrder;
-    copy->mUseQuaternion = mUseQuaternion;
+    copy->CopyRotationUse(*this);
     copy->mCandidate = mCandidate;
     if (mCurve) copy->FCurveSet(mCurve->Copy(start, stop));
     for (int i = 0, count = GetCount(); i < count; ++i) copy->Add(Get(i)->Copy(start, stop));

@@ -127,7 +127,10 @@ public:
     void SetRotationOrder(int order);
     /// Whether rotations between keys go through quaternions. Set for all layers.
     bool GetUseQuaternion() const { return mUseQuaternion; }
-    void SetUseQuaternion(bool on);
+    void SetUseQuaternion(bool on) { SetUseQuaternion(on, true); }
+    /// One that isn't the channel's own comes from the node that the channel turns, and changes with it.
+    void SetUseQuaternion(bool on, bool isOwn);
+    bool OwnsUseQuaternion() const { return (mFlags & eFlagOwnQuaternion) != 0; }
 
     /// A locked node refuses new extrapolation from those who respect it.
     void UserLockAdd();
@@ -420,7 +423,8 @@ private:
         eFlagContainer = 0x08,
         eFlagTake = 0x10,
         eFlagExpanded = 0x20,
-        eFlagMultiLayer = 0x40
+        eFlagMultiLayer = 0x40,
+        eFlagOwnQuaternion = 0x80
     };
 
     static constexpr int kCandidateSize = 4;
@@ -507,6 +511,9 @@ private:
     void RetrieveLayersAndTimeWarp(KZem* file, bool onlyDefaults);
     // Gives the node the type that its name and kind ask for.
     void RepairLayerType(KZem* file);
+
+    // How angles are read: the order, and the use of quaternions.
+    void CopyRotationUse(const KFCurveNode& other);
 
     bool mUseQuaternion = false;
     NameInfo* mNameInfo = nullptr;

@@ -94,6 +94,7 @@ void KFCurveNode::LayerSet(KFCurveNode* layer, bool deleteOld)
     for (KFCurveNode* before = old; before && layer; before = before->mNextLayer) {
         if (before->mNextLayer == layer) before->mNextLayer = nullptr;
     }
+    for (KFCurveNode* added = layer; added; added = added->mNextLayer) added->CopyRotationUse(*this);
     if (deleteOld) Release(old);
     ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
 }

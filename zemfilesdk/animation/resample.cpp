@@ -1,13 +1,29 @@
 #include "zemfilesdk/animation/resample.h"
 
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/transform.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
 const char* const kErrorTexts[] = {"Bad Period", "Bad Interval"};
+
+/// The curves of three angles that move together; false for any other channel.
+bool GetRoundAngles(const KFCurveNode& node, KFCurve* (&angles)[3])
+{
+    if (!node.GetUseQuaternion() || node.GetLayerType() != KFCURVENODE_LAYER_EULER || node.GetCount() != 3 ||
+        node.GetValueCount() != (node.FCurveGet() ? 4 : 3))
+        return false;
+    for (int axis = 0; axis < 3; ++axis) angles[axis] = node.Get(axis)->FCurveGet();
+    return std::count(angles, angles + 3, nullptr) == 0;
+}
 
 }  // namespace
 
@@ -44,6 +60,57 @@ bool KFCurveFilterResample::Apply(KFCurve& curve)
     if (samples.KeyGetCount() == 0) return Fail(eBadPeriod);
     KFCurveUtils::Merge(curve, samples, curve);
     return true;
+}
+
+bool KFCurveFilterResample::Apply(KFCurveNode& node, bool recursive)
+{
+    KFCurve* angles[3];
+    if (!recursive || !GetRoundAngles(node, angles)) return KFCurveFilter::Apply(node, recursive);
+    SampleRotation(node, angles);
+    if (KFCurve* curve = node.FCurveGet()) Apply(*curve);
+    return true;
+}
+
+void KFCurveFilterResample::SampleRotation(KFCurveNode& node, KFCurve* const* curves)
+{
+    const std::unique_ptr<KFCurveNode> shown(node.Clone());
+    const KTime start = GetStartTime(), stop = GetStopTime();
+    if (start <= KFCURVE_MINUS_INFINITE_TIME) SetStartTime(node.GetFirstKeyTime());
+    if (stop >= KFCURVE_INFINITE_TIME) SetStopTime(node.GetLastKeyTime());
+    const KTime first = GetStartTime(), last = GetStopTime();
+    bool isSampled = true;
+    for (int axis = 0; axis < 3; ++axis) isSampled = Apply(*curves[axis]) && isSampled;
+    SetStartTime(start);
+    SetStopTime(stop);
+    if (!isSampled) return;
+
+    // The samples are at the right times, but each curve has taken its own way there.
+    const KFCurveModification x(*curves[0]), y(*curves[1]), z(*curves[2]);
+    const KQDRotationOrder order(node.GetRotationOrder());
+    int hint = 0;
+    KgeRVector previous;
+    bool isFirst = true;
+    for (int key = 0; key < curves[0]->KeyGetCount(); ++key) {
+        const KTime time = curves[0]->KeyGetTime(key);
+        const KFCurvePlace places[] = {curves[0]->KeyFindPlace(time), curves[1]->KeyFindPlace(time),
+                                       curves[2]->KeyFindPlace(time)};
+        const auto isOnKey = [](const KFCurvePlace& place) { return place.IsOnKey(); };
+        if (time < first || time > last || !std::all_of(places, places + 3, isOnKey)) continue;
+
+        double values[4];
+        const KgeRVector angles(shown->GeneralEvaluate(values, time, &hint) - 3);
+        KgeRVector turned = angles;
+        if (!std::exchange(isFirst, false)) order.V2VRef(turned, angles, previous);
+        for (int axis = 0; axis < 3; ++axis) {
+            KFCurve& curve = *curves[axis];
+            const int index = places[axis].mKey;
+            curve.KeySetValue(index, float(turned[axis]));
+            // Slopes would be those of the curve's own way.
+            if (curve.KeyGetInterpolation(index) == KFCURVE_INTERP_CUBIC)
+                curve.KeySetTangeantMode(index, KFCURVE_TAN_AUTO);
+        }
+        previous = turned;
+    }
 }
 
 void KFCurveFilterResample::Reset()

@@ -13,6 +13,8 @@ public:
 
     using KFCurveFilter::Apply;
     bool Apply(KFCurve& curve) override;
+    /// Where quaternions lead a rotation from key to key, the samples of its three angles are taken together.
+    bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 
     /// Whether a start beyond the first period moves on to the next multiple of the period.
@@ -28,6 +30,8 @@ public:
     void SetIntelligentMode(bool intelligent) { mIntelligentMode = intelligent; }
 
 private:
+    void SampleRotation(KFCurveNode& node, KFCurve* const* curves);
+
     bool mKeysOnFrame = false;
     KTime mPeriod;
     bool mIntelligentMode = false;

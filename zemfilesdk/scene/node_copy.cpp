@@ -70,6 +70,9 @@ KZemNode& KZemNode::DeepCopy(const KZemNode& source, bool cloneAttributes)
     mCullingType = source.mCullingType;
 
     KZemTakeNodeContainer::operator=(source);
+    // The channels are now those of the source.
+    own.mRotationUse = other.mRotationUse;
+    KZemFollowRotation(*this);
     return *this;
 }
 

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/animation/transform.h"
+#include "zemfilesdk/scene/node_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -21,9 +22,11 @@ KZemNodeLimits::KZemNodeLimits(KZemNode* node, KQDTransform* engine)
       mScalingLimits(mTranslationLimits.mEngine, KZemLimits::eScaling), mLimitedNode(node),
       mEngine(mTranslationLimits.mEngine)
 {
-    SetTranslationLimitActive(false);
-    SetRotationLimitActive(false);
-    SetScalingLimitActive(false);
+    // The node may not be there yet.
+    for (KQDLimit* limit :
+         {&mEngine->GetTranslationLimit(), &mEngine->GetRotationLimit(), &mEngine->GetScalingLimit()}) {
+        SetActive(*limit, false);
+    }
     for (KZemLimits* limits : {&mTranslationLimits, &mRotationLimits, &mScalingLimits}) {
         limits->SetLimitMinActive(false, false, false);
         limits->SetLimitMaxActive(false, false, false);
@@ -34,6 +37,7 @@ KZemNodeLimits& KZemNodeLimits::operator=(const KZemNodeLimits& other)
 {
     // The three share the engine.
     mTranslationLimits = other.mTranslationLimits;
+    if (mLimitedNode) KZemFollowRotation(*mLimitedNode);
     return *this;
 }
 
@@ -60,6 +64,7 @@ void KZemNodeLimits::SetTranslationLimitActive(bool active)
 void KZemNodeLimits::SetRotationLimitActive(bool active)
 {
     SetActive(mEngine->GetRotationLimit(), active);
+    if (mLimitedNode) KZemFollowRotation(*mLimitedNode);
 }
 
 void KZemNodeLimits::SetScalingLimitActive(bool active)

@@ -146,6 +146,17 @@ struct KZemLinkToCharacter {
     }
 };
 
+/// How the angles of a node are read: in which order, and whether quaternions lead from key to key.
+struct KZemRotationUse {
+    int mOrder = eKgeXYZ;
+    bool mUsesQuaternions = false;
+
+    bool operator==(const KZemRotationUse& other) const
+    {
+        return mOrder == other.mOrder && mUsesQuaternions == other.mUsesQuaternions;
+    }
+};
+
 }  // namespace KZemNode_internal
 
 /// What a node holds beside its properties. It lives as long as the node, through all of `Destruct`.
@@ -180,6 +191,8 @@ struct KZemNodePrivate {
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;
     bool mMultiLayer = false;
+    /// What the rotation channels of the node were given last.
+    KZemNode_internal::KZemRotationUse mRotationUse;
 
     /// Each on its own, so that the texts stay where they are while the list grows.
     std::vector<std::unique_ptr<KString>> mChildNames;
@@ -190,6 +203,18 @@ struct KZemNodePrivate {
 
 /// The curves "T", "R" or "S" of a local transform property in a take; null when it has none.
 KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name);
+
+/// The order in which an engine turns a node's angles into its local matrix.
+int KZemGetUsedOrder(const KQDTransform& engine);
+
+// The channels of a node's rotation read their angles as the node does. Whoever makes such a channel, and
+// whoever changes how the node reads its angles, says so here. What a host has set on a channel itself stays,
+// but for the order once that of the node changes.
+
+/// For a channel that is new.
+void KZemFollowRotation(const KZemNode& node, KFCurveNode& channel);
+/// For the channels of all takes; costs nothing while they are up to date.
+void KZemFollowRotation(KZemNode& node);
 
 /// `KZemNode::ConvertPivotAnimationRecursive` for every take.
 void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, double frameRate,

@@ -308,16 +308,16 @@ public:
             !transform.GetTransformCurves(&curves[eTranslation], &curves[eRotation], &curves[eScaling]))
             return;
 
-        const bool usesQuaternions = rotation->GetUseQuaternion();
+        const bool usesQuaternions = rotation->GetUseQuaternion(), ownsUse = rotation->OwnsUseQuaternion();
         if (usesQuaternions) {
             rotation->SetRotationOrder(mSourceOrder);
             SampleQuaternions(*rotation, &curves[eRotation], mConverter.GetResamplingPeriod());
-            rotation->SetUseQuaternion(false);
+            rotation->SetUseQuaternion(false, false);
         }
         const bool mirrors = KeepMirrors(curves, [&] { mConverter.Apply(transform, true); });
         if (mirrors && mConverter.GetApplyConstantKeyReducer())
             KFCurveFilterConstantKeyReducer().Apply(transform, true);
-        if (usesQuaternions && !mEndsQuaternions) rotation->SetUseQuaternion(true);
+        if (usesQuaternions && !mEndsQuaternions) rotation->SetUseQuaternion(true, ownsUse);
     }
 
 private:

@@ -276,6 +276,7 @@ void KZemNode::SetRotationOrder(EPivotSet set, ERotationOrder order)
     if (HasOwnSet(*mPrivate, set) || order != eEulerXYZ) GetPivotSetRecord(set).mRotationOrder = order;
     if (KQDTransform* engine = Change(*mPrivate, set)) {
         engine->GetRotationSpace().GetRotationOrder().SetOrder(KgeGetOrder(order));
+        KZemFollowRotation(*this);
     }
 }
 
@@ -287,7 +288,10 @@ bool KZemNode::GetUseRotationSpaceForLimitOnly(EPivotSet set) const
 void KZemNode::SetUseRotationSpaceForLimitOnly(EPivotSet set, bool use)
 {
     GetPivotSetRecord(set).mUseRotationSpaceForLimitOnly = use;
-    if (KQDTransform* engine = Change(*mPrivate, set)) engine->SetRotationSpaceForLimitOnly(use);
+    if (KQDTransform* engine = Change(*mPrivate, set)) {
+        engine->SetRotationSpaceForLimitOnly(use);
+        KZemFollowRotation(*this);
+    }
 }
 
 bool KZemNode::GetUseQuaternionForInterpolation(EPivotSet set) const
@@ -298,6 +302,7 @@ bool KZemNode::GetUseQuaternionForInterpolation(EPivotSet set) const
 void KZemNode::SetUseQuaternionForInterpolation(EPivotSet set, bool use)
 {
     GetPivotSetRecord(set).mUseQuaternionForInterpolation = use;
+    KZemFollowRotation(*this);
 }
 
 void KZemNode::GetPivotState(EPivotSet set, EPivotState& state) const
@@ -320,6 +325,7 @@ void KZemNode::SetPivotStateRecursive(EPivotSet set, EPivotState state)
 void KZemNode::PivotSetToQDTransform(EPivotSet set)
 {
     mPrivate->GetPivotSet(set).LoadInto(*GetQDTransform());
+    KZemFollowRotation(*this);
 }
 
 void KZemNode::ResetPivotSet(EPivotSet set)
@@ -461,12 +467,6 @@ void KZemNode::UpdatePivotsAndLimitsFromProperties()
         limits.SetLimitMax((this->*row.mMax).Get());
     }
     GetQDTransform()->SetInheritType(static_cast<kQDInheritType>(mInheritType.Get()));
-
-    if (!mQuaternionInterpolate.Get()) return;
-    for (int i = 0; i < GetTakeNodeCount(); ++i) {
-        KFCurveNode* channel = KZemFindTransformChannel(mLclRotation, GetTakeNodeName(i), "R");
-        if (channel) channel->SetUseQuaternion(true);
-    }
 }
 
 void KZemNode::UpdatePropertiesFromPivotsAndLimits()

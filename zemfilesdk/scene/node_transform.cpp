@@ -19,8 +19,8 @@ using KLocal = KZemTRSCache::KLocal;
 
 /// Names the state of all that evaluation reads: the change count after the last change that mattered.
 ///
-/// Giving a node's curves their rotation order is counted, yet makes no cached value wrong. If it made them
-/// stale, the first sweep down a chain would start from the top again at every node.
+/// Lending a node's curves another rotation order is counted, yet makes no cached value wrong. If it made
+/// them stale, a sweep down a chain would start from the top again at every node.
 class KVersion {
 public:
     static uint64_t Get()
@@ -42,6 +42,24 @@ private:
     // For each thread, since each may work on a scene of its own.
     static inline thread_local uint64_t sSeen = 0;
     static inline thread_local uint64_t sVersion = 0;
+};
+
+/// Lets a rotation channel read its angles as an engine does that may not be the node's own: that of another
+/// pivot set, or one that a host has changed through its pointer.
+class KLentOrder {
+public:
+    KLentOrder(KFCurveNode& channel, const KQDTransform& engine)
+        : mChannel(channel), mOwnOrder(channel.GetRotationOrder())
+    {
+        KVersion::SetRotationOrder(channel, KZemGetUsedOrder(engine));
+    }
+    ~KLentOrder() { KVersion::SetRotationOrder(mChannel, mOwnOrder); }
+    KLentOrder(const KLentOrder&) = delete;
+    KLentOrder& operator=(const KLentOrder&) = delete;
+
+private:
+    KFCurveNode& mChannel;
+    const int mOwnOrder;
 };
 
 /// One of the three local values.
@@ -93,13 +111,6 @@ void ApplyRotationLimit(KZemVector4& value, const KQDTransform& engine, bool spa
     engine.DoF2LRM(matrix, angles, true);
     engine.LRM2DoF(angles, matrix);
     for (int i = 0; i < 3; ++i) value[i] = angles[i];
-}
-
-/// That in which the engine turns a node's angles into its local matrix.
-int GetUsedOrder(const KQDTransform& engine)
-{
-    const bool usesSpace = engine.IsRotationActive() && !engine.GetRotationSpaceForLimitOnly();
-    return usesSpace ? engine.GetRotationSpace().GetRotationOrder().GetOrder() : eKgeXYZ;
 }
 
 KgVector GetPosition(const KGlobal& global)
@@ -173,9 +184,10 @@ private:
             entry.mChannel =
                 KZemFindTransformChannel(property, FindCurrentTakeName(node), component.mChannel);
         }
-        if (entry.mChannel) {
-            // Quaternions between the keys depend on it.
-            if (&component == &kRotation) KVersion::SetRotationOrder(*entry.mChannel, GetUsedOrder(engine));
+        if (entry.mChannel && &component == &kRotation) {
+            const KLentOrder order(*entry.mChannel, engine);
+            EvaluateChannel(entry.mValue, *entry.mChannel, mQuestion.mTime, entry.mHint);
+        } else if (entry.mChannel) {
             EvaluateChannel(entry.mValue, *entry.mChannel, mQuestion.mTime, entry.mHint);
         }
 

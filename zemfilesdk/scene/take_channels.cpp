@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/legacy_data_type.h"
+#include "zemfilesdk/scene/node_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -115,6 +116,10 @@ KFCurveNode& KZemFindOrCreateChannel(KFCurveNode& root, const KZemProperty& prop
         KFCurveNodeCreate(inTransform ? inTransform : name.Buffer(), typed ? *typed->mDataType : nullptr,
                           typed ? typed->mLayerType : KFCURVENODE_LAYER_ADD);
     parent.Add(channel);
+    if (channel->GetDataType() == KDataTypeLclRotation::DataType) {
+        const auto* node = KZemCheckedCast<KZemNode>(property.GetZemObject());
+        if (node) KZemFollowRotation(*node, *channel);
+    }
     return *channel;
 }
 

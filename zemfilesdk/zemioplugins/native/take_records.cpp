@@ -9,7 +9,6 @@
 #include <unordered_set>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/animation/transform.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/generic_node.h"
@@ -21,7 +20,7 @@
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
-#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -315,18 +314,6 @@ void ReadTransformGroup(KZem& file, KZemObject& object, const char* takeName)
     if (block) ReadObjectChannels(file, object, takeName, true);
 }
 
-/// What evaluation needs to know of the curves of the rotation.
-void PrepareRotation(KZemNode& node, const char* takeName)
-{
-    KFCurveNode* rotation = node.mLclRotation.GetKFCurveNode(false, takeName);
-    if (!rotation) return;
-    const KQDTransform& transform = *node.GetQDTransform();
-    const bool usesSpace = transform.IsRotationActive() && !transform.GetRotationSpaceForLimitOnly();
-    rotation->SetRotationOrder(usesSpace ? transform.GetRotationSpace().GetRotationOrder().GetOrder()
-                                         : eKgeXYZ);
-    if (node.mQuaternionInterpolate.Get()) rotation->SetUseQuaternion(true);
-}
-
 /// Every name under which a take may hold an object, each once.
 std::vector<KString> ListRecordNames(const KZemSdkManager& manager)
 {
@@ -563,7 +550,9 @@ void ReadAnimatedObject(KZem& file, KZemTakeNodeContainer& object, const char* t
     const KReadBlock block(file);
     if (!block) return;
     readChannels();
-    if (node) PrepareRotation(*node, takeName);
+    // The oldest files bring channels that no property has made.
+    KFCurveNode* rotation = node ? node->mLclRotation.GetKFCurveNode(false, takeName) : nullptr;
+    if (rotation) KZemFollowRotation(*node, *rotation);
 
     if (!KZemIOSettings::IOSettingsRef().GetBoolProp(
             "Import|AdvOptGrp|FileFormat|Zem|Merge_Layer_and_Timewarp", false))

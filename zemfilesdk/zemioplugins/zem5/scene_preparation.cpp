@@ -111,14 +111,16 @@ public:
 private:
     struct KSavedChannel {
         explicit KSavedChannel(const KFCurveNode& channel)
-            : mUsesQuaternions(channel.GetUseQuaternion()), mRotationOrder(channel.GetRotationOrder())
+            : mUsesQuaternions(channel.GetUseQuaternion()), mOwnsUse(channel.OwnsUseQuaternion()),
+              mRotationOrder(channel.GetRotationOrder())
         {
             if (const KFCurve* curve = channel.FCurveGet()) mCurve = std::make_unique<KFCurve>(*curve);
         }
 
         void Restore(KFCurveNode& channel)
         {
-            if (channel.GetUseQuaternion() != mUsesQuaternions) channel.SetUseQuaternion(mUsesQuaternions);
+            if (channel.GetUseQuaternion() != mUsesQuaternions || channel.OwnsUseQuaternion() != mOwnsUse)
+                channel.SetUseQuaternion(mUsesQuaternions, mOwnsUse);
             if (channel.GetRotationOrder() != mRotationOrder) channel.SetRotationOrder(mRotationOrder);
             if (!mCurve)
                 channel.FCurveSet(nullptr);
@@ -127,6 +129,7 @@ private:
         }
 
         bool mUsesQuaternions;
+        bool mOwnsUse;
         int mRotationOrder;
         std::unique_ptr<KFCurve> mCurve;
     };
