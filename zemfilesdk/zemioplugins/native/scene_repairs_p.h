@@ -15,7 +15,7 @@ class KZemScene;
 namespace native {
 
 /// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
-/// order of its nodes. A camera without a name goes by that of its node.
+/// order of its nodes. A list without any of the cameras stays as it is, together with the indices.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
 /// From the layers to the materials. What the textured clones replace goes, unless something but its shaders
