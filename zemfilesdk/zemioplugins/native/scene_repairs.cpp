@@ -10,9 +10,11 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -167,6 +169,13 @@ void FinishCharacters(const std::vector<KZemCharacter*>& characters)
         DropImpliedInputs(*character);
         character->GetControlSet().FromPlug(FindPlug(*character));
     }
+}
+
+void NameConstraintSources(KZemDocument& document)
+{
+    ForMembersWithin(document, [](KZemObject* member) {
+        if (auto* constraint = KZemCheckedCast<KZemConstraint>(member)) constraint->NameSourcesAnew();
+    });
 }
 
 void StripDocumentNamePrefixes(KZemDocument& document)

@@ -29,6 +29,9 @@ ZEMSDK_API void AssembleSurfaces(KZemDocument& document);
 /// A character may have met its plug before the plug had its nodes: fills the control sets anew.
 ZEMSDK_API void FinishCharacters(const std::vector<KZemCharacter*>& characters);
 
+/// What constraints know of their sources gets the names that these have now.
+void NameConstraintSources(KZemDocument& document);
+
 /// Takes the name of each nested document off the names of its objects.
 ZEMSDK_API void StripDocumentNamePrefixes(KZemDocument& document);
 

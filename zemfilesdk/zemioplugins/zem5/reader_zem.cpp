@@ -249,6 +249,7 @@ void KZemReaderZemImpl::FinishScene(KZemScene& scene)
     RemapCameraSwitcherIndices(scene);
     KZemRenamingStrategyZem5().DecodeScene(&scene);
     native::RemoveNameMarkers(scene);
+    native::NameConstraintSources(scene);
     // From now on it goes by those that the user knows.
     RemapCameraSwitcherIndices(scene);
 }
