@@ -143,7 +143,7 @@ TEST_F(Constraint, OffsetLosesItsFourthComponentAndReachesTheClone)
     EXPECT_EQ(static_cast<KZemConstraintScale*>(cases[2].constraint)->GetOffset(), KZemVector4(1, 2, 3, 0));
 }
 
-TEST_F(Constraint, RemovedSourceKeepsItsWeight)
+TEST_F(Constraint, RemovedSourceTakesItsWeightAlong)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     position->AddConstraintSource(arm, 40);
@@ -152,10 +152,58 @@ TEST_F(Constraint, RemovedSourceKeepsItsWeight)
     EXPECT_EQ(position->GetConstraintSourceCount(), 1);
     EXPECT_TRUE(position->RemoveConstraintSource(arm));
     EXPECT_EQ(position->GetConstraintSourceCount(), 0);
-    EXPECT_EQ(position->GetSourceWeight(arm), 40);
+    EXPECT_EQ(position->GetSourceWeight(arm), 100);
+    EXPECT_FALSE(position->FindProperty("Arm.Weight").IsValid());
+    leg->SetName("Arm");
+    position->AddConstraintSource(leg, 20);
+    EXPECT_EQ(KZemGet<double>(position->FindProperty("Arm.Weight")), 20);
 }
 
-TEST_F(Constraint, WeightAndOffsetsAreFoundUnderEitherNameOfTheSource)
+TEST_F(Constraint, WeightsAndOffsetsStayWithSourcesThatExchangeTheirNames)
+{
+    auto* parent = KZemConstraintParent::Create(scene, "");
+    for (KZemNode* node : {arm, leg, prop}) {
+        node->SetName("Same");
+        const double weight = node == arm ? 10 : node == leg ? 20 : 30;
+        parent->AddConstraintSource(node, weight);
+        parent->SetTranslationOffset(node, {weight, 0, 0});
+    }
+    arm->SetName("Leg");
+    leg->SetName("Arm");
+    prop->Destroy();
+    EXPECT_EQ(parent->GetSourceWeight(arm), 10);
+    EXPECT_EQ(parent->GetSourceWeight(leg), 20);
+    EXPECT_EQ(parent->GetTranslationOffset(arm), KZemVector4(10, 0, 0, 1));
+    EXPECT_EQ(parent->GetTranslationOffset(leg), KZemVector4(20, 0, 0, 1));
+
+    KZemProperty weight = parent->FindProperty(parent->GetSourcePropertyName(leg, ".Weight"));
+    KFCurve* curve = weight.GetKFCurveNode(true)->FCurveGet();
+    curve->KeySetValue(curve->KeyAdd(KTime(0)), 70);
+    KZemConstraintParent* clone = parent->TypedClone(scene, KZemObject::eDeepClone);
+    clone->Source.ConnectSrcObject(arm);
+    clone->CopySource(*parent, leg, arm);
+    EXPECT_EQ(clone->GetSourceWeight(arm), 20);
+    EXPECT_EQ(clone->GetTranslationOffset(arm), KZemVector4(20, 0, 0, 1));
+    const KFCurve* copy = clone->GetDefaultTakeNode()->GetConstraintObjectWeight(arm);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->KeyGetCount(), 1);
+}
+
+TEST_F(Constraint, SourcesOfOldFilesShareThePropertiesOfTheirName)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    KZemTypedProperty<double> weight = KZemProperty::Create(position, "Arm.Weight", DTDouble);
+    weight.Set(40);
+    for (KZemNode* node : {arm, leg}) {
+        node->SetName("Arm in the file");
+        position->Source.ConnectSrcObject(node);
+        node->SetName("Arm");
+    }
+    position->NameSourcesAnew();
+    for (const KZemNode* node : {arm, leg}) EXPECT_EQ(position->GetSourceWeight(node), 40);
+}
+
+TEST_F(Constraint, WeightAndOffsetsStayWithARenamedSource)
 {
     const struct {
         const char* initial;

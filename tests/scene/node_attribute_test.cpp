@@ -65,6 +65,22 @@ TEST_F(NodeAttributeTest, TheDefaultIndexFollowsRemovals)
     }
 }
 
+TEST_F(NodeAttributeTest, TheDefaultStaysWhenOneBeforeItGoesByItself)
+{
+    for (const bool isDestroyed : {false, true}) {
+        KZemNode* owner = KZemNode::Create(manager, "");
+        KZemNodeAttribute* first = KZemNodeAttribute::Create(manager, "");
+        KZemNodeAttribute* second = KZemNodeAttribute::Create(manager, "");
+        for (KZemNodeAttribute* attribute : {first, second}) owner->AddNodeAttribute(attribute);
+        owner->SetDefaultNodeAttributeIndex(1);
+        if (isDestroyed)
+            first->Destroy();
+        else
+            owner->DisconnectSrcObject(first);
+        EXPECT_EQ(owner->GetNodeAttribute(), second) << isDestroyed;
+    }
+}
+
 TEST_F(NodeAttributeTest, SettingOneDestroysOnlyWhatNobodyGetsOrUses)
 {
     KZemNodeAttribute* shared = Attach();

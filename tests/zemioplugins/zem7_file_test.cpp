@@ -633,7 +633,7 @@ TEST_F(Zem7File, SwitcherKeysFollowTheOrderOfTheScene)
     ASSERT_TRUE(switcher->CameraIndex.GetKFCurveNode(true, "cut"));
     KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
     ASSERT_TRUE(curve);
-    const float before[] = {1, 2, 3, 4, 0}, after[] = {3, 1, 3, 4, 0};
+    const float before[] = {1, 2, 3, 4, 0}, after[] = {3, 1, 4, 4, 0};
     for (int i = 0; i < 5; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), before[i]);
 
     native::RemapCameraSwitcherIndices(*scene);

@@ -1,7 +1,13 @@
 #include "zemfilesdk/attributes/constraint.h"
 
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <utility>
+
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/scene/source_names_p.h"
+#include "zemfilesdk/scene/scene.h"
 
 namespace zemsdk_vq_infra {
 
@@ -9,6 +15,38 @@ KZEM_BIND_OBJECT(KZemConstraint);
 
 static const char* const kErrorTexts[KZemConstraint::eErrorCount] = {"Error"};
 static constexpr const char* kWeightSuffix = ".Weight";
+static constexpr const char* kSourceSuffixes[] = {kWeightSuffix, ".Offset T", ".Offset R"};
+
+/// The properties to which the classes connect their weighted sources.
+static constexpr const char* kSourceLists[] = {"Source", "Source (Parent)", "Aim At Object",
+                                               "Pole Vector Object"};
+
+static bool IsSourceList(const KZemProperty& property)
+{
+    return std::any_of(std::begin(kSourceLists), std::end(kSourceLists),
+                       [name = property.GetName()](const char* list) { return name == list; });
+}
+
+/// Of several objects of one name, the second gets "Arm 2". Files rely on it.
+template <class IsTaken>
+static KString NumberName(const KString& name, IsTaken isTaken)
+{
+    KString free = name;
+    for (int number = 2; isTaken(free); ++number) free = name + " " + std::to_string(number).c_str();
+    return free;
+}
+
+/// For the takes that the owner of the copy has.
+static void CopyValueAndCurves(const KZemConstraint& owner, KZemProperty from, KZemProperty to)
+{
+    to.CopyValue(from);
+    for (int i = 0; i < owner.GetTakeNodeCount(); ++i) {
+        const char* take = owner.GetTakeNodeName(i);
+        KFCurveNode* curves = from.GetKFCurveNode(false, take);
+        KFCurveNode* copy = curves ? to.GetKFCurveNode(true, take) : nullptr;
+        if (copy) copy->CopyFrom(curves);
+    }
+}
 
 KZemConstraint::KZemConstraint(KZemSdkManager& manager, const char* name)
     : KZemTakeNodeContainer(manager, name, &mError), mError(kErrorTexts, eErrorCount)
@@ -78,7 +116,8 @@ double KZemConstraint::GetWeightOf(const KZemObject* source) const
 KZemProperty KZemConstraint::MakeSourceProperty(const KZemObject& source, const char* suffix,
                                                 const KZemDataType& type)
 {
-    const KString name = source.GetNameWithoutNameSpacePrefix() + suffix;
+    const KString name = GetSourcePropertyName(&source, suffix);
+    if (name.IsEmpty()) return {};
     KZemProperty property = KZemProperty::Create(this, name.Buffer(), type);
     property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     property.ModifyFlag(ZemPropertyFlags::eFlagAnimated, true);
@@ -87,10 +126,140 @@ KZemProperty KZemConstraint::MakeSourceProperty(const KZemObject& source, const 
 
 KZemProperty KZemConstraint::FindSourceProperty(const KZemObject* source, const char* suffix) const
 {
-    if (!source) return {};
-    const auto [current, initial] = KZemGetSourceNames(*source, suffix);
-    const KZemProperty property = FindProperty(current.Buffer());
-    return property.IsValid() ? property : FindProperty(initial.Buffer());
+    const KString name = GetSourcePropertyName(source, suffix);
+    return name.IsEmpty() ? KZemProperty() : FindProperty(name);
+}
+
+void KZemConstraint::CopySource(const KZemConstraint& other, const KZemObject* sourceThere,
+                                const KZemObject* source)
+{
+    const KSource* from = other.FindSource(sourceThere);
+    KSource* to = const_cast<KSource*>(FindSource(source));
+    if (!from || !to) return;
+    const KString name = from->mName;
+    if (to->mName != name) {
+        // The curves of a clone have the names of the original.
+        DestroySourceProperties(to->mName);
+        to->mName = "";
+        to->mName = MakeFreeName(name);
+    }
+    for (const char* suffix : kSourceSuffixes) {
+        const KZemProperty original = other.FindProperty(name + suffix);
+        if (!original.IsValid()) continue;
+        KZemProperty copy = MakeSourceProperty(*source, suffix, original.GetPropertyDataType());
+        CopyValueAndCurves(*this, original, copy);
+    }
+}
+
+// The names of their properties.
+
+bool KZemConstraint::ConnecNotify(const KZemConnectEvent& event)
+{
+    const bool isOver = event.GetType() == eZemConnectAfter || event.GetType() == eZemDisconnectAfter;
+    const KZemProperty& list = event.GetDst();
+    if (isOver && event.GetSrc().IsRoot() && list.GetZemObject() == this && IsSourceList(list)) {
+        const KZemObject* source = event.GetSrc().GetZemObject();
+        const bool isConnected = source && list.IsConnectedSrcObject(source);
+        if (isConnected && !FindSource(source))
+            mSources.push_back({source, MakeFreeName(source->GetNameWithoutNameSpacePrefix())});
+        if (!isConnected) ForgetSource(source);
+    }
+    return KZemTakeNodeContainer::ConnecNotify(event);
+}
+
+void KZemConstraint::ForgetSource(const KZemObject* object)
+{
+    const KSource* source = FindSource(object);
+    if (!source) return;
+    const KString name = source->mName;
+    mSources.erase(mSources.begin() + (source - mSources.data()));
+    DestroySourceProperties(name);
+}
+
+void KZemConstraint::DestroySourceProperties(const KString& name)
+{
+    for (const char* suffix : kSourceSuffixes) {
+        KZemProperty property = FindProperty(name + suffix);
+        if (property.IsValid()) property.DestroyRecursively();
+    }
+}
+
+const KZemConstraint::KSource* KZemConstraint::FindSource(const KZemObject* object) const
+{
+    const auto found = std::find_if(mSources.begin(), mSources.end(),
+                                    [object](const KSource& source) { return source.mObject == object; });
+    return found != mSources.end() ? &*found : nullptr;
+}
+
+KString KZemConstraint::MakeFreeName(const KString& name) const
+{
+    return NumberName(name, [this](const KString& free) {
+        return std::any_of(mSources.begin(), mSources.end(),
+                           [&free](const KSource& source) { return source.mName == free; });
+    });
+}
+
+KString KZemConstraint::GetSourcePropertyName(const KZemObject* object, const char* suffix) const
+{
+    const KSource* source = FindSource(object);
+    return source ? source->mName + suffix : KString();
+}
+
+std::vector<KZemConstraint::KSourceName> KZemConstraint::GetSourceNames() const
+{
+    std::vector<KSourceName> names;
+    for (const KSource& source : mSources) names.push_back({source.mObject, source.mName, ""});
+    // Files have no objects of other scenes, so these leave the plain names to the others.
+    std::stable_partition(names.begin(), names.end(),
+                          [this](const KSourceName& name) { return name.mSource->GetScene() == GetScene(); });
+    for (auto name = names.begin(); name != names.end(); ++name) {
+        name->mNameInFiles =
+            NumberName(name->mSource->GetNameWithoutNameSpacePrefix(), [&](const KString& free) {
+                return std::any_of(names.begin(), name,
+                                   [&free](const KSourceName& other) { return other.mNameInFiles == free; });
+            });
+    }
+    return names;
+}
+
+void KZemConstraint::NameSourcesAnew()
+{
+    for (KSource& source : mSources) {
+        const KString former = std::exchange(source.mName, KString());
+        source.mName = MakeFreeName(source.mObject->GetNameWithoutNameSpacePrefix());
+        if (source.mName == former) continue;
+        for (const char* suffix : kSourceSuffixes) {
+            const KZemProperty property = FindProperty(former + suffix);
+            if (!property.IsValid()) continue;
+            MoveProperty(property,
+                         MakeSourceProperty(*source.mObject, suffix, property.GetPropertyDataType()));
+        }
+    }
+
+    // In older files the sources of one name share the properties.
+    const auto hasProperties = [this](const KSource& source) {
+        return std::any_of(std::begin(kSourceSuffixes), std::end(kSourceSuffixes),
+                           [&](const char* suffix) { return FindProperty(source.mName + suffix).IsValid(); });
+    };
+    for (auto source = mSources.begin(); source != mSources.end(); ++source) {
+        if (hasProperties(*source)) continue;
+        const auto first = std::find_if(mSources.begin(), source, [&](const KSource& other) {
+            return std::strcmp(other.mObject->GetName(), source->mObject->GetName()) == 0 &&
+                   hasProperties(other);
+        });
+        if (first != source) CopySource(*this, first->mObject, source->mObject);
+    }
+}
+
+void KZemConstraint::MoveProperty(KZemProperty from, KZemProperty to)
+{
+    CopyValueAndCurves(*this, from, to);
+    for (int i = 0; KZemObject* source = from.GetSrcObject(i); ++i) to.ConnectSrcObject(source);
+    for (int i = 0, count = from.GetSrcPropertyCount(); i < count; ++i)
+        to.ConnectSrcProperty(from.GetSrcProperty(i));
+    for (int i = 0, count = from.GetDstPropertyCount(); i < count; ++i)
+        to.ConnectDstProperty(from.GetDstProperty(i));
+    from.DestroyRecursively();
 }
 
 // Properties that hold one object, or a vector.

@@ -32,7 +32,7 @@ public:
 
     /// A source that is added again is listed again, with the new weight.
     void AddConstraintSource(KZemObject* source, double weight);
-    /// False only for null. The source's weight stays.
+    /// False only for null. The source takes its weight along.
     bool RemoveConstraintSource(KZemObject* source);
     int GetConstraintSourceCount() const override;
     KZemObject* GetConstraintSource(int index) const override;

@@ -86,6 +86,25 @@ int FindLink(const std::vector<KZemLinkToCharacter>& links, const KZemLinkToChar
     return found == links.end() ? -1 : static_cast<int>(found - links.begin());
 }
 
+/// The place of an attribute; -1 for any other object.
+int FindAttribute(const KZemNode& node, const KZemObject* object)
+{
+    int index = object && object->Is(KZemNodeAttribute::ClassId) ? node.GetNodeAttributeCount() - 1 : -1;
+    while (index >= 0 && node.GetNodeAttributeByIndex(index) != object) --index;
+    return index;
+}
+
+/// The default attribute keeps its place among the others, whoever disconnects one of them. When it goes
+/// itself, the one before it takes over.
+void FollowAttributes(KZemNode& node, const KZemObject* former)
+{
+    const int place = std::exchange(KZemNodePrivate::Of(node).mLeavingAttribute, -1);
+    const int defaultIndex = node.GetDefaultNodeAttributeIndex();
+    const bool hasLeft = place >= 0 && node.GetNodeAttributeByIndex(place) != former;
+    if (hasLeft && place <= defaultIndex && defaultIndex > 0)
+        node.mDefaultAttributeIndex.Set(defaultIndex - 1);
+}
+
 }  // namespace
 
 KZemNode* KZemNodeWalk::Next()
@@ -124,6 +143,11 @@ void KZemNode::Construct(const KZemObject* from)
 bool KZemNode::ConnecNotify(const KZemConnectEvent& event)
 {
     const eZemConnectEventType type = event.GetType();
+    if (event.GetDst() == GetRootProperty() && event.GetSrc().IsRoot()) {
+        const KZemObject* source = event.GetSrc().GetZemObject();
+        if (type == eZemDisconnectBefore) mPrivate->mLeavingAttribute = FindAttribute(*this, source);
+        if (type == eZemDisconnectAfter) FollowAttributes(*this, source);
+    }
     if (type == eZemConnectRequest && event.GetDst() == GetRootProperty()) {
         const KZemNode* child = AsNode(event.GetSrc());
         if (child && IsWithin(this, child)) {

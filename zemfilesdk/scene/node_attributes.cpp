@@ -88,10 +88,7 @@ KZemNodeAttribute* KZemNode::RemoveNodeAttribute(KZemNodeAttribute* attribute)
 KZemNodeAttribute* KZemNode::RemoveNodeAttributeByIndex(int index)
 {
     KZemNodeAttribute* attribute = GetNodeAttributeByIndex(index);
-    if (!DisconnectSrcObject(attribute)) return nullptr;
-    const int defaultIndex = GetDefaultNodeAttributeIndex();
-    if (index <= defaultIndex) SetDefaultNodeAttributeIndex(defaultIndex - 1);
-    return attribute;
+    return DisconnectSrcObject(attribute) ? attribute : nullptr;
 }
 
 KZemNodeAttribute* KZemNode::GetNodeAttribute()

@@ -188,6 +188,9 @@ struct KZemNodePrivate {
     std::unique_ptr<KZemNode_internal::KZemState> mLocalState;
     std::unique_ptr<KZemNode_internal::KZemState> mGlobalState;
 
+    /// The place of the attribute that is being disconnected.
+    int mLeavingAttribute = -1;
+
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;
     bool mMultiLayer = false;

@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/property/legacy_data_type.h"
-#include "zemfilesdk/scene/source_names_p.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 
 namespace zemsdk_vq_infra {
@@ -37,6 +37,20 @@ const KFCurveNode* Follow(const KFCurveNode* node, std::initializer_list<const c
         node = child ? child : node->FindRecursive(step);
     }
     return node;
+}
+
+/// The constraint that the take node belongs to, when the object is one of its sources.
+const KZemConstraint* FindConstraint(const KZemObject& source, const KZemTakeNode& takeNode)
+{
+    for (int i = 0, count = source.GetDstPropertyCount(); i < count; ++i) {
+        const auto* constraint = KZemCheckedCast<KZemConstraint>(source.GetDstProperty(i).GetZemObject());
+        for (int take = constraint ? constraint->GetTakeNodeCount() - 1 : -1; take >= 0; --take) {
+            if (constraint->GetTakeNode(take) == &takeNode &&
+                !constraint->GetSourcePropertyName(&source, "").IsEmpty())
+                return constraint;
+        }
+    }
+    return nullptr;
 }
 
 bool HasKeys(const KFCurve* curve)
@@ -96,8 +110,9 @@ KFCurve* KZemTakeNode::GetSourceCurve(const KZemObject* source, const char* suff
                                       const char* component) const
 {
     if (!source) return GetCurveOf(nullptr);
-    const auto [current, initial] = KZemGetSourceNames(*source, suffix);
-    const KString& name = Follow(mRoot, {current.Buffer()}) ? current : initial;
+    const KZemConstraint* constraint = FindConstraint(*source, *this);
+    const KString name = constraint ? constraint->GetSourcePropertyName(source, suffix)
+                                    : source->GetNameWithoutNameSpacePrefix() + suffix;
     return GetKFCurve(name.Buffer(), component);
 }
 

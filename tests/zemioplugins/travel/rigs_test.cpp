@@ -227,6 +227,44 @@ TEST_F(Rigs, ASourceKeepsItsWeightAndOffsetsWhateverItIsCalled)
     }
 }
 
+TEST_F(Rigs, SourcesThatShareOrExchangeNamesKeepTheirWeights)
+{
+    for (const EForm form : {eBinary6, eText}) {
+        for (const bool haveOneName : {false, true}) {
+            SCOPED_TRACE(testing::Message() << form << haveOneName);
+            Studio maker;
+            KZemConstraintPosition* tie = KZemConstraintPosition::Create(maker.mScene, "tie");
+            KZemNode* sources[2];
+            for (int i = 0; i < 2; ++i) {
+                KZemNode* side = KZemNode::Create(maker.mScene->GetRootNode(), i ? "right" : "left");
+                sources[i] = KZemNode::Create(side, i ? "b" : "a");
+                tie->AddConstraintSource(sources[i], 10 + i);
+                KZemProperty weight = tie->FindProperty(i ? "b.Weight" : "a.Weight");
+                KFCurve* curve = weight.GetKFCurveNode(true)->FCurveGet();
+                curve->KeySetValue(curve->KeyAdd(KTime(0)), float(20 + i));
+            }
+            sources[0]->SetName("b");
+            if (!haveOneName) sources[1]->SetName("a");
+            ASSERT_EQ(maker.Save(name, form), "");
+            for (int generation = 1; generation <= 2; ++generation) {
+                Studio next;
+                ASSERT_EQ(next.Load(name), "");
+                tie = KZemCheckedCast<KZemConstraintPosition>(
+                    next.mScene->GetSrcObject(KZemConstraintPosition::ClassId));
+                ASSERT_TRUE(tie && tie->GetConstraintSourceCount() == 2);
+                for (int i = 0; i < 2; ++i) {
+                    const KZemObject* source = tie->GetConstraintSource(i);
+                    EXPECT_EQ(tie->GetSourceWeight(source), 10 + i) << generation;
+                    const KFCurve* curve = tie->GetDefaultTakeNode()->GetConstraintObjectWeight(source);
+                    ASSERT_TRUE(curve && curve->KeyGetCount() == 1) << generation;
+                    EXPECT_EQ(curve->KeyGetValue(0), 20 + i) << generation;
+                }
+                ASSERT_EQ(next.Save(name, form), "");
+            }
+        }
+    }
+}
+
 TEST_F(Rigs, TheRigsOfANestedDocumentTravelWithTheScene)
 {
     KZemDocument* inner = KZemDocument::Create(scene, "inner");

@@ -147,6 +147,52 @@ TEST_P(TravellingTakes, ASwitcherCutsToTheSameCameras)
     }
 }
 
+TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatShareAndExchangeNames)
+{
+    KZemScene& scene = *maker.mScene;
+    scene.GetGlobalCameraSettings().CreateProducerCameras();
+    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    for (int i = 1; i <= 3; ++i) {
+        KZemNode* node = KZemNode::Create(scene.GetRootNode(), "cam");
+        node->SetNodeAttribute(KZemCamera::Create(&scene, "lens"));
+        node->SetDefaultT(KZemVector4(i, 0, 0));
+        switcher->AddCameraName("Model::cam");
+    }
+    scene.CreateTake("cut");
+    KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
+    for (int i = 0; i < 3; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(3 - i));
+
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+    for (int generation = 1; generation <= 4; ++generation) {
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        KZemNode* root = next.mScene->GetRootNode();
+        switcher = next.mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+        curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+        ASSERT_TRUE(curve) << generation;
+        KArrayTemplate<KZemNode*> cameras;
+        next.mScene->FillNodeArray(cameras, KZemCamera::ClassId, true);
+        for (int i = 0; i < 3; ++i) {
+            const int number = int(curve->KeyGetValue(i));
+            ASSERT_TRUE(number >= 1 && number <= 3) << generation;
+            KZemVector4 place;
+            EXPECT_EQ(cameras[number - 1]->GetDefaultT(place)[0], 3 - i) << generation;
+        }
+        if (generation == 1) {
+            const char* const names[] = {"cam2", "cam1", "cam3"};
+            for (int i = 0; i < 3; ++i) cameras[i]->SetName(names[i]);
+        }
+        if (generation == 2) {
+            cameras[0]->SetName("cam1");
+            cameras[1]->SetName("cam2");
+            // It becomes the last.
+            root->RemoveChild(cameras[0]);
+            root->AddChild(cameras[0]);
+        }
+        ASSERT_EQ(next.Save(name, GetParam()), "");
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes,
                          testing::Values(eBinary6, eText6, eBinary, eText, eEncrypted));
 

@@ -32,28 +32,31 @@ void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
                         const KConnectionVisitor& visit)
 {
     // A property without an object can't be found again.
-    const auto visitProperties = [&](const KConnectionCode& code, const KZemProperty& destination,
-                                     const char* alias) {
+    const auto visitProperties = [&](const KConnectionCode& code, const KZemProperty& destination) {
         for (int i = 0, count = destination.GetSrcPropertyCount(); i < count; ++i) {
             const KZemProperty source = destination.GetSrcProperty(i);
-            if (source.GetZemObject()) visit({code, source, destination, alias});
-        }
-    };
-    const auto visitSources = [&](const KZemProperty& property, const char* alias) {
-        visitProperties(kPropertyToProperty, property, alias);
-        for (int i = 0; const KZemObject* source = property.GetSrcObject(i); ++i) {
-            visit({source == &document ? kDocumentToProperty : kObjectToProperty, source->GetRootProperty(),
-                   property, alias});
+            if (source.GetZemObject()) visit({code, source, destination});
         }
     };
     for (KZemPropertyHandle handle = object.GetPropertyHandle().GetNextConnected(); handle.Valid();
          handle = handle.GetNextConnected()) {
-        if (handle.GetSrcCount(nullptr) > 0) visitSources(handle, nullptr);
+        if (handle.GetSrcCount(nullptr) == 0) continue;
+        const KZemProperty property = handle;
+        visitProperties(kPropertyToProperty, property);
+        for (int i = 0; const KZemObject* source = property.GetSrcObject(i); ++i) {
+            visit({source == &document ? kDocumentToProperty : kObjectToProperty, source->GetRootProperty(),
+                   property});
+        }
     }
-    for (const KSourceAlias& alias : FindSourceAliases(object)) visitSources(alias.mProperty, alias.mName);
-
     if (object.GetPropertyHandle().GetSrcCount(nullptr) > 0)
-        visitProperties(kPropertyToObject, object.GetRootProperty(), nullptr);
+        visitProperties(kPropertyToObject, object.GetRootProperty());
+}
+
+KString GetConnectedName(const KZemProperty& property)
+{
+    const KPropertyNames names(*property.GetZemObject());
+    const char* name = names.Find(property);
+    return name ? KString(name) : property.GetHierarchicalName();
 }
 
 KZemProperty FindConnectedProperty(const KZemObject& object, const char* name)

@@ -43,8 +43,6 @@ struct KConnection {
     const KConnectionCode& mCode;
     KZemProperty mSource;
     KZemProperty mDestination;
-    /// Stands for the name of the destination, unless it is null.
-    const char* mAlias = nullptr;
 };
 using KConnectionVisitor = std::function<void(const KConnection&)>;
 
@@ -55,6 +53,8 @@ void ForEachSourceObject(const KZemObject& object, const std::function<bool(cons
 void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
                         const KConnectionVisitor& visit);
 
+/// By which a record names a property that is an end.
+KString GetConnectedName(const KZemProperty& property);
 /// The property that a record names; invalid when there is none.
 KZemProperty FindConnectedProperty(const KZemObject& object, const char* name);
 

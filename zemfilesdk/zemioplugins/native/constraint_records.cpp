@@ -1,13 +1,11 @@
 #include <string>
 #include <string_view>
-#include <unordered_set>
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/source_names_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
@@ -73,10 +71,11 @@ struct KParentOffsets {
 /// Readers take the first that they find, whatever the order of the sources is: so do writers.
 KParentOffsets FindFirstParentOffsets(const KZemConstraint& constraint)
 {
+    const KPropertyNames names(constraint);
     for (KZemProperty rotation = constraint.GetFirstProperty(); rotation.IsValid();
          rotation = constraint.GetNextProperty(rotation)) {
         const std::string name = rotation.GetName().Buffer();
-        if (!EndsWith(name, kRotationSuffix)) continue;
+        if (!EndsWith(name, kRotationSuffix) || names.IsTaken(rotation)) continue;
         const std::string source = name.substr(0, name.rfind(kRotationSuffix));
         return {rotation, constraint.FindProperty((source + kTranslationSuffix).c_str())};
     }
@@ -112,23 +111,32 @@ void ReadFirstParentOffsets(KZem& file, const KZemConstraint& constraint)
 
 }  // namespace
 
-std::vector<KSourceAlias> FindSourceAliases(const KZemObject& object)
+KPropertyNames::KPropertyNames(const KZemObject& object)
 {
-    std::vector<KSourceAlias> aliases;
-    if (!object.Is(KZemConstraint::ClassId)) return aliases;
-    std::unordered_set<std::string> taken;
-    for (KZemProperty list = object.GetFirstProperty(); list.IsValid(); list = object.GetNextProperty(list)) {
-        for (int i = 0; const KZemObject* source = list.GetSrcObject(i); ++i) {
-            for (const char* suffix : kSourceSuffixes) {
-                const auto [current, initial] = KZemGetSourceNames(*source, suffix);
-                if (current == initial || object.FindProperty(current).IsValid()) continue;
-                const KZemProperty property = object.FindProperty(initial);
-                if (property.IsValid() && taken.insert(current.Buffer()).second)
-                    aliases.push_back({property, current});
-            }
+    const auto* constraint = KZemCheckedCast<KZemConstraint>(&object);
+    if (!constraint) return;
+    for (const KZemConstraint::KSourceName& source : constraint->GetSourceNames()) {
+        for (const char* suffix : kSourceSuffixes) {
+            const KString name = source.mName + suffix, nameInFiles = source.mNameInFiles + suffix;
+            if (!constraint->FindProperty(name).IsValid()) continue;
+            mNames.emplace(name.Buffer(), nameInFiles.Buffer());
+            mNamesInFiles.insert(nameInFiles.Buffer());
         }
     }
-    return aliases;
+}
+
+const char* KPropertyNames::Find(const KZemProperty& property) const
+{
+    if (mNames.empty()) return nullptr;
+    const auto found = mNames.find(property.GetHierarchicalName().Buffer());
+    return found != mNames.end() ? found->second.c_str() : nullptr;
+}
+
+bool KPropertyNames::IsTaken(const KZemProperty& property) const
+{
+    if (mNames.empty()) return false;
+    const std::string name = property.GetHierarchicalName().Buffer();
+    return mNames.count(name) == 0 && mNamesInFiles.count(name) > 0;
 }
 
 bool IsSourcePropertyName(const KZemObject& object, std::string_view name)

@@ -2,8 +2,10 @@
 
 // The bodies of constraints, characters and the plugs of control sets. Their nodes arrive as connections.
 
+#include <string>
 #include <string_view>
-#include <vector>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/slot_records_p.h"
@@ -18,15 +20,21 @@ class KZemScene;
 
 namespace native {
 
-/// A weight or an offset, and the name under which a reader will look for it.
-struct KSourceAlias {
-    KZemProperty mProperty;
-    KString mName;
-};
+/// What the properties of an object are called in a file. The weights and offsets of a constraint's sources
+/// have the names that these have in it, whatever they were called when they were connected.
+class KPropertyNames {
+public:
+    explicit KPropertyNames(const KZemObject& object);
 
-/// A constraint finds the properties of a renamed source through its initial name, which no file holds: they
-/// are stored under the current one as well. Empty for any other object.
-std::vector<KSourceAlias> FindSourceAliases(const KZemObject& object);
+    /// Null for a property that keeps its hierarchical name.
+    const char* Find(const KZemProperty& property) const;
+    /// Whether a property that belongs to no source has the name of one that does: it stays out of files.
+    bool IsTaken(const KZemProperty& property) const;
+
+private:
+    std::unordered_map<std::string, std::string> mNames;
+    std::unordered_set<std::string> mNamesInFiles;
+};
 
 /// Whether a constraint names a property so for one of its sources. A "|" there is part of the source's name.
 bool IsSourcePropertyName(const KZemObject& object, std::string_view name);

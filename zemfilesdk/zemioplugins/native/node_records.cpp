@@ -444,7 +444,8 @@ void ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher)
     switcher.ClearCameraNames();
     const KReadRecord names(file, "CameraIndexName");
     for (int left = names ? file.FieldReadGetRemain() : 0; left > 0; --left) {
-        switcher.AddCameraName(KZemObject::StripPrefix(file.FieldReadS()));
+        // The cameras come later; one of that name may be in the scene already.
+        switcher.AddCamera(KZemObject::StripPrefix(file.FieldReadS()), nullptr);
     }
 }
 

@@ -104,9 +104,11 @@ uint32_t GetFileFlags(const KZemObject* object)
 
 void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference, bool hasTemplate,
                             const std::function<bool(const KZemProperty&)>& isNeeded,
-                            const std::function<void(KZemProperty&, const char* alias)>& write)
+                            const std::function<void(KZemProperty&, const char* name)>& write)
 {
     const KImpliedProperties implied(object, writtenReference, hasTemplate);
+
+    const KPropertyNames names(object);
 
     // A reader takes "Show" to follow the visibility unless it is told otherwise.
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
@@ -114,14 +116,14 @@ void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReferen
 
     for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
          property = object.GetNextProperty(property)) {
+        if (names.IsTaken(property)) continue;
         if (!implied.Contain(property) || (showDiffers && property == node->mShow) ||
             (isNeeded && isNeeded(property)))
-            write(property, nullptr);
+            write(property, names.Find(property));
     }
-    for (KSourceAlias& alias : FindSourceAliases(object)) write(alias.mProperty, alias.mName);
 }
 
-void WritePropertyRecord(KZem& file, KZemProperty& property, const KPropertyLayout& layout, const char* alias,
+void WritePropertyRecord(KZem& file, KZemProperty& property, const KPropertyLayout& layout, const char* name,
                          const char* letters)
 {
     if (!property.IsValid() || property.GetFlag(ZemPropertyFlags::eFlagNotSaved)) return;
@@ -131,7 +133,7 @@ void WritePropertyRecord(KZem& file, KZemProperty& property, const KPropertyLayo
                                : ZemDataTypeToFormatPropertyType(type);
 
     const KWriteRecord record(file, layout.mRecordName);
-    file.FieldWriteS(alias ? KString(alias) : property.GetHierarchicalName());
+    file.FieldWriteS(name ? KString(name) : property.GetHierarchicalName());
     file.FieldWriteS(typeName);
     if (layout.mCompareTypeNames)
         file.FieldWriteS(layout.mCompareTypeNames(typeName, type.GetName()) != 0 ? type.GetName() : "");

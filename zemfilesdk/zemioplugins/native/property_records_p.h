@@ -28,16 +28,15 @@ struct KPropertyLayout {
 
 /// Calls `write` for the properties that a reader won't give the object by itself: neither does it find them
 /// in the reference that it clones, nor, with a template, in the defaults of the class. Those for which
-/// `isNeeded` answers true are always among them. A property with an alias comes a second time, with the name
-/// to write; otherwise that is null.
+/// `isNeeded` answers true are always among them. The name to write is null for the hierarchical one.
 void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference, bool hasTemplate,
                             const std::function<bool(const KZemProperty&)>& isNeeded,
-                            const std::function<void(KZemProperty&, const char* alias)>& write);
+                            const std::function<void(KZemProperty&, const char* name)>& write);
 
-/// Nothing for a property that isn't saved. The name is the hierarchical one unless an alias is given; the
+/// Nothing for a property that isn't saved. The name is the hierarchical one unless another is given; the
 /// letters go behind those of the flags.
 void WritePropertyRecord(KZem& file, KZemProperty& property, const KPropertyLayout& layout,
-                         const char* alias = nullptr, const char* letters = "");
+                         const char* name = nullptr, const char* letters = "");
 
 /// What a property record opens with.
 struct KPropertyHead {

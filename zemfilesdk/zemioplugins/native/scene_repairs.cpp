@@ -1,8 +1,8 @@
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
-#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -10,9 +10,11 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -28,26 +30,6 @@ namespace zemsdk_vq_infra::native {
 namespace {
 
 constexpr int kNoCamera = -1;
-
-/// By which the switcher knows the camera of a node.
-const char* GetCameraName(const KZemNode& node)
-{
-    const KZemNodeAttribute* camera = node.GetNodeAttribute();
-    return camera && *camera->GetName() ? camera->GetName() : node.GetName();
-}
-
-/// For each name of the switcher, the number of its camera in the scene, counted from 1.
-std::vector<int> FindCameraNumbers(const KArrayTemplate<KZemNode*>& nodes, const KZemCameraSwitcher& switcher)
-{
-    std::unordered_map<std::string, int> numberOfName;
-    for (int i = 0; i < nodes.GetCount(); ++i) numberOfName.emplace(GetCameraName(*nodes[i]), i + 1);
-    std::vector<int> numbers;
-    for (unsigned int i = 0; i < switcher.GetCameraNameCount(); ++i) {
-        const auto found = numberOfName.find(switcher.GetCameraName(i));
-        numbers.push_back(found != numberOfName.end() ? found->second : kNoCamera);
-    }
-    return numbers;
-}
 
 int GetCameraNumber(const std::vector<int>& numbers, double value)
 {
@@ -127,24 +109,38 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
 {
     KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     const KZemNode* node = switcher ? switcher->GetNode() : nullptr;
-    if (!node || switcher->GetCameraNameCount() == 0) return;
+    if (!node) return;
+    const std::vector<KZemNode*> shown = switcher->FindCameras(scene);
+    if (std::all_of(shown.begin(), shown.end(), [](const KZemNode* camera) { return !camera; })) return;
 
     KArrayTemplate<KZemNode*> cameras;
     scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
-    const std::vector<int> numbers = FindCameraNumbers(cameras, *switcher);
-    const int still = GetCameraNumber(numbers, switcher->GetDefaultCameraIndex());
-    bool isRemapped = false;
-    for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
-        KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take));
-        if (!curve) continue;
-        RemapCurve(*curve, numbers);
-        isRemapped = true;
+    // A name without a camera keeps a number of its own, so that its cuts don't show another camera.
+    std::vector<KString> missing;
+    std::vector<int> numbers;
+    for (size_t i = 0; i < shown.size(); ++i) {
+        if (!shown[i]) missing.push_back(switcher->GetCameraName(unsigned(i)));
+        numbers.push_back(shown[i] ? cameras.Find(shown[i]) + 1 : cameras.GetCount() + int(missing.size()));
     }
-    if (!isRemapped) return;
+
+    const int still = GetCameraNumber(numbers, switcher->GetDefaultCameraIndex());
+    for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
+        if (KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take)))
+            RemapCurve(*curve, numbers);
+    }
     if (still != kNoCamera) switcher->SetDefaultCameraIndex(still);
-    // The next file goes by the names again.
-    switcher->ClearCameraNames();
-    for (int i = 0; i < cameras.GetCount(); ++i) switcher->AddCameraName(GetCameraName(*cameras[i]));
+
+    // The next file goes by the names again. Not every version keeps those of the cameras themselves.
+    for (const bool byNode : {true, false}) {
+        switcher->ClearCameraNames();
+        for (int i = 0; i < cameras.GetCount(); ++i) {
+            const KZemNodeAttribute* camera = cameras[i]->GetNodeAttribute();
+            const bool hasOwnName = !byNode && camera && *camera->GetName();
+            switcher->AddCamera(hasOwnName ? camera->GetName() : cameras[i]->GetName(), cameras[i]);
+        }
+        for (const KString& name : missing) switcher->AddCamera(name, nullptr);
+        if (switcher->AreNamesUpToDate(scene)) break;
+    }
 }
 
 void ConnectTexturesToMaterials(KZemScene& scene)
@@ -173,6 +169,13 @@ void FinishCharacters(const std::vector<KZemCharacter*>& characters)
         DropImpliedInputs(*character);
         character->GetControlSet().FromPlug(FindPlug(*character));
     }
+}
+
+void NameConstraintSources(KZemDocument& document)
+{
+    ForMembersWithin(document, [](KZemObject* member) {
+        if (auto* constraint = KZemCheckedCast<KZemConstraint>(member)) constraint->NameSourcesAnew();
+    });
 }
 
 void StripDocumentNamePrefixes(KZemDocument& document)

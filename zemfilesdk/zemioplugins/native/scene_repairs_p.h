@@ -15,7 +15,7 @@ class KZemScene;
 namespace native {
 
 /// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
-/// order of its nodes. A camera without a name goes by that of its node.
+/// order of its nodes. A list without any of the cameras stays as it is, together with the indices.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
 /// From the layers to the materials. What the textured clones replace goes, unless something but its shaders
@@ -28,6 +28,9 @@ ZEMSDK_API void AssembleSurfaces(KZemDocument& document);
 
 /// A character may have met its plug before the plug had its nodes: fills the control sets anew.
 ZEMSDK_API void FinishCharacters(const std::vector<KZemCharacter*>& characters);
+
+/// What constraints know of their sources gets the names that these have now.
+void NameConstraintSources(KZemDocument& document);
 
 /// Takes the name of each nested document off the names of its objects.
 ZEMSDK_API void StripDocumentNamePrefixes(KZemDocument& document);

@@ -26,6 +26,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
@@ -152,18 +153,23 @@ public:
             }
         }
 
+        const KPropertyNames names(object);
         // Properties may share a channel.
         std::set<const KFCurveNode*> written(std::begin(transforms), std::end(transforms));
         for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
              property = object.GetNextProperty(property)) {
             KFCurveNode* channel = property.GetKFCurveNode(false, takeName);
-            if (!channel || !written.insert(channel).second) continue;
-            const char* name = channel->GetName();
+            if (!channel || names.IsTaken(property) || !written.insert(channel).second) continue;
+            const char* nameInFile = names.Find(property);
+            const char* name = nameInFile ? nameInFile : channel->GetName();
             int before = IsTransformGroup(node ? *node : object, name);
             if (node && FindChannelOwner(*node, name).IsValid()) ++before;
             for (int& count = mCounts[name]; count <= before; ++count) {
                 if (count == before) {
-                    Store(*channel);
+                    if (std::strcmp(name, channel->GetName()) == 0)
+                        Store(*channel);
+                    else
+                        Store(*CloneChannelAs(name, *channel));
                 } else {
                     const KWriteRecord placeholder(mFile, "Channel");
                     mFile.FieldWriteC(name);
@@ -376,6 +382,14 @@ KZemProperty FindChannelOwner(const KZemObject& object, const char* name)
         if (property.GetName() == name) break;
     }
     return property;
+}
+
+std::unique_ptr<KFCurveNode> CloneChannelAs(const char* name, KFCurveNode& channel)
+{
+    std::unique_ptr<KFCurveNode> copy(KFCurveNodeCreate(name, channel.GetDataType()));
+    for (int i = 0; i < channel.GetCount(); ++i) copy->Add(channel.Get(i)->Clone());
+    copy->CopyFrom(&channel);
+    return copy;
 }
 
 bool CurveNodeHasKeys(const KFCurveNode& node)

@@ -1,11 +1,15 @@
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
+#include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -55,6 +59,12 @@ KConnectedMedia::~KConnectedMedia()
         if (KZemObject* video = texture->GetSrcObject(KZemVideo::ClassId)) video->Destroy();
         texture->Destroy();
     }
+}
+
+void KeepCamerasOfSwitcher(KZemScene& scene)
+{
+    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (switcher && !switcher->AreNamesUpToDate(scene)) RemapCameraSwitcherIndices(scene);
 }
 
 bool CheckWrittenFile(const KZem& file, KError& error)

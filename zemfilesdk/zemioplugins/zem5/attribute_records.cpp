@@ -4,7 +4,6 @@
 #include <iterator>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
@@ -121,28 +120,6 @@ bool IsAlwaysWritten(const KZemNodeAttribute& attribute)
         default:
             return false;
     }
-}
-
-/// The cameras that a switcher shows under the numbers from 1 on: by its names, and without one by their
-/// place in the scene.
-std::vector<KZemNode*> ListNumberedCameras(KZemScene& scene)
-{
-    KArrayTemplate<KZemNode*> cameras;
-    scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
-    std::vector<KZemNode*> numbered;
-    std::unordered_map<std::string, KZemNode*> byName;
-    for (int i = 0; i < cameras.GetCount(); ++i) {
-        numbered.push_back(cameras[i]);
-        const KZemNodeAttribute* camera = cameras[i]->GetNodeAttribute();
-        byName.emplace(camera && *camera->GetName() ? camera->GetName() : cameras[i]->GetName(), cameras[i]);
-    }
-    const KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    for (size_t i = 0; switcher && i < std::min<size_t>(numbered.size(), switcher->GetCameraNameCount());
-         ++i) {
-        const auto found = byName.find(switcher->GetCameraName(unsigned(i)));
-        if (found != byName.end()) numbered[i] = found->second;
-    }
-    return numbered;
 }
 
 }  // namespace
@@ -285,14 +262,27 @@ void KZemWriterZemImpl::WriteOptical(const KZemNodeAttribute&)
 
 void KZemWriterZemImpl::WriteSwitcherSection(KZemScene& scene)
 {
-    const std::vector<KZemNode*> cameras = ListNumberedCameras(scene);
-    if (cameras.empty()) return;
+    KArrayTemplate<KZemNode*> cameras;
+    scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
+    if (cameras.GetCount() == 0) return;
     const native::KWriteBlock section(*mFile, "Switcher");
-    const KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     if (switcher && switcher->GetNode()) WriteModelContent(*switcher->GetNode());
-    // Most cameras have no name of their own.
     const native::KWriteRecord names(*mFile, "CameraIndexName");
-    for (const KZemNode* camera : cameras) WriteObjectKey(*camera);
+    std::vector<KZemNode*> shown;
+    if (switcher) shown = switcher->FindCameras(scene);
+    for (size_t i = 0; i < shown.size(); ++i) {
+        if (shown[i])
+            WriteObjectKey(*shown[i]);
+        else
+            mFile->FieldWriteC(KString("Model::") + switcher->GetCameraName(unsigned(i)));
+    }
+    // A list without any of the cameras stays as it is.
+    if (!shown.empty() && std::count(shown.begin(), shown.end(), nullptr) == std::ptrdiff_t(shown.size()))
+        return;
+    for (int i = 0; i < cameras.GetCount(); ++i) {
+        if (std::find(shown.begin(), shown.end(), cameras[i]) == shown.end()) WriteObjectKey(*cameras[i]);
+    }
 }
 
 // Reading.

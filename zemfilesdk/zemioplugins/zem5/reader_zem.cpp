@@ -42,19 +42,6 @@ KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, i
 
 KZemFormatBinding sBinding("KZemReaderZem", &CreateReader);
 
-/// The names of the switcher's cameras change together with those of the nodes.
-void DecodeCameraNames(KZemCameraSwitcher& switcher, KZemRenamingStrategyZem5& names)
-{
-    std::vector<KString> decoded;
-    for (unsigned int i = 0; const char* text = switcher.GetCameraName(i); ++i) {
-        KName name(text);
-        names.DecodeString(name);
-        decoded.push_back(name.GetCurrentName());
-    }
-    switcher.ClearCameraNames();
-    for (const KString& name : decoded) switcher.AddCameraName(name);
-}
-
 }  // namespace
 
 // Opening.
@@ -286,11 +273,11 @@ void KZemReaderZemImpl::FinishScene(KZemScene& scene)
     native::ConnectTexturesToMaterials(scene);
     // The switcher knows the cameras by the names that they have in the file.
     RemapCameraSwitcherIndices(scene);
-    KZemRenamingStrategyZem5 names;
-    names.DecodeScene(&scene);
+    KZemRenamingStrategyZem5().DecodeScene(&scene);
     native::RemoveNameMarkers(scene);
-    if (KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher())
-        DecodeCameraNames(*switcher, names);
+    native::NameConstraintSources(scene);
+    // From now on it goes by those that the user knows.
+    RemapCameraSwitcherIndices(scene);
 }
 
 void KZemReaderZemImpl::RemapCameraSwitcherIndices(KZemScene& scene)

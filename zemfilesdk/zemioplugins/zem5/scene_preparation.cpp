@@ -325,6 +325,7 @@ KZemWriterZemImpl::~KZemWriterZemImpl() = default;
 void KZemWriterZemImpl::PreprocessScene(KZemScene& scene)
 {
     KZemNode& root = *scene.GetRootNode();
+    native::KeepCamerasOfSwitcher(scene);
     // Before the copies come, which would take names away.
     KZemRenamingStrategyZem5().EncodeScene(&scene);
     mChanges = std::make_unique<KChanges>(root);

@@ -63,10 +63,7 @@ void Store(KZem& file, KFCurveNode& channel, bool onlyDefaults)
 void StoreAs(KZem& file, const char* name, KFCurveNode& channel, bool onlyDefaults)
 {
     if (std::strcmp(name, channel.GetName()) == 0) return Store(file, channel, onlyDefaults);
-    const std::unique_ptr<KFCurveNode> copy(KFCurveNodeCreate(name, channel.GetDataType()));
-    for (int i = 0; i < channel.GetCount(); ++i) copy->Add(channel.Get(i)->Clone());
-    copy->CopyFrom(&channel);
-    Store(file, *copy, onlyDefaults);
+    Store(file, *native::CloneChannelAs(name, channel), onlyDefaults);
 }
 
 /// What the channel of a node is called in files. Readers put the type behind the name of a user property,

@@ -54,14 +54,13 @@ void WriteConnection(KZem& file, const native::KConnection& connection)
     const native::KWriteRecord record(file, kConnection);
     file.FieldWriteC(code.mLetters);
     file.FieldWriteC(source.GetNameWithNameSpacePrefix());
-    if (code.mSource == native::ePropertyEnd) file.FieldWriteC(connection.mSource.GetHierarchicalName());
+    if (code.mSource == native::ePropertyEnd) file.FieldWriteC(native::GetConnectedName(connection.mSource));
     if (code.mDestination != native::ePropertyEnd) {
         file.FieldWriteC(GetNamedDestination(source, destination).GetNameWithNameSpacePrefix());
         return;
     }
     file.FieldWriteC(destination.GetNameWithNameSpacePrefix());
-    file.FieldWriteC(connection.mAlias ? KString(connection.mAlias)
-                                       : connection.mDestination.GetHierarchicalName());
+    file.FieldWriteC(native::GetConnectedName(connection.mDestination));
 }
 
 bool WriteIfWhole(KZem& file, const native::KConnection& connection)

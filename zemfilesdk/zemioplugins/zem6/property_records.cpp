@@ -28,10 +28,10 @@ bool HasTemplate(const KZemObject& object)
            !object.Is(KZemGlobalSettings::ClassId);
 }
 
-void WritePropertyRecordOf(const KZemWriterZem6Impl& writer, KZemProperty& property, const char* alias,
+void WritePropertyRecordOf(const KZemWriterZem6Impl& writer, KZemProperty& property, const char* name,
                            const char* letters)
 {
-    native::WritePropertyRecord(*writer.mFile, property, GetForm(writer).mLayout, alias, letters);
+    native::WritePropertyRecord(*writer.mFile, property, GetForm(writer).mLayout, name, letters);
 }
 
 }  // namespace
@@ -50,8 +50,8 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
     };
     native::ForEachWrittenProperty(object, GetWrittenReference(object),
                                    mUsesProperties70 && HasTemplate(object), isNeededOfNode,
-                                   [this](KZemProperty& property, const char* alias) {
-                                       WritePropertyRecordOf(*this, property, alias, "");
+                                   [this](KZemProperty& property, const char* name) {
+                                       WritePropertyRecordOf(*this, property, name, "");
                                    });
     if (!attribute || Zem6IsTopLevelObject(*attribute)) return true;
 
@@ -60,9 +60,8 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
         return node->FindPropertyHierarchical(property.GetHierarchicalName()).IsValid();
     };
     native::ForEachWrittenProperty(*attribute, GetWrittenReference(*attribute), mUsesProperties70,
-                                   isNeededOfAttribute, [this](KZemProperty& property, const char* alias) {
-                                       WritePropertyRecordOf(*this, property, alias,
-                                                             native::kAttributeLetter);
+                                   isNeededOfAttribute, [this](KZemProperty& property, const char* name) {
+                                       WritePropertyRecordOf(*this, property, name, native::kAttributeLetter);
                                    });
     return true;
 }

@@ -122,6 +122,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     if (mScene) FinishScene();
     native::AssembleSurfaces(document);
     native::RemoveNameMarkers(document);
+    native::NameConstraintSources(document);
     // The switcher knows the cameras by the names that they had before the write.
     if (mScene) RemapCameraSwitcherIndices();
     return isWhole;

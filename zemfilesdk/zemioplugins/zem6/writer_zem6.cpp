@@ -288,6 +288,7 @@ void KZemWriterZem6Impl::PreprocessScene(KZemScene& scene, const char* versionNa
         HideUnsupportedProperties(&scene, eHide, versionCode);
         mMaterialConverter.emplace(mManager).AssignTexturesToLayerElements(scene);
     }
+    native::KeepCamerasOfSwitcher(scene);
     KZemRenamingStrategyZem6().EncodeScene(&scene);
 }
 

@@ -19,15 +19,14 @@ namespace {
 void WriteConnection(const KZemWriterZem7Impl& writer, const native::KConnection& connection)
 {
     KZem& file = *writer.mFile;
-    const auto writeEnd = [&](native::EConnectionEnd end, const KZemProperty& property, const char* alias) {
+    const auto writeEnd = [&](native::EConnectionEnd end, const KZemProperty& property) {
         if (end != native::eDocumentEnd) file.FieldWriteLL(writer.GetObjectId(property.GetZemObject()));
-        if (end == native::ePropertyEnd)
-            file.FieldWriteS(alias ? KString(alias) : property.GetHierarchicalName());
+        if (end == native::ePropertyEnd) file.FieldWriteS(native::GetConnectedName(property));
     };
     const native::KWriteRecord record(file, "C");
     file.FieldWriteS(connection.mCode.mLetters);
-    writeEnd(connection.mCode.mSource, connection.mSource, nullptr);
-    writeEnd(connection.mCode.mDestination, connection.mDestination, connection.mAlias);
+    writeEnd(connection.mCode.mSource, connection.mSource);
+    writeEnd(connection.mCode.mDestination, connection.mDestination);
 }
 
 using KDocuments = std::unordered_set<const KZemDocument*>;

@@ -23,9 +23,9 @@ bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
     std::optional<native::KWriteBlock> block;
     native::ForEachWrittenProperty(object, GetWrittenReference(object),
                                    definition && definition->mHasTemplate, nullptr,
-                                   [&](KZemProperty& property, const char* alias) {
+                                   [&](KZemProperty& property, const char* name) {
                                        if (!block) block.emplace(*mFile, "Properties70");
-                                       native::WritePropertyRecord(*mFile, property, kLayout, alias);
+                                       native::WritePropertyRecord(*mFile, property, kLayout, name);
                                    });
     return true;
 }

@@ -106,7 +106,10 @@ bool KZemReaderZem7Impl::ReadDocument(KZemDocument& document, bool mayRead)
     const KString mediaFolder = OpenMediaFolder();
     ReadAssets(document, mediaFolder);
     HandOverMediaFolder(document, mediaFolder);
-    if (isRead) native::StripDocumentNamePrefixes(document);
+    if (isRead) {
+        native::StripDocumentNamePrefixes(document);
+        native::NameConstraintSources(document);
+    }
     return isRead && native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError, mReader->GetMessage());
 }
 

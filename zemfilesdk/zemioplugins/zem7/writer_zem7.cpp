@@ -220,6 +220,7 @@ bool KZemWriterZem7::PreprocessScene(KZemScene& scene)
 {
     scene.ConnectMaterials();
     scene.ConnectTextures();
+    native::KeepCamerasOfSwitcher(scene);
     return true;
 }
 
