@@ -8,7 +8,6 @@ namespace zemsdk_vq_infra {
 KZEM_BIND_OBJECT(KZemConstraint);
 
 static const char* const kErrorTexts[KZemConstraint::eErrorCount] = {"Error"};
-static constexpr const char* kWeightSuffix = ".Weight";
 
 KZemConstraint::KZemConstraint(KZemSdkManager& manager, const char* name)
     : KZemTakeNodeContainer(manager, name, &mError), mError(kErrorTexts, eErrorCount)
@@ -24,6 +23,23 @@ KZemConstraint& KZemConstraint::operator=(const KZemConstraint& other)
         mError = other.mError;
     }
     return *this;
+}
+
+void KZemConstraint::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
+{
+    const KZemConstraint* other = KZemCheckedCast<KZemConstraint>(&original);
+    if (!other) return;
+    for (KZemPropertyHandle sources = other->GetPropertyHandle(); sources.Valid();
+         sources = sources.GetNextConnected()) {
+        for (int i = 0; KZemObject* source = KZemProperty(sources).GetSrcObject(i); ++i) {
+            const KZemObject* clone = findClone(source);
+            for (const char* suffix : {kWeightSuffix, kTranslationSuffix, kRotationSuffix}) {
+                const KZemProperty value = other->FindSourceProperty(source, suffix);
+                if (!clone || !value.IsValid()) continue;
+                MakeSourceProperty(*clone, suffix, value.GetPropertyDataType()).CopyValue(value);
+            }
+        }
+    }
 }
 
 KString KZemConstraint::GetTypeName() const

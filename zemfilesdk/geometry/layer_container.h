@@ -22,6 +22,8 @@ public:
     /// Takes the textures of the layers along. A container that is in a document has to leave it before it
     /// can join another.
     void SetDocument(KZemDocument* document) override;
+    /// The layers list the clones of their materials and textures.
+    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
 
     // Layers by number.
 

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -239,6 +240,7 @@ struct KZemScene::LayerItems {
 
 void KZemScene::ConnectMaterials()
 {
+    const KZemMembershipHold hold;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) {
@@ -265,6 +267,7 @@ void KZemScene::ConnectMaterials()
 
 void KZemScene::ConnectTextures()
 {
+    const KZemMembershipHold hold;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) {
