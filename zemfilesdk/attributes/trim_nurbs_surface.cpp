@@ -85,11 +85,9 @@ const KZemNurbsSurface* KZemTrimNurbsSurface::GetNurbsSurface() const
 void KZemTrimNurbsSurface::SetDocumentOfParts(KZemDocument* document)
 {
     KZemNurbsSurface* surface = GetNurbsSurface();
-    if (surface && surface->GetDocument() != document) {
-        TakeAlong(surface, document);
-        // The surface of an original in another document. Nothing would be left of this one in a file.
-        if (surface->GetDocument() != document) SetNurbsSurface(surface->TypedClone(nullptr, eDeepClone));
-    }
+    // That of an original in another document stays there, and nothing would be left of this one in a file.
+    if (surface && surface->GetDocument() != document && !TakeAlong(surface, document))
+        SetNurbsSurface(surface->TypedClone(nullptr, eDeepClone));
     KZemGeometry::SetDocumentOfParts(document);
 }
 

@@ -353,8 +353,8 @@ protected:
     virtual void UpdateChannelFromProperties(KZemTakeNode* takeNode);
 
     /// Leads what this object uses without being connected to it into the document that it joins, by the rule
-    /// for sources.
-    void TakeAlong(KZemObject* part, KZemDocument* document) const;
+    /// for sources. False for one that belongs elsewhere.
+    bool TakeAlong(KZemObject* part, KZemDocument* document) const;
 
     /// Makes the properties of the other object here too, below the root, with their values.
     void CopyPropertiesFrom(const KZemObject& from);

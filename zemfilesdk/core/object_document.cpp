@@ -167,13 +167,15 @@ void KZemObject::SetDocument(KZemDocument* document)
     }
 }
 
-void KZemObject::TakeAlong(KZemObject* part, KZemDocument* document) const
+bool KZemObject::TakeAlong(KZemObject* part, KZemDocument* document) const
 {
     const KZemDocument* current = GetDocument();
     const bool isLeaving = current && current != document;
-    if (part && GoesAlong(*part, isLeaving ? current->GetUniqueID() : mPrivate->mFormerDocument)) {
-        part->SetDocument(document);
+    if (!part || !GoesAlong(*part, isLeaving ? current->GetUniqueID() : mPrivate->mFormerDocument)) {
+        return false;
     }
+    part->SetDocument(document);
+    return true;
 }
 
 bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
