@@ -128,6 +128,7 @@
 #include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/evaluation_info.h"
 #include "zemfilesdk/core/map.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/modules.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_filter.h"

@@ -208,6 +208,29 @@ TEST_F(TrimNurbsSurface, BoundariesFallIntoRegions)
     EXPECT_EQ(GetRegions(*trim), Counts({1}));
 }
 
+TEST_F(TrimNurbsSurface, RegionsKeepTheirBoundariesWhenOneGoes)
+{
+    // The place of the one that goes, counted over all regions.
+    const struct {
+        int index;
+        Counts left;
+    } cases[] = {{0, {1, 1, 3}}, {1, {1, 1, 3}}, {2, {2, 3}}, {3, {2, 1, 2}}, {5, {2, 1, 2}}};
+    for (const auto& c : cases) {
+        for (bool isDestroyed : {false, true}) {
+            trim->ClearBoundaries();
+            AddRegions({2, 1, 3});
+            KZemBoundary* boundary = trim->GetBoundary(c.index);
+            if (isDestroyed) {
+                boundary->Destroy();
+            } else {
+                trim->DisconnectSrcObject(boundary);
+            }
+            EXPECT_EQ(GetRegions(*trim), c.left) << c.index;
+            EXPECT_EQ(GetRegions(*trim->TypedClone(nullptr, KZemObject::eDeepClone)), c.left) << c.index;
+        }
+    }
+}
+
 TEST_F(TrimNurbsSurface, RegionsAreRebuiltFromTheFlags)
 {
     for (bool isOuter : {false, false, true, false}) {

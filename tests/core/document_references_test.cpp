@@ -87,21 +87,6 @@ TEST_F(DocumentReferences, MayConcernADocumentAsAWhole)
     EXPECT_EQ(Names(objects), "member clone");
 }
 
-TEST_F(DocumentReferences, EndInACircle)
-{
-    AddReference(leaf, Node::Create(source, "a"), "a1");
-    leaf->AddMember(top);
-    for (const KZemDocument* document : {top, mid, leaf}) {
-        EXPECT_EQ(document->GetReferencedObjects(source, objects), 1);
-        EXPECT_EQ(document->GetReferencedDocuments(documents), 1);
-        EXPECT_EQ(document->GetReferencingDocuments(documents), 0);
-        EXPECT_EQ(source->GetReferencingObjects(document, objects), 1);
-        document->GetDocumentPathToRootDocument(documents);
-        EXPECT_EQ(documents.GetCount(), 3);
-        EXPECT_EQ(documents.GetLast(), document);
-    }
-}
-
 TEST_F(DocumentReferences, MayLieAsDeepAsFilesLike)
 {
     constexpr int kLevels = 20000;

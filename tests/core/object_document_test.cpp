@@ -89,12 +89,39 @@ TEST_F(ObjectDocument, StaysWithItsInnerDocument)
     EXPECT_EQ(document->GetRootDocument(), document);
 }
 
-TEST_F(ObjectDocument, CircleEndsTheWayToTheRoot)
+TEST_F(ObjectDocument, DocumentsCloseNoCircle)
 {
     other->ConnectSrcObject(a);
     document->ConnectSrcObject(other);
-    other->ConnectSrcObject(document);
+    KZemDocument* inner = KZemDocument::Create(other, "I");
+    for (KZemDocument* holder : {document, other, inner}) {
+        EXPECT_FALSE(holder->ConnectSrcObject(document));
+        EXPECT_FALSE(document->ConnectDstObject(holder));
+        document->SetDocument(holder);
+    }
     EXPECT_EQ(a->GetRootDocument(), document);
+    EXPECT_EQ(document->GetDstObjectCount(), 0);
+}
+
+TEST_F(ObjectDocument, TakesAlongWhatComesFromTheSameOneOrNone)
+{
+    Node* shared = Node::Create(other, "s");
+    Node* loose = Node::Create(a, "l");
+    Node* behind = Node::Create(other, "b");
+    a->ConnectSrcObject(shared);
+    loose->ConnectSrcObject(behind);
+    document->ConnectSrcObject(a);
+    EXPECT_EQ(Members(document), "al");
+    EXPECT_EQ(Members(other), "sb");
+
+    // Also when it was taken out first.
+    for (bool isTakenOut : {false, true}) {
+        KZemDocument* next = KZemDocument::Create(manager, "N");
+        if (isTakenOut) a->GetDocument()->DisconnectSrcObject(a);
+        next->ConnectSrcObject(a);
+        EXPECT_EQ(Members(next), "al");
+    }
+    EXPECT_EQ(Members(other), "sb");
 }
 
 TEST_F(ObjectDocument, IsNotForcedOnACircleThatRefusesIt)

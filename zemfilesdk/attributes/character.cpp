@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -94,6 +95,7 @@ KZemObject* KZemCharacter::Clone(KZemObject* container, ECloneType type) const
 KZemCharacter& KZemCharacter::operator=(const KZemCharacter& other)
 {
     if (this == &other) return *this;
+    const KZemMembershipHold hold;
     KZemObject::operator=(other);
     SetInput(other.GetInputType(), other.GetInputObject());
     for (int id = 0; id < eCharacterNodeIdCount; ++id) {
@@ -101,6 +103,42 @@ KZemCharacter& KZemCharacter::operator=(const KZemCharacter& other)
     }
     CopyControlSet(GetControlSet(), other.GetControlSet());
     return *this;
+}
+
+void KZemCharacter::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
+{
+    const KZemCharacter* other = KZemCheckedCast<KZemCharacter>(&original);
+    if (!other) return;
+    const auto exchange = [&](KZemNode*& node) {
+        if (KZemNode* clone = node ? KZemCheckedCast<KZemNode>(findClone(node)) : nullptr) node = clone;
+    };
+    KZemControlSet& set = *mOwnControlSet;
+    set = *other->mOwnControlSet;
+    for (int i = 0; i < eCharacterNodeIdCount; ++i) {
+        const auto id = ECharacterNodeId(i);
+        if (KZemControlSetLink link; set.GetControlSetLink(id, &link)) {
+            exchange(link.LinkNode);
+            set.SetControlSetLink(id, link);
+        }
+        // The others follow their connections.
+        KZemCharacterLink link = mLinks[i];
+        if (!link.LinkNode || mLinks[i].LinkProperty.IsConnectedSrcObject(link.LinkNode)) continue;
+        exchange(link.LinkNode);
+        SetCharacterLink(id, link, false);
+    }
+    for (int i = 0; i < eEffectorNodeIdCount; ++i) {
+        const auto id = EEffectorNodeId(i);
+        if (KZemEffector effector; set.GetEffector(id, &effector)) {
+            exchange(effector.EffectorNode);
+            set.SetEffector(id, effector);
+        }
+        for (int aux = eEffectorSetAux1; aux < eEffectorSetIdCount; ++aux) {
+            KZemNode* node = nullptr;
+            if (!set.GetEffectorAux(id, &node, EEffectorSetId(aux))) continue;
+            exchange(node);
+            set.SetEffectorAux(id, node, EEffectorSetId(aux));
+        }
+    }
 }
 
 KString KZemCharacter::GetTypeName() const
@@ -232,7 +270,9 @@ bool KZemCharacter::ConnecNotify(const KZemConnectEvent& event)
     if (destination.IsRoot()) {
         if (type == eZemConnectRequest && source.IsConnectedDstObject(this)) return false;
         if (type == eZemConnectAfter) {
-            mOwnControlSet->FromPlug(KZemCheckedCast<KZemControlSetPlug>(object));
+            // A copy has the control set of its original. The plug may be a copy too, and still empty.
+            if (!KZemMembershipHold::Stands())
+                mOwnControlSet->FromPlug(KZemCheckedCast<KZemControlSetPlug>(object));
             SetInput(GetTypeAsInput(object), object);
         }
     } else if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) {

@@ -47,6 +47,8 @@ public:
     /// Takes the names, and what the other has of these: input, slots, and of the control set the type,
     /// links, effectors and the first auxiliary set. The settings of the solver stay.
     KZemCharacter& operator=(const KZemCharacter& other);
+    /// Copies the whole control set, with the clones of its nodes.
+    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
 
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;

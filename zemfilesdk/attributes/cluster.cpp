@@ -4,6 +4,7 @@
 #include <new>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/scene/node.h"
 
@@ -67,6 +68,7 @@ void KZemCluster::Reset()
 KZemCluster& KZemCluster::operator=(const KZemCluster& other)
 {
     if (this == &other) return *this;
+    const KZemMembershipHold hold;
     Reset();
     SetLink(other.GetLink());
     SetAssociateModel(other.GetAssociateModel());

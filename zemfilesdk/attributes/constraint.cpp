@@ -14,8 +14,6 @@ namespace zemsdk_vq_infra {
 KZEM_BIND_OBJECT(KZemConstraint);
 
 static const char* const kErrorTexts[KZemConstraint::eErrorCount] = {"Error"};
-static constexpr const char* kWeightSuffix = ".Weight";
-static constexpr const char* kSourceSuffixes[] = {kWeightSuffix, ".Offset T", ".Offset R"};
 
 /// The properties to which the classes connect their weighted sources.
 static constexpr const char* kSourceLists[] = {"Source", "Source (Parent)", "Aim At Object",
@@ -62,6 +60,19 @@ KZemConstraint& KZemConstraint::operator=(const KZemConstraint& other)
         mError = other.mError;
     }
     return *this;
+}
+
+void KZemConstraint::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
+{
+    const KZemConstraint* other = KZemCheckedCast<KZemConstraint>(&original);
+    if (!other) return;
+    for (const KSource& source : other->mSources) {
+        const KZemObject* clone = findClone(const_cast<KZemObject*>(source.mObject));
+        if (!clone) continue;
+        // It isn't connected yet, but its properties have to be there by then.
+        if (!FindSource(clone)) mSources.push_back({clone, MakeFreeName(source.mName)});
+        CopySource(*other, source.mObject, clone);
+    }
 }
 
 KString KZemConstraint::GetTypeName() const

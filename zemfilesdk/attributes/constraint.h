@@ -45,6 +45,8 @@ public:
 
     /// Copies the names, the take nodes and the error record.
     KZemConstraint& operator=(const KZemConstraint& other);
+    /// Copies the weights and offsets of the sources.
+    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
 
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
@@ -87,6 +89,12 @@ protected:
 
     /// Weights are percentages, but no range is enforced.
     static constexpr double kFullWeight = 100.0;
+
+    // What a constraint keeps for each source, under the source's name and these.
+    static constexpr const char* kWeightSuffix = ".Weight";
+    static constexpr const char* kTranslationSuffix = ".Offset T";
+    static constexpr const char* kRotationSuffix = ".Offset R";
+    static constexpr const char* kSourceSuffixes[] = {kWeightSuffix, kTranslationSuffix, kRotationSuffix};
 
     /// Connects the source and stores its weight. Null does nothing.
     void AddWeightedSource(KZemProperty& sources, KZemObject* source, double weight);

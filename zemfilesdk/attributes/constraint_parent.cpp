@@ -7,9 +7,6 @@ namespace zemsdk_vq_infra {
 
 KZEM_BIND_OBJECT(KZemConstraintParent);
 
-static constexpr const char* kTranslationSuffix = ".Offset T";
-static constexpr const char* kRotationSuffix = ".Offset R";
-
 KZemConstraintParent::KZemConstraintParent(KZemSdkManager& manager, const char* name)
     : KZemConstraint(manager, name)
 {

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -89,6 +90,7 @@ KZemObject* KZemControlSetPlug::Clone(KZemObject* container, ECloneType type) co
 KZemControlSetPlug& KZemControlSetPlug::operator=(const KZemControlSetPlug& other)
 {
     if (this == &other) return *this;
+    const KZemMembershipHold hold;
     KZemTakeNodeContainer::operator=(other);
     mControlSetType.CopyValue(other.mControlSetType);
     mUseAxis.CopyValue(other.mUseAxis);

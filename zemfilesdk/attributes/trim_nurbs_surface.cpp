@@ -1,8 +1,10 @@
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
 
+#include <algorithm>
 #include <climits>
 
 #include "zemfilesdk/attributes/boundary.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/property/property_page.h"
@@ -31,12 +33,14 @@ KZemTrimNurbsSurface::~KZemTrimNurbsSurface() = default;
 KZemTrimNurbsSurface& KZemTrimNurbsSurface::operator=(const KZemTrimNurbsSurface& other)
 {
     if (this == &other) return *this;
+    const KZemMembershipHold hold;
     ClearBoundaries();
     CopyBoundaries(other);
     SetNurbsSurface(other.GetNurbsSurface());
     mFlipNormals = other.mFlipNormals;
     mOpensRegion = true;
     KZemGeometry::operator=(other);
+    if (KZemDocument* document = GetDocument()) SetDocumentOfParts(document);
     return *this;
 }
 
@@ -78,6 +82,15 @@ const KZemNurbsSurface* KZemTrimNurbsSurface::GetNurbsSurface() const
     return const_cast<KZemTrimNurbsSurface*>(this)->GetNurbsSurface();
 }
 
+void KZemTrimNurbsSurface::SetDocumentOfParts(KZemDocument* document)
+{
+    KZemNurbsSurface* surface = GetNurbsSurface();
+    // That of an original in another document stays there, and nothing would be left of this one in a file.
+    if (surface && surface->GetDocument() != document && !TakeAlong(surface, document))
+        SetNurbsSurface(surface->TypedClone(nullptr, eDeepClone));
+    KZemGeometry::SetDocumentOfParts(document);
+}
+
 KZemNurbsSurface* KZemTrimNurbsSurface::RequireSurface() const
 {
     KZemNurbsSurface* surface = const_cast<KZemTrimNurbsSurface*>(this)->GetNurbsSurface();
@@ -96,12 +109,49 @@ void KZemTrimNurbsSurface::CountBoundary(KZemObject* boundary, bool isOuter)
     if (flag.IsValid()) flag.Set(isOuter);
 }
 
+void KZemTrimNurbsSurface::DiscountBoundary(const KZemObject* boundary)
+{
+    int index = 0;
+    for (const KZemObject* other = nullptr; other != boundary; ++index) {
+        other = GetSrcObject(KZemBoundary::ClassId, index);
+        if (!other) return;
+    }
+    --index;
+    const auto region = std::upper_bound(mRegionEnds.begin(), mRegionEnds.end(), index);
+    if (region == mRegionEnds.end()) return;
+    const int start = GetRegionStart(int(region - mRegionEnds.begin()));
+    for (auto end = region; end != mRegionEnds.end(); ++end) --*end;
+    if (*region == start) {
+        mRegionEnds.erase(region);
+    } else if (index == start) {
+        KZemTypedProperty<bool> next = FindOuterFlag(GetSrcObject(KZemBoundary::ClassId, index + 1));
+        if (next.IsValid()) next.Set(true);
+    }
+}
+
+bool KZemTrimNurbsSurface::ConnecNotify(const KZemConnectEvent& event)
+{
+    KZemObject* source = event.GetDst() == GetRootProperty() && event.GetSrc().IsRoot()
+                             ? event.GetSrc().GetZemObject()
+                             : nullptr;
+    if (source && source->Is(KZemBoundary::ClassId)) {
+        if (event.GetType() == eZemDisconnectBefore) DiscountBoundary(source);
+        if (event.GetType() == eZemConnectAfter) CountBoundary(source, FindOuterFlag(source).Get());
+    }
+    return KZemGeometry::ConnecNotify(event);
+}
+
 bool KZemTrimNurbsSurface::AddBoundary(KZemBoundary* boundary)
 {
     // A boundary has one place among the sources and one flag, so it can't be counted twice.
-    if (!FindOuterFlag(boundary).IsValid() || IsConnectedSrcObject(boundary)) return false;
-    if (!ConnectSrcObject(boundary)) return false;
-    CountBoundary(boundary, mOpensRegion);
+    KZemTypedProperty<bool> flag = FindOuterFlag(boundary);
+    if (!flag.IsValid() || IsConnectedSrcObject(boundary)) return false;
+    const bool wasOuter = flag.Get();
+    flag.Set(mOpensRegion);
+    if (!ConnectSrcObject(boundary)) {
+        flag.Set(wasOuter);
+        return false;
+    }
     mOpensRegion = false;
     return true;
 }

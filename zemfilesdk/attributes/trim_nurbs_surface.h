@@ -19,7 +19,7 @@ class ZEMSDK_API KZemTrimNurbsSurface : public KZemGeometry {
 
 public:
     /// This surface's boundaries are destroyed, and copies of the other's take their place. The NURBS surface
-    /// is shared.
+    /// is shared within a document; a copy that leaves it gets one of its own.
     KZemTrimNurbsSurface& operator=(const KZemTrimNurbsSurface& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
@@ -51,8 +51,8 @@ public:
     void ClearBoundaries();
     /// Adds the other's regions, with deep clones of their boundaries.
     void CopyBoundaries(const KZemTrimNurbsSurface& other);
-    /// Finds the regions from the outer flags: for boundaries that were connected, disconnected or destroyed
-    /// directly. The first always becomes an outer one.
+    /// Finds the regions from the outer flags, for those that were set after their boundaries were connected.
+    /// The first boundary always becomes an outer one.
     void RebuildRegions();
 
     /// Whether there is a surface, the outer boundary runs counter-clockwise, and all pass
@@ -80,11 +80,17 @@ public:
     KFCurve* GetShapeChannel(int index, bool create = false, const char* takeName = nullptr) override;
     using KZemGeometry::GetShapeChannel;
 
+protected:
+    bool ConnecNotify(const KZemConnectEvent& event) override;
+    void SetDocumentOfParts(KZemDocument* document) override;
+
 private:
     /// Records the error when there is none.
     KZemNurbsSurface* RequireSurface() const;
     /// Enters one more boundary into the table, and makes its flag agree.
     void CountBoundary(KZemObject* boundary, bool isOuter);
+    /// Takes one out of the table that is about to go. The other boundaries stay in their regions.
+    void DiscountBoundary(const KZemObject* boundary);
     int GetRegionStart(int region) const { return region > 0 ? mRegionEnds[region - 1] : 0; }
 
     bool mFlipNormals = false;

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -34,6 +35,7 @@ KZemObject* KZemVertexCacheDeformer::Clone(KZemObject* container, ECloneType typ
 KZemVertexCacheDeformer& KZemVertexCacheDeformer::operator=(const KZemVertexCacheDeformer& other)
 {
     if (this == &other) return *this;
+    const KZemMembershipHold hold;
     SetActive(other.IsActive());
     ChannelName.Set(other.GetCacheChannel());
     SetCache(other.GetCache());

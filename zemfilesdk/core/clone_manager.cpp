@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/class_table_p.h"
+#include "zemfilesdk/core/membership_hold.h"
 
 namespace zemsdk_vq_infra {
 
@@ -295,6 +296,7 @@ void KZemCloneManager::AddDependents(CloneSet& cloneSet, const KZemObject* objec
 
 bool KZemCloneManager::Clone(CloneSet& cloneSet, KZemObject* container) const
 {
+    const KZemMembershipHold hold;
     bool all = true;
     KGroupClones group(container);
     for (auto* record = cloneSet.Minimum(); record; record = record->Successor()) {
@@ -308,6 +310,12 @@ bool KZemCloneManager::Clone(CloneSet& cloneSet, KZemObject* container) const
         const auto* member = policy & eConnectToClones ? cloneSet.Find(source) : nullptr;
         return member ? member->GetValue().mClone : policy & eConnectToOriginals ? source : nullptr;
     };
+    for (auto* record = cloneSet.Minimum(); record; record = record->Successor()) {
+        KZemObject* original = record->GetKey();
+        KZemObject* clone = record->GetValue().mClone;
+        if (!original || !clone || !record->GetValue().mSourcePolicy) continue;
+        clone->JoinClones(*original, [&](KZemObject* object) { return choose(original, object); });
+    }
     all = group.Settle(choose) && all;
     // Now every connection within the group finds its other end.
     for (const auto* record = cloneSet.Minimum(); record; record = record->Successor()) {
@@ -365,6 +373,7 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
                             int depth)
 {
     if (!object || depth < 1 || depth > kGreatestDepth) return nullptr;
+    const KZemMembershipHold hold;
     const bool toOriginals = sourcePolicy & KZemCloneManager::eConnectToOriginals;
     const bool toClones = sourcePolicy & KZemCloneManager::eConnectToClones;
 
@@ -395,11 +404,18 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
         const auto found = clones.find(original);
         return found != clones.end() ? found->second : nullptr;
     };
-    group.Settle([&](const KZemObject* original, KZemObject* source) -> KZemObject* {
+    const auto choose = [&](const KZemObject* original, KZemObject* source) -> KZemObject* {
         if (!IsSelected(source, criteria)) return nullptr;
         KZemObject* clone = withClonedSources.count(original) ? findClone(source) : nullptr;
         return clone ? clone : toOriginals ? source : nullptr;
-    });
+    };
+    for (const KOriginal& original : originals) {
+        KZemObject* clone = toOriginals || toClones ? clones[original.mObject] : nullptr;
+        if (!clone) continue;
+        clone->JoinClones(*original.mObject,
+                          [&](KZemObject* object) { return choose(original.mObject, object); });
+    }
+    group.Settle(choose);
     for (const auto& [original, getsClones] : originals) {
         const KZemObject* clone = findClone(original);
         if (!clone) continue;

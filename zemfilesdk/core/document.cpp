@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -96,17 +97,29 @@ void KZemDocument::SetDocument(KZemDocument* document)
 {
     // Its members stay its own. One that refers to this document leads it to itself, which is no move.
     KZemDocument* current = GetDocument();
-    if (current == document || document == this) return;
+    if (current == document || (document && document->IsWithin(*this))) return;
     if (current) DisconnectDstObject(current);
     if (document && !IsConnectedDstObject(document)) ConnectDstObject(document);
+}
+
+bool KZemDocument::MayJoin(const KZemProperty& member, bool isAsked) const
+{
+    // A member is listed once.
+    if (member.IsConnectedDstObject(this)) return false;
+    const KZemObject* object = member.IsRoot() ? member.GetZemObject() : nullptr;
+    if (const KZemDocument* inner = KZemCheckedCast<KZemDocument>(object)) return !IsWithin(*inner);
+    // A document has its members to itself, and destroys them.
+    return !isAsked || !object || !KZemIsHeld(*object);
 }
 
 bool KZemDocument::ConnecNotify(const KZemConnectEvent& event)
 {
     if (event.GetDst() == GetRootProperty()) {
         const KZemProperty& member = event.GetSrc();
-        // A member is listed once.
-        if (event.GetType() == eZemConnectRequest && member.IsConnectedDstObject(this)) return false;
+        if (event.GetType() == eZemConnectRequest &&
+            !MayJoin(member, event.GetDirection() == eZemConnectDirectionSrc)) {
+            return false;
+        }
         // Whoever leaves is no root member any more either.
         if (event.GetType() == eZemDisconnectAfter && !member.IsConnectedDstObject(this) &&
             mSourceObject.IsConnectedSrcProperty(member)) {

@@ -12,7 +12,8 @@ class KZemDocumentInfo;
 class KZemTakeInfo;
 
 /// What a file is read into and written from: the objects, the takes of their animation, and the description
-/// of the file. Documents nest; the scene and the asset library are documents.
+/// of the file. Documents nest, but never in a circle: a connection that would close one is refused. The
+/// scene and the asset library are documents.
 class ZEMSDK_API KZemDocument : public KZemCollection {
     KZEM_DECLARE_OBJECT(KZemDocument);
 
@@ -104,6 +105,10 @@ private:
     friend class KZemObject;
     friend class KZemScene;
     friend class KZemSdkManager;
+
+    /// Whether this document is the other, or lies somewhere inside it.
+    bool IsWithin(const KZemDocument& other) const;
+    bool MayJoin(const KZemProperty& member, bool isAsked) const;
 
     KZemProperty mSourceObject;
     KZemSdkManager* mManager;

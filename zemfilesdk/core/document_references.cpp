@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -47,6 +48,34 @@ std::vector<KZemDocument*> GetPath(const KZemDocument* document)
 bool KZemDocument::IsARootDocument() const
 {
     return !GetDocument();
+}
+
+bool KZemDocument::IsWithin(const KZemDocument& other) const
+{
+    if (this == &other) return true;
+    // The way up may be long. A new document has nobody inside.
+    const KZemPropertyHandle members = other.GetPropertyHandle();
+    bool holdsDocuments = false;
+    for (int i = 0, count = members.GetSrcCount(nullptr); i < count && !holdsDocuments; ++i) {
+        const KZemObject* member = KZemGetObject(members.GetSrc(nullptr, i));
+        holdsDocuments = member && member->Is(KZemDocument::ClassId);
+    }
+    if (!holdsDocuments) return false;
+
+    // A document may be a member of several.
+    std::vector<const KZemDocument*> open = {this};
+    std::unordered_set<const KZemDocument*> seen = {this};
+    while (!open.empty()) {
+        const KZemDocument* document = open.back();
+        open.pop_back();
+        if (document == &other) return true;
+        const KZemPropertyHandle root = document->GetPropertyHandle();
+        for (int i = 0, count = root.GetDstCount(nullptr); i < count; ++i) {
+            const auto* holder = KZemCheckedCast<KZemDocument>(KZemGetObject(root.GetDst(nullptr, i)));
+            if (holder && seen.insert(holder).second) open.push_back(holder);
+        }
+    }
+    return false;
 }
 
 KString KZemDocument::GetPathToRootDocument() const

@@ -34,6 +34,11 @@ std::vector<KPutOff> sPutOff;
 
 }  // namespace
 
+uint64_t KZemGetNextUniqueId()
+{
+    return sNextUniqueId;
+}
+
 // Construction.
 
 KZemObject::KZemObject(KZemSdkManager& manager, const char* name) : mPrivate(new KZemObjectPrivate)
@@ -164,6 +169,8 @@ KZemObject* KZemObject::Clone(KZemObject*, ECloneType) const
 {
     return nullptr;
 }
+
+void KZemObject::JoinClones(const KZemObject&, const KZemFindClone&) {}
 
 KZemObject& KZemObject::operator=(const KZemObject& other)
 {

@@ -66,6 +66,8 @@ constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
 /// One property whose sources are led into a document.
 struct KJoin {
     KZemDocument* mDocument;
+    /// The id of the document that the object came from, or `kZemNoDocument`.
+    uint64_t mFormer;
     KZemPropertyHandle mProperty;
     int mNext;
     int mCount;
@@ -73,20 +75,30 @@ struct KJoin {
 
 std::vector<KJoin> sJoins;
 
+/// Whether something goes along with an object that has left the former document. A copy comes from none, and
+/// what it shares with its original belongs to the original's document.
+bool GoesAlong(const KZemObject& part, uint64_t former)
+{
+    const KZemDocument* home = part.GetDocument();
+    return !home || home->GetUniqueID() == former;
+}
+
 /// Leads the sources of an object and of its properties into a document, and through `SetDocument` theirs.
 /// The calls that this makes go on in the loop of the outermost one: files may nest objects as deep as they
 /// like.
-void TakeSourcesAlong(const KZemObject& object, KZemDocument* document)
+void TakeSourcesAlong(const KZemObject& object, uint64_t former, KZemDocument* document)
 {
     const bool isOutermost = sJoins.empty();
+    // What had no document itself may stand between an object and what comes from the same one.
+    if (former == kZemNoDocument && !isOutermost) former = sJoins.back().mFormer;
     const KZemPropertyHandle root = object.GetPropertyHandle();
-    sJoins.push_back({document, root, 0, root.GetSrcCount(nullptr)});
+    sJoins.push_back({document, former, root, 0, root.GetSrcCount(nullptr)});
     while (isOutermost && !sJoins.empty()) {
         KJoin& join = sJoins.back();
         if (join.mNext < join.mCount) {
             KZemDocument* target = join.mDocument;
             KZemObject* source = KZemGetObject(join.mProperty.GetSrc(nullptr, join.mNext++));
-            if (source && source->GetDocument() != target) {
+            if (source && source->GetDocument() != target && GoesAlong(*source, join.mFormer)) {
                 source->SetDocument(target);
             }
             continue;
@@ -151,8 +163,19 @@ void KZemObject::SetDocument(KZemDocument* document)
     const bool hasJoined = !IsConnectedDstObject(document) && ConnectDstObject(document);
     // Sources in a circle that may neither leave nor join would be asked for ever.
     if (hasLeft || hasJoined) {
-        TakeSourcesAlong(*this, document);
+        TakeSourcesAlong(*this, mPrivate->mFormerDocument, document);
     }
+}
+
+bool KZemObject::TakeAlong(KZemObject* part, KZemDocument* document) const
+{
+    const KZemDocument* current = GetDocument();
+    const bool isLeaving = current && current != document;
+    if (!part || !GoesAlong(*part, isLeaving ? current->GetUniqueID() : mPrivate->mFormerDocument)) {
+        return false;
+    }
+    part->SetDocument(document);
+    return true;
 }
 
 bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
@@ -166,16 +189,19 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
             // An object that was in no other document is there already, but its sources aren't. Documents
             // keep their members to themselves.
             if (GetDocument() == document && !Is(KZemDocument::ClassId)) {
-                TakeSourcesAlong(*this, document);
+                TakeSourcesAlong(*this, mPrivate->mFormerDocument, document);
             }
         } else if (KZemDocument* containerDocument = container->GetDocument()) {
-            SetDocument(containerDocument);
+            if (!KZemIsHeld(*this)) SetDocument(containerDocument);
         }
     }
     // Only the document that it leaves can bring its content back. One that goes takes it along.
     if (container && type == eZemDisconnectBefore && !ContentIsLoaded() &&
         container == KZemAsObject(GetDocument()) && !container->mPrivate->mDestroying) {
         ContentLoad();
+    }
+    if (container && type == eZemDisconnectAfter && container->Is(KZemDocument::ClassId)) {
+        mPrivate->mFormerDocument = container->GetUniqueID();
     }
     if (container && type == eZemDisconnectAfter &&
         container == KZemAsObject(mPrivate->mDefaultImplementation)) {

@@ -12,6 +12,9 @@ struct KZemUserDataEntry {
     void* mData;
 };
 
+/// In place of the id of a document.
+constexpr uint64_t kZemNoDocument = UINT64_MAX;
+
 /// What an object holds beside its properties. Made by the constructor, released by `Destruct`.
 struct KZemObjectPrivate {
     KZemUserDataEntry* mUserData = nullptr;
@@ -25,6 +28,8 @@ struct KZemObjectPrivate {
     uint64_t mUniqueId = 0;
     /// Under which the manager's lists hold the object; 0 while they don't.
     uint64_t mListNumber = 0;
+    /// The id of the document that the object left last.
+    uint64_t mFormerDocument = kZemNoDocument;
     uint32_t mUserDataCount = 0;
     uint32_t mObjectFlags = 0;
     int32_t mUpdateId = -1;
@@ -37,6 +42,12 @@ struct KZemObjectPrivate {
     /// The place among the objects whose destruction was put off, or -1.
     int32_t mPutOffIndex = -1;
 };
+
+/// The id that the next object gets.
+uint64_t KZemGetNextUniqueId();
+
+/// Whether a `KZemMembershipHold` keeps the object in the document that it has.
+bool KZemIsHeld(const KZemObject& object);
 
 /// The object that the end of a connection stands for; null when it is a property within an object.
 inline KZemObject* KZemGetObject(const KZemPropertyHandle& end)

@@ -161,15 +161,18 @@ bool KZemSdkManager::CanDestroyZemSrcObject(const KZemObject* object, const KZem
                                             bool recursive, bool) const
 {
     if (!object || !source) return false;
+    // A copy may share what its original has.
+    const auto isShared = [source](const auto& user) { return source->GetDstObjectCount(user.GetId()) > 1; };
     if (kNode.Has(object)) {
         if (kNode.Has(source)) return recursive;
-        if (kNodeAttribute.Has(source)) return source->GetDstObjectCount(kNode.GetId()) < 2;
-        return kConstraint.Has(source) || kDeformer.Has(source);
+        return (kNodeAttribute.Has(source) || kConstraint.Has(source) || kDeformer.Has(source)) &&
+               !isShared(kNode);
     }
     if (kNodeAttribute.Has(object)) {
-        return kGeometry.Has(object) && (kDeformer.Has(source) || kWeightedMap.Has(source));
+        return kGeometry.Has(object) && (kDeformer.Has(source) || kWeightedMap.Has(source)) &&
+               !isShared(kGeometry);
     }
-    if (kDeformer.Has(object)) return kSkin.Has(object) && kCluster.Has(source);
+    if (kDeformer.Has(object)) return kSkin.Has(object) && kCluster.Has(source) && !isShared(kSkin);
     return kDocument.Has(object);
 }
 

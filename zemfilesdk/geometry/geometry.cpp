@@ -90,7 +90,7 @@ void KZemGeometry::SetNode(KZemNode& node)
 
 void KZemGeometry::SetDocumentOfParts(KZemDocument* document)
 {
-    for (const auto& shape : mGeometry->mShapes) shape->mShape->SetDocument(document);
+    for (const auto& shape : mGeometry->mShapes) TakeAlong(shape->mShape, document);
     KZemGeometryBase::SetDocumentOfParts(document);
 }
 

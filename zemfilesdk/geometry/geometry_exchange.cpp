@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
@@ -27,6 +28,7 @@ void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
 void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination)
 {
     if (&source == &destination) return;
+    const KZemMembershipHold hold;
     for (int shape = 0; shape < source.GetShapeCount(); ++shape) {
         const char* name = source.GetShapeName(shape);
         // First, since setting a weight also reaches its curves.

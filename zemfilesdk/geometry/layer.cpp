@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/layer_container.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -301,6 +302,7 @@ void KZemLayer::Clear()
 void KZemLayer::Clone(const KZemLayer& source, KZemSdkManager*)
 {
     if (this == &source) return;
+    const KZemMembershipHold hold;
     // Copied first: the two layers may share elements.
     KZemLayerElement* copies[kSlotCount] = {};
     for (int i = 0; i < kSlotCount; ++i) {
@@ -347,15 +349,17 @@ int KZemLayer::MemoryUsage() const
     return int(std::min<int64_t>(size, INT_MAX));
 }
 
-void KZemLayer::SetDocumentOfTextures(KZemDocument* document)
+std::vector<KZemTexture*> KZemLayer::ListTextures() const
 {
+    std::vector<KZemTexture*> textures;
     for (const KSlot& slot : kSlots) {
         const KZemLayerElementTexture* element = slot.mTextureType ? GetTextures(slot.mType) : nullptr;
         if (!element || !(element->UsesDirectArray() || element->UsesIndexArray())) continue;
         for (int i = 0; i < element->GetDirectArray().GetCount(); ++i) {
-            if (KZemTexture* texture = element->GetDirectArray().GetAt(i)) texture->SetDocument(document);
+            if (KZemTexture* texture = element->GetDirectArray().GetAt(i)) textures.push_back(texture);
         }
     }
+    return textures;
 }
 
 // By name.

@@ -2,11 +2,13 @@
 
 #include <cstring>
 #include <new>
+#include <type_traits>
 #include <unordered_set>
 #include <utility>
 
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/node.h"
@@ -330,6 +332,8 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
     }
     KZemObject* destination = event.GetDst().GetZemObject();
     if (const KZemNode* node = KZemCheckedCast<KZemNode>(destination)) {
+        // The layers of a copy may list materials of another scene.
+        const KZemMembershipHold hold;
         for (int i = 0; i < mLayers.GetCount(); ++i) {
             if (KZemLayerElementMaterial* materials = mLayers[i]->GetMaterials()) {
                 materials->SetInstance(node->GetSrcObjectCount(ClassId) - 1);
@@ -343,6 +347,29 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
     return true;
 }
 
+void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& findClone)
+{
+    const auto exchange = [&](auto* element) {
+        // What a node has lent follows the node of the clone.
+        if (!element || element->GetDirectArray().IsLent()) return;
+        auto items = element->GetDirectArray().GetOwnItems();
+        bool isChanged = false;
+        for (auto& item : items) {
+            using Item = std::remove_pointer_t<std::remove_reference_t<decltype(item)>>;
+            Item* clone = item ? KZemCheckedCast<Item>(findClone(item)) : nullptr;
+            if (!clone || clone == item) continue;
+            item = clone;
+            isChanged = true;
+        }
+        if (isChanged) element->GetDirectArray().SetOwnItems(items);
+    };
+    for (int i = 0; i < GetLayerCount(); ++i) {
+        exchange(mLayers[i]->GetMaterials());
+        for (int type = EType::eDiffuseTextures; type <= EType::eDisplacementTextures; ++type)
+            exchange(mLayers[i]->GetTextures(EType(type)));
+    }
+}
+
 void KZemLayerContainer::SetDocument(KZemDocument* document)
 {
     if (document) {
@@ -354,7 +381,9 @@ void KZemLayerContainer::SetDocument(KZemDocument* document)
 
 void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
 {
-    for (int i = 0; i < GetLayerCount(); ++i) mLayers[i]->SetDocumentOfTextures(document);
+    for (int i = 0; i < GetLayerCount(); ++i) {
+        for (KZemTexture* texture : mLayers[i]->ListTextures()) TakeAlong(texture, document);
+    }
 }
 
 }  // namespace zemsdk_vq_infra

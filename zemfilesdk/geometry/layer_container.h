@@ -22,6 +22,8 @@ public:
     /// Takes the textures of the layers along. A container that is in a document has to leave it before it
     /// can join another.
     void SetDocument(KZemDocument* document) override;
+    /// The layers list the clones of their materials and textures.
+    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
 
     /// For whatever is about to read or change the content: loads it when it is away. False when it can't be
     /// loaded; then there is none in memory, and there must be none.

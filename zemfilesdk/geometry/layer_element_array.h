@@ -354,8 +354,9 @@ public:
     int FindBefore(int before, T item) const { return FindBefore(before, &item, kType); }
 
 private:
-    // These convert between a node's lists and the elements', and must not set off the hooks by which a
-    // materials array follows its node.
+    // These convert between a node's lists and the elements', or exchange items for their clones, and must
+    // not set off the hooks by which a materials array follows its node.
+    friend class KZemLayerContainer;
     friend class KZemMaterialConverter;
     friend class KZemScene;
 

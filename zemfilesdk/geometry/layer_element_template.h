@@ -6,6 +6,7 @@
 #include <memory>
 #include <new>
 
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/geometry/layer_element.h"
 #include "zemfilesdk/geometry/layer_element_array.h"
@@ -25,6 +26,7 @@ public:
     /// Copies the modes, and the arrays that the reference mode of `other` uses.
     KZemLayerElementTemplate& operator=(const KZemLayerElementTemplate& other)
     {
+        const KZemMembershipHold hold;
         if (other.UsesDirectArray()) *mDirectArray = *other.mDirectArray;
         if (other.UsesIndexArray()) *mIndexArray = *other.mIndexArray;
         KZemLayerElement::operator=(other);

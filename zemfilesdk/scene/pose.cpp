@@ -103,6 +103,13 @@ KZemObject* KZemPose::Clone(KZemObject* container, ECloneType type) const
     return clone;
 }
 
+void KZemPose::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
+{
+    const KZemPose* other = KZemCheckedCast<KZemPose>(&original);
+    for (int i = 0; KZemNode* node = other ? other->GetNode(i) : nullptr; ++i)
+        Add(KZemCheckedCast<KZemNode>(findClone(node)), other->GetMatrix(i), other->IsLocalMatrix(i));
+}
+
 KString KZemPose::GetTypeName() const
 {
     return IsRestPose() ? "RestPose" : "BindPose";

@@ -102,8 +102,9 @@ public:
     bool IsValidBindPoseVerbose(KZemNode* root, KZemUserNotification* notification,
                                 double tolerance = kDefaultTolerance);
 
-    /// An empty pose of the same kind.
+    /// An empty pose of the same kind. In a group of clones it gets the entries of the nodes there.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
+    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
     /// "BindPose" or "RestPose".
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -281,6 +282,7 @@ uint64_t KZemScene::GetFirstNewGeometryId() const
 void KZemScene::ConnectMaterials(uint64_t firstId)
 {
     using Materials = LayerItems<KZemSurfaceMaterial>;
+    const KZemMembershipHold hold;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
         const KZemContentHold content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
@@ -310,6 +312,7 @@ void KZemScene::ConnectMaterials(uint64_t firstId)
 void KZemScene::ConnectTextures()
 {
     using Textures = LayerItems<KZemTexture>;
+    const KZemMembershipHold hold;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
         const KZemContentHold content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);

@@ -104,8 +104,15 @@ bool KZemWriterCollada::ExportSkin(KZemNode* node, KZemMesh* mesh)
     bool hasWarned = false;
     std::vector<KZemCluster*> joints;
     for (KZemCluster* cluster : KZemListSkinClusters(mesh)) {
-        const KZemNode* link = cluster->GetLink();
+        const KZemNode* link = KZemWriterColladaPrivate::GetJoint(*node, *cluster);
         if (link) joints.push_back(cluster);
+        if (!link && cluster->GetLink()) {
+            const KString text = node->GetNameWithoutNameSpacePrefix() + " will not follow " +
+                                 cluster->GetLink()->GetName() + ", which belongs to another scene.";
+            AddNotificationWarning(text);
+            GetMessage() += text + "\n";
+            continue;
+        }
         const KZemCluster::ELinkMode mode = cluster->GetLinkMode();
         if (link && mode != KZemCluster::eNormalize && mode != KZemCluster::eTotal1) {
             AddNotificationWarning("link " + link->GetNameWithoutNameSpacePrefix() +

@@ -238,7 +238,13 @@ bool KZemWriterColladaPrivate::IsSkinned(const KZemNode& node)
     if (!KZemExportMesh::IsGeometryNode(&node)) return false;
     const std::vector<KZemCluster*> clusters = KZemListSkinClusters(node.GetGeometry());
     return std::any_of(clusters.begin(), clusters.end(),
-                       [](const KZemCluster* cluster) { return cluster->GetLink() != nullptr; });
+                       [&](const KZemCluster* cluster) { return GetJoint(node, *cluster) != nullptr; });
+}
+
+const KZemNode* KZemWriterColladaPrivate::GetJoint(const KZemNode& node, const KZemCluster& cluster)
+{
+    const KZemNode* link = cluster.GetLink();
+    return link && link->GetRootDocument() == node.GetRootDocument() ? link : nullptr;
 }
 
 const char* KZemWriterColladaPrivate::FindTransformId(const KZemNode& node)

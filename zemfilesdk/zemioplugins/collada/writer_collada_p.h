@@ -20,6 +20,8 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemCluster;
+
 /// A library of the document, which is only there when something is in it.
 class KColladaLibrary {
 public:
@@ -88,6 +90,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Whether the node's geometry has clusters with a joint. Its element has no transform then, since the
     /// joints move it.
     static bool IsSkinned(const KZemNode& node);
+    /// What the cluster follows, or null when that isn't in the scene of the skinned node.
+    static const KZemNode* GetJoint(const KZemNode& node, const KZemCluster& cluster);
     /// Whether the geometric offset goes into the points. Otherwise the element of the geometry has it.
     bool BakesOffset(const KZemNode& node) const { return mSingleMatrix || IsSkinned(node); }
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.

@@ -1,8 +1,13 @@
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
 
 #include <cstring>
+#include <string>
+#include <unordered_set>
 
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -57,6 +62,35 @@ KString GetConnectedName(const KZemProperty& property)
     const KPropertyNames names(*property.GetZemObject());
     const char* name = names.Find(property);
     return name ? KString(name) : property.GetHierarchicalName();
+}
+
+void ReportLinksOutside(const KZemDocument& document, KString& message)
+{
+    std::unordered_set<const KZemObject*> inside = {&document};
+    ForMembersWithin(document, [&](const KZemObject* member) {
+        if (member->Is(KZemDocument::ClassId)) inside.insert(member);
+    });
+
+    std::string lines;
+    std::unordered_set<const KZemObject*> named;
+    const auto check = [&](const KZemObject* source, const KZemObject& user) {
+        const KZemDocument* home = source ? source->GetDocument() : nullptr;
+        if (!home || inside.count(home) || inside.count(source) || !named.insert(source).second) return;
+        const KString userName = *user.GetName() ? KString(user.GetName()) : user.GetTypeName();
+        lines.append("\n    ").append(source->GetName()).append(" for ").append(userName.Buffer());
+    };
+    ForMembersWithin(document, [&](const KZemObject* member) {
+        if (member->GetObjectFlags(KZemObject::eObjectNotSaved)) return;
+        for (KZemPropertyHandle property = member->GetPropertyHandle(); property.Valid();
+             property = property.GetNextConnected()) {
+            for (int i = 0, count = property.GetSrcCount(nullptr); i < count; ++i)
+                check(KZemProperty(property.GetSrc(nullptr, i)).GetZemObject(), *member);
+        }
+        const KZemPose* pose = KZemCheckedCast<KZemPose>(member);
+        for (int i = 0; const KZemNode* node = pose ? pose->GetNode(i) : nullptr; ++i) check(node, *pose);
+    });
+    if (lines.empty()) return;
+    message += ("These belong to another scene, so the file has no links to them:" + lines + "\n").c_str();
 }
 
 KZemProperty FindConnectedProperty(const KZemObject& object, const char* name)

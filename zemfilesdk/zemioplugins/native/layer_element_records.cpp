@@ -102,18 +102,23 @@ constexpr auto WriteLayerElementsVisibility = &WriteWholeItems<bool>;
 constexpr auto ReadLayerElementsVisibility = &ReadWholeItems<bool>;
 
 /// The materials or the textures of a node, which the indices of its geometry count. Readers make no
-/// connection twice, so a file counts what a node has twice only once.
+/// connection twice, so a file counts what a node has twice only once. What belongs to another scene isn't in
+/// the file.
 class KIndexedSources {
 public:
     KIndexedSources(const KZemNode* node, const kZemClassId& classId)
     {
+        const KZemDocument* root = node->GetRootDocument();
         for (int i = 0, count = node ? node->GetSrcObjectCount(classId) : 0; i < count; ++i) {
+            const KZemObject* source = node->GetSrcObject(classId, i);
             const int next = int(mPlaceOf.size());
-            mPlaces.push_back(mPlaceOf.emplace(node->GetSrcObject(classId, i), next).first->second);
+            const bool isInFile = source->GetRootDocument() == root;
+            mPlaces.push_back(isInFile ? mPlaceOf.emplace(source, next).first->second : -1);
         }
     }
 
-    bool HasRepeats() const { return mPlaceOf.size() < mPlaces.size(); }
+    /// Whether the places in the file are others than in the scene.
+    bool HasGaps() const { return mPlaceOf.size() < mPlaces.size(); }
     int GetPlaceInFile(const KZemObject* source) const
     {
         const auto found = mPlaceOf.find(source);
@@ -134,7 +139,7 @@ template <class T>
 void WriteSourceIndices(const KArrayWriter& out, const KKind& kind,
                         const KZemLayerElementTemplate<T>& element, const KIndexedSources& sources)
 {
-    if (!sources.HasRepeats()) return out.WriteIndices(element, kind.mIndices);
+    if (!sources.HasGaps()) return out.WriteIndices(element, kind.mIndices);
     out.WriteConverted(element, kind.mIndices, element.GetIndexArray(),
                        [&](int index) { return sources.GetPlaceInFile(index); });
 }

@@ -116,6 +116,7 @@ void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
         if (!entry.mIsRootMember) continue;
         WriteConnectionOP(entry.mObject, entry.mDocument->FindProperty(kRootMembers));
     }
+    native::ReportLinksOutside(document, mWriter->GetMessage());
 }
 
 void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObject& object)
@@ -131,7 +132,12 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
             return;
         write(connection);
     });
-    native::ForEachOtherSource(object, document, write);
+    native::ForEachOtherSource(object, document, [&](const native::KConnection& connection) {
+        // A namesake would be found in place of an object of another document.
+        const KZemObject* source = connection.mSource.GetZemObject();
+        const KZemDocument* home = source == &document ? nullptr : source->GetDocument();
+        if (!home || home == &document) write(connection);
+    });
 }
 
 bool KZemWriterZem6Impl::WriteConnectionOO(const KZemObject* source, const KZemObject* destination)

@@ -131,6 +131,7 @@ void KZemWriterZem7Impl::WriteConnections(KZemDocument& document)
                 WriteSourcesOf(*this, *object, *holder, documents, withAttributes);
         }
     }
+    native::ReportLinksOutside(document, mWriter->GetMessage());
 }
 
 void KZemReaderZem7Impl::ReadConnections(KZemDocument& document)

@@ -1,0 +1,206 @@
+// What is copied into another scene, and what stays in the first.
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/constraint_parent.h"
+#include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
+#include "zemfilesdk/core/clone_manager.h"
+#include "zemfilesdk/geometry/layer.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/pose.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_lambert.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class CopiesBetweenScenes : public ManagerFixture {
+protected:
+    KZemNode* AddNode(const char* name, KZemNodeAttribute* attribute = nullptr)
+    {
+        KZemNode* node = KZemNode::Create(scene->GetRootNode(), name);
+        if (attribute) node->SetNodeAttribute(attribute);
+        return node;
+    }
+
+    /// Bound to the bone, with a material and a texture in its layer.
+    KZemMesh* AddMesh()
+    {
+        KZemMesh* mesh = KZemMesh::Create(scene, "mesh");
+        mesh->InitControlPoints(3);
+        mesh->BeginPolygon();
+        for (int i = 0; i < 3; ++i) mesh->AddPolygon(i);
+        mesh->EndPolygon();
+        AddNode("skin", mesh);
+        mesh->InitMaterialIndices(KZemLayerElement::eAllSame);
+        mesh->GetLayer(0)->GetMaterials()->GetDirectArray().Add(material);
+        mesh->AT(texture, 0, KZemLayerElement::eDiffuseTextures);
+        KZemSkin* skin = KZemSkin::Create(scene, "");
+        KZemCluster* cluster = KZemCluster::Create(scene, "");
+        cluster->SetLink(bone);
+        skin->AddCluster(cluster);
+        mesh->AddDeformer(skin);
+        return mesh;
+    }
+
+    KZemCharacter* AddCharacter()
+    {
+        KZemCharacter* character = KZemCharacter::Create(scene, "character");
+        KZemCharacterLink link;
+        link.LinkNode = bone;
+        character->SetCharacterLink(eCharacterHips, link);
+        KZemEffector effector;
+        effector.EffectorNode = bone;
+        character->GetControlSet().SetEffector(eHipsEffector, effector);
+        character->GetControlSet().SetEffectorAux(eHipsEffector, bone, eEffectorSetAux2);
+        return character;
+    }
+
+    KZemScene* scene = KZemScene::Create(manager, "first");
+    KZemScene* other = KZemScene::Create(manager, "second");
+    KZemNode* bone = AddNode("bone");
+    KZemSurfaceLambert* material = KZemSurfaceLambert::Create(scene, "material");
+    KZemTexture* texture = KZemTexture::Create(scene, "texture");
+};
+
+}  // namespace
+
+TEST_F(CopiesBetweenScenes, TakeNothingOutOfTheFirst)
+{
+    KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
+    AddCharacter()->GetControlSet().ToPlug(plug);
+    KZemVertexCacheDeformer* deformer = KZemVertexCacheDeformer::Create(scene, "deformer");
+    deformer->SetCache(KZemCache::Create(scene, "cache"));
+    KZemNode* aimed = AddNode("aimed");
+    aimed->SetTarget(bone);
+    KZemObject* const originals[] = {AddMesh(), scene->GetCharacter(0), plug, deformer, aimed};
+    const int memberCount = scene->GetMemberCount();
+
+    using Copy = KZemObject* (*)(KZemObject*, KZemScene*);
+    const Copy copies[] = {
+        [](KZemObject* original, KZemScene* target) {
+            return original->Clone(target, KZemObject::eDeepClone);
+        },
+        [](KZemObject* original, KZemScene* target) {
+            KZemObject* clone = original->Clone(nullptr, KZemObject::eDeepClone);
+            KZemNode* node = KZemNode::Create(target->GetRootNode(), "node");
+            node->ConnectSrcObject(clone);
+            return clone;
+        },
+        [](KZemObject* original, KZemScene* target) {
+            return KCloneZemObject(original, target, KZemCloneManager::eConnectToOriginals, 0,
+                                   KZemObject::eDeepClone, KZemCriteria(), 10);
+        },
+    };
+    for (KZemObject* original : originals) {
+        for (const Copy copy : copies) {
+            SCOPED_TRACE(testing::Message() << original->GetName() << " " << &copy - copies);
+            EXPECT_NE(copy(original, other), nullptr);
+            EXPECT_EQ(scene->GetMemberCount(), memberCount);
+            EXPECT_EQ(bone->GetParent(), scene->GetRootNode());
+        }
+    }
+    other->Destroy();
+    EXPECT_EQ(scene->GetMemberCount(), memberCount);
+}
+
+TEST_F(CopiesBetweenScenes, AssignmentTakesNothingEither)
+{
+    KZemMesh* mesh = AddMesh();
+    KZemCharacter* character = AddCharacter();
+    const int memberCount = scene->GetMemberCount();
+
+    KZemMesh* meshCopy = KZemMesh::Create(other, "copy");
+    KZemNode::Create(other->GetRootNode(), "node")->SetNodeAttribute(meshCopy);
+    *meshCopy = *mesh;
+    *KZemCharacter::Create(other, "copy") = *character;
+    *KZemCluster::Create(other, "copy") = *static_cast<KZemSkin*>(mesh->GetDeformer(0))->GetCluster(0);
+    EXPECT_EQ(scene->GetMemberCount(), memberCount);
+}
+
+TEST_F(CopiesBetweenScenes, DocumentsShareNoMembers)
+{
+    const int memberCount = scene->GetMemberCount();
+    KZemObject* clone = KCloneZemObject(scene, nullptr, KZemCloneManager::eConnectToOriginals, 0,
+                                        KZemObject::eDeepClone, KZemCriteria(), 1);
+    ASSERT_NE(clone, nullptr);
+    clone->Destroy();
+    EXPECT_EQ(scene->GetMemberCount(), memberCount);
+    EXPECT_EQ(bone->GetScene(), scene);
+}
+
+TEST_F(CopiesBetweenScenes, ATrimmedSurfaceBringsItsSurface)
+{
+    KZemNurbsSurface* surface = KZemNurbsSurface::Create(scene, "surface");
+    surface->InitControlPoints(4);
+    KZemTrimNurbsSurface* trim = KZemTrimNurbsSurface::Create(scene, "trim");
+    trim->SetNurbsSurface(surface);
+    EXPECT_EQ(trim->TypedClone(scene, KZemObject::eDeepClone)->GetNurbsSurface(), surface);
+
+    KZemTrimNurbsSurface* added = trim->TypedClone(nullptr, KZemObject::eDeepClone);
+    KZemNode::Create(other->GetRootNode(), "node")->SetNodeAttribute(added);
+    KZemTrimNurbsSurface* assigned = KZemTrimNurbsSurface::Create(other, "");
+    *assigned = *trim;
+    for (const KZemTrimNurbsSurface* copy :
+         {trim->TypedClone(other, KZemObject::eDeepClone), added, assigned}) {
+        ASSERT_NE(copy->GetNurbsSurface(), nullptr);
+        EXPECT_EQ(copy->GetNurbsSurface()->GetScene(), other);
+        EXPECT_EQ(copy->GetControlPointsCount(), surface->GetControlPointsCount());
+    }
+    EXPECT_EQ(surface->GetScene(), scene);
+}
+
+TEST_F(CopiesBetweenScenes, AClonedGroupKnowsItsClones)
+{
+    KZemMesh* mesh = AddMesh();
+    KZemNode* skin = mesh->GetNode();
+    KZemCharacter* character = AddCharacter();
+    KZemConstraintParent* constraint = KZemConstraintParent::Create(scene, "constraint");
+    constraint->AddConstraintSource(bone, 30);
+    constraint->SetTranslationOffset(bone, {1, 2, 3});
+    KZemPose* pose = KZemPose::Create(scene, "pose");
+    pose->Add(bone, KZemMatrix());
+    KZemControlSetPlug* plug = KZemControlSetPlug::Create(scene, "plug");
+    character->GetControlSet().ToPlug(plug);
+    character->SetInput(eCharacterInputControlSet, plug);
+
+    const KZemCloneManager::CloneSetElement element(KZemCloneManager::eConnectToClones, 0,
+                                                    KZemObject::eDeepClone);
+    KZemCloneManager::CloneSet group;
+    for (KZemObject* object : std::initializer_list<KZemObject*>{bone, skin, mesh, character, constraint,
+                                                                 pose, plug, material, texture}) {
+        group.Insert(object, element);
+    }
+    ASSERT_TRUE(KZemCloneManager().Clone(group, other));
+    const auto clone = [&](KZemObject* object) { return group.Find(object)->GetValue().mClone; };
+
+    const auto* newConstraint = static_cast<KZemConstraintParent*>(clone(constraint));
+    EXPECT_EQ(newConstraint->GetSourceWeight(clone(bone)), 30);
+    EXPECT_EQ(newConstraint->GetTranslationOffset(clone(bone)).y, 2);
+
+    const KZemControlSet& controls = static_cast<KZemCharacter*>(clone(character))->GetControlSet();
+    KZemEffector effector;
+    KZemNode* auxiliary = nullptr;
+    controls.GetEffector(eHipsEffector, &effector);
+    controls.GetEffectorAux(eHipsEffector, &auxiliary, eEffectorSetAux2);
+    EXPECT_EQ(effector.EffectorNode, clone(bone));
+    EXPECT_EQ(auxiliary, clone(bone));
+
+    EXPECT_EQ(static_cast<KZemPose*>(clone(pose))->GetNode(0), clone(bone));
+
+    KZemMesh* newMesh = static_cast<KZemMesh*>(clone(mesh));
+    EXPECT_EQ(newMesh->GT(0, 0, KZemLayerElement::eDiffuseTextures), clone(texture));
+    EXPECT_EQ(newMesh->GetLayer(0)->GetMaterials()->GetDirectArray().GetAt(0), clone(material));
+    EXPECT_EQ(newMesh->GetNode()->GetMaterialCount(), 1);
+}
