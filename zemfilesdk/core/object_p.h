@@ -12,6 +12,9 @@ struct KZemUserDataEntry {
     void* mData;
 };
 
+/// In place of the id of a document.
+constexpr uint64_t kZemNoDocument = UINT64_MAX;
+
 /// What an object holds beside its properties. Made by the constructor, released by `Destruct`.
 struct KZemObjectPrivate {
     KZemUserDataEntry* mUserData = nullptr;
@@ -25,6 +28,8 @@ struct KZemObjectPrivate {
     uint64_t mUniqueId = 0;
     /// Under which the manager's lists hold the object; 0 while they don't.
     uint64_t mListNumber = 0;
+    /// The id of the document that the object left last.
+    uint64_t mFormerDocument = kZemNoDocument;
     uint32_t mUserDataCount = 0;
     uint32_t mObjectFlags = 0;
     int32_t mUpdateId = -1;
@@ -41,6 +46,14 @@ inline KZemObject* KZemGetObject(const KZemPropertyHandle& end)
 {
     return end.IsRoot() ? static_cast<KZemObject*>(end.GetPageDataPtr()) : nullptr;
 }
+
+/// Leads what an object uses without being connected to it into the document that the object joins, by the
+/// rule for sources.
+void KZemTakeAlong(const KZemObject& user, KZemObject& part, KZemDocument* document);
+
+/// Whether anything that stays in the document of the object, or in the same file, uses it, when it is to
+/// move to another.
+bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target);
 
 // Classes of higher floors are known here by their names alone. Like all object classes they derive from
 // `KZemObject` and nothing else, so that both pointers hold the same address.

@@ -8,6 +8,7 @@
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"
 
@@ -90,7 +91,14 @@ void KZemGeometry::SetNode(KZemNode& node)
 
 void KZemGeometry::SetDocumentOfParts(KZemDocument* document)
 {
-    for (const auto& shape : mGeometry->mShapes) shape->mShape->SetDocument(document);
+    for (const auto& entry : mGeometry->mShapes) {
+        KZemShape* shape = entry->mShape;
+        const KZemDocument* home = shape->GetDocument();
+        bool isShared = false;
+        for (int i = 0; home && i < shape->mShapeOf.GetCount(); ++i)
+            isShared |= shape->mShapeOf[i] != this && shape->mShapeOf[i]->GetDocument() == home;
+        if (!isShared) KZemTakeAlong(*this, *shape, document);
+    }
     KZemGeometryBase::SetDocumentOfParts(document);
 }
 

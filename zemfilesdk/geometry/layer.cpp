@@ -15,6 +15,7 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_element_user_data.h"
+#include "zemfilesdk/geometry/layer_items_p.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
@@ -353,7 +354,8 @@ void KZemLayer::SetDocumentOfTextures(KZemDocument* document)
         const KZemLayerElementTexture* element = slot.mTextureType ? GetTextures(slot.mType) : nullptr;
         if (!element || !(element->UsesDirectArray() || element->UsesIndexArray())) continue;
         for (int i = 0; i < element->GetDirectArray().GetCount(); ++i) {
-            if (KZemTexture* texture = element->GetDirectArray().GetAt(i)) texture->SetDocument(document);
+            if (KZemTexture* texture = element->GetDirectArray().GetAt(i))
+                KZemTakeItemAlong(mOwner, *texture, document);
         }
     }
 }

@@ -7,8 +7,10 @@
 
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/layer_items_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -298,6 +300,11 @@ int KZemLayerContainer::GTI(const char* name, unsigned int layer, int channel) c
 
 bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
 {
+    if (event.GetType() == eZemConnectRequest && event.GetSrc() == GetRootProperty() &&
+        event.GetDst().IsRoot()) {
+        const auto* document = KZemCheckedCast<KZemDocument>(event.GetDst().GetZemObject());
+        if (document && KZemIsUsedOutside(*this, document)) return false;
+    }
     if (!KZemNodeAttribute::ConnecNotify(event)) return false;
     if (event.GetDirection() != eZemConnectDirectionSrc || event.GetType() != eZemConnectAfter ||
         event.GetSrc() != GetRootProperty() || !event.GetDst().IsValid() || !event.GetDst().IsRoot()) {
@@ -321,7 +328,7 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
 void KZemLayerContainer::SetDocument(KZemDocument* document)
 {
     if (document) {
-        if (GetDocument()) return;
+        if (GetDocument() == document || KZemIsUsedOutside(*this, document)) return;
         SetDocumentOfParts(document);
     }
     KZemNodeAttribute::SetDocument(document);
@@ -329,7 +336,15 @@ void KZemLayerContainer::SetDocument(KZemDocument* document)
 
 void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
 {
-    for (int i = 0; i < GetLayerCount(); ++i) mLayers[i]->SetDocumentOfTextures(document);
+    // A material joins a document when it is put on a node there. Layers only take theirs along.
+    const KZemDocument* home = GetDocument();
+    for (int i = 0; i < GetLayerCount(); ++i) {
+        mLayers[i]->SetDocumentOfTextures(document);
+        for (KZemSurfaceMaterial* material : KZemListOwnMaterials(*mLayers[i])) {
+            if (material && home && home != document && material->GetDocument() == home)
+                KZemTakeItemAlong(*this, *material, document);
+        }
+    }
 }
 
 }  // namespace zemsdk_vq_infra
