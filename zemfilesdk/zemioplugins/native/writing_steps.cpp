@@ -1,11 +1,17 @@
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
+#include <string>
+#include <unordered_set>
+
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -42,6 +48,28 @@ void WritePassword(KZem& file, KString& message)
     if (!IsExported("Password_Enable") || password.IsEmpty()) return;
     file.WritePassword(password);
     if (!file.IsBinary()) message += "An ASCII file has no password: anyone can read it.\n";
+}
+
+void NameNodesWithForeignAttributes(KZemDocument& document, KString& message)
+{
+    const std::vector<KZemDocument*> written = GetDocumentsWithin(document);
+    const std::unordered_set<const KZemDocument*> documents(written.begin(), written.end());
+    std::string names;
+    for (const KZemDocument* holder : written) {
+        for (int i = 0; KZemObject* member = holder->GetSrcObject(i); ++i) {
+            const auto* node = KZemCheckedCast<KZemNode>(member);
+            if (!node || node->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;
+            bool isWhole = true;
+            for (int k = 0; const KZemObject* source = node->GetSrcObject(k); ++k)
+                isWhole &=
+                    !source->Is(KZemNodeAttribute::ClassId) || documents.count(source->GetDocument()) > 0;
+            if (!isWhole) names.append(names.empty() ? "" : ", ").append(node->GetName());
+        }
+    }
+    if (names.empty()) return;
+    message +=
+        ("The attributes of these nodes belong to another scene and are not in the file: " + names + "\n")
+            .c_str();
 }
 
 KConnectedMedia::KConnectedMedia(KZemDocument& document) : mBackgrounds(KZemTextureBackgrounds(document))

@@ -23,6 +23,9 @@ bool CloseWrittenFile(std::unique_ptr<KZem> file, KError& error);
 /// By the export options. The message tells when the form of the file has none.
 void WritePassword(KZem& file, KString& message);
 
+/// Names the nodes in the message whose attributes belong to other documents and so have no records.
+void NameNodesWithForeignAttributes(KZemDocument& document, KString& message);
+
 /// Gives textures and lights their videos, which stay. Cameras that only name the file of their background
 /// have a texture for it until the write ends.
 class KConnectedMedia {

@@ -130,8 +130,8 @@ void RestoreOrder(KZemDocument& document, const std::vector<KZemObject*>& order)
     if (isInOrder) return;
     for (KZemObject* member : order) {
         const bool isRootMember = document.IsRootMember(member);
-        document.DisconnectSrcObject(member);
-        document.ConnectSrcObject(member);
+        native::MoveObject(*member, nullptr);
+        native::MoveObject(*member, &document);
         if (isRootMember) document.AddRootMember(member);
     }
 }
@@ -212,6 +212,7 @@ bool KZemWriterZem6Impl::WriteSections(KZemDocument& document)
 
     WritePassword();
     WriteConnections(document);
+    if (native::WritesAttributes()) native::NameNodesWithForeignAttributes(document, mWriter->GetMessage());
     if (!CheckFileIsSound()) return false;
     WriteTakeSection(&document);
     if (!CheckFileIsSound()) return false;

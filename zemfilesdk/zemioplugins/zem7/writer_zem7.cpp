@@ -132,6 +132,7 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
 
     native::WritePassword(*mFile, mWriter->GetMessage());
     WriteConnections(document);
+    if (native::WritesAttributes()) native::NameNodesWithForeignAttributes(document, mWriter->GetMessage());
     if (!CheckFileIsSound()) return false;
     WriteEmbedding(document);
     if (mScene) native::WriteTakeSection(*mFile, mScene, *this, native::eNoTakeFiles, mWriter->GetMessage());
