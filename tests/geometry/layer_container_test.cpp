@@ -114,7 +114,7 @@ TEST_F(LayerContainer, ShortNamesOfTexturesFollowTheReferenceMode)
     EXPECT_EQ(geometry->GT(1, 0, 13), node->GetSrcObject(KZemTexture::ClassId, 1));
 }
 
-TEST_F(LayerContainer, TexturesAndShapesFollowIntoOneDocumentAtATime)
+TEST_F(LayerContainer, TexturesAndShapesFollowUnlessOthersStayWithThem)
 {
     auto* first = KZemDocument::Create(manager, "");
     auto* second = KZemDocument::Create(manager, "");
@@ -131,10 +131,16 @@ TEST_F(LayerContainer, TexturesAndShapesFollowIntoOneDocumentAtATime)
     first->ConnectSrcObject(geometry);
     EXPECT_THAT(documents(), testing::Each(first));
     geometry->SetDocument(second);
-    EXPECT_THAT(documents(), testing::Each(first));
+    EXPECT_THAT(documents(), testing::Each(second));
     geometry->SetDocument(nullptr);
-    // A shape is a container too, and has to leave first.
-    shape->SetDocument(nullptr);
+    geometry->SetDocument(first);
+    EXPECT_THAT(documents(), testing::Each(first));
+
+    auto* other = KZemGeometry::Create(first, "");
+    other->AT(texture, 0, Element::eDiffuseTextures);
+    other->AddShape(shape, "Frown");
     geometry->SetDocument(second);
+    EXPECT_THAT(documents(), testing::ElementsAre(second, first, first));
+    other->SetDocument(second);
     EXPECT_THAT(documents(), testing::Each(second));
 }

@@ -1,10 +1,12 @@
 // Where an object belongs, and how it and its sources get there.
 
+#include <algorithm>
 #include <set>
 #include <vector>
 
 #include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
 
@@ -62,57 +64,178 @@ KContainers sLibraries;
 
 constexpr int kSceneRow = KZemFindClassRow("KZemScene");
 constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
+constexpr int kNodeRow = KZemFindClassRow("KZemNode");
+constexpr int kLayerRow = KZemFindClassRow("KZemAnimLayer");
+
+/// These tell something about their sources, and don't keep them.
+constexpr int kDescribingRows[] = {
+    KZemFindClassRow("KZemCollection"),          KZemFindClassRow("KZemConstraint"),
+    KZemFindClassRow("KZemControlSetPlug"),      KZemFindClassRow("KZemImplementation"),
+    KZemFindClassRow("KZemGeometryWeightedMap"),
+};
+
+/// Those that are of no use without their sources.
+constexpr int kDependentRows[] = {
+    KZemFindClassRow("KZemConstraint"),          KZemFindClassRow("KZemAnimLayer"),
+    KZemFindClassRow("KZemAnimStack"),           KZemFindClassRow("KZemImplementation"),
+    KZemFindClassRow("KZemGeometryWeightedMap"),
+};
+
+template <size_t N>
+bool IsAnyOf(const KZemObject& object, const int (&rows)[N])
+{
+    return std::any_of(rows, rows + N, [&](int row) { return object.Is(KZemGetRowClassId(row)); });
+}
+
+/// Whether any index passes. Objects that move one after another have done so at one end of the lists that
+/// hold them, so both ends are tried first.
+template <class Test>
+bool AnyFromEnds(int count, Test test)
+{
+    for (int first = 0, last = count - 1; first <= last; ++first, --last) {
+        if (test(last) || (first != last && test(first))) return true;
+    }
+    return false;
+}
+
+/// Whether the object stays behind when another one from its file moves to the target.
+bool IsLeft(const KZemObject& object, const KZemDocument* home, const KZemDocument* target)
+{
+    const KZemDocument* document = object.GetDocument();
+    return document && document != target &&
+           (document == home || document->GetRootDocument() == home->GetRootDocument());
+}
 
 /// One property whose sources are led into a document.
 struct KJoin {
+    KZemObject* mObject;
     KZemDocument* mDocument;
     /// The id of the document that the object came from, or `kZemNoDocument`.
     uint64_t mFormer;
     KZemPropertyHandle mProperty;
     int mNext;
     int mCount;
+    bool mIsOver = false;
 };
 
 std::vector<KJoin> sJoins;
 
-/// Whether something goes along with an object that has left the former document. A copy comes from none, and
-/// what it shares with its original belongs to the original's document.
-bool GoesAlong(const KZemObject& part, uint64_t former)
+bool IsFrom(const KZemObject& object, uint64_t former)
 {
-    const KZemDocument* home = part.GetDocument();
-    return !home || home->GetUniqueID() == former;
+    const KZemDocument* home = object.GetDocument();
+    return home && home->GetUniqueID() == former;
+}
+
+/// Whether a source goes along with the object that has left the former document. A copy comes from none, and
+/// what it shares with its original belongs to the original's document.
+bool GoesAlong(const KZemObject& source, const KJoin& join)
+{
+    if (!source.GetDocument()) return true;
+    if (!IsFrom(source, join.mFormer) || source.Is(KZemDocument::ClassId)) return false;
+    const kZemClassId nodeClass = KZemGetRowClassId(kNodeRow);
+    if (source.Is(nodeClass)) {
+        // Bones, targets and the like have a place of their own.
+        if (join.mObject->Is(nodeClass)) return join.mProperty.IsRoot();
+        if (!join.mObject->Is(KZemCollection::ClassId)) return false;
+    }
+    return !KZemIsUsedOutside(source, join.mDocument);
+}
+
+/// Whether something that the object is about stays behind.
+bool IsHeldBack(const KZemObject& object, const KZemDocument* target, int depth = 0)
+{
+    constexpr int kLayersOfStack = 1;
+    if (depth > kLayersOfStack) return true;
+    const KZemDocument* home = object.GetDocument();
+    const auto isHeldBy = [&](const KZemPropertyHandle& end) {
+        const KZemObject* other = KZemGetObject(end);
+        if (!other || !IsLeft(*other, home, target)) return false;
+        return other->Is(KZemGetRowClassId(kNodeRow)) || KZemIsUsedOutside(*other, target) ||
+               (other->Is(KZemGetRowClassId(kLayerRow)) && IsHeldBack(*other, target, depth + 1));
+    };
+    for (KZemPropertyHandle property = object.GetPropertyHandle(); property.Valid();
+         property = property.GetNextConnected()) {
+        // What a constraint acts on is a destination of one of its properties.
+        const int actsOn = property.IsRoot() ? 0 : property.GetDstCount(nullptr);
+        if (AnyFromEnds(property.GetSrcCount(nullptr),
+                        [&](int i) { return isHeldBy(property.GetSrc(nullptr, i)); }) ||
+            AnyFromEnds(actsOn, [&](int i) { return isHeldBy(property.GetDst(nullptr, i)); })) {
+            return true;
+        }
+    }
+    return false;
+}
+
+/// Leads what is about an object after it into another file, once nothing else that it is about is left
+/// behind.
+void TakeDependentsAlong(const KJoin& join)
+{
+    if (join.mFormer == kZemNoDocument) return;
+    std::vector<KZemObject*> dependents;
+    const auto add = [&](const KZemPropertyHandle& end) {
+        KZemObject* other = KZemProperty(end).GetZemObject();
+        if (other && IsAnyOf(*other, kDependentRows)) dependents.push_back(other);
+    };
+    const KZemPropertyHandle root = join.mObject->GetPropertyHandle();
+    for (int i = 0, count = root.GetDstCount(nullptr); i < count; ++i) add(root.GetDst(nullptr, i));
+    for (int i = 0, count = root.GetSrcCount(nullptr); i < count; ++i) add(root.GetSrc(nullptr, i));
+    for (KZemObject* dependent : dependents) {
+        if (IsFrom(*dependent, join.mFormer) &&
+            dependent->GetRootDocument() != join.mDocument->GetRootDocument() &&
+            !IsHeldBack(*dependent, join.mDocument)) {
+            dependent->SetDocument(join.mDocument);
+        }
+    }
 }
 
 /// Leads the sources of an object and of its properties into a document, and through `SetDocument` theirs.
+/// What others use stays with them, and follows the last of them.
 /// The calls that this makes go on in the loop of the outermost one: files may nest objects as deep as they
 /// like.
-void TakeSourcesAlong(const KZemObject& object, uint64_t former, KZemDocument* document)
+void TakeSourcesAlong(KZemObject& object, uint64_t former, KZemDocument* document)
 {
     const bool isOutermost = sJoins.empty();
     // What had no document itself may stand between an object and what comes from the same one.
     if (former == kZemNoDocument && !isOutermost) former = sJoins.back().mFormer;
     const KZemPropertyHandle root = object.GetPropertyHandle();
-    sJoins.push_back({document, former, root, 0, root.GetSrcCount(nullptr)});
+    sJoins.push_back({&object, document, former, root, 0, root.GetSrcCount(nullptr)});
     while (isOutermost && !sJoins.empty()) {
         KJoin& join = sJoins.back();
         if (join.mNext < join.mCount) {
             KZemDocument* target = join.mDocument;
             KZemObject* source = KZemGetObject(join.mProperty.GetSrc(nullptr, join.mNext++));
-            if (source && source->GetDocument() != target && GoesAlong(*source, join.mFormer)) {
+            if (source && source->GetDocument() != target && GoesAlong(*source, join)) {
                 source->SetDocument(target);
             }
+            continue;
+        }
+        if (join.mIsOver) {
+            sJoins.pop_back();
             continue;
         }
         join.mProperty = join.mProperty.GetNextConnected();
         join.mNext = 0;
         join.mCount = join.mProperty.GetSrcCount(nullptr);
         if (!join.mProperty.Valid()) {
-            sJoins.pop_back();
+            join.mIsOver = true;
+            TakeDependentsAlong(KJoin(join));
         }
     }
 }
 
 }  // namespace
+
+bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target, const KZemObject* mover)
+{
+    const KZemDocument* home = object.GetDocument();
+    if (!home || home == target) return false;
+    const KZemPropertyHandle root = object.GetPropertyHandle();
+    return AnyFromEnds(root.GetDstCount(nullptr), [&](int i) {
+        const KZemObject* user = KZemProperty(root.GetDst(nullptr, i)).GetZemObject();
+        return user && user != &object && user != mover && !IsAnyOf(*user, kDescribingRows) &&
+               IsLeft(*user, home, target);
+    });
+}
 
 KZemDocument* KZemObject::GetDocument() const
 {
@@ -161,6 +284,7 @@ void KZemObject::SetDocument(KZemDocument* document)
         return;
     }
     const bool hasJoined = !IsConnectedDstObject(document) && ConnectDstObject(document);
+    if (hasJoined) KZemSettleMember(*this, *document, current);
     // Sources in a circle that may neither leave nor join would be asked for ever.
     if (hasLeft || hasJoined) {
         TakeSourcesAlong(*this, mPrivate->mFormerDocument, document);
@@ -171,7 +295,9 @@ bool KZemObject::TakeAlong(KZemObject* part, KZemDocument* document) const
 {
     const KZemDocument* current = GetDocument();
     const bool isLeaving = current && current != document;
-    if (!part || !GoesAlong(*part, isLeaving ? current->GetUniqueID() : mPrivate->mFormerDocument)) {
+    const uint64_t former = isLeaving ? current->GetUniqueID() : mPrivate->mFormerDocument;
+    if (!part ||
+        (part->GetDocument() && (!IsFrom(*part, former) || KZemIsUsedOutside(*part, document, this)))) {
         return false;
     }
     part->SetDocument(document);
@@ -189,6 +315,7 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
             // An object that was in no other document is there already, but its sources aren't. Documents
             // keep their members to themselves.
             if (GetDocument() == document && !Is(KZemDocument::ClassId)) {
+                KZemSettleMember(*this, *document, nullptr);
                 TakeSourcesAlong(*this, mPrivate->mFormerDocument, document);
             }
         } else if (KZemDocument* containerDocument = container->GetDocument()) {

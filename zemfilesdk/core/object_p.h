@@ -55,6 +55,11 @@ inline KZemObject* KZemGetObject(const KZemPropertyHandle& end)
     return end.IsRoot() ? static_cast<KZemObject*>(end.GetPageDataPtr()) : nullptr;
 }
 
+/// Whether anything that stays in the document of the object, or in the same file, uses it, when it is to
+/// move to another. The mover is about to go there too.
+bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target,
+                       const KZemObject* mover = nullptr);
+
 // Classes of higher floors are known here by their names alone. Like all object classes they derive from
 // `KZemObject` and nothing else, so that both pointers hold the same address.
 

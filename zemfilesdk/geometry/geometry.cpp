@@ -90,7 +90,14 @@ void KZemGeometry::SetNode(KZemNode& node)
 
 void KZemGeometry::SetDocumentOfParts(KZemDocument* document)
 {
-    for (const auto& shape : mGeometry->mShapes) TakeAlong(shape->mShape, document);
+    for (const auto& entry : mGeometry->mShapes) {
+        KZemShape* shape = entry->mShape;
+        const KZemDocument* home = shape->GetDocument();
+        bool isShared = false;
+        for (int i = 0; home && i < shape->mShapeOf.GetCount(); ++i)
+            isShared |= shape->mShapeOf[i] != this && shape->mShapeOf[i]->GetDocument() == home;
+        if (!isShared) TakeAlong(shape, document);
+    }
     KZemGeometryBase::SetDocumentOfParts(document);
 }
 

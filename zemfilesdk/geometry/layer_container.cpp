@@ -1,5 +1,6 @@
 #include "zemfilesdk/geometry/layer_container.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <type_traits>
@@ -9,6 +10,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/node.h"
@@ -325,6 +327,11 @@ int KZemLayerContainer::GTI(const char* name, unsigned int layer, int channel) c
 
 bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
 {
+    if (event.GetType() == eZemConnectRequest && event.GetSrc() == GetRootProperty() &&
+        event.GetDst().IsRoot()) {
+        const auto* document = KZemCheckedCast<KZemDocument>(event.GetDst().GetZemObject());
+        if (document && KZemIsUsedOutside(*this, document)) return false;
+    }
     if (!KZemNodeAttribute::ConnecNotify(event)) return false;
     if (event.GetDirection() != eZemConnectDirectionSrc || event.GetType() != eZemConnectAfter ||
         event.GetSrc() != GetRootProperty() || !event.GetDst().IsValid() || !event.GetDst().IsRoot()) {
@@ -373,7 +380,7 @@ void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& find
 void KZemLayerContainer::SetDocument(KZemDocument* document)
 {
     if (document) {
-        if (GetDocument()) return;
+        if (GetDocument() == document || KZemIsUsedOutside(*this, document)) return;
         SetDocumentOfParts(document);
     }
     KZemNodeAttribute::SetDocument(document);
@@ -381,9 +388,39 @@ void KZemLayerContainer::SetDocument(KZemDocument* document)
 
 void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
 {
+    const auto take = [&](KZemObject* item) {
+        if (item->GetDocument() != document && !IsInOtherLayers(*item)) TakeAlong(item, document);
+    };
     for (int i = 0; i < GetLayerCount(); ++i) {
-        for (KZemTexture* texture : mLayers[i]->ListTextures()) TakeAlong(texture, document);
+        for (KZemTexture* texture : mLayers[i]->ListTextures()) take(texture);
+        // A material joins its first document when it is put on a node there.
+        const KZemLayerElementMaterial* element = mLayers[i]->GetMaterials();
+        if (!element) continue;
+        for (KZemSurfaceMaterial* material : element->GetDirectArray().GetOwnItems())
+            if (material && material->GetDocument()) take(material);
     }
+}
+
+bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
+{
+    const KZemDocument* document = item.GetDocument();
+    // What is connected to its users is judged by these.
+    if (!document || item.GetPropertyHandle().GetDstCount(nullptr) > 1) return false;
+    const auto has = [&](const auto* element) {
+        if (!element) return false;
+        const auto items = element->GetDirectArray().GetOwnItems();
+        return std::find(items.begin(), items.end(), &item) != items.end();
+    };
+    for (int i = 0; const KZemObject* member = document->GetSrcObject(i); ++i) {
+        const auto* other = KZemCheckedCast<KZemLayerContainer>(member);
+        for (int k = 0; other && other != this && k < other->mLayers.GetCount(); ++k) {
+            const KZemLayer& layer = *other->mLayers[k];
+            if (has(layer.GetMaterials())) return true;
+            for (int type = EType::eDiffuseTextures; type <= EType::eDisplacementTextures; ++type)
+                if (has(layer.GetTextures(EType(type)))) return true;
+        }
+    }
+    return false;
 }
 
 }  // namespace zemsdk_vq_infra

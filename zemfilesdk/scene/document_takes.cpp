@@ -7,6 +7,8 @@
 
 #include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
 
@@ -39,6 +41,19 @@ std::vector<KString> GetTakeNames(const KZemDocument& document)
         return true;
     });
     return names;
+}
+
+/// Leads the poses of a node after it once none of their nodes is left behind.
+void TakePosesAlong(const KZemNode& node, const KZemDocument& former, KZemDocument& document)
+{
+    const std::set<KZemPose*>& poses = KZemNodePrivate::Of(node).mPoses;
+    for (KZemPose* pose : std::vector<KZemPose*>(poses.begin(), poses.end())) {
+        // Nodes that move one after another are left at one end or the other.
+        if (pose->GetDocument() != &former || pose->GetNode(0)->GetDocument() == &former) continue;
+        int index = pose->GetCount() - 1;
+        while (index >= 0 && pose->GetNode(index)->GetDocument() != &former) --index;
+        if (index < 0) pose->SetDocument(&document);
+    }
 }
 
 }  // namespace
@@ -94,6 +109,23 @@ bool KZemDocument::FindTakeName(const KString& name) const
 {
     const std::vector<KString> names = GetTakeNames(*this);
     return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+// Members that arrive.
+
+void KZemSettleMember(KZemObject& member, KZemDocument& document, const KZemDocument* former)
+{
+    KZemTakeNodeContainer* animated = member.GetTakeNodeContainer();
+    if (!animated) return;
+    const KString take = document.GetCurrentTakeName();
+    if (former || !take.IsEmpty()) {
+        int index = std::max(animated->GetTakeNodeCount() - 1, 0);
+        while (index > 0 && take != animated->GetTakeNodeName(index)) --index;
+        animated->SetCurrentTakeNode(index);
+    }
+    KZemNode* node = former ? KZemCheckedCast<KZemNode>(&member) : nullptr;
+    if (node && former->GetRootDocument() != document.GetRootDocument())
+        TakePosesAlong(*node, *former, document);
 }
 
 // What is known of the takes.

@@ -1,8 +1,10 @@
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
 
 #include <cstring>
+#include <set>
 #include <string>
 #include <unordered_set>
+#include <utility>
 
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_walk.h"
@@ -72,10 +74,11 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
     });
 
     std::string lines;
-    std::unordered_set<const KZemObject*> named;
+    std::set<std::pair<const KZemObject*, const KZemObject*>> named;
     const auto check = [&](const KZemObject* source, const KZemObject& user) {
         const KZemDocument* home = source ? source->GetDocument() : nullptr;
-        if (!home || inside.count(home) || inside.count(source) || !named.insert(source).second) return;
+        if (!home || inside.count(home) || inside.count(source) || !named.insert({source, &user}).second)
+            return;
         const KString userName = *user.GetName() ? KString(user.GetName()) : user.GetTypeName();
         lines.append("\n    ").append(source->GetName()).append(" for ").append(userName.Buffer());
     };

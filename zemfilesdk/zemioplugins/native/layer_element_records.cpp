@@ -108,7 +108,7 @@ class KIndexedSources {
 public:
     KIndexedSources(const KZemNode* node, const kZemClassId& classId)
     {
-        const KZemDocument* root = node->GetRootDocument();
+        const KZemDocument* root = node ? node->GetRootDocument() : nullptr;
         for (int i = 0, count = node ? node->GetSrcObjectCount(classId) : 0; i < count; ++i) {
             const KZemObject* source = node->GetSrcObject(classId, i);
             const int next = int(mPlaceOf.size());

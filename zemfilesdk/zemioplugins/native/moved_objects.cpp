@@ -1,30 +1,25 @@
 #include "zemfilesdk/zemioplugins/native/moved_objects_p.h"
 
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/scene/take_node_container.h"
 
 namespace zemsdk_vq_infra::native {
 
 void MoveObject(KZemObject& object, KZemDocument* document)
 {
-    if (object.GetDocument() == document) return;
-    // Geometry joins no document while it is in another.
-    object.SetDocument(nullptr);
-    object.SetDocument(document);
+    KZemDocument* home = object.GetDocument();
+    if (home == document) return;
+    auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(&object);
+    const int take = animated ? animated->GetCurrentTakeNodeIndex() : 0;
+    // Connections that are asked of the object move nothing else.
+    if (home) object.DisconnectDstObject(home);
+    if (document) object.ConnectDstObject(document);
+    if (animated) animated->SetCurrentTakeNode(take);
 }
 
 void ReturnObjects(const std::vector<KMovedObject>& moved)
 {
-    // One that returns may take along a source whose home is elsewhere. Each round settles one more level;
-    // only a circle of sources with different homes would never come to rest.
-    bool isSettled = false;
-    for (size_t round = 0; !isSettled && round <= moved.size(); ++round) {
-        isSettled = true;
-        for (const KMovedObject& entry : moved) {
-            if (entry.mObject->GetDocument() == entry.mHome) continue;
-            MoveObject(*entry.mObject, entry.mHome);
-            isSettled = false;
-        }
-    }
+    for (const KMovedObject& entry : moved) MoveObject(*entry.mObject, entry.mHome);
     for (const KMovedObject& entry : moved) {
         if (entry.mIsRootMember) entry.mHome->AddRootMember(entry.mObject);
     }

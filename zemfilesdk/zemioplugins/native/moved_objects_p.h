@@ -15,10 +15,10 @@ struct KMovedObject {
     bool mIsRootMember;
 };
 
-/// An object takes its sources along. Null stands for no document.
+/// The object moves alone, and plays the take that it played before. Null stands for no document.
 void MoveObject(KZemObject& object, KZemDocument* document);
 
-/// All go home, though each of them would take its sources to its own.
+/// All go home.
 void ReturnObjects(const std::vector<KMovedObject>& moved);
 
 }  // namespace zemsdk_vq_infra::native

@@ -130,8 +130,8 @@ void RestoreOrder(KZemDocument& document, const std::vector<KZemObject*>& order)
     if (isInOrder) return;
     for (KZemObject* member : order) {
         const bool isRootMember = document.IsRootMember(member);
-        document.DisconnectSrcObject(member);
-        document.ConnectSrcObject(member);
+        native::MoveObject(*member, nullptr);
+        native::MoveObject(*member, &document);
         if (isRootMember) document.AddRootMember(member);
     }
 }
