@@ -11,6 +11,7 @@
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/anim_layer.h"
 #include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/constraint_aim.h"

@@ -3,6 +3,7 @@
 #include "tests/scene/random_scene.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/studio.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
