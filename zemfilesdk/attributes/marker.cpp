@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/marker.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -76,8 +77,11 @@ void KZemMarker::Reset(bool resetProperties)
 {
     mType = eStandard;
     if (!resetProperties) return;
-    GetPropertyTable().Reset(*this);
-    mColor.Set({1.0, 0.0, 0.0});
+    KZemObjectWatch::Do(
+        *this, [&] { GetPropertyTable().Reset(*this); },
+        [&] {
+            mColor.Set({1.0, 0.0, 0.0});
+        });
 }
 
 KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/scene/node_p.h"
 
 namespace zemsdk_vq_infra {
@@ -126,11 +127,10 @@ KZemVector4 GetNumbers(const KNumber& x, const KNumber& y, const KNumber& z)
     return {x.Get(), y.Get(), z.Get(), 0};
 }
 
-void SetNumbers(KNumber& x, KNumber& y, KNumber& z, const KZemVector4& vector)
+void SetNumbers(const KZemNode& node, KNumber& x, KNumber& y, KNumber& z, const KZemVector4& vector)
 {
-    x.Set(vector.x);
-    y.Set(vector.y);
-    z.Set(vector.z);
+    KZemObjectWatch::Do(
+        node, [&] { x.Set(vector.x); }, [&] { y.Set(vector.y); }, [&] { z.Set(vector.z); });
 }
 
 bool HasPivotProperties(const KZemNode& node)
@@ -375,8 +375,8 @@ void KZemNode::GetTransformationInheritType(ETransformInheritType& type) const
 
 void KZemNode::SetTransformationInheritType(ETransformInheritType type)
 {
-    mInheritType.Set(type);
     GetQDTransform()->SetInheritType(static_cast<kQDInheritType>(type));
+    mInheritType.Set(type);
 }
 
 KZemVector4 KZemNode::GetMinDampRange() const
@@ -386,7 +386,7 @@ KZemVector4 KZemNode::GetMinDampRange() const
 
 void KZemNode::SetMinDampRange(const KZemVector4& vector)
 {
-    SetNumbers(mMinDampRangeX, mMinDampRangeY, mMinDampRangeZ, vector);
+    SetNumbers(*this, mMinDampRangeX, mMinDampRangeY, mMinDampRangeZ, vector);
 }
 
 KZemVector4 KZemNode::GetMaxDampRange() const
@@ -396,7 +396,7 @@ KZemVector4 KZemNode::GetMaxDampRange() const
 
 void KZemNode::SetMaxDampRange(const KZemVector4& vector)
 {
-    SetNumbers(mMaxDampRangeX, mMaxDampRangeY, mMaxDampRangeZ, vector);
+    SetNumbers(*this, mMaxDampRangeX, mMaxDampRangeY, mMaxDampRangeZ, vector);
 }
 
 KZemVector4 KZemNode::GetMinDampStrength() const
@@ -406,7 +406,7 @@ KZemVector4 KZemNode::GetMinDampStrength() const
 
 void KZemNode::SetMinDampStrength(const KZemVector4& vector)
 {
-    SetNumbers(mMinDampStrengthX, mMinDampStrengthY, mMinDampStrengthZ, vector);
+    SetNumbers(*this, mMinDampStrengthX, mMinDampStrengthY, mMinDampStrengthZ, vector);
 }
 
 KZemVector4 KZemNode::GetMaxDampStrength() const
@@ -416,7 +416,7 @@ KZemVector4 KZemNode::GetMaxDampStrength() const
 
 void KZemNode::SetMaxDampStrength(const KZemVector4& vector)
 {
-    SetNumbers(mMaxDampStrengthX, mMaxDampStrengthY, mMaxDampStrengthZ, vector);
+    SetNumbers(*this, mMaxDampStrengthX, mMaxDampStrengthY, mMaxDampStrengthZ, vector);
 }
 
 KZemVector4 KZemNode::GetRotationStiffness() const
@@ -426,7 +426,7 @@ KZemVector4 KZemNode::GetRotationStiffness() const
 
 void KZemNode::SetRotationStiffness(const KZemVector4& vector)
 {
-    SetNumbers(mRotationStiffnessX, mRotationStiffnessY, mRotationStiffnessZ, vector);
+    SetNumbers(*this, mRotationStiffnessX, mRotationStiffnessY, mRotationStiffnessZ, vector);
 }
 
 KZemVector4 KZemNode::GetPreferedAngle() const
@@ -436,7 +436,7 @@ KZemVector4 KZemNode::GetPreferedAngle() const
 
 void KZemNode::SetPreferedAngle(const KZemVector4& vector)
 {
-    SetNumbers(mPreferedAngleX, mPreferedAngleY, mPreferedAngleZ, vector);
+    SetNumbers(*this, mPreferedAngleX, mPreferedAngleY, mPreferedAngleZ, vector);
 }
 
 // Between the properties and what evaluation reads.
