@@ -145,12 +145,15 @@ void KZemMarker::SetType(EType type)
         KZemProperty property = FindForType(*this, *row);
         if (property.IsValid()) property.Destroy(true, false);
     }
+    const KZemObjectWatch watch(*this);
     for (const KTypeProperty* row : kTypeProperties) {
+        if (!watch.IsThere()) return;
         if (row->mOwner != type || FindProperty(row->mName).IsValid()) continue;
         KZemTypedProperty<double> property = KZemProperty::Create(this, row->mName, row->mDataType);
         property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         property.Set(0.0);
     }
+    if (!watch.IsThere()) return;
 
     mType = type;
     if (node) SetNode(*node);
