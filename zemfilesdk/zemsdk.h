@@ -134,6 +134,7 @@
 #include "zemfilesdk/core/object_filter.h"
 #include "zemfilesdk/core/object_metadata.h"
 #include "zemfilesdk/core/object_property_changed.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/core/plug.h"
 #include "zemfilesdk/core/property_table.h"

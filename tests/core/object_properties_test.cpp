@@ -322,3 +322,35 @@ TEST_F(ClonedProperties, AreFoundOrMadeWithTheirValue)
     EXPECT_EQ(findOrCreate(3, false), 2);
     EXPECT_EQ(findOrCreate(3, true), 3);
 }
+
+TEST_F(ClonedProperties, GoWithThatOfTheOriginalOrTheClass)
+{
+    Node* original = Node::Create(manager, "original");
+    auto* clone = static_cast<Node*>(original->Clone(nullptr, KZemObject::eReferenceClone));
+    auto* second = static_cast<Node*>(clone->Clone(nullptr, KZemObject::eReferenceClone));
+    const auto getNames = [](KZemObject* object) {
+        std::string names;
+        for (KZemProperty p = object->GetFirstProperty(); p.IsValid(); p = object->GetNextProperty(p))
+            names += std::string(p.GetName().Buffer()) + " ";
+        return names;
+    };
+    const std::string before = getNames(original);
+    const double value = 5;
+    for (const KZemProperty& owner : {original->GetRootProperty(), original->GetClassRootProperty()}) {
+        KZemProperty added = KZemProperty::Create(owner, "added", DTDouble);
+        for (Node* node : {clone, second}) {
+            KZemProperty inherited = node->FindProperty("added");
+            EXPECT_TRUE(inherited.Set(&value, eZemDouble));
+            inherited.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+            node->mNumber.ConnectSrcProperty(inherited);
+        }
+        // What a clone holds of it is no property by itself.
+        clone->FindProperty("added").Destroy();
+        EXPECT_EQ(getNames(second), before + "added ");
+        added.Destroy();
+        for (Node* node : {original, clone, second}) {
+            EXPECT_EQ(getNames(node), before);
+            EXPECT_EQ(node->mNumber.GetSrcPropertyCount(), 0);
+        }
+    }
+}

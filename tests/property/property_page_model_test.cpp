@@ -223,6 +223,7 @@ public:
                 break;
             case 8:
                 if (page.Remove(id)) {
+                    if (model.entries[id].name) EraseFromInstances(model, id);
                     model.entries.erase(id);
                     model.added.erase(std::remove(model.added.begin(), model.added.end(), id),
                                       model.added.end());
@@ -287,6 +288,15 @@ public:
 
 private:
     int Random(int count) { return static_cast<int>(mRandom() % static_cast<unsigned>(count)); }
+
+    void EraseFromInstances(const ModelPage& model, int id)
+    {
+        for (ModelPage* other : mModels) {
+            const ModelPage* above = other;
+            while (above && above != &model) above = above->instanceOf;
+            if (above && other != &model) other->entries.erase(id);
+        }
+    }
 
     void MakeInstance(int i, int of)
     {

@@ -124,6 +124,36 @@ TEST_F(PropertyRecords, ClonesAreComparedByWholeNames)
     EXPECT_THAT(Records(clone), ElementsAre("A,Compound,,", testing::StartsWith("A|Size,"), "B,Compound,,"));
 }
 
+TEST_F(PropertyRecords, AClonesOwnPropertyStaysBesideALaterNamesake)
+{
+    const auto makeChain = [this](bool isFilled) {
+        std::vector<KZemObject*> chain = {New()};
+        for (int i = 0; i < 2; ++i) chain.push_back(CloneOf(chain.back()));
+        if (!isFilled) return chain;
+        KZemObject* middle = chain[1];
+        Set(KZemProperty::Create(middle, "note", DTString), eZemString, KString("fragile"));
+        Set(KZemProperty::Create(middle, "mass", DTDouble), eZemDouble, 2.5);
+        Set(KZemProperty::Create(KZemProperty::Create(middle, "box", DTCompound), "size", DTDouble),
+            eZemDouble, 0.5);
+        Set(KZemProperty::Create(chain[0], "note", DTInteger), eZemInteger, 7);
+        Set(KZemProperty::Create(chain[0], "mass", DTInteger), eZemInteger, 3);
+        Set(KZemProperty::Create(KZemProperty::Create(chain[0], "box", DTCompound), "size", DTInteger),
+            eZemInteger, 9);
+        return chain;
+    };
+    const std::vector<KZemObject*> from = makeChain(true);
+    const std::vector<KZemObject*> to = makeChain(false);
+    for (size_t i = 0; i < from.size(); ++i) Travel(from[i], to[i]);
+    for (const auto& chain : {from, to}) {
+        EXPECT_EQ(Get<int>(chain[0]->FindProperty("note"), eZemInteger), 7);
+        for (size_t i = 1; i < chain.size(); ++i) {
+            EXPECT_EQ(Get<KString>(chain[i]->FindProperty("note"), eZemString), "fragile");
+            EXPECT_EQ(Get<double>(chain[i]->FindProperty("mass"), eZemDouble), 2.5);
+            EXPECT_EQ(Get<double>(chain[i]->FindPropertyHierarchical("box|size"), eZemDouble), 0.5);
+        }
+    }
+}
+
 TEST_F(PropertyRecords, AClonesURIMayDifferInCaseAlone)
 {
     KZemObject* original = New();

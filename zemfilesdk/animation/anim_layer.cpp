@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -94,7 +95,9 @@ KZemAnimCurveNode* KZemAnimLayer::CreateCurveNode(KZemProperty* property)
 
 void KZemAnimLayer::Reset()
 {
+    const KZemObjectWatch watch(*this);
     for (const KSetting& setting : kSettings) {
+        if (!watch.IsThere()) return;
         FindProperty(setting.mName).Set(setting.mDefault, setting.mDefaultType);
     }
 }

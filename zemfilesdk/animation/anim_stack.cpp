@@ -1,6 +1,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -48,8 +49,8 @@ KTimeSpan KZemAnimStack::GetLocalTimeSpan() const
 
 void KZemAnimStack::SetLocalTimeSpan(const KTimeSpan& span)
 {
-    mLocalStart.Set(span.GetStart());
-    mLocalStop.Set(span.GetStop());
+    KZemObjectWatch::Do(
+        *this, [&] { mLocalStart.Set(span.GetStart()); }, [&] { mLocalStop.Set(span.GetStop()); });
 }
 
 KTimeSpan KZemAnimStack::GetReferenceTimeSpan() const
@@ -59,8 +60,8 @@ KTimeSpan KZemAnimStack::GetReferenceTimeSpan() const
 
 void KZemAnimStack::SetReferenceTimeSpan(const KTimeSpan& span)
 {
-    mReferenceStart.Set(span.GetStart());
-    mReferenceStop.Set(span.GetStop());
+    KZemObjectWatch::Do(
+        *this, [&] { mReferenceStart.Set(span.GetStart()); }, [&] { mReferenceStop.Set(span.GetStop()); });
 }
 
 KZemThumbnail* KZemAnimStack::GetTakeThumbnail() const

@@ -392,7 +392,11 @@ void KFCurve::CallbackUnregister(KFCurveCallback callback, void* object)
 void KFCurve::CallbackEnable(bool enable)
 {
     if (enable == mCallbacksEnabled) return;
-    if (enable && mPendingEvent.GetEventCount() > 0) CallbackDeliver();
+    if (enable && mPendingEvent.GetEventCount() > 0 && mCallbacks) {
+        const std::weak_ptr<const void> life = mCallbacks->GetLife();
+        CallbackDeliver();
+        if (life.expired()) return;
+    }
     mCallbacksEnabled = enable;
 }
 

@@ -555,7 +555,9 @@ void KFCurveNode::CallbackUnregister(KFCurveNodeCallback callback, void* object)
 bool KFCurveNode::CallbackEnable(bool enable)
 {
     if (mCallbacks && enable != mCallbacks->mEnabled) {
+        const std::weak_ptr<const void> life = mCallbacks->GetLife();
         if (enable && mCallbacks->mPendingEvent.GetEventCount() > 0) CallbackDeliver(false);
+        if (life.expired()) return true;
         mCallbacks->mEnabled = enable;
     }
     return true;

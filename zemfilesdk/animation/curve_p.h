@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/animation/curve.h"
@@ -113,7 +115,8 @@ private:
 ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWeight);
 
 /// Callbacks with their objects. A callback may register and unregister callbacks while it runs: one that is
-/// gone before its turn is skipped, a new one waits for the next event.
+/// gone before its turn is skipped, a new one waits for the next event. It may even destroy the owner of the
+/// list, and the list with it.
 template <typename Owner, typename Event>
 class KFCallbackList {
 public:
@@ -121,17 +124,29 @@ public:
 
     enum EOrder { eFirstToLast, eLastToFirst };
 
-    void Add(Function function, void* object) { mEntries.push_back({function, object}); }
+    KFCallbackList() = default;
+    KFCallbackList(const KFCallbackList&) = delete;
+    KFCallbackList& operator=(const KFCallbackList&) = delete;
+    ~KFCallbackList()
+    {
+        for (Entry& entry : mState->mEntries) entry.mFunction = nullptr;
+    }
+
+    /// Expires with the list.
+    std::weak_ptr<const void> GetLife() const { return mState; }
+
+    void Add(Function function, void* object) { mState->mEntries.push_back({function, object}); }
 
     /// Removes the matching pair added last; false when there is none.
     bool Remove(Function function, void* object)
     {
-        for (size_t i = mEntries.size(); i-- > 0;) {
-            if (mEntries[i].mFunction != function || mEntries[i].mObject != object) continue;
-            if (mCalls > 0) {
-                mEntries[i].mFunction = nullptr;
+        std::vector<Entry>& entries = mState->mEntries;
+        for (size_t i = entries.size(); i-- > 0;) {
+            if (entries[i].mFunction != function || entries[i].mObject != object) continue;
+            if (mState->mCalls > 0) {
+                entries[i].mFunction = nullptr;
             } else {
-                mEntries.erase(mEntries.begin() + std::ptrdiff_t(i));
+                entries.erase(entries.begin() + std::ptrdiff_t(i));
             }
             return true;
         }
@@ -139,14 +154,14 @@ public:
     }
 
     /// Whether the list has no entry and nobody is walking it.
-    bool IsIdle() const { return mEntries.empty() && mCalls == 0; }
+    bool IsIdle() const { return mState->mEntries.empty() && mState->mCalls == 0; }
 
     void Call(EOrder order, Owner* owner, Event& event)
     {
-        const CallScope scope(*this);
-        const size_t count = mEntries.size();
+        const CallScope scope{mState};
+        const size_t count = scope.mState->mEntries.size();
         for (size_t i = 0; i < count; ++i) {
-            const Entry entry = mEntries[order == eFirstToLast ? i : count - 1 - i];
+            const Entry entry = scope.mState->mEntries[order == eFirstToLast ? i : count - 1 - i];
             if (entry.mFunction) entry.mFunction(owner, &event, entry.mObject);
         }
     }
@@ -157,21 +172,25 @@ private:
         void* mObject;
     };
 
+    struct State {
+        std::vector<Entry> mEntries;
+        int mCalls = 0;
+    };
+
     struct CallScope {
-        explicit CallScope(KFCallbackList& list) : mList(list) { ++mList.mCalls; }
+        explicit CallScope(std::shared_ptr<State> state) : mState(std::move(state)) { ++mState->mCalls; }
         ~CallScope()
         {
-            if (--mList.mCalls > 0) return;
-            auto& entries = mList.mEntries;
+            if (--mState->mCalls > 0) return;
+            auto& entries = mState->mEntries;
             for (size_t i = entries.size(); i-- > 0;) {
                 if (!entries[i].mFunction) entries.erase(entries.begin() + std::ptrdiff_t(i));
             }
         }
-        KFCallbackList& mList;
+        const std::shared_ptr<State> mState;
     };
 
-    std::vector<Entry> mEntries;
-    int mCalls = 0;
+    const std::shared_ptr<State> mState = std::make_shared<State>();
 };
 
 struct KFCurveCallbacks : KFCallbackList<KFCurve, KFCurveEvent> {};

@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/camera.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -191,18 +192,18 @@ bool KZemCamera::ConstructProperties(bool forceSet)
          {},
          {"Uniform", "Stochastic"}},
     };
+    const KZemObjectWatch watch(*this);
     table.Construct(*this, forceSet);
-    if (forceSet) {
+    if (forceSet && watch.IsThere()) {
         // The lens of the class differs from that of the rows. Files leave out what equals it, so every digit
         // counts: the angle is rounded to single precision, and the focal length is that of the exact one.
         constexpr double kFieldOfView = 25.115;
-        FieldOfView.Set(float(kFieldOfView));
-        FieldOfViewX.Set(40.0);
-        FieldOfViewY.Set(40.0);
-        FocalLength.Set(ComputeFocalLength(kFieldOfView));
+        KZemObjectWatch::Do(
+            *this, [&] { FieldOfView.Set(float(kFieldOfView)); }, [&] { FieldOfViewX.Set(40.0); },
+            [&] { FieldOfViewY.Set(40.0); }, [&] { FocalLength.Set(ComputeFocalLength(kFieldOfView)); });
     }
     // Last: files hold the colour after the camera's own properties.
-    KZemNodeAttribute::ConstructProperties(forceSet);
+    if (watch.IsThere()) KZemNodeAttribute::ConstructProperties(forceSet);
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -81,8 +82,9 @@ void SetWithinLimits(KZemTypedProperty<double>& property, double value)
 void SetFilmValue(KZemCamera& camera, KZemTypedProperty<double>& property, double value)
 {
     if (value == property.Get()) return;
-    property.Set(std::max(value, kMinFilmValue));
-    camera.SetApertureFormat(KZemCamera::eCustomApertureFormat);
+    KZemObjectWatch::Do(
+        camera, [&] { property.Set(std::max(value, kMinFilmValue)); },
+        [&] { camera.SetApertureFormat(KZemCamera::eCustomApertureFormat); });
 }
 
 /// The side of the film that the field of view spans, in millimetres.
@@ -111,15 +113,19 @@ void KZemCamera::SetFormat(ECameraFormat format)
     }
 
     const ECameraAspectRatioMode mode = GetAspectRatioMode();
-    SetAspect(eFixedResolution, frame->mWidth, frame->mHeight);
-    SetPixelRatio(ComputePixelRatio(frame->mWidth, frame->mHeight, frame->mScreenRatio));
-    CameraFormat.Set(format);
+    const KZemObjectWatch watch(*this);
+    KZemObjectWatch::Do(
+        *this, [&] { SetAspect(eFixedResolution, frame->mWidth, frame->mHeight); },
+        [&] { SetPixelRatio(ComputePixelRatio(frame->mWidth, frame->mHeight, frame->mScreenRatio)); },
+        [&] { CameraFormat.Set(format); });
+    if (!watch.IsThere()) return;
 
     const double width = AspectWidth.Get();
     const double height = AspectHeight.Get();
     if (mode == eFixedRatio) {
-        AspectWidth.Set(width / height * GetPixelRatio());
-        AspectHeight.Set(1.0);
+        KZemObjectWatch::Do(
+            *this, [&] { AspectWidth.Set(width / height * GetPixelRatio()); },
+            [&] { AspectHeight.Set(1.0); });
     } else if (mode == eFixedWidth) {
         AspectHeight.Set(height / width);
     } else if (mode == eFixedHeight) {
@@ -127,7 +133,7 @@ void KZemCamera::SetFormat(ECameraFormat format)
     } else {
         return;
     }
-    AspectRatioMode.Set(mode);
+    if (watch.IsThere()) AspectRatioMode.Set(mode);
 }
 
 KZemCamera::ECameraAspectRatioMode KZemCamera::GetAspectRatioMode() const
@@ -137,9 +143,10 @@ KZemCamera::ECameraAspectRatioMode KZemCamera::GetAspectRatioMode() const
 
 void KZemCamera::SetAspect(ECameraAspectRatioMode mode, double width, double height)
 {
+    const KZemObjectWatch watch(*this);
     const auto store = [this](double newWidth, double newHeight) {
-        AspectWidth.Set(newWidth);
-        AspectHeight.Set(newHeight);
+        KZemObjectWatch::Do(
+            *this, [&] { AspectWidth.Set(newWidth); }, [&] { AspectHeight.Set(newHeight); });
     };
     switch (mode) {
         case eWindowSize:
@@ -158,8 +165,8 @@ void KZemCamera::SetAspect(ECameraAspectRatioMode mode, double width, double hei
             store(std::max(width, kMinRatio), std::max(height, kMinPixels));
             break;
     }
-    SetFormat(eCustomFormat);
-    AspectRatioMode.Set(mode);
+    if (watch.IsThere()) SetFormat(eCustomFormat);
+    if (watch.IsThere()) AspectRatioMode.Set(mode);
 }
 
 double KZemCamera::GetPixelRatio() const
@@ -170,8 +177,8 @@ double KZemCamera::GetPixelRatio() const
 void KZemCamera::SetPixelRatio(double ratio)
 {
     if (ratio == GetPixelRatio()) return;
-    SetWithinLimits(PixelAspectRatio, ratio);
-    SetFormat(eCustomFormat);
+    KZemObjectWatch::Do(
+        *this, [&] { SetWithinLimits(PixelAspectRatio, ratio); }, [&] { SetFormat(eCustomFormat); });
 }
 
 double KZemCamera::ComputePixelRatio(unsigned int width, unsigned int height, double screenRatio)
@@ -189,13 +196,14 @@ KZemCamera::ECameraApertureFormat KZemCamera::GetApertureFormat() const
 void KZemCamera::SetApertureFormat(ECameraApertureFormat format)
 {
     const KFilmBack* back = FindPreset(kFilmBacks, format);
+    const KZemObjectWatch watch(*this);
     FilmFormatIndex.Set(back ? format : eCustomApertureFormat);
-    if (back) {
-        FilmWidth.Set(back->mWidth);
-        FilmHeight.Set(back->mHeight);
-        FilmSqueezeRatio.Set(back->mSqueezeRatio);
+    if (back && watch.IsThere()) {
+        KZemObjectWatch::Do(
+            *this, [&] { FilmWidth.Set(back->mWidth); }, [&] { FilmHeight.Set(back->mHeight); },
+            [&] { FilmSqueezeRatio.Set(back->mSqueezeRatio); });
     }
-    FilmAspectRatio.Set(FilmWidth.Get() / FilmHeight.Get());
+    if (watch.IsThere()) FilmAspectRatio.Set(FilmWidth.Get() / FilmHeight.Get());
 }
 
 KZemCamera::ECameraApertureMode KZemCamera::GetApertureMode() const
@@ -261,8 +269,9 @@ double KZemCamera::GetNearPlane() const
 
 void KZemCamera::SetNearPlane(double value)
 {
-    SetWithinLimits(NearPlane, value);
-    FarPlane.Set(std::max(GetFarPlane(), GetNearPlane()));
+    KZemObjectWatch::Do(
+        *this, [&] { SetWithinLimits(NearPlane, value); },
+        [&] { FarPlane.Set(std::max(GetFarPlane(), GetNearPlane())); });
 }
 
 double KZemCamera::GetFarPlane() const
@@ -272,8 +281,9 @@ double KZemCamera::GetFarPlane() const
 
 void KZemCamera::SetFarPlane(double value)
 {
-    SetWithinLimits(FarPlane, value);
-    NearPlane.Set(std::min(GetNearPlane(), GetFarPlane()));
+    KZemObjectWatch::Do(
+        *this, [&] { SetWithinLimits(FarPlane, value); },
+        [&] { NearPlane.Set(std::min(GetNearPlane(), GetFarPlane())); });
 }
 
 }  // namespace zemsdk_vq_infra

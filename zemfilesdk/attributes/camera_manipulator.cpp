@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/math/geometry.h"
@@ -65,21 +66,27 @@ struct KBasis {
     KZemVector4 mUp;
 };
 
-// These three take a camera that is on a node.
+// These three do without the node, which a listener may have destroyed.
 
 void SetEye(KZemCamera& camera, const KZemVector4& eye)
 {
-    camera.GetNode()->mLclTranslation.Set(ToValue(eye));
+    if (KZemNode* node = camera.GetNode()) node->mLclTranslation.Set(ToValue(eye));
 }
 
 void SetInterest(KZemCamera& camera, const KZemVector4& interest)
 {
-    camera.InterestPosition.Set(ToValue(interest));
-    if (KZemNode* target = camera.GetNode()->GetTarget()) target->mLclTranslation.Set(ToValue(interest));
+    const auto moveTarget = [&] {
+        KZemNode* node = camera.GetNode();
+        if (KZemNode* target = node ? node->GetTarget() : nullptr)
+            target->mLclTranslation.Set(ToValue(interest));
+    };
+    KZemObjectWatch::Do(
+        camera, [&] { camera.InterestPosition.Set(ToValue(interest)); }, moveTarget);
 }
 
 void TurnToInterest(KZemCamera& camera)
 {
+    if (!camera.GetNode()) return;
     KZemNode& node = *camera.GetNode();
     const KBasis basis(node.mLclTranslation.Get(), camera.InterestPosition.Get(), GetWorldUp(camera));
     KZemMatrix rotation;
@@ -193,12 +200,12 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     };
     const KZemVector4 up = GetWorldUp(camera);
     const KZemVector4 eye = mInterest + Turn(orbit(mEye - mInterest), camera.TurnTable.Get(), orbit(up));
-    SetEye(camera, eye);
-    TurnToInterest(camera);
-
     // The node stays upright. When its up comes to oppose that of the start, the roll turns the picture back.
     const bool upsOppose = KBasis(mEye, mInterest, up).mUp.DotProduct(KBasis(eye, mInterest, up).mUp) < 0;
-    camera.Roll.Set(upsOppose ? mRoll + 180 : mRoll);
+    const double roll = upsOppose ? mRoll + 180 : mRoll;
+    KZemObjectWatch::Do(
+        camera, [&] { SetEye(camera, eye); }, [&] { TurnToInterest(camera); },
+        [&] { camera.Roll.Set(roll); });
 }
 
 void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double dy) const
@@ -213,8 +220,9 @@ void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double 
 void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy) const
 {
     const KZemVector4 way = mSecondStep * dy - mFirstStep * dx;
-    SetEye(camera, mEye + way);
-    SetInterest(camera, mInterest + way);
+    const KZemVector4 interest = mInterest + way;
+    KZemObjectWatch::Do(
+        camera, [&] { SetEye(camera, mEye + way); }, [&] { SetInterest(camera, interest); });
 }
 
 void KZemCameraManipulator::KState::Frame(bool selectedOnly)
@@ -223,8 +231,8 @@ void KZemCameraManipulator::KState::Frame(bool selectedOnly)
     const auto centre = camera ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
     if (!centre) return;
     Capture();
-    SetInterest(*camera, *centre);
-    TurnToInterest(*camera);
+    KZemObjectWatch::Do(
+        *camera, [&] { SetInterest(*camera, *centre); }, [&] { TurnToInterest(*camera); });
 }
 
 KZemCameraManipulator::KZemCameraManipulator(KZemSdkManager& manager, const char* name)

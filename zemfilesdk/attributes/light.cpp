@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -226,7 +227,9 @@ bool KZemLight::SetFileName(const char* fileName)
 {
     const KString name = fileName;
     const KString former = ExtractFileName(FileName.Get());
+    const KZemObjectWatch watch(*this);
     FileName.Set(name);
+    if (!watch.IsThere()) return true;
 
     // The video that a save has made for the picture would go on embedding the former one.
     const auto tellVideo = [&](const KZemObject& holder) {

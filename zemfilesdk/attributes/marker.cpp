@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/marker.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -76,8 +77,11 @@ void KZemMarker::Reset(bool resetProperties)
 {
     mType = eStandard;
     if (!resetProperties) return;
-    GetPropertyTable().Reset(*this);
-    mColor.Set({1.0, 0.0, 0.0});
+    KZemObjectWatch::Do(
+        *this, [&] { GetPropertyTable().Reset(*this); },
+        [&] {
+            mColor.Set({1.0, 0.0, 0.0});
+        });
 }
 
 KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
@@ -141,12 +145,15 @@ void KZemMarker::SetType(EType type)
         KZemProperty property = FindForType(*this, *row);
         if (property.IsValid()) property.Destroy(true, false);
     }
+    const KZemObjectWatch watch(*this);
     for (const KTypeProperty* row : kTypeProperties) {
+        if (!watch.IsThere()) return;
         if (row->mOwner != type || FindProperty(row->mName).IsValid()) continue;
         KZemTypedProperty<double> property = KZemProperty::Create(this, row->mName, row->mDataType);
         property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         property.Set(0.0);
     }
+    if (!watch.IsThere()) return;
 
     mType = type;
     if (node) SetNode(*node);

@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/null.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -30,9 +31,9 @@ bool KZemNull::ConstructProperties(bool forceSet)
 
 void KZemNull::Reset()
 {
-    Size.Set(sDefaultSize);
     mSizeIsSet = false;
-    Look.Set(sDefaultLook);
+    KZemObjectWatch::Do(
+        *this, [&] { Size.Set(sDefaultSize); }, [&] { Look.Set(sDefaultLook); });
 }
 
 KZemObject* KZemNull::Clone(KZemObject* container, ECloneType type) const

@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/skeleton.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -43,13 +44,12 @@ void KZemSkeleton::Reset()
 void KZemSkeleton::Reset(bool resetProperties)
 {
     mSkeletonType = eRoot;
-    if (resetProperties) {
-        SetColor(GetLimbNodeColorDefaultValue());
-        mColor.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
-        Size.Set(sDefaultSize);
-        LimbLength.Set(sDefaultLimbLength);
-    }
     mIsSet = {};
+    if (!resetProperties) return;
+    mColor.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
+    KZemObjectWatch::Do(
+        *this, [&] { SetColor(GetLimbNodeColorDefaultValue()); }, [&] { Size.Set(sDefaultSize); },
+        [&] { LimbLength.Set(sDefaultLimbLength); });
 }
 
 KZemObject* KZemSkeleton::Clone(KZemObject* container, ECloneType type) const
@@ -126,8 +126,8 @@ void KZemSkeleton::SetSkeletonType(ESkeletonType type)
 bool KZemSkeleton::SetLimbLength(double length)
 {
     if (mSkeletonType != eLimb) return false;
-    LimbLength.Set(length);
     mIsSet.mLimbLength = true;
+    LimbLength.Set(length);
     return true;
 }
 
@@ -138,8 +138,8 @@ double KZemSkeleton::GetLimbLength() const
 
 bool KZemSkeleton::SetLimbNodeSize(double size)
 {
-    Size.Set(size);
     mIsSet.mLimbNodeSize = true;
+    Size.Set(size);
     return true;
 }
 
@@ -151,8 +151,8 @@ double KZemSkeleton::GetLimbNodeSize() const
 bool KZemSkeleton::SetLimbNodeColor(const KZemColor& color)
 {
     if (!HasColor(mSkeletonType)) return false;
-    SetColor(color);
     mIsSet.mLimbNodeColor = true;
+    SetColor(color);
     return true;
 }
 

@@ -4,17 +4,25 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/object_property_changed.h"
+#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
 bool KZemObject::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    if (type == eNotifySet) {
-        IncUpdateId();
-        EmitEvent(KZemObjectPropertyChanged(*property));
-    }
+    // A listener may destroy the object: it is told last, and the container only by one that is still there.
     KZemObject* container = KZemAsObject(GetTakeNodeContainer());
-    return !container || container == this || container->PropertyNotify(type, property);
+    const bool hasOther = container && container != this;
+    if (type != eNotifySet) return !hasOther || container->PropertyNotify(type, property);
+    IncUpdateId();
+    if (!hasOther) {
+        EmitEvent(KZemObjectPropertyChanged(*property));
+        return true;
+    }
+    const KZemObjectWatch watch(*this);
+    const KZemObjectWatch containerWatch(*container);
+    EmitEvent(KZemObjectPropertyChanged(*property));
+    return !watch.IsThere() || !containerWatch.IsThere() || container->PropertyNotify(type, property);
 }
 
 void KZemObject::PropertyAdded(KZemProperty*) {}

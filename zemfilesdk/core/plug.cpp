@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 
@@ -32,6 +33,7 @@ void KZemPlug::Destroy(bool recursive, bool dependents)
     Destruct(recursive, dependents);
     // A listener may have taken a new one meanwhile.
     KZemClearWeakHandle(this);
+    KZemObjectWatch::NoteDestroyed(*this);
     delete this;
 }
 

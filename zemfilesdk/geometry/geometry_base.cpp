@@ -8,6 +8,7 @@
 
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
@@ -231,8 +232,8 @@ void KZemGeometryBase::ComputeBBox()
             high[axis] = std::max(high[axis], points[i][axis]);
         }
     }
-    BBoxMin.Set(low);
-    BBoxMax.Set(high);
+    KZemObjectWatch::Do(
+        *this, [&] { BBoxMin.Set(low); }, [&] { BBoxMax.Set(high); });
 }
 
 // Layer 0.

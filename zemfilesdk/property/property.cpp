@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -124,10 +125,14 @@ bool KZemProperty::Get(void* value, EZemType type) const
 
 bool KZemProperty::Get(void* value, EZemType type, const KZemEvaluationInfo* info)
 {
-    if (info) {
-        Evaluate(info);
+    KZemObject* object = info ? GetZemObject() : nullptr;
+    if (!object) {
+        return Get(value, type);
     }
-    return Get(value, type);
+    // Evaluating stores the value, and a listener who hears of it may destroy the object.
+    const KZemObjectWatch watch(*object);
+    object->Evaluate(*this, info);
+    return watch.IsThere() && Get(value, type);
 }
 
 bool KZemProperty::Set(const void* value, EZemType type, bool checkValueEquality)

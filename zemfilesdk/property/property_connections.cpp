@@ -2,9 +2,11 @@
 
 #include <cstring>
 #include <new>
+#include <vector>
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/property.h"
+#include "zemfilesdk/property/property_page.h"
 
 namespace zemsdk_vq_infra {
 
@@ -103,6 +105,34 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     return changed;
 }
 
+/// The property as the clones of its owner see it, or the objects of the class whose default it is. None when
+/// it is itself inherited, and so stays whatever happens to what its owner holds of it.
+std::vector<KZemProperty> FindInherited(const KZemPropertyHandle& property)
+{
+    std::vector<KZemProperty> inherited;
+    KZemPropertyPage* page = property.GetPage();
+    if (!page || property.IsRoot() || page->GetInstanceCount() == 0) {
+        return inherited;
+    }
+    int id = KZemPropertyHandle::kRootId;
+    while (id != KZemPropertyHandle::kNoId && KZemPropertyHandle(page, id) != property) {
+        id = page->GetNextDescendent(KZemPropertyHandle::kRootId, id);
+    }
+    const KZemPropertyPage* above = page->GetInstanceOf();
+    if (id == KZemPropertyHandle::kNoId || (above && above->GetParent(id) != KZemPropertyHandle::kNoId)) {
+        return inherited;
+    }
+    std::vector<const KZemPropertyPage*> pages = {page};
+    for (size_t i = 0; i < pages.size(); ++i) {
+        const KArrayTemplate<KZemPropertyPage*>& instances = pages[i]->GetInstances();
+        for (int j = 0; j < instances.GetCount(); ++j) {
+            pages.push_back(instances[j]);
+            inherited.push_back(KZemPropertyHandle(instances[j], id));
+        }
+    }
+    return inherited;
+}
+
 /// Destroys a property and its later siblings, with all that is below them.
 void DestroyFrom(KZemProperty property)
 {
@@ -119,16 +149,22 @@ void DestroyFrom(KZemProperty property)
 
 void KZemProperty::Destroy(bool, bool)
 {
-    DisconnectAllSrc();
-    DisconnectAllDst();
-    if (KZemObject* object = GetZemObject()) {
-        if (IsRoot()) {
-            // It goes with the object.
-            return;
+    const auto leave = [](KZemProperty& property) {
+        property.DisconnectAllSrc();
+        property.DisconnectAllDst();
+        KZemObject* object = property.GetZemObject();
+        if (object && !property.IsRoot()) {
+            object->PropertyRemoved(&property);
         }
-        object->PropertyRemoved(this);
+    };
+    for (KZemProperty& inherited : FindInherited(mHandle)) {
+        leave(inherited);
     }
-    mHandle.Destroy();
+    leave(*this);
+    // The root goes with its object.
+    if (!IsRoot() || !GetZemObject()) {
+        mHandle.Destroy();
+    }
 }
 
 void KZemProperty::DestroyRecursively()

@@ -366,10 +366,25 @@ int KZemPropertyPage::Add(int parentId, const char* name, KZemPropertyPage* type
 
 bool KZemPropertyPage::Remove(int id)
 {
-    if (id == kRootId || !GetLocalEntry(id)) {
+    KZemPropertyEntry* entry = id == kRootId ? nullptr : GetLocalEntry(id);
+    if (!entry) {
         return false;
     }
+    const bool isOwn = entry->Get<KZemPropertyInfo>() != nullptr;
     ChangePropertyEntryState(id, eInheritTypeRemove);
+    // What the instances hold of it would be left without a name and a type.
+    std::vector<const KZemPropertyPage*> pages;
+    if (isOwn) {
+        pages.push_back(this);
+    }
+    while (!pages.empty()) {
+        const KArrayTemplate<KZemPropertyPage*>& instances = pages.back()->GetInstances();
+        pages.pop_back();
+        for (int i = 0; i < instances.GetCount(); ++i) {
+            instances[i]->ChangePropertyEntryState(id, eInheritTypeRemove);
+            pages.push_back(instances[i]);
+        }
+    }
     return true;
 }
 

@@ -64,7 +64,8 @@ public:
     /// The new property gets copies of the type's child properties.
     int Add(int parentId, const char* name, KZemPropertyPage* typeInfo);
     /// Disconnects a property other than the root and removes what this page itself holds of it. Its children
-    /// stay. False when this page holds nothing of it.
+    /// stay. One that was added to this page goes from its instances too. False when this page holds nothing
+    /// of it.
     bool Remove(int id);
 
     /// A name given twice under one parent finds the property that was added first. The comparison is exact;

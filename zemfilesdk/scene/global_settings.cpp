@@ -1,6 +1,7 @@
 #include "zemfilesdk/scene/global_settings.h"
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -74,12 +75,10 @@ KZemGlobalSettings& KZemGlobalSettings::operator=(const KZemGlobalSettings& othe
 
 void KZemGlobalSettings::SetAxisSystem(const KZemAxisSystem& system)
 {
-    mUpAxis.Set(system.mUp.mIndex);
-    mUpAxisSign.Set(system.mUp.mSign);
-    mFrontAxis.Set(system.mFront.mIndex);
-    mFrontAxisSign.Set(system.mFront.mSign);
-    mCoordAxis.Set(system.mCoord.mIndex);
-    mCoordAxisSign.Set(system.mCoord.mSign);
+    KZemObjectWatch::Do(
+        *this, [&] { mUpAxis.Set(system.mUp.mIndex); }, [&] { mUpAxisSign.Set(system.mUp.mSign); },
+        [&] { mFrontAxis.Set(system.mFront.mIndex); }, [&] { mFrontAxisSign.Set(system.mFront.mSign); },
+        [&] { mCoordAxis.Set(system.mCoord.mIndex); }, [&] { mCoordAxisSign.Set(system.mCoord.mSign); });
 }
 
 KZemAxisSystem KZemGlobalSettings::GetAxisSystem() const
@@ -96,8 +95,9 @@ KZemAxisSystem KZemGlobalSettings::GetAxisSystem() const
 
 void KZemGlobalSettings::SetOriginalUpAxis(const KZemAxisSystem& system)
 {
-    mOriginalUpAxis.Set(system.mUp.mIndex);
-    mOriginalUpAxisSign.Set(system.mUp.mSign);
+    KZemObjectWatch::Do(
+        *this, [&] { mOriginalUpAxis.Set(system.mUp.mIndex); },
+        [&] { mOriginalUpAxisSign.Set(system.mUp.mSign); });
 }
 
 int KZemGlobalSettings::GetOriginalUpAxis() const

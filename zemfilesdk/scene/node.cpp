@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 
@@ -367,8 +368,8 @@ KZemVector4 KZemNode::GetTargetUpVector() const
 
 void KZemNode::SetVisibility(bool visible)
 {
-    SetDefaultVisibility(visible ? 1.0 : 0.0);
-    mShow.Set(visible);
+    KZemObjectWatch::Do(
+        *this, [&] { SetDefaultVisibility(visible ? 1.0 : 0.0); }, [&] { mShow.Set(visible); });
 }
 
 bool KZemNode::GetVisibility() const

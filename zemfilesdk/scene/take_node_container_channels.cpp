@@ -221,16 +221,17 @@ void KZemTakeNodeContainer::UpdateChannelFromProperties(KZemTakeNode* takeNode)
 
 bool KZemTakeNodeContainer::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    if (type == eNotifySet && !property) return false;
-    const bool answer = KZemObject::PropertyNotify(type, property);
-    if (type != eNotifySet) return answer;
-
-    // There is no take yet while the properties are constructed, which is no error.
-    KZemTakeNode* current = FindTakeNode(mCurrentTakeNodeIndex);
-    if (!current || !property->GetFlag(ZemPropertyFlags::eFlagAnimatable)) return true;
-    UpdateFCurveFromProperty(*property, current);
-    if (current != GetDefaultTakeNode()) UpdateFCurveFromProperty(*property, GetDefaultTakeNode());
-    return answer;
+    if (type == eNotifySet) {
+        if (!property) return false;
+        // There is no take yet while the properties are constructed, which is no error.
+        KZemTakeNode* current = FindTakeNode(mCurrentTakeNodeIndex);
+        if (current && property->GetFlag(ZemPropertyFlags::eFlagAnimatable)) {
+            UpdateFCurveFromProperty(*property, current);
+            if (current != GetDefaultTakeNode()) UpdateFCurveFromProperty(*property, GetDefaultTakeNode());
+        }
+    }
+    // Listeners, whom the base tells, may evaluate, and destroy the object: nothing follows.
+    return KZemObject::PropertyNotify(type, property);
 }
 
 // From curves to properties.

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -127,7 +128,9 @@ bool KZemVideo::SetFileName(const char* name)
     const zemURI uri(name);
     if (IsSameText(uri, GetURI())) return true;
     // Without the check for equality, which would take a name in another case for the inherited one.
+    const KZemObjectWatch watch(*this);
     if (!mPath.Set(&uri, eZemURI, false)) return false;
+    if (!watch.IsThere()) return true;
     ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.mImage.mFileName = uri; });
     return true;
 }

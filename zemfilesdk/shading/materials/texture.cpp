@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/images/video.h"
 
@@ -265,8 +266,8 @@ void KZemTexture::WriteCurrentMappingType()
 
 void KZemTexture::SetWrapMode(EWrapMode u, EWrapMode v)
 {
-    mWrapModeU.Set(u);
-    mWrapModeV.Set(v);
+    KZemObjectWatch::Do(
+        *this, [&] { mWrapModeU.Set(u); }, [&] { mWrapModeV.Set(v); });
 }
 
 // Placement.

@@ -75,7 +75,7 @@ private:
 
     void ReadInto(KZemObject& object, const KPropertyHead& head)
     {
-        KZemProperty property = object.FindPropertyHierarchical(head.mName.c_str());
+        KZemProperty property = FindPropertyFor(mFile, head, object);
         if (!property.IsValid()) property = CreatePropertyFor(mFile, head, object);
         // Without the parent that it asks for, the name stands as a whole.
         if (!property.IsValid())

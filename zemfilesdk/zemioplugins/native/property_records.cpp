@@ -95,6 +95,26 @@ KZemProperty CreateProperty(const KZemProperty& root, const std::string& name, c
     return KZemProperty::Create(parent, name.c_str() + separator + 1, type, "", false);
 }
 
+/// Whether a record of that type may tell of the property.
+bool MayHaveType(const KZemProperty& property, const KZemDataType& recordType)
+{
+    const KZemDataType type = property.GetPropertyDataType();
+    return type.GetType() == recordType.GetType() ||
+           FormatPropertyTypeToZemDataType(ZemDataTypeToFormatPropertyType(type)).GetType() ==
+               recordType.GetType();
+}
+
+/// Whether the name of a clone's property leads to another one: to its own, which an original has got a
+/// namesake of since.
+bool IsHidden(const KZemProperty& property)
+{
+    for (KZemProperty hidden = property; hidden.IsValid() && !hidden.IsRoot(); hidden = hidden.GetParent()) {
+        const KZemProperty found = hidden.GetParent().Find(hidden.GetName());
+        if (found.IsValid() && found != hidden) return true;
+    }
+    return false;
+}
+
 uint32_t GetFileFlags(const KZemObject* object)
 {
     return object ? object->GetObjectFlags() & KZemObject::eObjectFlagsOfFiles : 0;
@@ -109,6 +129,7 @@ void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReferen
     const KImpliedProperties implied(object, writtenReference, hasTemplate);
 
     const KPropertyNames names(object);
+    const bool isClone = object.IsAReferenceTo();
 
     // A reader takes "Show" to follow the visibility unless it is told otherwise.
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
@@ -117,6 +138,7 @@ void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReferen
     for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
          property = object.GetNextProperty(property)) {
         if (names.IsTaken(property)) continue;
+        if (isClone && IsHidden(property)) continue;
         if (!implied.Contain(property) || (showDiffers && property == node->mShow) ||
             (isNeeded && isNeeded(property)))
             write(property, names.Find(property));
@@ -154,6 +176,18 @@ KZemProperty CreatePropertyFor(KZem& file, const KPropertyHead& head, KZemObject
 {
     return CreateProperty(object.GetRootProperty(), head.mName,
                           GetTypeOfNewProperty(head.mType, head.mTypeName.c_str(), file));
+}
+
+KZemProperty FindPropertyFor(KZem& file, const KPropertyHead& head, KZemObject& object)
+{
+    const char* name = head.mName.c_str();
+    const KZemProperty found = object.FindPropertyHierarchical(name);
+    const bool isInherited = object.IsAReferenceTo() && found.IsValid() &&
+                             found.GetValueInheritType() == eInheritTypeInherit &&
+                             !object.GetClassRootProperty().FindHierarchical(name).IsValid();
+    const bool isMeant =
+        !isInherited || MayHaveType(found, GetTypeOfNewProperty(head.mType, head.mTypeName.c_str(), file));
+    return isMeant ? found : KZemProperty();
 }
 
 void ReadPropertyRecord(KZem& file, const KPropertyHead& head, KZemProperty& property, KError& readerError)

@@ -53,6 +53,10 @@ struct KPropertyHead {
 /// A new property for the open record; invalid when the parent that its name asks for doesn't exist.
 KZemProperty CreatePropertyFor(KZem& file, const KPropertyHead& head, KZemObject& object);
 
+/// The property that the open record means; invalid when there is none yet. A clone doesn't write into what
+/// it inherits a value of another type for: that is a later namesake on its original, beside its own.
+KZemProperty FindPropertyFor(KZem& file, const KPropertyHead& head, KZemObject& object);
+
 /// Flags and value, from the rest of the open record.
 void ReadPropertyRecord(KZem& file, const KPropertyHead& head, KZemProperty& property, KError& readerError);
 

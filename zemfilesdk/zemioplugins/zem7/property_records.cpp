@@ -50,7 +50,7 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
     while (const native::KReadRecord record{*mFile, kLayout.mRecordName}) {
         const native::KPropertyHead head(*mFile, kLayout, mManager);
         if (!head.mType.Valid()) continue;
-        KZemProperty property = root.FindHierarchical(head.mName.c_str());
+        KZemProperty property = native::FindPropertyFor(*mFile, head, object);
         if (!property.IsValid()) property = native::CreatePropertyFor(*mFile, head, object);
         if (property.IsValid()) native::ReadPropertyRecord(*mFile, head, property, mError);
     }
