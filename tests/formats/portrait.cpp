@@ -8,6 +8,7 @@
 #include <set>
 
 #include "tests/zemioplugins/posed_point.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/zemsdk.h"
 
 namespace zemsdk_vq_infra {

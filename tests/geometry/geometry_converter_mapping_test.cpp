@@ -77,7 +77,7 @@ TEST_F(Mapping, AFailureChangesNothing)
                                                                          MeshOf(inFirst), &mapping));
 }
 
-TEST_F(Mapping, AmongManyTrianglesTheLowestThatIsHitWins)
+TEST_F(Mapping, AmongManyTrianglesTheNearestWinsAndOfThoseTheLowest)
 {
     // Whole coordinates put many hits exactly on the borders of triangles and of their boxes.
     std::mt19937 random(7);
@@ -97,10 +97,18 @@ TEST_F(Mapping, AmongManyTrianglesTheLowestThatIsHitWins)
     for (int i = 0; i < int(probes.size()); ++i) mesh->SetControlPointNormalAt(near(1), i);
 
     Ints expected(probes.size(), -1);
-    for (int t = int(triangles.size()) - 1; t >= 0; --t) {
+    std::vector<double> distances(probes.size(), HUGE_VAL);
+    for (int t = 0; t < int(triangles.size()); ++t) {
         ASSERT_TRUE(Map(MeshOf(points, {triangles[t]}), mesh));
-        for (size_t i = 0; i < probes.size(); ++i)
-            expected[i] = RelationsOf(int(i)).empty() ? expected[i] : t;
+        for (size_t i = 0; i < probes.size(); ++i) {
+            const Weights relations = RelationsOf(int(i));
+            KZemVector4 hit(0, 0, 0);
+            for (const auto& [point, weight] : relations) hit += points[point] * weight;
+            const double distance = hit.Distance(probes[i]);
+            if (relations.empty() || distance > distances[i] - 1e-4) continue;
+            distances[i] = distance;
+            expected[i] = t;
+        }
     }
     ASSERT_TRUE(Map(MeshOf(points, triangles), mesh));
     for (size_t i = 0; i < probes.size(); ++i)

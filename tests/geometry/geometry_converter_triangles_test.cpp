@@ -96,6 +96,8 @@ TEST_F(Triangulation, EarsAreCutOnlyWhereTheNormalSeesThem)
     EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kSquare}, 1), true)), (Polygons{{3, 0, 1}, {3, 1, 2}}));
     EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kSquare}, -1), true)), pattern);
     EXPECT_EQ(PolygonsOf(*Cut(MakeMesh(manager, 4, {{0, 1, 2, 3}}), true)), pattern);
+    // The pattern would cover other places than the comb.
+    EXPECT_EQ(PolygonsOf(*Cut(MakeFlat({kComb}, -1), true)), PolygonsOf(*Cut(MakeFlat({kComb}, 1), true)));
     KZemMesh* stray = MakeFlat({kSquare}, 1);
     stray->SetControlPointCount(3);
     EXPECT_EQ(PolygonsOf(*Cut(stray, true)), pattern);

@@ -9,6 +9,7 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/peripheral.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
 
@@ -120,6 +121,49 @@ TEST_F(Geometry, PivotMovesPointsAndOnlyTurnsNormals)
     const KZemVector4 normal = geometry->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(0);
     EXPECT_EQ(normal, KZemVector4(0, 1, 0));
     EXPECT_EQ(normal.w, 7);
+}
+
+TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
+{
+    const KZemXMatrix pivots[] = {{{1, 2, 3}, {30, 200, 10}, {1, 1, 1}}, {{0, 0, 0}, {5, 6, 70}, {1, 4, -2}}};
+    for (const KZemXMatrix& pivot : pivots) {
+        KZemGeometry* body = KZemGeometry::Create(manager, "");
+        KZemShape* shape = KZemShape::Create(manager, "");
+        const KZemVector4 tangent(0.6, 0.8, 0), binormal(0, 0, 1), normal(0.8, -0.6, 0);
+        KZemGeometryBase* const owners[] = {body, shape};
+        for (KZemGeometryBase* owner : owners) {
+            const KZemVector4 corners[] = {
+                {7, 8, 9}, tangent + KZemVector4(7, 8, 9), binormal + KZemVector4(7, 8, 9)};
+            for (int i = 0; i < 3; ++i) owner->SetControlPointAt(corners[i], i);
+            // The second layer's turn too.
+            for (int i = 0; i < 2; ++i) {
+                KZemLayer& layer = *owner->GetLayer(owner->CreateLayer());
+                layer.SetNormals(KZemLayerElementNormal::Create(owner, ""));
+                layer.SetTangents(KZemLayerElementTangent::Create(owner, ""));
+                layer.SetBinormals(KZemLayerElementBinormal::Create(owner, ""));
+                layer.GetNormals()->GetDirectArray().Add(normal);
+                layer.GetTangents()->GetDirectArray().Add(tangent);
+                layer.GetBinormals()->GetDirectArray().Add(binormal);
+            }
+        }
+        body->AddShape(shape, "Smile");
+        body->SetPivot(pivot);
+        body->ApplyPivot();
+
+        const bool isMirror = pivot.GetS().x < 0;
+        for (KZemGeometryBase* owner : owners) {
+            const KZemVector4* points = owner->GetControlPoints();
+            KZemVector4 along = points[1] - points[0], up = points[2] - points[0],
+                        out = along.CrossProduct(up);
+            for (KZemVector4* direction : {&along, &up, &out}) direction->Normalize();
+            for (int i = 0; i < 2; ++i) {
+                KZemLayer& layer = *owner->GetLayer(i);
+                EXPECT_EQ(layer.GetTangents()->GetDirectArray().GetAt(0), along);
+                EXPECT_EQ(layer.GetBinormals()->GetDirectArray().GetAt(0), up);
+                EXPECT_EQ(layer.GetNormals()->GetDirectArray().GetAt(0), isMirror ? -out : out);
+            }
+        }
+    }
 }
 
 TEST_F(Geometry, PartsAreDestroyedInAnyOrder)

@@ -87,6 +87,7 @@ TEST_F(Smoothing, NormalsFollowTheWinding)
             EXPECT_EQ(normals.GetAt(i), i == 3 ? KZemVector4(0, 0, 0) : clockwise ? kDown : kUp);
             EXPECT_EQ(normals.GetAt(i).w, 1);
         }
+        EXPECT_EQ(mesh->CheckIfVertexNormalsCCW(), !clockwise);
     }
     SetNormals(*mesh, Element::eByControlPoint, {kDown, kDown, kDown});
     EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
@@ -98,6 +99,31 @@ TEST_F(Smoothing, NormalsFollowTheWinding)
         mesh->ComputeVertexNormals();
         EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetDirectArray().GetCount(), 2);
         EXPECT_FALSE(mesh->CheckIfVertexNormalsCCW());
+    }
+}
+
+TEST_F(Smoothing, NormalsLeanTowardsAllFacesThatMeetAtAPoint)
+{
+    // A step with a point in the middle of each long side, which doesn't divide the faces beside it, and one
+    // that stands twice in the same place.
+    const KZemVector4 outline[] = {{0, 0, 0}, {2, 0, 0}, {4, 0, 0}, {4, 1, 0}, {1, 1, 0},
+                                   {1, 1, 0}, {1, 3, 0}, {0, 3, 0}, {0, 1, 0}};
+    constexpr int kCount = int(std::size(outline));
+    Polygons faces(2);
+    for (int i = 0; i < kCount; ++i) {
+        faces[0].push_back(kCount - 1 - i);
+        faces[1].push_back(kCount + i);
+        faces.push_back({i, (i + 1) % kCount, kCount + (i + 1) % kCount, kCount + i});
+    }
+    KZemMesh* mesh = MakeMesh(manager, 2 * kCount, faces);
+    for (int i = 0; i < 2 * kCount; ++i)
+        mesh->SetControlPointAt(outline[i % kCount] + KZemVector4(0, 0, i / kCount), i);
+    for (const bool clockwise : {false, true}) {
+        mesh->ComputeVertexNormals(clockwise);
+        for (int i = 0; i < 2 * kCount; ++i) {
+            const double z = mesh->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(i).z;
+            EXPECT_GT((i < kCount) != clockwise ? -z : z, 0.2) << i;
+        }
     }
 }
 

@@ -309,4 +309,23 @@ TEST(SurfaceEvaluator, ACollapsedBorderGetsOneNormalFromBesideIt)
     }
 }
 
+TEST(SurfaceEvaluator, AWideBorderKeepsItsNormalsWhateverCollapsesBesideIt)
+{
+    // Four columns that bend, between as many lines as there are widths.
+    for (const Doubles& widths : {Doubles{1, 0}, Doubles{1, 0, 1}, Doubles{1, 0, 1, 1}}) {
+        const int rows = int(widths.size());
+        Doubles grid, knots = {0};
+        for (int v = 0; v < rows; ++v) {
+            const double height = 3 * v, width = widths[v];
+            grid.insert(grid.end(), {0, 0, height, 1, width, 0, height, 1});
+            grid.insert(grid.end(), {2 * width, width, height, 1, 2 * width, 2 * width, height, 1});
+            knots.push_back(v);
+        }
+        knots.push_back(rows - 1);
+        Surface surface = {{2, 4, 0, 3, {0, 0, 1, 2, 3, 3}}, {2, unsigned(rows), 0, 3, knots}, grid};
+        const Samples samples = surface.Sample();
+        EXPECT_GT(std::abs(samples.normals[0] - samples.normals[(samples.columns - 1) * 4]), 0.1) << rows;
+    }
+}
+
 }  // namespace

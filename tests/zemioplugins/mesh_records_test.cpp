@@ -2,6 +2,7 @@
 
 #include "tests/geometry/tagged_mesh.h"
 #include "tests/zemioplugins/record_fixture.h"
+#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
@@ -96,6 +97,30 @@ TEST_F(MeshRecords, PointsGoOutThroughThePivotAndPolygonsEndInAComplement)
 
     mesh->InitControlPoints(0);
     Load(Save(*mesh), [](KZem& file) { EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 0); });
+}
+
+TEST_F(MeshRecords, DirectionsGoOutThroughThePivotToo)
+{
+    mesh = MakeMesh(manager, 3, {{0, 1, 2}});
+    KZemShape* shape = KZemShape::Create(manager, "");
+    KZemGeometryBase* const owners[] = {mesh, shape};
+    for (KZemGeometryBase* owner : owners) {
+        owner->InitControlPoints(3);
+        owner->InitNormals();
+        for (int i = 0; i < 3; ++i) owner->SetControlPointNormalAt({1, 1, 0}, i);
+    }
+    shape->SetControlPointAt({9, 9, 9}, {0, 1, 0}, 1);
+    mesh->AddShape(shape, "Smile");
+    Add(0, Type::eTangent, Element::eDirect, false, Element::eByControlPoint);
+    mesh->GetLayer(0)->GetTangents()->GetDirectArray().Add({1, 0, 0});
+    mesh->SetPivot(KZemXMatrix({5, 0, 0}, {0, 0, 90}, {1, 1, 4}));
+
+    KZemMesh* read = Travel(*mesh);
+    Load(Save(*mesh), [&](KZem&) { reader.ReadShapes(*read); });
+    ASSERT_EQ(read->GetShapeCount(), 1);
+    EXPECT_EQ(read->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(2), KZemVector4(-1, 1, 0));
+    EXPECT_EQ(read->GetLayer(0)->GetTangents()->GetDirectArray().GetAt(0), KZemVector4(0, 1, 0));
+    EXPECT_EQ(read->GetShape(0)->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1), KZemVector4(-1, 0, 0));
 }
 
 TEST_F(MeshRecords, WhatIsReadIndexesNothingThatIsMissing)

@@ -397,7 +397,7 @@ TEST_F(Zem5Models, ACameraKeepsItsViewWhenRecordsAreMissing)
         double fieldOfView, focalLength, squeeze, width;
         int apertureFormat;
     } cases[] = {
-        {"Version: 116\nAspectType: 2\nAspectW: 640\nAspectH: 480\nAperture: 30", 30, 0, 1, 640,
+        {"Version: 116\nAspectType: 2\nAspectW: 640\nAspectH: 480\nAperture: 30", 30, 38.676, 1, 640,
          KZemCamera::e35mmTVProjection},
         {"Version: 220\nFocalLength: 50\nApertureFormat: \"Video::Imax\"", 0, 50, 1, 320, KZemCamera::eIMax},
         {"Version: 220\nAperture: 30\nFocalLength: 50\nApertureFormat: \"other\"", 30, 50, 1, 320,
@@ -407,10 +407,10 @@ TEST_F(Zem5Models, ACameraKeepsItsViewWhenRecordsAreMissing)
     };
     for (const auto& c : cases) {
         KZemCamera* camera = KZemCamera::Create(manager, "");
-        const double fieldOfView = camera->FieldOfView.Get(), focalLength = camera->FocalLength.Get();
+        const double fieldOfView = camera->FieldOfView.Get();
         LoadText(c.records, [&](KZem&) { reader.ReadCamera(*camera); });
         EXPECT_EQ(camera->FieldOfView.Get(), c.fieldOfView ? c.fieldOfView : fieldOfView) << c.records;
-        EXPECT_EQ(camera->FocalLength.Get(), c.focalLength ? c.focalLength : focalLength) << c.records;
+        EXPECT_NEAR(camera->FocalLength.Get(), c.focalLength, 1e-3) << c.records;
         EXPECT_EQ(camera->GetSqueezeRatio(), c.squeeze) << c.records;
         EXPECT_EQ(camera->AspectWidth.Get(), c.width) << c.records;
         EXPECT_EQ(camera->GetApertureFormat(), c.apertureFormat) << c.records;

@@ -9,6 +9,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
@@ -32,12 +33,21 @@ constexpr const char* kErrorTexts[] = {
 };
 static_assert(std::size(kErrorTexts) == KZemGeometry::eErrorCount);
 
-/// Keeps each w.
-void Transform(KZemVector4* points, int count, const KZemXMatrix& matrix)
+/// Moves the first `count` points, whose w stay, and turns all directions with them.
+void Transform(const KZemGeometryBase& geometry, int count, const KZemXMatrix& matrix)
 {
+    KZemVector4* points = geometry.GetControlPoints();
     for (int i = 0; i < count; ++i) {
         const KZemVector4 moved = matrix.MultT(points[i]);
         points[i].Set(moved.x, moved.y, moved.z, points[i].w);
+    }
+    for (const auto& [type, array] : KZemListDirections(geometry)) {
+        const int directionCount = array->GetCount();
+        KZemVector4* directions = array->GetLocked(KZemLayerElementArray::eReadWriteLock);
+        if (!directions) continue;
+        for (int i = 0; i < directionCount; ++i)
+            directions[i] = KZemTransformDirection(type, matrix, directions[i]);
+        array->Release(&directions);
     }
 }
 
@@ -212,20 +222,10 @@ void KZemGeometry::ApplyPivot()
     if (!content.IsThere()) return;
     const KZemXMatrix& pivot = *mGeometry->mPivot;
     const int count = GetControlPointsCount();
-    Transform(GetControlPoints(), count, pivot);
+    Transform(*this, count, pivot);
     for (int i = 0; i < GetShapeCount(); ++i) {
         const KZemShape* shape = GetShape(i);
-        Transform(shape->GetControlPoints(), std::min(count, shape->GetControlPointsCount()), pivot);
-    }
-
-    KZemLayerElementArrayTemplate<KZemVector4>* array = nullptr;
-    if (!GetNormals(&array)) return;
-    KZemXMatrix rotation;
-    rotation.SetR(pivot.GetR());
-    const int normalCount = array->GetCount();
-    if (KZemVector4* normals = array->GetLocked(KZemLayerElementArray::eReadWriteLock)) {
-        Transform(normals, normalCount, rotation);
-        array->Release(&normals);
+        Transform(*shape, std::min(count, shape->GetControlPointsCount()), pivot);
     }
 }
 

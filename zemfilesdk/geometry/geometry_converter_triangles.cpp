@@ -19,6 +19,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/math/geometry.h"
 
@@ -123,6 +124,23 @@ private:
     std::vector<int> mNext;
     std::vector<int> mPrevious;
 };
+
+/// The stored normal of a polygon, or its own where the stored one sees inner corners as ears: from behind,
+/// or edge-on.
+KZemVector4 ChooseNormal(const KZemVector4& stored, const KZemVector4* positions, const int* points, int size)
+{
+    constexpr double kEdgeOn = 1e-4;
+    const KZemVector4 own = KZemComputePolygonNormal(positions, points, size);
+    const double length = stored.Length() * own.Length();
+    if (length == 0 || stored.DotProduct(own) > kEdgeOn * length) return stored;
+    for (int i = 0; i < size; ++i) {
+        const KZemVector4& tip = positions[points[i]];
+        const KZemVector4 ahead = positions[points[(i + 1) % size]] - tip;
+        const KZemVector4 back = positions[points[(i + size - 1) % size]] - tip;
+        if (ahead.CrossProduct(back).DotProduct(own) < 0) return own;
+    }
+    return stored;
+}
 
 void CutByPattern(int size, std::vector<int>& triangles)
 {
@@ -330,8 +348,11 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
         const int* points = mesh->GetPolygonVertices() + run.mStart;
         const bool isSound = KZemHasAllPoints(points, run.mSize, mesh->GetControlPointsCount());
         triangles.clear();
-        if (run.mSize > 3 && normals && isSound)
-            clipper.Clip(points, run.mSize, normals->GetAtCorner(points[0], run.mStart, i), triangles);
+        if (run.mSize > 3 && normals && isSound) {
+            const KZemVector4 stored = normals->GetAtCorner(points[0], run.mStart, i);
+            clipper.Clip(points, run.mSize, ChooseNormal(stored, mesh->GetControlPoints(), points, run.mSize),
+                         triangles);
+        }
         if (triangles.empty()) CutByPattern(run.mSize, triangles);
         firstUses.SetPolygon(points, run.mSize);
         result.Add(i, triangles, &firstUses);

@@ -7,6 +7,7 @@
 #include <new>
 #include <numeric>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/geometry/control_points_p.h"
@@ -14,6 +15,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -39,8 +41,21 @@ void ForEachCorner(const KZemMesh& mesh, Action action)
     }
 }
 
-/// One for each control point; a corner weighs as much as the triangle with its neighbours is large. None
-/// when a corner has no control point.
+/// The cross product of a corner's sides, on the side that its polygon faces: at inner corners it is turned
+/// round. A straight corner has none, and gets the polygon's own, as long as the polygon is large.
+KZemVector4 OrientCorner(const KZemVector4& cross, double longestCross, const KZemVector4& polygonNormal)
+{
+    constexpr double kStraight = 1e-4;
+
+    const double length = polygonNormal.Length();
+    if (length == 0) return cross;
+    const double agreement = cross.DotProduct(polygonNormal) / length;
+    if (std::abs(agreement) <= kStraight * longestCross) return polygonNormal * 0.5;
+    return agreement < 0 ? -cross : cross;
+}
+
+/// One for each control point, zero for those without polygons; a corner weighs as much as the triangle with
+/// its neighbours is large. None when a corner has no control point.
 std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mesh, bool clockwise)
 {
     if (!KZemHasAllPoints(mesh.mPolygonVertices, mesh.GetControlPointsCount())) return std::nullopt;
@@ -49,10 +64,18 @@ std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mes
 
     // The fourth component counts the corners.
     std::vector<KZemVector4> normals(mesh.GetControlPointsCount(), KZemVector4(0, 0, 0, 0));
-    ForEachCorner(mesh, [&](int, int previous, int corner, int next) {
+    KZemVector4 polygonNormal;
+    int lastPolygon = -1;
+    ForEachCorner(mesh, [&](int polygon, int previous, int corner, int next) {
         const KZemVector4 back = positions[points[previous]] - positions[points[corner]];
         const KZemVector4 ahead = positions[points[next]] - positions[points[corner]];
-        const KZemVector4 normal = clockwise ? back.CrossProduct(ahead) : ahead.CrossProduct(back);
+        KZemVector4 normal = ahead.CrossProduct(back);
+        if (const KZemMesh::KPolygon& run = mesh.mPolygons[polygon]; run.mSize > 3) {
+            if (std::exchange(lastPolygon, polygon) != polygon)
+                polygonNormal = KZemComputePolygonNormal(positions, points + run.mStart, run.mSize);
+            normal = OrientCorner(normal, ahead.Length() * back.Length(), polygonNormal);
+        }
+        if (clockwise) normal = -normal;
         KZemVector4& sum = normals[points[corner]];
         sum.Set(sum.x + normal.x, sum.y + normal.y, sum.z + normal.z, sum.w + 1);
     });
@@ -143,10 +166,12 @@ bool KZemMesh::CheckIfVertexNormalsCCW() const
     if (!computed) return false;
 
     constexpr double kTolerance = 0.01;
+    const KZemVector4 none(0, 0, 0);
     const KZemVector4 missing(NAN, NAN, NAN);
     const KZemValueReader<KZemVector4> stored(*element);
     for (int i = 0; i < pointCount; ++i) {
-        if (stored.Get(i, missing).Distance((*computed)[i]) < kTolerance) return true;
+        const KZemVector4& normal = (*computed)[i];
+        if (normal != none && stored.Get(i, missing).Distance(normal) < kTolerance) return true;
     }
     return false;
 }

@@ -52,6 +52,11 @@ std::vector<double> Multiply(const std::vector<double>& u, const std::vector<dou
     return products;
 }
 
+double GetLength(const std::array<double, 3>& v)
+{
+    return std::hypot(v[0], v[1], v[2]);
+}
+
 void StoreCross(double* result, const std::array<double, 3>& a, const std::array<double, 3>& b)
 {
     result[0] = a[1] * b[2] - a[2] * b[1];
@@ -316,8 +321,11 @@ void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
             return true;
         };
         const size_t count = direction.mCount;
-        direction.mIsBottomDegenerate = isCollapsed(0) || isCollapsed(1);
-        direction.mIsTopDegenerate = isCollapsed(count - 2) || isCollapsed(count - 1);
+        // Some bases pass through the second line instead, which in a short direction belongs to the other
+        // end.
+        const bool isLong = count > 3;
+        direction.mIsBottomDegenerate = isCollapsed(0) || (isLong && isCollapsed(1));
+        direction.mIsTopDegenerate = isCollapsed(count - 1) || (isLong && isCollapsed(count - 2));
     };
     const size_t rowSize = size_t(mU.mCount) * kPointSize;
     update(mU, kPointSize, mV.mCount, rowSize);
@@ -327,8 +335,18 @@ void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
 
 void KZEMSurfaceEvaluator::FixDegenerateNormals()
 {
+    // Of the slope across a border, what rounding leaves of the one along it when it is a point.
+    constexpr double kNarrow = 1e-6;
+
     if (!mOutputNormals || mColumns == 0 || mRows == 0) return;
     const auto fill = [this](size_t first, size_t count, size_t distance, size_t vFrom, size_t uFrom) {
+        // A border that is flagged for the line beside it may be wide all the same, and has its own normals.
+        const auto& along = distance == 1 ? mUDerivatives : mVDerivatives;
+        const auto& across = distance == 1 ? mVDerivatives : mUDerivatives;
+        for (size_t i = 0; i < count; ++i) {
+            const size_t index = first + i * distance;
+            if (GetLength(along[index]) > kNarrow * GetLength(across[index])) return;
+        }
         for (size_t i = 0; i < count; ++i) {
             StoreCross(mOutputNormals + (first + i * distance) * kPointSize, mVDerivatives[vFrom],
                        mUDerivatives[uFrom]);

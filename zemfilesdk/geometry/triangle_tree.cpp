@@ -1,7 +1,8 @@
 #include <algorithm>
-#include <climits>
+#include <cfloat>
 #include <cmath>
 #include <tuple>
+#include <utility>
 
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -68,7 +69,6 @@ void KZemTriangleTree::Build(int index, int begin, int end)
     KNode node;
     node.mBegin = begin;
     node.mEnd = end;
-    node.mLowestPolygon = INT_MAX;
     if (end - begin <= kLeafSize) {
         for (int i = begin; i < end; ++i) {
             const auto [a, b, c] = GetCorners(mTriangles[i].mPolygon);
@@ -78,7 +78,6 @@ void KZemTriangleTree::Build(int index, int begin, int end)
             }
             const KZemVector4 n = (*b - *a).CrossProduct(*c - *a);
             node.mNormals.Add({n.x, n.y, n.z}, {n.x, n.y, n.z});
-            node.mLowestPolygon = std::min(node.mLowestPolygon, mTriangles[i].mPolygon);
         }
     } else {
         KBox centres;
@@ -96,19 +95,15 @@ void KZemTriangleTree::Build(int index, int begin, int end)
         mNodes.resize(mNodes.size() + 2);
         Build(node.mChildren, begin, middle);
         Build(node.mChildren + 1, middle, end);
-        KNode &first = mNodes[node.mChildren], &second = mNodes[node.mChildren + 1];
-        // A hit in the one that is searched first may spare the other.
-        if (second.mLowestPolygon < first.mLowestPolygon) std::swap(first, second);
-        node.mLowestPolygon = first.mLowestPolygon;
-        for (const KNode* child : {&first, &second}) {
-            node.mCorners.Add(child->mCorners.mLow, child->mCorners.mHigh);
-            node.mNormals.Add(child->mNormals.mLow, child->mNormals.mHigh);
+        for (int child = node.mChildren; child < node.mChildren + 2; ++child) {
+            node.mCorners.Add(mNodes[child].mCorners.mLow, mNodes[child].mCorners.mHigh);
+            node.mNormals.Add(mNodes[child].mNormals.mLow, mNodes[child].mNormals.mHigh);
         }
     }
     mNodes[index] = node;
 }
 
-bool KZemTriangleTree::KNode::MayBeHit(const KZemVector4& point, const KZemVector4& direction) const
+double KZemTriangleTree::KNode::GetLeastDistance(const KZemVector4& point, const KZemVector4& direction) const
 {
     const double margin = GetMargin(point);
     const KTriple from = {point.x, point.y, point.z}, along = {direction.x, direction.y, direction.z};
@@ -117,7 +112,7 @@ bool KZemTriangleTree::KNode::MayBeHit(const KZemVector4& point, const KZemVecto
         const double low = mCorners.mLow[axis] - from[axis] - margin;
         const double high = mCorners.mHigh[axis] - from[axis] + margin;
         if (along[axis] == 0) {
-            if (low > 0 || high < 0) return false;
+            if (low > 0 || high < 0) return HUGE_VAL;
             continue;
         }
         const double a = low / along[axis], b = high / along[axis];
@@ -125,7 +120,8 @@ bool KZemTriangleTree::KNode::MayBeHit(const KZemVector4& point, const KZemVecto
         leave = std::min(leave, std::max(a, b));
         largestDeterminant += std::abs(along[axis]) * std::max(-mNormals.mLow[axis], mNormals.mHigh[axis]);
     }
-    return enter <= leave && largestDeterminant >= kSmallestDeterminant * (1 - kMargin);
+    const bool mayBeHit = enter <= leave && largestDeterminant >= kSmallestDeterminant * (1 - kMargin);
+    return mayBeHit ? std::max({0.0, enter, -leave}) : HUGE_VAL;
 }
 
 std::optional<KZemTriangleTree::KHit> KZemTriangleTree::Intersect(int polygon, const KZemVector4& point,
@@ -138,32 +134,53 @@ std::optional<KZemTriangleTree::KHit> KZemTriangleTree::Intersect(int polygon, c
     if (!(std::abs(determinant) >= kSmallestDeterminant)) return {};
     const double second = toPoint.DotProduct(across) / determinant;
     if (!(second >= 0 && second <= 1)) return {};
-    const double third = direction.DotProduct(toPoint.CrossProduct(toSecond)) / determinant;
+    const KZemVector4 aside = toPoint.CrossProduct(toSecond);
+    const double third = direction.DotProduct(aside) / determinant;
     if (!(third >= 0 && second + third <= 1)) return {};
-    return KHit{polygon, second, third};
+    return KHit{polygon, std::abs(toThird.DotProduct(aside) / determinant), second, third};
 }
 
 void KZemTriangleTree::Search(const KNode& node, const KZemVector4& point, const KZemVector4& direction,
-                              std::optional<KHit>& best) const
+                              double tolerance, double& reach, std::vector<KHit>& hits) const
 {
-    if ((best && best->mPolygon < node.mLowestPolygon) || !node.MayBeHit(point, direction)) return;
     if (node.mChildren != 0) {
-        Search(mNodes[node.mChildren], point, direction, best);
-        Search(mNodes[node.mChildren + 1], point, direction, best);
+        const KNode *nearer = &mNodes[node.mChildren], *other = nearer + 1;
+        double distance = nearer->GetLeastDistance(point, direction);
+        double otherDistance = other->GetLeastDistance(point, direction);
+        if (otherDistance < distance) {
+            std::swap(nearer, other);
+            std::swap(distance, otherDistance);
+        }
+        if (distance <= reach) Search(*nearer, point, direction, tolerance, reach, hits);
+        if (otherDistance <= reach) Search(*other, point, direction, tolerance, reach, hits);
         return;
     }
     for (int i = node.mBegin; i < node.mEnd; ++i) {
-        const int polygon = mTriangles[i].mPolygon;
-        if (best && best->mPolygon < polygon) continue;
-        if (const std::optional<KHit> hit = Intersect(polygon, point, direction)) best = hit;
+        const std::optional<KHit> hit = Intersect(mTriangles[i].mPolygon, point, direction);
+        if (!hit || !(hit->mDistance <= reach)) continue;
+        hits.push_back(*hit);
+        reach = std::min(reach, hit->mDistance + tolerance);
     }
 }
 
 std::optional<KZemTriangleTree::KHit> KZemTriangleTree::FindHit(const KZemVector4& point,
                                                                 const KZemVector4& direction) const
 {
+    const double length = direction.Length();
+    if (!IsFinite(point) || !IsFinite(direction) || length == 0 || mTriangles.empty()) return {};
+    // What rounding may add to the distance of triangles that meet where the line passes.
+    const KBox& all = mNodes[0].mCorners;
+    double size = GetMargin(point);
+    for (int axis = 0; axis < 3; ++axis)
+        size += kMargin * std::max(std::abs(all.mLow[axis]), std::abs(all.mHigh[axis]));
+
+    double reach = DBL_MAX;
+    std::vector<KHit> hits;
+    Search(mNodes[0], point, direction, size / length, reach, hits);
     std::optional<KHit> best;
-    if (IsFinite(point) && IsFinite(direction)) Search(mNodes[0], point, direction, best);
+    for (const KHit& hit : hits) {
+        if (hit.mDistance <= reach && !(best && best->mPolygon < hit.mPolygon)) best = hit;
+    }
     return best;
 }
 

@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// Finds the lowest triangle of a mesh that a line passes through, in a tree of boxes.
+/// Finds the triangle of a mesh that a line meets nearest to a point on it, in a tree of boxes.
 ///
 /// It holds the polygons before the first that is no triangle over the mesh's control points. The mesh must
 /// not change while it is used.
@@ -18,6 +18,8 @@ class KZemTriangleTree {
 public:
     struct KHit {
         int mPolygon;
+        /// From the point, in lengths of the direction.
+        double mDistance;
         /// The shares of the second and the third corner in the point that is hit.
         double mSecond;
         double mThird;
@@ -26,7 +28,7 @@ public:
     explicit KZemTriangleTree(const KZemMesh& mesh);
 
     bool HasAllPolygons() const { return mHasAllPolygons; }
-    /// The line has no end in either direction.
+    /// The line has no end in either direction. Of triangles that are equally near the lowest is hit.
     std::optional<KHit> FindHit(const KZemVector4& point, const KZemVector4& direction) const;
 
 private:
@@ -47,13 +49,13 @@ private:
     };
 
     struct KNode {
-        bool MayBeHit(const KZemVector4& point, const KZemVector4& direction) const;
+        /// None of its triangles is hit at less; infinite when none can be hit.
+        double GetLeastDistance(const KZemVector4& point, const KZemVector4& direction) const;
 
         KBox mCorners;
         /// Of the cross products of the sides. It tells of triangles that are too small or too oblique to be
         /// hit, however many of them the line comes near.
         KBox mNormals;
-        int mLowestPolygon = 0;
         /// Its run of `mTriangles`.
         int mBegin = 0;
         int mEnd = 0;
@@ -64,8 +66,9 @@ private:
     std::array<const KZemVector4*, 3> GetCorners(int polygon) const;
     std::optional<KHit> Intersect(int polygon, const KZemVector4& point, const KZemVector4& direction) const;
     void Build(int index, int begin, int end);
-    void Search(const KNode& node, const KZemVector4& point, const KZemVector4& direction,
-                std::optional<KHit>& best) const;
+    /// Adds what is hit within `reach`, which shrinks to what counts as equally near as the nearest.
+    void Search(const KNode& node, const KZemVector4& point, const KZemVector4& direction, double tolerance,
+                double& reach, std::vector<KHit>& hits) const;
 
     const KZemMesh& mMesh;
     const KZemVector4* mPoints;

@@ -78,18 +78,9 @@ void BakeOffset(const KZemNode& node, KZemMesh& mesh)
                              node.GetGeometricScaling(KZemNode::eSourceSet));
     KZemXMatrix pivot;
     pivot = offset * mesh.GetPivot(pivot);
-
-    // `ApplyPivot` only rotates normals, which is wrong under a mirror or an uneven scaling.
-    KZemLayerElementNormal* element = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetNormals() : nullptr;
-    if (element) mesh.GetLayer(0)->SetNormals(nullptr);
     mesh.SetPivot(pivot);
     mesh.ApplyPivot();
     mesh.SetPivot(KZemXMatrix());
-    if (!element) return;
-    mesh.GetLayer(0)->SetNormals(element);
-    std::vector<KZemVector4> normals = KZemCornerValues<KZemVector4>(element).GetValues();
-    for (KZemVector4& normal : normals) normal = KZemTransformNormal(pivot, normal);
-    Assign(element->GetDirectArray(), normals);
 }
 
 /// Corners that shared a normal may turn apart, so each gets its own, unless its control point has one.
@@ -219,20 +210,6 @@ KZemCornerValues<KZemSurfaceMaterial*> KZemExportMesh::ReadMaterials() const
     for (size_t i = 0; i < materials.size(); ++i) materials[i] = mNode.GetMaterial(int(i));
     const KZemLayer* layer = mMesh->GetLayer(0);
     return {layer ? layer->GetMaterials() : nullptr, std::move(materials)};
-}
-
-KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal)
-{
-    // The transposed inverse but for its scale, which a transform that flattens has too.
-    const KZemVector4 x = transform.GetRow(0), y = transform.GetRow(1), z = transform.GetRow(2);
-    KZemVector4 result =
-        y.CrossProduct(z) * normal.x + z.CrossProduct(x) * normal.y + x.CrossProduct(y) * normal.z;
-    const double length = result.Length();
-    if (length == 0) return normal;
-    const bool isMirror = x.DotProduct(y.CrossProduct(z)) < 0;
-    result *= (isMirror ? -1 : 1) * normal.Length() / length;
-    // Adding zero takes the sign off a zero, which files would show.
-    return {result.x + 0.0, result.y + 0.0, result.z + 0.0, normal.w};
 }
 
 void KZemReportNotWritten(KString& message, const char* kind)

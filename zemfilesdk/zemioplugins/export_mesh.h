@@ -155,9 +155,6 @@ private:
     std::unique_ptr<KZemMesh, KDestroy> mMesh;
 };
 
-/// The normal of a surface after `transform` has moved its points, as long as it was before.
-ZEMSDK_API KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal);
-
 /// Adds a line about a kind of content that a writer leaves out, unless the message text has that line.
 ZEMSDK_API void KZemReportNotWritten(KString& message, const char* kind);
 

@@ -86,6 +86,32 @@ TEST_F(ColladaAttributes, ACameraHasItsFrameAndFilm)
     EXPECT_FALSE(Read<KZemCamera>("library_cameras", "camera", "<optics/>"));
 }
 
+TEST_F(ColladaAttributes, ProjectionsHaveTheAngleOfView)
+{
+    const std::string film = "<technique profile='TOVI'><vertical_aperture>2</vertical_aperture>"
+                             "<horizontal_aperture>4</horizontal_aperture></technique>";
+    // What spans 90 degrees, in a frame of twice its height.
+    const struct {
+        const char* view;
+        std::string film;
+        bool isVertical;
+    } cases[] = {{"<xfov>90</xfov>", "", false},
+                 {"<xfov>90</xfov>", film, false},
+                 {"<xfov>90</xfov><yfov>53.13</yfov>", "", false},
+                 {"<yfov>90</yfov><aspect_ratio>2</aspect_ratio>", "", true},
+                 {"<yfov>90</yfov>", film, true}};
+    for (const auto& c : cases) {
+        KZemCamera* camera =
+            ReadCamera("<perspective>" + std::string(c.view) + "<znear>1</znear></perspective>", c.film);
+        ASSERT_TRUE(camera) << c.view;
+        KZemCamera* copy = KZemCamera::Create(manager, "");
+        steps.CopyCameraProperties(copy, camera);
+        for (KZemCamera* each : {camera, copy})
+            EXPECT_NEAR(each->ComputePerspective(200, 100, false).Get(c.isVertical, c.isVertical), 1, 1e-4)
+                << c.view;
+    }
+}
+
 TEST_F(ColladaAttributes, ALightHasItsKindColourAndStrength)
 {
     const struct {

@@ -32,6 +32,10 @@ struct KColladaReaderSteps {
     {
         reader.CopyCluster(destination, source);
     }
+    void CopyCameraProperties(KZemCamera* destination, KZemCamera* source)
+    {
+        reader.CopyCameraProperties(destination, source);
+    }
     bool AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph)
     {
         return reader.AddMorphShapes(mesh, node, morph);

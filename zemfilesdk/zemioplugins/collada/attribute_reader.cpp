@@ -40,6 +40,7 @@ struct KView {
     double yfov = -1;
     double width = 0;
     double height = 0;
+    double aspectRatio = 0;
 };
 
 /// False for an unknown parameter.
@@ -60,6 +61,7 @@ bool ReadCameraParameter(xmlNode* element, KZemCamera& camera, KView& view)
     } else if (name == "aspect_ratio") {
         const double width = camera.AspectWidth.Get();
         if (value > 0) camera.SetAspect(KZemCamera::eWindowSize, width, width / value);
+        view.aspectRatio = value;
     } else if (name == "LEFT") {
         view.width -= value;
     } else if (name == "RIGHT") {
@@ -89,7 +91,18 @@ void ApplyView(const KView& view, KZemCamera& camera)
     } else if (view.yfov >= 0) {
         camera.FieldOfView.Set(view.yfov);
         camera.SetApertureMode(KZemCamera::eVertical);
+        // The width of the view follows from the shape of the film.
+        if (view.aspectRatio > 0) camera.SetApertureWidth(camera.GetApertureHeight() * view.aspectRatio);
     }
+}
+
+/// Projections go by the focal length, of which the document says nothing.
+void SetLens(KZemCamera& camera)
+{
+    const bool hasBoth = camera.GetApertureMode() == KZemCamera::eHorizontalAndVertical;
+    const double lens =
+        camera.ComputeFocalLength(hasBoth ? camera.FieldOfViewX.Get() : camera.FieldOfView.Get());
+    if (lens > 0) camera.FocalLength.Set(lens);
 }
 
 }  // namespace
@@ -110,6 +123,7 @@ bool KZemReaderCollada::ImportCamera(xmlNode* element)
 
     KZemCamera* camera = KZemCamera::Create(&mManager, "");
     AddTemporary(camera);
+    bool hasAngle = false;
     for (xmlNode* projection : DaeChildren(common)) {
         const bool isOrthographic = DaeIsNamed(projection, "orthographic");
         if (!isOrthographic && !DaeIsNamed(projection, "perspective")) {
@@ -126,6 +140,7 @@ bool KZemReaderCollada::ImportCamera(xmlNode* element)
             AddTarget(*mPrivate, id, parameter);
         }
         ApplyView(view, *camera);
+        hasAngle |= view.xfov >= 0 || view.yfov >= 0;
     }
 
     if (xmlNode* technique = DaeGetTechniqueByProfile(optics, kDaeOwnProfile)) {
@@ -148,6 +163,7 @@ bool KZemReaderCollada::ImportCamera(xmlNode* element)
         }
         camera->FieldOfView.Set(fieldOfView);
     }
+    if (hasAngle) SetLens(*camera);
     mPrivate->mAttributeList.Add(id, camera);
     return true;
 }

@@ -417,6 +417,7 @@ bool KZemReaderCollada::IsNotDefaultCameraName(const KString& id, xmlNode* eleme
 void KZemReaderCollada::CopyCameraProperties(KZemCamera* destination, KZemCamera* source)
 {
     *destination = *source;
+    destination->FocalLength.CopyValue(source->FocalLength);
     destination->FieldOfView.CopyValue(source->FieldOfView);
     destination->FieldOfViewX.CopyValue(source->FieldOfViewX);
     destination->FieldOfViewY.CopyValue(source->FieldOfViewY);

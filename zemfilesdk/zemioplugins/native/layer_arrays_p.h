@@ -11,6 +11,7 @@
 
 #include "zemfilesdk/geometry/layer_element_template.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -87,6 +88,7 @@ public:
     KArrayWriter(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
         : mFile(file), mForm(form), mNode(form.GetIndexedNode(geometry))
     {
+        geometry.GetPivot(mPivot);
         const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
         for (int i = 0, count = mesh ? mesh->GetPolygonCount() : 0; i < count; ++i) {
             if (mesh->mPolygons[i].mSize < 1) mEmptyPolygons.push_back(i);
@@ -100,6 +102,18 @@ public:
         const KLockedItems<T> items(array, KZemLayerElementArray::eReadLock);
         if (Check(items))
             Write(name, items.begin(), items.GetCount(), components, HasValuesByPolygon(element));
+    }
+
+    /// Directions of that type, turned as the pivot turns the points that go out.
+    void WriteDirections(const KElement& element, KElement::ELayerElementType type, const char* name,
+                         KItems<KZemVector4>& array) const
+    {
+        if (mPivot == KZemXMatrix()) return WriteValues(element, name, array, 3);
+        const KLockedItems<KZemVector4> items(array, KZemLayerElementArray::eReadLock);
+        if (!Check(items)) return;
+        std::vector<KZemVector4> turned;
+        for (const KZemVector4& item : items) turned.push_back(KZemTransformDirection(type, mPivot, item));
+        Write(name, turned.data(), items.GetCount(), 3, HasValuesByPolygon(element));
     }
 
     /// An array with an entry for each component, after `convert`.
@@ -164,6 +178,7 @@ private:
                           sizeof(T));
     }
 
+    KZemXMatrix mPivot;
     std::vector<int> mEmptyPolygons;
 };
 

@@ -62,7 +62,7 @@ using KVectors = KZemLayerElementTemplate<KZemVector4>;
 void WriteLayerElementsNormal(const KArrayWriter& out, const KKind& kind, const KElement& element)
 {
     const auto& vectors = static_cast<const KVectors&>(element);
-    out.WriteValues(vectors, kind.mValues, vectors.GetDirectArray(), 3);
+    out.WriteDirections(vectors, kind.mType, kind.mValues, vectors.GetDirectArray());
     if (vectors.GetReferenceMode() != KElement::eDirect) out.WriteIndices(vectors, kind.mIndices);
 }
 

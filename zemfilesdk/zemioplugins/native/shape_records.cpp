@@ -6,6 +6,7 @@
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
@@ -99,16 +100,14 @@ std::vector<int> ListMovedPoints(const KZemShape& shape, const KZemGeometry& geo
     return moved;
 }
 
-/// One offset in pivot space for each listed point, 0 until it is set.
+/// One offset for each listed point, 0 until it is set.
 class KOffsets {
 public:
-    KOffsets(size_t count, const KZemGeometry& geometry) : mNumbers(3 * count) { geometry.GetPivot(mPivot); }
+    explicit KOffsets(size_t count) : mNumbers(3 * count) {}
 
     void Set(size_t index, const KZemVector4& from, const KZemVector4& to)
     {
-        const KZemVector4 start = mPivot.MultT(from);
-        const KZemVector4 end = mPivot.MultT(to);
-        for (int axis = 0; axis < 3; ++axis) mNumbers[3 * index + axis] = end[axis] - start[axis];
+        for (int axis = 0; axis < 3; ++axis) mNumbers[3 * index + axis] = to[axis] - from[axis];
     }
 
     void Write(KZem& file, const char* name, RecordWriteForm& form) const
@@ -118,7 +117,6 @@ public:
 
 private:
     std::vector<double> mNumbers;
-    KZemXMatrix mPivot;
 };
 
 void FindNormalOffsets(const KZemShape& shape, const KZemMesh& mesh, const KZemLayerElementNormal& from,
@@ -127,12 +125,17 @@ void FindNormalOffsets(const KZemShape& shape, const KZemMesh& mesh, const KZemL
     const KZemLayerElementNormal* to = FindFirstNormals(shape);
     if (!to || to->GetMappingMode() != from.GetMappingMode()) return;
     if (to->GetReferenceMode() != from.GetReferenceMode()) return;
+    KZemXMatrix pivot;
+    const bool hasPivot = mesh.GetPivot(pivot) != KZemXMatrix();
+    const auto getNormal = [&](const KZemLayerElementNormal& normals, int entry) {
+        const KZemVector4 normal = normals.GetDirectArray().GetAt(entry);
+        return hasPivot ? KZemTransformNormal(pivot, normal) : normal;
+    };
     const KNormalEntries entries(mesh, from);
     for (size_t i = 0; i < moved.size(); ++i) {
         const int entry = entries.OfPoint(moved[i]);
-        if (IsWithin(entry, to->GetDirectArray().GetCount())) {
-            offsets.Set(i, from.GetDirectArray().GetAt(entry), to->GetDirectArray().GetAt(entry));
-        }
+        if (IsWithin(entry, to->GetDirectArray().GetCount()))
+            offsets.Set(i, getNormal(from, entry), getNormal(*to, entry));
     }
 }
 
@@ -230,16 +233,19 @@ void WriteShape(KZem& file, const KZemShape& shape, const char* name, const KZem
     const KWriteBlock block(file);
     WriteNumberRecord(file, form, kIndexes, listed.data(), int(listed.size()));
 
-    KOffsets vertices(listed.size(), geometry);
+    KZemXMatrix pivot;
+    geometry.GetPivot(pivot);
+    KOffsets vertices(listed.size());
     for (size_t i = 0; i < moved.size(); ++i) {
-        vertices.Set(i, geometry.GetControlPoints()[moved[i]], shape.GetControlPoints()[moved[i]]);
+        vertices.Set(i, pivot.MultT(geometry.GetControlPoints()[moved[i]]),
+                     pivot.MultT(shape.GetControlPoints()[moved[i]]));
     }
     vertices.Write(file, kVertices, form);
 
     const auto* mesh = KZemCheckedCast<KZemMesh>(&geometry);
     const KZemLayerElementNormal* meshNormals = mesh ? FindFirstNormals(*mesh) : nullptr;
     if (meshNormals || (mesh && alwaysHasNormals)) {
-        KOffsets normals(listed.size(), geometry);
+        KOffsets normals(listed.size());
         if (meshNormals) FindNormalOffsets(shape, *mesh, *meshNormals, moved, normals);
         normals.Write(file, kNormals, form);
     }

@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"

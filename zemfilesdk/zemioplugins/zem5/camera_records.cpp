@@ -344,6 +344,11 @@ void KZemReaderZemImpl::ReadCamera(KZemCamera& camera)
     ReadRows(*mFile, camera, kLockRows);
     ReadFilmBack(*mFile, camera);
     ReadRows(*mFile, camera, kLensRows);
+    // Old files give the angle alone, and projections go by the focal length.
+    if (mFile->FieldGetInstanceCount("FocalLength") == 0 && mFile->FieldGetInstanceCount("Aperture") > 0) {
+        const double lens = camera.ComputeFocalLength(camera.FieldOfView.Get());
+        if (lens > 0) camera.FocalLength.Set(lens);
+    }
     camera.SetBackgroundMediaName(mFile->FieldReadC("Media", ""));
     if (version < kBackgroundMediaVersion) {
         for (const char* name : {"BackgroundTexture", "VideoClipTexture"}) {

@@ -8,6 +8,7 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"

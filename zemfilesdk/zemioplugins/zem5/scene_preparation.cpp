@@ -17,6 +17,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -164,49 +165,49 @@ public:
     explicit KSavedGeometry(KZemGeometry& geometry) : mGeometry(geometry)
     {
         geometry.GetPivot(mPivot);
-        mPoints.push_back(ListPoints(geometry));
-        for (int i = 0; i < geometry.GetShapeCount(); ++i)
-            mPoints.push_back(ListPoints(*geometry.GetShape(i)));
-        ExchangeNormals(true);
+        mParts.emplace_back(geometry);
+        for (int i = 0; i < geometry.GetShapeCount(); ++i) mParts.emplace_back(*geometry.GetShape(i));
     }
 
     void Restore()
     {
         mGeometry.SetPivot(mPivot);
-        std::copy(mPoints[0].begin(), mPoints[0].end(), mGeometry.GetControlPoints());
-        for (size_t i = 1; i < mPoints.size(); ++i)
-            std::copy(mPoints[i].begin(), mPoints[i].end(),
-                      mGeometry.GetShape(int(i) - 1)->GetControlPoints());
-        ExchangeNormals(false);
+        for (const KPart& part : mParts) part.Restore();
     }
 
 private:
-    static std::vector<KZemVector4> ListPoints(const KZemGeometryBase& geometry)
-    {
-        const KZemVector4* points = geometry.GetControlPoints();
-        return points ? std::vector<KZemVector4>(points, points + geometry.GetControlPointsCount())
-                      : std::vector<KZemVector4>();
-    }
+    using KVectors = std::vector<KZemVector4>;
 
-    void ExchangeNormals(bool save)
-    {
-        KZemLayerElementArrayTemplate<KZemVector4>* array = nullptr;
-        if (!mGeometry.GetNormals(&array)) return;
-        const size_t count = size_t(array->GetCount());
-        KZemVector4* normals = array->GetLocked(KZemLayerElementArray::eReadWriteLock);
-        if (!normals) return;
-        if (save)
-            mNormals.assign(normals, normals + count);
-        else
-            std::copy_n(mNormals.begin(), std::min(count, mNormals.size()), normals);
-        array->Release(&normals);
-    }
+    /// The points and directions of the geometry or of a shape.
+    class KPart {
+    public:
+        explicit KPart(KZemGeometryBase& owner) : mOwner(owner)
+        {
+            const KZemVector4* points = owner.GetControlPoints();
+            if (points) mPoints.assign(points, points + owner.GetControlPointsCount());
+            for (const KZemDirections& directions : KZemListDirections(owner)) {
+                const KZemItemReader items(*directions.mArray);
+                KVectors& saved = mDirections.emplace_back(directions.mArray, KVectors()).second;
+                for (int i = 0; i < items.GetCount(); ++i) saved.push_back(items.Get(i));
+            }
+        }
+
+        void Restore() const
+        {
+            std::copy(mPoints.begin(), mPoints.end(), mOwner.GetControlPoints());
+            for (const auto& [array, saved] : mDirections)
+                KZemAssignItems(*array, saved.data(), int(saved.size()));
+        }
+
+    private:
+        KZemGeometryBase& mOwner;
+        KVectors mPoints;
+        std::vector<std::pair<KZemLayerElementArrayTemplate<KZemVector4>*, KVectors>> mDirections;
+    };
 
     KZemGeometry& mGeometry;
     KZemXMatrix mPivot;
-    /// Those of the geometry, then of each shape.
-    std::vector<std::vector<KZemVector4>> mPoints;
-    std::vector<KZemVector4> mNormals;
+    std::vector<KPart> mParts;
 };
 
 class KSavedNode {

@@ -1,0 +1,58 @@
+#include "zemfilesdk/geometry/surface_directions_p.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+/// Adding zero takes the sign off a zero, which files would show.
+KZemVector4 WithLengthAndW(const KZemVector4& direction, const KZemVector4& old)
+{
+    const double length = direction.Length();
+    if (length == 0) return old;
+    const double scale = old.Length() / length;
+    return {direction.x * scale + 0.0, direction.y * scale + 0.0, direction.z * scale + 0.0, old.w};
+}
+
+}  // namespace
+
+KZemVector4 KZemComputePolygonNormal(const KZemVector4* positions, const int* points, int size)
+{
+    KZemVector4 sum(0, 0, 0);
+    for (int i = 2; i < size; ++i) {
+        const KZemVector4& first = positions[points[0]];
+        sum += (positions[points[i - 1]] - first).CrossProduct(positions[points[i]] - first);
+    }
+    return sum;
+}
+
+KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal)
+{
+    // The transposed inverse but for its scale, which a transform that flattens has too.
+    const KZemVector4 x = transform.GetRow(0), y = transform.GetRow(1), z = transform.GetRow(2);
+    const KZemVector4 turned =
+        y.CrossProduct(z) * normal.x + z.CrossProduct(x) * normal.y + x.CrossProduct(y) * normal.z;
+    const bool isMirror = x.DotProduct(y.CrossProduct(z)) < 0;
+    return WithLengthAndW(isMirror ? -turned : turned, normal);
+}
+
+KZemVector4 KZemTransformDirection(KZemLayerElement::ELayerElementType type, const KZemXMatrix& transform,
+                                   const KZemVector4& direction)
+{
+    if (type == KZemLayerElement::eNormal) return KZemTransformNormal(transform, direction);
+    return WithLengthAndW(transform.MultT(direction) - transform.GetT(), direction);
+}
+
+std::vector<KZemDirections> KZemListDirections(const KZemLayerContainer& container)
+{
+    std::vector<KZemDirections> directions;
+    for (const KZemElementView& view : KZemViewElements(container)) {
+        if (view.mType == KZemLayerElement::eNormal || view.mType == KZemLayerElement::eBinormal ||
+            view.mType == KZemLayerElement::eTangent) {
+            const auto* element = static_cast<KZemLayerElementTemplate<KZemVector4>*>(view.mElement);
+            directions.push_back({view.mType, &element->GetDirectArray()});
+        }
+    }
+    return directions;
+}
+
+}  // namespace zemsdk_vq_infra
