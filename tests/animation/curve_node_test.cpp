@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tests/animation/curve_node_helpers.h"
+#include "zemfilesdk/base/memory.h"
 
 using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
@@ -248,4 +249,17 @@ TEST(CurveNode, VisibilityReachesAsFarAsAsked)
     EXPECT_FALSE(node->Get(0)->IsEditable());
     node->SetVisibility(true, true, true);
     EXPECT_TRUE(node->LayerGet()->Get(2)->GetVisibility());
+}
+
+TEST(CurveNode, AChannelWithoutMemoryIsAnError)
+{
+    const NodePtr node(NewNode("parent"));
+    const NodePtr child(NewNode("child"));
+    const KZemDefaultMemoryAllocator runtime;
+    SetReallocHandler([](void*, size_t) -> void* { return nullptr; });
+    EXPECT_THROW(node->Add(child.get()), std::bad_alloc);
+    EXPECT_THROW(node->SortedAdd(child.get()), std::bad_alloc);
+    SetReallocHandler(runtime.mReallocHandler);
+    EXPECT_EQ(node->GetCount(), 0);
+    EXPECT_EQ(child->GetParent(), nullptr);
 }

@@ -13,6 +13,21 @@
 
 using namespace zemsdk_vq_infra;
 
+static bool gNextReadFails = false;
+static bool gHasReadFailed = false;
+
+// These take the place of the runtime's, so that one read of the library can fail.
+extern "C" __attribute__((visibility("default"))) size_t fread(void* buffer, size_t size, size_t count,
+                                                               FILE* file)
+{
+    gHasReadFailed = std::exchange(gNextReadFails, false);
+    return gHasReadFailed ? 0 : fread_unlocked(buffer, size, count, file);
+}
+extern "C" __attribute__((visibility("default"))) int ferror(FILE* file) noexcept
+{
+    return gHasReadFailed ? 1 : ferror_unlocked(file);
+}
+
 namespace {
 
 class ConfigFile : public testing::Test {
@@ -224,4 +239,15 @@ TEST_F(VirtualConfigFile, IsWrittenBackWhenSomethingWasSet)
     }
     EXPECT_EQ(Content(), "[A]\nz = 26\n\n[b]\na = 1\nk = longer than before\n\n[C]\nnew = 26\n");
     EXPECT_EQ(CountFiles(), 1);
+}
+
+TEST_F(ConfigFile, ADefaultNeverReplacesAValueThatCouldNotBeRead)
+{
+    SetContent("[A]\nPort = 7\n");
+    gNextReadFails = true;
+    EXPECT_FALSE(Open().GetOrSet("A", "Port", "1"));
+    EXPECT_FALSE(gNextReadFails) << "the read was tried";
+    EXPECT_EQ(Content(), "[A]\nPort = 7\n");
+    EXPECT_TRUE(Open().GetOrSet("A", "Port", "1"));
+    EXPECT_STREQ(Open().Get("A", "Port"), "7");
 }

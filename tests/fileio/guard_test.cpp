@@ -121,3 +121,47 @@ TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
     EXPECT_TRUE(file.ProjectOpen(path.c_str(), nullptr, true));
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 }
+
+TEST(Guard, AnEncipheredSceneIsNeverTakenForAnEmptyOne)
+{
+    const std::string whole = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);
+    const size_t header = whole.find("OtherFlags");
+    ASSERT_NE(header, std::string::npos);
+    for (size_t bit = 0; bit < 8 * header; ++bit) {
+        std::string scene = whole;
+        scene[bit / 8] = char(scene[bit / 8] ^ 1 << bit % 8);
+        KZem file;
+        const bool isOpen = file.ProjectOpen(scene.data(), scene.size(), nullptr);
+        ASSERT_EQ(file.FieldReadI("Number", 0), isOpen ? 5 : 0) << "bit " << bit;
+    }
+}
+
+TEST(Guard, OneReadThatFailsIsAnErrorOrMended)
+{
+    /// A drive that fails once.
+    class Drive : public KFile {
+    public:
+        explicit Drive(int failing) : mLeft(failing) {}
+        uint64_t Read(void* buffer, uint64_t count) override
+        {
+            return --mLeft == 0 ? 0 : KFile::Read(buffer, count);
+        }
+        int mLeft;
+    };
+
+    const TemporaryFolder folder;
+    for (const ESceneForm form : {eBinaryScene, eEncryptedScene, eAsciiScene}) {
+        const std::string path =
+            folder.Write("scene.zem", WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, form));
+        bool hasFailed = true;
+        for (int failing = 1; hasFailed; ++failing) {
+            Drive drive(failing);
+            ASSERT_TRUE(drive.Open(path.c_str(), "rb"));
+            KZem file;
+            const bool isOpen = file.ProjectOpen(&drive, nullptr);
+            EXPECT_EQ(file.FieldReadI("Number", 0), isOpen ? 5 : 0)
+                << "form " << form << ", read " << failing;
+            hasFailed = drive.mLeft <= 0;
+        }
+    }
+}

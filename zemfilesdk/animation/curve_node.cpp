@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <new>
 #include <string_view>
 #include <utility>
 
@@ -132,18 +133,23 @@ void KFCurveNode::Clear()
 
 int KFCurveNode::Add(KFCurveNode* node)
 {
+    const int index = mChildren.Add(node);
+    // Whoever adds a node goes on with it as a part of the tree.
+    if (index < 0) throw std::bad_alloc();
     if (!GetContainerType()) node->SetParent(this);
     KFCurve_CountChange();
-    return mChildren.Add(node);
+    return index;
 }
 
 int KFCurveNode::SortedAdd(KFCurveNode* node)
 {
     int index = 0;
     while (index < GetCount() && KCompareNoCase(node->GetName(), Get(index)->GetName()) > 0) ++index;
+    index = mChildren.InsertAt(index, node);
+    if (index < 0) throw std::bad_alloc();
     KFCurve_CountChange();
     mChannelIndex.reset();
-    return mChildren.InsertAt(index, node);
+    return index;
 }
 
 void KFCurveNode::Remove(int index)

@@ -97,6 +97,27 @@ bool ReadSettings(const KString& path, std::string& content, bool& exists)
     return exists || !platform::GetStatus(path.Buffer(), status);
 }
 
+/// Among sections whose name begins with the wanted one, that of exactly this name comes first.
+bool FindValue(std::string_view content, const char* section, const char* key, std::string_view& value)
+{
+    const std::string_view wantedSection = View(section), wantedKey = Trim(View(key));
+    bool isExact = false, isSimilar = false, isFound = false;
+    std::string_view text;
+    while (TakeLine(content, text)) {
+        const Line line = ParseLine(text);
+        if (line.kind == Line::kHeader) {
+            isExact = IsSame(line.name, wantedSection);
+            isSimilar = BeginsWith(line.name, wantedSection);
+        } else if (line.kind == Line::kEntry && (isExact || (isSimilar && !isFound)) &&
+                   IsSame(line.name, wantedKey)) {
+            value = line.value;
+            isFound = true;
+            if (isExact) break;
+        }
+    }
+    return isFound;
+}
+
 KCharPtrSet* GetSection(size_t reference)
 {
     return reinterpret_cast<KCharPtrSet*>(reference);
@@ -168,21 +189,8 @@ const char* KConfigFile::Get(const char* section, const char* key, const char* d
     bool exists = false;
     ReadSettings(mPath, content, exists);
 
-    const std::string_view wantedSection = View(section), wantedKey = Trim(View(key));
-    bool isExact = false, isSimilar = false, isFound = false;
-    std::string_view rest = content, text, found;
-    while (TakeLine(rest, text)) {
-        const Line line = ParseLine(text);
-        if (line.kind == Line::kHeader) {
-            isExact = IsSame(line.name, wantedSection);
-            isSimilar = BeginsWith(line.name, wantedSection);
-        } else if (line.kind == Line::kEntry && (isExact || (isSimilar && !isFound)) &&
-                   IsSame(line.name, wantedKey)) {
-            found = line.value;
-            isFound = true;
-            if (isExact) break;
-        }
-    }
+    std::string_view found;
+    const bool isFound = FindValue(content, section, key, found);
     if (!isFound && !defaultValue) return nullptr;
     mValue = isFound ? KString(found.data(), found.size()) : KString(defaultValue);
     return mValue;
@@ -244,7 +252,13 @@ bool KConfigFile::Set(const char* section, const char* key, const char* value, c
 
 bool KConfigFile::GetOrSet(const char* section, const char* key, const char* value, const char* comment)
 {
-    return Get(section, key) || Set(section, key, value, comment);
+    if (mVirtualFile) return Get(section, key) || Set(section, key, value, comment);
+    // A value that can't be read now isn't missing: the default must not take its place.
+    std::string content;
+    bool exists = false;
+    if (!ReadSettings(mPath, content, exists)) return false;
+    std::string_view found;
+    return FindValue(content, section, key, found) || Set(section, key, value, comment);
 }
 
 bool KConfigFile::ClearFile()

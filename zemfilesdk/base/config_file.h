@@ -46,7 +46,8 @@ public:
     /// names couldn't be read back, because they hold a line break, a ';', a key's '=' or a section's ']'.
     bool Set(const char* section, const char* key, const char* value, const char* comment = nullptr);
 
-    /// True when the key has a value already; else what Set answers.
+    /// True when the key has a value already; else what Set answers. False, with nothing written, when the
+    /// file can't be read.
     bool GetOrSet(const char* section, const char* key, const char* value, const char* comment = nullptr);
 
     /// Removes everything. A virtual file that nothing else changed isn't written back for this.

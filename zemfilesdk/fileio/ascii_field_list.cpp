@@ -216,10 +216,7 @@ int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnou
     while (position < list.mEnd && !text.IsEnded() && !isEnough()) {
         size = std::min(size, list.mEnd - position);
         const char* lines = list.GetBytes(position, uint64_t(size));
-        if (!lines) {
-            list.mDamaged = true;
-            break;
-        }
+        if (!lines) break;
         // Unless the text ends here, the last line may go on.
         const char* end = lines + size;
         if (position + size < list.mEnd) {
@@ -255,6 +252,7 @@ void KZemFieldListPrivate::AsciiParse()
         const auto holdsText = [&] { return ignored.GetSize() > 0 || ignored.IsEnded(); };
         FillBuffer(rest, ignored, holdsText);
         mDamaged |= holdsText();
+        mUnreadable |= rest.mUnreadable;
     }
 
     // The values take the place of the text: none is longer than what it was read from.

@@ -82,6 +82,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     // Sections: the main one, then the extensions in file order.
     std::vector<int64_t> mSectionPositions;
     std::vector<uint32_t> mSectionVersions;
+    /// A file that was opened has a footer of ours at its end, so that each section has one.
+    bool mEndsInFooter = false;
     int mCurrentSection = -1;
     KZem::ESectionMode mSectionMode = KZem::eSectionReading;
     /// Where the last section written in this project ends.
@@ -204,12 +206,17 @@ struct ZEMSDK_API KZemEnginePrivate {
     /// The end of a footer, which leads back to where its section starts.
     bool BinaryWriteExtensionCode(int64_t sectionStart, uint32_t version);
     void BinaryWriteSectionFooter();
-    /// Reads the footer before `end`; the main section starts at 0 there. False when it isn't one of ours.
+    /// Reads the footer before `end`; the main section starts at 0 there. False when it isn't one of ours, or
+    /// can't be read: then the start is -1.
     bool BinaryReadExtensionCode(int64_t end, int64_t& previousStart, uint32_t& version);
     /// The stamp behind the records of a section. Returns its size.
     int BinaryReadSectionFooter(char* stamp);
     /// Whether the records of a section that end here are followed by a footer of ours.
     bool BinaryHasOwnFooter();
+    /// Whether the last section has next to nothing in it, but more behind it than a footer: what an
+    /// enciphered file looks like when its header no longer says that it is one.
+    bool BinaryHidesRecords();
+    /// False when the end of the file can't be read, so that nobody knows what sections there are.
     bool BinaryReadSectionPosition();
     void ASCIIWriteHeader();
     bool ASCIIReadHeader();

@@ -153,7 +153,7 @@ void KZemFieldListPrivate::Start(int64_t start, int64_t end)
     mStart = start;
     mEnd = end;
     mParsedEnd = start;
-    mDamaged = false;
+    mDamaged = mUnreadable = false;
     mBytes = nullptr;
     mFields.clear();
     mSlots.clear();
@@ -182,10 +182,10 @@ void KZemFieldListPrivate::Hold()
     const int64_t size = mEnd - mStart;
     if (mStart < 0 || size <= 0 || size > kLargestHeldLevel) return;
     if (mParent) {
-        mBytes = mParent->mPrivate->GetBytes(mStart, uint64_t(size));
-    } else if (!(mBytes = mWindow.Get(mStart, uint64_t(size))) && mBinary) {
+        mBytes = mParent->mPrivate->TryBytes(mStart, uint64_t(size));
+    } else if (!(mBytes = mWindow.Get(mStart, uint64_t(size))) && mBinary && mSection) {
         // The last bytes of an enciphered file can't be read when they are no whole block. The null record
-        // tells whether anything is missing.
+        // of a section tells whether anything is missing.
         mEnd = mStart + int64_t(mWindow.GetHeldSize(mStart));
         mBytes = mWindow.Get(mStart, uint64_t(mEnd - mStart));
     }
@@ -341,6 +341,7 @@ bool KZemFieldListPrivate::BinarySetPositionToFirstBlock(const char* name, int64
     if (mDamaged) return false;
 
     const char* following = GetBytes(end, kZemRecordHeadSize);
+    if (mUnreadable) return false;
     const bool ended = following && GetUInt32(following) == 0;
     next = ended ? end + kZemRecordHeadSize : end;
     Start(block, end);
@@ -373,6 +374,7 @@ bool KZemFieldList::Parse()
             parsed = list.BinaryParse();
         } else {
             list.AsciiParse();
+            parsed = !list.mUnreadable;
         }
     } catch (const std::bad_alloc&) {
         parsed = false;
@@ -383,7 +385,7 @@ bool KZemFieldList::Parse()
 
 bool KZemFieldList::IsDamaged() const
 {
-    return mPrivate->mDamaged;
+    return mPrivate->mDamaged || mPrivate->mUnreadable;
 }
 
 bool KZemFieldList::SetPositionToFirstBlock(const char* name, int64_t& next)
@@ -396,6 +398,7 @@ bool KZemFieldList::SetPositionToFirstBlock(const char* name, int64_t& next)
             return false;
         }
     } catch (const std::bad_alloc&) {
+        list.mUnreadable = true;
         return false;
     }
     list.mSection = false;

@@ -161,11 +161,12 @@ public:
     /// empty list.
     bool Parse();
     /// Whether the text of an ASCII list ends inside a block or an unfinished record, or goes on behind the
-    /// end of the list. What it holds is read all the same.
+    /// end of the list. What it holds is read all the same. Also whether anything couldn't be read.
     bool IsDamaged() const;
     /// Moves the list into the block of its first record when that has the name, before parsing. `next` is
     /// where the file goes on behind the record, and behind a null record that follows it; an ASCII list
-    /// leaves it alone. A binary block that ends behind the file is not entered: the list is damaged.
+    /// leaves it alone. A binary block that ends behind the file is not entered: the list is damaged. So it
+    /// is when nobody can tell whether the block is there, because the file can't be read or memory is short.
     bool SetPositionToFirstBlock(const char* name, int64_t& next);
     /// Where the parsed records end, behind the null record of a binary list.
     int64_t GetEndPosition() const;

@@ -37,6 +37,8 @@ struct KZemFieldListPrivate {
     /// A section needs the null record that a block may lack.
     bool mSection = true;
     bool mDamaged = false;
+    /// Something that lies in the file couldn't be read, so nobody knows what records there are.
+    bool mUnreadable = false;
 
     /// The whole level, when it is held in memory.
     const char* mBytes = nullptr;
@@ -78,10 +80,17 @@ struct KZemFieldListPrivate {
     bool FindEnd();
     /// Takes the level into memory when it fits.
     void Hold();
+    const char* TryBytes(int64_t position, uint64_t size)
+    {
+        return mBytes ? mBytes + (position - mStart) : mWindow.Get(position, size);
+    }
     /// Bytes of the level, good until the next call. Null when they can't be read.
     const char* GetBytes(int64_t position, uint64_t size)
     {
-        return mBytes ? mBytes + (position - mStart) : mWindow.Get(position, size);
+        const char* bytes = TryBytes(position, size);
+        if (!bytes && position >= 0 && position <= mEnd && size <= uint64_t(mEnd - position))
+            mUnreadable = true;
+        return bytes;
     }
     KZemFieldInstance& AddRecord(std::string_view name);
     uint32_t AddField(std::string_view name);

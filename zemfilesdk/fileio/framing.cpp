@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/engine_p.h"
+#include "zemfilesdk/fileio/record_memory_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -93,17 +94,17 @@ bool KZemEnginePrivate::BinaryReadExtensionCode(int64_t end, int64_t& previousSt
     const int64_t position = end / kAlignment * kAlignment - kFooterSize;
     char footer[kFooterSize];
     bool found = false;
-    if (position > 0) {
-        mFile->SetPosition(position);
-        found = mFile->Read(footer, sizeof(footer)) == sizeof(footer) &&
-                std::memcmp(footer + kFooterBlockSize, kTrailer, sizeof(kTrailer)) == 0;
+    if (position >= mSectionPositions.front()) {
+        const bool isRead = ReadFromFile(mFile, position, footer, sizeof(footer));
+        if (!isRead) previousStart = -1;
+        found = isRead && std::memcmp(footer + kFooterBlockSize, kTrailer, sizeof(kTrailer)) == 0;
     }
     mFile->SetPosition(end);
     if (!found) return false;
 
     const auto distance = GetNumber<uint32_t>(footer);
     version = GetNumber<uint32_t>(footer + sizeof(distance));
-    previousStart = distance ? position - int64_t(distance) : 0;
+    previousStart = distance ? std::max<int64_t>(position - int64_t(distance), 0) : 0;
     return !distance || previousStart > mSectionPositions.front();
 }
 
@@ -129,6 +130,12 @@ bool KZemEnginePrivate::BinaryHasOwnFooter()
     return found;
 }
 
+bool KZemEnginePrivate::BinaryHidesRecords()
+{
+    constexpr int kMostFooterBytes = kZemStampSize + kAlignment + kFooterSize;
+    return mReadList->GetFieldCount() <= 1 && GetFileEnd() - mReadList->GetEndPosition() > kMostFooterBytes;
+}
+
 bool KZemEnginePrivate::BinaryReadSectionPosition()
 {
     const int64_t mainStart = mFile->GetPosition();
@@ -141,7 +148,9 @@ bool KZemEnginePrivate::BinaryReadSectionPosition()
     if (mEncrypted) end -= (end - mainStart) % kZemCipherBlock;
     int64_t start = 0;
     uint32_t version = 0;
+    mEndsInFooter = false;
     while (BinaryReadExtensionCode(end, start, version)) {
+        mEndsInFooter = true;
         if (start == 0) {
             if (version) mSectionVersions.front() = version;
             break;
@@ -153,7 +162,7 @@ bool KZemEnginePrivate::BinaryReadSectionPosition()
     std::reverse(mSectionPositions.begin() + 1, mSectionPositions.end());
     std::reverse(mSectionVersions.begin() + 1, mSectionVersions.end());
     mFile->SetPosition(mainStart);
-    return true;
+    return start >= 0;
 }
 
 void KZemEnginePrivate::ASCIIWriteHeader()

@@ -233,7 +233,8 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
     if (info) info->mCreationTimeStampPresent = info->mDefaultRenderResolution.mValid = false;
     mBinary = BinaryReadHeader();
     if (!mBinary && !ASCIIReadHeader()) {
-        if (strict) {
+        // What can't be read is no text of the first version either.
+        if (strict || mFile->GetError() != 0) {
             Fail(KZem::eFileCorrupted, KString("File is corrupted ") + mOpenedPath);
             return false;
         }
@@ -256,10 +257,9 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
                                                        KChainedFile::eRead, false);
         mFile = mCipherFile.get();
     }
-    if (mBinary) {
-        BinaryReadSectionPosition();
-    } else {
-        ASCIIReadSectionPosition();
+    if (!(mBinary ? BinaryReadSectionPosition() : ASCIIReadSectionPosition())) {
+        Fail(KZem::eFileCorrupted);
+        return false;
     }
     return !openMainSection || ProjectOpenSection(0);
 }
@@ -289,9 +289,13 @@ bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHea
         }
         // A null record behind the extension ends the header when a key or a record follows it. Otherwise it
         // belongs to a main section without records.
-        const auto getRecordEnd = [this](int64_t head) -> int64_t {
+        const auto getRecordEnd = [&](int64_t head) -> int64_t {
             char end[sizeof(uint32_t)];
-            return ReadFromFile(mFile, head, end, sizeof(end)) ? GetNumber<uint32_t>(end) : 0;
+            if (head + int64_t(sizeof(end)) > fileEnd) return 0;
+            if (ReadFromFile(mFile, head, end, sizeof(end))) return GetNumber<uint32_t>(end);
+            Fail(KZem::eFileCorrupted);
+            result = false;
+            return 0;
         };
         const int64_t nextEnd = getRecordEnd(position);
         if (!mEncrypted && (nextEnd <= position || nextEnd > fileEnd)) position = getRecordEnd(start);

@@ -65,10 +65,12 @@ bool KZemEnginePrivate::BinaryReadSectionHeader()
 
     mFile->SetPosition(mReadList->GetEndPosition());
     const bool hasOwnFooter = BinaryHasOwnFooter();
+    // A wrong number has led past records, or ended them too early.
+    if (mEndsInFooter && !hasOwnFooter) return false;
     if (!hasId && !hasSource && !hasTime) {
         // Such a section comes from another program, so our footer doesn't belong to it.
         const bool isLast = size_t(mCurrentSection) + 1 == mSectionPositions.size();
-        return !isLast || !hasOwnFooter;
+        return !isLast || (!hasOwnFooter && !BinaryHidesRecords());
     }
     char stamp[kZemStampSize];
     if (!hasTime || (!hasId && !hasSource) || BinaryReadSectionFooter(stamp) != kZemStampSize) return false;

@@ -139,11 +139,9 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
     settings.SetCameraSwitcher(last);
 }
 
-/// Any section may be missing in a whole file, but not the objects that it has announced. One without any
-/// record was cut in its heading.
-static bool EndsBeforeObjects(KZem& file)
+/// Any section may be missing in a whole file, but not the objects that it has announced.
+static bool LacksObjects(KZem& file)
 {
-    if (file.FieldGetCount() == 0) return true;
     if (file.FieldGetInstanceCount("Objects") > 0) return false;
     // The read has been through that section already.
     file.FieldReadResetPosition();
@@ -170,7 +168,9 @@ bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
 {
     // A text has no end of its own: cut between two sections, it is as sound as a whole one.
     const bool isText = isOwn && !file.IsBinary();
-    if ((isText && EndsBeforeObjects(file)) || file.ProjectIsSectionDamaged()) {
+    // One without any record was cut in its heading.
+    const bool isCut = (isText && file.FieldGetCount() == 0) || (isOwn && LacksObjects(file));
+    if (isCut || file.ProjectIsSectionDamaged()) {
         error.SetLastErrorID(KZemReader::eFileCorrupted);
         return false;
     }
