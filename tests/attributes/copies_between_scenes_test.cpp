@@ -165,6 +165,8 @@ TEST_F(CopiesBetweenScenes, AClonedGroupKnowsItsClones)
 {
     KZemMesh* mesh = AddMesh();
     KZemNode* skin = mesh->GetNode();
+    skin->mLclTranslation.Set({0, 5, 0});
+    KZemProperty::Create(skin, "Costume", DTInteger);
     KZemCharacter* character = AddCharacter();
     KZemConstraintParent* constraint = KZemConstraintParent::Create(scene, "constraint");
     constraint->AddConstraintSource(bone, 30);
@@ -203,4 +205,7 @@ TEST_F(CopiesBetweenScenes, AClonedGroupKnowsItsClones)
     EXPECT_EQ(newMesh->GT(0, 0, KZemLayerElement::eDiffuseTextures), clone(texture));
     EXPECT_EQ(newMesh->GetLayer(0)->GetMaterials()->GetDirectArray().GetAt(0), clone(material));
     EXPECT_EQ(newMesh->GetNode()->GetMaterialCount(), 1);
+    EXPECT_EQ(newMesh->GetNode()->GetMesh(), newMesh);
+    EXPECT_EQ(newMesh->GetNode()->mLclTranslation.Get()[1], 5);
+    EXPECT_TRUE(newMesh->GetNode()->FindProperty("Costume").IsValid());
 }

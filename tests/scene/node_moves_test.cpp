@@ -75,6 +75,17 @@ TEST_F(NodeMoves, TakeTheirMeshWithAllThatIsItsOwn)
     EXPECT_EQ(cluster->GetLink(), bone);
 }
 
+TEST_F(NodeMoves, ABoneComesBackToItsParentWithItsCluster)
+{
+    auto* skin = KZemSkin::Create(from, "skin");
+    auto* cluster = KZemCluster::Create(to, "cluster");
+    KZemNode* bone = AddNode("bone");
+    cluster->SetLink(bone);
+    EXPECT_EQ(bone->GetDocument(), to);
+    skin->AddCluster(cluster);
+    EXPECT_EQ(bone->GetDocument(), from);
+}
+
 TEST_F(NodeMoves, LeaveASharedPartToWhoStaysAndTheLastOneTakesIt)
 {
     const std::vector<KZemNodeAttribute*> attributes = {KZemMesh::Create(from, ""),

@@ -109,6 +109,7 @@ void KZemCharacter::JoinClones(const KZemObject& original, const KZemFindClone& 
 {
     const KZemCharacter* other = KZemCheckedCast<KZemCharacter>(&original);
     if (!other) return;
+    KZemObject::JoinClones(original, findClone);
     const auto exchange = [&](KZemNode*& node) {
         if (KZemNode* clone = node ? KZemCheckedCast<KZemNode>(findClone(node)) : nullptr) node = clone;
     };

@@ -170,7 +170,11 @@ KZemObject* KZemObject::Clone(KZemObject*, ECloneType) const
     return nullptr;
 }
 
-void KZemObject::JoinClones(const KZemObject&, const KZemFindClone&) {}
+void KZemObject::JoinClones(const KZemObject& original, const KZemFindClone&)
+{
+    // A reference clone reads through to them.
+    if (!GetReferenceTo()) CopyPropertiesFrom(original);
+}
 
 KZemObject& KZemObject::operator=(const KZemObject& other)
 {

@@ -61,6 +61,7 @@ private:
 KContainers sDocuments;
 KContainers sScenes;
 KContainers sLibraries;
+KContainers sParents;
 
 constexpr int kSceneRow = KZemFindClassRow("KZemScene");
 constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
@@ -134,9 +135,12 @@ bool GoesAlong(const KZemObject& source, const KJoin& join)
     if (!IsFrom(source, join.mFormer) || source.Is(KZemDocument::ClassId)) return false;
     const kZemClassId nodeClass = KZemGetRowClassId(kNodeRow);
     if (source.Is(nodeClass)) {
-        // Bones, targets and the like have a place of their own.
-        if (join.mObject->Is(nodeClass)) return join.mProperty.IsRoot();
-        if (!join.mObject->Is(KZemCollection::ClassId)) return false;
+        if (join.mObject->Is(nodeClass) && join.mProperty.IsRoot()) return true;
+        if (!join.mObject->Is(KZemCollection::ClassId)) {
+            // Bones, targets and the like have a place of their own: where their parents are.
+            const KZemObject* parent = sParents.FindFirst(&source, nodeClass);
+            return parent && parent->GetDocument() == join.mDocument;
+        }
     }
     return !KZemIsUsedOutside(source, join.mDocument);
 }

@@ -9,6 +9,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -137,6 +138,16 @@ TEST_F(ColladaDocument, ABadOneLeavesTheSettingsAlone)
     EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::Foot);
     EXPECT_EQ(scene->GetGlobalSettings().GetAxisSystem(), KZemAxisSystem::DirectX);
     EXPECT_EQ(scene->GetGlobalLightSettings().GetAmbientColor(), KZemColor(0, 1, 0, 1));
+}
+
+TEST_F(ColladaDocument, WhatWasInTheSceneKeepsItsName)
+{
+    const KZemNode* bone = KZemNode::Create(scene->GetRootNode(), "left arm:1");
+    ASSERT_TRUE(Read(Wrap("<library_visual_scenes><visual_scene id='s'><node id='n' name='left arm:1'/>"
+                          "</visual_scene></library_visual_scenes><scene><instance_visual_scene url='#s'/>"
+                          "</scene>")));
+    EXPECT_STREQ(bone->GetName(), "left arm:1");
+    EXPECT_EQ(scene->GetRootNode()->GetChildCount(), 2);
 }
 
 TEST_F(ColladaDocument, NothingIsLeftOfWhatNoNodeUses)

@@ -6,7 +6,7 @@
 #include <memory>
 #include <new>
 #include <string>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 #include <libxml/parser.h>
@@ -63,7 +63,18 @@ public:
     {
         scene.GetRootNode();
         for (int i = 0; const KZemObject* member = scene.GetSrcObject(i); ++i)
-            mMembers.insert(member->GetUniqueID());
+            mMembers.emplace(member->GetUniqueID(), KNames{member->GetName(), member->GetNameSpaceOnly()});
+    }
+
+    /// The names of a document are made distinct over the whole scene, and only its own may change.
+    void RestoreNames()
+    {
+        for (int i = 0; KZemObject* member = mScene.GetSrcObject(i); ++i) {
+            const auto found = mMembers.find(member->GetUniqueID());
+            if (found == mMembers.end()) continue;
+            member->SetName(found->second.mName);
+            member->SetNameSpace(found->second.mNameSpace);
+        }
     }
 
     void Restore()
@@ -84,8 +95,13 @@ public:
     }
 
 private:
+    struct KNames {
+        KString mName;
+        KString mNameSpace;
+    };
+
     KZemScene& mScene;
-    std::unordered_set<uint64_t> mMembers;
+    std::unordered_map<uint64_t, KNames> mMembers;
     KString mTake;
     KZemAxisSystem mAxes;
     KZemSystemUnit mUnit;
@@ -216,6 +232,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
             // False without animation, and then there is no take to describe.
             scene->SetTakeInfo(take);
             KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eFromCollada);
+            before.RestoreNames();
             isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         }
     } catch (const std::bad_alloc&) {
