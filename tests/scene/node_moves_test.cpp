@@ -104,10 +104,16 @@ TEST_F(NodeMoves, FindTheirPartsAlsoAfterTheyHaveLeftFirst)
 {
     auto* mesh = KZemMesh::Create(from, "mesh");
     KZemNode* node = AddNode("node", mesh);
+    auto* pose = KZemPose::Create(from, "pose");
+    pose->Add(node, KZemMatrix());
+    from->CreateTake("Run");
+    from->SetCurrentTake("Run");
     from->GetRootNode()->RemoveChild(node);
     from->RemoveNode(node);
     target->AddChild(node);
     EXPECT_EQ(mesh->GetDocument(), to);
+    EXPECT_EQ(pose->GetDocument(), to);
+    EXPECT_STREQ(node->GetCurrentTakeNodeName(), "Default");
 }
 
 TEST_F(NodeMoves, AGeometryJoinsAnotherSceneWhenNoNodeStaysBehindWithIt)

@@ -286,7 +286,7 @@ void KZemObject::SetDocument(KZemDocument* document)
         return;
     }
     const bool hasJoined = !IsConnectedDstObject(document) && ConnectDstObject(document);
-    if (hasJoined) KZemSettleMember(*this, *document, current);
+    if (hasJoined) KZemSettleMember(*this, *document, mPrivate->mFormerDocument);
     // Sources in a circle that may neither leave nor join would be asked for ever.
     if (hasLeft || hasJoined) {
         TakeSourcesAlong(*this, mPrivate->mFormerDocument, document);
@@ -317,7 +317,7 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
             // An object that was in no other document is there already, but its sources aren't. Documents
             // keep their members to themselves.
             if (GetDocument() == document && !Is(KZemDocument::ClassId)) {
-                KZemSettleMember(*this, *document, nullptr);
+                KZemSettleMember(*this, *document, mPrivate->mFormerDocument);
                 TakeSourcesAlong(*this, mPrivate->mFormerDocument, document);
             }
         } else if (KZemDocument* containerDocument = container->GetDocument()) {
