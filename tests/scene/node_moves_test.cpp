@@ -13,9 +13,11 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
 #include "zemfilesdk/attributes/container.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/collection.h"
+#include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
@@ -182,6 +184,19 @@ TEST_F(NodeMoves, CollectionsFollowTheLastOfTheirMembersAndTakeNobodyElse)
     EXPECT_EQ(outer->GetMemberCount(), 2);
 }
 
+TEST_F(NodeMoves, LeaveAMapToTheGeometryThatHasIt)
+{
+    auto* map = KZemGeometryWeightedMap::Create(from, "");
+    KZemMesh* meshes[] = {KZemMesh::Create(from, ""), KZemMesh::Create(from, "")};
+    KZemNode* nodes[] = {AddNode("source", meshes[0]), AddNode("destination", meshes[1])};
+    map->ConnectSrcObject(meshes[0]);
+    meshes[1]->ConnectSrcObject(map);
+    target->AddChild(nodes[0]);
+    EXPECT_EQ(map->GetDocument(), from);
+    target->AddChild(nodes[1]);
+    EXPECT_EQ(map->GetDocument(), to);
+}
+
 TEST_F(NodeMoves, LeaveATextureInTheLayersOfWhoStays)
 {
     auto* texture = KZemTexture::Create(from, "");
@@ -191,6 +206,8 @@ TEST_F(NodeMoves, LeaveATextureInTheLayersOfWhoStays)
     const auto paint = [&](KZemMesh* mesh) { mesh->AT(texture, 0, KZemLayerElement::eDiffuseTextures); };
     paint(meshes[0]);
     paint(meshes[1]);
+    from->SetPeripheral(TMPFILE_PERIPHERAL);
+    EXPECT_TRUE(meshes[1]->ContentUnload());
     target->AddChild(nodes[0]);
     EXPECT_EQ(texture->GetDocument(), from);
     // What was found for the first one doesn't hold any longer.

@@ -184,7 +184,7 @@ void TakeDependentsAlong(const KJoin& join)
     for (KZemObject* dependent : dependents) {
         if (IsFrom(*dependent, join.mFormer) &&
             dependent->GetRootDocument() != join.mDocument->GetRootDocument() &&
-            !IsHeldBack(*dependent, join.mDocument)) {
+            !KZemIsUsedOutside(*dependent, join.mDocument) && !IsHeldBack(*dependent, join.mDocument)) {
             dependent->SetDocument(join.mDocument);
         }
     }

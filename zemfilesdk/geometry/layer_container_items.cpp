@@ -52,9 +52,9 @@ bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
     // What is connected to its users is judged by these.
     if (!document || item.GetPropertyHandle().GetDstCount(nullptr) > 1) return false;
 
-    const uint64_t changeCount = gChangeCount.load(std::memory_order_relaxed);
-    if (sFound.mDocument != document->GetUniqueID() || sFound.mChangeCount != changeCount) {
-        sFound = {document->GetUniqueID(), changeCount, {}};
+    if (sFound.mDocument != document->GetUniqueID() ||
+        sFound.mChangeCount != gChangeCount.load(std::memory_order_relaxed)) {
+        sFound.mUsers.clear();
         for (int i = 0; const KZemObject* member = document->GetSrcObject(i); ++i) {
             const auto* container = KZemCheckedCast<KZemLayerContainer>(member);
             const auto add = [&](const auto* element) {
@@ -65,7 +65,7 @@ bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
                     if (users.empty() || users.back() != container) users.push_back(container);
                 }
             };
-            for (int k = 0; container && k < container->mLayers.GetCount(); ++k) {
+            for (int k = 0; container && k < container->GetLayerCount(); ++k) {
                 const KZemLayer& layer = *container->mLayers[k];
                 add(layer.GetMaterials());
                 for (int type = KZemLayerElement::eDiffuseTextures;
@@ -73,6 +73,9 @@ bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
                     add(layer.GetTextures(KZemLayerElement::ELayerElementType(type)));
             }
         }
+        // The search itself loads layers that are away.
+        sFound.mDocument = document->GetUniqueID();
+        sFound.mChangeCount = gChangeCount.load(std::memory_order_relaxed);
     }
 
     const auto found = sFound.mUsers.find(item.GetUniqueID());
