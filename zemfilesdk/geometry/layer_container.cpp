@@ -1,6 +1,5 @@
 #include "zemfilesdk/geometry/layer_container.h"
 
-#include <algorithm>
 #include <cstring>
 #include <new>
 #include <type_traits>
