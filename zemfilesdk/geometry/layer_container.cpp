@@ -331,7 +331,10 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
     if ((isRequest || event.GetType() == eZemConnectAfter) && event.GetSrc() == GetRootProperty() &&
         event.GetDst().IsRoot()) {
         const auto* document = KZemCheckedCast<KZemDocument>(event.GetDst().GetZemObject());
-        if (document && isRequest && KZemIsUsedOutside(*this, document)) return false;
+        // Within a file, nobody loses a geometry that goes where it is told to.
+        if (document && isRequest && document->GetRootDocument() != GetRootDocument() &&
+            KZemIsUsedOutside(*this, document))
+            return false;
         if (document && !isRequest) KZemCountLayersIn(*document);
     }
     if (!KZemNodeAttribute::ConnecNotify(event)) return false;
@@ -382,7 +385,8 @@ void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& find
 void KZemLayerContainer::SetDocument(KZemDocument* document)
 {
     if (document) {
-        if (GetDocument() == document || KZemIsUsedOutside(*this, document)) return;
+        if (GetDocument() == document) return;
+        if (!IsConnectedDstObject(document) && KZemIsUsedOutside(*this, document)) return;
         SetDocumentOfParts(document);
     }
     KZemNodeAttribute::SetDocument(document);
