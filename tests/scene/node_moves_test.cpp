@@ -12,8 +12,12 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
+#include "zemfilesdk/attributes/container.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/collection.h"
+#include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
@@ -113,10 +117,16 @@ TEST_F(NodeMoves, FindTheirPartsAlsoAfterTheyHaveLeftFirst)
 {
     auto* mesh = KZemMesh::Create(from, "mesh");
     KZemNode* node = AddNode("node", mesh);
+    auto* pose = KZemPose::Create(from, "pose");
+    pose->Add(node, KZemMatrix());
+    from->CreateTake("Run");
+    from->SetCurrentTake("Run");
     from->GetRootNode()->RemoveChild(node);
     from->RemoveNode(node);
     target->AddChild(node);
     EXPECT_EQ(mesh->GetDocument(), to);
+    EXPECT_EQ(pose->GetDocument(), to);
+    EXPECT_STREQ(node->GetCurrentTakeNodeName(), "Default");
 }
 
 TEST_F(NodeMoves, AGeometryJoinsAnotherSceneWhenNoNodeStaysBehindWithIt)
@@ -160,6 +170,68 @@ TEST_F(NodeMoves, ConstraintsLayersAndPosesFollowTheLastOfTheirNodes)
     EXPECT_THAT(documents(), testing::Each(to));
     EXPECT_EQ(curveNodes[1]->GetDocument(), to);
     EXPECT_EQ(constraint->GetSourceWeight(nodes[0]), 30);
+}
+
+TEST_F(NodeMoves, CollectionsFollowTheLastOfTheirMembersAndTakeNobodyElse)
+{
+    KZemNode* nodes[] = {AddNode("left"), AddNode("right")};
+    auto *inner = KZemCollection::Create(from, "inner"), *outer = KZemCollection::Create(from, "outer");
+    inner->AddMember(nodes[1]);
+    for (KZemObject* member : {static_cast<KZemObject*>(nodes[0]), static_cast<KZemObject*>(inner)})
+        outer->AddMember(member);
+    auto* container = KZemContainer::Create(from, "container");
+    auto* mesh = KZemMesh::Create(from, "mesh");
+    nodes[0]->SetNodeAttribute(mesh);
+    for (KZemObject* member : {static_cast<KZemObject*>(nodes[1]), static_cast<KZemObject*>(mesh)})
+        container->ConnectSrcObject(member);
+
+    target->AddChild(nodes[0]);
+    EXPECT_EQ(mesh->GetDocument(), to);
+    for (const KZemObject* object : std::vector<KZemObject*>{nodes[1], inner, outer, container})
+        EXPECT_EQ(object->GetDocument(), from) << object->GetName();
+    target->AddChild(nodes[1]);
+    for (const KZemObject* object : std::vector<KZemObject*>{nodes[1], inner, outer, container})
+        EXPECT_EQ(object->GetDocument(), to) << object->GetName();
+    EXPECT_EQ(outer->GetMemberCount(), 2);
+}
+
+TEST_F(NodeMoves, LeaveAMapToTheGeometryThatHasIt)
+{
+    auto* map = KZemGeometryWeightedMap::Create(from, "");
+    KZemMesh* meshes[] = {KZemMesh::Create(from, ""), KZemMesh::Create(from, "")};
+    KZemNode* nodes[] = {AddNode("source", meshes[0]), AddNode("destination", meshes[1])};
+    map->ConnectSrcObject(meshes[0]);
+    meshes[1]->ConnectSrcObject(map);
+    target->AddChild(nodes[0]);
+    EXPECT_EQ(map->GetDocument(), from);
+    target->AddChild(nodes[1]);
+    EXPECT_EQ(map->GetDocument(), to);
+}
+
+TEST_F(NodeMoves, LeaveATextureInTheLayersOfWhoStays)
+{
+    auto* texture = KZemTexture::Create(from, "");
+    KZemNode* nodes[3];
+    KZemMesh* meshes[3];
+    for (int i = 0; i < 3; ++i) nodes[i] = AddNode("", meshes[i] = KZemMesh::Create(from, ""));
+    const auto paint = [&](KZemMesh* mesh) { mesh->AT(texture, 0, KZemLayerElement::eDiffuseTextures); };
+    paint(meshes[0]);
+    paint(meshes[1]);
+    from->SetPeripheral(TMPFILE_PERIPHERAL);
+    EXPECT_TRUE(meshes[1]->ContentUnload());
+    target->AddChild(nodes[0]);
+    EXPECT_EQ(texture->GetDocument(), from);
+    // What was found for the first one doesn't hold any longer.
+    paint(meshes[2]);
+    target->AddChild(nodes[1]);
+    EXPECT_EQ(texture->GetDocument(), from);
+    from->GetRootNode()->AddChild(nodes[0]);
+    target->AddChild(nodes[2]);
+    EXPECT_EQ(texture->GetDocument(), from);
+    from->GetRootNode()->AddChild(nodes[1]);
+    meshes[0]->ClearLayers();
+    target->AddChild(nodes[1]);
+    EXPECT_EQ(texture->GetDocument(), to);
 }
 
 TEST_F(NodeMoves, PlayTheTakeOfTheirNewScene)

@@ -74,13 +74,16 @@ TEST_F(MovedNodes, KeepTheirMeshesInInnerDocuments)
     KZemDocument* inner = KZemDocument::Create(scene, "inner");
     for (const char* name : {"chair", "stool"})
         KZemNode::Create(inner, name)->SetNodeAttribute(KZemMesh::Create(inner, name));
+    // The reader puts this one into the document before its nodes.
+    KZemMesh* shared = KZemMesh::Create(inner, "shared");
+    for (const char* name : {"left", "right"}) KZemNode::Create(inner, name)->SetNodeAttribute(shared);
     for (const int format : kFormats) {
         EXPECT_EQ(Save(scene, format), "") << format;
-        EXPECT_EQ(inner->GetSrcObjectCount(KZemMesh::ClassId), 2) << format;
+        EXPECT_EQ(inner->GetSrcObjectCount(KZemMesh::ClassId), 3) << format;
         KZemScene* read = Load();
         EXPECT_EQ(read->GetGeometryCount(), 0) << format;
         const KZemObject* document = read->GetSrcObject(KZemDocument::ClassId);
         ASSERT_TRUE(document) << format;
-        EXPECT_EQ(document->GetSrcObjectCount(KZemMesh::ClassId), 2) << format;
+        EXPECT_EQ(document->GetSrcObjectCount(KZemMesh::ClassId), 3) << format;
     }
 }

@@ -66,19 +66,18 @@ KContainers sParents;
 constexpr int kSceneRow = KZemFindClassRow("KZemScene");
 constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
 constexpr int kNodeRow = KZemFindClassRow("KZemNode");
-constexpr int kLayerRow = KZemFindClassRow("KZemAnimLayer");
 
 /// These tell something about their sources, and don't keep them.
 constexpr int kDescribingRows[] = {
-    KZemFindClassRow("KZemCollection"),          KZemFindClassRow("KZemConstraint"),
-    KZemFindClassRow("KZemControlSetPlug"),      KZemFindClassRow("KZemImplementation"),
-    KZemFindClassRow("KZemGeometryWeightedMap"),
+    KZemFindClassRow("KZemCollection"),          KZemFindClassRow("KZemContainer"),
+    KZemFindClassRow("KZemConstraint"),          KZemFindClassRow("KZemControlSetPlug"),
+    KZemFindClassRow("KZemGeometryWeightedMap"), KZemFindClassRow("KZemImplementation"),
 };
 
-/// Those that are of no use without their sources.
+/// Those that are of no use without their sources. Documents, though collections, have a place of their own.
 constexpr int kDependentRows[] = {
-    KZemFindClassRow("KZemConstraint"),          KZemFindClassRow("KZemAnimLayer"),
-    KZemFindClassRow("KZemAnimStack"),           KZemFindClassRow("KZemImplementation"),
+    KZemFindClassRow("KZemCollection"),          KZemFindClassRow("KZemContainer"),
+    KZemFindClassRow("KZemConstraint"),          KZemFindClassRow("KZemImplementation"),
     KZemFindClassRow("KZemGeometryWeightedMap"),
 };
 
@@ -148,14 +147,16 @@ bool GoesAlong(const KZemObject& source, const KJoin& join)
 /// Whether something that the object is about stays behind.
 bool IsHeldBack(const KZemObject& object, const KZemDocument* target, int depth = 0)
 {
-    constexpr int kLayersOfStack = 1;
-    if (depth > kLayersOfStack) return true;
+    // A collection that stays holds those that it is in, unless it is as free to go, like an empty layer of a
+    // stack. Deeper ones are asked when those within them have moved.
+    constexpr int kInnerCollections = 1;
+    if (depth > kInnerCollections) return true;
     const KZemDocument* home = object.GetDocument();
     const auto isHeldBy = [&](const KZemPropertyHandle& end) {
         const KZemObject* other = KZemGetObject(end);
         if (!other || !IsLeft(*other, home, target)) return false;
         return other->Is(KZemGetRowClassId(kNodeRow)) || KZemIsUsedOutside(*other, target) ||
-               (other->Is(KZemGetRowClassId(kLayerRow)) && IsHeldBack(*other, target, depth + 1));
+               (other->Is(KZemCollection::ClassId) && IsHeldBack(*other, target, depth + 1));
     };
     for (KZemPropertyHandle property = object.GetPropertyHandle(); property.Valid();
          property = property.GetNextConnected()) {
@@ -178,7 +179,8 @@ void TakeDependentsAlong(const KJoin& join)
     std::vector<KZemObject*> dependents;
     const auto add = [&](const KZemPropertyHandle& end) {
         KZemObject* other = KZemProperty(end).GetZemObject();
-        if (other && IsAnyOf(*other, kDependentRows)) dependents.push_back(other);
+        if (other && IsAnyOf(*other, kDependentRows) && !other->Is(KZemDocument::ClassId))
+            dependents.push_back(other);
     };
     const KZemPropertyHandle root = join.mObject->GetPropertyHandle();
     for (int i = 0, count = root.GetDstCount(nullptr); i < count; ++i) add(root.GetDst(nullptr, i));
@@ -186,7 +188,7 @@ void TakeDependentsAlong(const KJoin& join)
     for (KZemObject* dependent : dependents) {
         if (IsFrom(*dependent, join.mFormer) &&
             dependent->GetRootDocument() != join.mDocument->GetRootDocument() &&
-            !IsHeldBack(*dependent, join.mDocument)) {
+            !KZemIsUsedOutside(*dependent, join.mDocument) && !IsHeldBack(*dependent, join.mDocument)) {
             dependent->SetDocument(join.mDocument);
         }
     }
@@ -288,7 +290,7 @@ void KZemObject::SetDocument(KZemDocument* document)
         return;
     }
     const bool hasJoined = !IsConnectedDstObject(document) && ConnectDstObject(document);
-    if (hasJoined) KZemSettleMember(*this, *document, current);
+    if (hasJoined) KZemSettleMember(*this, *document, mPrivate->mFormerDocument);
     // Sources in a circle that may neither leave nor join would be asked for ever.
     if (hasLeft || hasJoined) {
         TakeSourcesAlong(*this, mPrivate->mFormerDocument, document);
@@ -319,7 +321,7 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
             // An object that was in no other document is there already, but its sources aren't. Documents
             // keep their members to themselves.
             if (GetDocument() == document && !Is(KZemDocument::ClassId)) {
-                KZemSettleMember(*this, *document, nullptr);
+                KZemSettleMember(*this, *document, mPrivate->mFormerDocument);
                 TakeSourcesAlong(*this, mPrivate->mFormerDocument, document);
             }
         } else if (KZemDocument* containerDocument = container->GetDocument()) {

@@ -12,6 +12,7 @@
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/layer_container.h"
+#include "zemfilesdk/geometry/layer_container_items_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -217,6 +218,7 @@ void KZemLayer::Store(EType type, bool isUV, KZemLayerElement* element)
 
 void KZemLayer::SetSlot(int slot, KZemLayerElement* element)
 {
+    KZemCountLayerItemChange();
     KZemLayerElement** place = &mSlots[slot];
     if (element) element->mSlots.push_back(place);
     if (KZemLayerElement* former = std::exchange(*place, element)) {

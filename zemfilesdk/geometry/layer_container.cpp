@@ -1,6 +1,5 @@
 #include "zemfilesdk/geometry/layer_container.h"
 
-#include <algorithm>
 #include <cstring>
 #include <new>
 #include <type_traits>
@@ -11,6 +10,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/geometry/layer_container_items_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/node.h"
@@ -327,10 +327,15 @@ int KZemLayerContainer::GTI(const char* name, unsigned int layer, int channel) c
 
 bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
 {
-    if (event.GetType() == eZemConnectRequest && event.GetSrc() == GetRootProperty() &&
+    const bool isRequest = event.GetType() == eZemConnectRequest;
+    if ((isRequest || event.GetType() == eZemConnectAfter) && event.GetSrc() == GetRootProperty() &&
         event.GetDst().IsRoot()) {
         const auto* document = KZemCheckedCast<KZemDocument>(event.GetDst().GetZemObject());
-        if (document && KZemIsUsedOutside(*this, document)) return false;
+        // Within a file, nobody loses a geometry that goes where it is told to.
+        if (document && isRequest && document->GetRootDocument() != GetRootDocument() &&
+            KZemIsUsedOutside(*this, document))
+            return false;
+        if (document && !isRequest) KZemCountLayersIn(*document);
     }
     if (!KZemNodeAttribute::ConnecNotify(event)) return false;
     if (event.GetDirection() != eZemConnectDirectionSrc || event.GetType() != eZemConnectAfter ||
@@ -380,7 +385,8 @@ void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& find
 void KZemLayerContainer::SetDocument(KZemDocument* document)
 {
     if (document) {
-        if (GetDocument() == document || KZemIsUsedOutside(*this, document)) return;
+        if (GetDocument() == document) return;
+        if (!IsConnectedDstObject(document) && KZemIsUsedOutside(*this, document)) return;
         SetDocumentOfParts(document);
     }
     KZemNodeAttribute::SetDocument(document);
@@ -399,28 +405,6 @@ void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
         for (KZemSurfaceMaterial* material : element->GetDirectArray().GetOwnItems())
             if (material && material->GetDocument()) take(material);
     }
-}
-
-bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
-{
-    const KZemDocument* document = item.GetDocument();
-    // What is connected to its users is judged by these.
-    if (!document || item.GetPropertyHandle().GetDstCount(nullptr) > 1) return false;
-    const auto has = [&](const auto* element) {
-        if (!element) return false;
-        const auto items = element->GetDirectArray().GetOwnItems();
-        return std::find(items.begin(), items.end(), &item) != items.end();
-    };
-    for (int i = 0; const KZemObject* member = document->GetSrcObject(i); ++i) {
-        const auto* other = KZemCheckedCast<KZemLayerContainer>(member);
-        for (int k = 0; other && other != this && k < other->mLayers.GetCount(); ++k) {
-            const KZemLayer& layer = *other->mLayers[k];
-            if (has(layer.GetMaterials())) return true;
-            for (int type = EType::eDiffuseTextures; type <= EType::eDisplacementTextures; ++type)
-                if (has(layer.GetTextures(EType(type)))) return true;
-        }
-    }
-    return false;
 }
 
 }  // namespace zemsdk_vq_infra

@@ -6,6 +6,7 @@
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/core/destroyed_objects.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
+#include "zemfilesdk/geometry/layer_container_items_p.h"
 #include "zemfilesdk/geometry/layer_element_loan_p.h"
 #include "zemfilesdk/property/value_copy.h"
 
@@ -201,6 +202,7 @@ bool KZemLayerElementArray::ReadWriteLock() const
         return false;
     }
     RunLockHook();
+    if (mDataType == eZemReference) KZemCountLayerItemChange();
     mWriteLock = true;
     return true;
 }
@@ -213,6 +215,7 @@ void KZemLayerElementArray::ReadWriteUnlock() const
     }
     ClearDestroyedItems();
     if (mImplementation) mImplementation->OnUnlock();
+    if (mDataType == eZemReference) KZemCountLayerItemChange();
     mWriteLock = false;
 }
 
@@ -355,6 +358,7 @@ void* KZemLayerElementArray::GetDataPtr()
 {
     mDirectAccess = true;
     ClearDestroyedItems();
+    if (mDataType == eZemReference) KZemCountLayerItemChange();
     return mImplementation ? mImplementation->GetAt(0) : nullptr;
 }
 
@@ -616,6 +620,7 @@ bool KZemLayerElementArray::ReplaceOwnItems(const void* items, int count)
     ClearDestroyedItems();
     if (!Succeeds([&] { AssignItems(*mImplementation, items, count); })) return false;
     mImplementation->mLoan.reset();
+    KZemCountLayerItemChange();
     return true;
 }
 

@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/take_info.h"
@@ -43,15 +44,18 @@ std::vector<KString> GetTakeNames(const KZemDocument& document)
     return names;
 }
 
-/// Leads the poses of a node after it once none of their nodes is left behind.
-void TakePosesAlong(const KZemNode& node, const KZemDocument& former, KZemDocument& document)
+/// Leads the poses of a node after it into another file once none of their nodes is left behind.
+void TakePosesAlong(const KZemNode& node, uint64_t former, KZemDocument& document)
 {
     const std::set<KZemPose*>& poses = KZemNodePrivate::Of(node).mPoses;
     for (KZemPose* pose : std::vector<KZemPose*>(poses.begin(), poses.end())) {
+        const KZemDocument* home = pose->GetDocument();
         // Nodes that move one after another are left at one end or the other.
-        if (pose->GetDocument() != &former || pose->GetNode(0)->GetDocument() == &former) continue;
+        if (!home || home->GetUniqueID() != former || pose->GetNode(0)->GetDocument() == home ||
+            home->GetRootDocument() == document.GetRootDocument())
+            continue;
         int index = pose->GetCount() - 1;
-        while (index >= 0 && pose->GetNode(index)->GetDocument() != &former) --index;
+        while (index >= 0 && pose->GetNode(index)->GetDocument() != home) --index;
         if (index < 0) pose->SetDocument(&document);
     }
 }
@@ -113,19 +117,19 @@ bool KZemDocument::FindTakeName(const KString& name) const
 
 // Members that arrive.
 
-void KZemSettleMember(KZemObject& member, KZemDocument& document, const KZemDocument* former)
+void KZemSettleMember(KZemObject& member, KZemDocument& document, uint64_t former)
 {
     KZemTakeNodeContainer* animated = member.GetTakeNodeContainer();
     if (!animated) return;
+    const bool isFromAnother = former != kZemNoDocument && former != document.GetUniqueID();
     const KString take = document.GetCurrentTakeName();
-    if (former || !take.IsEmpty()) {
+    if (isFromAnother || !take.IsEmpty()) {
         int index = std::max(animated->GetTakeNodeCount() - 1, 0);
         while (index > 0 && take != animated->GetTakeNodeName(index)) --index;
         animated->SetCurrentTakeNode(index);
     }
-    KZemNode* node = former ? KZemCheckedCast<KZemNode>(&member) : nullptr;
-    if (node && former->GetRootDocument() != document.GetRootDocument())
-        TakePosesAlong(*node, *former, document);
+    const KZemNode* node = isFromAnother ? KZemCheckedCast<KZemNode>(&member) : nullptr;
+    if (node) TakePosesAlong(*node, former, document);
 }
 
 // What is known of the takes.

@@ -1,0 +1,16 @@
+#pragma once
+
+namespace zemsdk_vq_infra {
+
+class KZemDocument;
+
+// Layers know their materials and textures by plain pointers, so the other containers that have one are found
+// by a search through its document. What that finds serves until one of these tells of a change.
+
+/// The materials or textures in any layer change.
+void KZemCountLayerItemChange();
+
+/// A container, with what is in its layers, has joined the document.
+void KZemCountLayersIn(const KZemDocument& document);
+
+}  // namespace zemsdk_vq_infra
