@@ -350,6 +350,23 @@ TEST_F(SceneMaterials, BuildingTakesTheItemsFromTheNode)
     EXPECT_EQ(IndicesOf(ambient), (Indices{0, -1}));
 }
 
+TEST_F(SceneMaterials, BuildingAgainChangesNoPolygon)
+{
+    const auto* materials = AddMaterials(Element::eIndex, "", {1, 0, 1});
+    const auto* textures = AddTextures(Element::eBumpTextures, Element::eIndexToDirect, "uv", {1, 0});
+    const auto* direct = AddTextures(Element::eDiffuseTextures, Element::eDirect, "", {});
+    KZemNode* node = AddInstance("ab", "st");
+    for (const char* worn : {"st", "sx"}) {
+        scene->BuildMaterialLayersDirectArray();
+        scene->BuildTextureLayersDirectArray();
+        EXPECT_EQ(Worn(ItemsOf(materials), IndicesOf(materials)), "bab");
+        EXPECT_EQ(Worn(ItemsOf(textures), IndicesOf(textures)), "vu");
+        EXPECT_EQ(ItemsOf(direct), worn);
+        node->DisconnectSrcObject(Named<KZemTexture>('t'));
+        node->ConnectSrcObject(Named<KZemTexture>('x'));
+    }
+}
+
 TEST_F(SceneMaterials, EveryPolygonOfEveryInstanceWearsTheSameHoweverOftenItIsSavedAndRead)
 {
     constexpr Element::ELayerElementType channels[] = {Element::eDiffuseTextures, Element::eEmissiveTextures,
