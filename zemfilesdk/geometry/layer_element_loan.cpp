@@ -55,6 +55,14 @@ void LayerElementArrayImp::KLoan::ClearDestroyedItems(uint64_t seen)
     mList = std::move(left);
 }
 
+void LayerElementArrayImp::KLoan::Exchange(LayerElementArrayImp& items,
+                                           const std::function<void*(void*)>& getOther)
+{
+    if (!items.mLoan) return;
+    for (void*& object : items.mLoan->mList) object = getOther(object);
+    for (int i = 0; i < items.GetCount(); ++i) items.GetObject(i) = getOther(items.GetObject(i));
+}
+
 bool LayerElementArrayImp::KLoan::WriteTo(KZemStream& stream) const
 {
     using namespace content_stream;
@@ -102,18 +110,26 @@ bool LayerElementArrayImp::HasOwnItems() const
 
 void LayerElementArrayImp::Lend(uint64_t node, const std::vector<void*>& list)
 {
+    // Most items stand in the same place in both. Only others need the table.
     std::unordered_map<const void*, int> placeOf;
-    for (size_t i = 0; i < list.size(); ++i) placeOf.emplace(list[i], int(i));
+    const auto findPlace = [&](int item) {
+        const void* object = GetObject(item);
+        if (!object) return KLoan::kNoPlace;
+        if (size_t(item) < list.size() && list[size_t(item)] == object) return item;
+        if (placeOf.empty()) {
+            for (size_t i = 0; i < list.size(); ++i) placeOf.emplace(list[i], int(i));
+        }
+        const auto place = placeOf.find(object);
+        return place != placeOf.end() ? place->second : KLoan::kNoPlace;
+    };
     auto loan = std::make_unique<KLoan>();
     loan->mNode = node;
     loan->mList = list;
     for (int i = 0; i < GetCount(); ++i) {
-        const auto place = GetObject(i) ? placeOf.find(GetObject(i)) : placeOf.end();
+        const int place = findPlace(i);
         const bool isStillMissing =
             mLoan && !GetObject(i) && !mLoan->Get(i) && size_t(i) < mLoan->mPlaces.size();
-        loan->mPlaces.push_back(place != placeOf.end() ? place->second
-                                : isStillMissing       ? mLoan->mPlaces[size_t(i)]
-                                                       : KLoan::kNoPlace);
+        loan->mPlaces.push_back(isStillMissing ? mLoan->mPlaces[size_t(i)] : place);
     }
     mLoan = std::move(loan);
 }
