@@ -176,6 +176,30 @@ TEST_F(SceneMaterials, AMaterialThatAHostExchangedOrDestroyedStaysAway)
     EXPECT_EQ(Worn(ListOf<Material>(node), IndicesOf(owning)), "a-c");
 }
 
+TEST_F(SceneMaterials, DestroyingMaterialsLeavesTheOthersOnTheirPolygons)
+{
+    const struct {
+        const char* exchangedFor;
+        const char* destroyed;
+        const char* worn;
+    } cases[] = {
+        {"abc", "a", "-bc"}, {"abc", "ab", "--c"},  {"xbc", "a", "xbc"},
+        {"axc", "b", "axc"}, {"xyz", "abc", "xyz"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.exchangedFor << " without " << c.destroyed);
+        StartAnew();
+        KZemNode* node = AddInstance();
+        const auto* element = AddMaterials(Element::eIndexToDirect, "abc", {0, 1, 2});
+        node->RemoveAllMaterials();
+        for (const char* letter = c.exchangedFor; *letter; ++letter)
+            node->AddMaterial(Named<Material>(*letter));
+        for (const char* letter = c.destroyed; *letter; ++letter) Named<Material>(*letter)->Destroy();
+        scene->ConnectMaterials();
+        EXPECT_EQ(Worn(ListOf<Material>(node), IndicesOf(element)), c.worn);
+    }
+}
+
 TEST_F(SceneMaterials, FurtherInstancesKeepTheirMaterialsAndGetWhatLiesBeyond)
 {
     AddMaterials(Element::eIndexToDirect, "abc", {0, 1, 2});

@@ -33,26 +33,28 @@ bool ReadList(const KZemStream& stream, std::vector<T>& list)
 
 void LayerElementArrayImp::KLoan::ClearDestroyedItems(uint64_t seen)
 {
-    std::vector<void*> present = mList;
-    KZemDestroyedObjects::ClearPointers(present.data(), int(present.size()), seen, false);
-    if (present == mList) return;
-    if (mIsMirror) {
-        mList = std::move(present);
-        return;
-    }
-    // The node's list has closed up, and what is left moved along.
-    std::vector<void*> left;
+    KZemDestroyedObjects::ClearPointers(mList.data(), int(mList.size()), seen, false);
+}
+
+void LayerElementArrayImp::KLoan::CloseUpLike(const std::vector<void*>& list)
+{
+    const auto isAt = [&](size_t place, const void* object) {
+        return place < list.size() && list[place] == object;
+    };
     std::vector<int> places;
+    int left = 0;
+    bool hasMoved = false;
     for (size_t i = 0; i < mList.size(); ++i) {
-        const bool isGone = mList[i] && !present[i];
-        places.push_back(isGone ? kNoPlace : int(left.size()));
-        if (!isGone) left.push_back(mList[i]);
+        places.push_back(mList[i] ? left++ : kNoPlace);
+        if (!mList[i] || places[i] == int(i)) continue;
+        if (isAt(i, mList[i])) return;
+        hasMoved = hasMoved || isAt(size_t(places[i]), mList[i]);
     }
-    const int shift = int(mList.size() - left.size());
+    if (!hasMoved) return;
+    const int shift = int(mList.size()) - left;
     for (int& place : mPlaces) {
         if (place != kNoPlace) place = size_t(place) < places.size() ? places[size_t(place)] : place - shift;
     }
-    mList = std::move(left);
 }
 
 void LayerElementArrayImp::KLoan::Exchange(LayerElementArrayImp& items,
@@ -149,6 +151,7 @@ void LayerElementArrayImp::Follow(uint64_t node, const std::vector<void*>& list)
         return;
     }
     const KLoan former = *mLoan;
+    mLoan->CloseUpLike(list);
     mLoan->mNode = node;
     mLoan->mList = list;
     mLoan->mIsMirror = mLoan->mIsCopy = false;

@@ -21,6 +21,9 @@ struct LayerElementArrayImp::KLoan {
 
     /// For the objects that were destroyed since their count was `seen`.
     void ClearDestroyedItems(uint64_t seen);
+    /// When objects were destroyed, and those after them have moved up in the node's list, which is `list`
+    /// now, their places do so too. They stay where the destroyed ones had been exchanged for others before.
+    void CloseUpLike(const std::vector<void*>& list);
 
     /// Puts other objects in the place of lent items, and of those that the node had. None may be destroyed.
     static void Exchange(LayerElementArrayImp& items, const std::function<void*(void*)>& getOther);
