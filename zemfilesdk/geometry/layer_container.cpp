@@ -11,6 +11,7 @@
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/geometry/layer_container_items_p.h"
+#include "zemfilesdk/geometry/layer_element_loan_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/node.h"
@@ -362,18 +363,23 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
 void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& findClone)
 {
     const auto exchange = [&](auto* element) {
-        // What a node has lent follows the node of the clone.
-        if (!element || element->GetDirectArray().IsLent()) return;
-        auto items = element->GetDirectArray().GetOwnItems();
-        bool isChanged = false;
-        for (auto& item : items) {
-            using Item = std::remove_pointer_t<std::remove_reference_t<decltype(item)>>;
+        if (!element) return;
+        auto& array = element->GetDirectArray();
+        auto items = array.GetOwnItems();
+        using Item = std::remove_pointer_t<typename decltype(items)::value_type>;
+        const auto getClone = [&](Item* item) {
             Item* clone = item ? KZemCheckedCast<Item>(findClone(item)) : nullptr;
-            if (!clone || clone == item) continue;
-            item = clone;
-            isChanged = true;
+            return clone ? clone : item;
+        };
+        if (array.IsLent()) {
+            // They still follow the node of the clone. One that has none gets them.
+            KLentItems::KLoan::Exchange(*static_cast<LayerElementArrayImp*>(array.GetImplementation()),
+                                        [&](void* item) { return getClone(static_cast<Item*>(item)); });
+            return;
         }
-        if (isChanged) element->GetDirectArray().SetOwnItems(items);
+        const auto originals = items;
+        std::transform(items.begin(), items.end(), items.begin(), getClone);
+        if (items != originals) array.SetOwnItems(items);
     };
     for (int i = 0; i < GetLayerCount(); ++i) {
         exchange(mLayers[i]->GetMaterials());

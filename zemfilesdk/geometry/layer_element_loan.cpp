@@ -33,26 +33,36 @@ bool ReadList(const KZemStream& stream, std::vector<T>& list)
 
 void LayerElementArrayImp::KLoan::ClearDestroyedItems(uint64_t seen)
 {
-    std::vector<void*> present = mList;
-    KZemDestroyedObjects::ClearPointers(present.data(), int(present.size()), seen, false);
-    if (present == mList) return;
-    if (mIsMirror) {
-        mList = std::move(present);
-        return;
-    }
-    // The node's list has closed up, and what is left moved along.
-    std::vector<void*> left;
+    KZemDestroyedObjects::ClearPointers(mList.data(), int(mList.size()), seen, false);
+}
+
+void LayerElementArrayImp::KLoan::CloseUpLike(const std::vector<void*>& list)
+{
+    const auto isAt = [&](size_t place, const void* object) {
+        return place < list.size() && list[place] == object;
+    };
     std::vector<int> places;
+    int left = 0;
+    bool hasMoved = false;
     for (size_t i = 0; i < mList.size(); ++i) {
-        const bool isGone = mList[i] && !present[i];
-        places.push_back(isGone ? kNoPlace : int(left.size()));
-        if (!isGone) left.push_back(mList[i]);
+        places.push_back(mList[i] ? left++ : kNoPlace);
+        if (!mList[i] || places[i] == int(i)) continue;
+        if (isAt(i, mList[i])) return;
+        hasMoved = hasMoved || isAt(size_t(places[i]), mList[i]);
     }
-    const int shift = int(mList.size() - left.size());
+    if (!hasMoved) return;
+    const int shift = int(mList.size()) - left;
     for (int& place : mPlaces) {
         if (place != kNoPlace) place = size_t(place) < places.size() ? places[size_t(place)] : place - shift;
     }
-    mList = std::move(left);
+}
+
+void LayerElementArrayImp::KLoan::Exchange(LayerElementArrayImp& items,
+                                           const std::function<void*(void*)>& getOther)
+{
+    if (!items.mLoan) return;
+    for (void*& object : items.mLoan->mList) object = getOther(object);
+    for (int i = 0; i < items.GetCount(); ++i) items.GetObject(i) = getOther(items.GetObject(i));
 }
 
 bool LayerElementArrayImp::KLoan::WriteTo(KZemStream& stream) const
@@ -102,18 +112,26 @@ bool LayerElementArrayImp::HasOwnItems() const
 
 void LayerElementArrayImp::Lend(uint64_t node, const std::vector<void*>& list)
 {
+    // Most items stand in the same place in both. Only others need the table.
     std::unordered_map<const void*, int> placeOf;
-    for (size_t i = 0; i < list.size(); ++i) placeOf.emplace(list[i], int(i));
+    const auto findPlace = [&](int item) {
+        const void* object = GetObject(item);
+        if (!object) return KLoan::kNoPlace;
+        if (size_t(item) < list.size() && list[size_t(item)] == object) return item;
+        if (placeOf.empty()) {
+            for (size_t i = 0; i < list.size(); ++i) placeOf.emplace(list[i], int(i));
+        }
+        const auto place = placeOf.find(object);
+        return place != placeOf.end() ? place->second : KLoan::kNoPlace;
+    };
     auto loan = std::make_unique<KLoan>();
     loan->mNode = node;
     loan->mList = list;
     for (int i = 0; i < GetCount(); ++i) {
-        const auto place = GetObject(i) ? placeOf.find(GetObject(i)) : placeOf.end();
+        const int place = findPlace(i);
         const bool isStillMissing =
             mLoan && !GetObject(i) && !mLoan->Get(i) && size_t(i) < mLoan->mPlaces.size();
-        loan->mPlaces.push_back(place != placeOf.end() ? place->second
-                                : isStillMissing       ? mLoan->mPlaces[size_t(i)]
-                                                       : KLoan::kNoPlace);
+        loan->mPlaces.push_back(isStillMissing ? mLoan->mPlaces[size_t(i)] : place);
     }
     mLoan = std::move(loan);
 }
@@ -133,6 +151,7 @@ void LayerElementArrayImp::Follow(uint64_t node, const std::vector<void*>& list)
         return;
     }
     const KLoan former = *mLoan;
+    mLoan->CloseUpLike(list);
     mLoan->mNode = node;
     mLoan->mList = list;
     mLoan->mIsMirror = mLoan->mIsCopy = false;

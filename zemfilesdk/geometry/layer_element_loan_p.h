@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "zemfilesdk/geometry/layer_element_array.h"
@@ -20,6 +21,12 @@ struct LayerElementArrayImp::KLoan {
 
     /// For the objects that were destroyed since their count was `seen`.
     void ClearDestroyedItems(uint64_t seen);
+    /// When objects were destroyed, and those after them have moved up in the node's list, which is `list`
+    /// now, their places do so too. They stay where the destroyed ones had been exchanged for others before.
+    void CloseUpLike(const std::vector<void*>& list);
+
+    /// Puts other objects in the place of lent items, and of those that the node had. None may be destroyed.
+    static void Exchange(LayerElementArrayImp& items, const std::function<void*(void*)>& getOther);
 
     bool WriteTo(KZemStream& stream) const;
     bool ReadFrom(const KZemStream& stream);
@@ -36,6 +43,11 @@ struct LayerElementArrayImp::KLoan {
     bool mIsMirror = false;
     /// They came from the array of another element. A further node that has none then gets them.
     bool mIsCopy = false;
+};
+
+/// For the neighbours of the arrays.
+struct KLentItems : LayerElementArrayImp {
+    using LayerElementArrayImp::KLoan;
 };
 
 }  // namespace zemsdk_vq_infra

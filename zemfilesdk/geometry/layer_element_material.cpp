@@ -112,6 +112,7 @@ void LayerElementArrayProxyImp::OnUnlock()
     std::for_each(firstToCome, wanted.end(), [&](KZemObject* material) { root.ConnectSrcObject(material); });
     mIsConnecting = false;
     Lend(node->GetUniqueID(), GetItemsOf(*node));
+    mLoan->mSeenChanges = KFCurve_GetChangeCount();
 }
 
 KZemLayerElementMaterial::LayerElementArrayProxy::LayerElementArrayProxy(const KZemLayerElement& element)

@@ -228,8 +228,9 @@ struct KZemScene::LayerItems {
     /// Fills a direct element up with the node's items beyond its own.
     static void Extend(ItemElement& element, const KZemNode& node)
     {
-        Items own = element.GetDirectArray().GetOwnItems();
         const Items items = GetItemsOf<Item>(node);
+        element.GetDirectArray().FollowNode(node.GetUniqueID(), items);
+        Items own = element.GetDirectArray().GetOwnItems();
         if (own.size() >= items.size()) return;
         own.insert(own.end(), items.begin() + std::ptrdiff_t(own.size()), items.end());
         if (element.GetDirectArray().SetOwnItems(own)) Lend(element, node);
@@ -242,6 +243,8 @@ struct KZemScene::LayerItems {
         if (!IsFree(element) || (mode != Element::eIndex && mode != Element::eIndexToDirect)) return;
 
         Items own = element.GetDirectArray().GetOwnItems();
+        // Its indices count these items already.
+        if (mode == Element::eIndexToDirect && !own.empty()) return;
         auto placeOf = GetPlaces(own);
         const Items items = GetItemsOf<Item>(node);
         std::vector<int> places(items.size(), kNoItem);
