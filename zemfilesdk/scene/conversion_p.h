@@ -14,6 +14,7 @@ class KZemAnimCurveKFCurve;
 class KZemAnimCurveNode;
 class KZemNode;
 class KZemScene;
+class KZemTakeNode;
 
 /// What the conversions of axes and of units both do.
 struct KZemConversion {
@@ -59,6 +60,8 @@ public:
 
     /// Before the property is set, after its curves have been converted.
     void Keep(KZemProperty& property);
+    /// Those of one take.
+    void Keep(const KZemProperty& property, const KZemTakeNode& take);
 
 private:
     std::vector<std::pair<KFCurve*, float>> mValues;
