@@ -47,6 +47,9 @@ struct KZemConversion {
     static std::vector<KZemNode*> GetNodesWithAttributes(const KZemNode& start);
 };
 
+/// Writes what its limits make of a node's angles into these, in all takes.
+void KZemBakeRotationLimits(KZemNode& node);
+
 /// Gives curves back what setting a property of their object writes over. Without keys, the value of a curve
 /// is the motion.
 ///
