@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <utility>
 
 #include "tests/animation/filter_helpers.h"
 #include "zemfilesdk/animation/curve_settings.h"
@@ -289,6 +290,24 @@ TEST(CurveTangents, SteepSlopesOfAutomaticKeysFollowAllValuesAndTimes)
             for (double t = 0; t < 2; t += 0.1) {
                 ASSERT_NEAR(curve.Evaluate(Seconds(t * times)) / values, old.Evaluate(Seconds(t)), 1e-2)
                     << middle << " by " << values;
+            }
+        }
+    }
+}
+
+/// Two values are level when they differ by less than 0.0001, in whatever unit.
+TEST(CurveTangents, ClampedKeysAreNoFlatterNorSteeperInAnotherUnit)
+{
+    for (const uint32_t mode : {KFCURVE_TAN_AUTO, KFCURVE_TAN_AUTO_BREAK}) {
+        for (const auto& [unit, factor] : {std::pair(1.0f, 1e-5), std::pair(1e-5f, 1e5)}) {
+            KFCurve curve;
+            Fill(curve, {0, 3 * unit, 9 * unit, 9 * unit, 20 * unit}, KFCURVE_INTERP_CUBIC,
+                 mode | KFCURVE_TAN_CLAMP);
+            const KFCurve old(curve);
+            KFCurveScaleValues(curve, factor);
+            for (double t = 1; t < 5; t += 0.1) {
+                ASSERT_NEAR(curve.Evaluate(Seconds(t)) / factor / unit, old.Evaluate(Seconds(t)) / unit, 1e-4)
+                    << mode << " by " << factor << " at " << t;
             }
         }
     }

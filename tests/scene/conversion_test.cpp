@@ -368,6 +368,22 @@ TEST_F(Conversion, ACurveWithoutKeysKeepsTheNodeWhereItIs)
     }
 }
 
+/// Limits that have the rotation space for themselves count a turn of 170 degrees about Y as one of 10.
+TEST_F(Conversion, AnglesWithinLimitsOfTheirOwnSpaceStay)
+{
+    for (const double angle : {170, 100}) {
+        KZemNode* node = Add(root);
+        node->SetUseRotationSpaceForLimitOnly(kSet, true);
+        node->GetLimits().mRotationLimits.SetLimitMax({0, 45, 0});
+        node->GetLimits().mRotationLimits.SetLimitMaxActive(false, true, false);
+        node->SetDefaultR({0, angle, 0});
+        const KZemXMatrix before = node->GetGlobalFromDefaultTake();
+        Axes::ToviZUp.ConvertScene(scene);
+        EXPECT_TRUE(AreNear(node->GetGlobalFromDefaultTake(), kYToZ * before, 1e-6)) << angle;
+        Axes::ToviYUp.ConvertScene(scene);
+    }
+}
+
 TEST_F(Conversion, NodesBelowAVanishedParentKeepTheirSize)
 {
     KZemNode* hips = Add(Add(root));

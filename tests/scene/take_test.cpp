@@ -358,6 +358,15 @@ TEST_F(Takes, NewTakesAndAssignedObjectsHaveKeysOfTheirOwn)
     EXPECT_EQ(stop, Seconds(30));
 }
 
+TEST_F(Takes, AskingForAChannelInANewTakeMovesNothing)
+{
+    actor->translation.GetKFCurveNode(true, "Default")->Get(0)->FCurveGet()->SetValue(7);
+    KFCurveNode* channel = actor->translation.GetKFCurveNode(true, "walk");
+    ASSERT_NE(channel, nullptr);
+    EXPECT_EQ(channel->Get(0)->FCurveGet()->GetValue(), 7);
+    EXPECT_EQ(channel->Get(1)->FCurveGet()->GetValue(), 2);
+}
+
 TEST_F(Takes, AMissingNameFollowsTheScene)
 {
     Actor* late = Actor::Create(manager, "late");

@@ -246,12 +246,16 @@ TEST_F(TakeRecords, ATakeWithoutATimeSpanGetsThatOfItsKeys)
 
 TEST_F(TakeRecords, TheDefaultTakeIsThereWhenItShowsMoreThanTheProperties)
 {
-    for (const bool isElsewhere : {false, true}) {
+    const struct {
+        bool isElsewhere;
+        int layer;
+    } cases[] = {{false, 0}, {true, 0}, {true, 1}};
+    for (const auto& [isElsewhere, layer] : cases) {
         const KStage made = MakeStage(), read = MakeStage();
         made.mScene->CreateTake("walk");
         for (KZemNode* node : {made.mNode, read.mNode}) node->SetDefaultT({1, 2, 3});
         KFCurveNode* channel = made.mNode->mLclTranslation.GetKFCurveNode(true, "Default");
-        if (isElsewhere) channel->Get(0)->FCurveGet()->SetValue(7);
+        if (isElsewhere) channel->GetCorrectLayer(layer, true)->Get(0)->FCurveGet()->SetValue(7);
         const std::string bytes = Write(*made.mScene);
         EXPECT_EQ(bytes.find("Take: \"Default\"") != std::string::npos, isElsewhere);
 
@@ -262,7 +266,7 @@ TEST_F(TakeRecords, TheDefaultTakeIsThereWhenItShowsMoreThanTheProperties)
             for (const KStage& stage : {made, read}) stage.mScene->SetCurrentTake(take);
             EXPECT_EQ(read.mNode->GetGlobalFromCurrentTake(KTime(0)),
                       made.mNode->GetGlobalFromCurrentTake(KTime(0)))
-                << take;
+                << take << ' ' << layer;
         }
     }
 }

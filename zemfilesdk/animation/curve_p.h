@@ -104,11 +104,19 @@ private:
         EKeySide mSide;
         float mSlope;
     };
+    /// Which sides of a clamped key are flat.
+    struct KClampedKey {
+        int mKey;
+        bool mIsFlat[2];
+    };
+
+    void ReplaceClamp(const KClampedKey& before) const;
 
     KFCurve& mCurve;
     int mFirst, mLast;
     /// Those that don't follow by themselves.
     std::vector<KAutoSlope> mAutoSlopes;
+    std::vector<KClampedKey> mClampedKeys;
 };
 
 /// The Bezier parameter, 0 to 1, at which a weighted segment reaches a fraction of its time.

@@ -1,5 +1,6 @@
 // The slopes, weights and velocities of a curve's keys.
 
+#include <algorithm>
 #include <cmath>
 
 #include "zemfilesdk/animation/curve_p.h"
@@ -63,6 +64,34 @@ bool StoresLeftAuto(const KFCurveKey& key, const KFCurveKey& next)
 {
     if (!key.IsCubic() || key.IsTCB()) return false;
     return next.IsCubic() ? next.HasAutoTangeants() : key.HasAutoTangeants();
+}
+
+bool IsClampedMode(const KFCurveKey& key)
+{
+    constexpr uint32_t needed = KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP;
+    return (key.GetTangeantMode(true) & needed) == needed;
+}
+
+// Which sides of a key the clamp flattens.
+void FindFlatSides(const KFCurve& curve, int index, bool& left, bool& right)
+{
+    left = right = false;
+    const KFCurveKey key = curve.KeyGet(index);
+    if (!IsClampedMode(key)) return;
+
+    const auto isLevelWith = [&](int other) {
+        return std::abs(key.GetValue() - curve.KeyGetValue(other)) <= kClampTolerance;
+    };
+    const bool isAfterCubic = index > 0 && curve.KeyGet(index - 1).IsCubic();
+    if (isAfterCubic && isLevelWith(index - 1)) {
+        left = true;
+        right = !key.GetBreak();
+        if (right) return;
+    }
+    if (index < curve.KeyGetCount() - 1 && isLevelWith(index + 1)) {
+        right = true;
+        if (!key.GetBreak() && isAfterCubic) left = true;
+    }
 }
 
 // Sets the slope on the left of a key alone. The index may be one past the last key.
@@ -205,24 +234,7 @@ float KFCurve::KeyGetLeftDerivative(int index) const
 
 void KFCurve::IsClamped(int index, bool& left, bool& right) const
 {
-    left = right = false;
-    const KFCurveKey& key = *InternalKeyGetPtr(index);
-    constexpr uint32_t needed = KFCURVE_TAN_AUTO | KFCURVE_TAN_CLAMP;
-    if ((key.GetTangeantMode(true) & needed) != needed) return;
-
-    const auto isLevelWith = [&](int other) {
-        return std::abs(key.GetValue() - KeyGetValue(other)) <= kClampTolerance;
-    };
-    const bool isAfterCubic = index > 0 && InternalKeyGetPtr(index - 1)->IsCubic();
-    if (isAfterCubic && isLevelWith(index - 1)) {
-        left = true;
-        right = !key.GetBreak();
-        if (right) return;
-    }
-    if (index < mKeyCount - 1 && isLevelWith(index + 1)) {
-        right = true;
-        if (!key.GetBreak() && isAfterCubic) left = true;
-    }
+    FindFlatSides(*this, index, left, right);
 }
 
 void KFCurve::KeySetRightDerivative(int index, float derivative)
@@ -594,6 +606,10 @@ KFCurveSlopes::KFCurveSlopes(KFCurve& curve, int first, int last) : mCurve(curve
             if (isFarOff(left)) mAutoSlopes.push_back({i, eLeftSide, GetLeftBezier(curve, i, left)});
         }
         if (!key.HasAutoTangeants()) continue;
+        if (IsClampedMode(key)) {
+            KClampedKey& clamped = mClampedKeys.emplace_back(KClampedKey{i, {}});
+            FindFlatSides(curve, i, clamped.mIsFlat[eLeftSide], clamped.mIsFlat[eRightSide]);
+        }
         const float right = curve.KeyGetDataFloat(i, eRightDerivative);
         if (isFarOff(right)) mAutoSlopes.push_back({i, eRightSide, GetRightBezier(curve, i, right)});
     }
@@ -608,6 +624,25 @@ void KFCurveSlopes::Restore(double factor) const
         mCurve.KeySetDataFloat(isLeft ? side.mKey - 1 : side.mKey,
                                isLeft ? eNextLeftDerivative : eRightDerivative, float(autoValue));
     }
+    for (const KClampedKey& key : mClampedKeys) ReplaceClamp(key);
+}
+
+// What counts as level doesn't change with the values. Where the clamp would flatten other sides than before,
+// the key does without it.
+void KFCurveSlopes::ReplaceClamp(const KClampedKey& before) const
+{
+    const int index = before.mKey;
+    bool isFlat[2];
+    FindFlatSides(mCurve, index, isFlat[eLeftSide], isFlat[eRightSide]);
+    if (std::equal(isFlat, isFlat + 2, before.mIsFlat)) return;
+
+    mCurve.KeySetTangeantMode(index, mCurve.KeyGetTangeantMode(index, true) & ~uint32_t(KFCURVE_TAN_CLAMP));
+    if (before.mIsFlat[eLeftSide] && StoresLeftAuto(mCurve.KeyGet(index - 1), mCurve.KeyGet(index)))
+        mCurve.KeySetDataFloat(index - 1, eNextLeftDerivative,
+                               float(KFCurveGetAutoOfSlope(mCurve, index, eLeftSide, 0)));
+    if (before.mIsFlat[eRightSide])
+        mCurve.KeySetDataFloat(index, eRightDerivative,
+                               float(KFCurveGetAutoOfSlope(mCurve, index, eRightSide, 0)));
 }
 
 void KFCurve::KeyTangeantSetInterpolation(bool selectedOnly, uint32_t interpolation)

@@ -141,6 +141,8 @@ void ActivateRotation(KZemNode& node)
         ERotationOrder order;
         node.GetRotationOrder(kSet, order);
         const KZemVector4 none(0, 0, 0);
+        // Those for limits only count angles in a way of their own, and have bent what is there.
+        if (node.GetUseRotationSpaceForLimitOnly(kSet)) KZemBakeRotationLimits(node);
         // Limits that were meant for a turned space would bend every pose in the plain one.
         if (wasActive &&
             (order != eEulerXYZ || node.GetPreRotation(kSet) != none || node.GetPostRotation(kSet) != none)) {

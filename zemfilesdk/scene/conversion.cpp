@@ -100,21 +100,24 @@ void KZemCurveValues::Keep(KZemProperty& property)
 {
     const auto* owner = KZemCheckedCast<KZemTakeNodeContainer>(property.GetZemObject());
     if (!owner) return;
-    const auto keep = [this](KFCurve* curve) {
-        if (curve && curve->KeyGetCount() == 0) mValues.emplace_back(curve, curve->GetValue());
-    };
     // Only these two follow the property.
     const KZemTakeNode* const defaultTake = owner->GetDefaultTakeNode();
     const int current = owner->GetCurrentTakeNodeIndex();
     const KZemTakeNode* const currentTake =
         current >= 0 && current < owner->GetTakeNodeCount() ? owner->GetTakeNode(current) : defaultTake;
-    for (const KZemTakeNode* take : {defaultTake, currentTake}) {
-        const KFCurveNode* channel = take ? KZemFindChannel(*take->GetKFCurveNode(), property) : nullptr;
-        if (!channel) continue;
-        keep(channel->FCurveGet());
-        for (int i = 0; i < channel->GetCount(); ++i) keep(channel->Get(i)->FCurveGet());
-        if (defaultTake == currentTake) break;
-    }
+    if (defaultTake) Keep(property, *defaultTake);
+    if (currentTake && currentTake != defaultTake) Keep(property, *currentTake);
+}
+
+void KZemCurveValues::Keep(const KZemProperty& property, const KZemTakeNode& take)
+{
+    const KFCurveNode* channel = KZemFindChannel(*take.GetKFCurveNode(), property);
+    if (!channel) return;
+    const auto keep = [this](KFCurve* curve) {
+        if (curve && curve->KeyGetCount() == 0) mValues.emplace_back(curve, curve->GetValue());
+    };
+    keep(channel->FCurveGet());
+    for (int i = 0; i < channel->GetCount(); ++i) keep(channel->Get(i)->FCurveGet());
 }
 
 KZemCloneShield::~KZemCloneShield()

@@ -14,6 +14,7 @@ class KZemAnimCurveKFCurve;
 class KZemAnimCurveNode;
 class KZemNode;
 class KZemScene;
+class KZemTakeNode;
 
 /// What the conversions of axes and of units both do.
 struct KZemConversion {
@@ -46,6 +47,9 @@ struct KZemConversion {
     static std::vector<KZemNode*> GetNodesWithAttributes(const KZemNode& start);
 };
 
+/// Writes what its limits make of a node's angles into these, in all takes.
+void KZemBakeRotationLimits(KZemNode& node);
+
 /// Gives curves back what setting a property of their object writes over. Without keys, the value of a curve
 /// is the motion.
 ///
@@ -59,6 +63,8 @@ public:
 
     /// Before the property is set, after its curves have been converted.
     void Keep(KZemProperty& property);
+    /// Those of one take.
+    void Keep(const KZemProperty& property, const KZemTakeNode& take);
 
 private:
     std::vector<std::pair<KFCurve*, float>> mValues;

@@ -455,35 +455,35 @@ private:
 
 // Limits.
 
-/// Writes what the limits make of the local values into the properties and the curves of all takes.
-void BakeLimits(KZemNode& node, KTime period, KZemCurveValues& curveValues, KZemCloneShield& shield)
+/// Writes what the limits make of one of the local values into its property and its curves of all takes.
+template <class Local>
+void BakeLimits(KZemNode& node, const Local& local, KTime period, KZemCurveValues& curveValues,
+                KZemCloneShield& shield)
 {
+    if (!(node.GetLimits().*local.mLimits).GetLimitSomethingActive()) return;
     const int current = node.GetCurrentTakeNodeIndex();
-    for (const auto& local : kLocals) {
-        if (!(node.GetLimits().*local.mLimits).GetLimitSomethingActive()) continue;
-        KZemNode::KZemVectorProperty& property = node.*local.mProperty;
-        const auto evaluate = [&](double* values, KTime time) {
-            const KZemVector4 limited = (node.*local.mGetCurrent)(time, true);
-            for (int axis = 0; axis < 3; ++axis) values[axis] = limited[axis];
-            return limited != (node.*local.mGetCurrent)(time, false);
-        };
-        for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
-            const char* take = node.GetTakeNodeName(i);
-            KFCurveNode* channel = KZemFindTransformChannel(property, take, local.mChannel);
-            KFCurve* const curves[] = {property.GetKFCurve("X", take), property.GetKFCurve("Y", take),
-                                       property.GetKFCurve("Z", take)};
-            if (!channel || !curves[0] || !curves[1] || !curves[2]) continue;
-            node.SetCurrentTakeNode(i);
-            Sample(*channel, curves, period, evaluate);
-        }
-
-        const KZemVector4 limited = (node.*local.mGetDefault)(true);
-        if (limited == (node.*local.mGetDefault)(false)) continue;
-        curveValues.Keep(property);
-        shield.Cover(property);
-        property.Set({limited.x, limited.y, limited.z});
+    KZemNode::KZemVectorProperty& property = node.*local.mProperty;
+    const auto evaluate = [&](double* values, KTime time) {
+        const KZemVector4 limited = (node.*local.mGetCurrent)(time, true);
+        for (int axis = 0; axis < 3; ++axis) values[axis] = limited[axis];
+        return limited != (node.*local.mGetCurrent)(time, false);
+    };
+    for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
+        const char* take = node.GetTakeNodeName(i);
+        KFCurveNode* channel = KZemFindTransformChannel(property, take, local.mChannel);
+        KFCurve* const curves[] = {property.GetKFCurve("X", take), property.GetKFCurve("Y", take),
+                                   property.GetKFCurve("Z", take)};
+        if (!channel || !curves[0] || !curves[1] || !curves[2]) continue;
+        node.SetCurrentTakeNode(i);
+        Sample(*channel, curves, period, evaluate);
     }
     if (node.GetCurrentTakeNodeIndex() != current) node.SetCurrentTakeNode(current);
+
+    const KZemVector4 limited = (node.*local.mGetDefault)(true);
+    if (limited == (node.*local.mGetDefault)(false)) return;
+    curveValues.Keep(property);
+    shield.Cover(property);
+    property.Set({limited.x, limited.y, limited.z});
 }
 
 void SwitchOff(KZemLimits& limits)
@@ -510,7 +510,7 @@ void RetireLimits(KZemNode& root, KTime period)
                                   (!IsZero(set.mPreRotation) || !IsZero(set.mPostRotation)));
         if (!movesPlace && !movesAngles) continue;
 
-        BakeLimits(*node, period, curveValues, shield);
+        for (const auto& local : kLocals) BakeLimits(*node, local, period, curveValues, shield);
         if (movesPlace) SwitchOff(node->GetLimits().mTranslationLimits);
         if (movesAngles) SwitchOff(node->GetLimits().mRotationLimits);
     }
@@ -550,6 +550,13 @@ void ShiftBindPoses(KZemNode& node, const KZemXMatrix& shift, const KZemVector4&
 }
 
 }  // namespace
+
+void KZemBakeRotationLimits(KZemNode& node)
+{
+    KZemCurveValues curveValues;
+    KZemCloneShield shield;
+    BakeLimits(node, kLocals[1], kDefaultPeriod, curveValues, shield);
+}
 
 void KZemNode::ConvertPivotAnimationRecursive(EPivotSet target, double frameRate, bool reduceKeys)
 {

@@ -6,6 +6,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/property/property.h"
+#include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_node_container.h"
 
@@ -53,8 +54,10 @@ KFCurveNode* KZemProperty::CreateKFCurveNode(const char* takeName)
     if (owner && !takeName) takeName = GetImpliedTakeName(*owner);
     if (!owner || !takeName) return nullptr;
 
+    KZemCurveValues copiedValues;
     if (owner->FindTakeNodeIndex(takeName) < 0) {
-        owner->CreateTakeNode(takeName);
+        // It shows what the default take does, and goes on doing so.
+        if (const KZemTakeNode* take = owner->CreateTakeNode(takeName)) copiedValues.Keep(*this, *take);
         // The object came after the scene had chosen its take. Its keys would move nothing otherwise.
         const char* sceneTake = GetSceneTakeName(*owner);
         if (sceneTake && *sceneTake && std::strcmp(sceneTake, takeName) == 0)

@@ -1,5 +1,6 @@
 #include "tests/zemioplugins/collada/writer_steps.h"
 
+#include <cmath>
 #include <sstream>
 
 #include "tests/animation/curve_helpers.h"
@@ -107,6 +108,24 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     EXPECT_NEAR(angles[1], camera->ComputeFieldOfView(100), 1e-4);
     EXPECT_THAT(GetInput(document, "eye-lib/xfov", "INTERPOLATION"), HasSubstr("STEP STEP"));
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("Camera Focal Length converted to Field Of View")));
+}
+
+TEST_F(ColladaAnimationWriter, AnglesFollowTheWayOfQuaternions)
+{
+    KZemNode* arm = AddNode("arm");
+    scene->SetCurrentTake("take");
+    arm->SetUseQuaternionForInterpolation(KZemNode::eSourceSet, true);
+    for (int axis = 0; axis < 3; ++axis) SetKeys(arm->mLclRotation, axis, {{0, 0}, {1, 80}});
+    SetOption("SingleMatrix", false);
+    const ColladaDocument document = Write();
+    const KZemVector4 middle = arm->GetLocalRFromCurrentTake(Seconds(0.5));
+    ASSERT_GT(std::abs(middle.x - 40), 1);
+    int axis = 0;
+    for (const char* target : {"arm/rotateX.ANGLE", "arm/rotateY.ANGLE", "arm/rotateZ.ANGLE"}) {
+        const std::vector<double> angles = Numbers(GetInput(document, target, "OUTPUT"));
+        ASSERT_EQ(angles.size(), 31U);
+        EXPECT_NEAR(angles[15], middle[axis++], 1e-3) << target;
+    }
 }
 
 TEST_F(ColladaAnimationWriter, MatricesCoverTheAnimationBelowThem)

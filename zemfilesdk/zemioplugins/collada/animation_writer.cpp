@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/animation/resample.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/geometry/geometry.h"
@@ -58,6 +59,20 @@ bool IsTransformAnimated(KZemNode& node)
                        [&](const auto& channel) {
                            return FindCurve(node.*channel.property, channel.component, 1) != nullptr;
                        });
+}
+
+/// The angles of a node whose rotation goes through quaternions, as single curves can tell them. Null for any
+/// other.
+std::unique_ptr<KFCurveNode> SampleQuaternions(KZemNode& node, KTime period)
+{
+    KFCurveNode* rotation = node.mLclRotation.GetKFCurveNode();
+    if (!rotation || !rotation->GetUseQuaternion() || rotation->GetCount() != 3) return nullptr;
+    std::unique_ptr<KFCurveNode> sampled(rotation->Clone());
+    sampled->CreateFCurve();
+    KFCurveFilterResample filter;
+    filter.SetPeriodTime(period);
+    filter.Apply(*sampled);
+    return sampled;
 }
 
 /// From each node to the span of its keys and of those below it. A node without any isn't there.
@@ -229,9 +244,12 @@ bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
         state.mSamples.erase(samples);
     }
     if (!state.mSingleMatrix && state.FindTransformId(*node)) {
+        const std::unique_ptr<KFCurveNode> roundAngles = SampleQuaternions(*node, state.mSamplingPeriod);
         for (const KTransformChannel& channel : kTransformChannels) {
             KFCurve* curve = FindCurve(node->*channel.property, channel.component);
-            if (!curve) continue;
+            if (roundAngles && channel.property == &KZemNode::mLclRotation)
+                curve = roundAngles->Get(channel.component)->FCurveGet();
+            if (!curve || curve->KeyGetCount() < kFewestKeys) continue;
             ExportCurve(animation, node, curve, channel.target, channel.member, false, false, false);
         }
     }

@@ -91,6 +91,15 @@ bool HasTimeWarp(const KFCurveNode& node)
     return false;
 }
 
+bool HasLayers(const KFCurveNode& node)
+{
+    if (node.LayerGet()) return true;
+    for (int i = 0; i < node.GetCount(); ++i) {
+        if (HasLayers(*node.Get(i))) return true;
+    }
+    return false;
+}
+
 std::vector<double> GetValues(const KZemTakeNode& take)
 {
     std::vector<double> values(size_t(take.GetKFCurveNode()->GetValueCount()));
@@ -113,7 +122,7 @@ bool StandsElsewhere(KZemTakeNodeContainer& object, const KZemTakeNode& take)
 /// Whether the take shows anything that the properties don't tell.
 bool SaysMore(KZemTakeNodeContainer& object, const KZemTakeNode& take)
 {
-    return HasKeys(take) || StandsElsewhere(object, take);
+    return HasKeys(take) || HasLayers(*take.GetKFCurveNode()) || StandsElsewhere(object, take);
 }
 
 /// Whether the object would show something else in the take if a file said nothing of it.
