@@ -11,6 +11,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -140,7 +141,7 @@ void KZemReaderZem6Impl::FinishScene()
     mScene->BuildTextureLayersDirectArray();
     mScene->FixInheritType(mScene->GetRootNode());
     MoveCameraBackgroundTextures();
-    native::ConnectTexturesToMaterials(*mScene);
+    KZemMaterialConverter(*mScene->GetZemSdkManager()).ConnectTexturesToMaterials(*mScene);
     KZemRenamingStrategyZem6().DecodeScene(mScene);
 }
 
