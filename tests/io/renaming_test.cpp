@@ -249,6 +249,8 @@ TEST(FormatRenaming, MarkersAndCodesAreUndone)
         {Utilities::DecodeDuplicate, "Arm(12)", "Arm"},
         {Utilities::DecodeDuplicate, "f()", "f"},
         {Utilities::DecodeDuplicate, "Leg(a)", "Leg(a)"},
+        {Utilities::DecodeDuplicate, "wheel (2) left", "wheel (2) left"},
+        {Utilities::DecodeDuplicate, "(2)", "(2)"},
         {Utilities::DecodeDuplicate, "()", "()"},
         {Utilities::DecodeDuplicate, "Leg(2)_ncl1_1", "Leg(2)"},
         {Utilities::DecodeDuplicate, "Arm_ncl1_1_ncl2_lu2", "Arm_ncl2_lu2"},

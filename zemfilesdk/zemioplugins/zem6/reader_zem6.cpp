@@ -1,5 +1,7 @@
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6.h"
 
+#include <algorithm>
+
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/zem_path.h"
@@ -100,6 +102,9 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     mFile->FieldReadResetPosition();
     // Poses, connections and takes have this name for it, and no other object may take it.
     if (mScene) RegisterObject(native::kRootNodeKey, mScene->GetRootNode());
+    // Poses look for their nodes.
+    std::stable_partition(typeNames.begin(), typeNames.end(),
+                          [](const KString& typeName) { return typeName != "Pose"; });
     ReadObjectSection(document, typeNames, references);
     NoteDamage();
     if (mScene) {
