@@ -175,7 +175,7 @@ TEST_F(MaterialConverter, TwoLayersGoThereAndBackAndAreRestored)
     ASSERT_TRUE(ToMaterials());
     EXPECT_EQ(Wear(*node), worn);
     EXPECT_EQ(mesh->GetLayerCount(kDiffuse), 0);
-    EXPECT_FALSE(scene->IsConnectedSrcObject(m));
+    EXPECT_EQ(node->GetMaterial(0), m);
     auto* stack = KZemCheckedCast<KZemLayeredTexture>(TextureOn(node->GetMaterial(0)));
     ASSERT_NE(stack, nullptr);
     EXPECT_STREQ(stack->GetName(), "NewLayeredTexture0");
@@ -254,6 +254,27 @@ TEST_F(MaterialConverter, ACloneIsFedLikeItsOriginalAndTheHostsStackStays)
     EXPECT_EQ(node->GetMaterial(1)->GetDefaultImplementation(), implementation);
     EXPECT_EQ(node->GetMaterial(0)->FindProperty("DiffuseColor").GetSrcObjectCount(), 1);
     EXPECT_TRUE(node->GetMaterial(0)->FindProperty("DiffuseFactor").IsConnectedSrcProperty(own->mAlpha));
+}
+
+TEST_F(MaterialConverter, AMaterialKeepsItsConnectionsAndItsClonesJoinItsCollections)
+{
+    KZemMesh* mesh = Mesh(2, {0});
+    Paint(mesh, 0, kDiffuse, {a, b}, {0, 1});
+    KZemNode* node = Node({mesh}, {m});
+    KZemCollection* set = KZemCollection::Create(scene, "set");
+    set->AddMember(m);
+    KZemProperty favourite = KZemProperty::Create(node, "favourite", DTReferenceObject);
+    favourite.ConnectSrcObject(m);
+    KZemProperty driven = KZemProperty::Create(node, "driven", DTDouble);
+    driven.ConnectSrcProperty(m->FindProperty("ShininessExponent"));
+
+    ASSERT_TRUE(ToMaterials());
+    EXPECT_EQ(Wear(*node), (Texts{"m DiffuseColor: a", "m DiffuseColor: b"}));
+    ASSERT_EQ(node->GetMaterialCount(), 2);
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(set->IsMember(node->GetMaterial(i)));
+    EXPECT_EQ(favourite.GetSrcObject(), node->GetMaterial(0));
+    EXPECT_EQ(driven.GetSrcProperty().GetZemObject(), node->GetMaterial(0));
+    EXPECT_EQ(scene->GetMaterialCount(), 2);
 }
 
 TEST_F(MaterialConverter, UVSetsEndOnceAndOnTheDiffuseChannel)

@@ -5,18 +5,24 @@
 #include "tests/zemioplugins/marked_objects.h"
 #include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/procedural_geometry.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -251,6 +257,39 @@ TEST_F(ObjectRecords, InstancesOfClassesWithoutACloneKeepWhatTheyInherit)
         EXPECT_EQ(clone->GetClassId(), original->GetClassId());
         EXPECT_EQ(clone->GetRuntimeClassId(), classId);
         EXPECT_EQ(clone->GetReferenceTo(), read->FindSrcObject("original"));
+    }
+}
+
+TEST_F(ObjectRecords, ACloneHasNoKeysOrSourcesButThoseOfItsRecord)
+{
+    KZemNode* bone = KZemNode::Create(scene, "bone");
+    KZemNode* aimed = KZemNode::Create(scene, "aimed");
+    aimed->SetTarget(bone);
+    KZemCluster* cluster = KZemCluster::Create(scene, "cluster");
+    cluster->SetLink(bone);
+    cluster->AddControlPointIndex(3, 1);
+    KZemTrimNurbsSurface* trimmed = KZemTrimNurbsSurface::Create(scene, "trimmed");
+    trimmed->SetNurbsSurface(KZemNurbsSurface::Create(scene, "surface"));
+    KZemMesh* lost = KZemMesh::Create(manager, "content that can't be loaded");
+    lost->SetObjectFlags(KZemObject::eObjectContentLoaded, false);
+
+    for (KZemTakeNodeContainer* original : std::vector<KZemTakeNodeContainer*>{
+             aimed, cluster, trimmed, lost, KZemLight::Create(scene, "light")}) {
+        SCOPED_TRACE(original->GetName());
+        AddNumber(original, "Age", 3);
+        original->CreateTakeNode("walk");
+        auto* clone = KZemCheckedCast<KZemTakeNodeContainer>(
+            native::CreateOrCloneObject(original->GetClassId(), "clone", original, reader));
+        ASSERT_TRUE(clone);
+        ASSERT_EQ(clone->GetReferenceTo(), original);
+        EXPECT_EQ(Number(clone, "Age"), 3);
+        EXPECT_EQ(clone->GetTakeNodeCount(), 1);
+        EXPECT_EQ(clone->GetSrcObjectCount(), 0);
+        EXPECT_TRUE(clone->ContentIsLoaded());
+        if (auto* copy = KZemCheckedCast<KZemCluster>(clone)) {
+            EXPECT_STREQ(copy->GetLinkName(), "");
+            EXPECT_EQ(copy->GetControlPointIndicesCount(), 0);
+        }
     }
 }
 

@@ -141,6 +141,41 @@ TEST_F(Zem6Models, AUserPropertyMayBeCalledLikeOneOfTheAttribute)
     }
 }
 
+TEST_F(Zem6Models, ANodeWithoutAnAttributeKeepsItsOwnProperties)
+{
+    KZemNode* parted = KZemNode::Create(scene->GetRootNode(), "parted");
+    KZemNull* null = KZemNull::Create(scene, "null");
+    parted->AddNodeAttribute(null);
+    parted->RemoveNodeAttribute(null);
+    for (KZemNode* node : {parted, KZemNode::Create(scene->GetRootNode(), "bare")})
+        SetValue(node, "Size", DTDouble, 7.0);
+    Save();
+    KZemScene* loaded = Load();
+    for (const char* name : {"parted", "bare"}) {
+        const KZemNode* node = Find(loaded, name);
+        EXPECT_EQ(node->GetNodeAttributeCount(), 0) << name;
+        EXPECT_EQ(GetValue<double>(node, "Size"), 7) << name;
+    }
+}
+
+TEST_F(Zem6Models, VectorsKeepTheirTypeAndUnnamedGenericNodesTheirConnections)
+{
+    using Vector = zemVectorTemplate3<double>;
+    KZemGenericNode* source = KZemGenericNode::Create(scene, "");
+    SetValue(source, "out", DTDouble3, Vector(1, 2, 3));
+    KZemNode* node = KZemNode::Create(scene->GetRootNode(), "node");
+    SetValue(node, "in", DTDouble3, Vector());
+    node->FindProperty("in").ConnectSrcProperty(source->FindProperty("out"));
+    for (int save = 0; save < 2; ++save) {
+        Save();
+        scene = Load();
+        const KZemProperty in = Find(scene, "node")->FindProperty("in");
+        EXPECT_EQ(in.GetPropertyDataType(), DTDouble3);
+        ASSERT_EQ(in.GetSrcPropertyCount(), 1);
+        EXPECT_STREQ(in.GetSrcProperty().GetZemObject()->GetName(), "");
+    }
+}
+
 TEST_F(Zem6Models, ConnectionsReachTheirEnds)
 {
     KZemNode* node = KZemNode::Create(scene, "node");

@@ -54,7 +54,8 @@ bool KZemRenamingStrategyUtilities::DecodeDuplicate(KString& name)
     if (start == kNowhere) {
         start = text.rfind('(');
         const size_t close = text.rfind(')');
-        if (start == kNowhere || close == kNowhere || close <= 1) return false;
+        // Anywhere else, or alone, it is part of the name.
+        if (start == kNowhere || start == 0 || close != text.size() - 1) return false;
         if (!AreDigitsBetween(text, start, close)) return false;
     }
     const size_t caseMarker = text.find(kCaseMarker);

@@ -77,14 +77,20 @@ void ExchangeSymbols(std::string& name, std::string_view in, std::string_view ou
     }
 }
 
-/// Cuts the name before its duplicate marker or, when it has one, before its last '('.
+/// Cuts the name before its duplicate marker or, when a number in brackets stands right before that or at the
+/// end, before the bracket.
 bool UndoDuplicateMarker(std::string& name)
 {
-    size_t start = name.find(kDuplicateMarker);
-    if (start == kNowhere) return false;
-    if (const size_t open = name.rfind('('); open != kNowhere) start = open;
+    const size_t marker = name.find(kDuplicateMarker);
+    if (marker == kNowhere) return false;
+    size_t start = name.rfind('(');
     const size_t close = name.rfind(')');
-    if (start == 0 || (close != kNowhere && !AreDigitsBetween(name, start, close))) return false;
+    const bool isInside = close != kNowhere && close + 1 != marker && close + 1 != name.size();
+    if (start == kNowhere || isInside)
+        start = marker;
+    else if (close != kNowhere && !AreDigitsBetween(name, start, close))
+        return false;
+    if (start == 0) return false;
     name.resize(start);
     return true;
 }

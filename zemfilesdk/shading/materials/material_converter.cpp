@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
+#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/shading/materials/material_converter_p.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 
@@ -299,11 +300,7 @@ bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemScene& scene, uint64_
         const KZemGeometry* geometry = node->GetGeometry();
         if (geometry && geometry->GetUniqueID() >= firstId) all = ConnectTexturesToMaterials(*node) && all;
     }
-    for (KZemObject* material : mTables->mReplaced) {
-        if (!material->GetDstObject(KZemNode::ClassId) && scene.IsConnectedSrcObject(material)) {
-            scene.DisconnectSrcObject(material);
-        }
-    }
+    all = DressNodes(scene, firstId) && all;
     mTables.reset();
     return all;
 }
@@ -335,11 +332,10 @@ bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemNode& node)
     bool all = group.mOthers.empty();
     for (size_t i = 0; i < lists.size(); ++i) {
         KZemNode& member = *group.mNodes[i];
-        all = SetMaterialList(member, lists[i]) && all;
+        mTables->mLists.emplace_back(&member, std::move(lists[i]));
         bool losesTextures = false;
         bool needsTextures = false;
         for (KZemGeometry* geometry : GetGeometries(member)) {
-            if (geometry->GetDstObject(KZemNode::ClassId) == &member) UpdateDirectArrays(*geometry, member);
             // The indices of an element that stays may count the node's textures.
             if (HasTextures(*geometry)) (IsConvertible(*geometry) ? losesTextures : needsTextures) = true;
         }
@@ -535,7 +531,8 @@ KZemSurfaceMaterial* KZemMaterialConverter::GetMaterial(int index, const KZemNod
 /// Null when the material can't be cloned.
 KZemSurfaceMaterial* KZemMaterialConverter::GetCombinedMaterial(const LayerConfig& config)
 {
-    KZemSurfaceMaterial*& clone = mTables->mMaterials[config];
+    const auto entry = mTables->mMaterials.try_emplace(config, nullptr).first;
+    KZemSurfaceMaterial*& clone = entry->second;
     if (clone || !config.mMaterial) return clone;
     KZemSurfaceMaterial& original = *config.mMaterial;
     clone = CloneWithSources(original);
@@ -547,20 +544,24 @@ KZemSurfaceMaterial* KZemMaterialConverter::GetCombinedMaterial(const LayerConfi
     if (original.HasDefaultImplementation()) {
         clone->SetDefaultImplementation(original.GetDefaultImplementation());
     }
-    for (int channel = 0; channel < kChannelCount; ++channel) {
-        if (KZemTexture* texture = config.mTextures[size_t(channel)])
-            ConnectTextures(*clone, *texture, channel);
-    }
+    ConnectTextures(*clone, config);
+    mTables->mCombinations.push_back(&entry->first);
     return clone;
 }
 
-/// In place of the textures that the channel had. The texture joins the scene when the material does.
-void KZemMaterialConverter::ConnectTextures(KZemSurfaceMaterial& material, KZemTexture& texture, int channel)
+/// In place of the textures that their channels had.
+void KZemMaterialConverter::ConnectTextures(KZemSurfaceMaterial& material, const LayerConfig& config)
 {
-    KZemProperty property = material.FindProperty(kChannels[channel].mProperty);
-    if (!property.IsValid()) return;
-    property.DisconnectAllSrcObject(KZemTexture::ClassId);
-    property.ConnectSrcObject(&texture);
+    for (size_t channel = 0; channel < kChannelCount; ++channel) {
+        KZemTexture* texture = config.mTextures[channel];
+        KZemProperty property =
+            texture ? material.FindProperty(kChannels[channel].mProperty) : KZemProperty();
+        if (!property.IsValid()) continue;
+        property.DisconnectAllSrcObject(KZemTexture::ClassId);
+        property.ConnectSrcObject(texture);
+        // That of a clone follows it into the scene.
+        if (!texture->GetDocument()) texture->SetDocument(material.GetDocument());
+    }
 }
 
 bool KZemMaterialConverter::MakeMaterialList(const KNodeGroup& group, const KZemNode& node,
@@ -600,6 +601,58 @@ bool KZemMaterialConverter::MakeMaterialList(const KNodeGroup& group, const KZem
     return std::find(list.begin(), list.end(), nullptr) == list.end();
 }
 
+/// A material that no node wears as it was takes the place of the first of its clones: what it belongs to,
+/// refers to and drives goes on. False when a connection is refused.
+bool KZemMaterialConverter::DressNodes(KZemScene& scene, uint64_t firstId)
+{
+    std::unordered_set<const KZemObject*> worn, dressed;
+    for (const auto& [node, list] : mTables->mLists) {
+        dressed.insert(node);
+        worn.insert(list.begin(), list.end());
+    }
+    const auto isFree = [&](const KZemSurfaceMaterial& material) {
+        const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(material);
+        return material.GetUniqueID() >= firstId && material.GetDocument() == &scene && !nodes.empty() &&
+               std::all_of(nodes.begin(), nodes.end(), [&](KZemNode* node) { return dressed.count(node); });
+    };
+    std::unordered_map<KZemObject*, KZemSurfaceMaterial*> originals;
+    std::vector<const LayerConfig*> others;
+    for (const LayerConfig* config : mTables->mCombinations) {
+        KZemSurfaceMaterial* clone = mTables->mMaterials.at(*config);
+        if (!worn.count(clone)) continue;
+        if (worn.insert(config->mMaterial).second && isFree(*config->mMaterial)) {
+            originals.emplace(clone, config->mMaterial);
+            ConnectTextures(*config->mMaterial, *config);
+        } else {
+            others.push_back(config);
+        }
+    }
+
+    bool all = true;
+    for (auto& [node, list] : mTables->mLists) {
+        for (KZemObject*& material : list) {
+            const auto original = originals.find(material);
+            if (original != originals.end()) material = original->second;
+        }
+        all = SetMaterialList(*node, list) && all;
+    }
+    for (const auto& [node, list] : mTables->mLists) {
+        for (KZemGeometry* geometry : GetGeometries(*node)) {
+            if (geometry->GetDstObject(KZemNode::ClassId) == node) UpdateDirectArrays(*geometry, *node);
+        }
+    }
+    for (const LayerConfig* config : others) {
+        KZemSurfaceMaterial* clone = mTables->mMaterials.at(*config);
+        for (KZemCollection* collection : KZemListDestinations<KZemCollection>(*config->mMaterial)) {
+            if (!collection->Is(KZemDocument::ClassId) && collection->GetDocument() == &scene)
+                all = collection->AddMember(clone) && all;
+        }
+    }
+    const KZemPropertyPage::KTeardown teardown;
+    for (const auto& [clone, original] : originals) clone->Destroy();
+    return all;
+}
+
 /// False when a connection is refused.
 bool KZemMaterialConverter::SetMaterialList(KZemNode& node, const std::vector<KZemObject*>& list)
 {
@@ -609,7 +662,6 @@ bool KZemMaterialConverter::SetMaterialList(KZemNode& node, const std::vector<KZ
     bool all = true;
     for (auto material = current.end(); material != firstToGo;) {
         all = node.DisconnectSrcObject(*--material) && all;
-        mTables->mReplaced.push_back(*material);
     }
     for (auto material = firstToCome; material != list.end(); ++material) {
         all = node.ConnectSrcObject(*material) && all;

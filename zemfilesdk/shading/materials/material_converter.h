@@ -37,11 +37,11 @@ public:
 
     /// From the layers to the materials, after an import.
     ///
-    /// Each combination of a material with textures becomes a clone of the material, in that one's place in
-    /// the node's list or else in a new place at the end; textures above each other become a
-    /// `KZemLayeredTexture`. Materials that no node uses any more leave the scene. The texture elements go,
-    /// and each UV set ends once, on the diffuse channel of some layer. Geometry with a unique id below
-    /// `firstId` is left alone.
+    /// A material gets the textures itself, and keeps all its connections. Each further combination with
+    /// textures becomes a clone, in the material's place in the node's list or else in a new place at the
+    /// end, and joins its collections; a material that some node wears as it is has nothing but clones.
+    /// Textures above each other become a `KZemLayeredTexture`. The texture elements go, and each UV set ends
+    /// once, on the diffuse channel of some layer. What has a unique id below `firstId` is left alone.
     bool ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId = 0);
 
     /// From the materials to the layers, before an export. Material indices stay those of the nodes' lists.
@@ -79,7 +79,8 @@ private:
     KNodeGroup GatherGroup(KZemNode& node);
     bool PlaceCombinations(KNodeGroup& group, KMeshLayers& layers);
     bool MakeMaterialList(const KNodeGroup& group, const KZemNode& node, std::vector<KZemObject*>& list);
-    bool SetMaterialList(KZemNode& node, const std::vector<KZemObject*>& list);
+    bool DressNodes(KZemScene& scene, uint64_t firstId);
+    static bool SetMaterialList(KZemNode& node, const std::vector<KZemObject*>& list);
     static void UpdateDirectArrays(KZemGeometry& geometry, const KZemNode& first);
 
     static bool HasPerFaceMaterialMapping(KZemMesh& mesh);
@@ -89,7 +90,7 @@ private:
     KZemSurfaceMaterial* GetMaterial(int index, const KZemNode& node);
     bool GetTextures(int polygon, KMeshLayers& layers, LayerConfig& config);
     KZemSurfaceMaterial* GetCombinedMaterial(const LayerConfig& config);
-    static void ConnectTextures(KZemSurfaceMaterial& material, KZemTexture& texture, int channel);
+    static void ConnectTextures(KZemSurfaceMaterial& material, const LayerConfig& config);
 
     // From the materials to the layers.
 

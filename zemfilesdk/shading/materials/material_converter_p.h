@@ -145,8 +145,10 @@ struct KZemMaterialConverter::KTables {
     std::map<material_conversion::KStack, KZemLayeredTexture*> mLayeredTextures;
     std::unordered_map<const KZemGeometry*, bool> mIsConvertible;
     std::unordered_set<const KZemNode*> mConvertedNodes;
-    /// The materials that a node has lost.
-    std::vector<KZemObject*> mReplaced;
+    /// The combinations that have a clone, in the order in which they were met.
+    std::vector<const LayerConfig*> mCombinations;
+    /// The materials that each node is going to have.
+    std::vector<std::pair<KZemNode*, std::vector<KZemObject*>>> mLists;
 };
 
 /// What was done to the layers of a mesh. Each change is made through it.

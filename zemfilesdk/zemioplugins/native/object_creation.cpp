@@ -2,9 +2,11 @@
 
 #include <cstring>
 
+#include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/core/class_id_info.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
@@ -49,6 +51,7 @@ void KeepOnlyInherited(KZemNode& clone)
 void KeepOnlyInherited(KZemGeometry& clone)
 {
     DestroyCopiedCurves(clone);
+    clone.DisconnectAllSrcObject(KZemNurbsSurface::ClassId);
     while (clone.GetDeformerCount() > 0) {
         KZemDeformer* copy = clone.RemoveDeformer(0);
         if (!copy) return;
@@ -56,18 +59,27 @@ void KeepOnlyInherited(KZemGeometry& clone)
     }
 }
 
-/// A clone that is of the kind, for a record of the class.
-KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, const KZemObject& reference,
+/// A clone that is of the kind, for a record of the class. One whose original's content can't be loaded
+/// inherits its properties.
+KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, KZemObject& reference,
                     const char* name)
 {
-    KZemObject* clone = Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), kind);
+    const KZemMembershipHold hold;
+    const bool canClone = LoadContent(reference) || IsAssetInstance(reference);
+    KZemObject* clone =
+        canClone ? Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), kind) : nullptr;
     // A class without a `Clone` of its own has instances all the same, and a file leaves out what they
     // inherit.
     if (!clone && (reference.Is(classId) || reference.GetRuntimeClassId() == classId)) {
         clone = Keep(reference.GetZemSdkManager()->CreateClassFrom(reference.GetClassId(), name, &reference),
                      kind);
     }
-    if (clone) clone->SetInitialName(name);
+    if (!clone) return nullptr;
+    clone->SetInitialName(name);
+    clone->SetObjectFlags(KZemObject::eObjectContentLoaded, true);
+    // The keys of its original, take by take.
+    if (auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(clone)) animated->Reset();
+    if (auto* cluster = KZemCheckedCast<KZemCluster>(clone)) cluster->Reset();
     if (auto* node = KZemCheckedCast<KZemNode>(clone)) KeepOnlyInherited(*node);
     if (auto* geometry = KZemCheckedCast<KZemGeometry>(clone)) KeepOnlyInherited(*geometry);
     return clone;
@@ -118,10 +130,7 @@ KZemObject* CreateOrCloneObject(const kZemClassId& classId, const char* name, KZ
                                 RecordReadForm& form, const char* classHint)
 {
     KZemObject* object = nullptr;
-    if (reference && reference->Is(classId)) {
-        const bool canClone = LoadContent(*reference) || IsAssetInstance(*reference);
-        object = canClone ? CloneAs(classId, classId, *reference, name) : reference;
-    }
+    if (reference && reference->Is(classId)) object = CloneAs(classId, classId, *reference, name);
     if (!object) {
         KZemSdkManager& manager = form.GetManager();
         const kZemClassId hinted = *classHint ? manager.FindClass(classHint) : kZemClassId();
@@ -134,9 +143,7 @@ KZemObject* Zem7CreateOrCloneByClassId(const kZemClassId& classId, const char* n
                                        RecordReadForm& form)
 {
     KZemObject* object = nullptr;
-    if (reference)
-        object =
-            LoadContent(*reference) ? CloneAs(KZemObject::ClassId, classId, *reference, name) : reference;
+    if (reference) object = CloneAs(KZemObject::ClassId, classId, *reference, name);
     if (!object) object = Keep(form.GetManager().CreateClass(classId, name), KZemObject::ClassId);
     return WithTemplate(object, form);
 }

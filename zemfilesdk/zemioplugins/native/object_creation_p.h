@@ -31,8 +31,9 @@ kZemClassId Zem7ResolveClassId(const char* typeName, const char* subType, KZemSd
 // The following apply the template to what they answer, and connect it to nothing. Null when nothing could be
 // made; an object of the wrong kind is destroyed.
 
-/// A clone of the reference when that is of the class, or the reference itself when its content can't be
-/// loaded. Otherwise a new object: of the class named `classHint` when one is registered, else of the class.
+/// A clone of the reference when that is of the class, with nothing but what it inherits: keys, links and the
+/// like come from its record. Otherwise a new object: of the class named `classHint` when one is registered,
+/// else of the class.
 ZEMSDK_API KZemObject* CreateOrCloneObject(const kZemClassId& classId, const char* name,
                                            KZemObject* reference, RecordReadForm& form,
                                            const char* classHint = "");

@@ -1,7 +1,7 @@
 #include "zemfilesdk/zemioplugins/native/property_block_p.h"
 
+#include <cstring>
 #include <string>
-#include <unordered_set>
 
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
@@ -24,7 +24,7 @@ public:
     {
         // The block sets the index of the default attribute, which counts more attributes than there are yet.
         if (KZemNode* node = KZemCheckedCast<KZemNode>(&object)) mAttribute = node->GetNodeAttribute();
-        if (mAttribute) FindAttributeNames();
+        if (mAttribute) FindAttributeRecords();
     }
 
     void Read(bool acceptsAttributeProperties)
@@ -44,23 +44,21 @@ public:
     }
 
 private:
-    void FindAttributeNames()
+    void FindAttributeRecords()
     {
         while (const KReadRecord record{mFile, mLayout.mRecordName}) {
             const KPropertyHead head(mFile, mLayout, mForm.GetManager());
-            if (IsOfAttribute(head)) mAttributeNames.insert(head.mName);
+            mTellsThemApart |= IsOfAttribute(head);
         }
         mFile.FieldReadResetPosition();
     }
 
-    /// Older files don't tell the properties of the attribute from those of the node. A name that comes in
-    /// both ways belongs to both.
+    /// Older files don't tell the properties of the attribute from those of the node.
     void ReadOwn(const KPropertyHead& head)
     {
         const char* name = head.mName.c_str();
         KZemProperty ofAttribute;
-        if (mAttribute && !mAttributeNames.count(head.mName))
-            ofAttribute = mAttribute->FindPropertyHierarchical(name);
+        if (mAttribute && !mTellsThemApart) ofAttribute = mAttribute->FindPropertyHierarchical(name);
 
         KZemProperty own = mObject.FindPropertyHierarchical(name);
         if (!own.IsValid() && ofAttribute.IsValid()) {
@@ -88,7 +86,8 @@ private:
     RecordReadForm& mForm;
     KZemObject& mObject;
     KZemNodeAttribute* mAttribute = nullptr;
-    std::unordered_set<std::string> mAttributeNames;
+    /// Whether some record is marked as the attribute's.
+    bool mTellsThemApart = false;
 };
 
 }  // namespace
@@ -103,6 +102,20 @@ bool ReadPropertyBlock(KZem& file, KZemObject& object, bool acceptsAttributeProp
         return true;
     }
     return false;
+}
+
+bool HasPropertyRecord(KZem& file, const char* name)
+{
+    bool isThere = false;
+    for (const KPropertyBlockForm& blockForm : {kProperties70, kProperties60}) {
+        const KReadBlock block(file, blockForm.mName);
+        if (!block) continue;
+        while (const KReadRecord record{file, blockForm.mLayout.mRecordName})
+            isThere |= std::strcmp(file.FieldReadS(), name) == 0;
+        file.FieldReadResetPosition();
+    }
+    file.FieldReadResetPosition();
+    return isThere;
 }
 
 }  // namespace zemsdk_vq_infra::native

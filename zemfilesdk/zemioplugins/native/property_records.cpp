@@ -167,9 +167,13 @@ KPropertyHead::KPropertyHead(KZem& file, const KPropertyLayout& layout, const KZ
     : mName(file.FieldReadS()), mTypeName(file.FieldReadS()), mMayCloseEnumTexts(layout.mMayCloseEnumTexts)
 {
     const std::string dataTypeName = layout.mCompareTypeNames ? file.FieldReadS() : "";
-    mType = manager.GetZemDataTypeFromName((dataTypeName.empty() ? mTypeName : dataTypeName).c_str());
-    if (!mType.Valid()) mType = FormatPropertyTypeToZemDataType(mTypeName.c_str());
     mLetters = file.FieldReadS();
+    // Some words are also the names of other types. Only a property that may be animated has the name.
+    if (!layout.mCompareTypeNames && mLetters.find('A') == mLetters.npos)
+        mType = FormatPropertyTypeToZemDataType(mTypeName.c_str());
+    if (!mType.Valid())
+        mType = manager.GetZemDataTypeFromName((dataTypeName.empty() ? mTypeName : dataTypeName).c_str());
+    if (!mType.Valid()) mType = FormatPropertyTypeToZemDataType(mTypeName.c_str());
 }
 
 KZemProperty CreatePropertyFor(KZem& file, const KPropertyHead& head, KZemObject& object)

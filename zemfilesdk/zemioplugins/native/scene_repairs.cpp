@@ -16,14 +16,10 @@
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
-#include "zemfilesdk/shading/binding/implementation.h"
-#include "zemfilesdk/shading/materials/material_converter.h"
-#include "zemfilesdk/shading/materials/surface_material.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -140,18 +136,6 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
         }
         for (const KString& name : missing) switcher->AddCamera(name, nullptr);
         if (switcher->AreNamesUpToDate(scene)) break;
-    }
-}
-
-void ConnectTexturesToMaterials(KZemScene& scene)
-{
-    const std::vector<KZemSurfaceMaterial*> materials = KZemListSources<KZemSurfaceMaterial>(scene);
-    KZemMaterialConverter(*scene.GetZemSdkManager()).ConnectTexturesToMaterials(scene);
-    const KZemPropertyPage::KTeardown teardown;
-    for (KZemSurfaceMaterial* material : materials) {
-        if (!scene.IsConnectedSrcObject(material) &&
-            material->GetDstObjectCount() == material->GetDstObjectCount(KZemImplementation::ClassId))
-            material->Destroy();
     }
 }
 

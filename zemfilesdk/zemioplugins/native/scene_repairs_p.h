@@ -18,10 +18,6 @@ namespace native {
 /// order of its nodes. A list without any of the cameras stays as it is, together with the indices.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
-/// From the layers to the materials. What the textured clones replace goes, unless something but its shaders
-/// still knows it.
-ZEMSDK_API void ConnectTexturesToMaterials(KZemScene& scene);
-
 /// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base
 /// mesh, and the last one after that as its finest.
 ZEMSDK_API void AssembleSurfaces(KZemDocument& document);

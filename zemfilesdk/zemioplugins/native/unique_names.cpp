@@ -82,7 +82,9 @@ KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes)
         const std::string prefix = member->GetNameSpacePrefix().Buffer();
         // Readers take everything up to the first "::" for the prefix.
         const std::string name = prefix.empty() ? GuardName(member->GetName()).Buffer() : member->GetName();
-        const bool needsName = name.empty() && unnamedNodes == eAreMarked && member->Is(KZemNode::ClassId);
+        // Nothing leads to an object whose full name is empty.
+        const bool isMarked = unnamedNodes == eAreMarked && member->Is(KZemNode::ClassId);
+        const bool needsName = name.empty() && (prefix.empty() || isMarked);
         const bool isFree = !needsName && taken.Add(prefix, name);
         const std::string unique = isFree ? name : taken.AddMarked(prefix, name);
         if (unique != member->GetName()) Rename(*member, unique.c_str());

@@ -22,6 +22,7 @@
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/nodes_by_name_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
@@ -270,7 +271,7 @@ void KZemReaderZemImpl::FinishScene(KZemScene& scene)
         scene.BuildTextureLayersDirectArray();
         scene.FixInheritType(scene.GetRootNode());
     }
-    native::ConnectTexturesToMaterials(scene);
+    KZemMaterialConverter(*scene.GetZemSdkManager()).ConnectTexturesToMaterials(scene);
     // The switcher knows the cameras by the names that they have in the file.
     RemapCameraSwitcherIndices(scene);
     KZemRenamingStrategyZem5().DecodeScene(&scene);

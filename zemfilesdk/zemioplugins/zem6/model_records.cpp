@@ -18,6 +18,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+#include "zemfilesdk/zemioplugins/native/property_block_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
@@ -255,14 +256,6 @@ bool KZemReaderZem6Impl::ReadModel(KZemNode& node, const char* subType,
     native::ReadModelBody(*mFile, node, [&] { ReadPropertiesAndFlags(node, isMadeHere); });
     if (!attribute) return true;
 
-    // The record of a node without an attribute reads like that of a null, but for the index.
-    const bool isNone = isMadeHere && node.GetDefaultNodeAttributeIndex() < 0 &&
-                        std::string_view(subType) == kNullWord && !*attribute->GetName();
-    if (isNone) {
-        node.RemoveNodeAttribute(attribute);
-        attribute->Destroy();
-        return true;
-    }
     // Its other attributes follow as connections, whatever their places were.
     node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(attribute));
 
@@ -279,6 +272,13 @@ bool KZemReaderZem6Impl::ReadModel(KZemNode& node, const char* subType,
 bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subType, bool& isMadeHere,
                                                const Zem6TypeReadReferences& references)
 {
+    isMadeHere = false;
+    // The record of a node without an attribute reads like that of a null. Those who write an index write the
+    // name of each attribute too.
+    if (std::string_view(subType) == kNullWord && mFile->FieldGetInstanceCount(kAttributeName) == 0 &&
+        native::HasPropertyRecord(*mFile, "DefaultAttributeIndex"))
+        return true;
+
     const KString referenceName = mFile->FieldReadS(kAttributeReference, "");
     const KString fullName = mFile->FieldReadS(kAttributeName, "");
     const KString name = KZemObject::StripPrefix(fullName.Buffer());
@@ -286,7 +286,6 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
         referenceName.IsEmpty() ? nullptr : FindReference(references, referenceName.Buffer());
 
     // A prefix alone is the name of every attribute without one. A clone may be called like its original.
-    isMadeHere = false;
     KZemObject* known = name.IsEmpty() ? nullptr : FindObject(fullName.Buffer());
     if (known && (referenceName.IsEmpty() || (reference && known->GetReferenceTo() == reference))) {
         KZemNodeAttribute* attribute = KZemCheckedCast<KZemNodeAttribute>(known);

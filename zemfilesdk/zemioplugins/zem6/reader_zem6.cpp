@@ -1,5 +1,7 @@
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6.h"
 
+#include <algorithm>
+
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/zem_path.h"
@@ -11,6 +13,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -99,6 +102,9 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     mFile->FieldReadResetPosition();
     // Poses, connections and takes have this name for it, and no other object may take it.
     if (mScene) RegisterObject(native::kRootNodeKey, mScene->GetRootNode());
+    // Poses look for their nodes.
+    std::stable_partition(typeNames.begin(), typeNames.end(),
+                          [](const KString& typeName) { return typeName != "Pose"; });
     ReadObjectSection(document, typeNames, references);
     NoteDamage();
     if (mScene) {
@@ -140,7 +146,7 @@ void KZemReaderZem6Impl::FinishScene()
     mScene->BuildTextureLayersDirectArray();
     mScene->FixInheritType(mScene->GetRootNode());
     MoveCameraBackgroundTextures();
-    native::ConnectTexturesToMaterials(*mScene);
+    KZemMaterialConverter(*mScene->GetZemSdkManager()).ConnectTexturesToMaterials(*mScene);
     KZemRenamingStrategyZem6().DecodeScene(mScene);
 }
 
