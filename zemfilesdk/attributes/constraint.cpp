@@ -114,7 +114,10 @@ void KZemConstraint::SetOffset(KZemVector4) {}
 void KZemConstraint::AddWeightedSource(KZemProperty& sources, KZemObject* source, double weight)
 {
     if (!source) return;
+    const bool isNew = !FindSource(source);
     sources.ConnectSrcObject(source);
+    // Files may still hold what belonged to a former source of that name.
+    if (isNew) DestroySourceProperties(GetSourcePropertyName(source, ""));
     MakeSourceProperty(*source, kWeightSuffix, DTDouble).Set(&weight, eZemDouble);
 }
 
