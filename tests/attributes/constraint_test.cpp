@@ -202,6 +202,23 @@ TEST_F(Constraint, ANewSourceGetsNothingThatAFileHasLeftUnderItsName)
     EXPECT_TRUE(!weight || weight->KeyGetCount() == 0);
 }
 
+TEST_F(Constraint, SourcesWhoseNamesDifferInCaseMoveByThemselves)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    leg->SetName("arm");
+    for (KZemNode* node : {arm, leg}) {
+        position->AddConstraintSource(node, 20);
+        KZemProperty weight = position->FindProperty(position->GetSourcePropertyName(node, ".Weight"));
+        KFCurve* curve = weight.GetKFCurveNode(true)->FCurveGet();
+        curve->KeySetValue(curve->KeyAdd(KTime(0)), node == arm ? 30 : 40);
+    }
+    for (const KZemNode* node : {arm, leg}) {
+        const KFCurve* curve = position->GetDefaultTakeNode()->GetConstraintObjectWeight(node);
+        ASSERT_TRUE(curve && curve->KeyGetCount() == 1);
+        EXPECT_EQ(curve->KeyGetValue(0), node == arm ? 30 : 40);
+    }
+}
+
 TEST_F(Constraint, SourcesOfOldFilesShareThePropertiesOfTheirName)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
