@@ -224,7 +224,13 @@ TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpr
         curve->KeySetValue(curve->KeyAdd(KTime(5)), 70);
         c.geometry->SetCurrentTakeNode("talk");
         c.geometry->SetColor(KZemColor(1, 0, 0, 1));
-        KZemTypedProperty<double>(KZemProperty::Create(c.geometry, "price", DTDouble)).Set(3.5);
+        KZemTypedProperty<double> price = KZemProperty::Create(c.geometry, "price", DTDouble);
+        price.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+        price.Set(3.5);
+        price.GetKFCurveNode(true, "talk");
+        KFCurve* rise = price.GetKFCurve(nullptr, "talk");
+        rise->KeySetValue(rise->KeyAdd(KTime(5)), 9);
+        KZemProperty::Create(c.geometry, "owner", DTReferenceObject).ConnectSrcObject(nodes[0]);
 
         const int count = CountLiving<KZemGeometry>();
         for (KZemNode* node : nodes) {
@@ -235,8 +241,12 @@ TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpr
             EXPECT_EQ(node->GetNodeAttributeCount(), 2);
             EXPECT_EQ(node->GetNodeAttributeByIndex(1), other);
             EXPECT_EQ(made.GetColor().green, 0);
-            const KZemProperty price = made.FindProperty("price");
-            EXPECT_EQ(price.IsValid() ? KZemGet<double>(price) : 0, 3.5);
+            KZemProperty kept = made.FindProperty("price");
+            ASSERT_TRUE(kept.IsValid());
+            EXPECT_EQ(KZemGet<double>(kept), 3.5);
+            const KFCurve* keptRise = kept.GetKFCurve(nullptr, "talk");
+            EXPECT_EQ(keptRise && keptRise->KeyGetCount() == 1 ? keptRise->KeyGetValue(0) : 0, 9);
+            EXPECT_EQ(made.FindProperty("owner").GetSrcObject(), nodes[0]);
             EXPECT_EQ(made.GetDefaultShape(0), 40);
             EXPECT_STREQ(made.GetCurrentTakeNodeName(), "talk");
             KFCurve* talk = made.GetShapeChannel(0, false, "talk");

@@ -1,6 +1,7 @@
 // Geometry that the host has moved out of memory.
 
 #include <functional>
+#include <type_traits>
 #include <utility>
 
 #include "tests/geometry/edited_mesh.h"
@@ -8,7 +9,9 @@
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/core/temp_file_peripheral.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -133,6 +136,15 @@ TEST_F(UnloadedGeometry, BuildingGoesOnWhereItWasOrNotAtAll)
     }
 }
 
+TEST_F(UnloadedGeometry, WhatCameBackByItselfGoesAgainWithItsHost)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
+    Unload(mesh);
+    EXPECT_EQ(mesh->GetControlPointsCount(), 4);
+    EXPECT_EQ(mesh->ContentLoad(), 2);
+    EXPECT_EQ(mesh->ContentUnload(), 1);
+}
+
 TEST_F(UnloadedGeometry, ResetNeedsNothingOfWhatIsGone)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2}});
@@ -161,6 +173,46 @@ TEST_F(UnloadedGeometry, SettingsOfSurfacesAndKnotsOfCurvesStay)
     drive.isBroken = true;
     EXPECT_EQ(curve->GetKnotVector(), nullptr);
     drive.isBroken = false;
+    EXPECT_EQ(curve->GetKnotVector()[5], 3);
+}
+
+template <class Nurbs>
+Nurbs* MakeNurbs(KZemSdkManager* manager)
+{
+    Nurbs* nurbs = Nurbs::Create(manager, "");
+    nurbs->SetOrder(2, 2);
+    nurbs->InitControlPoints(2, Nurbs::eOpen, 2, Nurbs::eOpen);
+    nurbs->GetUKnotVector()[3] = 7;
+    return nurbs;
+}
+
+/// The grid, the knots and the points go together.
+TEST_F(UnloadedGeometry, NurbsThatCannotBeLoadedKeepTheirForm)
+{
+    const auto check = [&](auto* surface) {
+        using Nurbs = std::remove_pointer_t<decltype(surface)>;
+        Unload(surface);
+        drive.isBroken = true;
+        surface->InitControlPoints(5, Nurbs::eClosed, 5, Nurbs::eClosed);
+        drive.isBroken = false;
+        EXPECT_EQ(surface->GetControlPointsCount(), 4);
+        EXPECT_EQ(surface->GetUCount(), 2);
+        EXPECT_EQ(surface->GetUKnotVector()[3], 7);
+    };
+    check(MakeNurbs<KZemNurb>(manager));
+    check(MakeNurbs<KZemNurbsSurface>(manager));
+
+    KZemNurbsCurve* curve = KZemNurbsCurve::Create(manager, "");
+    curve->SetOrder(4);
+    curve->InitControlPoints(4, KZemNurbsCurve::eOpen);
+    curve->GetKnotVector()[5] = 3;
+    Unload(curve);
+    drive.isBroken = true;
+    curve->InitControlPoints(9, KZemNurbsCurve::ePeriodic);
+    EXPECT_FALSE(curve->FullMultiplicity());
+    EXPECT_FALSE(curve->IsBezier());
+    drive.isBroken = false;
+    EXPECT_EQ(curve->GetControlPointsCount(), 4);
     EXPECT_EQ(curve->GetKnotVector()[5], 3);
 }
 

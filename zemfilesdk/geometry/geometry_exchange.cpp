@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
@@ -20,6 +21,28 @@ void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
     for (int i = 0; i < source.GetSrcObjectCount(KZemAnimCurveNode::ClassId); ++i) {
         KZemObject* curveNode = source.GetSrcObject(KZemAnimCurveNode::ClassId, i);
         if (!destination.IsConnectedSrcObject(curveNode)) destination.ConnectSrcObject(curveNode);
+    }
+}
+
+/// What moves the properties that both have, and what their references name. Weights of shapes have their own
+/// rule.
+void CopyMotion(KZemGeometry& source, KZemGeometry& destination)
+{
+    const KZemMembershipHold hold;
+    for (KZemProperty property = source.GetFirstProperty(); property.IsValid();
+         property = source.GetNextProperty(property)) {
+        KZemProperty copy = destination.FindProperty(property.GetName());
+        if (!copy.IsValid() || copy.GetPropertyDataType() != property.GetPropertyDataType()) continue;
+        for (int take = 1; take < source.GetTakeNodeCount(); ++take) {
+            const char* takeName = source.GetTakeNodeName(take);
+            KFCurveNode* curves = property.GetKFCurveNode(false, takeName);
+            KFCurveNode* copied = curves ? copy.GetKFCurveNode(true, takeName) : nullptr;
+            if (copied) copied->CopyFrom(curves);
+        }
+        for (int i = 0; i < property.GetSrcObjectCount(); ++i) {
+            KZemObject* object = property.GetSrcObject(i);
+            if (!copy.IsConnectedSrcObject(object)) copy.ConnectSrcObject(object);
+        }
     }
 }
 
@@ -63,6 +86,7 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
     }
     const int place = node.GetDefaultNodeAttributeIndex();
     if (!node.IsConnectedSrcObject(&replacement) && !node.AddNodeAttribute(&replacement)) return false;
+    CopyMotion(*old, replacement);
     KZemCopyShapeWeights(*old, replacement);
     node.RemoveNodeAttribute(old);
 

@@ -86,28 +86,21 @@ KZemNodeAttribute::EAttributeType KZemLayerContainer::GetAttributeType() const
 
 bool KZemLayerContainer::ContentEnsure() const
 {
+    if (ContentIsLoaded()) return true;
     // What is in memory is no part of an object's value.
-    return ContentIsLoaded() || const_cast<KZemLayerContainer*>(this)->ContentLoad() != 0;
+    auto* away = const_cast<KZemLayerContainer*>(this);
+    const int result = away->ContentLoad();
+    // Nobody waits to give it back, so the host's next `ContentUnload` has to move it.
+    if (result == 1) away->ContentDecrementLockCount();
+    return result != 0;
 }
 
 // Layers by number.
-
-inline const KArrayTemplate<KZemLayer*>& KZemLayerContainer::GetLayers() const
-{
-    // What is away has left none behind.
-    if (mLayers.GetCount() == 0) ContentEnsure();
-    return mLayers;
-}
 
 int KZemLayerContainer::CreateLayer()
 {
     const int index = GetLayerCount();
     return GetOrCreateLayer(index) ? index : -1;
-}
-
-int KZemLayerContainer::GetLayerCount() const
-{
-    return GetLayers().GetCount();
 }
 
 const KZemLayer* KZemLayerContainer::GetLayer(int index) const
@@ -122,7 +115,8 @@ KZemLayer* KZemLayerContainer::GetLayer(int index)
 
 KZemLayer* KZemLayerContainer::GetOrCreateLayer(int index)
 {
-    return mLayers.GetCount() > 0 || ContentEnsure() ? MakeLayer(index) : nullptr;
+    if (KZemLayer* layer = GetLayer(index)) return layer;
+    return ContentEnsure() ? MakeLayer(index) : nullptr;
 }
 
 KZemLayer* KZemLayerContainer::MakeLayer(int index)

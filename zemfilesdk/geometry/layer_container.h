@@ -33,7 +33,7 @@ public:
 
     /// Appends an empty layer; its number, or -1 without memory.
     int CreateLayer();
-    int GetLayerCount() const;
+    int GetLayerCount() const { return GetLayers().GetCount(); }
     /// Null out of range.
     KZemLayer* GetLayer(int index);
     const KZemLayer* GetLayer(int index) const;
@@ -99,8 +99,14 @@ private:
 
     /// Deletes a layer with its elements; the later ones move down. Another container's layer stays.
     void RemoveLayer(KZemLayer* layer);
-    /// Every look at the layers goes through here, which loads them when they are away.
-    const KArrayTemplate<KZemLayer*>& GetLayers() const;
+    /// Every look at the layers goes through here, which loads them when they are away. In line, since
+    /// building asks at every corner.
+    const KArrayTemplate<KZemLayer*>& GetLayers() const
+    {
+        // What is away has left none behind.
+        if (mLayers.GetCount() == 0) ContentEnsure();
+        return mLayers;
+    }
     /// For an element that is being deleted, or gets another owner.
     void DisownLayerElement(KZemLayerElement* element);
     /// Whether another container in the document of a material or texture has it too, without a connection.

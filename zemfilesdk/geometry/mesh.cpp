@@ -50,7 +50,7 @@ T& OrThrow(T* made)
 }
 
 /// Sooner answered than `ContentEnsure`, for every polygon and corner: layers are never there alone.
-bool CanBuild(const KZemMesh& mesh)
+inline bool CanBuild(const KZemMesh& mesh)
 {
     return mesh.GetLayerCount() > 0 || mesh.ContentEnsure();
 }

@@ -76,6 +76,7 @@ void KZemNurb::SetStep(int uStep, int vStep)
 
 void KZemNurb::InitControlPoints(int uCount, ENurbType uType, int vCount, ENurbType vType)
 {
+    if (!ContentEnsure()) return;
     InitGrid(*this, uCount, vCount);
     mU.Init(uCount, uType);
     mV.Init(vCount, vType);

@@ -68,6 +68,7 @@ void KZemNurbsCurve::Reset()
 
 void KZemNurbsCurve::InitControlPoints(int count, EType type)
 {
+    if (!ContentEnsure()) return;
     mType = type;
     InitControlPoints(std::max(count, 0));
     mKnots = {};
@@ -87,10 +88,10 @@ int KZemNurbsCurve::GetKnotCount() const
 bool KZemNurbsCurve::IsBezier() const
 {
     const int count = GetKnotCount();
-    if (mOrder < 2 || count < mOrder) return false;
+    const double* knots = GetKnotVector();
+    if (!knots || mOrder < 2 || count < mOrder) return false;
     const int degree = mOrder - 1;
     if ((count - 2) % degree != 0) return false;
-    const double* knots = GetKnotVector();
     for (int i = 1; i < count - 1; i += degree) {
         if (!AreEqual(knots + i, degree)) return false;
     }
@@ -100,8 +101,8 @@ bool KZemNurbsCurve::IsBezier() const
 bool KZemNurbsCurve::FullMultiplicity() const
 {
     const int count = GetKnotCount();
-    if (mOrder < 1 || count < mOrder) return false;
     const double* knots = GetKnotVector();
+    if (!knots || mOrder < 1 || count < mOrder) return false;
     return AreEqual(knots, mOrder) && AreEqual(knots + count - (mOrder - 1), mOrder - 1);
 }
 

@@ -87,6 +87,7 @@ void KZemNurbsSurface::SetStep(int uStep, int vStep)
 
 void KZemNurbsSurface::InitControlPoints(int uCount, ENurbType uType, int vCount, ENurbType vType)
 {
+    if (!ContentEnsure()) return;
     InitGrid(*this, uCount, vCount);
     mU.Init(uCount, uType);
     mV.Init(vCount, vType);

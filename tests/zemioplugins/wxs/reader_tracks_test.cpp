@@ -137,6 +137,8 @@ CAMERA_NODE_TAG
     EXPECT_EQ(KZemVector4(Node("beam.Target").mLclTranslation.Get()), KZemVector4(7, 9, -8));
     KZemCamera& eye = *Node("eye").GetCamera();
     EXPECT_EQ(eye.FieldOfView.Get(), 60);
+    EXPECT_NEAR(eye.FocalLength.Get(), 48, 1e-4);
+    EXPECT_NEAR(eye.ComputePerspective(1, 1, false).Get(0, 0), std::sqrt(3), 1e-6);
     EXPECT_NEAR(eye.FieldOfView.GetKFCurve()->Evaluate(FrameToTime(30)), 20, 1e-4);
     EXPECT_EQ(eye.Roll.Get(), 15);
 }

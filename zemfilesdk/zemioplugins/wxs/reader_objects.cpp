@@ -13,8 +13,18 @@ namespace {
 /// What the toolkit takes a lens times its field of view for.
 constexpr double kLensTimesFieldOfView = 2400;
 constexpr double kFarPlaneFactor = 10;
+constexpr double kHalfTurn = 180;
 
 }  // namespace
+
+void wxs::FitFilmToView(KZemCamera& camera)
+{
+    const double angle = camera.FieldOfView.Get();
+    if (!(angle > 0 && angle < kHalfTurn)) return;
+    const double scale = camera.FocalLength.Get() / camera.ComputeFocalLength(angle);
+    camera.SetApertureWidth(camera.GetApertureWidth() * scale);
+    camera.SetApertureHeight(camera.GetApertureHeight() * scale);
+}
 
 bool KZemReaderWXS::ImportAllObjects()
 {
@@ -48,8 +58,12 @@ bool KZemReaderWXS::ConvertCameraWXStoZM(const camerawxs* record, KZemCamera* ca
     const KZemReaderWXSPrivate& state = *mPrivate;
     camera->SetNearPlane(record->nearrange * state.scale);
     camera->SetFarPlane(record->farrange * state.scale * kFarPlaneFactor);
-    if (record->fov > 0) camera->FocalLength.Set(kLensTimesFieldOfView / record->fov);
     camera->SetApertureMode(KZemCamera::eHorizontal);
+    if (record->fov > 0) {
+        camera->FocalLength.Set(kLensTimesFieldOfView / record->fov);
+        camera->FieldOfView.Set(record->fov);
+        wxs::FitFilmToView(*camera);
+    }
     camera->BackgroundColor.Set({state.background.r, state.background.g, state.background.b});
     return true;
 }

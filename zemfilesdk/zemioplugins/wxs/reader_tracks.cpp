@@ -175,8 +175,11 @@ bool KZemReaderWXS::CreateFOVDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
                                              const float* values)
 {
     KZemCamera* camera = node ? node->GetCamera() : nullptr;
-    return SetTrack({camera ? camera->FieldOfView : KZemProperty(), keyCount, keys}, mPrivate->options,
-                    values, {kDefaultFieldOfView, 0, 0}, ToVector);
+    if (!SetTrack({camera ? camera->FieldOfView : KZemProperty(), keyCount, keys}, mPrivate->options, values,
+                  {kDefaultFieldOfView, 0, 0}, ToVector))
+        return false;
+    if (camera) wxs::FitFilmToView(*camera);
+    return true;
 }
 
 bool KZemReaderWXS::CreateRollDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
