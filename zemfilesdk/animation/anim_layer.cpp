@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "zemfilesdk/animation/anim_curve_node.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 
@@ -65,6 +66,7 @@ bool KZemAnimLayer::ConstructProperties(bool forceSet)
 
 KZemAnimLayer& KZemAnimLayer::operator=(const KZemAnimLayer& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemCollection::operator=(other);
         CopyPropertiesFrom(other);

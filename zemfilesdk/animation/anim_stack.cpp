@@ -1,5 +1,6 @@
 #include "zemfilesdk/animation/anim_stack.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 
@@ -29,6 +30,7 @@ bool KZemAnimStack::ConstructProperties(bool forceSet)
 
 KZemAnimStack& KZemAnimStack::operator=(const KZemAnimStack& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemCollection::operator=(other);
         CopyPropertiesFrom(other);

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/camera.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
@@ -219,6 +220,7 @@ KZemObject* KZemCamera::Clone(KZemObject* container, ECloneType type) const
 
 KZemCamera& KZemCamera::operator=(const KZemCamera& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     using Self = KZemCamera;
     const auto copy = [&](auto... members) { ((this->*members).CopyValue(other.*members), ...); };

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/weak_pointer.h"
@@ -244,6 +245,7 @@ KZemCameraManipulator::~KZemCameraManipulator() = default;
 
 KZemCameraManipulator& KZemCameraManipulator::operator=(const KZemCameraManipulator& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/marker.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
@@ -101,6 +102,7 @@ KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
 
 KZemMarker& KZemMarker::operator=(const KZemMarker& other)
 {
+    const KZemChangeHold changes;
     SetType(other.mType);
     Look.Set(other.Look.Get());
     Size.Set(other.Size.Get());

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/null.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
@@ -45,6 +46,7 @@ KZemObject* KZemNull::Clone(KZemObject* container, ECloneType type) const
 
 KZemNull& KZemNull::operator=(const KZemNull& other)
 {
+    const KZemChangeHold changes;
     Look.Set(other.Look.Get());
     Size.Set(other.Size.Get());
     mSizeIsSet = other.mSizeIsSet;

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/skeleton.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
@@ -71,6 +72,7 @@ KZemObject* KZemSkeleton::Clone(KZemObject* container, ECloneType type) const
 
 KZemSkeleton& KZemSkeleton::operator=(const KZemSkeleton& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     // Read first: the other may be a reference clone of this skeleton.
     const double size = other.GetLimbNodeSize();

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <new>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/core/object_watch.h"
@@ -142,6 +143,7 @@ void KZemGeometryBase::Destruct(bool recursive, bool dependents)
 
 KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     const KZemContentHold content(other);
     DropContent();

@@ -1,5 +1,6 @@
 #include "zemfilesdk/scene/global_settings.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
@@ -63,6 +64,7 @@ KZemObject* KZemGlobalSettings::Clone(KZemObject* container, ECloneType type) co
 
 KZemGlobalSettings& KZemGlobalSettings::operator=(const KZemGlobalSettings& other)
 {
+    const KZemChangeHold changes;
     using Self = KZemGlobalSettings;
     for (auto member :
          {&Self::mUpAxis, &Self::mFrontAxis, &Self::mCoordAxis, &Self::mOriginalUpAxis, &Self::mUpAxisSign,

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <tuple>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
@@ -160,6 +161,7 @@ KZemObject* KZemTexture::Clone(KZemObject* container, ECloneType type) const
 
 KZemTexture& KZemTexture::operator=(const KZemTexture& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemShadingNode::operator=(other);
         CopyPropertiesFrom(other);
