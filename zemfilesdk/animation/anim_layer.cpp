@@ -5,7 +5,6 @@
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -97,9 +96,8 @@ KZemAnimCurveNode* KZemAnimLayer::CreateCurveNode(KZemProperty* property)
 
 void KZemAnimLayer::Reset()
 {
-    const KZemObjectWatch watch(*this);
+    const KZemChangeHold changes;
     for (const KSetting& setting : kSettings) {
-        if (!watch.IsThere()) return;
         FindProperty(setting.mName).Set(setting.mDefault, setting.mDefaultType);
     }
 }

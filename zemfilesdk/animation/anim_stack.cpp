@@ -2,7 +2,6 @@
 
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -51,8 +50,9 @@ KTimeSpan KZemAnimStack::GetLocalTimeSpan() const
 
 void KZemAnimStack::SetLocalTimeSpan(const KTimeSpan& span)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { mLocalStart.Set(span.GetStart()); }, [&] { mLocalStop.Set(span.GetStop()); });
+    const KZemChangeHold changes;
+    mLocalStart.Set(span.GetStart());
+    mLocalStop.Set(span.GetStop());
 }
 
 KTimeSpan KZemAnimStack::GetReferenceTimeSpan() const
@@ -62,8 +62,9 @@ KTimeSpan KZemAnimStack::GetReferenceTimeSpan() const
 
 void KZemAnimStack::SetReferenceTimeSpan(const KTimeSpan& span)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { mReferenceStart.Set(span.GetStart()); }, [&] { mReferenceStop.Set(span.GetStop()); });
+    const KZemChangeHold changes;
+    mReferenceStart.Set(span.GetStart());
+    mReferenceStop.Set(span.GetStop());
 }
 
 KZemThumbnail* KZemAnimStack::GetTakeThumbnail() const

@@ -2,7 +2,6 @@
 
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -76,13 +75,11 @@ void KZemMarker::Reset()
 
 void KZemMarker::Reset(bool resetProperties)
 {
+    const KZemChangeHold changes;
     mType = eStandard;
     if (!resetProperties) return;
-    KZemObjectWatch::Do(
-        *this, [&] { GetPropertyTable().Reset(*this); },
-        [&] {
-            mColor.Set({1.0, 0.0, 0.0});
-        });
+    GetPropertyTable().Reset(*this);
+    mColor.Set({1.0, 0.0, 0.0});
 }
 
 KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
@@ -139,6 +136,7 @@ KStringList KZemMarker::GetTypeFlags() const
 
 void KZemMarker::SetType(EType type)
 {
+    const KZemChangeHold changes;
     if (type == mType) return;
     KZemNode* node = GetNode();
     UnsetNode();
@@ -147,15 +145,12 @@ void KZemMarker::SetType(EType type)
         KZemProperty property = FindForType(*this, *row);
         if (property.IsValid()) property.Destroy(true, false);
     }
-    const KZemObjectWatch watch(*this);
     for (const KTypeProperty* row : kTypeProperties) {
-        if (!watch.IsThere()) return;
         if (row->mOwner != type || FindProperty(row->mName).IsValid()) continue;
         KZemTypedProperty<double> property = KZemProperty::Create(this, row->mName, row->mDataType);
         property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         property.Set(0.0);
     }
-    if (!watch.IsThere()) return;
 
     mType = type;
     if (node) SetNode(*node);

@@ -2,7 +2,6 @@
 
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -32,9 +31,10 @@ bool KZemNull::ConstructProperties(bool forceSet)
 
 void KZemNull::Reset()
 {
+    const KZemChangeHold changes;
+    Size.Set(sDefaultSize);
     mSizeIsSet = false;
-    KZemObjectWatch::Do(
-        *this, [&] { Size.Set(sDefaultSize); }, [&] { Look.Set(sDefaultLook); });
+    Look.Set(sDefaultLook);
 }
 
 KZemObject* KZemNull::Clone(KZemObject* container, ECloneType type) const

@@ -2,7 +2,6 @@
 
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -48,9 +47,10 @@ void KZemSkeleton::Reset(bool resetProperties)
     mIsSet = {};
     if (!resetProperties) return;
     mColor.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
-    KZemObjectWatch::Do(
-        *this, [&] { SetColor(GetLimbNodeColorDefaultValue()); }, [&] { Size.Set(sDefaultSize); },
-        [&] { LimbLength.Set(sDefaultLimbLength); });
+    const KZemChangeHold changes;
+    SetColor(GetLimbNodeColorDefaultValue());
+    Size.Set(sDefaultSize);
+    LimbLength.Set(sDefaultLimbLength);
 }
 
 KZemObject* KZemSkeleton::Clone(KZemObject* container, ECloneType type) const

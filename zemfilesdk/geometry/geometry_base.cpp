@@ -9,7 +9,6 @@
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/content_hold.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
@@ -222,6 +221,7 @@ KZemVector4* KZemGeometryBase::GetControlPoints() const
 
 void KZemGeometryBase::ComputeBBox()
 {
+    const KZemChangeHold changes;
     if (!HasControlPoints()) return;
     const int count = GetControlPointsCount();
     const KZemVector4* points = GetControlPoints();
@@ -234,8 +234,8 @@ void KZemGeometryBase::ComputeBBox()
             high[axis] = std::max(high[axis], points[i][axis]);
         }
     }
-    KZemObjectWatch::Do(
-        *this, [&] { BBoxMin.Set(low); }, [&] { BBoxMax.Set(high); });
+    BBoxMin.Set(low);
+    BBoxMax.Set(high);
 }
 
 // Layer 0.

@@ -8,7 +8,6 @@
 
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/images/video.h"
 
@@ -268,8 +267,9 @@ void KZemTexture::WriteCurrentMappingType()
 
 void KZemTexture::SetWrapMode(EWrapMode u, EWrapMode v)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { mWrapModeU.Set(u); }, [&] { mWrapModeV.Set(v); });
+    const KZemChangeHold changes;
+    mWrapModeU.Set(u);
+    mWrapModeV.Set(v);
 }
 
 // Placement.
