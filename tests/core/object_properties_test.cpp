@@ -353,4 +353,10 @@ TEST_F(ClonedProperties, GoWithThatOfTheOriginalOrTheClass)
             EXPECT_EQ(node->mNumber.GetSrcPropertyCount(), 0);
         }
     }
+
+    KZemProperty box = KZemProperty::Create(original, "box", DTCompound);
+    KZemProperty::Create(box, "size", DTDouble);
+    KZemProperty::Create(clone->FindProperty("box"), "own", DTDouble);
+    box.DestroyRecursively();
+    for (Node* node : {original, clone, second}) EXPECT_EQ(getNames(node), before);
 }

@@ -3,8 +3,8 @@
 #include <iterator>
 
 #include "zemfilesdk/animation/anim_curve_node.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -65,6 +65,7 @@ bool KZemAnimLayer::ConstructProperties(bool forceSet)
 
 KZemAnimLayer& KZemAnimLayer::operator=(const KZemAnimLayer& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemCollection::operator=(other);
         CopyPropertiesFrom(other);
@@ -95,9 +96,8 @@ KZemAnimCurveNode* KZemAnimLayer::CreateCurveNode(KZemProperty* property)
 
 void KZemAnimLayer::Reset()
 {
-    const KZemObjectWatch watch(*this);
+    const KZemChangeHold changes;
     for (const KSetting& setting : kSettings) {
-        if (!watch.IsThere()) return;
         FindProperty(setting.mName).Set(setting.mDefault, setting.mDefaultType);
     }
 }

@@ -1,7 +1,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -29,6 +29,7 @@ bool KZemAnimStack::ConstructProperties(bool forceSet)
 
 KZemAnimStack& KZemAnimStack::operator=(const KZemAnimStack& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemCollection::operator=(other);
         CopyPropertiesFrom(other);
@@ -49,8 +50,9 @@ KTimeSpan KZemAnimStack::GetLocalTimeSpan() const
 
 void KZemAnimStack::SetLocalTimeSpan(const KTimeSpan& span)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { mLocalStart.Set(span.GetStart()); }, [&] { mLocalStop.Set(span.GetStop()); });
+    const KZemChangeHold changes;
+    mLocalStart.Set(span.GetStart());
+    mLocalStop.Set(span.GetStop());
 }
 
 KTimeSpan KZemAnimStack::GetReferenceTimeSpan() const
@@ -60,8 +62,9 @@ KTimeSpan KZemAnimStack::GetReferenceTimeSpan() const
 
 void KZemAnimStack::SetReferenceTimeSpan(const KTimeSpan& span)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { mReferenceStart.Set(span.GetStart()); }, [&] { mReferenceStop.Set(span.GetStop()); });
+    const KZemChangeHold changes;
+    mReferenceStart.Set(span.GetStart());
+    mReferenceStop.Set(span.GetStop());
 }
 
 KZemThumbnail* KZemAnimStack::GetTakeThumbnail() const

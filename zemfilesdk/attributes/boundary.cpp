@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/property/property_page.h"
@@ -101,6 +102,7 @@ void KZemBoundary::Construct(const KZemObject* from)
 
 KZemBoundary& KZemBoundary::operator=(const KZemBoundary& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     ClearCurves();
     CopyCurves(other);

@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/camera.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -15,6 +15,7 @@ KZemCamera::~KZemCamera() = default;
 
 bool KZemCamera::ConstructProperties(bool forceSet)
 {
+    const KZemChangeHold changes;
     using Self = KZemCamera;
     constexpr auto kAnimated = KZemPropertyTable::kAnimated;
     constexpr double kFilmWidth = 0.816;
@@ -192,18 +193,18 @@ bool KZemCamera::ConstructProperties(bool forceSet)
          {},
          {"Uniform", "Stochastic"}},
     };
-    const KZemObjectWatch watch(*this);
     table.Construct(*this, forceSet);
-    if (forceSet && watch.IsThere()) {
+    if (forceSet) {
         // The lens of the class differs from that of the rows. Files leave out what equals it, so every digit
         // counts: the angle is rounded to single precision, and the focal length is that of the exact one.
         constexpr double kFieldOfView = 25.115;
-        KZemObjectWatch::Do(
-            *this, [&] { FieldOfView.Set(float(kFieldOfView)); }, [&] { FieldOfViewX.Set(40.0); },
-            [&] { FieldOfViewY.Set(40.0); }, [&] { FocalLength.Set(ComputeFocalLength(kFieldOfView)); });
+        FieldOfView.Set(float(kFieldOfView));
+        FieldOfViewX.Set(40.0);
+        FieldOfViewY.Set(40.0);
+        FocalLength.Set(ComputeFocalLength(kFieldOfView));
     }
     // Last: files hold the colour after the camera's own properties.
-    if (watch.IsThere()) KZemNodeAttribute::ConstructProperties(forceSet);
+    KZemNodeAttribute::ConstructProperties(forceSet);
     return true;
 }
 
@@ -219,6 +220,7 @@ KZemObject* KZemCamera::Clone(KZemObject* container, ECloneType type) const
 
 KZemCamera& KZemCamera::operator=(const KZemCamera& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     using Self = KZemCamera;
     const auto copy = [&](auto... members) { ((this->*members).CopyValue(other.*members), ...); };

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/change_hold.h"
 
 namespace zemsdk_vq_infra {
 
@@ -81,10 +81,10 @@ void SetWithinLimits(KZemTypedProperty<double>& property, double value)
 
 void SetFilmValue(KZemCamera& camera, KZemTypedProperty<double>& property, double value)
 {
+    const KZemChangeHold changes;
     if (value == property.Get()) return;
-    KZemObjectWatch::Do(
-        camera, [&] { property.Set(std::max(value, kMinFilmValue)); },
-        [&] { camera.SetApertureFormat(KZemCamera::eCustomApertureFormat); });
+    property.Set(std::max(value, kMinFilmValue));
+    camera.SetApertureFormat(KZemCamera::eCustomApertureFormat);
 }
 
 /// The side of the film that the field of view spans, in millimetres.
@@ -106,6 +106,7 @@ KZemCamera::ECameraFormat KZemCamera::GetFormat() const
 
 void KZemCamera::SetFormat(ECameraFormat format)
 {
+    const KZemChangeHold changes;
     const KFrame* frame = FindPreset(kFrames, format);
     if (!frame) {
         CameraFormat.Set(eCustomFormat);
@@ -113,19 +114,15 @@ void KZemCamera::SetFormat(ECameraFormat format)
     }
 
     const ECameraAspectRatioMode mode = GetAspectRatioMode();
-    const KZemObjectWatch watch(*this);
-    KZemObjectWatch::Do(
-        *this, [&] { SetAspect(eFixedResolution, frame->mWidth, frame->mHeight); },
-        [&] { SetPixelRatio(ComputePixelRatio(frame->mWidth, frame->mHeight, frame->mScreenRatio)); },
-        [&] { CameraFormat.Set(format); });
-    if (!watch.IsThere()) return;
+    SetAspect(eFixedResolution, frame->mWidth, frame->mHeight);
+    SetPixelRatio(ComputePixelRatio(frame->mWidth, frame->mHeight, frame->mScreenRatio));
+    CameraFormat.Set(format);
 
     const double width = AspectWidth.Get();
     const double height = AspectHeight.Get();
     if (mode == eFixedRatio) {
-        KZemObjectWatch::Do(
-            *this, [&] { AspectWidth.Set(width / height * GetPixelRatio()); },
-            [&] { AspectHeight.Set(1.0); });
+        AspectWidth.Set(width / height * GetPixelRatio());
+        AspectHeight.Set(1.0);
     } else if (mode == eFixedWidth) {
         AspectHeight.Set(height / width);
     } else if (mode == eFixedHeight) {
@@ -133,7 +130,7 @@ void KZemCamera::SetFormat(ECameraFormat format)
     } else {
         return;
     }
-    if (watch.IsThere()) AspectRatioMode.Set(mode);
+    AspectRatioMode.Set(mode);
 }
 
 KZemCamera::ECameraAspectRatioMode KZemCamera::GetAspectRatioMode() const
@@ -143,10 +140,10 @@ KZemCamera::ECameraAspectRatioMode KZemCamera::GetAspectRatioMode() const
 
 void KZemCamera::SetAspect(ECameraAspectRatioMode mode, double width, double height)
 {
-    const KZemObjectWatch watch(*this);
+    const KZemChangeHold changes;
     const auto store = [this](double newWidth, double newHeight) {
-        KZemObjectWatch::Do(
-            *this, [&] { AspectWidth.Set(newWidth); }, [&] { AspectHeight.Set(newHeight); });
+        AspectWidth.Set(newWidth);
+        AspectHeight.Set(newHeight);
     };
     switch (mode) {
         case eWindowSize:
@@ -165,8 +162,8 @@ void KZemCamera::SetAspect(ECameraAspectRatioMode mode, double width, double hei
             store(std::max(width, kMinRatio), std::max(height, kMinPixels));
             break;
     }
-    if (watch.IsThere()) SetFormat(eCustomFormat);
-    if (watch.IsThere()) AspectRatioMode.Set(mode);
+    SetFormat(eCustomFormat);
+    AspectRatioMode.Set(mode);
 }
 
 double KZemCamera::GetPixelRatio() const
@@ -176,9 +173,10 @@ double KZemCamera::GetPixelRatio() const
 
 void KZemCamera::SetPixelRatio(double ratio)
 {
+    const KZemChangeHold changes;
     if (ratio == GetPixelRatio()) return;
-    KZemObjectWatch::Do(
-        *this, [&] { SetWithinLimits(PixelAspectRatio, ratio); }, [&] { SetFormat(eCustomFormat); });
+    SetWithinLimits(PixelAspectRatio, ratio);
+    SetFormat(eCustomFormat);
 }
 
 double KZemCamera::ComputePixelRatio(unsigned int width, unsigned int height, double screenRatio)
@@ -195,15 +193,15 @@ KZemCamera::ECameraApertureFormat KZemCamera::GetApertureFormat() const
 
 void KZemCamera::SetApertureFormat(ECameraApertureFormat format)
 {
+    const KZemChangeHold changes;
     const KFilmBack* back = FindPreset(kFilmBacks, format);
-    const KZemObjectWatch watch(*this);
     FilmFormatIndex.Set(back ? format : eCustomApertureFormat);
-    if (back && watch.IsThere()) {
-        KZemObjectWatch::Do(
-            *this, [&] { FilmWidth.Set(back->mWidth); }, [&] { FilmHeight.Set(back->mHeight); },
-            [&] { FilmSqueezeRatio.Set(back->mSqueezeRatio); });
+    if (back) {
+        FilmWidth.Set(back->mWidth);
+        FilmHeight.Set(back->mHeight);
+        FilmSqueezeRatio.Set(back->mSqueezeRatio);
     }
-    if (watch.IsThere()) FilmAspectRatio.Set(FilmWidth.Get() / FilmHeight.Get());
+    FilmAspectRatio.Set(FilmWidth.Get() / FilmHeight.Get());
 }
 
 KZemCamera::ECameraApertureMode KZemCamera::GetApertureMode() const
@@ -269,9 +267,9 @@ double KZemCamera::GetNearPlane() const
 
 void KZemCamera::SetNearPlane(double value)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { SetWithinLimits(NearPlane, value); },
-        [&] { FarPlane.Set(std::max(GetFarPlane(), GetNearPlane())); });
+    const KZemChangeHold changes;
+    SetWithinLimits(NearPlane, value);
+    FarPlane.Set(std::max(GetFarPlane(), GetNearPlane()));
 }
 
 double KZemCamera::GetFarPlane() const
@@ -281,9 +279,9 @@ double KZemCamera::GetFarPlane() const
 
 void KZemCamera::SetFarPlane(double value)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { SetWithinLimits(FarPlane, value); },
-        [&] { NearPlane.Set(std::min(GetNearPlane(), GetFarPlane())); });
+    const KZemChangeHold changes;
+    SetWithinLimits(FarPlane, value);
+    NearPlane.Set(std::min(GetNearPlane(), GetFarPlane()));
 }
 
 }  // namespace zemsdk_vq_infra

@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/math/geometry.h"
@@ -66,27 +66,21 @@ struct KBasis {
     KZemVector4 mUp;
 };
 
-// These three do without the node, which a listener may have destroyed.
+// These three take a camera that is on a node.
 
 void SetEye(KZemCamera& camera, const KZemVector4& eye)
 {
-    if (KZemNode* node = camera.GetNode()) node->mLclTranslation.Set(ToValue(eye));
+    camera.GetNode()->mLclTranslation.Set(ToValue(eye));
 }
 
 void SetInterest(KZemCamera& camera, const KZemVector4& interest)
 {
-    const auto moveTarget = [&] {
-        KZemNode* node = camera.GetNode();
-        if (KZemNode* target = node ? node->GetTarget() : nullptr)
-            target->mLclTranslation.Set(ToValue(interest));
-    };
-    KZemObjectWatch::Do(
-        camera, [&] { camera.InterestPosition.Set(ToValue(interest)); }, moveTarget);
+    camera.InterestPosition.Set(ToValue(interest));
+    if (KZemNode* target = camera.GetNode()->GetTarget()) target->mLclTranslation.Set(ToValue(interest));
 }
 
 void TurnToInterest(KZemCamera& camera)
 {
-    if (!camera.GetNode()) return;
     KZemNode& node = *camera.GetNode();
     const KBasis basis(node.mLclTranslation.Get(), camera.InterestPosition.Get(), GetWorldUp(camera));
     KZemMatrix rotation;
@@ -195,21 +189,23 @@ void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
 
 void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double dy) const
 {
+    const KZemChangeHold changes;
     const auto orbit = [&](const KZemVector4& v) {
         return Turn(Turn(v, -dy * kDegreesPerPixel, mFirstStep), -dx * kDegreesPerPixel, mSecondStep);
     };
     const KZemVector4 up = GetWorldUp(camera);
     const KZemVector4 eye = mInterest + Turn(orbit(mEye - mInterest), camera.TurnTable.Get(), orbit(up));
+    SetEye(camera, eye);
+    TurnToInterest(camera);
+
     // The node stays upright. When its up comes to oppose that of the start, the roll turns the picture back.
     const bool upsOppose = KBasis(mEye, mInterest, up).mUp.DotProduct(KBasis(eye, mInterest, up).mUp) < 0;
-    const double roll = upsOppose ? mRoll + 180 : mRoll;
-    KZemObjectWatch::Do(
-        camera, [&] { SetEye(camera, eye); }, [&] { TurnToInterest(camera); },
-        [&] { camera.Roll.Set(roll); });
+    camera.Roll.Set(upsOppose ? mRoll + 180 : mRoll);
 }
 
 void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double dy) const
 {
+    const KZemChangeHold changes;
     const double step = mDollyStep.Length();
     const double nearPlane = camera.NearPlane.Get();
     const KZemVector4 eye = mEye + mDollyStep * (dx - dy);
@@ -219,20 +215,21 @@ void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double 
 
 void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy) const
 {
+    const KZemChangeHold changes;
     const KZemVector4 way = mSecondStep * dy - mFirstStep * dx;
-    const KZemVector4 interest = mInterest + way;
-    KZemObjectWatch::Do(
-        camera, [&] { SetEye(camera, mEye + way); }, [&] { SetInterest(camera, interest); });
+    SetEye(camera, mEye + way);
+    SetInterest(camera, mInterest + way);
 }
 
 void KZemCameraManipulator::KState::Frame(bool selectedOnly)
 {
+    const KZemChangeHold changes;
     KZemCamera* camera = GetUsableCamera();
     const auto centre = camera ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
     if (!centre) return;
     Capture();
-    KZemObjectWatch::Do(
-        *camera, [&] { SetInterest(*camera, *centre); }, [&] { TurnToInterest(*camera); });
+    SetInterest(*camera, *centre);
+    TurnToInterest(*camera);
 }
 
 KZemCameraManipulator::KZemCameraManipulator(KZemSdkManager& manager, const char* name)
@@ -244,6 +241,7 @@ KZemCameraManipulator::~KZemCameraManipulator() = default;
 
 KZemCameraManipulator& KZemCameraManipulator::operator=(const KZemCameraManipulator& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

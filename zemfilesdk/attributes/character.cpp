@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/character.h"
 
 #include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/scene/node.h"
@@ -94,6 +95,7 @@ KZemObject* KZemCharacter::Clone(KZemObject* container, ECloneType type) const
 
 KZemCharacter& KZemCharacter::operator=(const KZemCharacter& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
     KZemObject::operator=(other);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -137,6 +138,7 @@ KZemObject* KZemCharacterPose::Clone(KZemObject* container, ECloneType type) con
 
 KZemCharacterPose& KZemCharacterPose::operator=(const KZemCharacterPose& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     KZemObject::operator=(other);
 

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/constraint_aim.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -61,6 +62,7 @@ KZemObject* KZemConstraintAim::Clone(KZemObject* container, ECloneType type) con
 
 KZemConstraintAim& KZemConstraintAim::operator=(const KZemConstraintAim& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     using T = KZemConstraintAim;
     KZemConstraint::operator=(other);

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/constraint_parent.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -47,6 +48,7 @@ KZemObject* KZemConstraintParent::Clone(KZemObject* container, ECloneType type) 
 
 KZemConstraintParent& KZemConstraintParent::operator=(const KZemConstraintParent& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     using T = KZemConstraintParent;
     KZemConstraint::operator=(other);
@@ -78,6 +80,7 @@ KZemObject* KZemConstraintParent::GetConstrainedObject() const
 
 void KZemConstraintParent::AddConstraintSource(KZemObject* source, double weight)
 {
+    const KZemChangeHold changes;
     if (!source) return;
     AddWeightedSource(Source, source, weight);
     MakeSourceProperty(*source, kTranslationSuffix, DTTranslation);

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/constraint_position.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -45,6 +46,7 @@ KZemObject* KZemConstraintPosition::Clone(KZemObject* container, ECloneType type
 
 KZemConstraintPosition& KZemConstraintPosition::operator=(const KZemConstraintPosition& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     using T = KZemConstraintPosition;
     KZemConstraint::operator=(other);

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/constraint_rotation.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -45,6 +46,7 @@ KZemObject* KZemConstraintRotation::Clone(KZemObject* container, ECloneType type
 
 KZemConstraintRotation& KZemConstraintRotation::operator=(const KZemConstraintRotation& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     using T = KZemConstraintRotation;
     KZemConstraint::operator=(other);

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/constraint_scale.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -45,6 +46,7 @@ KZemObject* KZemConstraintScale::Clone(KZemObject* container, ECloneType type) c
 
 KZemConstraintScale& KZemConstraintScale::operator=(const KZemConstraintScale& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     using T = KZemConstraintScale;
     KZemConstraint::operator=(other);

@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/constraint_single_chain_ik.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -51,6 +52,7 @@ KZemObject* KZemConstraintSingleChainIK::Clone(KZemObject* container, ECloneType
 
 KZemConstraintSingleChainIK& KZemConstraintSingleChainIK::operator=(const KZemConstraintSingleChainIK& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     using T = KZemConstraintSingleChainIK;
     KZemConstraint::operator=(other);

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -97,6 +98,7 @@ KZemControlSet::KZemControlSet(const KZemControlSet& other)
 
 KZemControlSet& KZemControlSet::operator=(const KZemControlSet& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     if (!mCharacter) Owner = other.Owner;
     mType = other.mType;

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/property_table.h"
@@ -89,6 +90,7 @@ KZemObject* KZemControlSetPlug::Clone(KZemObject* container, ECloneType type) co
 
 KZemControlSetPlug& KZemControlSetPlug::operator=(const KZemControlSetPlug& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
     KZemTakeNodeContainer::operator=(other);

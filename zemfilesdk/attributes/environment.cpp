@@ -1,5 +1,6 @@
 #include "zemfilesdk/attributes/environment.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/property/typed_property.h"
 
@@ -18,6 +19,7 @@ KZemObject* KZemEnvironment::Clone(KZemObject* container, ECloneType type) const
 
 KZemEnvironment& KZemEnvironment::operator=(const KZemEnvironment& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

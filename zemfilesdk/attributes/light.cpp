@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/light.h"
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
@@ -79,6 +80,7 @@ KZemObject* KZemLight::Clone(KZemObject* container, ECloneType type) const
 
 KZemLight& KZemLight::operator=(const KZemLight& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     KZemNodeAttribute::operator=(other);
     CopyPropertiesFrom(other);

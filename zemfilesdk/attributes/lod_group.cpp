@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -78,6 +79,7 @@ KZemObject* KZemLodGroup::Clone(KZemObject* container, ECloneType type) const
 
 KZemLodGroup& KZemLodGroup::operator=(const KZemLodGroup& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     MinMaxDistance.Set(other.MinMaxDistance.Get());
     MinDistance.Set(other.MinDistance.Get());

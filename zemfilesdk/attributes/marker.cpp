@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/marker.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -75,13 +75,11 @@ void KZemMarker::Reset()
 
 void KZemMarker::Reset(bool resetProperties)
 {
+    const KZemChangeHold changes;
     mType = eStandard;
     if (!resetProperties) return;
-    KZemObjectWatch::Do(
-        *this, [&] { GetPropertyTable().Reset(*this); },
-        [&] {
-            mColor.Set({1.0, 0.0, 0.0});
-        });
+    GetPropertyTable().Reset(*this);
+    mColor.Set({1.0, 0.0, 0.0});
 }
 
 KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
@@ -101,6 +99,7 @@ KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
 
 KZemMarker& KZemMarker::operator=(const KZemMarker& other)
 {
+    const KZemChangeHold changes;
     SetType(other.mType);
     Look.Set(other.Look.Get());
     Size.Set(other.Size.Get());
@@ -137,6 +136,7 @@ KStringList KZemMarker::GetTypeFlags() const
 
 void KZemMarker::SetType(EType type)
 {
+    const KZemChangeHold changes;
     if (type == mType) return;
     KZemNode* node = GetNode();
     UnsetNode();
@@ -145,15 +145,12 @@ void KZemMarker::SetType(EType type)
         KZemProperty property = FindForType(*this, *row);
         if (property.IsValid()) property.Destroy(true, false);
     }
-    const KZemObjectWatch watch(*this);
     for (const KTypeProperty* row : kTypeProperties) {
-        if (!watch.IsThere()) return;
         if (row->mOwner != type || FindProperty(row->mName).IsValid()) continue;
         KZemTypedProperty<double> property = KZemProperty::Create(this, row->mName, row->mDataType);
         property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
         property.Set(0.0);
     }
-    if (!watch.IsThere()) return;
 
     mType = type;
     if (node) SetNode(*node);

@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/null.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -31,9 +31,10 @@ bool KZemNull::ConstructProperties(bool forceSet)
 
 void KZemNull::Reset()
 {
+    const KZemChangeHold changes;
+    Size.Set(sDefaultSize);
     mSizeIsSet = false;
-    KZemObjectWatch::Do(
-        *this, [&] { Size.Set(sDefaultSize); }, [&] { Look.Set(sDefaultLook); });
+    Look.Set(sDefaultLook);
 }
 
 KZemObject* KZemNull::Clone(KZemObject* container, ECloneType type) const
@@ -45,6 +46,7 @@ KZemObject* KZemNull::Clone(KZemObject* container, ECloneType type) const
 
 KZemNull& KZemNull::operator=(const KZemNull& other)
 {
+    const KZemChangeHold changes;
     Look.Set(other.Look.Get());
     Size.Set(other.Size.Get());
     mSizeIsSet = other.mSizeIsSet;

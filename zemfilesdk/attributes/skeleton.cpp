@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/skeleton.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -47,9 +47,10 @@ void KZemSkeleton::Reset(bool resetProperties)
     mIsSet = {};
     if (!resetProperties) return;
     mColor.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
-    KZemObjectWatch::Do(
-        *this, [&] { SetColor(GetLimbNodeColorDefaultValue()); }, [&] { Size.Set(sDefaultSize); },
-        [&] { LimbLength.Set(sDefaultLimbLength); });
+    const KZemChangeHold changes;
+    SetColor(GetLimbNodeColorDefaultValue());
+    Size.Set(sDefaultSize);
+    LimbLength.Set(sDefaultLimbLength);
 }
 
 KZemObject* KZemSkeleton::Clone(KZemObject* container, ECloneType type) const
@@ -71,6 +72,7 @@ KZemObject* KZemSkeleton::Clone(KZemObject* container, ECloneType type) const
 
 KZemSkeleton& KZemSkeleton::operator=(const KZemSkeleton& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     // Read first: the other may be a reference clone of this skeleton.
     const double size = other.GetLimbNodeSize();

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "zemfilesdk/attributes/boundary.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
@@ -32,6 +33,7 @@ KZemTrimNurbsSurface::~KZemTrimNurbsSurface() = default;
 
 KZemTrimNurbsSurface& KZemTrimNurbsSurface::operator=(const KZemTrimNurbsSurface& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
     ClearBoundaries();

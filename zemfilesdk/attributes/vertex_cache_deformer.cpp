@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
 
 #include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/property_table.h"
@@ -34,6 +35,7 @@ KZemObject* KZemVertexCacheDeformer::Clone(KZemObject* container, ECloneType typ
 
 KZemVertexCacheDeformer& KZemVertexCacheDeformer::operator=(const KZemVertexCacheDeformer& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
     SetActive(other.IsActive());

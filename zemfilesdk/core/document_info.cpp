@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/property/value_types.h"
@@ -107,6 +108,7 @@ void KZemDocumentInfo::Clear()
 
 KZemDocumentInfo& KZemDocumentInfo::operator=(const KZemDocumentInfo& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         for (KString KZemDocumentInfo::*text : kTexts) this->*text = other.*text;
         mSceneThumbnail = other.mSceneThumbnail;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/destroyed_objects.h"
 #include "zemfilesdk/core/object_p.h"
@@ -184,6 +185,7 @@ KZemObject& KZemObject::operator=(const KZemObject& other)
 
 void KZemObject::CopyPropertiesFrom(const KZemObject& from)
 {
+    const KZemChangeHold changes;
     // The children that are still to be copied, generation by generation.
     struct KLevel {
         KZemProperty mParent;

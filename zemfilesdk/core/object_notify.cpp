@@ -1,9 +1,9 @@
 // What an object does when it is told of its properties: it counts, tells its listeners, and has nothing to
 // animate.
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
-#include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
@@ -16,12 +16,12 @@ bool KZemObject::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
     if (type != eNotifySet) return !hasOther || container->PropertyNotify(type, property);
     IncUpdateId();
     if (!hasOther) {
-        EmitEvent(KZemObjectPropertyChanged(*property));
+        KZemChangeHold::Tell(*this, *property);
         return true;
     }
     const KZemObjectWatch watch(*this);
     const KZemObjectWatch containerWatch(*container);
-    EmitEvent(KZemObjectPropertyChanged(*property));
+    KZemChangeHold::Tell(*this, *property);
     return !watch.IsThere() || !containerWatch.IsThere() || container->PropertyNotify(type, property);
 }
 

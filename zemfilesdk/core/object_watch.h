@@ -6,7 +6,8 @@
 namespace zemsdk_vq_infra {
 
 /// Tells whether an object is still there. Whoever changes a property tells listeners, and any of them may
-/// destroy the object: ask before you go on with it.
+/// destroy the object: ask before you go on with it. Where several changes follow each other,
+/// `KZemChangeHold` is simpler.
 ///
 /// A local variable, so that it costs next to nothing. Those of a thread end in the reverse order of their
 /// making.
@@ -18,14 +19,6 @@ public:
     ~KZemObjectWatch();
 
     bool IsThere() const { return mObject != nullptr; }
-
-    /// Takes one step after the other, for as long as the object is there.
-    template <class... Steps>
-    static void Do(const KZemPlug& object, Steps... steps)
-    {
-        const KZemObjectWatch watch(object);
-        static_cast<void>(((watch.IsThere() && (steps(), true)) && ...));
-    }
 
 private:
     friend class KZemPlug;

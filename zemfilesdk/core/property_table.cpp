@@ -1,6 +1,6 @@
 #include "zemfilesdk/core/property_table.h"
 
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/property/property_page.h"
 
 namespace zemsdk_vq_infra {
@@ -55,27 +55,25 @@ bool KZemPropertyTable::BindInherited(KZemObject& object) const
 
 void KZemPropertyTable::Construct(KZemObject& object, bool forceSet) const
 {
+    const KZemChangeHold changes;
     if (!forceSet && BindInherited(object)) return;
-    const KZemObjectWatch watch(object);
     for (const KRow& row : mRows) {
-        if (!watch.IsThere()) return;
         bool wasFound = false;
         KZemProperty property = KZemProperty::Create(&object, row.mName, row.mType, "", true, &wasFound);
         if (row.mMember) row.mMember(object) = property;
         if (forceSet || !wasFound) {
             property.ModifyFlag(row.mFlags, true);
+            row.mDefault.WriteTo(property, false);
         }
         GiveLimits(property, row.mLimits);
         GiveLabels(property, row.mLabels);
-        if (forceSet || !wasFound) row.mDefault.WriteTo(property, false);
     }
 }
 
 void KZemPropertyTable::Reset(KZemObject& object) const
 {
-    const KZemObjectWatch watch(object);
+    const KZemChangeHold changes;
     for (const KRow& row : mRows) {
-        if (!watch.IsThere()) return;
         KZemProperty property = row.mMember ? row.mMember(object) : object.FindProperty(row.mName);
         row.mDefault.WriteTo(property, true);
     }

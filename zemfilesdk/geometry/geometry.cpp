@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"
@@ -70,6 +71,7 @@ void KZemGeometry::Destruct(bool recursive, bool dependents)
 
 KZemGeometry& KZemGeometry::operator=(const KZemGeometry& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemGeometryBase::operator=(other);
         CopyDeformers(&other);

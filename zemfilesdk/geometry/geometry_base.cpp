@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <new>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/content_hold.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
@@ -142,6 +142,7 @@ void KZemGeometryBase::Destruct(bool recursive, bool dependents)
 
 KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     const KZemContentHold content(other);
     DropContent();
@@ -220,6 +221,7 @@ KZemVector4* KZemGeometryBase::GetControlPoints() const
 
 void KZemGeometryBase::ComputeBBox()
 {
+    const KZemChangeHold changes;
     if (!HasControlPoints()) return;
     const int count = GetControlPointsCount();
     const KZemVector4* points = GetControlPoints();
@@ -232,8 +234,8 @@ void KZemGeometryBase::ComputeBBox()
             high[axis] = std::max(high[axis], points[i][axis]);
         }
     }
-    KZemObjectWatch::Do(
-        *this, [&] { BBoxMin.Set(low); }, [&] { BBoxMax.Set(high); });
+    BBoxMin.Set(low);
+    BBoxMax.Set(high);
 }
 
 // Layer 0.

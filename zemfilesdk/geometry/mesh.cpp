@@ -4,6 +4,7 @@
 #include <new>
 
 #include "zemfilesdk/base/string_list.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
@@ -170,6 +171,7 @@ void KZemMesh::Reset()
 
 KZemMesh& KZemMesh::operator=(const KZemMesh& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     // They describe the polygons that are being replaced.
     EndAddMeshEdgeIndex();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 
@@ -31,6 +32,7 @@ void KZemNurbsCurve::Destruct(bool recursive, bool dependents)
 
 KZemNurbsCurve& KZemNurbsCurve::operator=(const KZemNurbsCurve& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     mKnots = other.mKnots;
     mType = other.mType;

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -119,6 +120,7 @@ KZemObject* KZemIOSettings::Clone(KZemObject* container, ECloneType type) const
 
 KZemIOSettings& KZemIOSettings::operator=(const KZemIOSettings& other)
 {
+    const KZemChangeHold changes;
     if (this == &other) return *this;
     KZemObject::operator=(other);
     mCurrentLanguage = other.mCurrentLanguage;

@@ -176,8 +176,20 @@ void KZemProperty::DestroyRecursively()
         return;
     }
     const KZemProperty child = GetChild();
+    // Clones may have properties of their own below theirs.
+    std::vector<KZemProperty> others;
+    for (const KZemProperty& inherited : FindInherited(mHandle)) {
+        for (KZemProperty other = inherited.GetChild(); other.IsValid(); other = other.GetSibling()) {
+            others.push_back(other);
+        }
+    }
     Destroy();
     DestroyFrom(child);
+    for (KZemProperty& other : others) {
+        if (other.IsValid()) {
+            other.DestroyRecursively();
+        }
+    }
 }
 
 void KZemProperty::DestroyChildren()

@@ -7,6 +7,7 @@
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -173,6 +174,7 @@ bool KZemAxisSystem::CanConvertFrom(const KZemAxisSystem& from) const
 
 void KZemAxisSystem::ConvertScene(KZemScene* scene) const
 {
+    const KZemChangeHold changes;
     if (!scene) return;
     const KZemAxisSystem from = scene->GetGlobalSettings().GetAxisSystem();
     if (!CanConvertFrom(from)) return;
@@ -185,6 +187,7 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene) const
 
 void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
 {
+    const KZemChangeHold changes;
     if (!scene || !KZemRootNodeUtility::IsZemRootNode(node)) return;
     const KZemAxisSystem from = scene->GetGlobalSettings().GetAxisSystem();
     if (!CanConvertFrom(from)) return;
@@ -209,6 +212,7 @@ void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from
 
 void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from, bool carrier) const
 {
+    const KZemChangeHold changes;
     if (!start || !CanConvertFrom(from)) return;
     if (!carrier) ConvertTransforms(*start, from);
 

@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -104,6 +105,7 @@ KZemGlobalCameraSettings::~KZemGlobalCameraSettings()
 
 KZemGlobalCameraSettings& KZemGlobalCameraSettings::operator=(const KZemGlobalCameraSettings& other)
 {
+    const KZemChangeHold changes;
     mPrivate->mDefaultCamera = other.mPrivate->mDefaultCamera;
     mPrivate->mViewingMode = other.mPrivate->mViewingMode;
     for (int view = 0; view < eViewCount; ++view) {

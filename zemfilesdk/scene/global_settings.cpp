@@ -1,7 +1,7 @@
 #include "zemfilesdk/scene/global_settings.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -63,6 +63,7 @@ KZemObject* KZemGlobalSettings::Clone(KZemObject* container, ECloneType type) co
 
 KZemGlobalSettings& KZemGlobalSettings::operator=(const KZemGlobalSettings& other)
 {
+    const KZemChangeHold changes;
     using Self = KZemGlobalSettings;
     for (auto member :
          {&Self::mUpAxis, &Self::mFrontAxis, &Self::mCoordAxis, &Self::mOriginalUpAxis, &Self::mUpAxisSign,
@@ -75,10 +76,13 @@ KZemGlobalSettings& KZemGlobalSettings::operator=(const KZemGlobalSettings& othe
 
 void KZemGlobalSettings::SetAxisSystem(const KZemAxisSystem& system)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { mUpAxis.Set(system.mUp.mIndex); }, [&] { mUpAxisSign.Set(system.mUp.mSign); },
-        [&] { mFrontAxis.Set(system.mFront.mIndex); }, [&] { mFrontAxisSign.Set(system.mFront.mSign); },
-        [&] { mCoordAxis.Set(system.mCoord.mIndex); }, [&] { mCoordAxisSign.Set(system.mCoord.mSign); });
+    const KZemChangeHold changes;
+    mUpAxis.Set(system.mUp.mIndex);
+    mUpAxisSign.Set(system.mUp.mSign);
+    mFrontAxis.Set(system.mFront.mIndex);
+    mFrontAxisSign.Set(system.mFront.mSign);
+    mCoordAxis.Set(system.mCoord.mIndex);
+    mCoordAxisSign.Set(system.mCoord.mSign);
 }
 
 KZemAxisSystem KZemGlobalSettings::GetAxisSystem() const
@@ -95,9 +99,9 @@ KZemAxisSystem KZemGlobalSettings::GetAxisSystem() const
 
 void KZemGlobalSettings::SetOriginalUpAxis(const KZemAxisSystem& system)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { mOriginalUpAxis.Set(system.mUp.mIndex); },
-        [&] { mOriginalUpAxisSign.Set(system.mUp.mSign); });
+    const KZemChangeHold changes;
+    mOriginalUpAxis.Set(system.mUp.mIndex);
+    mOriginalUpAxisSign.Set(system.mUp.mSign);
 }
 
 int KZemGlobalSettings::GetOriginalUpAxis() const

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "zemfilesdk/animation/curve_event.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 
@@ -368,8 +368,9 @@ KZemVector4 KZemNode::GetTargetUpVector() const
 
 void KZemNode::SetVisibility(bool visible)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { SetDefaultVisibility(visible ? 1.0 : 0.0); }, [&] { mShow.Set(visible); });
+    const KZemChangeHold changes;
+    SetDefaultVisibility(visible ? 1.0 : 0.0);
+    mShow.Set(visible);
 }
 
 bool KZemNode::GetVisibility() const

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -42,6 +43,7 @@ KZemNode& KZemNode::operator=(const KZemNode& source)
 
 KZemNode& KZemNode::DeepCopy(const KZemNode& source, bool cloneAttributes)
 {
+    const KZemChangeHold changes;
     if (this == &source) return *this;
     const KZemMembershipHold hold;
     KZemNodePrivate& own = *mPrivate;

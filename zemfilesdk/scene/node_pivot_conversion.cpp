@@ -12,6 +12,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/matrix_converter.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
@@ -560,17 +561,20 @@ void KZemBakeRotationLimits(KZemNode& node)
 
 void KZemNode::ConvertPivotAnimationRecursive(EPivotSet target, double frameRate, bool reduceKeys)
 {
+    const KZemChangeHold changes;
     KTreeConversion(target, frameRate, reduceKeys, KTreeConversion::eCurrentTake).Run(*this);
 }
 
 void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, double frameRate,
                                  bool reduceKeys)
 {
+    const KZemChangeHold changes;
     KTreeConversion(target, frameRate, reduceKeys, KTreeConversion::eAllTakes).Run(root);
 }
 
 void KZemNode::ResetPivotSetAndConvertAnimation(double frameRate, bool reduceKeys, bool keepPivots)
 {
+    const KZemChangeHold changes;
     if (!keepPivots) SetRotationPivotAsCenterRecursive();
     ResetPivotSet(eDestinationSet);
     SetPivotStateRecursive(eSourceSet, ePivotActive);
@@ -612,6 +616,7 @@ void KZemNode::SetRotationPivotAsCenterRecursive(KZemVector4 offset)
 
 void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool reduceKeys)
 {
+    const KZemChangeHold changes;
     const EPivotSet source = GetOtherSet(target);
     const auto getTurnedPivot = [](const KZemNodePivotSet& set) {
         return TurnBack(set.mRotationPivot, set.mPostRotation);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
@@ -298,6 +299,7 @@ KZemXMatrix KZemNode::GetLXFromLocalState(bool t, bool r, bool s, bool scalingOf
 
 void KZemNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
 {
+    const KZemChangeHold changes;
     ForNodes(*this, recursive, [time](KZemNode& node) {
         node.SetDefaultTakeFromLocalState(false);
         KZemVector4 t, r, s;
@@ -310,6 +312,7 @@ void KZemNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
 
 void KZemNode::SetDefaultTakeFromLocalState(bool recursive)
 {
+    const KZemChangeHold changes;
     ForNodes(*this, recursive, [](KZemNode& node) {
         KZemVector4 t, r, s;
         node.GetLocalState(t, r, s);

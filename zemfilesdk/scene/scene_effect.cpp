@@ -1,5 +1,6 @@
 #include "zemfilesdk/scene/scene_effect.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 
 namespace zemsdk_vq_infra {
@@ -12,6 +13,7 @@ KZemSceneEffect::~KZemSceneEffect() = default;
 
 KZemSceneEffect& KZemSceneEffect::operator=(const KZemSceneEffect& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

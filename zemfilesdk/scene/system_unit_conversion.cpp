@@ -9,6 +9,7 @@
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -110,6 +111,7 @@ bool KZemSystemUnit::CanConvertFrom(const KZemSystemUnit& source) const
 
 void KZemSystemUnit::ConvertScene(KZemScene* scene, const KZemUnitConversionOptions& options) const
 {
+    const KZemChangeHold changes;
     if (!scene) return;
     const KZemSystemUnit source = scene->GetGlobalSettings().GetSystemUnit();
     if (!CanConvertFrom(source)) return;
@@ -122,6 +124,7 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, const KZemUnitConversionOpti
 void KZemSystemUnit::ConvertScene(KZemScene* scene, KZemNode* node,
                                   const KZemUnitConversionOptions& options) const
 {
+    const KZemChangeHold changes;
     if (!scene || !KZemRootNodeUtility::IsZemRootNode(node)) return;
     const KZemSystemUnit source = scene->GetGlobalSettings().GetSystemUnit();
     if (!CanConvertFrom(source)) return;
@@ -146,6 +149,7 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
 void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& source, bool subtree,
                                      const KZemUnitConversionOptions& options) const
 {
+    const KZemChangeHold changes;
     if (!start || !CanConvertFrom(source)) return;
     const double factor = GetConversionFactorFrom(source);
     if (!subtree) ConvertTransforms(*start, factor, options);

@@ -1,6 +1,7 @@
 #include "zemfilesdk/shading/images/video.h"
 
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
@@ -102,6 +103,7 @@ KZemObject* KZemVideo::Clone(KZemObject* container, ECloneType type) const
 
 KZemVideo& KZemVideo::operator=(const KZemVideo& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemTakeNodeContainer::operator=(other);
         CopyPropertiesFrom(other);

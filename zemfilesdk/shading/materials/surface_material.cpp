@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/math/color.h"
@@ -58,6 +59,7 @@ KZemObject* KZemSurfaceMaterial::Clone(KZemObject* container, ECloneType type) c
 
 KZemSurfaceMaterial& KZemSurfaceMaterial::operator=(const KZemSurfaceMaterial& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemShadingObject::operator=(other);
         CopyPropertiesFrom(other);

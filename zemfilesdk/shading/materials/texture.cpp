@@ -6,8 +6,8 @@
 #include <string_view>
 #include <tuple>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/images/video.h"
 
@@ -160,6 +160,7 @@ KZemObject* KZemTexture::Clone(KZemObject* container, ECloneType type) const
 
 KZemTexture& KZemTexture::operator=(const KZemTexture& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemShadingNode::operator=(other);
         CopyPropertiesFrom(other);
@@ -266,8 +267,9 @@ void KZemTexture::WriteCurrentMappingType()
 
 void KZemTexture::SetWrapMode(EWrapMode u, EWrapMode v)
 {
-    KZemObjectWatch::Do(
-        *this, [&] { mWrapModeU.Set(u); }, [&] { mWrapModeV.Set(v); });
+    const KZemChangeHold changes;
+    mWrapModeU.Set(u);
+    mWrapModeV.Set(v);
 }
 
 // Placement.

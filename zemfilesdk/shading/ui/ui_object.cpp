@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/ui/ui_object.h"
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/property/typed_property.h"
 
@@ -13,6 +14,7 @@ KZemUIObject::~KZemUIObject() = default;
 
 KZemUIObject& KZemUIObject::operator=(const KZemUIObject& other)
 {
+    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

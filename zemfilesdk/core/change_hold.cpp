@@ -1,0 +1,53 @@
+#include "zemfilesdk/core/change_hold.h"
+
+#include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/object_property_changed.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+thread_local KZemChangeHold* sOutermost = nullptr;
+
+/// Reaches no handler, but an emitter that has had any asks for its type. Most objects never have one, and
+/// cost nothing then.
+class KListenerProbe : public kzemevents::KZemEventBase {
+public:
+    int GetTypeId() const override
+    {
+        mIsHeard = true;
+        return -1;
+    }
+    const char* GetEventName() const override { return ""; }
+
+    mutable bool mIsHeard = false;
+};
+
+}  // namespace
+
+KZemChangeHold::KZemChangeHold()
+{
+    if (!sOutermost) sOutermost = this;
+}
+
+KZemChangeHold::~KZemChangeHold() noexcept(false)
+{
+    if (sOutermost != this) return;
+    // Of what the handlers change themselves, others hear at once.
+    sOutermost = nullptr;
+    for (const KChange& change : mChanges) {
+        const KZemObject* object = change.mObject.Get();
+        if (object && change.mProperty.IsValid())
+            object->EmitEvent(KZemObjectPropertyChanged(change.mProperty));
+    }
+}
+
+void KZemChangeHold::Tell(KZemObject& object, const KZemProperty& property)
+{
+    if (!sOutermost) return object.EmitEvent(KZemObjectPropertyChanged(property));
+    const KListenerProbe probe;
+    object.EmitEvent(probe);
+    if (probe.mIsHeard) sOutermost->mChanges.push_back({&object, property});
+}
+
+}  // namespace zemsdk_vq_infra
