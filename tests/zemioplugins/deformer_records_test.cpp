@@ -1,6 +1,7 @@
 #include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -70,6 +71,26 @@ TEST_F(DeformerRecords, SkinAndClusterComeBackWhole)
             EXPECT_TRUE(read->GetTransformParentMatrix(matrix) == parent);
         }
     }
+}
+
+TEST_F(DeformerRecords, AllOfThemKeepTheirMultiLayerFlag)
+{
+    const auto travel = [&](auto write, auto read, auto* deformer, auto* copy) {
+        for (const bool flag : {true, false}) {
+            deformer->SetMultiLayer(flag);
+            for (const bool binary : {false, true}) {
+                copy->SetMultiLayer(false);
+                Load(Store(binary, [&](KZem& file) { write(file, *deformer, writer); }),
+                     [&](KZem& file) { read(file, *copy, reader); });
+                EXPECT_EQ(copy->GetMultiLayer(), flag) << deformer->GetTypeName().Buffer();
+            }
+        }
+    };
+    travel(native::WriteSkin, native::ReadSkin, KZemSkin::Create(manager, ""), KZemSkin::Create(manager, ""));
+    travel(native::WriteCluster, native::ReadCluster, KZemCluster::Create(manager, ""),
+           KZemCluster::Create(manager, ""));
+    travel(native::WriteVertexCacheDeformer, native::ReadVertexCacheDeformer,
+           KZemVertexCacheDeformer::Create(manager, ""), KZemVertexCacheDeformer::Create(manager, ""));
 }
 
 TEST_F(DeformerRecords, TheFileHoldsTheTransformRelativeToTheLink)

@@ -4,10 +4,12 @@
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/binding_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
@@ -20,6 +22,7 @@ constexpr int kDeformerVersion = 100;
 constexpr int kMatrixSize = 16;
 // Misspelt in every file.
 constexpr const char* kAccuracyName = "Link_DeformAcuracy";
+constexpr const char* kMultiLayerName = "MultiLayer";
 
 // `eNormalize` has no record.
 constexpr struct {
@@ -90,6 +93,19 @@ void WriteClusterContent(KZem& file, KZemCluster& cluster, EClusterForm clusterF
     }
     if (cluster.IsTransformParentSet())
         WriteMatrix(file, form, "TransformParent", cluster.GetTransformParentMatrix(matrix));
+}
+
+/// Only where it is set: older readers pass over the record.
+template <class Deformer>
+void WriteMultiLayer(KZem& file, const Deformer& deformer)
+{
+    if (deformer.GetMultiLayer()) file.FieldWriteB(kMultiLayerName, true);
+}
+
+template <class Deformer>
+void ReadMultiLayer(KZem& file, Deformer& deformer)
+{
+    deformer.SetMultiLayer(file.FieldReadB(kMultiLayerName, deformer.GetMultiLayer()));
 }
 
 KZemCluster::ELinkMode ReadLinkMode(KZem& file)
@@ -204,12 +220,26 @@ void WriteSkin(KZem& file, KZemSkin& skin, RecordWriteForm& form)
     file.FieldWriteI("Version", kDeformerVersion);
     form.WriteProperties(skin);
     file.FieldWriteD(kAccuracyName, skin.GetDeformAccuracy());
+    WriteMultiLayer(file, skin);
 }
 
 void ReadSkin(KZem& file, KZemSkin& skin, RecordReadForm& form)
 {
     form.ReadProperties(skin);
     skin.SetDeformAccuracy(file.FieldReadD(kAccuracyName, skin.GetDeformAccuracy()));
+    ReadMultiLayer(file, skin);
+}
+
+void WriteVertexCacheDeformer(KZem& file, KZemVertexCacheDeformer& deformer, RecordWriteForm& form)
+{
+    WriteSimpleObject(file, deformer, form);
+    WriteMultiLayer(file, deformer);
+}
+
+void ReadVertexCacheDeformer(KZem& file, KZemVertexCacheDeformer& deformer, RecordReadForm& form)
+{
+    form.ReadProperties(deformer);
+    ReadMultiLayer(file, deformer);
 }
 
 void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
@@ -217,6 +247,7 @@ void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
     file.FieldWriteI("Version", kDeformerVersion);
     form.WriteProperties(cluster);
     WriteClusterContent(file, cluster, eClusterRecord, form);
+    WriteMultiLayer(file, cluster);
 }
 
 void WriteLink(KZem& file, KZemCluster& cluster, RecordWriteForm& form)
@@ -233,6 +264,7 @@ void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& form)
 {
     form.ReadProperties(cluster);
     ReadClusterContent(file, cluster, eClusterRecord);
+    ReadMultiLayer(file, cluster);
 }
 
 void ReadLink(KZem& file, KZemCluster& cluster)

@@ -1,6 +1,6 @@
 #pragma once
 
-// The bodies of skins and clusters.
+// The bodies of skins, clusters and vertex caches.
 
 #include <vector>
 
@@ -13,6 +13,7 @@ class KZem;
 class KZemCluster;
 class KZemGeometry;
 class KZemSkin;
+class KZemVertexCacheDeformer;
 
 namespace native {
 
@@ -24,6 +25,10 @@ ZEMSDK_API void ReadSkin(KZem& file, KZemSkin& skin, RecordReadForm& form);
 
 ZEMSDK_API void WriteCluster(KZem& file, KZemCluster& cluster, RecordWriteForm& form);
 ZEMSDK_API void ReadCluster(KZem& file, KZemCluster& cluster, RecordReadForm& form);
+
+ZEMSDK_API void WriteVertexCacheDeformer(KZem& file, KZemVertexCacheDeformer& deformer,
+                                         RecordWriteForm& form);
+ZEMSDK_API void ReadVertexCacheDeformer(KZem& file, KZemVertexCacheDeformer& deformer, RecordReadForm& form);
 
 // Old files have a record "Link" in each geometry for each of its clusters, which names the node.
 

@@ -175,7 +175,7 @@ void WriteDeformers(KZem& file, const KObjectList& objects, ObjectWriteForm& for
 {
     WriteRecordsOfClass(file, objects, form, "Deformer", WriteSkin, "Skin");
     WriteRecordsOfClass(file, objects, form, "Deformer", WriteCluster, "Cluster");
-    WriteRecordsOfClass<KZemVertexCacheDeformer>(file, objects, form, "Deformer", WriteSimpleObject);
+    WriteRecordsOfClass(file, objects, form, "Deformer", WriteVertexCacheDeformer);
 }
 
 void WriteVideos(KZem& file, const KObjectList& objects, ObjectWriteForm& form)

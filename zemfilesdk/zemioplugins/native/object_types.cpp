@@ -12,6 +12,7 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -232,7 +233,7 @@ const KObjectType kObjectTypes[] = {
     {"Video",              nullptr,               eAnyDocument, "KZemVideo",               ReadVideoRecord},
     {"Deformer",           "Skin",                eSceneOnly,   "KZemSkin",                Read<KZemSkin, ReadSkin>},
     {"Deformer",           "Cluster",             eSceneOnly,   "KZemCluster",             Read<KZemCluster, ReadCluster>},
-    {"Deformer",           "VertexCacheDeformer", eSceneOnly,   "KZemVertexCacheDeformer", ReadPlain},
+    {"Deformer",           "VertexCacheDeformer", eSceneOnly,   "KZemVertexCacheDeformer", Read<KZemVertexCacheDeformer, ReadVertexCacheDeformer>},
     {"Deformer",           nullptr,               eSceneOnly,   "KZemTakeNodeContainer",   ReadUnknown},
     {"Deformer",           nullptr,               eAnyDocument, nullptr,                   Skip},
     {"Pose",               "CharacterPose",       eSceneOnly,   "KZemCharacterPose",       ReadCharacterPoseRecord},
