@@ -112,7 +112,8 @@ int KZemLayerContainer::GetLayerCount() const
 
 const KZemLayer* KZemLayerContainer::GetLayer(int index) const
 {
-    return index >= 0 && index < GetLayers().GetCount() ? mLayers[index] : nullptr;
+    const KArrayTemplate<KZemLayer*>& layers = GetLayers();
+    return index >= 0 && index < layers.GetCount() ? layers[index] : nullptr;
 }
 
 KZemLayer* KZemLayerContainer::GetLayer(int index)

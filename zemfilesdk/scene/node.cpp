@@ -100,9 +100,8 @@ int FindAttribute(const KZemNode& node, const KZemObject* object)
 void FollowAttributes(KZemNode& node, const KZemObject* former)
 {
     const int place = std::exchange(KZemNodePrivate::Of(node).mLeavingAttribute, -1);
-    const int defaultIndex = node.GetDefaultNodeAttributeIndex();
-    const bool hasLeft = place >= 0 && node.GetNodeAttributeByIndex(place) != former;
-    if (hasLeft && place <= defaultIndex && defaultIndex > 0)
+    const int defaultIndex = place >= 0 ? node.GetDefaultNodeAttributeIndex() : 0;
+    if (defaultIndex > 0 && place <= defaultIndex && node.GetNodeAttributeByIndex(place) != former)
         node.mDefaultAttributeIndex.Set(defaultIndex - 1);
 }
 
