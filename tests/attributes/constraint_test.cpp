@@ -189,6 +189,36 @@ TEST_F(Constraint, WeightsAndOffsetsStayWithSourcesThatExchangeTheirNames)
     EXPECT_EQ(copy->KeyGetCount(), 1);
 }
 
+TEST_F(Constraint, ANewSourceGetsNothingThatAFileHasLeftUnderItsName)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    KZemProperty left = KZemProperty::Create(position, "Arm.Weight", DTDouble);
+    left.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    KFCurve* curve = left.GetKFCurveNode(true)->FCurveGet();
+    curve->KeySetValue(curve->KeyAdd(KTime(0)), 70);
+    position->AddConstraintSource(arm, 20);
+    EXPECT_EQ(position->GetSourceWeight(arm), 20);
+    const KFCurve* weight = position->GetDefaultTakeNode()->GetConstraintObjectWeight(arm);
+    EXPECT_TRUE(!weight || weight->KeyGetCount() == 0);
+}
+
+TEST_F(Constraint, SourcesWhoseNamesDifferInCaseMoveByThemselves)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    leg->SetName("arm");
+    for (KZemNode* node : {arm, leg}) {
+        position->AddConstraintSource(node, 20);
+        KZemProperty weight = position->FindProperty(position->GetSourcePropertyName(node, ".Weight"));
+        KFCurve* curve = weight.GetKFCurveNode(true)->FCurveGet();
+        curve->KeySetValue(curve->KeyAdd(KTime(0)), node == arm ? 30 : 40);
+    }
+    for (const KZemNode* node : {arm, leg}) {
+        const KFCurve* curve = position->GetDefaultTakeNode()->GetConstraintObjectWeight(node);
+        ASSERT_TRUE(curve && curve->KeyGetCount() == 1);
+        EXPECT_EQ(curve->KeyGetValue(0), node == arm ? 30 : 40);
+    }
+}
+
 TEST_F(Constraint, SourcesOfOldFilesShareThePropertiesOfTheirName)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");

@@ -32,28 +32,26 @@ const char* GetCameraOrNodeName(const KZemNode& node)
 
 using KNameOfCamera = const char* (*)(const KZemNode&);
 
-/// Fills the gaps. Only a name that is left over may stand for a camera that another has.
+/// Fills the gaps with cameras that no other name has, or else with any.
 void FindByName(const KArrayTemplate<KZemNode*>& cameras, const KArrayTemplate<KString*>& names,
-                std::vector<KZemNode*>& found)
+                bool mayBeTaken, std::vector<KZemNode*>& found)
 {
     std::unordered_set<const KZemNode*> taken(found.begin(), found.end());
-    for (const bool mayBeTaken : {false, true}) {
-        for (const KNameOfCamera getName : {&GetCameraOrNodeName, &GetNodeName}) {
-            std::unordered_map<std::string, std::vector<KZemNode*>> byName;
-            for (int i = cameras.GetCount() - 1; i >= 0; --i) {
-                if (mayBeTaken || taken.count(cameras[i]) == 0)
-                    byName[getName(*cameras[i])].push_back(cameras[i]);
-            }
-            for (size_t i = 0; i < found.size(); ++i) {
-                if (found[i]) continue;
-                const char* name = names[int(i)]->Buffer();
-                auto entry = byName.find(name);
-                if (entry == byName.end()) entry = byName.find(KZemObject::StripPrefix(name).Buffer());
-                if (entry == byName.end() || entry->second.empty()) continue;
-                found[i] = entry->second.back();
-                taken.insert(found[i]);
-                if (!mayBeTaken) entry->second.pop_back();
-            }
+    for (const KNameOfCamera getName : {&GetCameraOrNodeName, &GetNodeName}) {
+        std::unordered_map<std::string, std::vector<KZemNode*>> byName;
+        for (int i = cameras.GetCount() - 1; i >= 0; --i) {
+            if (mayBeTaken || taken.count(cameras[i]) == 0)
+                byName[getName(*cameras[i])].push_back(cameras[i]);
+        }
+        for (size_t i = 0; i < found.size(); ++i) {
+            if (found[i]) continue;
+            const char* name = names[int(i)]->Buffer();
+            auto entry = byName.find(name);
+            if (entry == byName.end()) entry = byName.find(KZemObject::StripPrefix(name).Buffer());
+            if (entry == byName.end() || entry->second.empty()) continue;
+            found[i] = entry->second.back();
+            taken.insert(found[i]);
+            if (!mayBeTaken) entry->second.pop_back();
         }
     }
 }
@@ -94,7 +92,8 @@ KZemObject* KZemCameraSwitcher::Clone(KZemObject*, ECloneType type) const
 KZemCameraSwitcher& KZemCameraSwitcher::operator=(const KZemCameraSwitcher& other)
 {
     if (this == &other) return *this;
-    for (unsigned int i = 0; i < other.GetCameraNameCount(); ++i) AddCameraName(other.GetCameraName(i));
+    for (unsigned int i = 0; i < other.GetCameraNameCount(); ++i)
+        AddCamera(other.GetCameraName(i), other.mCameras[i].Get());
     return *this;
 }
 
@@ -149,8 +148,10 @@ std::vector<KZemNode*> KZemCameraSwitcher::FindCameras(KZemScene& scene)
         KZemNode* node = camera.Get();
         found.push_back(node && cameras.Find(node) >= 0 ? node : nullptr);
     }
-    FindByName(cameras, mCameraNames, found);
+    FindByName(cameras, mCameraNames, false, found);
+    // A name that shares a camera may still get its own.
     mCameras.assign(found.begin(), found.end());
+    FindByName(cameras, mCameraNames, true, found);
     return found;
 }
 
@@ -159,7 +160,7 @@ bool KZemCameraSwitcher::AreNamesUpToDate(KZemScene& scene)
     KArrayTemplate<KZemNode*> cameras;
     scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
     std::vector<KZemNode*> found(mCameras.size());
-    FindByName(cameras, mCameraNames, found);
+    for (const bool mayBeTaken : {false, true}) FindByName(cameras, mCameraNames, mayBeTaken, found);
     return found == FindCameras(scene);
 }
 

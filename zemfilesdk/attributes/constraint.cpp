@@ -25,7 +25,8 @@ static bool IsSourceList(const KZemProperty& property)
                        [name = property.GetName()](const char* list) { return name == list; });
 }
 
-/// Of several objects of one name, the second gets "Arm 2". Files rely on it.
+/// Of several objects of one name, the second gets "Arm 2". Files rely on it. Channels don't know case, so
+/// neither do these names.
 template <class IsTaken>
 static KString NumberName(const KString& name, IsTaken isTaken)
 {
@@ -114,7 +115,10 @@ void KZemConstraint::SetOffset(KZemVector4) {}
 void KZemConstraint::AddWeightedSource(KZemProperty& sources, KZemObject* source, double weight)
 {
     if (!source) return;
+    const bool isNew = !FindSource(source);
     sources.ConnectSrcObject(source);
+    // Files may still hold what belonged to a former source of that name.
+    if (isNew) DestroySourceProperties(GetSourcePropertyName(source, ""));
     MakeSourceProperty(*source, kWeightSuffix, DTDouble).Set(&weight, eZemDouble);
 }
 
@@ -205,8 +209,9 @@ const KZemConstraint::KSource* KZemConstraint::FindSource(const KZemObject* obje
 KString KZemConstraint::MakeFreeName(const KString& name) const
 {
     return NumberName(name, [this](const KString& free) {
-        return std::any_of(mSources.begin(), mSources.end(),
-                           [&free](const KSource& source) { return source.mName == free; });
+        return std::any_of(mSources.begin(), mSources.end(), [&free](const KSource& source) {
+            return source.mName.CompareNoCase(free.Buffer()) == 0;
+        });
     });
 }
 
@@ -226,8 +231,9 @@ std::vector<KZemConstraint::KSourceName> KZemConstraint::GetSourceNames() const
     for (auto name = names.begin(); name != names.end(); ++name) {
         name->mNameInFiles =
             NumberName(name->mSource->GetNameWithoutNameSpacePrefix(), [&](const KString& free) {
-                return std::any_of(names.begin(), name,
-                                   [&free](const KSourceName& other) { return other.mNameInFiles == free; });
+                return std::any_of(names.begin(), name, [&free](const KSourceName& other) {
+                    return other.mNameInFiles.CompareNoCase(free.Buffer()) == 0;
+                });
             });
     }
     return names;
@@ -247,12 +253,23 @@ void KZemConstraint::NameSourcesAnew()
         }
     }
 
-    // In older files the sources of one name share the properties.
+    // In older files "arm" has its own properties beside those of "Arm", and the sources of one name share
+    // them.
     const auto hasProperties = [this](const KSource& source) {
         return std::any_of(std::begin(kSourceSuffixes), std::end(kSourceSuffixes),
                            [&](const char* suffix) { return FindProperty(source.mName + suffix).IsValid(); });
     };
     for (auto source = mSources.begin(); source != mSources.end(); ++source) {
+        if (hasProperties(*source)) continue;
+        const KString plain = source->mObject->GetNameWithoutNameSpacePrefix();
+        const bool isFree = std::none_of(mSources.begin(), mSources.end(),
+                                         [&](const KSource& other) { return other.mName == plain; });
+        for (const char* suffix : kSourceSuffixes) {
+            const KZemProperty property = isFree ? FindProperty(plain + suffix) : KZemProperty();
+            if (property.IsValid())
+                MoveProperty(property,
+                             MakeSourceProperty(*source->mObject, suffix, property.GetPropertyDataType()));
+        }
         if (hasProperties(*source)) continue;
         const auto first = std::find_if(mSources.begin(), source, [&](const KSource& other) {
             return std::strcmp(other.mObject->GetName(), source->mObject->GetName()) == 0 &&

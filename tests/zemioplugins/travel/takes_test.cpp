@@ -194,6 +194,39 @@ TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatShareAndExchangeNames)
     }
 }
 
+TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatAWriterRenames)
+{
+    KZemScene& scene = *maker.mScene;
+    scene.GetGlobalCameraSettings().CreateProducerCameras();
+    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    scene.CreateTake("cut");
+    KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
+    const char* const names[] = {"x", "Cam(1)", "x", "Cam(2)"};
+    for (int i = 0; i < 4; ++i) {
+        KZemNode* node = KZemNode::Create(scene.GetRootNode(), names[i]);
+        node->SetNodeAttribute(KZemCamera::Create(&scene, "lens"));
+        node->SetDefaultT(KZemVector4(i + 1, 0, 0));
+        switcher->AddCameraName(names[i]);
+        curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i + 1));
+    }
+    for (int save = 1; save <= 2; ++save) {
+        ASSERT_EQ(maker.Save(name, GetParam()), "");
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        curve = next.mScene->GetGlobalCameraSettings().GetCameraSwitcher()->CameraIndex.GetKFCurve(nullptr,
+                                                                                                   "cut");
+        KArrayTemplate<KZemNode*> cameras;
+        next.mScene->FillNodeArray(cameras, KZemCamera::ClassId, true);
+        ASSERT_TRUE(curve && cameras.GetCount() == 4) << save;
+        for (int i = 0; i < 4; ++i) {
+            const int number = int(curve->KeyGetValue(i));
+            ASSERT_TRUE(number >= 1 && number <= 4) << save;
+            KZemVector4 place;
+            EXPECT_EQ(cameras[number - 1]->GetDefaultT(place)[0], i + 1) << save;
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes,
                          testing::Values(eBinary6, eText6, eBinary, eText, eEncrypted));
 

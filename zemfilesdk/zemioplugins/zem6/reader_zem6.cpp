@@ -1,8 +1,11 @@
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6.h"
 
 #include <algorithm>
+#include <set>
+#include <string>
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"
@@ -10,6 +13,7 @@
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
@@ -30,6 +34,18 @@ KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, i
 }
 
 KZemFormatBinding sBinding("KZemReaderZem6", &CreateReader);
+
+/// While they have the names of the file, which may lose a part to the decoder. A list that repeats itself
+/// is older: it has those from before the write.
+void FindCamerasOfSwitcher(KZemScene& scene)
+{
+    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    std::set<std::string> names;
+    for (unsigned int i = 0; const char* name = switcher ? switcher->GetCameraName(i) : nullptr; ++i) {
+        if (!names.insert(name).second) return;
+    }
+    if (switcher) switcher->FindCameras(scene);
+}
 
 }  // namespace
 
@@ -125,7 +141,10 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
         isWhole = ReadTakeSection(document);
     NoteDamage();
 
-    if (mScene) FinishScene();
+    if (mScene) {
+        FindCamerasOfSwitcher(*mScene);
+        FinishScene();
+    }
     native::AssembleSurfaces(document);
     native::RemoveNameMarkers(document);
     native::NameConstraintSources(document);

@@ -290,6 +290,8 @@ void KZemWriterZem6Impl::PreprocessScene(KZemScene& scene, const char* versionNa
     }
     native::KeepCamerasOfSwitcher(scene);
     KZemRenamingStrategyZem6().EncodeScene(&scene);
+    // Now that it knows them, it gets the names that they have in the file.
+    native::KeepCamerasOfSwitcher(scene);
 }
 
 void KZemWriterZem6Impl::PostprocessScene()
