@@ -62,9 +62,13 @@ void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
 
 KString GetConnectedName(const KZemProperty& property)
 {
-    const KPropertyNames names(*property.GetZemObject());
+    const KZemObject& object = *property.GetZemObject();
+    const KString hierarchical = property.GetHierarchicalName();
+    // A constraint has one connection for each source, so that listing them all each time would take long.
+    if (!IsSourcePropertyName(object, hierarchical.Buffer())) return hierarchical;
+    const KPropertyNames names(object);
     const char* name = names.Find(property);
-    return name ? KString(name) : property.GetHierarchicalName();
+    return name ? KString(name) : hierarchical;
 }
 
 void ReportLinksOutside(const KZemDocument& document, KString& message)
