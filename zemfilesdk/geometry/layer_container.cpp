@@ -334,8 +334,8 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
         event.GetDst().IsRoot()) {
         const auto* document = KZemCheckedCast<KZemDocument>(event.GetDst().GetZemObject());
         // Within a file, nobody loses a geometry that goes where it is told to.
-        if (document && isRequest && document->GetRootDocument() != GetRootDocument() &&
-            KZemIsUsedOutside(*this, document))
+        if (document && isRequest && KZemIsUsedOutside(*this, document) &&
+            document->GetRootDocument() != GetRootDocument())
             return false;
         if (document && !isRequest) KZemCountLayersIn(*document);
     }
