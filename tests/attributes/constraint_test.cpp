@@ -1,3 +1,5 @@
+#include <string>
+
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
@@ -217,6 +219,24 @@ TEST_F(Constraint, SourcesWhoseNamesDifferInCaseMoveByThemselves)
         ASSERT_TRUE(curve && curve->KeyGetCount() == 1);
         EXPECT_EQ(curve->KeyGetValue(0), node == arm ? 30 : 40);
     }
+}
+
+TEST_F(Constraint, ANamesakeGetsTheFirstNumberThatIsFree)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    const auto add = [&](const char* name) {
+        KZemNode* node = KZemNode::Create(scene, name);
+        position->AddConstraintSource(node, 20);
+        return node;
+    };
+    const auto getName = [&](const KZemNode* node) {
+        return std::string(position->GetSourcePropertyName(node, "").Buffer());
+    };
+    KZemNode* nodes[] = {add("Hand"), add("Hand"), add("hand"), add("Hand 4"), add("Hand")};
+    const char* names[] = {"Hand", "Hand 2", "hand 3", "Hand 4", "Hand 5"};
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(getName(nodes[i]), names[i]);
+    for (const int i : {3, 1, 0}) position->RemoveConstraintSource(nodes[i]);
+    for (const char* name : {"Hand", "Hand 2", "Hand 4", "Hand 6"}) EXPECT_EQ(getName(add("Hand")), name);
 }
 
 TEST_F(Constraint, SourcesOfOldFilesShareThePropertiesOfTheirName)

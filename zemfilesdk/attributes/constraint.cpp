@@ -1,9 +1,12 @@
 #include "zemfilesdk/attributes/constraint.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <list>
 #include <string>
-#include <utility>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/class_binding.h"
@@ -25,15 +28,47 @@ static bool IsSourceList(const KZemProperty& property)
                        [name = property.GetName()](const char* list) { return name == list; });
 }
 
+namespace {
+
+struct KSource {
+    const KZemObject* mObject;
+    KString mName;
+};
+
 /// Of several objects of one name, the second gets "Arm 2". Files rely on it. Channels don't know case, so
 /// neither do these names.
-template <class IsTaken>
-static KString NumberName(const KString& name, IsTaken isTaken)
-{
-    KString free = name;
-    for (int number = 2; isTaken(free); ++number) free = name + " " + std::to_string(number).c_str();
-    return free;
-}
+class KNumberedNames {
+public:
+    /// The name, or one made from it, that was free.
+    KString Add(const KString& name)
+    {
+        int& number = mFirstFree.try_emplace(name.Lower().Buffer(), 1).first->second;
+        KString free = name;
+        for (;; ++number) {
+            if (number > 1) free = name + " " + std::to_string(number).c_str();
+            if (mTaken.insert(free.Lower().Buffer()).second) return free;
+        }
+    }
+
+    void Remove(const KString& name)
+    {
+        const std::string known = name.Lower().Buffer();
+        mTaken.erase(known);
+        mFirstFree.erase(known);
+        const size_t space = known.rfind(' ');
+        const auto plain = space != known.npos ? mFirstFree.find(known.substr(0, space)) : mFirstFree.end();
+        if (plain == mFirstFree.end()) return;
+        const long number = std::strtol(known.c_str() + space, nullptr, 10);
+        if (number > 1 && number < plain->second) plain->second = int(number);
+    }
+
+private:
+    std::unordered_set<std::string> mTaken;
+    /// No lower number is free for the name.
+    std::unordered_map<std::string, int> mFirstFree;
+};
+
+}  // namespace
 
 /// For the takes that the owner of the copy has.
 static void CopyValueAndCurves(const KZemConstraint& owner, KZemProperty from, KZemProperty to)
@@ -47,8 +82,42 @@ static void CopyValueAndCurves(const KZemConstraint& owner, KZemProperty from, K
     }
 }
 
+/// There may be very many.
+struct KZemConstraint::KSources {
+    /// In the order of their connection.
+    std::list<KSource> mList;
+    std::unordered_map<const KZemObject*, std::list<KSource>::iterator> mPlaces;
+    KNumberedNames mNames;
+
+    KSource* Find(const KZemObject* object) const
+    {
+        const auto found = mPlaces.find(object);
+        return found != mPlaces.end() ? &*found->second : nullptr;
+    }
+
+    void Add(const KZemObject* object, const KString& name)
+    {
+        mPlaces[object] = mList.insert(mList.end(), {object, mNames.Add(name)});
+    }
+
+    void Remove(const KZemObject* object)
+    {
+        const auto found = mPlaces.find(object);
+        mNames.Remove(found->second->mName);
+        mList.erase(found->second);
+        mPlaces.erase(found);
+    }
+
+    void Rename(KSource& source, const KString& name)
+    {
+        mNames.Remove(source.mName);
+        source.mName = mNames.Add(name);
+    }
+};
+
 KZemConstraint::KZemConstraint(KZemSdkManager& manager, const char* name)
-    : KZemTakeNodeContainer(manager, name, &mError), mError(kErrorTexts, eErrorCount)
+    : KZemTakeNodeContainer(manager, name, &mError), mSources(std::make_unique<KSources>()),
+      mError(kErrorTexts, eErrorCount)
 {
 }
 
@@ -67,11 +136,11 @@ void KZemConstraint::JoinClones(const KZemObject& original, const KZemFindClone&
 {
     const KZemConstraint* other = KZemCheckedCast<KZemConstraint>(&original);
     if (!other) return;
-    for (const KSource& source : other->mSources) {
+    for (const KSource& source : other->mSources->mList) {
         const KZemObject* clone = findClone(const_cast<KZemObject*>(source.mObject));
         if (!clone) continue;
         // It isn't connected yet, but its properties have to be there by then.
-        if (!FindSource(clone)) mSources.push_back({clone, MakeFreeName(source.mName)});
+        if (!mSources->Find(clone)) mSources->Add(clone, source.mName);
         CopySource(*other, source.mObject, clone);
     }
 }
@@ -115,7 +184,7 @@ void KZemConstraint::SetOffset(KZemVector4) {}
 void KZemConstraint::AddWeightedSource(KZemProperty& sources, KZemObject* source, double weight)
 {
     if (!source) return;
-    const bool isNew = !FindSource(source);
+    const bool isNew = !mSources->Find(source);
     sources.ConnectSrcObject(source);
     // Files may still hold what belonged to a former source of that name.
     if (isNew) DestroySourceProperties(GetSourcePropertyName(source, ""));
@@ -148,15 +217,14 @@ KZemProperty KZemConstraint::FindSourceProperty(const KZemObject* source, const 
 void KZemConstraint::CopySource(const KZemConstraint& other, const KZemObject* sourceThere,
                                 const KZemObject* source)
 {
-    const KSource* from = other.FindSource(sourceThere);
-    KSource* to = const_cast<KSource*>(FindSource(source));
+    const KSource* from = other.mSources->Find(sourceThere);
+    KSource* to = mSources->Find(source);
     if (!from || !to) return;
     const KString name = from->mName;
     if (to->mName != name) {
         // The curves of a clone have the names of the original.
         DestroySourceProperties(to->mName);
-        to->mName = "";
-        to->mName = MakeFreeName(name);
+        mSources->Rename(*to, name);
     }
     for (const char* suffix : kSourceSuffixes) {
         const KZemProperty original = other.FindProperty(name + suffix);
@@ -175,8 +243,8 @@ bool KZemConstraint::ConnecNotify(const KZemConnectEvent& event)
     if (isOver && event.GetSrc().IsRoot() && list.GetZemObject() == this && IsSourceList(list)) {
         const KZemObject* source = event.GetSrc().GetZemObject();
         const bool isConnected = source && list.IsConnectedSrcObject(source);
-        if (isConnected && !FindSource(source))
-            mSources.push_back({source, MakeFreeName(source->GetNameWithoutNameSpacePrefix())});
+        if (isConnected && !mSources->Find(source))
+            mSources->Add(source, source->GetNameWithoutNameSpacePrefix());
         if (!isConnected) ForgetSource(source);
     }
     return KZemTakeNodeContainer::ConnecNotify(event);
@@ -184,10 +252,10 @@ bool KZemConstraint::ConnecNotify(const KZemConnectEvent& event)
 
 void KZemConstraint::ForgetSource(const KZemObject* object)
 {
-    const KSource* source = FindSource(object);
+    const KSource* source = mSources->Find(object);
     if (!source) return;
     const KString name = source->mName;
-    mSources.erase(mSources.begin() + (source - mSources.data()));
+    mSources->Remove(object);
     DestroySourceProperties(name);
 }
 
@@ -199,51 +267,31 @@ void KZemConstraint::DestroySourceProperties(const KString& name)
     }
 }
 
-const KZemConstraint::KSource* KZemConstraint::FindSource(const KZemObject* object) const
-{
-    const auto found = std::find_if(mSources.begin(), mSources.end(),
-                                    [object](const KSource& source) { return source.mObject == object; });
-    return found != mSources.end() ? &*found : nullptr;
-}
-
-KString KZemConstraint::MakeFreeName(const KString& name) const
-{
-    return NumberName(name, [this](const KString& free) {
-        return std::any_of(mSources.begin(), mSources.end(), [&free](const KSource& source) {
-            return source.mName.CompareNoCase(free.Buffer()) == 0;
-        });
-    });
-}
-
 KString KZemConstraint::GetSourcePropertyName(const KZemObject* object, const char* suffix) const
 {
-    const KSource* source = FindSource(object);
+    const KSource* source = mSources->Find(object);
     return source ? source->mName + suffix : KString();
 }
 
 std::vector<KZemConstraint::KSourceName> KZemConstraint::GetSourceNames() const
 {
     std::vector<KSourceName> names;
-    for (const KSource& source : mSources) names.push_back({source.mObject, source.mName, ""});
+    for (const KSource& source : mSources->mList) names.push_back({source.mObject, source.mName, ""});
     // Files have no objects of other scenes, so these leave the plain names to the others.
     std::stable_partition(names.begin(), names.end(),
                           [this](const KSourceName& name) { return name.mSource->GetScene() == GetScene(); });
-    for (auto name = names.begin(); name != names.end(); ++name) {
-        name->mNameInFiles =
-            NumberName(name->mSource->GetNameWithoutNameSpacePrefix(), [&](const KString& free) {
-                return std::any_of(names.begin(), name, [&free](const KSourceName& other) {
-                    return other.mNameInFiles.CompareNoCase(free.Buffer()) == 0;
-                });
-            });
-    }
+    KNumberedNames inFiles;
+    for (KSourceName& name : names)
+        name.mNameInFiles = inFiles.Add(name.mSource->GetNameWithoutNameSpacePrefix());
     return names;
 }
 
 void KZemConstraint::NameSourcesAnew()
 {
-    for (KSource& source : mSources) {
-        const KString former = std::exchange(source.mName, KString());
-        source.mName = MakeFreeName(source.mObject->GetNameWithoutNameSpacePrefix());
+    std::list<KSource>& sources = mSources->mList;
+    for (KSource& source : sources) {
+        const KString former = source.mName;
+        mSources->Rename(source, source.mObject->GetNameWithoutNameSpacePrefix());
         if (source.mName == former) continue;
         for (const char* suffix : kSourceSuffixes) {
             const KZemProperty property = FindProperty(former + suffix);
@@ -259,10 +307,10 @@ void KZemConstraint::NameSourcesAnew()
         return std::any_of(std::begin(kSourceSuffixes), std::end(kSourceSuffixes),
                            [&](const char* suffix) { return FindProperty(source.mName + suffix).IsValid(); });
     };
-    for (auto source = mSources.begin(); source != mSources.end(); ++source) {
+    for (auto source = sources.begin(); source != sources.end(); ++source) {
         if (hasProperties(*source)) continue;
         const KString plain = source->mObject->GetNameWithoutNameSpacePrefix();
-        const bool isFree = std::none_of(mSources.begin(), mSources.end(),
+        const bool isFree = std::none_of(sources.begin(), sources.end(),
                                          [&](const KSource& other) { return other.mName == plain; });
         for (const char* suffix : kSourceSuffixes) {
             const KZemProperty property = isFree ? FindProperty(plain + suffix) : KZemProperty();
@@ -271,7 +319,7 @@ void KZemConstraint::NameSourcesAnew()
                              MakeSourceProperty(*source->mObject, suffix, property.GetPropertyDataType()));
         }
         if (hasProperties(*source)) continue;
-        const auto first = std::find_if(mSources.begin(), source, [&](const KSource& other) {
+        const auto first = std::find_if(sources.begin(), source, [&](const KSource& other) {
             return std::strcmp(other.mObject->GetName(), source->mObject->GetName()) == 0 &&
                    hasProperties(other);
         });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "zemfilesdk/base/error.h"
@@ -120,20 +121,14 @@ protected:
     }
 
 private:
-    struct KSource {
-        const KZemObject* mObject;
-        KString mName;
-    };
+    struct KSources;
 
-    const KSource* FindSource(const KZemObject* object) const;
-    /// The name, or one made from it, that no other source has.
-    KString MakeFreeName(const KString& name) const;
     /// What the property has, with its curves and connections.
     void MoveProperty(KZemProperty from, KZemProperty to);
     void DestroySourceProperties(const KString& name);
     void ForgetSource(const KZemObject* object);
 
-    std::vector<KSource> mSources;
+    std::unique_ptr<KSources> mSources;
     KError mError;
 };
 

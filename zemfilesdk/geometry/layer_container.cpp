@@ -105,7 +105,8 @@ int KZemLayerContainer::CreateLayer()
 
 const KZemLayer* KZemLayerContainer::GetLayer(int index) const
 {
-    return index >= 0 && index < GetLayers().GetCount() ? mLayers[index] : nullptr;
+    const KArrayTemplate<KZemLayer*>& layers = GetLayers();
+    return index >= 0 && index < layers.GetCount() ? layers[index] : nullptr;
 }
 
 KZemLayer* KZemLayerContainer::GetLayer(int index)
@@ -327,8 +328,8 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
         event.GetDst().IsRoot()) {
         const auto* document = KZemCheckedCast<KZemDocument>(event.GetDst().GetZemObject());
         // Within a file, nobody loses a geometry that goes where it is told to.
-        if (document && isRequest && document->GetRootDocument() != GetRootDocument() &&
-            KZemIsUsedOutside(*this, document))
+        if (document && isRequest && KZemIsUsedOutside(*this, document) &&
+            document->GetRootDocument() != GetRootDocument())
             return false;
         if (document && !isRequest) KZemCountLayersIn(*document);
     }

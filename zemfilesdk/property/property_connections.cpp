@@ -36,6 +36,25 @@ KZemCriteria Objects(const kZemClassId& classId = KZemObject::ClassId)
     return TakeQuery(KZemQueryClassId::Create(classId));
 }
 
+/// Of any class, which walks ask for at each step.
+class KAnyObject {
+public:
+    const KZemCriteria& Get()
+    {
+        if (mClassId != KZemObject::ClassId) {
+            mCriteria = Objects();
+            mClassId = KZemObject::ClassId;
+        }
+        return mCriteria;
+    }
+
+private:
+    kZemClassId mClassId;
+    KZemCriteria mCriteria;
+};
+
+KAnyObject sAnyObject;
+
 KZemCriteria Objects(const kZemClassId& classId, const KZemCriteria& criteria)
 {
     const KZemCriteria ofClass = Objects(classId);
@@ -318,7 +337,7 @@ int KZemProperty::GetSrcObjectCount(const kZemClassId& classId, const KZemCriter
 
 KZemObject* KZemProperty::GetSrcObject(int index) const
 {
-    return GetSrc(Objects(), index).GetZemObject();
+    return GetSrc(sAnyObject.Get(), index).GetZemObject();
 }
 
 KZemObject* KZemProperty::GetSrcObject(const KZemCriteria& criteria, int index) const
@@ -510,7 +529,7 @@ int KZemProperty::GetDstObjectCount(const kZemClassId& classId, const KZemCriter
 
 KZemObject* KZemProperty::GetDstObject(int index) const
 {
-    return GetDst(Objects(), index).GetZemObject();
+    return GetDst(sAnyObject.Get(), index).GetZemObject();
 }
 
 KZemObject* KZemProperty::GetDstObject(const KZemCriteria& criteria, int index) const

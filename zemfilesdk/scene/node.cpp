@@ -87,10 +87,12 @@ int FindLink(const std::vector<KZemLinkToCharacter>& links, const KZemLinkToChar
     return found == links.end() ? -1 : static_cast<int>(found - links.begin());
 }
 
-/// The place of an attribute; -1 for any other object.
+/// The place of an attribute that may stand before the default one; -1 for any other object.
 int FindAttribute(const KZemNode& node, const KZemObject* object)
 {
-    int index = object && object->Is(KZemNodeAttribute::ClassId) ? node.GetNodeAttributeCount() - 1 : -1;
+    const bool mayShift =
+        object && object->Is(KZemNodeAttribute::ClassId) && node.GetDefaultNodeAttributeIndex() > 0;
+    int index = mayShift ? node.GetNodeAttributeCount() - 1 : -1;
     while (index >= 0 && node.GetNodeAttributeByIndex(index) != object) --index;
     return index;
 }
@@ -100,9 +102,8 @@ int FindAttribute(const KZemNode& node, const KZemObject* object)
 void FollowAttributes(KZemNode& node, const KZemObject* former)
 {
     const int place = std::exchange(KZemNodePrivate::Of(node).mLeavingAttribute, -1);
-    const int defaultIndex = node.GetDefaultNodeAttributeIndex();
-    const bool hasLeft = place >= 0 && node.GetNodeAttributeByIndex(place) != former;
-    if (hasLeft && place <= defaultIndex && defaultIndex > 0)
+    const int defaultIndex = place >= 0 ? node.GetDefaultNodeAttributeIndex() : 0;
+    if (defaultIndex > 0 && place <= defaultIndex && node.GetNodeAttributeByIndex(place) != former)
         node.mDefaultAttributeIndex.Set(defaultIndex - 1);
 }
 

@@ -296,7 +296,12 @@ void KZemScene::ConnectMaterials(uint64_t firstId)
             ForMaterialElements(*geometry,
                                 [&](KZemLayer&, KZemLayerElementMaterial& element) { action(element); });
         };
-        forElements([&](KZemLayerElementMaterial& element) { Materials::Settle(element, first); });
+        bool hasElements = false;
+        forElements([&](KZemLayerElementMaterial& element) {
+            hasElements = true;
+            Materials::Settle(element, first);
+        });
+        if (!hasElements) continue;
         bool isConnected = false;
         for (int knownCount = -1; knownCount < first.GetMaterialCount();) {
             knownCount = first.GetMaterialCount();
@@ -327,7 +332,12 @@ void KZemScene::ConnectTextures()
                                    [&](KZemLayer&, KZemLayerElementTexture& element) { action(element); });
             }
         };
-        forElements([&](KZemLayerElementTexture& element) { Textures::Settle(element, *nodes.back()); });
+        bool hasElements = false;
+        forElements([&](KZemLayerElementTexture& element) {
+            hasElements = true;
+            Textures::Settle(element, *nodes.back());
+        });
+        if (!hasElements) continue;
         KZemNode* first = nodes.front();
         for (int knownCount = -1; knownCount < KZemCountSources<KZemTexture>(first);) {
             knownCount = KZemCountSources<KZemTexture>(first);

@@ -5,6 +5,7 @@
 #include <string>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_walk.h"
@@ -61,28 +62,31 @@ void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
 
 KString GetConnectedName(const KZemProperty& property)
 {
-    const KPropertyNames names(*property.GetZemObject());
+    const KZemObject& object = *property.GetZemObject();
+    const KString hierarchical = property.GetHierarchicalName();
+    // A constraint has one connection for each source, so that listing them all each time would take long.
+    if (!IsSourcePropertyName(object, hierarchical.Buffer())) return hierarchical;
+    const KPropertyNames names(object);
     const char* name = names.Find(property);
-    return name ? KString(name) : property.GetHierarchicalName();
+    return name ? KString(name) : hierarchical;
 }
 
 void ReportLinksOutside(const KZemDocument& document, KString& message)
 {
+    struct KLink {
+        const KZemObject* mSource;
+        const KZemDocument* mHome;
+        const KZemObject* mUser;
+    };
+    // One walk has to do: it takes long in large scenes. Documents that come later in it may hold some.
+    std::vector<KLink> links;
     std::unordered_set<const KZemObject*> inside = {&document};
-    ForMembersWithin(document, [&](const KZemObject* member) {
-        if (member->Is(KZemDocument::ClassId)) inside.insert(member);
-    });
-
-    std::string lines;
-    std::set<std::pair<const KZemObject*, const KZemObject*>> named;
     const auto check = [&](const KZemObject* source, const KZemObject& user) {
         const KZemDocument* home = source ? source->GetDocument() : nullptr;
-        if (!home || inside.count(home) || inside.count(source) || !named.insert({source, &user}).second)
-            return;
-        const KString userName = *user.GetName() ? KString(user.GetName()) : user.GetTypeName();
-        lines.append("\n    ").append(source->GetName()).append(" for ").append(userName.Buffer());
+        if (home && home != &document && inside.count(home) == 0) links.push_back({source, home, &user});
     };
     ForMembersWithin(document, [&](const KZemObject* member) {
+        if (member->Is(KZemDocument::ClassId)) inside.insert(member);
         if (member->GetObjectFlags(KZemObject::eObjectNotSaved)) return;
         for (KZemPropertyHandle property = member->GetPropertyHandle(); property.Valid();
              property = property.GetNextConnected()) {
@@ -92,6 +96,14 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
         const KZemPose* pose = KZemCheckedCast<KZemPose>(member);
         for (int i = 0; const KZemNode* node = pose ? pose->GetNode(i) : nullptr; ++i) check(node, *pose);
     });
+
+    std::string lines;
+    std::set<std::pair<const KZemObject*, const KZemObject*>> named;
+    for (const auto& [source, home, user] : links) {
+        if (inside.count(home) || inside.count(source) || !named.insert({source, user}).second) continue;
+        const KString userName = *user->GetName() ? KString(user->GetName()) : user->GetTypeName();
+        lines.append("\n    ").append(source->GetName()).append(" for ").append(userName.Buffer());
+    }
     if (lines.empty()) return;
     message += ("These belong to another scene, so the file has no links to them:" + lines + "\n").c_str();
 }

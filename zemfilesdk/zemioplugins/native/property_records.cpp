@@ -137,10 +137,10 @@ void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReferen
 
     for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
          property = object.GetNextProperty(property)) {
-        if (names.IsTaken(property)) continue;
-        if (isClone && IsHidden(property)) continue;
-        if (!implied.Contain(property) || (showDiffers && property == node->mShow) ||
-            (isNeeded && isNeeded(property)))
+        const bool isSaid = !implied.Contain(property) || (showDiffers && property == node->mShow) ||
+                            (isNeeded && isNeeded(property));
+        // Few come this far, and the rest costs more.
+        if (isSaid && !names.IsTaken(property) && !(isClone && IsHidden(property)))
             write(property, names.Find(property));
     }
 }

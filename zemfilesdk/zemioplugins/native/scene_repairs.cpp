@@ -14,7 +14,6 @@
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
-#include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -157,9 +156,9 @@ void FinishCharacters(const std::vector<KZemCharacter*>& characters)
 
 void NameConstraintSources(KZemDocument& document)
 {
-    ForMembersWithin(document, [](KZemObject* member) {
-        if (auto* constraint = KZemCheckedCast<KZemConstraint>(member)) constraint->NameSourcesAnew();
-    });
+    for (const KZemDocument* holder : ListDocuments(document)) {
+        for (auto* constraint : KZemListSources<KZemConstraint>(*holder)) constraint->NameSourcesAnew();
+    }
 }
 
 void StripDocumentNamePrefixes(KZemDocument& document)

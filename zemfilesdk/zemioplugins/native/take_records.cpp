@@ -288,16 +288,6 @@ private:
     std::unordered_set<const KZemTakeNodeContainer*> mAttributes;
 };
 
-bool NeedsDefaultTake(const KZemDocument& document)
-{
-    bool isNeeded = false;
-    ForMembersWithin(document, [&isNeeded](KZemObject* member) {
-        auto* object = isNeeded ? nullptr : KZemCheckedCast<KZemTakeNodeContainer>(member);
-        isNeeded = isNeeded || (object && NeedsRecord(*object, kDefaultTake, false));
-    });
-    return isNeeded;
-}
-
 /// The take's description, which is made when there is none.
 KZemTakeInfo* DescribeTake(KZemDocument& document, const KString& name)
 {
@@ -430,11 +420,14 @@ std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document)
         }
     };
     addThoseOf(document);
-    // A document knows the takes of its own members only.
+    bool needsDefaultTake = false;
     ForMembersWithin(document, [&](KZemObject* member) {
+        // A document knows the takes of its own members only.
         if (KZemDocument* inner = KZemCheckedCast<KZemDocument>(member)) addThoseOf(*inner);
+        auto* object = needsDefaultTake ? nullptr : KZemCheckedCast<KZemTakeNodeContainer>(member);
+        needsDefaultTake = needsDefaultTake || (object && NeedsRecord(*object, kDefaultTake, false));
     });
-    if (NeedsDefaultTake(document)) add(document, kDefaultTake);
+    if (needsDefaultTake) add(document, kDefaultTake);
     return takes;
 }
 
