@@ -247,7 +247,7 @@ TEST(FormatRenaming, MarkersAndCodesAreUndone)
         const char* after;
     } cases[] = {
         {Utilities::DecodeDuplicate, "Arm(12)", "Arm"},
-        {Utilities::DecodeDuplicate, "f()", "f"},
+        {Utilities::DecodeDuplicate, "f()", "f()"},
         {Utilities::DecodeDuplicate, "Leg(a)", "Leg(a)"},
         {Utilities::DecodeDuplicate, "wheel (2) left", "wheel (2) left"},
         {Utilities::DecodeDuplicate, "(2)", "(2)"},

@@ -277,6 +277,32 @@ TEST_F(MaterialConverter, AMaterialKeepsItsConnectionsAndItsClonesJoinItsCollect
     EXPECT_EQ(scene->GetMaterialCount(), 2);
 }
 
+TEST_F(MaterialConverter, AMaterialStaysWhereItsCloneWouldBeNoDifferent)
+{
+    const auto painted = [&](const std::vector<int>& indices) {
+        KZemMesh* mesh = Mesh(2, {0, 1});
+        Paint(mesh, 0, kDiffuse, {a}, indices);
+        return mesh;
+    };
+    KZemSurfacePhong* plain = Material("plain");
+    KZemSurfacePhong* textured = Material("textured");
+    textured->GetDiffuseColor().ConnectSrcObject(a);
+    // Others show both of them as they are, and the last has nothing to show.
+    Node({Mesh(1, {0})}, {plain});
+    Node({Mesh(1, {0})}, {textured});
+    Node({}, {m});
+    KZemNode* node = Node({painted({-1, 0})}, {plain, textured});
+    KZemNode* other = Node({painted({0, -1})}, {m, plain});
+
+    ASSERT_TRUE(ToMaterials());
+    EXPECT_EQ(Wear(*node), (Texts{"plain", "textured DiffuseColor: a"}));
+    EXPECT_EQ(Wear(*other), (Texts{"m DiffuseColor: a", "plain"}));
+    EXPECT_EQ(node->GetMaterial(0), plain);
+    EXPECT_EQ(node->GetMaterial(1), textured);
+    EXPECT_EQ(other->GetMaterial(0), m);
+    EXPECT_EQ(scene->GetMaterialCount(), 3);
+}
+
 TEST_F(MaterialConverter, UVSetsEndOnceAndOnTheDiffuseChannel)
 {
     KZemMesh* mesh = Mesh(1, {0});

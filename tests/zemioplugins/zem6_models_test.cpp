@@ -176,6 +176,35 @@ TEST_F(Zem6Models, VectorsKeepTheirTypeAndUnnamedGenericNodesTheirConnections)
     }
 }
 
+TEST_F(Zem6Models, NumbersInBracketsAtTheEndOfANameStay)
+{
+    const char* names[] = {"Cube (4)", "Cube (5)", "Cube (5)", "Cube()"};
+    for (const char* name : names) KZemNode::Create(scene->GetRootNode(), name);
+    Save();
+    const KZemNode* root = Load()->GetRootNode();
+    ASSERT_EQ(root->GetChildCount(), 4);
+    for (int i = 0; i < 4; ++i) EXPECT_STREQ(root->GetChild(i)->GetName(), names[i]);
+}
+
+TEST_F(Zem6Models, AClonesRecordLeavesTheLimitsOfItsOriginalAlone)
+{
+    KZemScene* library = KZemScene::Create(manager, "library");
+    KZemNode* original = KZemNode::Create(library->GetRootNode(), "original");
+    SetValue(original, "size", DTDouble, 3.0);
+    KZemProperty size = original->FindProperty("size");
+    size.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    size.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    KZemNode* clone = KZemCheckedCast<KZemNode>(original->Clone(scene, KZemObject::eReferenceClone));
+    clone->SetName("clone");
+    KZemTypedProperty<double>(clone->FindProperty("size")).Set(5);
+    Save();
+    const KZemNode* read = Find(Load(), "clone");
+    ASSERT_EQ(read->GetReferenceTo(), original);
+    EXPECT_EQ(GetValue<double>(read, "size"), 5);
+    EXPECT_FALSE(size.HasMinLimit());
+    EXPECT_FALSE(size.HasMaxLimit());
+}
+
 TEST_F(Zem6Models, ConnectionsReachTheirEnds)
 {
     KZemNode* node = KZemNode::Create(scene, "node");

@@ -56,7 +56,7 @@ bool KZemRenamingStrategyUtilities::DecodeDuplicate(KString& name)
         const size_t close = text.rfind(')');
         // Anywhere else, or alone, it is part of the name.
         if (start == kNowhere || start == 0 || close != text.size() - 1) return false;
-        if (!AreDigitsBetween(text, start, close)) return false;
+        if (close == start + 1 || !AreDigitsBetween(text, start, close)) return false;
     }
     const size_t caseMarker = text.find(kCaseMarker);
     text.erase(start, caseMarker > start ? caseMarker - start : kNowhere);

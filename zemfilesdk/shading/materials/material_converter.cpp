@@ -285,6 +285,20 @@ bool KZemMaterialConverter::HasTextures(const KZemGeometry& geometry)
                        [&](const KChannel& channel) { return geometry.GetLayerCount(channel.mKind) > 0; });
 }
 
+/// Whether the combination adds nothing to the material.
+bool KZemMaterialConverter::HasTextures(const KZemSurfaceMaterial& material, const LayerConfig& config)
+{
+    for (size_t channel = 0; channel < kChannelCount; ++channel) {
+        const KZemTexture* texture = config.mTextures[channel];
+        if (!texture) continue;
+        const KZemProperty property = material.FindProperty(kChannels[channel].mProperty);
+        if (property.IsValid() && (property.GetSrcObjectCount(KZemTexture::ClassId) != 1 ||
+                                   property.GetSrcObject(KZemTexture::ClassId) != texture))
+            return false;
+    }
+    return true;
+}
+
 // Scenes and nodes.
 
 bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId)
@@ -569,6 +583,8 @@ bool KZemMaterialConverter::MakeMaterialList(const KNodeGroup& group, const KZem
 {
     const auto combine = [&](LayerConfig config) {
         config.mMaterial = GetMaterial(config.mMaterialIndex, node);
+        // Nodes have one material at different places; only the default one may fill several of a list.
+        if (config.mMaterial != mDefaultMaterial.Get()) config.mMaterialIndex = kNone;
         return GetCombinedMaterial(config);
     };
 
@@ -601,8 +617,9 @@ bool KZemMaterialConverter::MakeMaterialList(const KNodeGroup& group, const KZem
     return std::find(list.begin(), list.end(), nullptr) == list.end();
 }
 
-/// A material that no node wears as it was takes the place of the first of its clones: what it belongs to,
-/// refers to and drives goes on. False when a connection is refused.
+/// A material takes the place of one of its clones, so that what it belongs to, refers to and drives goes on:
+/// of the first when no other node shows it as it was, else of one that is no different. False when a
+/// connection is refused.
 bool KZemMaterialConverter::DressNodes(KZemScene& scene, uint64_t firstId)
 {
     std::unordered_set<const KZemObject*> worn, dressed;
@@ -612,17 +629,22 @@ bool KZemMaterialConverter::DressNodes(KZemScene& scene, uint64_t firstId)
     }
     const auto isFree = [&](const KZemSurfaceMaterial& material) {
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(material);
-        return material.GetUniqueID() >= firstId && material.GetDocument() == &scene && !nodes.empty() &&
-               std::all_of(nodes.begin(), nodes.end(), [&](KZemNode* node) { return dressed.count(node); });
+        return material.GetUniqueID() >= firstId && !nodes.empty() &&
+               std::all_of(nodes.begin(), nodes.end(), [&](KZemNode* node) {
+                   return dressed.count(node) || GetGeometries(*node).empty();
+               });
     };
     std::unordered_map<KZemObject*, KZemSurfaceMaterial*> originals;
     std::vector<const LayerConfig*> others;
     for (const LayerConfig* config : mTables->mCombinations) {
         KZemSurfaceMaterial* clone = mTables->mMaterials.at(*config);
         if (!worn.count(clone)) continue;
-        if (worn.insert(config->mMaterial).second && isFree(*config->mMaterial)) {
-            originals.emplace(clone, config->mMaterial);
-            ConnectTextures(*config->mMaterial, *config);
+        KZemSurfaceMaterial& material = *config->mMaterial;
+        if (!worn.count(&material) && material.GetDocument() == &scene &&
+            (HasTextures(material, *config) || isFree(material))) {
+            worn.insert(&material);
+            originals.emplace(clone, &material);
+            if (!HasTextures(material, *config)) ConnectTextures(material, *config);
         } else {
             others.push_back(config);
         }

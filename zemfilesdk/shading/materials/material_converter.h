@@ -39,7 +39,7 @@ public:
     ///
     /// A material gets the textures itself, and keeps all its connections. Each further combination with
     /// textures becomes a clone, in the material's place in the node's list or else in a new place at the
-    /// end, and joins its collections; a material that some node wears as it is has nothing but clones.
+    /// end, and joins its collections; a material that another node shows as it is gets none.
     /// Textures above each other become a `KZemLayeredTexture`. The texture elements go, and each UV set ends
     /// once, on the diffuse channel of some layer. What has a unique id below `firstId` is left alone.
     bool ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId = 0);
@@ -70,6 +70,7 @@ private:
     static bool HasGoodMappingModes(const KZemNode& node, KZemGeometry& geometry);
     static bool HasGoodTextureModes(KZemMesh& mesh);
     static bool HasTextures(const KZemGeometry& geometry);
+    static bool HasTextures(const KZemSurfaceMaterial& material, const LayerConfig& config);
 
     // From the layers to the materials.
 

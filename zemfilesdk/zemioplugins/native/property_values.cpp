@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/zemioplugins/native/binary_data_p.h"
 
@@ -292,7 +293,9 @@ bool IsReadWithoutValue(const KZemDataType& type)
 void WriteLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
 {
     constexpr double infinity = std::numeric_limits<double>::infinity();
-    if (property.GetMinLimit() == -infinity && property.GetMaxLimit() == infinity) {
+    // A clone may share them with its original, which may be in another scene.
+    if (!property.GetZemObject()->IsAReferenceTo() && property.GetMinLimit() == -infinity &&
+        property.GetMaxLimit() == infinity) {
         double value = 0;
         property.Get(&value, eZemDouble);
         property.SetLimits(value, value);
@@ -392,8 +395,11 @@ void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& 
         property.Set(&value, eZemInteger, true);
         return;
     }
+    // The limits of an inherited property are those of the original, which may be in another scene.
+    const bool hasOwnLimits =
+        !property.GetZemObject()->IsAReferenceTo() || property.GetValueInheritType() != eInheritTypeInherit;
     ReadPropertyValue(file, property, readerError);
-    if (HasLimitValues(property, kind)) ReadLimits(file, property, kind);
+    if (hasOwnLimits && HasLimitValues(property, kind)) ReadLimits(file, property, kind);
     if (HasEnumTexts(property, type)) ReadEnumTexts(file, property, mayCloseEnumTexts);
 }
 

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/renaming_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -59,6 +60,14 @@ std::vector<KZemNode*> GetProducerNodes(const KZemGlobalCameraSettings& settings
     return nodes;
 }
 
+/// Whether a reader takes a number in brackets at the end of the name for a marker.
+bool LooksMarked(const std::string& name)
+{
+    KString decoded = name.c_str();
+    return name.find(kDuplicateMarker) == name.npos &&
+           KZemRenamingStrategyUtilities::DecodeDuplicate(decoded);
+}
+
 }  // namespace
 
 KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes)
@@ -85,7 +94,7 @@ KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes)
         // Nothing leads to an object whose full name is empty.
         const bool isMarked = unnamedNodes == eAreMarked && member->Is(KZemNode::ClassId);
         const bool needsName = name.empty() && (prefix.empty() || isMarked);
-        const bool isFree = !needsName && taken.Add(prefix, name);
+        const bool isFree = !needsName && !LooksMarked(name) && taken.Add(prefix, name);
         const std::string unique = isFree ? name : taken.AddMarked(prefix, name);
         if (unique != member->GetName()) Rename(*member, unique.c_str());
     }
