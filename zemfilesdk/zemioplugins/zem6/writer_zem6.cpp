@@ -241,6 +241,8 @@ void KZemWriterZem6Impl::FlattenDocumentHierarchy(KZemDocument& document, Zem6Ty
     documents.pop_back();
 
     for (KZemDocument* inner : documents) {
+        // Those that are made later would stay in the outer document.
+        inner->ConnectVideos();
         const std::string prefix = GetPathWithin(document, *inner);
         for (int i = 0; KZemObject* member = inner->GetSrcObject(i); ++i) {
             // A circle of documents holds the one that is written.
