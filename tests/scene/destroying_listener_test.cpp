@@ -2,12 +2,15 @@
 
 #include <functional>
 #include <memory>
+#include <stdexcept>
+#include <string>
 #include <utility>
 
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/evaluation_info.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -134,6 +137,29 @@ TEST_F(DestroyingListener, MayTakeTheWholeScene)
     node->mLclScaling.Set({2, 2, 2});
     EXPECT_EQ(destroyer.calls, 1);
     EXPECT_EQ(manager->GetSrcObjectCount(static_cast<const KZemScene*>(nullptr)), 0);
+}
+
+TEST_F(DestroyingListener, MayThrowWhileTheChangeFailsItself)
+{
+    class Thrower : public kzemevents::KZemListener {
+    public:
+        explicit Thrower(KZemObject& object) { BindHandler(object, &Thrower::OnChange); }
+        void OnChange(const KZemObjectPropertyChanged&) { throw std::runtime_error("listener"); }
+    };
+    KZemNode* node = KZemNode::Create(scene, "node");
+    const Thrower thrower(*node);
+    const auto change = [&](bool fails) -> std::string {
+        try {
+            const KZemChangeHold changes;
+            node->mLclScaling.Set({2, 2, 2});
+            if (fails) throw std::runtime_error("change");
+        } catch (const std::runtime_error& error) {
+            return error.what();
+        }
+        return "";
+    };
+    EXPECT_EQ(change(false), "listener");
+    EXPECT_EQ(change(true), "change");
 }
 
 TEST_F(DestroyingListener, MayTakeTheSceneThatIsConverted)

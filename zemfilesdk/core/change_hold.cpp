@@ -1,5 +1,7 @@
 #include "zemfilesdk/core/change_hold.h"
 
+#include <exception>
+
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_property_changed.h"
 
@@ -35,10 +37,16 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
     if (sOutermost != this) return;
     // Of what the handlers change themselves, others hear at once.
     sOutermost = nullptr;
+    // Two exceptions at a time would end the program: the first one counts.
+    const bool isFailing = std::uncaught_exceptions() > 0;
     for (const KChange& change : mChanges) {
         const KZemObject* object = change.mObject.Get();
-        if (object && change.mProperty.IsValid())
+        if (!object || !change.mProperty.IsValid()) continue;
+        try {
             object->EmitEvent(KZemObjectPropertyChanged(change.mProperty));
+        } catch (...) {
+            if (!isFailing) throw;
+        }
     }
 }
 
