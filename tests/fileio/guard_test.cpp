@@ -122,6 +122,16 @@ TEST(Guard, TheChecksumOfAnEncipheredFileIsTestedOnRequest)
     EXPECT_EQ(file.FieldReadI("Number", 0), 5);
 }
 
+TEST(Guard, FootersMayStandFurtherBehindTheStamp)
+{
+    std::string scene = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); });
+    constexpr size_t kFooterSize = 144;
+    scene.insert(scene.size() - kFooterSize, 16, '\0');
+    KZem file;
+    ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+    EXPECT_EQ(file.FieldReadI("Number", 0), 5);
+}
+
 TEST(Guard, AnEncipheredSceneIsNeverTakenForAnEmptyOne)
 {
     const std::string whole = WriteScene([](KZem& file) { file.FieldWriteI("Number", 5); }, eEncryptedScene);

@@ -213,9 +213,9 @@ struct ZEMSDK_API KZemEnginePrivate {
     int BinaryReadSectionFooter(char* stamp);
     /// Whether the records of a section that end here are followed by a footer of ours.
     bool BinaryHasOwnFooter();
-    /// Whether the last section has next to nothing in it, but more behind it than a footer: what an
-    /// enciphered file looks like when its header no longer says that it is one.
-    bool BinaryHidesRecords();
+    /// Whether behind the records of the section there is no more than a footer, and no less than one where
+    /// the file ends in one.
+    bool BinaryLeavesOnlyFooter();
     /// False when the end of the file can't be read, so that nobody knows what sections there are.
     bool BinaryReadSectionPosition();
     void ASCIIWriteHeader();

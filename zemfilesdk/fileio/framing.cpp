@@ -130,10 +130,14 @@ bool KZemEnginePrivate::BinaryHasOwnFooter()
     return found;
 }
 
-bool KZemEnginePrivate::BinaryHidesRecords()
+bool KZemEnginePrivate::BinaryLeavesOnlyFooter()
 {
-    constexpr int kMostFooterBytes = kZemStampSize + kAlignment + kFooterSize;
-    return mReadList->GetFieldCount() <= 1 && GetFileEnd() - mReadList->GetEndPosition() > kMostFooterBytes;
+    // Other programs may fill up in another way.
+    constexpr int kMostFooterBytes = kZemStampSize + 2 * kAlignment + kFooterSize;
+    const size_t next = size_t(mCurrentSection) + 1;
+    const bool isLast = next == mSectionPositions.size();
+    const int64_t rest = (isLast ? GetFileEnd() : mSectionPositions[next]) - mReadList->GetEndPosition();
+    return rest <= kMostFooterBytes && (!isLast || !mEndsInFooter || rest >= kFooterSize);
 }
 
 bool KZemEnginePrivate::BinaryReadSectionPosition()

@@ -66,11 +66,14 @@ bool KZemEnginePrivate::BinaryReadSectionHeader()
     mFile->SetPosition(mReadList->GetEndPosition());
     const bool hasOwnFooter = BinaryHasOwnFooter();
     // A wrong number has led past records, or ended them too early.
-    if (mEndsInFooter && !hasOwnFooter) return false;
+    if (mEndsInFooter && !hasOwnFooter && !BinaryLeavesOnlyFooter()) return false;
     if (!hasId && !hasSource && !hasTime) {
         // Such a section comes from another program, so our footer doesn't belong to it.
         const bool isLast = size_t(mCurrentSection) + 1 == mSectionPositions.size();
-        return !isLast || (!hasOwnFooter && !BinaryHidesRecords());
+        if (!isLast) return true;
+        // With next to nothing in it but a long rest behind, it is enciphered, and the header no longer says
+        // so.
+        return !hasOwnFooter && (mReadList->GetFieldCount() > 1 || BinaryLeavesOnlyFooter());
     }
     char stamp[kZemStampSize];
     if (!hasTime || (!hasId && !hasSource) || BinaryReadSectionFooter(stamp) != kZemStampSize) return false;
