@@ -303,6 +303,36 @@ TEST_F(NodeTransformTest, LimitsClampWhenAsked)
     }
 }
 
+TEST_F(NodeTransformTest, AHingeBendsPastARightAngle)
+{
+    const struct {
+        KZemVector4 space;
+        KZemVector4 angles;
+        KZemVector4 bound;
+        KZemVector4 limited;
+    } cases[] = {
+        {{0, 0, 0}, {0, 120, 0}, {0, 150, 0}, {0, 120, 0}},
+        {{0, 0, 0}, {0, 170, 0}, {0, 150, 0}, {0, 150, 0}},
+        {{0, 0, 0}, {200, 0, 0}, {270, 0, 0}, {200, 0, 0}},
+        {{0, 30, 0}, {0, 150, 0}, {0, 150, 0}, {0, 150, 0}},
+        {{0, 30, 0}, {0, 100, 0}, {0, 50, 0}, {0, 80, 0}},
+    };
+    for (const auto& c : cases) {
+        KZemNode* hinge = KZemNode::Create(manager, "hinge");
+        hinge->SetRotationActive(true);
+        hinge->SetUseRotationSpaceForLimitOnly(kSource, true);
+        hinge->SetPreRotation(kSource, c.space);
+        hinge->SetDefaultR(c.angles);
+        KZemLimits& limits = hinge->GetLimits().mRotationLimits;
+        limits.SetLimitMinActive(true, true, true);
+        limits.SetLimitMaxActive(true, true, true);
+        limits.SetLimitMax(c.bound);
+        const KZemVector4 angles = hinge->GetLocalRFromDefaultTake(true);
+        for (int axis = 0; axis < 3; ++axis)
+            EXPECT_NEAR(angles[axis], c.limited[axis], 1e-6) << c.space.y << ' ' << c.angles.y;
+    }
+}
+
 TEST_F(NodeTransformTest, TheDefaultTakeKeepsTheInheritTypeOfTheEngine)
 {
     parent->SetDefaultS({2, 2, 2});

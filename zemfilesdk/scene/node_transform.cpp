@@ -1,8 +1,10 @@
 // Where a node is: its local values and its global matrix, from the current take or from its properties.
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <iterator>
+#include <limits>
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
@@ -99,15 +101,63 @@ void ApplyLimit(double* xyz, const KQDLimit& limit)
     std::copy_n(&limited[0], 3, xyz);
 }
 
-/// Plain angles are limited in the rotation space when that is kept for the limits.
+/// What the limit makes of angles that come out of a matrix. That gives one of several triples for the same
+/// rotation, and the limit is for the one that it changes least: a hinge may bend by more than 90 degrees.
+/// False when it changes nothing.
+bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space)
+{
+    constexpr double kHalfTurn = 180;
+    const KgeRVector given = angles;
+    KgeRVector other(given.x + kHalfTurn, given.y + kHalfTurn, given.z + kHalfTurn);
+    const int middle = space.GetRotationOrder().GetAxes()[1];
+    other[middle] = kHalfTurn - given[middle];
+
+    const KQDLimit& limit = space.GetRotationLimit();
+    // A bound without its counterpart would let angles pass by a turn the other way.
+    const bool hasRanges = limit.GetXMinEnable() == limit.GetXMaxEnable() &&
+                           limit.GetYMinEnable() == limit.GetYMaxEnable() &&
+                           limit.GetZMinEnable() == limit.GetZMaxEnable() &&
+                           space.GetRotationOrder().GetOrder() != eKgeSphericXYZ;
+    const double turn = hasRanges ? 2 * kHalfTurn : 0;
+
+    double least = std::numeric_limits<double>::infinity();
+    for (const KgeRVector& triple : {given, hasRanges ? other : given}) {
+        KgeRVector nearest;
+        double change[3] = {least, least, least};
+        for (const double turns : {0.0, -turn, turn}) {
+            const KgeTVector turned(triple.x + turns, triple.y + turns, triple.z + turns);
+            KgeTVector limited;
+            limit.Apply(limited, turned);
+            for (int axis = 0; axis < 3; ++axis) {
+                const double step = std::abs(limited[axis] - turned[axis]);
+                if (step >= change[axis]) continue;
+                change[axis] = step;
+                nearest[axis] = limited[axis];
+            }
+        }
+        const double sum = change[0] + change[1] + change[2];
+        if (sum >= least) continue;
+        least = sum;
+        angles = nearest;
+    }
+    // Less is rounding.
+    constexpr double kChanged = 1e-9;
+    return least > kChanged;
+}
+
+/// Plain angles are limited in the rotation space when that is kept for the limits. Without one they are
+/// limited as they are.
 void ApplyRotationLimit(KZemVector4& value, const KQDTransform& engine, bool spaceIsForLimits)
 {
-    if (!spaceIsForLimits) return ApplyLimit(value, engine.GetRotationLimit());
+    const KQDRotationSpace& space = engine.GetRotationSpace();
+    const bool isPlain = !engine.IsRotationActive() || (!space.HasPreRM() && !space.HasPostRM() &&
+                                                        space.GetRotationOrder().GetOrder() == eKgeXYZ);
+    if (!spaceIsForLimits || isPlain) return ApplyLimit(value, engine.GetRotationLimit());
     KgeRVector angles(value.x, value.y, value.z);
     KgeRMatrix matrix;
     engine.DoF2LRM(matrix, angles);
     engine.LRM2DoF(angles, matrix, true);
-    ApplyLimit(angles, engine.GetRotationLimit());
+    if (!LimitNearest(angles, space)) return;
     engine.DoF2LRM(matrix, angles, true);
     engine.LRM2DoF(angles, matrix);
     for (int i = 0; i < 3; ++i) value[i] = angles[i];
