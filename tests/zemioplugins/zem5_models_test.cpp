@@ -233,6 +233,7 @@ TEST_F(Zem5Models, ANodeStaysInPlaceWithItsPivots)
     node->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
     node->SetRotationOffset(KZemNode::eSourceSet, {0, 5, 0});
     node->SetScalingPivot(KZemNode::eSourceSet, {0, 0, 2});
+    node->SetScalingOffset(KZemNode::eSourceSet, {4, 0, 1});
     node->SetDefaultR({10, 20, 30});
     node->SetDefaultS({1, 2, 3});
     KZemNode* read = LoadNode(StoreNode(*node));
@@ -243,6 +244,20 @@ TEST_F(Zem5Models, ANodeStaysInPlaceWithItsPivots)
     }
 }
 
+TEST_F(Zem5Models, TheGeometricOffsetGoesIntoThePointsOfEachNode)
+{
+    KZemMesh* mesh;
+    KZemNode* node = MakeNode<KZemMesh>("box", &mesh);
+    mesh->InitControlPoints(1);
+    mesh->SetControlPointAt({1, 0, 0}, 0);
+    node->SetGeometricTranslation(KZemNode::eSourceSet, {0, 0, 5});
+    node->SetGeometricRotation(KZemNode::eSourceSet, {0, 0, 90});
+    const KZemVector4 point = LoadNode(StoreNode(*node))->GetMesh()->GetControlPoints()[0];
+    EXPECT_THAT(ToList(point), testing::Pointwise(testing::DoubleNear(1e-9), {0.0, 1.0, 5.0}));
+    KZemXMatrix pivot;
+    EXPECT_EQ(mesh->GetPivot(pivot), KZemXMatrix());
+}
+
 TEST_F(Zem5Models, PivotsTurnTheNodeWhileTheyAreOn)
 {
     const struct {
@@ -251,6 +266,7 @@ TEST_F(Zem5Models, PivotsTurnTheNodeWhileTheyAreOn)
         double xOfAxis;
     } cases[] = {
         {"", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
+        {"", "PreRotation: 0,0,90", 0},
         {"RAuto: 0\nREnable: 0", "PivotEnabled: 1\nPreRotation: 0,0,90", 0},
         {"", "PivotEnabled: 0\nPreRotation: 0,0,90\nRotationPivot: 1,2,3", 1},
     };

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "tests/fileio/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/zem5_record_fixture.h"
@@ -252,6 +254,108 @@ TEST_F(Zem5Reader, EqualMaterialsBecomeTheFirst)
     EXPECT_EQ(worn.GetAt(1), red);
     EXPECT_EQ(ball->GetNode()->GetMaterialCount(), 2);
     EXPECT_GE(ball->GetNode()->GetMaterialIndex("red"), 0);
+}
+
+TEST_F(Zem5Reader, WhatATakeMovesStaysApartFromItsEquals)
+{
+    scene->CreateTake("walk");
+    std::vector<KZemSurfacePhong*> materials;
+    for (const char* name : {"still", "moving", "other"}) {
+        materials.push_back(KZemSurfacePhong::Create(scene, name));
+        for (const char* side : {"left", "right"}) {
+            KZemMesh* mesh = AddMesh((std::string(name) + side).c_str());
+            mesh->InitControlPoints(1);
+            mesh->GetNode()->AddMaterial(materials.back());
+        }
+    }
+    KZemProperty color = materials[1]->GetDiffuseColor();
+    color.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    color.GetKFCurveNode(true, "walk");
+    color.GetKFCurve("X", "walk")->KeyAdd(KTime(7));
+
+    const KZemScene* read = Reread(*scene);
+    const auto getMaterial = [read](const char* node) {
+        return KZemCheckedCast<KZemSurfacePhong>(read->FindNodeByName(node)->GetMaterial(0));
+    };
+    KZemSurfacePhong* moving = getMaterial("movingleft");
+    EXPECT_EQ(getMaterial("movingright"), moving);
+    EXPECT_NE(getMaterial("stillleft"), moving);
+    EXPECT_EQ(getMaterial("otherright"), getMaterial("stillleft"));
+    KFCurve* curve = moving->GetDiffuseColor().GetKFCurve("X", "walk");
+    ASSERT_TRUE(curve);
+    EXPECT_EQ(curve->KeyGetCount(), 1);
+    EXPECT_TRUE(moving->GetDiffuseColor().GetFlag(ZemPropertyFlags::eFlagAnimatable))
+        << "newer files would lose the keys";
+}
+
+TEST_F(Zem5Reader, JointsOfAPoseStandWhereTheyStood)
+{
+    constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
+    KZemScene* pose = scene->GetCharacterPose(scene->CreateCharacterPose("stance"))->GetPoseScene();
+    KZemNode* parent = pose->GetRootNode();
+    for (const char* name : {"hip", "knee", "foot"}) {
+        KZemNode* joint = KZemNode::Create(pose, name);
+        parent->AddChild(joint);
+        parent = joint;
+        joint->SetDefaultT({1, 2, 3});
+        joint->SetDefaultR({10, 20, 30});
+        joint->SetDefaultS({2, 2, 2});
+        joint->SetRotationActive(true);
+        joint->SetPreRotation(kSet, {0, 90, 0});
+        joint->SetRotationPivot(kSet, {0, 4, 0});
+        joint->SetRotationOrder(kSet, eEulerZXY);
+    }
+    parent->SetTransformationInheritType(eInheritRrs);
+
+    KZemScene* read = Reread(*scene);
+    ASSERT_EQ(read->GetCharacterPoseCount(), 1);
+    for (const char* name : {"hip", "knee", "foot"}) {
+        KZemNode* joint = read->GetCharacterPose(0)->GetPoseScene()->FindNodeByName(name);
+        ASSERT_TRUE(joint);
+        for (int i = 0; i < 16; ++i) {
+            EXPECT_NEAR(joint->GetGlobalFromDefaultTake()[i / 4][i % 4],
+                        pose->FindNodeByName(name)->GetGlobalFromDefaultTake()[i / 4][i % 4], 1e-4)
+                << name << ' ' << i;
+        }
+    }
+}
+
+TEST_F(Zem5Reader, AFileThatHasLostItsEndIsCorrupted)
+{
+    AddCuts();
+    const std::string path = folder / "cut.zem";
+    SaveOld(path, *scene);
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    EXPECT_TRUE(importer->Initialize(path.c_str()));
+    EXPECT_FALSE(importer->Import(KZemScene::Create(manager, "")));
+    KString message;
+    importer->GetMessage(message);
+    EXPECT_THAT(message.Buffer(), testing::HasSubstr("File is corrupted"));
+}
+
+TEST_F(Zem5Reader, UVSetsWithoutAPictureAreLayersOfTheirOwn)
+{
+    KZemMesh* mesh = AddMesh("box");
+    mesh->InitControlPoints(1);
+    for (int set = 0; set < 3; ++set) {
+        mesh->CreateLayer();
+        KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, "");
+        uvs->SetMappingMode(KZemLayerElement::eByControlPoint);
+        uvs->GetDirectArray().Add({double(set), 1});
+        mesh->GetLayer(set)->SetUVs(uvs);
+    }
+    KZemScene* read = scene;
+    for (const int round : {1, 2}) {
+        read = Reread(*read);
+        KZemMesh* again = read->FindNodeByName("box")->GetMesh();
+        ASSERT_EQ(again->GetLayerCount(), 3) << round;
+        for (int set = 0; set < 3; ++set) {
+            ASSERT_TRUE(again->GetLayer(set)->GetUVs()) << round;
+            EXPECT_EQ(again->GetLayer(set)->GetUVs()->GetDirectArray().GetAt(0), KZemVector2(set, 1));
+            EXPECT_FALSE(again->GetLayer(set)->GetDiffuseTextures());
+        }
+    }
 }
 
 TEST_F(Zem5Reader, ACameraKeepsABackdropThatEqualsAnotherTexture)

@@ -176,6 +176,19 @@ TEST_F(Zem5Takes, AUserPropertyLeavesTheAttributeItsChannel)
     EXPECT_EQ(curve->KeyGetCount(), 2);
 }
 
+TEST_F(Zem5Takes, AUserPropertyHasItsChannelWithItsTypeOrWithout)
+{
+    for (const std::string name : {"Weight", "Weight (Number)"}) {
+        const KStage read(manager, true);
+        Read("; ZEM 5.8.0 project file\nTakes: {\nTake: \"walk\" {\nModel: \"Model::mesh\" {\nChannel: \"" +
+                 name + "\" {\nDefault: 7\n}\n}\n}\n}\n",
+             *read.mScene);
+        const KFCurve* curve = read.GetCurve({read.mMesh, "Weight (Number)", nullptr});
+        ASSERT_TRUE(curve) << name;
+        EXPECT_EQ(curve->GetValue(), 7) << name;
+    }
+}
+
 TEST_F(Zem5Takes, ObjectsAreFoundByNameInBothLayouts)
 {
     const std::string channel = " {\nChannel: \"Gain\" {\nDefault: 7\n}\n}\n";

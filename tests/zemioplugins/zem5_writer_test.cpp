@@ -9,11 +9,13 @@
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/io/dumper.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
@@ -202,12 +204,36 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
                             "    rotation order of twice\n"
                             "    constraint gaze\n"
                             "    texture texture0\n"
-                            "    texture texture1\n");
+                            "    texture texture1\n"
+                            "    UVs that belong to neither control points nor corners\n");
 
     writer.PreprocessScene(*scene);
     EXPECT_THAT(getMessage(), testing::Not(testing::HasSubstr("sheet")));
     writer.RestoreScene();
     EXPECT_TRUE(sheet->GetNurbsSurface());
+}
+
+TEST_F(Zem5Writer, TheMessageNamesEachKindOfSettingOnce)
+{
+    scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::m);
+    scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::DirectX);
+    for (const char* name : {"first", "second"}) {
+        KZemLight* light = KZemLight::Create(scene, "");
+        light->DecayType.Set(KZemLight::eLinearDecay);
+        light->CastShadows.Set(true);
+        KZemNode* node = AddNode(name);
+        node->SetNodeAttribute(light);
+        node->SetUseQuaternionForInterpolation(KZemNode::eSourceSet, true);
+        node->mShow.Set(false);
+    }
+    writer.NoteUnwrittenObjects(*scene);
+    EXPECT_STREQ(owner.GetMessage(), "Version 5 has no record for these, so they are not in the file:\n"
+                                     "    \"Show\" apart from the visibility\n"
+                                     "    axes of the scene\n"
+                                     "    decay of lights\n"
+                                     "    quaternion interpolation\n"
+                                     "    shadows of lights\n"
+                                     "    unit of the scene\n");
 }
 
 TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -105,6 +106,32 @@ void WriteSkeletonProperties(KZem& file, const KZemSkeleton& skeleton, bool with
     file.FieldWrite3D("Color", values);
 }
 
+/// Lets a geometry take the geometric offset of a node into its pivot, and with that into the points that are
+/// written: files have no other place for it.
+class KLentPivot {
+public:
+    KLentPivot(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
+    {
+        constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
+        const KZemXMatrix offset(node.GetGeometricTranslation(kSet), node.GetGeometricRotation(kSet),
+                                 node.GetGeometricScaling(kSet));
+        geometry.GetPivot(mPivot);
+        mIsLent = offset != KZemXMatrix();
+        if (mIsLent) geometry.SetPivot(offset * mPivot);
+    }
+    KLentPivot(const KLentPivot&) = delete;
+    KLentPivot& operator=(const KLentPivot&) = delete;
+    ~KLentPivot()
+    {
+        if (mIsLent) mGeometry.SetPivot(mPivot);
+    }
+
+private:
+    KZemGeometry& mGeometry;
+    KZemXMatrix mPivot;
+    bool mIsLent;
+};
+
 /// Whether the attribute goes out as what it is without the export option "Model".
 bool IsAlwaysWritten(const KZemNodeAttribute& attribute)
 {
@@ -133,6 +160,11 @@ void KZemWriterZemImpl::WriteNodeAttribute(KZemNode& node)
         return WriteNull(nullptr);
 
     native::WithLoadedContent(*attribute, *this, [&] {
+        std::optional<KLentPivot> pivot;
+        // A prepared scene has the offset in its points.
+        if (auto* geometry = KZemCheckedCast<KZemGeometry>(attribute);
+            geometry && !mChanges && native::IsExported("Pivot"))
+            pivot.emplace(node, *geometry);
         if (auto* mesh = KZemCheckedCast<KZemMesh>(attribute)) {
             WriteMesh(*mesh);
         } else if (auto* nurb = KZemCheckedCast<KZemNurb>(attribute)) {

@@ -217,10 +217,32 @@ void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
 {
     const int first = geometry.GetAttributeType() == KZemNodeAttribute::eMesh ? 1 : 0;
     const int count = CountTexturedLayers(geometry);
+    int number = 0;
     for (int i = first; i < count; ++i) {
         const native::KWriteBlock block(*mFile, kGeometryLayer);
-        mFile->FieldWriteI("LayerIndex", i - first);
+        mFile->FieldWriteI("LayerIndex", number++);
         WriteLayerTextureInfo(geometry, i);
+    }
+
+    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
+    if (!mesh) return;
+    std::vector<const KZemLayerElementUV*> sets = Zem5ListUVSets(*mesh);
+    // The first has records of its own.
+    if (!sets.empty()) sets.erase(sets.begin());
+    for (int i = first; i < count; ++i) {
+        const KZemLayer& layer = *geometry.GetLayer(i, KElement::eDiffuseTextures);
+        sets.erase(std::remove(sets.begin(), sets.end(), layer.GetUVs()), sets.end());
+    }
+    for (const KZemLayerElementUV* uvs : sets) {
+        if (!Zem5HasUVRecords(*uvs)) continue;
+        const native::KWriteBlock block(*mFile, kGeometryLayer);
+        mFile->FieldWriteI("LayerIndex", number++);
+        const native::KWriteBlock info(*mFile, kLayerTextureInfo);
+        mFile->FieldWriteI("TextureBlendMode", KZemLayerElementTexture::eModulate);
+        mFile->FieldWriteI("TextureMode", kTextureModes[0].mNumber);
+        mFile->FieldWriteI("TextureIdCount", 1);
+        mFile->FieldWriteI(kTextureId, Zem5TextureIds::kNone);
+        WriteLayerUVs(geometry, *uvs);
     }
 }
 
@@ -255,8 +277,13 @@ void KZemWriterZemImpl::WriteLayerTextureInfo(KZemGeometry& geometry, int index)
     mFile->FieldWriteI("TextureIdCount", int(ids.size()));
     native::WriteNumberRecord(*mFile, *this, kTextureId, ids.data(), int(ids.size()));
 
-    if (!layer->GetUVs()) return;
-    const Zem5LayerValues<KZemVector2> uvs(*layer->GetUVs(), mError);
+    if (layer->GetUVs()) WriteLayerUVs(geometry, *layer->GetUVs());
+}
+
+void KZemWriterZemImpl::WriteLayerUVs(const KZemGeometry& geometry, const KZemLayerElementUV& element)
+{
+    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
+    const Zem5LayerValues<KZemVector2> uvs(element, mError);
     const bool fits = uvs.GetCount() == CountComponents(geometry, uvs.mMapping);
     const KModes& uvModes =
         fits ? FindModes(kUVModes, uvs.mMapping, uvs.mReference, mesh != nullptr) : kUVModes[0];
@@ -366,6 +393,11 @@ bool KZemReaderZemImpl::ReadLayerTextureInfo(KZemGeometry& geometry, int layerIn
         mFile->FieldReadI("TextureBlendMode", KZemLayerElementTexture::eModulate)));
     ReadLayerTextures(*mFile, textures, mesh ? mesh->GetPolygonCount() : 0, mModelTextures);
     const bool hasSoundUVs = ReadLayerUVs(*mFile, geometry, *layer);
+    if (modes.mMapping == KElement::eNone && textures.GetDirectArray().GetCount() == 0) {
+        // A UV set without a picture.
+        layer->SetDiffuseTextures(nullptr);
+        textures.Destroy();
+    }
     return hasSoundUVs && modes.mNumber == number;
 }
 

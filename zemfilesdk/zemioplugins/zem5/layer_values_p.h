@@ -86,6 +86,13 @@ std::vector<int> Zem5ListByPolygon(const KZemMesh& mesh, Get get)
     return entries;
 }
 
+/// All UVs of a mesh, each once. First the set that has the records of the first layer: that of the first
+/// textured layer, or else the first there is.
+std::vector<const KZemLayerElementUV*> Zem5ListUVSets(const KZemMesh& mesh);
+
+/// Files have UVs for control points and for corners.
+bool Zem5HasUVRecords(const KZemLayerElementUV& uvs);
+
 /// The numbers of the records that a geometry has for the diffuse textures of one layer.
 class Zem5TextureIds {
 public:

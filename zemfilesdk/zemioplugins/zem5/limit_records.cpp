@@ -5,11 +5,13 @@
 #include <iterator>
 #include <string>
 
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/limits_utilities.h"
-#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_limits.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -114,14 +116,18 @@ constexpr struct {
     KZemNode::EPivotSet mSet;
 } kPivotSets[] = {{"Package", KZemNode::eSourceSet}, {"File", KZemNode::eDestinationSet}};
 
-constexpr struct {
+struct KPivotRow {
     const char* mRecord;
     const KZemVector4& (KZemNode::*mGet)(KZemNode::EPivotSet set) const;
     void (KZemNode::*mSet)(KZemNode::EPivotSet set, const KZemVector4& vector);
     bool mIsRotation = false;
-} kPivots[] = {
-    {"TranslationOffset", &KZemNode::GetRotationOffset, &KZemNode::SetRotationOffset},
-    {"RotationPivot", &KZemNode::GetRotationPivot, &KZemNode::SetRotationPivot},
+    /// The scaling offset has no record: moved by it this way, these two do the same.
+    double mScalingOffset = 0;
+};
+
+constexpr KPivotRow kPivots[] = {
+    {"TranslationOffset", &KZemNode::GetRotationOffset, &KZemNode::SetRotationOffset, false, 1},
+    {"RotationPivot", &KZemNode::GetRotationPivot, &KZemNode::SetRotationPivot, false, -1},
     {"PreRotation", &KZemNode::GetPreRotation, &KZemNode::SetPreRotation, true},
     {"PostRotation", &KZemNode::GetPostRotation, &KZemNode::SetPostRotation, true},
     {"ScalingPivot", &KZemNode::GetScalingPivot, &KZemNode::SetScalingPivot},
@@ -150,9 +156,52 @@ void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
 
 // Writing.
 
+bool KZemWriterZemImpl::GetsPlainPlace(const KZemNode& node) const
+{
+    // Keys would go on depending on what the place has taken in.
+    if (mChanges || native::IsExported("Pivot") || native::IsExported("Animation")) return false;
+    const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
+    const bool hasSpace = engine.IsRotationActive() && !engine.GetRotationSpaceForLimitOnly() &&
+                          (engine.HasPreRM() || engine.HasPostRM() || KZemGetUsedOrder(engine) != eKgeXYZ);
+    return hasSpace || engine.HasROffset() || engine.HasRPivot() || engine.HasSOffset() ||
+           engine.HasSPivot() || node.mInheritType.Get() != eInheritRrSs;
+}
+
+void KZemWriterZemImpl::SetPlainPlace(KZemNode& node, KFCurveNode& transform)
+{
+    const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
+    const KZemVector4 t = node.GetLocalTFromDefaultTake(true), r = node.GetLocalRFromDefaultTake(true);
+    KZemVector4 s = node.GetLocalSFromDefaultTake(true);
+    KgeRMatrix rotation;
+    engine.DoF2LRM(rotation, {r.x, r.y, r.z});
+    KgeTVector place;
+    engine.DoF2LT(place, {t.x, t.y, t.z}, rotation, KgeSMatrix(s.x, s.y, s.z));
+    const KgeRVector angles(rotation);
+    if (KZemNode* parent = node.mInheritType.Get() != eInheritRrSs ? node.GetParent() : nullptr) {
+        // What the node hasn't got from its parent, it has to make up for.
+        const KZemVector4 own = node.GetGlobalFromDefaultTake(KZemNode::eSourceSet).GetS();
+        const KZemVector4 above = parent->GetGlobalFromDefaultTake(KZemNode::eSourceSet).GetS();
+        for (int axis = 0; axis < 3; ++axis) {
+            if (above[axis] != 0) s[axis] = std::copysign(own[axis] / above[axis], s[axis]);
+        }
+    }
+    KFCurve* curves[9] = {};
+    if (!transform.GetTransformCurves(&curves[0], &curves[3], &curves[6])) return;
+    for (int axis = 0; axis < 3; ++axis) {
+        curves[axis]->SetValue(float(place[axis]));
+        curves[3 + axis]->SetValue(float(angles[axis]));
+        curves[6 + axis]->SetValue(float(s[axis]));
+    }
+}
+
 void KZemWriterZemImpl::WriteLimits(KZemNode& node)
 {
     const native::KWriteBlock block(*mFile, "Limits");
+    if (GetsPlainPlace(node)) {
+        // They hold for the values beside the pivots.
+        for (const KLimitRow& row : kLimits) mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), 1);
+        return;
+    }
     const KZemLimitsUtilities limits(&node.GetLimits());
     // Bounds hold a node whether their limit is active or not.
     const auto isAutomatic = [&limits](KZemLimitsUtilities::ELimitType type) {
@@ -199,8 +248,11 @@ void KZemWriterZemImpl::WritePivots(const KZemNode& node)
     constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
     const bool turns =
         node.GetLimits().GetRotationLimitActive() && !node.GetUseRotationSpaceForLimitOnly(kSet);
-    const auto isUsed = [&](const auto& pivot) {
-        const KZemVector4& value = (node.*pivot.mGet)(kSet);
+    const auto getValue = [&](const KPivotRow& pivot) {
+        return (node.*pivot.mGet)(kSet) + node.GetScalingOffset(kSet) * pivot.mScalingOffset;
+    };
+    const auto isUsed = [&](const KPivotRow& pivot) {
+        const KZemVector4 value = getValue(pivot);
         return (turns || !pivot.mIsRotation) && (value.x != 0 || value.y != 0 || value.z != 0);
     };
     if (std::none_of(std::begin(kPivots), std::end(kPivots), isUsed)) return;
@@ -208,8 +260,8 @@ void KZemWriterZemImpl::WritePivots(const KZemNode& node)
     mFile->FieldWriteI("Version", kPivotsVersion);
     const native::KWriteBlock set(*mFile, "Package");
     mFile->FieldWriteI("PivotEnabled", 1);
-    for (const auto& pivot : kPivots) {
-        if (isUsed(pivot)) mFile->FieldWrite3D(pivot.mRecord, (node.*pivot.mGet)(kSet));
+    for (const KPivotRow& pivot : kPivots) {
+        if (isUsed(pivot)) mFile->FieldWrite3D(pivot.mRecord, getValue(pivot));
     }
 }
 
@@ -249,7 +301,7 @@ void KZemReaderZemImpl::ReadPivots(KZemNode& node)
     for (const auto& row : kPivotSets) {
         const native::KReadBlock set(*mFile, row.mRecord);
         if (!block || !set) continue;
-        const bool isOn = mFile->FieldReadI("PivotEnabled", 0) != 0;
+        const bool isOn = mFile->FieldReadI("PivotEnabled", 1) != 0;
         node.SetPivotState(row.mSet, isOn ? KZemNode::ePivotActive : KZemNode::ePivotReference);
         // The place of a node follows from the source set, whatever the state of that is.
         if (isOn || row.mSet != KZemNode::eSourceSet) ReadPivotSet(*mFile, node, row.mSet);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <functional>
+#include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "zemfilesdk/geometry/geometry.h"
@@ -72,16 +74,26 @@ size_t Hash(const KZemSurfaceMaterial& material)
 template <class T>
 using KReplacements = std::unordered_map<T*, T*>;
 
-/// For each object that equals an earlier one, the first such.
+/// For each object that equals an earlier one, the first such. What takes move by its name only equals those
+/// of the same name: the others stand still, or move otherwise.
 template <class T>
-KReplacements<T> FindEqual(const std::vector<T*>& objects)
+KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemImpl::KObjectSet& moving)
 {
+    std::unordered_set<std::string> movingNames;
+    for (const T* object : objects) {
+        if (moving.count(object)) movingNames.insert(object->GetName());
+    }
     KReplacements<T> replacements;
     std::unordered_map<size_t, std::vector<T*>> different;
     for (T* object : objects) {
-        std::vector<T*>& candidates = different[Hash(*object)];
-        const auto first = std::find_if(candidates.begin(), candidates.end(),
-                                        [object](const T* candidate) { return *object == *candidate; });
+        const std::string name = object->GetName();
+        const bool moves = movingNames.count(name) > 0;
+        std::vector<T*>& candidates = different[Hash(*object) ^ (moves ? std::hash<std::string>()(name) : 0)];
+        const auto first = std::find_if(candidates.begin(), candidates.end(), [&](const T* candidate) {
+            const bool isNamesake = name == candidate->GetName();
+            return *object == *candidate &&
+                   (isNamesake || (!moves && movingNames.count(candidate->GetName()) == 0));
+        });
         if (first != candidates.end())
             replacements.emplace(object, *first);
         else
@@ -121,7 +133,7 @@ template <class T, class ReplaceInLayer>
 void MergeEqual(KZemScene& scene, KZemReaderZemImpl& reader, ReplaceInLayer replaceInLayer)
 {
     const std::vector<T*> objects = KZemListSources<T>(scene);
-    const KReplacements<T> replacements = FindEqual(objects);
+    const KReplacements<T> replacements = FindEqual(objects, reader.mMovingObjects);
     if (replacements.empty()) return;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(scene)) {
         for (int i = 0; KZemLayer* layer = geometry->GetLayer(i); ++i) replaceInLayer(*layer, replacements);

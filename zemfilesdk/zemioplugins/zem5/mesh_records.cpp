@@ -69,15 +69,6 @@ std::vector<KZemVector4> ListNormals(const KZemMesh& mesh, const Zem5LayerValues
     return normals;
 }
 
-/// The UVs of the first textured layer, or else the first there are.
-const KZemLayerElementUV* FindUVs(const KZemMesh& mesh)
-{
-    const KZemLayer* textured = mesh.GetLayer(0, KElement::eDiffuseTextures);
-    if (textured && textured->GetUVs()) return textured->GetUVs();
-    const KZemLayer* layer = mesh.GetLayer(0, KElement::eDiffuseTextures, true);
-    return layer ? layer->GetUVs() : nullptr;
-}
-
 bool AreAllEqual(const std::vector<int>& numbers)
 {
     return std::adjacent_find(numbers.begin(), numbers.end(), std::not_equal_to<>()) == numbers.end();
@@ -130,6 +121,28 @@ private:
 };
 
 }  // namespace
+
+std::vector<const KZemLayerElementUV*> Zem5ListUVSets(const KZemMesh& mesh)
+{
+    std::vector<const KZemLayerElementUV*> sets;
+    const auto add = [&sets](const KZemLayerElementUV* uvs) {
+        if (uvs && std::find(sets.begin(), sets.end(), uvs) == sets.end()) sets.push_back(uvs);
+    };
+    const KZemLayer* textured = mesh.GetLayer(0, KElement::eDiffuseTextures);
+    if (textured) add(textured->GetUVs());
+    for (int i = 0; i < mesh.GetLayerCount(); ++i) add(mesh.GetLayer(i)->GetUVs());
+    for (int i = 0; i < mesh.GetLayerCount(); ++i) {
+        const auto others = mesh.GetLayer(i)->GetUVSets();
+        for (int j = 0; j < others.GetCount(); ++j) add(others[j]);
+    }
+    return sets;
+}
+
+bool Zem5HasUVRecords(const KZemLayerElementUV& uvs)
+{
+    return uvs.GetMappingMode() == KElement::eByControlPoint ||
+           uvs.GetMappingMode() == KElement::eByPolygonVertex;
+}
 
 void KZemWriterZemImpl::WriteMesh(KZemMesh& mesh)
 {
@@ -236,7 +249,8 @@ void KZemWriterZemImpl::WriteMeshUVInfo(KZemMesh& mesh)
 {
     const native::KWriteBlock block(*mFile, kUVInfo);
     mFile->FieldWriteI("Version", kUVVersion);
-    const KZemLayerElementUV* element = FindUVs(mesh);
+    const auto sets = Zem5ListUVSets(mesh);
+    const KZemLayerElementUV* element = sets.empty() ? nullptr : sets.front();
     const KElement::EMappingMode mapping = element ? element->GetMappingMode() : KElement::eNone;
     const bool isByCorner = mapping == KElement::eByPolygonVertex;
     std::vector<KZemVector2> uvs;

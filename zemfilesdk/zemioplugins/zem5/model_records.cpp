@@ -269,7 +269,7 @@ void KZemWriterZemImpl::WriteModelChannels(KZemNode& node)
     // The file has no other place for these values, and most nodes have no channels.
     KCompletion completion;
     for (KZemNode::KZemVectorProperty KZemNode::*property : kTransform) completion.Add(node, node.*property);
-    if (KZemGeometry* geometry = node.GetGeometry(); geometry && native::IsExported("Shape")) {
+    if (KZemGeometry* geometry = node.GetGeometry(); geometry && native::IsExported("Model")) {
         for (int i = 0; i < geometry->GetShapeCount(); ++i)
             completion.Add(*geometry, geometry->FindProperty(geometry->GetShapePropertyName(i)));
     }
@@ -352,7 +352,7 @@ void KZemReaderZemImpl::ReadModelChannels(KZemNode& node)
     for (KZemNode::KZemVectorProperty KZemNode::*property : kTransform)
         (node.*property).GetKFCurveNode(true, kDefaultTake);
     ReadChannels(*mFile, *node.GetDefaultTakeNode()->GetKFCurveNode());
-    MoveAttributeChannels(node, kDefaultTake);
+    MoveToOwners(node, kDefaultTake);
 
     const bool isHidden = !node.GetVisibility();
     for (KZemNode::KZemVectorProperty KZemNode::*property : kTransform)

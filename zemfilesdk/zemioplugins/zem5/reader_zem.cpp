@@ -125,7 +125,11 @@ bool KZemReaderZemImpl::FillOptions(bool parseFile)
         DetectLayout(true);
         return true;
     }
-    if (!parseFile || (!wasOpen && !mFile->ProjectOpenMainSection())) return false;
+    if (!parseFile) return false;
+    if (!wasOpen && !mFile->ProjectOpenMainSection()) {
+        native::ReportReadError(*mFile, mError);
+        return false;
+    }
     if (!wasOpen) DetectLayout(false);
     CountMainSection();
     if (!wasOpen) mFile->ProjectCloseSection();
@@ -235,11 +239,6 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     NoteDamage();
 
     ConnectCameraBackgroundTextures(scene);
-    // Connections look for every object of the newer layout by its own name.
-    if (IsBeforeVersion6()) {
-        MergeEqualTextures(scene);
-        MergeEqualMaterials(scene);
-    }
     if (native::IsImported("Texture")) ReadMedia(scene);
     if (native::IsImported("Gobo")) ReadGoboManager(scene);
     if (native::IsImported("Character")) ReadCharacters(scene);
@@ -260,6 +259,11 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     if (native::IsImported("Animation") && mOptions->mTakeInfo.GetCount() > 0)
         isWhole = ReadTakeSection(scene);
     NoteDamage();
+    // Connections look for every object of the newer layout by its own name, and takes for those of both.
+    if (IsBeforeVersion6()) {
+        MergeEqualTextures(scene);
+        MergeEqualMaterials(scene);
+    }
     FinishScene(scene);
     return isWhole;
 }
@@ -364,6 +368,7 @@ void KZemReaderZemImpl::ForgetRead()
     mUpVectorNames.clear();
     mBackgroundNames.clear();
     mModelTextures.clear();
+    mMovingObjects.clear();
 }
 
 // The reader.

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -106,7 +107,7 @@ public:
     // merging.cpp
 
     /// Every geometry brings textures and materials of its own. The first of equal ones stays for all; the
-    /// others are destroyed.
+    /// others are destroyed. Only after the takes, since what these move equals its namesakes alone.
     void MergeEqualTextures(KZemScene& scene);
     void MergeEqualMaterials(KZemScene& scene);
 
@@ -329,9 +330,9 @@ public:
     void ReadTimeWarps(KZem& file, KZemScene& scene, KZemTakeInfo& take);
     /// Builds the curve nodes of the open block below the given one.
     static void ReadChannels(KZem& file, KFCurveNode& parent);
-    /// Files keep the channels of an attribute and of shapes with the node. They move to where the properties
-    /// of the attribute look for them.
-    static void MoveAttributeChannels(KZemNode& node, const char* takeName);
+    /// Files keep the channels of an attribute and of shapes with the node, and may call those of user
+    /// properties otherwise. They move to where their properties look for them.
+    static void MoveToOwners(KZemNode& node, const char* takeName);
     static void PlotLayers(KFCurveNode& node) { native::MergeLayersAndTimeWarps(node); }
     static void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* inheritedTimeWarp)
     {
@@ -407,6 +408,10 @@ public:
 
     /// Those of the geometry that is being read, in the order of their records: its indices count them.
     std::vector<KZemTexture*> mModelTextures;
+
+    using KObjectSet = std::unordered_set<const KZemObject*>;
+    /// The textures and materials that takes have records of.
+    KObjectSet mMovingObjects;
 
     /// Whether this read opens the main section, and so has to find out about the layout.
     bool mFindsLayout = false;

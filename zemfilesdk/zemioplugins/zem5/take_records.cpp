@@ -107,12 +107,22 @@ KObjectsByName ListByName(const KZemScene& scene, const kZemClassId& classId)
     return objects;
 }
 
+/// Some properties can't move at first, such as those of materials. Newer files would lose their keys.
+void LetMove(KZemProperty property)
+{
+    if (property.IsValid() && !property.GetFlag(ZemPropertyFlags::eFlagAnimatable))
+        property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+}
+
 void ReadObject(KZemReaderZemImpl& reader, KZemTakeNodeContainer* object, const char* takeName)
 {
     if (!object) return;
     native::ReadAnimatedObject(*reader.mFile, *object, takeName, [&] {
-        reader.ReadChannels(*reader.mFile, *native::FindTake(*object, takeName)->GetKFCurveNode());
-        if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) reader.MoveAttributeChannels(*node, takeName);
+        KFCurveNode& root = *native::FindTake(*object, takeName)->GetKFCurveNode();
+        reader.ReadChannels(*reader.mFile, root);
+        for (int i = 0; i < root.GetCount(); ++i)
+            LetMove(native::FindChannelOwner(*object, root.Get(i)->GetName()));
+        if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) reader.MoveToOwners(*node, takeName);
     });
 }
 
@@ -126,7 +136,9 @@ native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene
             const KObjectsByName objects = ListByName(scene, *row.mClassId);
             while (const native::KReadRecord record{*reader.mFile, row.mRecordName}) {
                 const auto found = objects.find(KZemObject::StripPrefix(reader.mFile->FieldReadC()).Buffer());
-                if (found != objects.end()) ReadObject(reader, found->second, takeName);
+                if (found == objects.end()) continue;
+                reader.mMovingObjects.insert(found->second);
+                ReadObject(reader, found->second, takeName);
             }
         }
     };
@@ -156,6 +168,21 @@ private:
     const KZemGeometry* mGeometry;
     std::unordered_map<std::string, int> mShapes;
 };
+
+/// The user property of a channel that has another name: files have it with the type behind it or without,
+/// whatever the property is called. Invalid when there is none.
+KZemProperty FindUserProperty(const KZemNode& node, const KString& channelName)
+{
+    for (KZemProperty property = node.GetFirstProperty(); property.IsValid();
+         property = node.GetNextProperty(property)) {
+        if (!property.GetFlag(ZemPropertyFlags::eFlagUserDefined)) continue;
+        const KString name = KZemWriterZemImpl::GetUserPropertyName(property);
+        if (name == channelName ||
+            name + " (" + property.GetPropertyDataType().GetName() + ")" == channelName)
+            return property;
+    }
+    return KZemProperty();
+}
 
 void CopyTimeWarps(KFCurveNode& to, const KFCurveNode& from)
 {
@@ -228,6 +255,12 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
     KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     for (int i = 0; i < ownRoot.GetCount(); ++i) {
         KFCurveNode& channel = *ownRoot.Get(i);
+        if (onlyDefaults && node && IsTransformGroup(channel) && GetsPlainPlace(*node)) {
+            const auto copy = native::CloneChannelAs(channel.GetName(), channel);
+            SetPlainPlace(*node, *copy);
+            Store(*mFile, *copy, onlyDefaults);
+            continue;
+        }
         StoreAs(*mFile, node ? GetFileName(*node, channel) : KString(channel.GetName()), channel,
                 onlyDefaults);
     }
@@ -286,25 +319,27 @@ void KZemReaderZemImpl::ReadChannels(KZem& file, KFCurveNode& parent)
     }
 }
 
-void KZemReaderZemImpl::MoveAttributeChannels(KZemNode& node, const char* takeName)
+void KZemReaderZemImpl::MoveToOwners(KZemNode& node, const char* takeName)
 {
     KZemNodeAttribute* attribute = node.GetNodeAttribute();
     const KZemTakeNode* take = native::FindTake(node, takeName);
-    if (!attribute || !take) return;
+    if (!take) return;
     const KShapeNames shapes(KZemCheckedCast<KZemGeometry>(attribute));
     KFCurveNode& root = *take->GetKFCurveNode();
     for (int i = root.GetCount() - 1; i >= 0; --i) {
         KFCurveNode& channel = *root.Get(i);
         const char* name = channel.GetName();
         if (IsTransformGroup(channel) || native::FindChannelOwner(node, name).IsValid()) continue;
-        KZemProperty property = native::FindChannelOwner(*attribute, name);
+        KZemProperty property = attribute ? native::FindChannelOwner(*attribute, name) : KZemProperty();
         if (!property.IsValid()) property = shapes.Find(name);
+        if (!property.IsValid()) property = FindUserProperty(node, name);
+        LetMove(property);
         KFCurveNode* target = property.IsValid() ? property.GetKFCurveNode(true, takeName) : nullptr;
         // A single value is none for a property with components.
         if (!target || (target->GetCount() == 0) != (channel.GetCount() == 0)) continue;
         target->CopyFrom(&channel);
         CopyTimeWarps(*target, channel);
-        root.Delete(i);
+        root.Delete(&channel);
     }
 }
 

@@ -1,16 +1,20 @@
 // What a scene holds and a file of version 5 doesn't.
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <unordered_set>
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/deformer.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
@@ -19,6 +23,7 @@
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
+#include "zemfilesdk/zemioplugins/zem5/layer_values_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
 namespace zemsdk_vq_infra {
@@ -30,20 +35,23 @@ bool HasRecord(KZemNodeAttribute::EAttributeType type)
     return type >= KZemNodeAttribute::eNull && type <= KZemNodeAttribute::eOpticalMarker;
 }
 
-/// One object a line.
+/// One object a line, and then the settings, each kind of them once.
 class KUnwrittenList {
 public:
     void Add(const std::string& kind, const char* name) { mLines += "\n    " + kind + " " + name; }
+    void AddSetting(const char* kind) { mSettings.insert(kind); }
 
     void AppendTo(KString& message) const
     {
-        if (mLines.empty()) return;
-        message +=
-            ("Version 5 has no record for these, so they are not in the file:" + mLines + "\n").c_str();
+        std::string lines = mLines;
+        for (const std::string& kind : mSettings) lines += "\n    " + kind;
+        if (lines.empty()) return;
+        message += ("Version 5 has no record for these, so they are not in the file:" + lines + "\n").c_str();
     }
 
 private:
     std::string mLines;
+    std::set<std::string> mSettings;
 };
 
 /// Files have these in the property blocks of nodes, which begin with version 6.
@@ -53,6 +61,33 @@ void ListTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrit
     ERotationOrder order = eEulerXYZ;
     node.GetRotationOrder(KZemNode::eSourceSet, order);
     if (withRotationOrder && order != eEulerXYZ) list.Add("rotation order of", node.GetName());
+    if (withRotationOrder && node.GetUseQuaternionForInterpolation(KZemNode::eSourceSet))
+        list.AddSetting("quaternion interpolation");
+    if (node.mShow.Get() != node.GetVisibility()) list.AddSetting("\"Show\" apart from the visibility");
+}
+
+void ListLightSettings(const KZemLight& light, KUnwrittenList& list)
+{
+    if (light.DecayType.Get() != KZemLight::eNoDecay) list.AddSetting("decay of lights");
+    if (light.EnableNearAttenuation.Get() || light.EnableFarAttenuation.Get())
+        list.AddSetting("attenuation of lights");
+    if (light.CastShadows.Get()) list.AddSetting("shadows of lights");
+    if (light.HotSpot.Get() != 0) list.AddSetting("hot spots of lights");
+}
+
+void ListSceneSettings(const KZemScene& scene, KUnwrittenList& list)
+{
+    const KZemGlobalSettings& settings = scene.GetGlobalSettings();
+    if (!(settings.GetAxisSystem() == KZemAxisSystem::Rovanthel)) list.AddSetting("axes of the scene");
+    if (!(settings.GetSystemUnit() == KZemSystemUnit::cm)) list.AddSetting("unit of the scene");
+}
+
+void ListUVSets(const KZemMesh& mesh, KUnwrittenList& list)
+{
+    for (const KZemLayerElementUV* uvs : Zem5ListUVSets(mesh)) {
+        if (!Zem5HasUVRecords(*uvs) && uvs->GetDirectArray().GetCount() > 0)
+            list.AddSetting("UVs that belong to neither control points nor corners");
+    }
 }
 
 void ListDeformers(const KZemNode& node, KUnwrittenList& list)
@@ -115,6 +150,8 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         }
         if (!written || !HasRecord(written->GetAttributeType())) continue;
         ListDeformers(*node, list);
+        if (const auto* light = KZemCheckedCast<KZemLight>(written)) ListLightSettings(*light, list);
+        if (const auto* mesh = KZemCheckedCast<KZemMesh>(written)) ListUVSets(*mesh, list);
         // The same textures may be written with another node.
         if (!written->Is(KZemMesh::ClassId) && HasTexturedMaterial(*node))
             list.Add("textures of", node->GetName());
@@ -125,6 +162,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
             CollectWrittenTextures(*node, writtenTextures);
     }
 
+    if (native::IsExported("Global_Settings")) ListSceneSettings(scene, list);
     if (native::IsExported("Constraint")) {
         for (const KZemConstraint* constraint : KZemListSources<KZemConstraint>(scene)) {
             if (!constraint->Is(KZemCharacter::ClassId)) list.Add("constraint", constraint->GetName());

@@ -147,6 +147,11 @@ public:
 
     // limit_records.cpp
 
+    /// Whether the file has neither the pivots of the node nor motion that depends on them. The node then
+    /// stands where it stood by its translation, rotation and scaling alone: joints of character poses do.
+    bool GetsPlainPlace(const KZemNode& node) const;
+    /// Puts that place into a copy of the node's transform channels.
+    static void SetPlainPlace(KZemNode& node, KFCurveNode& transform);
     void WriteLimits(KZemNode& node);
     /// The block "Pivots", when the place of the node depends on any.
     void WritePivots(const KZemNode& node);
@@ -200,10 +205,13 @@ public:
     void WriteGeometryLayerData(KZemGeometry& geometry);
     /// Those whose textures are written with the geometry. Different instances have those of their materials.
     int CountTexturedLayers(const KZemGeometry& geometry) const;
-    /// The "GeometryLayer" records; without the first layer of a mesh, which has records of its own.
+    /// The "GeometryLayer" records; without the first layer of a mesh, which has records of its own. Further
+    /// UV sets without a picture follow those with one.
     void WriteGeometryLayers(KZemGeometry& geometry);
     /// Of the layer that has the diffuse textures with this number.
     void WriteLayerTextureInfo(KZemGeometry& geometry, int index);
+    /// The end of that.
+    void WriteLayerUVs(const KZemGeometry& geometry, const KZemLayerElementUV& element);
 
     // surface_records.cpp
 
