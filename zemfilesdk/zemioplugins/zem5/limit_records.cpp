@@ -161,8 +161,11 @@ bool KZemWriterZemImpl::GetsPlainPlace(const KZemNode& node) const
     // Keys would go on depending on what the place has taken in.
     if (mChanges || native::IsExported("Pivot") || native::IsExported("Animation")) return false;
     const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
-    const bool hasSpace = engine.IsRotationActive() && !engine.GetRotationSpaceForLimitOnly() &&
-                          (engine.HasPreRM() || engine.HasPostRM() || KZemGetUsedOrder(engine) != eKgeXYZ);
+    // The limits of joints may have a space, but no order.
+    const bool hasSpace =
+        engine.IsRotationActive() &&
+        (engine.GetRotationSpace().GetRotationOrder().GetOrder() != eKgeXYZ ||
+         (!engine.GetRotationSpaceForLimitOnly() && (engine.HasPreRM() || engine.HasPostRM())));
     return hasSpace || engine.HasROffset() || engine.HasRPivot() || engine.HasSOffset() ||
            engine.HasSPivot() || node.mInheritType.Get() != eInheritRrSs;
 }
@@ -211,9 +214,10 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
         mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), isAutomatic(row.mType));
 
     // Readers take the rotation space here as that of the limits only. One that turns the node as well
-    // belongs to its pivots, and would distort the bounds.
+    // belongs to its pivots, and would distort the bounds, as would one that isn't active.
     const bool withSpace = !limits.GetEnable(KZemLimitsUtilities::eRotation) ||
-                           node.GetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet);
+                           (!limits.GetAuto(KZemLimitsUtilities::eRotation) &&
+                            node.GetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet));
 
     // An automatic limit has nothing else.
     const auto forEachSet = [&](const auto& write) {
