@@ -9,6 +9,10 @@
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/deformer.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/attributes/null.h"
+#include "zemfilesdk/attributes/optical_reference.h"
+#include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -64,15 +68,69 @@ void ListTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrit
     if (withRotationOrder && node.GetUseQuaternionForInterpolation(KZemNode::eSourceSet))
         list.AddSetting("quaternion interpolation");
     if (node.mShow.Get() != node.GetVisibility()) list.AddSetting("\"Show\" apart from the visibility");
+
+    const auto isSet = [](const KZemVector4& vector) {
+        return vector.x != 0 || vector.y != 0 || vector.z != 0;
+    };
+    if (isSet(node.GetRotationStiffness())) list.AddSetting("stiffness of joints");
+    if (isSet(node.GetPreferedAngle())) list.AddSetting("preferred angles of joints");
+    if (isSet(node.GetMinDampRange()) || isSet(node.GetMaxDampRange()) || isSet(node.GetMinDampStrength()) ||
+        isSet(node.GetMaxDampStrength()))
+        list.AddSetting("damping of joints");
 }
 
-void ListLightSettings(const KZemLight& light, KUnwrittenList& list)
+/// The settings of attributes that have no records, by the kinds that the message tells.
+// clang-format off
+const struct {
+    const kZemClassId* mClassId;
+    const char* mKind;
+    const char* mProperties[12];
+} kAttributeSettings[] = {
+    {&KZemLight::ClassId, "decay of lights", {"DecayType"}},
+    {&KZemLight::ClassId, "attenuation of lights", {"EnableNearAttenuation", "EnableFarAttenuation"}},
+    {&KZemLight::ClassId, "shadows of lights", {"CastShadows"}},
+    {&KZemLight::ClassId, "hot spots of lights", {"HotSpot"}},
+    {&KZemCamera::ClassId, "motion blur of cameras",
+     {"UseMotionBlur", "UseRealTimeMotionBlur", "Motion Blur Intensity"}},
+    {&KZemCamera::ClassId, "plates of cameras",
+     {"ShowBackplate", "BackPlaneRotation", "FrontPlateFitImage", "FrontPlateCrop", "FrontPlateCenter",
+      "FrontPlateKeepRatio", "Foreground Opacity", "FrontPlaneRotation", "FrontPlaneDistance",
+      "FrontPlaneDistanceMode", "ViewFrustumFrontPlaneMode"}},
+    {&KZemCamera::ClassId, "display of cameras",
+     {"FilmFormatIndex", "GateFit", "ShowOpticalCenter", "AutoComputeClipPanes", "LockInterestNavigation",
+      "SafeAreaAspectRatio", "Use2DMagnifierZoom", "2D Magnifier Zoom", "2D Magnifier X", "2D Magnifier Y",
+      "DisplayTurnTableIcon"}},
+    {&KZemMarker::ClassId, "pivots of markers", {"IKPivot"}},
+    {&KZemNull::ClassId, "look of nulls", {"Look"}},
+    {&KZemNull::ClassId, "display colours", {"Color"}},
+    {&KZemCamera::ClassId, "display colours", {"Color"}},
+    {&KZemGeometry::ClassId, "display colours", {"Color"}},
+    {&KZemOpticalReference::ClassId, "display colours", {"Color"}},
+};
+// clang-format on
+
+void ListAttributeSettings(const KZemNodeAttribute& attribute, KUnwrittenList& list)
 {
-    if (light.DecayType.Get() != KZemLight::eNoDecay) list.AddSetting("decay of lights");
-    if (light.EnableNearAttenuation.Get() || light.EnableFarAttenuation.Get())
-        list.AddSetting("attenuation of lights");
-    if (light.CastShadows.Get()) list.AddSetting("shadows of lights");
-    if (light.HotSpot.Get() != 0) list.AddSetting("hot spots of lights");
+    for (const auto& row : kAttributeSettings) {
+        if (!attribute.Is(*row.mClassId)) continue;
+        for (const char* name : row.mProperties) {
+            KZemProperty property = name ? attribute.FindProperty(name) : KZemProperty();
+            if (property.IsValid() && !KZemProperty::HasDefaultValue(property)) list.AddSetting(row.mKind);
+        }
+    }
+    // The record of a gobo has these.
+    const auto* light = KZemCheckedCast<KZemLight>(&attribute);
+    if (light && light->FileName.Get().IsEmpty() &&
+        (!light->DrawVolumetricLight.Get() || !light->DrawGroundProjection.Get() ||
+         light->DrawFrontFacingVolumetricLight.Get()))
+        list.AddSetting("display of lights");
+    const auto* skeleton = KZemCheckedCast<KZemSkeleton>(&attribute);
+    if (skeleton && skeleton->GetSkeletonType() == KZemSkeleton::eEffector)
+        list.AddSetting("effectors of skeletons, which become roots");
+    if (skeleton && skeleton->GetSkeletonType() == KZemSkeleton::eRoot) {
+        KZemProperty color = skeleton->mColor;
+        if (!KZemProperty::HasDefaultValue(color)) list.AddSetting("display colours");
+    }
 }
 
 void ListSceneSettings(const KZemScene& scene, KUnwrittenList& list)
@@ -150,7 +208,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         }
         if (!written || !HasRecord(written->GetAttributeType())) continue;
         ListDeformers(*node, list);
-        if (const auto* light = KZemCheckedCast<KZemLight>(written)) ListLightSettings(*light, list);
+        ListAttributeSettings(*written, list);
         if (const auto* mesh = KZemCheckedCast<KZemMesh>(written)) ListUVSets(*mesh, list);
         // The same textures may be written with another node.
         if (!written->Is(KZemMesh::ClassId) && HasTexturedMaterial(*node))
