@@ -77,8 +77,10 @@ using KReplacements = std::unordered_map<T*, T*>;
 /// For each object that equals an earlier one, the first such. What takes move by its name only equals those
 /// of the same name: the others stand still, or move otherwise.
 template <class T>
-KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemImpl::KObjectSet& moving)
+KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemImpl::KObjectSet& moving,
+                           KZemReaderZemImpl::EEquals equals)
 {
+    const bool onlyNamesakes = equals == KZemReaderZemImpl::eNamesakes;
     std::unordered_set<std::string> movingNames;
     for (const T* object : objects) {
         if (moving.count(object)) movingNames.insert(object->GetName());
@@ -87,7 +89,7 @@ KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemIm
     std::unordered_map<size_t, std::vector<T*>> different;
     for (T* object : objects) {
         const std::string name = object->GetName();
-        const bool moves = movingNames.count(name) > 0;
+        const bool moves = onlyNamesakes || movingNames.count(name) > 0;
         std::vector<T*>& candidates = different[Hash(*object) ^ (moves ? std::hash<std::string>()(name) : 0)];
         const auto first = std::find_if(candidates.begin(), candidates.end(), [&](const T* candidate) {
             const bool isNamesake = name == candidate->GetName();
@@ -130,10 +132,11 @@ void HandOver(KZemObject& object, KZemObject& other)
 }
 
 template <class T, class ReplaceInLayer>
-void MergeEqual(KZemScene& scene, KZemReaderZemImpl& reader, ReplaceInLayer replaceInLayer)
+void MergeEqual(KZemScene& scene, KZemReaderZemImpl& reader, KZemReaderZemImpl::EEquals equals,
+                ReplaceInLayer replaceInLayer)
 {
     const std::vector<T*> objects = KZemListSources<T>(scene);
-    const KReplacements<T> replacements = FindEqual(objects, reader.mMovingObjects);
+    const KReplacements<T> replacements = FindEqual(objects, reader.mMovingObjects, equals);
     if (replacements.empty()) return;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(scene)) {
         for (int i = 0; KZemLayer* layer = geometry->GetLayer(i); ++i) replaceInLayer(*layer, replacements);
@@ -150,18 +153,19 @@ void MergeEqual(KZemScene& scene, KZemReaderZemImpl& reader, ReplaceInLayer repl
 
 }  // namespace
 
-void KZemReaderZemImpl::MergeEqualTextures(KZemScene& scene)
+void KZemReaderZemImpl::MergeEqualTextures(KZemScene& scene, EEquals equals)
 {
-    MergeEqual<KZemTexture>(scene, *this, [](KZemLayer& layer, const KReplacements<KZemTexture>& textures) {
-        if (KZemLayerElementTexture* element = layer.GetTextures(KZemLayerElement::eDiffuseTextures))
-            ReplaceItems(element->GetDirectArray(), textures);
-    });
+    MergeEqual<KZemTexture>(
+        scene, *this, equals, [](KZemLayer& layer, const KReplacements<KZemTexture>& textures) {
+            if (KZemLayerElementTexture* element = layer.GetTextures(KZemLayerElement::eDiffuseTextures))
+                ReplaceItems(element->GetDirectArray(), textures);
+        });
 }
 
-void KZemReaderZemImpl::MergeEqualMaterials(KZemScene& scene)
+void KZemReaderZemImpl::MergeEqualMaterials(KZemScene& scene, EEquals equals)
 {
     MergeEqual<KZemSurfaceMaterial>(
-        scene, *this, [](KZemLayer& layer, const KReplacements<KZemSurfaceMaterial>& materials) {
+        scene, *this, equals, [](KZemLayer& layer, const KReplacements<KZemSurfaceMaterial>& materials) {
             if (KZemLayerElementMaterial* element = layer.GetMaterials())
                 ReplaceItems(element->GetDirectArray(), materials);
         });

@@ -239,6 +239,13 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     NoteDamage();
 
     ConnectCameraBackgroundTextures(scene);
+    // Connections look for every object of the newer layout by its own name, and takes for those of both.
+    const auto mergeEquals = [&](EEquals equals) {
+        if (!IsBeforeVersion6()) return;
+        MergeEqualTextures(scene, equals);
+        MergeEqualMaterials(scene, equals);
+    };
+    mergeEquals(eNamesakes);
     if (native::IsImported("Texture")) ReadMedia(scene);
     if (native::IsImported("Gobo")) ReadGoboManager(scene);
     if (native::IsImported("Character")) ReadCharacters(scene);
@@ -259,11 +266,7 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     if (native::IsImported("Animation") && mOptions->mTakeInfo.GetCount() > 0)
         isWhole = ReadTakeSection(scene);
     NoteDamage();
-    // Connections look for every object of the newer layout by its own name, and takes for those of both.
-    if (IsBeforeVersion6()) {
-        MergeEqualTextures(scene);
-        MergeEqualMaterials(scene);
-    }
+    mergeEquals(eAllEquals);
     FinishScene(scene);
     return isWhole;
 }

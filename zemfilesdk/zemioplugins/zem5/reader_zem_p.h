@@ -106,10 +106,13 @@ public:
 
     // merging.cpp
 
+    /// Which of the textures and materials that look the same are one. The others wait for the takes: what
+    /// these move equals its namesakes alone.
+    enum EEquals { eNamesakes, eAllEquals };
     /// Every geometry brings textures and materials of its own. The first of equal ones stays for all; the
-    /// others are destroyed. Only after the takes, since what these move equals its namesakes alone.
-    void MergeEqualTextures(KZemScene& scene);
-    void MergeEqualMaterials(KZemScene& scene);
+    /// others are destroyed.
+    void MergeEqualTextures(KZemScene& scene, EEquals equals = eAllEquals);
+    void MergeEqualMaterials(KZemScene& scene, EEquals equals = eAllEquals);
 
     // object_records.cpp: opens each record and its block, makes the object, calls the body, and registers
     // and connects the object.
