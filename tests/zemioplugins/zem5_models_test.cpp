@@ -177,6 +177,20 @@ TEST_F(Zem5Models, ALimitedJointKeepsItsAnglesWithoutItsPreRotation)
     }
 }
 
+TEST_F(Zem5Models, BoundsHoldAJointWhoseSpaceIsNotActive)
+{
+    KZemNode* node = MakeNode<KZemNull>("knee");
+    node->SetPreRotation(KZemNode::eSourceSet, {0, 40, 0});
+    node->SetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet, true);
+    KZemLimits& limits = node->GetLimits().mRotationLimits;
+    limits.SetLimitMinActive(true, true, true);
+    limits.SetLimitMaxActive(true, true, true);
+    limits.SetLimitMax({0, 60, 0});
+    node->SetDefaultR({0, 80, 0});
+    const KZemVector4 angles = LoadNode(StoreNode(*node))->GetLocalRFromDefaultTake(true);
+    EXPECT_THAT(ToList(angles), testing::Pointwise(testing::DoubleNear(1e-5), {0.0, 60.0, 0.0}));
+}
+
 TEST_F(Zem5Models, BoundsWithoutRecordsAreNeutralOnceThereAreAny)
 {
     const struct {
