@@ -12,6 +12,7 @@
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -206,6 +207,29 @@ TEST_F(TrimNurbsSurface, BoundariesFallIntoRegions)
     EXPECT_EQ(CountLiving<KZemBoundary>(), 0);
     trim->AddBoundary(MakeBoundary({kSquare}));
     EXPECT_EQ(GetRegions(*trim), Counts({1}));
+}
+
+TEST_F(TrimNurbsSurface, BoundariesThatWereCreatedInItGetTheirPlaceOnce)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    scene->ConnectSrcObject(trim);
+    KZemBoundary* boundaries[3];
+    for (KZemBoundary*& boundary : boundaries) boundary = KZemBoundary::Create(trim, "");
+    EXPECT_EQ(GetRegions(*trim), Counts());
+    const struct {
+        int index;
+        bool opensRegion;
+        Counts regions;
+    } steps[] = {{2, true, {1}}, {0, false, {2}}, {1, true, {2, 1}}};
+    for (const auto& step : steps) {
+        if (step.opensRegion) trim->BeginTrimRegion();
+        EXPECT_TRUE(trim->AddBoundary(boundaries[step.index]));
+        EXPECT_FALSE(trim->AddBoundary(boundaries[step.index]));
+        EXPECT_EQ(GetRegions(*trim), step.regions);
+    }
+    EXPECT_EQ(trim->GetBoundary(0, 0), boundaries[2]);
+    EXPECT_EQ(trim->GetBoundary(1, 0), boundaries[0]);
+    EXPECT_EQ(boundaries[0]->GetDocument(), scene);
 }
 
 TEST_F(TrimNurbsSurface, RegionsKeepTheirBoundariesWhenOneGoes)

@@ -2,6 +2,8 @@
 
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/scripted_format.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -194,4 +196,104 @@ TEST_F(RoundTrip, MotionOptionsTurnAllButAnimationOffAndThoseOfOtherFormatsAreRe
     EXPECT_FALSE(settings.GetBoolProp("Export|AdvOptGrp|Zem|Animation", true));
     ASSERT_TRUE(Export(kBinary7));
     EXPECT_NE(folder.Read("a.zem").find("Vertices"), std::string::npos);
+}
+
+TEST_F(RoundTrip, EveryFormatIsReadAsOftenAsTheHostAsks)
+{
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    for (int format = 0; format < firstWriter; ++format) {
+        SCOPED_TRACE(formats.GetWriterFormatDescription(format));
+        ASSERT_TRUE(Export(format));
+        importer->SetFileFormat(formats.FindReaderIDByExtension(formats.GetWriterFormatExtension(format)));
+        ASSERT_TRUE(importer->Initialize(name.c_str()));
+        std::string first;
+        for (int i = 0; i < 3; ++i) {
+            KZemScene* read = KZemScene::Create(manager, "");
+            EXPECT_TRUE(importer->Import(read)) << importer->GetLastErrorString();
+            EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eNoError);
+            std::string names;
+            for (int n = 0; n < read->GetNodeCount(); ++n)
+                names += read->GetNode(n)->GetName() + std::string(" ");
+            if (i == 0) first = names;
+            EXPECT_EQ(names, first);
+            EXPECT_NE(names.find("Sail"), std::string::npos);
+        }
+    }
+}
+
+TEST_F(RoundTrip, AnotherFormatOpensTheFileAnew)
+{
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    // Streams are read up to version 6.
+    ASSERT_TRUE(Export(formats.GetNativeWriterFormat()));
+    for (const bool isStream : {false, true}) {
+        importer->SetFileFormat(formats.FindReaderIDByExtension("obj"));
+        KFile* stream = isStream ? new KFile : nullptr;
+        ASSERT_TRUE(isStream ? stream->Open(name.c_str(), "rb") && importer->Initialize(stream)
+                             : importer->Initialize(name.c_str()));
+        importer->SetFileFormat(formats.GetNativeReaderFormat());
+        EXPECT_EQ(importer->GetTakeCount(), 0);
+        KZemScene* read = KZemScene::Create(manager, "");
+        EXPECT_TRUE(importer->Import(read)) << importer->GetLastErrorString();
+        EXPECT_TRUE(read->FindNodeByName("Sail"));
+    }
+}
+
+/// Two files with the same takes, of which each has its own as the current one.
+class OpeningTakes : public RoundTrip {
+protected:
+    OpeningTakes()
+    {
+        KZemNode* mast = scene->FindNodeByName("Mast");
+        for (const char* take : {"Walk", "Run", "Jump"}) {
+            scene->CreateTake(take);
+            mast->mLclTranslation.GetKFCurveNode(true, take)->Get(0)->FCurveGet()->KeyAdd(KTime(0));
+        }
+        scene->SetCurrentTake("Run");
+        EXPECT_TRUE(Export(kBinary7));
+        std::filesystem::rename(name, other);
+        scene->SetCurrentTake("Walk");
+        EXPECT_TRUE(Export(kBinary7));
+        for (KZemImporter* in : {importer, neighbour}) {
+            EXPECT_TRUE(in->Initialize(in == importer ? name.c_str() : other.c_str()));
+        }
+    }
+
+    void Choose(const char* take) { KZemIOSettings::IOSettingsRef().SetStringProp(kSetting, take); }
+
+    std::string Open(KZemImporter& in)
+    {
+        KZemScene* read = KZemScene::Create(manager, "");
+        EXPECT_TRUE(in.Import(read));
+        return read->GetCurrentTakeName();
+    }
+
+    static constexpr const char* kSetting = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
+    const std::string other = folder / "b.zem";
+    KZemImporter* neighbour = KZemImporter::Create(manager, "");
+};
+
+TEST_F(OpeningTakes, BelongToTheirFileWhateverIsOpenedInBetween)
+{
+    EXPECT_EQ(importer->GetCurrentTakeName(), "Walk");
+    EXPECT_EQ(neighbour->GetCurrentTakeName(), "Run");
+    EXPECT_EQ(Open(*importer), "Walk");
+    EXPECT_EQ(Open(*neighbour), "Run");
+    EXPECT_EQ(Open(*importer), "Walk");
+}
+
+TEST_F(OpeningTakes, AreChosenByTheHostForOneFile)
+{
+    importer->GetTakeCount();
+    Choose("Jump");
+    neighbour->GetTakeCount();
+    EXPECT_EQ(Open(*importer), "Jump");
+    EXPECT_EQ(Open(*neighbour), "Run");
+
+    // Also when the setting shows that name already.
+    Choose("Run");
+    EXPECT_EQ(Open(*importer), "Run");
+    Choose("Jump");
+    EXPECT_EQ(Open(*neighbour), "Jump");
+    EXPECT_EQ(Open(*importer), "Run");
 }

@@ -144,9 +144,11 @@ TEST_F(StreamOptions, ACloneOfNativeOptionsOutlivesThemWithAllTheyHeld)
     options->GetDocumentInfo()->mTitle = "Title";
 
     EXPECT_EQ(options->Clone(nullptr, KZemObject::eReferenceClone), nullptr);
+    options->mOpeningTake = std::make_shared<KString>("Walk");
     PackOptions* clone = options->TypedClone(nullptr, KZemObject::eDeepClone);
     ASSERT_NE(clone, nullptr);
     options->Destroy();
+    EXPECT_STREQ(*clone->mOpeningTake, "Walk");
     EXPECT_STREQ(clone->GetName(), "pack");
     EXPECT_EQ(Get<int>(clone, "Level"), 9);
     ASSERT_EQ(clone->mTakeInfo.GetCount(), 2);

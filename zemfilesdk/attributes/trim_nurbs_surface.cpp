@@ -113,9 +113,13 @@ void KZemTrimNurbsSurface::CountBoundary(KZemObject* boundary, bool isOuter)
 
 void KZemTrimNurbsSurface::DiscountBoundary(const KZemObject* boundary)
 {
+    if (IsUnplaced(boundary)) {
+        mUnplaced.erase(std::find(mUnplaced.begin(), mUnplaced.end(), boundary));
+        return;
+    }
     int index = 0;
     for (const KZemObject* other = nullptr; other != boundary; ++index) {
-        other = GetSrcObject(KZemBoundary::ClassId, index);
+        other = GetPlaced(index);
         if (!other) return;
     }
     --index;
@@ -126,9 +130,23 @@ void KZemTrimNurbsSurface::DiscountBoundary(const KZemObject* boundary)
     if (*region == start) {
         mRegionEnds.erase(region);
     } else if (index == start) {
-        KZemTypedProperty<bool> next = FindOuterFlag(GetSrcObject(KZemBoundary::ClassId, index + 1));
+        KZemTypedProperty<bool> next = FindOuterFlag(GetPlaced(index + 1));
         if (next.IsValid()) next.Set(true);
     }
+}
+
+bool KZemTrimNurbsSurface::IsUnplaced(const KZemObject* boundary) const
+{
+    return std::find(mUnplaced.begin(), mUnplaced.end(), boundary) != mUnplaced.end();
+}
+
+KZemObject* KZemTrimNurbsSurface::GetPlaced(int index) const
+{
+    if (mUnplaced.empty()) return GetSrcObject(KZemBoundary::ClassId, index);
+    for (int i = 0; KZemObject* boundary = GetSrcObject(KZemBoundary::ClassId, i); ++i) {
+        if (!IsUnplaced(boundary) && index-- == 0) return boundary;
+    }
+    return nullptr;
 }
 
 bool KZemTrimNurbsSurface::ConnecNotify(const KZemConnectEvent& event)
@@ -138,21 +156,38 @@ bool KZemTrimNurbsSurface::ConnecNotify(const KZemConnectEvent& event)
                              : nullptr;
     if (source && source->Is(KZemBoundary::ClassId)) {
         if (event.GetType() == eZemDisconnectBefore) DiscountBoundary(source);
-        if (event.GetType() == eZemConnectAfter) CountBoundary(source, FindOuterFlag(source).Get());
+        if (event.GetType() == eZemConnectAfter) {
+            // Copies are in regions by the flags that they bring. Others wait for their place.
+            if (KZemMembershipHold::Stands()) {
+                CountBoundary(source, FindOuterFlag(source).Get());
+            } else {
+                mUnplaced.push_back(source);
+            }
+        }
     }
     return KZemGeometry::ConnecNotify(event);
 }
 
 bool KZemTrimNurbsSurface::AddBoundary(KZemBoundary* boundary)
 {
-    // A boundary has one place among the sources and one flag, so it can't be counted twice.
+    const KZemChangeHold changes;
     KZemTypedProperty<bool> flag = FindOuterFlag(boundary);
-    if (!flag.IsValid() || IsConnectedSrcObject(boundary)) return false;
+    if (!flag.IsValid()) return false;
+    if (IsConnectedSrcObject(boundary)) {
+        // A boundary has one place among the sources and one flag, so it can't be counted twice.
+        if (!IsUnplaced(boundary)) return false;
+        // Regions go by the order of the sources.
+        DisconnectSrcObject(boundary);
+    }
     const bool wasOuter = flag.Get();
     flag.Set(mOpensRegion);
     if (!ConnectSrcObject(boundary)) {
         flag.Set(wasOuter);
         return false;
+    }
+    if (IsUnplaced(boundary)) {
+        mUnplaced.pop_back();
+        CountBoundary(boundary, mOpensRegion);
     }
     mOpensRegion = false;
     return true;
@@ -169,7 +204,7 @@ KZemBoundary* KZemTrimNurbsSurface::GetBoundary(int index, int region)
     if (region < 0 || region >= GetTrimRegionCount()) return nullptr;
     const int start = GetRegionStart(region);
     if (index > INT_MAX - start) return nullptr;
-    return KZemCheckedCast<KZemBoundary>(GetSrcObject(KZemBoundary::ClassId, start + index));
+    return KZemCheckedCast<KZemBoundary>(GetPlaced(start + index));
 }
 
 const KZemBoundary* KZemTrimNurbsSurface::GetBoundary(int index, int region) const
@@ -202,6 +237,7 @@ void KZemTrimNurbsSurface::CopyBoundaries(const KZemTrimNurbsSurface& other)
 void KZemTrimNurbsSurface::RebuildRegions()
 {
     mRegionEnds.clear();
+    mUnplaced.clear();
     for (int i = 0, count = GetSrcObjectCount(KZemBoundary::ClassId); i < count; ++i) {
         KZemObject* boundary = GetSrcObject(KZemBoundary::ClassId, i);
         CountBoundary(boundary, FindOuterFlag(boundary).Get());

@@ -39,7 +39,8 @@ public:
 
     void BeginTrimRegion() { mOpensRegion = true; }
     void EndTrimRegion() { mOpensRegion = true; }
-    /// Sets the boundary's outer flag by its place. A failure changes nothing.
+    /// Sets the boundary's outer flag by its place. One that was created in the surface, or connected to it,
+    /// is in no region before; one that is in a region is refused. A failure changes nothing.
     bool AddBoundary(KZemBoundary* boundary);
     int GetTrimRegionCount() const { return int(mRegionEnds.size()); }
     /// -1 when there is no such region.
@@ -91,12 +92,17 @@ private:
     void CountBoundary(KZemObject* boundary, bool isOuter);
     /// Takes one out of the table that is about to go. The other boundaries stay in their regions.
     void DiscountBoundary(const KZemObject* boundary);
+    bool IsUnplaced(const KZemObject* boundary) const;
+    /// Among those of all regions. Null when there is none.
+    KZemObject* GetPlaced(int index) const;
     int GetRegionStart(int region) const { return region > 0 ? mRegionEnds[region - 1] : 0; }
 
     bool mFlipNormals = false;
     /// For each region, how many boundaries it and those before it have.
     std::vector<int> mRegionEnds;
     bool mOpensRegion = true;
+    /// Boundaries that are connected, but in no region.
+    std::vector<const KZemObject*> mUnplaced;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -43,6 +43,8 @@ struct KZemImporterPrivate {
     /// Owned.
     KArrayTemplate<KZemTakeInfo*> mTakes;
     KString mCurrentTakeName;
+    /// As in the options.
+    std::shared_ptr<KString> mOpeningTake;
     /// Owned; it becomes null by itself when the manager destroys it first.
     KZemDocumentInfo* mSceneInfo = nullptr;
 
@@ -177,9 +179,6 @@ void KZemImporter::Reset()
 {
     KZemImporterPrivate& state = *mPrivate;
     FileClose();
-    KDeleteArrayElements(state.mTakes);
-    state.mCurrentTakeName = "";
-    state.ForgetSceneInfo();
     state.mMajor = state.mMinor = state.mRevision = 0;
     state.mHeaderInfo.Reset();
     mFileName = "";
@@ -249,7 +248,7 @@ bool KZemImporter::OpenReader()
 
 bool KZemImporter::EnsureOpen()
 {
-    return mPrivate->mReader || FileOpen(nullptr);
+    return mPrivate->mReader || FileOpen(GetFile());
 }
 
 void KZemImporter::FileClose()
@@ -261,6 +260,10 @@ void KZemImporter::FileClose()
     state.mSystemUnit = KZemSystemUnit::cm;
     state.mStatistics.Reset();
     state.mTakesAreGathered = false;
+    KDeleteArrayElements(state.mTakes);
+    state.mCurrentTakeName = "";
+    state.mOpeningTake = nullptr;
+    state.ForgetSceneInfo();
 }
 
 KFile* KZemImporter::GetFile()
@@ -270,6 +273,8 @@ KFile* KZemImporter::GetFile()
 
 void KZemImporter::SetFileFormat(int id)
 {
+    // A reader that is open would read the format before. The next question opens the file anew.
+    if (id != mPrivate->mFileFormat) mPrivate->mReader.reset();
     mPrivate->mFileFormat = id;
 }
 
@@ -391,13 +396,19 @@ void KZemImporter::GetImportOptionsInfo(KZemStreamOptionsZemReader* options)
         *state.mSceneInfo = *info;
     }
 
-    state.mCurrentTakeName = KZemIOSettings::IOSettingsRef().GetStringProp(
-        "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name", "");
+    state.mOpeningTake = options->mOpeningTake;
+    // A host's own reader has only the setting to tell it.
+    state.mCurrentTakeName = state.mOpeningTake
+                                 ? *state.mOpeningTake
+                                 : KZemIOSettings::IOSettingsRef().GetStringProp(
+                                       "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name", "");
 }
 
 void KZemImporter::SetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 {
-    if (options) options->SetTakes(mPrivate->mTakes);
+    if (!options) return;
+    options->SetTakes(mPrivate->mTakes);
+    options->mOpeningTake = mPrivate->mOpeningTake;
 }
 
 // Importing.

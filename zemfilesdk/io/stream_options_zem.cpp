@@ -100,6 +100,21 @@ void KZemStreamOptionsZemReader::Construct(const KZemStreamOptionsZemReader* fro
     if (!from) Reset();
 }
 
+KZemObject* KZemStreamOptionsZemReader::Clone(KZemObject* container, ECloneType type) const
+{
+    KZemObject* made = KZemStreamOptionsZem::Clone(container, type);
+    if (auto* clone = dynamic_cast<KZemStreamOptionsZemReader*>(made)) clone->mOpeningTake = mOpeningTake;
+    return made;
+}
+
+const KZemTakeInfo* KZemStreamOptionsZemReader::FindTake(const char* name) const
+{
+    for (int i = 0; i < mTakeInfo.GetCount(); ++i) {
+        if (mTakeInfo[i]->mName == name) return mTakeInfo[i];
+    }
+    return nullptr;
+}
+
 // The writer's options.
 
 KZEM_BIND_OBJECT(KZemStreamOptionsZemWriter);

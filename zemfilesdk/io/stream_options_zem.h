@@ -1,6 +1,9 @@
 #pragma once
 
+#include <memory>
+
 #include "zemfilesdk/base/array.h"
+#include "zemfilesdk/base/string.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/io/stream_options.h"
 #include "zemfilesdk/scene/take_info.h"
@@ -44,6 +47,16 @@ private:
 /// The takes and the scene information that a native reader found. The host chooses among the takes here.
 class ZEMSDK_API KZemStreamOptionsZemReader : public KZemStreamOptionsZem {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsZemReader);
+
+public:
+    KZemObject* Clone(KZemObject* container, ECloneType type) const override;
+
+    /// By the name that the take has in the file; null when there is none.
+    const KZemTakeInfo* FindTake(const char* name) const;
+
+    /// The name of the take in which the scene opens, as the reader found it. Null in options that no reader
+    /// has filled: there the import setting "Current_Take_Name" tells.
+    std::shared_ptr<KString> mOpeningTake;
 
 protected:
     void Construct(const KZemObject* from) override;

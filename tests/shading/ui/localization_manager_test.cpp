@@ -102,7 +102,16 @@ TEST(LocalizationManager, ADamagedFileIsNotReadForEveryText)
     for (int i = 0; i < 3; ++i) EXPECT_EQ(family.GetLocalization("fra"), nullptr);
     const std::string said = testing::internal::GetCapturedStdout();
     EXPECT_EQ(said, "Error: Cannot read file " + folder / "ZEMLOG-fra.xlf" + "\n");
+
+    // Mended, it is read at once, even if neither its size nor its time tells.
+    std::string damaged = Translate("b");
+    damaged.back() = ' ';
+    damaged[damaged.rfind('<')] = ' ';
+    const std::string name = folder.Write("ZEMLOG-fra.xlf", damaged);
+    const auto time = std::filesystem::last_write_time(name);
+    EXPECT_EQ(family.GetLocalization("fra"), nullptr);
     folder.Write("ZEMLOG-fra.xlf", Translate("b"));
+    std::filesystem::last_write_time(name, time);
     EXPECT_NE(family.GetLocalization("fra"), nullptr);
 }
 

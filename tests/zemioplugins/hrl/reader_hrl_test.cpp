@@ -92,7 +92,8 @@ TEST_F(HrlReader, ColoursComeFromFaceEntityOrLayer)
     ASSERT_TRUE(Read(Drawing(Square() + Square("62|256|") + Square("62|2|") + Square("62|-1|"))));
     EXPECT_EQ(Colors(Child(0)), (std::vector<Point>{{-1, -1, -1}, {-1, -1, -1}, {1, 1, 0}, {-1, -1, -1}}));
     EXPECT_TRUE(Child(0)->GetVisibility());
-    EXPECT_EQ(error, "Bad Color Index! Color Index out of bound!");
+    EXPECT_EQ(message, "Bad Color Index! Color Index out of bound!\n");
+    EXPECT_EQ(error, "");
 }
 
 TEST_F(HrlReader, TheReferenceNodeTurnsTheDrawingBackIntoItsAxes)

@@ -71,16 +71,19 @@ struct KZemLocalizationManagerPrivate {
     /// changed, or after a while.
     std::unique_ptr<KZemLocalization> Load(const char* locale, const KString& file)
     {
-        platform::FileStatus status;
-        if (!platform::GetStatus(file.Buffer(), status)) return nullptr;
+        if (!FileExist(file)) return nullptr;
+        // Sizes and times don't tell: a file may be mended within one tick of the system's clock.
+        std::string content;
+        if (platform::IsRegularFile(file.Buffer())) platform::ReadFile(file.Buffer(), content);
+        const size_t hash = std::hash<std::string>()(content);
         const auto now = std::chrono::steady_clock::now();
         const auto failure = mFailures.find(file);
-        if (failure != mFailures.end() && failure->second.mSize == status.size &&
-            failure->second.mModified == status.modified && now - failure->second.mTime < kPause) {
+        if (failure != mFailures.end() && failure->second.mHash == hash &&
+            now - failure->second.mTime < kPause) {
             return nullptr;
         }
         std::unique_ptr<KZemLocalization> loaded(LoadXLIFF(locale, file));
-        if (!loaded) mFailures[file] = {status.size, status.modified, now};
+        if (!loaded) mFailures[file] = {hash, now};
         return loaded;
     }
 
@@ -93,10 +96,9 @@ struct KZemLocalizationManagerPrivate {
         return similar != mFiles.end() ? MakeFullPath(mFolder, *similar) : path;
     }
 
-    /// What the file was like, and when it couldn't be read.
+    /// What was in the file, and when it couldn't be read.
     struct KFailure {
-        uint64_t mSize;
-        int64_t mModified;
+        size_t mHash;
         std::chrono::steady_clock::time_point mTime;
     };
 

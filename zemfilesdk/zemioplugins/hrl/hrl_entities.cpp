@@ -52,7 +52,7 @@ std::string Quoted(std::string_view name)
 std::string KDrawingReader::MakeUnique(std::string_view name)
 {
     KName unique(std::string(name).c_str());
-    mMemory.mNodeNames.Rename(unique);
+    mNodeNames.Rename(unique);
     return unique.GetCurrentName();
 }
 
@@ -65,15 +65,14 @@ KZemNode& KDrawingReader::AddNode(const std::string& name, KZemNode& parent)
 
 KZemSurfaceMaterial* KDrawingReader::GetMaterial(int color)
 {
-    KZemSurfaceMaterial* known = mMemory.mMaterials[color].Get();
-    if (known && known->GetScene() == &mScene) return known;
+    KZemSurfaceMaterial* known = mMaterials[color].Get();
+    if (known) return known;
 
-    auto& material =
-        Create<KZemSurfaceLambert>(mScene, "Material" + std::to_string(mMemory.mMaterialCount++));
+    auto& material = Create<KZemSurfaceLambert>(mScene, "Material" + std::to_string(mMaterialCount++));
     zemVectorTemplate3<double> diffuse(0, 0, 0);
     TranslateColor(color, diffuse);
     material.GetDiffuseColor().Set(diffuse);
-    mMemory.mMaterials[color] = &material;
+    mMaterials[color] = &material;
     return &material;
 }
 
@@ -104,13 +103,12 @@ void KDrawingReader::CreateMesh(const KArrays& arrays, KZemNode& node, GetFallba
 void KDrawingReader::CreateMeshFromArrays(const KArrays& arrays, KZemNode& node)
 {
     bool hasBadColor = false;
-    CreateMesh(arrays, node, [&](int) {
-        hasBadColor = true;
+    CreateMesh(arrays, node, [&](int color) {
+        // 0 is that of a drawing without colours.
+        hasBadColor = hasBadColor || color != 0;
         return kNoMaterial;
     });
-    if (hasBadColor)
-        mReader.GetError().SetLastError(KZemReader::eFileCorrupted,
-                                        "Bad Color Index! Color Index out of bound!");
+    if (hasBadColor) Report("Bad Color Index! Color Index out of bound!");
 }
 
 int KDrawingReader::GetEntityColor(int ownColor, std::string_view layer) const

@@ -25,10 +25,7 @@ KZemFormatBinding sBinding("KZemReaderHrl", &CreateReader);
 
 }  // namespace
 
-KZemReaderHrl::KZemReaderHrl(KZemSdkManager& manager, int pluginID)
-    : KZemReader(manager, pluginID), mMemory(std::make_unique<hrl::KReaderMemory>())
-{
-}
+KZemReaderHrl::KZemReaderHrl(KZemSdkManager& manager, int pluginID) : KZemReader(manager, pluginID) {}
 
 KZemReaderHrl::~KZemReaderHrl()
 {
@@ -61,7 +58,10 @@ KZemStreamOptions* KZemReaderHrl::GetReadOptions(bool)
 bool KZemReaderHrl::Read(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
-    return scene && hrl::KDrawingReader(*this, *mMemory, *scene).Read(mFile);
+    if (!scene) return false;
+    // It may have been read before.
+    std::rewind(mFile);
+    return hrl::KDrawingReader(*this, *scene).Read(mFile);
 }
 
 namespace hrl {
@@ -73,10 +73,9 @@ std::string LayerKey(std::string_view name)
     return key;
 }
 
-KDrawingReader::KDrawingReader(KZemReaderHrl& reader, KReaderMemory& memory, KZemScene& scene)
-    : mReader(reader), mMemory(memory), mScene(scene),
-      mDerivation(KZemIOSettings::IOSettingsRef().GetEnumProp("Import|AdvOptGrp|Hrl|ObjectDerivation",
-                                                              int(eByLayer))),
+KDrawingReader::KDrawingReader(KZemReaderHrl& reader, KZemScene& scene)
+    : mReader(reader), mScene(scene), mDerivation(KZemIOSettings::IOSettingsRef().GetEnumProp(
+                                          "Import|AdvOptGrp|Hrl|ObjectDerivation", int(eByLayer))),
       mWeldVertices(KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|Hrl|WeldVertices", true)),
       mReferenceNode(KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", true))
 {

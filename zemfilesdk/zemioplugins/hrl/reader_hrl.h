@@ -1,16 +1,11 @@
 #pragma once
 
 #include <cstdio>
-#include <memory>
 
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/io/reader.h"
 
 namespace zemsdk_vq_infra {
-
-namespace hrl {
-struct KReaderMemory;
-}
 
 /// Reads the faces, polyface meshes and inserted blocks of an HRL drawing, with one material for each colour.
 /// Hosts usually reach it through `KZemImporter`; its options stand under "Import|AdvOptGrp|Hrl".
@@ -30,12 +25,10 @@ public:
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
     /// Adds to the scene, which after a failure keeps what was built. The message tells what was passed over.
     /// The error of a file that can't be read names the line; the message ends with it.
-    /// Faces without a colour leave an error in the record although the read succeeds.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
 private:
     FILE* mFile = nullptr;
-    std::unique_ptr<hrl::KReaderMemory> mMemory;
 };
 
 }  // namespace zemsdk_vq_infra

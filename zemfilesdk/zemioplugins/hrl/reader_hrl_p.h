@@ -22,21 +22,13 @@ class KZemMesh;
 
 namespace zemsdk_vq_infra::hrl {
 
-/// What a reader keeps for as long as it lives.
-struct KReaderMemory {
-    KNumberRenamingStrategy mNodeNames;
-    /// By colour index.
-    std::array<KZemWeakPointer<KZemSurfaceMaterial>, kHrlLastColor + 1> mMaterials;
-    int mMaterialCount = 0;
-};
-
 /// Layers match whatever the case of their names.
 std::string LayerKey(std::string_view name);
 
 /// One reading of a drawing into a scene.
 class KDrawingReader {
 public:
-    KDrawingReader(KZemReaderHrl& reader, KReaderMemory& memory, KZemScene& scene);
+    KDrawingReader(KZemReaderHrl& reader, KZemScene& scene);
 
     bool Read(FILE* file);
 
@@ -170,7 +162,6 @@ private:
     void CreateMeshFromArrays(const KArrays& arrays, KZemNode& node);
 
     KZemReaderHrl& mReader;
-    KReaderMemory& mMemory;
     KZemScene& mScene;
     const int mDerivation;
     const bool mWeldVertices;
@@ -179,6 +170,11 @@ private:
     /// Every view of a name points into these.
     KTextLines mLines;
     KPair mPair;
+
+    KNumberRenamingStrategy mNodeNames;
+    /// By colour index.
+    std::array<KZemWeakPointer<KZemSurfaceMaterial>, kHrlLastColor + 1> mMaterials;
+    int mMaterialCount = 0;
 
     std::unordered_map<std::string, int> mLayerColors;
     std::string_view mLastLayer;

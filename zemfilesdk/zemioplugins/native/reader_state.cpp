@@ -3,6 +3,7 @@
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_events.h"
+#include "zemfilesdk/io/opening_take_p.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/scene.h"
@@ -106,6 +107,8 @@ void KReaderState::CountMainSection()
 
 bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
+    // Plug-ins may open other files.
+    if (options) KZemTakeChosenTake(*options);
     KZemSdkManager& manager = *document.GetZemSdkManager();
     manager.EmitPluginsEvent(KZemEventPreImport(&document));
     const bool isRead = ReadQuietly(document, options, file);
@@ -120,6 +123,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mError.SetLastError(KZemReader::eFileNotOpened, "The file is open for writing");
         return false;
     }
+    if (options) KZemTakeChosenTake(*options);
     mFile = options && file ? file : mOwnFile.get();
     const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
     const KOnExit forget([this, formerXRefManager] {

@@ -4,6 +4,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/opening_take_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -212,7 +213,7 @@ bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool ov
     for (size_t i = 0; i < std::size(kCounts); ++i)
         summary.mCounts[i] = Settings().GetIntProp(kCounts[i].mSetting, 0);
     summary.mInfo = options.GetDocumentInfo();
-    summary.mCurrentTake = Settings().GetStringProp(kImportCurrentTake, "");
+    if (options.mOpeningTake) summary.mCurrentTake = *options.mOpeningTake;
     for (int i = 0; i < options.mTakeInfo.GetCount(); ++i) summary.mTakes.push_back(options.mTakeInfo[i]);
     WriteSummaryRecord(file, summary, nullptr);
     return file.ProjectCloseSection();
@@ -233,6 +234,8 @@ bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm
 void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
     file.FieldReadResetPosition();
+    // What isn't counted here would be that of another file.
+    for (const auto& count : kCounts) Settings().SetIntProp(count.mSetting, 0);
     Settings().SetBoolProp(kImportPasswordEnable, file.IsPasswordProtected());
     Settings().SetIntProp(kImportModelCount, file.FieldGetInstanceCount("Model"));
     Settings().SetIntProp(kImportDeviceCount, file.FieldGetInstanceCount("Device"));
@@ -257,7 +260,7 @@ void ReadTakesSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordRea
         }
     }
     if (!isListed) current = takes.GetCount() > 0 ? takes[0]->mName : KString();
-    Settings().SetStringProp(kImportCurrentTake, current);
+    options.mOpeningTake = KZemShowOpeningTake(current);
 }
 
 }  // namespace zemsdk_vq_infra::native

@@ -478,18 +478,11 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
 {
     KZemScene* scene = KZemCheckedCast<KZemScene>(&document);
     if (!scene) return true;
-    const auto findListed = [&options](const KString& name) -> const KZemTakeInfo* {
-        for (int i = 0; i < options.mTakeInfo.GetCount(); ++i) {
-            if (options.mTakeInfo[i]->mName == name) return options.mTakeInfo[i];
-        }
-        return nullptr;
-    };
-
     bool all = true;
     if (const KReadBlock section{file, "Takes"}) {
         while (const KReadRecord record{file, "Take"}) {
             const KString name = file.FieldReadC();
-            const KZemTakeInfo* listed = name.IsEmpty() ? nullptr : findListed(name);
+            const KZemTakeInfo* listed = name.IsEmpty() ? nullptr : options.FindTake(name);
             if (!listed || !listed->mSelected) continue;
             // The options may serve another read.
             KZemTakeInfo take = *listed;
@@ -504,8 +497,10 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
         }
     }
 
-    KString current = KZemIOSettings::IOSettingsRef().GetStringProp(kImportCurrentTake, "");
-    const KZemTakeInfo* listed = findListed(current);
+    KString current = options.mOpeningTake
+                          ? *options.mOpeningTake
+                          : KZemIOSettings::IOSettingsRef().GetStringProp(kImportCurrentTake, "");
+    const KZemTakeInfo* listed = options.FindTake(current);
     if (listed && !listed->mImportName.IsEmpty()) current = listed->mImportName;
     scene->SetCurrentTake(scene->GetTakeInfo(current) ? current.Buffer() : "");
     return all;

@@ -75,6 +75,8 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
     try {
+        // It may have been read before.
+        std::rewind(mFile);
         mState->lines.Follow(mFile);
         isRead = ReadStatements(*scene);
         if (std::ferror(mFile)) isRead = Fail("reading the file failed");

@@ -116,6 +116,7 @@ bool KZemReaderWXS::FileOpen(char* name)
 bool KZemReaderWXS::FileClose()
 {
     mPrivate->file.reset();
+    mPrivate->fileName.clear();
     return true;
 }
 
@@ -136,6 +137,9 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
     if (!scene) return false;
 
     ClearErrListwxs();
+    // A read closes the file.
+    if (!mPrivate->file && !mPrivate->fileName.empty())
+        FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
     const KErrorHook hook(GetError());
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
@@ -283,7 +287,9 @@ bool KZemReaderWXS::CleanupRead()
     }
     // The database reads from the file for as long as it lives.
     const wxs::KFileRecord file = std::move(state.file);
+    std::string fileName = std::move(state.fileName);
     state = KState();
+    state.fileName = std::move(fileName);
     return !ftkerrwxs || Fail();
 }
 
