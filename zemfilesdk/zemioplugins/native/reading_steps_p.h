@@ -53,6 +53,10 @@ void ReadSettings(KZem& file, KString& message, const std::function<void()>& rea
 void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
                         const std::function<void(const KZemObject*)>& forget);
 
+/// In the section "Objects", once the objects of these types are read: sets the file's error when it has more
+/// that belong to the scene, so that the list or their names are damaged.
+void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames);
+
 /// False, with the error set, when the file has met damage on the way. The message tells of what may be
 /// missing.
 bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message);
