@@ -149,15 +149,19 @@ static bool IsDamagedName(std::string_view name, std::string_view whole)
     return (difference & (difference - 1)) == 0 && std::equal(found + 1, name.end(), expected + 1);
 }
 
+template <size_t COUNT>
+static bool IsDamagedName(std::string_view name, const char* const (&names)[COUNT])
+{
+    return std::any_of(std::begin(names), std::end(names),
+                       [&](const char* whole) { return IsDamagedName(name, whole); });
+}
+
 /// Whether one of the open records has one of these names but for a damage, and so wasn't found.
 template <size_t COUNT>
 static bool HasDamagedName(const KZem& file, const char* const (&names)[COUNT])
 {
-    for (int i = 0; i < file.FieldGetCount(); ++i) {
-        const std::string_view name = file.FieldGetName(i);
-        const auto isDamaged = [&](const char* whole) { return IsDamagedName(name, whole); };
-        if (std::any_of(std::begin(names), std::end(names), isDamaged)) return true;
-    }
+    for (int i = 0; i < file.FieldGetCount(); ++i)
+        if (IsDamagedName(file.FieldGetName(i), names)) return true;
     return false;
 }
 
@@ -168,24 +172,20 @@ void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames)
         "Model", "NodeAttribute", "Geometry",       "Material",       "Texture",        "Video",
         "Pose",  "Deformer",      "AnimationStack", "AnimationLayer", "AnimationCurve", "AnimationCurveNode",
         "Cache", "Constraint"};
-    const auto isUnlisted = [&](const char* type) {
-        const auto isType = [type](const KString& name) { return KCompareNoCase(name, type) == 0; };
-        return file.FieldGetInstanceCount(type) > 0 &&
-               std::none_of(typeNames.begin(), typeNames.end(), isType);
-    };
-    if (std::any_of(std::begin(kMainTypes), std::end(kMainTypes), isUnlisted) ||
-        HasDamagedName(file, kMainTypes))
+    const auto isDamaged = [&](const KString& name) { return IsDamagedName(name.Buffer(), kMainTypes); };
+    if (std::any_of(typeNames.begin(), typeNames.end(), isDamaged) || HasDamagedName(file, kMainTypes))
         file.GetError().SetLastErrorID(KZem::eFileCorrupted);
 }
 
 /// Any section may be missing in a whole file, but not the objects that it has announced.
 static bool LacksObjects(KZem& file)
 {
-    if (file.FieldGetInstanceCount("Objects") > 0) return false;
+    const bool hasObjects = file.FieldGetInstanceCount("Objects") > 0;
     // The read has been through that section already.
     file.FieldReadResetPosition();
     const KReadBlock definitions(file, "Definitions");
-    return definitions && file.FieldReadI("Count", 0) > 0;
+    if (!definitions) return false;
+    return hasObjects ? HasDamagedName(file, {"ObjectType"}) : file.FieldReadI("Count", 0) > 0;
 }
 
 /// What the versions have in their documents.
