@@ -179,6 +179,12 @@ TEST(Project, NamesLeadToFilesAndToOlderFolders)
     folder.Write("scene.zmd/Project.txt", "; ZEM 5.0.0 project file\nNumber: 3\n");
     EXPECT_EQ(ReadNumber(folder / "scene"), 3);
 
+    folder.Write("scene.zmd/Project.txt", "Notes of the user's own");
+    EXPECT_EQ(ReadNumber(folder / "scene"), 2);
+    std::filesystem::remove(folder / "scene.zmd/Project.bin");
+    EXPECT_EQ(ReadNumber(folder / "scene"), 1);
+    folder.Write("scene.zmd/Project.txt", "; ZEM 5.0.0 project file\nNumber: 3\n");
+
     // What was saved last counts.
     const auto saved = std::filesystem::last_write_time(folder / "scene.zem");
     std::filesystem::last_write_time(folder / "scene.zem", saved + std::chrono::hours(1));

@@ -299,6 +299,27 @@ TEST_F(Exporter, AFileThatRenamingCannotReplaceIsWrittenInPlace)
     }
 }
 
+TEST_F(Exporter, AHostsWriterMayProtectItsFileOrMakeAFolder)
+{
+    const auto protect = [](KZemDocument*, KZemStreamOptions*) {
+        fs::permissions(script.name, fs::perms::owner_read);
+    };
+    const auto makeFolder = [](KZemDocument*, KZemStreamOptions*) {
+        fs::remove(script.name);
+        fs::create_directory(script.name);
+    };
+    fs::permissions(folder.Path(), fs::perms::all);
+    const auto asOrdinaryUser = [&] {
+        if (geteuid() == 0 && setuid(65534) != 0) return false;
+        script.duringTransfer = protect;
+        if (!Export(eForeign, "protected")) return false;
+        script.duringTransfer = makeFolder;
+        return Export(eForeign, "new folder");
+    };
+    EXPECT_EXIT(_exit(asOrdinaryUser() ? 0 : 1), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(List(), (Names{"new folder", "protected"}));
+}
+
 TEST_F(Exporter, AHostsWriterMayCloseItsFile)
 {
     script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { Writer::current->FileClose(); };

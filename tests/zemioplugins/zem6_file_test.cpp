@@ -201,6 +201,26 @@ TEST_F(Zem6File, ABlockThatCannotBeReadFailsTheReadOnceTheRestIsThere)
     EXPECT_TRUE(copy->FindNodeByName("second"));
 }
 
+TEST_F(Zem6File, ASingleBitInANameHidesNoPartOfTheScene)
+{
+    scene->GetRootNode()->AddChild(KZemNode::Create(scene, "first"));
+    for (const EZemFileMode mode : {eZemFileBinary, eZemFileAscii}) {
+        ASSERT_EQ(Save(mode), KZemWriter::eNoError);
+        const std::string whole = folder.Read("scene.zem");
+        const size_t record = whole.rfind("Model", whole.find("first") - 8);
+        const size_t objects = whole.find(mode == eZemFileBinary ? "Objects" : "\nObjects");
+        for (const size_t name : {whole.find("Definitions"), whole.find("ObjectType"), whole.find("Model"),
+                                  objects, record, whole.find("Connections")}) {
+            ASSERT_NE(name, whole.npos);
+            std::string damaged = whole;
+            damaged[name + 3] ^= 1;
+            folder.Write("scene.zem", damaged);
+            EXPECT_FALSE(Load()) << mode << ": " << whole.substr(name, 10);
+            EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileCorrupted);
+        }
+    }
+}
+
 TEST_F(Zem6File, ErrorsOfCallersAreTold)
 {
     ASSERT_EQ(Save(), KZemWriter::eNoError);

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "tests/attributes/manager_fixture.h"
+#include "tests/fileio/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
@@ -229,6 +230,19 @@ TEST_F(Zem6Media, WhatCannotBeEmbeddedIsTold)
     const KZemContainer* copy = Find<KZemContainer>(Load(), "container");
     ASSERT_TRUE(copy);
     EXPECT_STREQ(copy->TemplatePath.Get(), "/missing/a.template");
+}
+
+TEST_F(Zem6Media, PicturesThatFindNoRoomAreTold)
+{
+    KZemVideo::Create(scene, "picture")->SetFileName(folder.Write("a.png", "a picture").c_str());
+    EXPECT_EQ(Save(), KZemWriter::eNoError);
+    std::filesystem::remove(folder / "a.png");
+    KZemScene* copy = KZemScene::Create(manager, "");
+    KZemStreamOptions* options = Open();
+    EXPECT_TRUE((DiskLimit(0), reader->Read(copy, options)));
+    options->Destroy();
+    EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileNotCreated);
+    EXPECT_TRUE(Find<KZemVideo>(copy, "picture"));
 }
 
 }  // namespace

@@ -192,7 +192,12 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     if (path.IsEmpty() && IsFile(fileName)) path = fileName;
     if (path.IsEmpty()) {
         const KString local = MakeFullPath(KGetCurrentDirectory(), relativeFileName);
-        if (!IsFile(local)) return false;
+        if (!IsFile(local)) {
+            // The file has it still, but not the next one that the host saves.
+            if (content && GetLastErrorID() == eNoError)
+                engine.Fail(eOutOfDiskSpace, KString("Unable to extract ") + fileName);
+            return false;
+        }
         path = local;
     }
     fileName = path;

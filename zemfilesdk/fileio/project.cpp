@@ -62,7 +62,19 @@ KString GetFolder(const KString& path)
 }
 
 /// What an older project may have in its folder, in the order of opening.
-constexpr const char* kDataExtensions[] = {".txt", ".bin"};
+constexpr const char* kTextData = ".txt";
+constexpr const char* kDataExtensions[] = {kTextData, ".bin"};
+
+/// Texts of ours begin with a comment; one of the user's own may have the name too. What can't be read now
+/// isn't taken for the user's.
+bool IsProjectData(const KString& path)
+{
+    if (!platform::IsRegularFile(path.Buffer())) return false;
+    KFile file;
+    if (!TestFileExtension(path, kTextData + 1) || !file.Open(path, "rb")) return true;
+    char first = 0;
+    return file.Read(&first, 1) == 1 ? first == ';' : file.GetError() != 0;
+}
 
 /// Whether the folder of that name is the scene's older form, and not outdated by the file: what was saved
 /// last counts. A folder of the user's own may have the name too.
@@ -71,7 +83,7 @@ bool HoldsProject(const KString& folder, const KString& fileName)
     const std::filesystem::path file = platform::NativePath(fileName.Buffer());
     for (const char* extension : kDataExtensions) {
         const KString data = MakeFullPath(folder, kDataFileName) + extension;
-        if (!platform::IsRegularFile(data.Buffer())) continue;
+        if (!IsProjectData(data)) continue;
         std::error_code noFile, ignored;
         const auto saved = std::filesystem::last_write_time(file, noFile);
         if (noFile || std::filesystem::last_write_time(platform::NativePath(data.Buffer()), ignored) >= saved)
@@ -147,7 +159,7 @@ bool KZem::ProjectOpen(const char* name, KZemReader* reader, bool checkCRC, bool
         engine.mFileName = kDataFileName;
         const KString path = MakeFullPath(engine.mProjectDirectory, kDataFileName);
         for (const char* extension : kDataExtensions) {
-            if (engine.OpenFile(path + extension)) break;
+            if (IsProjectData(path + extension) && engine.OpenFile(path + extension)) break;
         }
     }
     return engine.FinishOpen(true, checkCRC, openMainSection, info);

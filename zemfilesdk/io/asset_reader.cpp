@@ -179,10 +179,15 @@ public:
     /// What was there stands in the drafts' places afterwards.
     bool TakePlace() { return Enter(mMediaFolder) && Enter(mLibraryFile); }
 
+    /// Folders of the former library that can't move over stay where they are.
     void Confirm()
     {
+        std::error_code ignored;
         if (mMediaFolder.mState == eExchanged) MoveContent(mMediaFolder.mDraft, mMediaFolder.mPlace, false);
+        fs::remove(mLibraryFile.mDraft, ignored);
+        fs::remove(mFolder, ignored);
         mLibraryFile.mState = mMediaFolder.mState = eDraft;
+        mFolder.clear();
     }
 
 private:

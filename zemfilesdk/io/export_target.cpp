@@ -54,6 +54,7 @@ bool KZemExportTarget::Begin()
     }
     // Beside the name, even that of a link: the writer makes paths relative to its folder.
     mReplacement.emplace(FollowLinks(name), name);
+    platform::RemoveAbandoned(name);
     if (mWriter == eHostsWriter) return mReplacement->BeginInPlace();
     if (!mReplacement->Begin()) return false;
     if (!mReplacement->IsInPlace()) mNameToWrite = mReplacement->GetNameToWrite();

@@ -9,8 +9,10 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/limits.h>
 #include <stdio_ext.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "zemfilesdk/platform/files_p.h"
@@ -65,12 +67,37 @@ bool Fail(int reason)
     return false;
 }
 
-bool TakeAccess(int file, const struct stat& model)
+/// Who may do what, beyond the owner, the group and the others.
+constexpr char kAccessList[] = "system.posix_acl_access";
+
+/// The access list, and what users and programs have noted at the file. Some file systems keep none.
+void TakeNotes(int file, const std::string& model)
 {
+    static constexpr std::string_view kUserNotes = "user.";
+    std::string names(size_t(std::max<ssize_t>(listxattr(model.c_str(), nullptr, 0), 0)), '\0');
+    names.resize(size_t(std::max<ssize_t>(listxattr(model.c_str(), names.data(), names.size()), 0)));
+    std::vector<char> value(names.empty() ? 0 : XATTR_SIZE_MAX);
+    for (size_t start = 0; start < names.size(); start = names.find('\0', start) + 1) {
+        const char* name = names.c_str() + start;
+        if (name != std::string_view(kAccessList) && names.compare(start, kUserNotes.size(), kUserNotes) != 0)
+            continue;
+        const ssize_t size = getxattr(model.c_str(), name, value.data(), value.size());
+        if (size >= 0) fsetxattr(file, name, value.data(), size_t(size), 0);
+    }
+}
+
+bool TakeAccess(int file, const std::string& model)
+{
+    struct stat status {};
+    if (stat(model.c_str(), &status) != 0) return false;
     // An ordinary user can't give a file away, but may share its group; the permissions are what counts.
-    if (fchown(file, model.st_uid, model.st_gid) != 0 && fchown(file, uid_t(-1), model.st_gid) != 0)
+    if (fchown(file, status.st_uid, status.st_gid) != 0 && fchown(file, uid_t(-1), status.st_gid) != 0)
         errno = 0;
-    return fchmod(file, model.st_mode & 07777) == 0;
+    // A list that the folder has given to the new file would let others in.
+    fremovexattr(file, kAccessList);
+    if (fchmod(file, status.st_mode & 07777) != 0) return false;
+    TakeNotes(file, model);
+    return true;
 }
 
 /// True also where the file system has no such operation.
@@ -562,9 +589,8 @@ bool ReadFile(const std::string& name, std::string& content)
 
 bool CopyAccess(const std::string& from, const std::string& to)
 {
-    struct stat model {};
     const Descriptor file(open(NativePath(to).c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
-    return file.IsOpen() && stat(NativePath(from).c_str(), &model) == 0 && TakeAccess(file.Get(), model);
+    return file.IsOpen() && TakeAccess(file.Get(), NativePath(from));
 }
 
 bool MakeFileLike(const std::string& name, const std::string& model)
@@ -574,7 +600,7 @@ bool MakeFileLike(const std::string& name, const std::string& model)
     const Descriptor file(
         open(NativePath(name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, hasModel ? 0600 : 0666));
     // Some file systems know no permissions.
-    if (file.IsOpen() && hasModel) TakeAccess(file.Get(), status);
+    if (file.IsOpen() && hasModel) TakeAccess(file.Get(), NativePath(model));
     return file.IsOpen();
 }
 
@@ -582,7 +608,10 @@ bool CopyContent(const std::string& from, const std::string& to)
 {
     const std::unique_ptr<FILE, FileCloser> source(OpenFile(from, "rb"));
     if (source == nullptr) return false;
-    Descriptor file(open(NativePath(to).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    constexpr int kEmptied = O_WRONLY | O_TRUNC | O_CLOEXEC;
+    Descriptor file(open(NativePath(to).c_str(), kEmptied));
+    // Not at once: in a folder that all share, creating is refused where somebody else's file stands.
+    if (!file.IsOpen() && errno == ENOENT) file.Reset(open(NativePath(to).c_str(), kEmptied | O_CREAT, 0666));
     if (!file.IsOpen()) return false;
     char block[65536];
     while (const size_t count = std::fread(block, 1, sizeof block, source.get())) {
@@ -593,7 +622,9 @@ bool CopyContent(const std::string& from, const std::string& to)
 
 bool SyncFile(const std::string& name)
 {
-    const Descriptor file(open(NativePath(name).c_str(), O_WRONLY | O_CLOEXEC));
+    Descriptor file(open(NativePath(name).c_str(), O_WRONLY | O_CLOEXEC));
+    // Whoever wrote it may have protected it, or made a folder.
+    if (!file.IsOpen()) file.Reset(open(NativePath(name).c_str(), O_RDONLY | O_CLOEXEC));
     return file.IsOpen() && Sync(file.Get());
 }
 

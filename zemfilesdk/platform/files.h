@@ -131,7 +131,8 @@ ZEMSDK_API std::string GetPrivateFolder(const std::string& parent = std::string(
 /// The whole file.
 ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
 
-/// Gives the second file the permissions of the first and, as far as this user may, its owner and group.
+/// Gives the second file the permissions of the first, its access list and what users have noted at it, and,
+/// as far as this user may, its owner and group.
 ZEMSDK_API bool CopyAccess(const std::string& from, const std::string& to);
 
 /// Makes an empty file with the access rights of the model, where that exists. False when the name is taken.

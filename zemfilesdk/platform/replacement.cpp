@@ -5,12 +5,16 @@
 #include <climits>
 #include <cstdio>
 
+#include <dirent.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/machine.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -18,6 +22,8 @@ namespace {
 
 constexpr char kExtension[] = ".tmp";
 constexpr size_t kMaxPrefixLength = 64;
+/// Noted at a file, with the name of this machine, as long as it is being written under a name of its own.
+constexpr char kUnfinished[] = "user.zemfilesdk.unfinished";
 
 bool Fail(int reason)
 {
@@ -47,6 +53,15 @@ std::string MakeCopyIn(const std::string& folder, const std::string& nativeName)
     unlink(copy.c_str());
     errno = reason;
     return {};
+}
+
+/// Other machines don't always see who holds a file.
+bool IsUnfinishedHere(int file)
+{
+    const std::string machine = GetHostName();
+    char maker[HOST_NAME_MAX + 1];
+    const ssize_t size = fgetxattr(file, kUnfinished, maker, sizeof maker);
+    return size >= 0 && machine == std::string_view(maker, size_t(size));
 }
 
 void CopyTime(const std::string& from, const std::string& to)
@@ -99,11 +114,25 @@ bool FileReplacement::MakeTemporary()
         if (file < 0 && errno == EEXIST) continue;
         const bool lacksFolder = file < 0 && errno == ENOENT && !mExisted;
         if (file < 0 && !lacksFolder) return false;
-        if (file >= 0) close(file);
+        // Locked first: whoever finds the mark without the lock knows that the process has ended.
+        const std::string machine = GetHostName();
+        if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0)
+            fsetxattr(file, kUnfinished, machine.data(), machine.size(), 0);
+        mLock = file;
         mTemporary = name;
         return true;
     }
     return false;
+}
+
+void FileReplacement::ReleaseTemporary()
+{
+    if (mLock < 0) return;
+    const int reason = errno;
+    fremovexattr(mLock, kUnfinished);
+    close(mLock);
+    mLock = -1;
+    errno = reason;
 }
 
 bool FileReplacement::KeepOld()
@@ -149,6 +178,7 @@ bool FileReplacement::Commit(EWait wait)
         if (wait == eWaitForDisk && !SyncFile(mTemporary)) return false;
         // Some file systems know no rights.
         if (mExisted) CopyAccess(mFile, mTemporary);
+        ReleaseTemporary();
         if (!MoveTemporary()) {
             // A mount point, or a file of somebody else in a shared folder.
             if (!mExisted || !KeepOld() || !CopyContent(mTemporary, mFile)) return false;
@@ -181,6 +211,7 @@ bool FileReplacement::Undo()
     const int reason = errno;
     if (!mTemporary.empty()) unlink(mTemporary.c_str());
     mTemporary.clear();
+    ReleaseTemporary();
     bool isBack = true;
     if (mIsInPlace) {
         mIsInPlace = false;
@@ -206,6 +237,26 @@ bool FileReplacement::PutBack()
         CopyAccess(mFile, mKept);
     }
     return std::rename(mKept.c_str(), mFile.c_str()) == 0;
+}
+
+void RemoveAbandoned(const std::string& besideName)
+{
+    const std::string folder = GetFolder(NativePath(besideName));
+    DIR* const list = opendir(folder.c_str());
+    if (!list) return;
+    const std::string_view extension = kExtension;
+    while (const dirent* entry = readdir(list)) {
+        const std::string_view name = entry->d_name;
+        if (name.size() <= extension.size() || name.substr(name.size() - extension.size()) != extension)
+            continue;
+        const std::string path = folder + entry->d_name;
+        if (lgetxattr(path.c_str(), kUnfinished, nullptr, 0) < 0) continue;
+        const int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+        // Its writer may have finished it between the two questions.
+        if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0 && IsUnfinishedHere(file)) unlink(path.c_str());
+        if (file >= 0) close(file);
+    }
+    closedir(list);
 }
 
 bool ExchangeNames(const std::string& first, const std::string& second)

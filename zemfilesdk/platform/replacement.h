@@ -52,6 +52,7 @@ public:
 private:
     bool Examine();
     bool MakeTemporary();
+    void ReleaseTemporary();
     bool KeepOld();
     bool MoveTemporary();
     bool PutBack();
@@ -62,12 +63,18 @@ private:
     bool mExisted = false;
 
     std::string mTemporary;
+    /// Holds it locked, so that nobody takes it for abandoned.
+    int mLock = -1;
     /// The file itself may have been changed.
     bool mIsInPlace = false;
     /// A copy of the old file or, when there was no room for one, the old file under another name.
     std::string mKept;
     bool mKeptIsCopy = false;
 };
+
+/// Removes what processes that ended while they were writing have left in the folder of that file, and
+/// nothing else: such files carry a mark of this library, and nobody holds them any longer.
+ZEMSDK_API void RemoveAbandoned(const std::string& besideName);
 
 /// Lets two files or folders change names, in one step where the system can.
 ZEMSDK_API bool ExchangeNames(const std::string& first, const std::string& second);

@@ -139,24 +139,65 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
     settings.SetCameraSwitcher(last);
 }
 
+/// Whether a single bit makes the difference, as after a fault of a disk. Letters may change their case.
+static bool IsDamagedName(std::string_view name, std::string_view whole)
+{
+    if (name.size() != whole.size()) return false;
+    const auto [found, expected] = std::mismatch(name.begin(), name.end(), whole.begin());
+    if (found == name.end() || KToLower(*found) == KToLower(*expected)) return false;
+    const auto difference = static_cast<unsigned char>(*found ^ *expected);
+    return (difference & (difference - 1)) == 0 && std::equal(found + 1, name.end(), expected + 1);
+}
+
+template <size_t COUNT>
+static bool IsDamagedName(std::string_view name, const char* const (&names)[COUNT])
+{
+    return std::any_of(std::begin(names), std::end(names),
+                       [&](const char* whole) { return IsDamagedName(name, whole); });
+}
+
+/// Whether one of the open records has one of these names but for a damage, and so wasn't found.
+template <size_t COUNT>
+static bool HasDamagedName(const KZem& file, const char* const (&names)[COUNT])
+{
+    for (int i = 0; i < file.FieldGetCount(); ++i)
+        if (IsDamagedName(file.FieldGetName(i), names)) return true;
+    return false;
+}
+
+void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames)
+{
+    // Of what a scene consists of, nothing is left out on purpose.
+    constexpr const char* kMainTypes[] = {
+        "Model", "NodeAttribute", "Geometry",       "Material",       "Texture",        "Video",
+        "Pose",  "Deformer",      "AnimationStack", "AnimationLayer", "AnimationCurve", "AnimationCurveNode",
+        "Cache", "Constraint"};
+    const auto isDamaged = [&](const KString& name) { return IsDamagedName(name.Buffer(), kMainTypes); };
+    if (std::any_of(typeNames.begin(), typeNames.end(), isDamaged) || HasDamagedName(file, kMainTypes))
+        file.GetError().SetLastErrorID(KZem::eFileCorrupted);
+}
+
 /// Any section may be missing in a whole file, but not the objects that it has announced.
 static bool LacksObjects(KZem& file)
 {
-    if (file.FieldGetInstanceCount("Objects") > 0) return false;
+    const bool hasObjects = file.FieldGetInstanceCount("Objects") > 0;
     // The read has been through that section already.
     file.FieldReadResetPosition();
     const KReadBlock definitions(file, "Definitions");
-    return definitions && file.FieldReadI("Count", 0) > 0;
+    if (!definitions) return false;
+    return hasObjects ? HasDamagedName(file, {"ObjectType"}) : file.FieldReadI("Count", 0) > 0;
 }
+
+/// What the versions have in their documents.
+constexpr const char* kSections[] = {"Document",    "Documents", "References",  "Definitions", "Objects",
+                                     "Connections", "Takes",     "Version5",    "Model",       "Material",
+                                     "Texture",     "Media",     "Switcher",    "Constraints", "Settings",
+                                     "Character",   "Pose",      "GoboManager", "SceneInfo"};
 
 /// Whether there are records, and none that any version has in its documents.
 static bool HasOnlyForeignRecords(const KZem& file)
 {
     constexpr const char* kHeading[] = {"ZEMHeaderExtension", "FileId", "CreationTime", "Creator"};
-    constexpr const char* kSections[] = {"Document",    "Documents", "References",  "Definitions", "Objects",
-                                         "Connections", "Takes",     "Version5",    "Model",       "Material",
-                                         "Texture",     "Media",     "Switcher",    "Constraints", "Settings",
-                                         "Character",   "Pose",      "GoboManager", "SceneInfo"};
     int foreignCount = file.FieldGetCount();
     for (const char* name : kHeading) foreignCount -= file.FieldGetInstanceCount(name);
     return foreignCount > 0 &&
@@ -169,7 +210,8 @@ bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
     // A text has no end of its own: cut between two sections, it is as sound as a whole one.
     const bool isText = isOwn && !file.IsBinary();
     // One without any record was cut in its heading.
-    const bool isCut = (isText && file.FieldGetCount() == 0) || (isOwn && LacksObjects(file));
+    const bool isCut = (isText && file.FieldGetCount() == 0) ||
+                       (isOwn && (HasDamagedName(file, kSections) || LacksObjects(file)));
     if (isCut || file.ProjectIsSectionDamaged()) {
         error.SetLastErrorID(KZemReader::eFileCorrupted);
         return false;
@@ -183,6 +225,9 @@ bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
     if (isText && !file.IsBeforeVersion6() && file.FieldGetInstanceCount("Connections") == 0)
         message += "The file has no connections between its objects. It may have lost its end.\n";
     const KZem::EError id = file.GetLastErrorID();
+    // The scene is whole without its media.
+    if (id == KZem::eOutOfDiskSpace && error.GetLastErrorID() == KZemReader::eNoError)
+        error.SetLastError(KZemReader::eFileNotCreated, file.GetLastErrorString());
     if (id != KZem::eFileCorrupted && id != KZem::eReadError) return true;
     error.SetLastError(KZemReader::eFileCorrupted, file.GetLastErrorString());
     return false;

@@ -53,6 +53,10 @@ void ReadSettings(KZem& file, KString& message, const std::function<void()>& rea
 void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
                         const std::function<void(const KZemObject*)>& forget);
 
+/// In the section "Objects", once the objects of these types are read: sets the file's error when one of the
+/// types or of the records has a damaged name, so that objects of the scene were passed over.
+void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames);
+
 /// False, with the error set, when the file has met damage on the way. The message tells of what may be
 /// missing.
 bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message);

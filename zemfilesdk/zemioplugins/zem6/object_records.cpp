@@ -16,6 +16,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/zemioplugins/native/object_types_p.h"
+#include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
@@ -324,6 +325,7 @@ bool KZemReaderZem6Impl::ReadObjectSection(KZemDocument& document, const KTypeNa
             NoteDamage();
         }
     }
+    native::CheckObjectTypes(*mFile, typeNames);
     return true;
 }
 

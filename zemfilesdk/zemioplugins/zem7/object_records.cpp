@@ -8,6 +8,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/object_types_p.h"
+#include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7_p.h"
@@ -145,6 +146,7 @@ bool KZemReaderZem7Impl::ReadObjectsSection(KZemDocument& document, KTypeNames& 
                 return false;
         }
     }
+    native::CheckObjectTypes(*mFile, typeNames);
     return true;
 }
 
