@@ -189,12 +189,10 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         };
         if (!extract(folder)) extract(engine.GetTemporaryFolder());
     }
-    if (path.IsEmpty() && IsFile(fileName)) path = fileName;
-    if (path.IsEmpty()) {
-        const KString local = MakeFullPath(KGetCurrentDirectory(), relativeFileName);
-        if (!IsFile(local)) return false;
-        path = local;
+    for (const KString& name : {fileName, relativeFileName}) {
+        if (path.IsEmpty() && !name.IsEmpty() && IsFile(GetFullFilePath(name))) path = GetFullFilePath(name);
     }
+    if (path.IsEmpty()) return false;
     fileName = path;
     relativeFileName = GetRelativeFilePath(path);
     return true;
