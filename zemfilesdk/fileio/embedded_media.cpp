@@ -190,7 +190,11 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         if (!extract(folder)) extract(engine.GetTemporaryFolder());
     }
     for (const KString& name : {fileName, relativeFileName}) {
-        if (path.IsEmpty() && !name.IsEmpty() && IsFile(GetFullFilePath(name))) path = GetFullFilePath(name);
+        if (!path.IsEmpty() || name.IsEmpty()) continue;
+        // Beside a project in memory there is nothing.
+        const KString place = GetFullFilePath(name);
+        const bool hasPlace = !engine.mProjectName.IsEmpty() || !GetIsRelativePath(place);
+        if (hasPlace && IsFile(place)) path = place;
     }
     if (path.IsEmpty()) return false;
     fileName = path;

@@ -155,7 +155,8 @@ bool FollowRelativeName(KZem& file, KImageFile& image)
     const KString media = file.GetMediaDirectory(false);
     const bool isMedium =
         KZemIsRelativePath(name) && !media.IsEmpty() && KZemFileExist(KZemMakeFullPath(media, name));
-    if (isMedium || !platform::IsRegularFile(place.Buffer())) return false;
+    // Nothing lies beside a file in memory.
+    if (isMedium || KZemIsRelativePath(place) || !platform::IsRegularFile(place.Buffer())) return false;
     image.mFileName = place;
     return true;
 }
