@@ -113,13 +113,13 @@ TEST_F(XRefManager, ProjectsAreSearchedForThePathThenForTheName)
 TEST_F(XRefManager, FoldersOfTheDocumentComeInTheirOrder)
 {
     Set(info.mDocumentEmbeddedUrl, folder / "embedded");
-    Set(info.mDocumentUrl, folder / "now/scene.zem");
-    Set(info.mSrcDocumentUrl, folder / "source/origin.zem");
+    Set(info.mDocumentUrl, folder / "before/scene.zem");
+    Set(info.mSrcDocumentUrl, folder / "now/moved.zem");
     xrefs.AddXRefProject("p", (folder / "project").c_str());
     EXPECT_EQ(Resolve("tex/a.png", document), "-");
     // Each is found before those that were there already.
-    for (const std::string place : {"/project/tex/a.png", "/source/origin.zmf/tex/a.png", "/source/tex/a.png",
-                                    "/now/scene.zmf/tex/a.png", "/now/tex/a.png", "/embedded/tex/a.png"}) {
+    for (const std::string place : {"/project/tex/a.png", "/before/scene.zmf/tex/a.png", "/before/tex/a.png",
+                                    "/now/moved.zmf/tex/a.png", "/now/tex/a.png", "/embedded/tex/a.png"}) {
         folder.Write(place.substr(1));
         EXPECT_EQ(Resolve("tex/a.png", document), place);
     }

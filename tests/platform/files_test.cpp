@@ -240,3 +240,27 @@ TEST(Files, StatusAndTimesReachPast2038)
     EXPECT_TRUE(IsHidden(name));
     EXPECT_FALSE(IsHidden(folder / "a/.."));
 }
+
+TEST(Files, ReadingEndsAtTheSizeThatAFileClaims)
+{
+    const TemporaryFolder folder;
+    // A regular file for all that its status tells, with hundreds of gigabytes.
+    const std::string endless = "/proc/self/pagemap";
+    std::string content;
+    EXPECT_TRUE(ReadFile(endless, content));
+    EXPECT_EQ(content, "");
+    EXPECT_TRUE(CopyContent(endless, folder / "copy"));
+    EXPECT_EQ(folder.Read("copy"), "");
+    EXPECT_FALSE(HasContent(endless));
+}
+
+TEST(Files, ContentsAreComparedWhole)
+{
+    const TemporaryFolder folder;
+    const std::string text(100'000, 'x');
+    const std::string name = folder.Write("a", text);
+    EXPECT_TRUE(HaveSameContent(name, folder.Write("same", text)));
+    EXPECT_FALSE(HaveSameContent(name, folder.Write("longer", text + "x")));
+    EXPECT_FALSE(HaveSameContent(name, folder.Write("other", text.substr(1) + "y")));
+    EXPECT_FALSE(HaveSameContent(name, folder / "nothing"));
+}

@@ -1,7 +1,11 @@
+#include <filesystem>
+
 #include <gtest/gtest.h>
 
 #include "tests/shading/shading_fixture.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/shading/assets/memory_asset_library.h"
 #include "zemfilesdk/shading/binding/binding_functions.h"
@@ -54,6 +58,30 @@ protected:
     TemporaryFolder folder;
     KZemSurfacePhong* material = KZemSurfacePhong::Create(manager, "");
 };
+
+TEST_F(ImplementationFile, ADescriptionIsThatOfTheDocumentAndNotOfTheHostsFolder)
+{
+    folder.Write("here/own.xml",
+                 "<any render=\"here\"><api name=\"DirectX\"/><language name=\"HLSL\"/></any>");
+    folder.Write("here/lost.xml", kDescription);
+    folder.Write("there/own.xml",
+                 "<any render=\"there\"><api name=\"DirectX\"/><language name=\"HLSL\"/></any>");
+    KZemDocument* document = KZemDocument::Create(manager, "");
+    KZemTypedProperty<KString>(document->GetDocumentInfo()->mSrcDocumentUrl)
+        .Set((folder / "there/scene.zem").c_str());
+    document->ConnectSrcObject(material);
+    KZemObject* other = KZemSurfacePhong::Create(document, "");
+    Name(material, kHLSL, "own.xml");
+    Name(other, kHLSL, "lost.xml");
+    const std::filesystem::path current = std::filesystem::current_path();
+    std::filesystem::current_path(folder / "here");
+    const KZemImplementation* own = GetImplementation(material, kHLSL);
+    const KZemImplementation* lost = GetImplementation(other, kHLSL);
+    std::filesystem::current_path(current);
+    ASSERT_NE(own, nullptr);
+    EXPECT_STREQ(own->GetName(), "there");
+    EXPECT_EQ(lost, nullptr);
+}
 
 TEST_F(ImplementationFile, EveryElementArrivesAndTheFileIsReadOnce)
 {

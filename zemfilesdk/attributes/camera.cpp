@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -381,7 +382,7 @@ const char* KZemCamera::GetBackgroundFileName() const
 
 void KZemCamera::SetBackgroundFileName(const char* fileName)
 {
-    const KString name = fileName;
+    const KString name = KZemTakeGivenName(fileName);
     // The texture that stands for it in files would go on showing the former one.
     auto* texture = KZemCheckedCast<KZemTexture>(BackgroundTexture.GetSrcObject(KZemTexture::ClassId));
     if (texture && !mBackgroundFileName.IsEmpty() && texture->GetFileName() == mBackgroundFileName)

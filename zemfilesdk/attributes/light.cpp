@@ -3,6 +3,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/scene/node.h"
@@ -227,7 +228,7 @@ const char* KZemLight::GetFileName() const
 
 bool KZemLight::SetFileName(const char* fileName)
 {
-    const KString name = fileName;
+    const KString name = KZemTakeGivenName(fileName);
     const KString former = ExtractFileName(FileName.Get());
     const KZemObjectWatch watch(*this);
     FileName.Set(name);

@@ -1,5 +1,6 @@
 #include "zemfilesdk/base/directory.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -207,9 +208,14 @@ bool KCopyFile(const char* destination, const char* source)
     void* const buffer = ZemSdkMalloc(kCopyChunk);
     if (!buffer) return false;
 
+    // A file that grows while it is copied would never end.
+    platform::FileStatus status;
+    const bool hasEnd =
+        platform::IsRegularFile(ToText(source)) && platform::GetStatus(ToText(source), status);
+    const uint64_t size = hasEnd ? status.size : UINT64_MAX;
     uint64_t copied = 0;
     bool isGood = true;
-    while (const uint64_t count = in.Read(buffer, kCopyChunk)) {
+    while (const uint64_t count = in.Read(buffer, std::min<uint64_t>(kCopyChunk, size - copied))) {
         isGood = out.Write(buffer, count) == count;
         if (!isGood) break;
         copied += count;

@@ -63,23 +63,25 @@ struct KFolder {
     bool mIsMedia;
 };
 
-/// In the order in which they are searched. Those of a document that was never saved are empty and stand for
-/// the current folder.
+/// In the order in which they are searched: where the document lies comes before where it lay. A document
+/// that has no place yet is the host's, whose names count from the current folder: the empty one.
 std::vector<KFolder> GetFolders(const KZemDocument* document)
 {
     std::vector<KFolder> folders;
-    const KZemDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
-    if (!info) return folders;
+    if (!document) return folders;
     const auto addMedia = [&folders](const KString& folder) {
-        if (folder.IsEmpty() || !KZemLeadsThroughLink(folder)) folders.push_back({folder, true});
+        if (!folder.IsEmpty() && !KZemLeadsThroughLink(folder)) folders.push_back({folder, true});
     };
-    const KString embedded = MakeFolder(KZemGet<KString>(info->mDocumentEmbeddedUrl));
-    if (!embedded.IsEmpty()) addMedia(embedded);
-    for (const KZemProperty& url : {info->mDocumentUrl, info->mSrcDocumentUrl}) {
-        const KString file = GetFilePath(url);
-        folders.push_back({file.IsEmpty() ? file : MakeFolder(ExtractDirectory(file)), false});
-        addMedia(GetMediaFolder(file));
+    if (const KZemDocumentInfo* info = document->GetDocumentInfo()) {
+        addMedia(MakeFolder(KZemGet<KString>(info->mDocumentEmbeddedUrl)));
+        for (const KZemProperty& url : {info->mSrcDocumentUrl, info->mDocumentUrl}) {
+            const KString file = GetFilePath(url);
+            if (file.IsEmpty()) continue;
+            folders.push_back({MakeFolder(ExtractDirectory(file)), false});
+            addMedia(GetMediaFolder(file));
+        }
     }
+    if (folders.empty()) folders.push_back({KString(), false});
     return folders;
 }
 

@@ -189,16 +189,18 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         };
         if (!extract(folder)) extract(engine.GetTemporaryFolder());
     }
-    if (path.IsEmpty() && IsFile(fileName)) path = fileName;
+    for (const KString& name : {fileName, relativeFileName}) {
+        if (!path.IsEmpty() || name.IsEmpty()) continue;
+        // Beside a project in memory there is nothing.
+        const KString place = GetFullFilePath(name);
+        const bool hasPlace = !engine.mProjectName.IsEmpty() || !GetIsRelativePath(place);
+        if (hasPlace && IsFile(place)) path = place;
+    }
     if (path.IsEmpty()) {
-        const KString local = MakeFullPath(KGetCurrentDirectory(), relativeFileName);
-        if (!IsFile(local)) {
-            // The file has it still, but not the next one that the host saves.
-            if (content && GetLastErrorID() == eNoError)
-                engine.Fail(eOutOfDiskSpace, KString("Unable to extract ") + fileName);
-            return false;
-        }
-        path = local;
+        // The file has it still, but not the next one that the host saves.
+        if (content && GetLastErrorID() == eNoError)
+            engine.Fail(eOutOfDiskSpace, KString("Unable to extract ") + fileName);
+        return false;
     }
     fileName = path;
     relativeFileName = GetRelativeFilePath(path);

@@ -296,8 +296,12 @@ bool WriteContent(zipFile archive, const KPackedFile& file, std::vector<char>& b
     if (!platform::IsRegularFile(file.mSource)) return false;
     const std::unique_ptr<FILE, KCloser> source(platform::OpenFile(file.mSource, "rb"));
     if (!source) return false;
-    while (const size_t count = std::fread(block.data(), 1, block.size(), source.get())) {
+    for (uint64_t left = platform::CountBytesToRead(source.get()); left > 0;) {
+        const size_t count =
+            std::fread(block.data(), 1, std::min<uint64_t>(block.size(), left), source.get());
+        if (count == 0) break;
         if (zipWriteInFileInZip(archive, block.data(), unsigned(count)) != ZIP_OK) return false;
+        left -= count;
     }
     return std::ferror(source.get()) == 0;
 }

@@ -9,6 +9,7 @@
 #include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/geometry/geometry_base.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/export_target_p.h"
@@ -39,7 +40,7 @@ KZemStreamOptions* CreateNativeOptions(KZemSdkManager* manager, const KZemDocume
 
 void SetUrls(KZemDocumentInfo& info, const char* fileName)
 {
-    const zemURI url(KCleanPath(fileName));
+    const zemURI url(KFullPath(fileName));
     info.mSrcDocumentUrl.Set(&url, eZemURI);
     info.mDocumentUrl.Set(&url, eZemURI);
 }
@@ -214,6 +215,7 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
         KZemFollowMovedFiles(*document);
         SetUrls(*document->GetDocumentInfo(), mFileName);
     }
+    const KZemNamesOfFiles names;
     // Native writers see to it themselves that what the host has taken out of memory is there.
     std::list<KZemContentHold> geometries;
     const KZemGeometryBase* missing = nullptr;

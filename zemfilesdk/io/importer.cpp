@@ -6,6 +6,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info_holder.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -27,6 +28,8 @@ struct KZemImporterPrivate {
     bool mParseGlobalSettings = false;
     bool mParseStatistics = false;
 
+    /// Where the file lies, wherever the host goes after naming it.
+    KString mPath;
     std::unique_ptr<KFile> mStream;
     /// Goes before the stream that it reads.
     std::unique_ptr<KZemReader> mReader;
@@ -138,7 +141,8 @@ void AssignSceneInfo(KZemDocumentInfo& info, const KZemDocumentInfo& sceneInfo, 
     const KString embedded = GetFileNameOf(info.mDocumentEmbeddedUrl);
     info = sceneInfo;
     if (!embedded.IsEmpty()) SetFileNameOf(info.mDocumentEmbeddedUrl, embedded);
-    if (GetFileNameOf(info.mDocumentUrl).IsEmpty()) SetFileNameOf(info.mDocumentUrl, fileName);
+    // Nobody knows any more from where a relative one counted.
+    if (GetIsRelativePath(GetFileNameOf(info.mDocumentUrl))) SetFileNameOf(info.mDocumentUrl, fileName);
 }
 
 }  // namespace
@@ -182,6 +186,7 @@ void KZemImporter::Reset()
     state.mMajor = state.mMinor = state.mRevision = 0;
     state.mHeaderInfo.Reset();
     mFileName = "";
+    state.mPath = "";
     mMessage = "";
 }
 
@@ -195,6 +200,8 @@ bool KZemImporter::FileOpen(KFile* stream)
     if (stream == GetFile()) (void)state.mStream.release();
     FileClose();
     state.mStream.reset(stream);
+    if (state.mPath.IsEmpty() && !mFileName.IsEmpty())
+        state.mPath = GetIsRelativePath(mFileName) ? KFullPath(mFileName) : mFileName;
     if (OpenReader()) return true;
     FileClose();
     return false;
@@ -462,6 +469,7 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
     const KLeaveOfAbsence optionsLeave(document, options);
     KZemReader& reader = *state.mReader;
     reader.GetError().ClearLastError();
+    const KZemNamesOfFiles names;
     const bool isRead = reader.Read(document, options);
 
     if (document) {
@@ -470,8 +478,8 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
             document->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
         }
         if (KZemDocumentInfo* info = document->GetDocumentInfo()) {
-            if (isRead && state.mSceneInfo) AssignSceneInfo(*info, *state.mSceneInfo, mFileName);
-            SetFileNameOf(info->mSrcDocumentUrl, KCleanPath(mFileName));
+            if (isRead && state.mSceneInfo) AssignSceneInfo(*info, *state.mSceneInfo, state.mPath);
+            SetFileNameOf(info->mSrcDocumentUrl, KCleanPath(state.mPath));
         }
     }
 

@@ -33,6 +33,20 @@ struct TextFreer {
     void operator()(char* text) const { std::free(text); }
 };
 
+/// Hands the rest of the file to `take`, block after block, until that refuses one.
+template <class Take>
+bool ReadBlocks(FILE* file, Take take)
+{
+    char block[65536];
+    for (uint64_t left = CountBytesToRead(file); left > 0;) {
+        const size_t count = std::fread(block, 1, std::min<uint64_t>(sizeof block, left), file);
+        if (count == 0) break;
+        if (!take(std::string_view(block, count))) return false;
+        left -= count;
+    }
+    return std::ferror(file) == 0;
+}
+
 /// An open descriptor.
 class Descriptor {
 public:
@@ -577,14 +591,46 @@ std::string GetPrivateFolder(const std::string& parent)
     return {};
 }
 
+uint64_t CountBytesToRead(FILE* file)
+{
+    struct stat status {};
+    if (fstat(fileno(file), &status) != 0) return 0;
+    return S_ISREG(status.st_mode) ? static_cast<uint64_t>(status.st_size) : UINT64_MAX;
+}
+
+bool HasContent(const std::string& name)
+{
+    struct stat found {};
+    return stat(NativePath(name).c_str(), &found) == 0 && S_ISREG(found.st_mode) && found.st_size > 0;
+}
+
 bool ReadFile(const std::string& name, std::string& content)
 {
     content.clear();
     const std::unique_ptr<FILE, FileCloser> file(OpenFile(name, "rb"));
-    if (file == nullptr) return false;
-    char block[65536];
-    while (const size_t count = std::fread(block, 1, sizeof block, file.get())) content.append(block, count);
-    return std::ferror(file.get()) == 0;
+    const auto take = [&content](std::string_view block) {
+        content.append(block);
+        return true;
+    };
+    return file != nullptr && ReadBlocks(file.get(), take);
+}
+
+bool HaveSameContent(const std::string& first, const std::string& second)
+{
+    FileStatus one, other;
+    if (!IsRegularFile(first) || !IsRegularFile(second) || !GetStatus(first, one) ||
+        !GetStatus(second, other) || one.size != other.size) {
+        return false;
+    }
+    const std::unique_ptr<FILE, FileCloser> file(OpenFile(first, "rb"));
+    const std::unique_ptr<FILE, FileCloser> model(OpenFile(second, "rb"));
+    std::string expected;
+    const auto compare = [&](std::string_view block) {
+        expected.resize(block.size());
+        return std::fread(expected.data(), 1, expected.size(), model.get()) == block.size() &&
+               expected == block;
+    };
+    return file != nullptr && model != nullptr && ReadBlocks(file.get(), compare);
 }
 
 bool CopyAccess(const std::string& from, const std::string& to)
@@ -613,11 +659,8 @@ bool CopyContent(const std::string& from, const std::string& to)
     // Not at once: in a folder that all share, creating is refused where somebody else's file stands.
     if (!file.IsOpen() && errno == ENOENT) file.Reset(open(NativePath(to).c_str(), kEmptied | O_CREAT, 0666));
     if (!file.IsOpen()) return false;
-    char block[65536];
-    while (const size_t count = std::fread(block, 1, sizeof block, source.get())) {
-        if (!WriteAll(file.Get(), std::string_view(block, count))) return false;
-    }
-    return std::ferror(source.get()) == 0 && Sync(file.Get()) && file.Close();
+    const auto write = [&file](std::string_view block) { return WriteAll(file.Get(), block); };
+    return ReadBlocks(source.get(), write) && Sync(file.Get()) && file.Close();
 }
 
 bool SyncFile(const std::string& name)

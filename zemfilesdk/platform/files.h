@@ -128,7 +128,18 @@ ZEMSDK_API std::string MakeTemporaryFolder(const std::string& folder, const std:
 /// belongs to somebody else, or is open to others.
 ZEMSDK_API std::string GetPrivateFolder(const std::string& parent = std::string());
 
-/// The whole file.
+/// How much a reader may take from a file that somebody else has named: what it held when it was opened. Some
+/// of the system's own files claim to hold nothing and give bytes without end, and others grow while they are
+/// read. What isn't a regular file tells no size, and has no limit here.
+ZEMSDK_API uint64_t CountBytesToRead(FILE* file);
+
+/// Whether the name leads to a regular file that claims to hold anything.
+ZEMSDK_API bool HasContent(const std::string& name);
+
+/// Whether both names lead to regular files with the same bytes.
+ZEMSDK_API bool HaveSameContent(const std::string& first, const std::string& second);
+
+/// The whole file, within `CountBytesToRead`.
 ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
 
 /// Gives the second file the permissions of the first, its access list and what users have noted at it, and,
@@ -138,8 +149,8 @@ ZEMSDK_API bool CopyAccess(const std::string& from, const std::string& to);
 /// Makes an empty file with the access rights of the model, where that exists. False when the name is taken.
 ZEMSDK_API bool MakeFileLike(const std::string& name, const std::string& model);
 
-/// Writes the bytes of the first file into the second, which keeps its rights. True once they are on the
-/// disk.
+/// Writes the bytes of the first file, within `CountBytesToRead`, into the second, which keeps its rights.
+/// True once they are on the disk.
 ZEMSDK_API bool CopyContent(const std::string& from, const std::string& to);
 
 /// Waits until the disk holds the file. Some disks tell only then that they are full.

@@ -39,6 +39,18 @@ std::string GetConfigHome()
     return home.empty() ? "" : home + "/.config";
 }
 
+/// What the system tells by a file, which claims to be empty.
+std::string ReadReport(const std::string& name)
+{
+    std::string text;
+    FILE* file = OpenFile(name, "rb");
+    if (file == nullptr) return text;
+    char block[4096];
+    while (const size_t count = std::fread(block, 1, sizeof block, file)) text.append(block, count);
+    std::fclose(file);
+    return text;
+}
+
 /// The number behind a name at the start of a line, as the files of /proc have it; 0 when missing.
 uint64_t FindNumber(const std::string& text, const std::string& name)
 {
@@ -93,13 +105,11 @@ std::string GetProgramPath()
 uint64_t GetFreeMemory()
 {
     constexpr uint64_t kKilobyte = 1024;
-    std::string text;
-    ReadFile("/proc/meminfo", text);
+    const std::string text = ReadReport("/proc/meminfo");
     uint64_t free = (FindNumber(text, "MemAvailable:") + FindNumber(text, "SwapFree:")) * kKilobyte;
     rlimit limit{};
     if (getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY) {
-        ReadFile("/proc/self/status", text);
-        const uint64_t used = FindNumber(text, "VmSize:") * kKilobyte;
+        const uint64_t used = FindNumber(ReadReport("/proc/self/status"), "VmSize:") * kKilobyte;
         free = std::min<uint64_t>(free, limit.rlim_cur > used ? limit.rlim_cur - used : 0);
     }
     return free;
@@ -113,10 +123,9 @@ std::vector<int> GetSerialPorts()
     ListFolder(kDevices, "ttyS*", entries);
     for (const FolderEntry& entry : entries) {
         const char* digits = entry.name.c_str() + std::strlen("ttyS");
-        std::string type;
         // The system lists a few ports that no hardware stands behind; their type is 0.
-        if (*digits < '0' || *digits > '9' || !ReadFile(kDevices + "/" + entry.name + "/type", type) ||
-            std::atoi(type.c_str()) == 0) {
+        if (*digits < '0' || *digits > '9' ||
+            std::atoi(ReadReport(kDevices + "/" + entry.name + "/type").c_str()) == 0) {
             continue;
         }
         ports.push_back(std::atoi(digits) + 1);

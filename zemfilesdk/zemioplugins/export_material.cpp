@@ -4,7 +4,10 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -12,9 +15,11 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+/// A relative name that led to a file would have become its path.
 bool IsReadableFile(const char* path)
 {
-    FILE* file = platform::IsRegularFile(path) ? platform::OpenFile(path, "rb") : nullptr;
+    const bool isThere = !GetIsRelativePath(path) && platform::HasContent(path);
+    FILE* file = isThere ? platform::OpenFile(path, "rb") : nullptr;
     if (file) std::fclose(file);
     return file != nullptr;
 }
@@ -51,6 +56,34 @@ std::string KZemGetPathBeside(const std::string& file, const std::string& name)
     return file.substr(0, file.find_last_of("/\\") + 1) + name;
 }
 
+KString KZemFindTextureFile(const KZemTexture& texture)
+{
+    const KString name = texture.GetFileName();
+    const KString path = KZemFindNamedFile(*texture.GetZemSdkManager(), texture.GetDocument(), name);
+    return path.IsEmpty() ? name : path;
+}
+
+const std::string& KZemTextureNames::Get(const char* path, const std::string& file, const KMakeName& makeName)
+{
+    const auto [entry, isNew] = mByPath.try_emplace(KFullPath(path).Buffer());
+    std::string& name = entry->second;
+    if (!isNew) return name;
+
+    // A picture that can't be read is taken for the one that was copied before.
+    const bool isReadable = IsReadableFile(path);
+    const auto isFree = [&](const std::string& wanted) {
+        const std::string copy = KZemGetPathBeside(file, wanted);
+        return !mTaken.count(wanted) &&
+               (!isReadable || !FileExist(copy.c_str()) || platform::HaveSameContent(path, copy));
+    };
+    int& first = mNumbers[makeName(0)];
+    while (mTaken.count(makeName(first))) ++first;
+    for (int number = first; !isFree(name = makeName(number)); ++number) {
+    }
+    mTaken.insert(name);
+    return name;
+}
+
 bool KZemCopyTextureFile(const char* path, const std::string& copy, KString& message)
 {
     if (FileExist(copy.c_str())) return true;
@@ -59,8 +92,8 @@ bool KZemCopyTextureFile(const char* path, const std::string& copy, KString& mes
         return false;
     }
     // All or nothing: the next export would take half a copy for a whole one.
-    const auto write = [&](const std::string& name) { return platform::CopyContent(path, name); };
-    if (platform::ReplaceFileBy(copy, write)) return true;
+    platform::FileReplacement file(copy);
+    if (file.Begin() && platform::CopyContent(path, file.GetNameToWrite()) && file.Commit()) return true;
     Report(message, "Error writing texture file ", copy);
     return false;
 }

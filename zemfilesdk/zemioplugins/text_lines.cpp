@@ -39,6 +39,11 @@ size_t CountRemainingBytes(FILE* stream)
     return platform::SeekFile(stream, start, SEEK_SET) && end > start ? size_t(end - start) : 0;
 }
 
+void DropMark(std::string& text)
+{
+    if (text.compare(0, kUtf8Mark.size(), kUtf8Mark) == 0) text.erase(0, kUtf8Mark.size());
+}
+
 void UnifyLineEnds(std::string& text, size_t start)
 {
     size_t to = text.find('\r', start);
@@ -67,13 +72,22 @@ bool KTextLines::Load(FILE* stream)
     return false;
 }
 
+void KTextLines::Take(std::string text)
+{
+    mStream = nullptr;
+    mPosition = {};
+    mText = std::move(text);
+    UnifyLineEnds(mText, 0);
+    DropMark(mText);
+}
+
 void KTextLines::Follow(FILE* stream)
 {
     mStream = stream;
     mPosition = {};
     mText.clear();
     AppendBlock();
-    if (mText.compare(0, kUtf8Mark.size(), kUtf8Mark) == 0) mText.erase(0, kUtf8Mark.size());
+    DropMark(mText);
 }
 
 bool KTextLines::AppendBlock()

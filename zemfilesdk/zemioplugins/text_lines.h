@@ -25,6 +25,8 @@ public:
     /// Takes the rest of the stream whole: going back costs nothing, and lines stay valid until the next
     /// text. False, and no lines, when reading fails.
     bool Load(FILE* stream);
+    /// The same for a text that is in memory.
+    void Take(std::string text);
     /// Reads the stream as lines are asked for. A line then holds until the next one, there is no going back,
     /// and only `ferror` tells a failure from the end.
     void Follow(FILE* stream);

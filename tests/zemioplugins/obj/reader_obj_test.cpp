@@ -338,6 +338,22 @@ TEST_F(ObjReader, TexturesAreFoundBesideTheirLibrary)
     EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 1);
 }
 
+TEST_F(ObjReader, LibrariesAreNeitherThoseOfTheHostsFolderNorWithoutEnd)
+{
+    folder.Write("here/own.mtl", "newmtl wood\nmap_Kd here.png");
+    folder.Write("here/lost.mtl", "newmtl glass\n");
+    folder.Write("own.mtl", "newmtl wood\nmap_Kd there.png");
+    const std::filesystem::path current = std::filesystem::current_path();
+    std::filesystem::current_path(folder / "here");
+    const bool isRead = Read("mtllib own.mtl\nmtllib lost.mtl\nmtllib /proc/self/pagemap\n" + kPoints +
+                             "usemtl wood\nf 1 2 3\nusemtl glass\nf 1 2 3");
+    std::filesystem::current_path(current);
+    ASSERT_TRUE(isRead);
+    EXPECT_STREQ(TextureOf(Worn(Node(), 0))->GetFileName().Buffer(), "there.png");
+    EXPECT_THAT(message, HasSubstr("Unable to load material library"));
+    EXPECT_THAT(message, HasSubstr("Unable to read material \"glass\""));
+}
+
 TEST_F(ObjReader, RationalSurfaceBecomesANurbWithItsDirectionsSwapped)
 {
     folder.Write("chair.mtl", kLibrary);

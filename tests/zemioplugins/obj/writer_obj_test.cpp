@@ -334,7 +334,9 @@ TEST_F(ObjWriter, TexturesThatCannotBeCopiedAreNamedAllTheSame)
     AddTextured(MakeTexture("maps/large.png"));
     folder.Write("maps/large.png", std::string(50'000, 'x'));
     AddTextured(MakeTexture("maps/present.png"));
-    folder.Write("present.png", "old");
+    folder.Write("present.png", folder.Read("maps/present.png"));
+    AddTextured(MakeTexture("maps/other.png"));
+    folder.Write("other.png", "of another model");
     {
         const DiskLimit limit(10'000);
         ASSERT_TRUE(Export("out.obj"));
@@ -343,9 +345,11 @@ TEST_F(ObjWriter, TexturesThatCannotBeCopiedAreNamedAllTheSame)
               "Unable to locate texture file \"" + folder / "maps/missing.png" +
                   "\".\nUnable to locate texture file \"/dev/zero\".\nError writing texture file \"" +
                   folder / "large.png" + "\".\n");
-    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("missing.png", "zero", "large.png", "present.png"));
+    EXPECT_THAT(Lines("map_Kd", "out.mtl"),
+                ElementsAre("missing.png", "zero", "large.png", "present.png", "other1.png"));
     EXPECT_FALSE(folder.Has("large.png"));
-    EXPECT_EQ(folder.Read("present.png"), "old");
+    EXPECT_EQ(folder.Read("other.png"), "of another model");
+    EXPECT_EQ(folder.Read("other1.png"), "maps/other.png");
 }
 
 TEST_F(ObjWriter, LibraryOfANameWithoutFolderOrExtension)

@@ -72,7 +72,10 @@ TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
         // The name belongs to the one that is beside the scene already.
         {"other/near.png", "near1.png"},
         {"near.png", "near.png"},
+        // So does that of another model's picture.
+        {"maps/taken.png", "taken1.png"},
     };
+    folder.Write("taken.png", "of another model");
     std::vector<KZemTexture*> textures;
     for (const auto& c : cases) textures.push_back(MakeTexture(c.file));
     AddTextured(textures);

@@ -7,6 +7,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/scene/node.h"
@@ -72,6 +73,24 @@ KString GetPresentPaths(const KZemProperty& property, const KZemXRefManager& ref
     return isMoved ? paths : KString();
 }
 
+/// Names that the host gave before there were files of those names. They count from its current folder, which
+/// a document with a place of its own doesn't know.
+void TakeGivenNames(KZemDocument& document)
+{
+    for (KZemTexture* texture : GetMembers<KZemTexture>(document)) {
+        if (!texture->IsAReferenceTo()) texture->SetFileName(texture->GetFileName());
+    }
+    for (KZemVideo* video : GetMembers<KZemVideo>(document)) {
+        if (!video->IsAReferenceTo()) video->SetFileName(video->GetFileName());
+    }
+    for (KZemLight* light : GetMembers<KZemLight>(document)) {
+        if (!light->IsAReferenceTo() && light->GetFileName()) light->SetFileName(light->GetFileName());
+    }
+    for (KZemCamera* camera : GetMembers<KZemCamera>(document)) {
+        if (camera->GetBackgroundFileName()) camera->SetBackgroundFileName(camera->GetBackgroundFileName());
+    }
+}
+
 KString GetFolderOf(const KZemProperty& documentUrl)
 {
     const KString file = KZemGet<KString>(documentUrl);
@@ -82,6 +101,7 @@ KString GetFolderOf(const KZemProperty& documentUrl)
 
 std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
 {
+    const KZemNamesOfFiles names;
     std::vector<KZemTexture*> made;
     for (KZemCamera* camera : GetMembers<KZemCamera>(document)) {
         const KString file = camera->GetBackgroundFileName();
@@ -97,6 +117,7 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
 
 void KZemGatherMediaNames(KZemDocument& document)
 {
+    const KZemNamesOfFiles names;
     KZemTextureBackgrounds(document);
     document.ConnectVideos();
     // That goes by nodes, which the lights of a library may lack.
@@ -118,6 +139,7 @@ void KZemGatherMediaNames(KZemDocument& document)
 
 void KZemSpreadMediaName(KZemVideo& video)
 {
+    const KZemNamesOfFiles names;
     const KString paths = GetPaths(video);
     if (paths.IsEmpty()) return;
     // This tells the textures. The URL itself stays.
@@ -140,6 +162,11 @@ void KZemSpreadMediaNames(KZemDocument& document)
 void KZemFollowMovedFiles(KZemDocument& document)
 {
     const KZemDocumentInfo* info = document.GetDocumentInfo();
+    if (info && KZemGet<KString>(info->mDocumentUrl).IsEmpty() &&
+        KZemGet<KString>(info->mSrcDocumentUrl).IsEmpty()) {
+        TakeGivenNames(document);
+    }
+    const KZemNamesOfFiles names;
     if (!info || GetFolderOf(info->mDocumentUrl) == GetFolderOf(info->mSrcDocumentUrl)) return;
     const KZemXRefManager& references = document.GetZemSdkManager()->GetXRefManager();
     for (KZemObject* member : GetMembers<KZemObject>(document)) {

@@ -26,6 +26,7 @@ ZEMSDK_API void KZemSpreadMediaNames(KZemDocument& document);
 
 /// A document that was moved with its files still names them where they were. It finds them by the way that
 /// led there from its own former place, which a save forgets: before that, they get the paths where they are.
+/// So do the names that a host has given in one without a place.
 void KZemFollowMovedFiles(KZemDocument& document);
 
 }  // namespace zemsdk_vq_infra

@@ -1,6 +1,5 @@
 #include "zemfilesdk/shading/assets/xref_copy.h"
 
-#include <array>
 #include <filesystem>
 #include <string>
 #include <unordered_map>
@@ -36,21 +35,6 @@ std::string Identify(const KString& path)
     const std::filesystem::path whole = std::filesystem::absolute(platform::NativePath(path), error);
     const std::filesystem::path real = std::filesystem::weakly_canonical(whole, error);
     return error ? whole.string() : real.string();
-}
-
-bool HasSameContent(const std::string& a, const std::string& b)
-{
-    if (!platform::IsRegularFile(a) || !platform::IsRegularFile(b)) return false;
-    if (GetFileSize(a.c_str()) != GetFileSize(b.c_str())) return false;
-    KFile first, second;
-    if (!first.Open(a.c_str(), "rb") || !second.Open(b.c_str(), "rb")) return false;
-    std::array<char, 1 << 14> left, right;
-    for (;;) {
-        const uint64_t count = first.Read(left.data(), left.size());
-        if (second.Read(right.data(), right.size()) != count) return false;
-        if (!std::equal(left.begin(), left.begin() + std::ptrdiff_t(count), right.begin())) return false;
-        if (count < left.size()) return first.GetError() == 0 && second.GetError() == 0;
-    }
 }
 
 /// How many of the URLs lie with the document.
@@ -119,7 +103,7 @@ struct KZemProcessorXRefCopy::Private {
         if (mNamedFiles.count(place)) return false;
         platform::FileStatus status;
         if (!platform::GetStatus(place, status)) return true;
-        return mReplacesFiles ? platform::IsRegularFile(place) : HasSameContent(place, source);
+        return mReplacesFiles ? platform::IsRegularFile(place) : platform::HaveSameContent(place, source);
     }
 
     /// Finds the first name that is free or the file's own already. False when none is safe.
@@ -148,7 +132,7 @@ struct KZemProcessorXRefCopy::Private {
         const KString whole = KFullPath(folder);
         if (!TestFileExtension(whole, kZemMediaExtension + 1)) return false;
         const std::string beside = Identify(MakeFullPathNoClean(ExtractDirectory(whole), name));
-        return beside != source && FileExist(beside.c_str()) && !HasSameContent(beside, source);
+        return beside != source && FileExist(beside.c_str()) && !platform::HaveSameContent(beside, source);
     }
 
     bool Copy(const KString& path, const std::string& source, bool copyTime)

@@ -5,8 +5,11 @@
 #include <libxml/parser.h>
 #include <libxml/tree.h>
 
+#include "zemfilesdk/base/directory.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/math/color.h"
@@ -102,6 +105,9 @@ struct KLocator {
             const KString folder = KZemExtractDirectory(mDescriptionFile);
             if (mResolve(folder == mDescriptionFile ? location : folder + "/" + location, found))
                 return found;
+        } else if (const KString beside = MakeFullPath(KZemExtractDirectory(mDescriptionFile), location);
+                   FileExist(beside)) {
+            return beside;
         }
         return mProjects.GetResolvedUrl(location, found) ? found : KString();
     }
@@ -231,9 +237,9 @@ const KZemImplementation* FindDescribed(const KZemObject& object, const char* ki
     const KString url = KZemGet<KString>(property);
     if (url.IsEmpty()) return nullptr;
     KZemXRefManager& projects = object.GetZemSdkManager()->GetXRefManager();
-    KString path;
-    // As a whole path, or the parser would take "-" for standard input.
-    if (!projects.GetResolvedUrl(url, path)) path = KZemFullPath(url);
+    // Always a whole path, or the parser would take "-" for standard input.
+    const KString path = KZemFindNamedFile(*object.GetZemSdkManager(), object.GetDocument(), url);
+    if (path.IsEmpty() && !resolve) return nullptr;
     const KImplementationPath project(projects, path);
     return LoadImplementationFile(resolve ? url : path, filter, &object, resolve);
 }
@@ -273,7 +279,8 @@ KZemImplementation* LoadImplementationFile(const char* path, const KZemImplement
     KZemImplementation* implementation = KZemImplementation::Create(manager, renderName);
     if (!implementation) return nullptr;
     implementation->mRenderName = renderName;
-    ReadRootElement(root.get(), *implementation, {path, resolve, manager->GetXRefManager()});
+    ReadRootElement(root.get(), *implementation,
+                    {resolve ? KString(path) : KFullPath(path), resolve, manager->GetXRefManager()});
     if (!filter.Match(implementation)) return nullptr;
 
     // The object only remembers what its property says, so it may be a constant one.

@@ -6,6 +6,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -44,6 +45,7 @@ void ConnectVideo(KZemObject& object, const KString& name, const KString& fileNa
 
 void KZemDocument::ConnectVideos()
 {
+    const KZemNamesOfFiles names;
     for (KZemTexture* texture : GetOriginalsWithoutVideo<KZemTexture>(*this)) {
         const KString fileName = texture->GetFileName();
         const KString relativeFileName = texture->GetRelativeFileName();

@@ -3,6 +3,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -127,7 +128,7 @@ KStringList KZemVideo::GetTypeFlags() const
 bool KZemVideo::SetFileName(const char* name)
 {
     if (!name || !*name) return false;
-    const zemURI uri(name);
+    const zemURI uri(KZemTakeGivenName(name));
     if (IsSameText(uri, GetURI())) return true;
     // Without the check for equality, which would take a name in another case for the inherited one.
     const KZemObjectWatch watch(*this);

@@ -8,6 +8,7 @@
 
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/images/video.h"
 
@@ -189,8 +190,9 @@ bool KZemTexture::operator==(const KZemTexture& other) const
 bool KZemTexture::SetFileName(const char* name)
 {
     if (!name || !*name) return false;
-    mImage.mFileName.SetByFileName(name);
-    SyncVideoFileName(name);
+    const KString kept = KZemTakeGivenName(name);
+    mImage.mFileName.SetByFileName(kept);
+    SyncVideoFileName(kept);
     return true;
 }
 

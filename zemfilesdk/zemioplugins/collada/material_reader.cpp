@@ -207,8 +207,7 @@ bool KZemReaderCollada::ImportImage(xmlNode* image)
     }
     if (HasDrive(path)) path[1] = ':';
 
-    const KString document = KFullPath(mFileName);
-    const KString folder = ExtractDirectory(document);
+    const KString folder = ExtractDirectory(mFileName);
     // The name may mean what it says.
     if (!platform::IsRegularFile(Locate(path, folder))) path = DecodePercentCodes(path);
     const std::string place = Locate(path, folder);
@@ -218,7 +217,7 @@ bool KZemReaderCollada::ImportImage(xmlNode* image)
     AddTemporary(texture);
     texture->SetFileName(isRelative && !platform::IsRegularFile(place) ? path.c_str() : place.c_str());
     texture->SetRelativeFileName(isRelative ? path.c_str()
-                                            : GetRelativePath(document, path.c_str()).Buffer());
+                                            : GetRelativePath(mFileName, path.c_str()).Buffer());
     mPrivate->mImageList.Add(id, texture);
     return true;
 }

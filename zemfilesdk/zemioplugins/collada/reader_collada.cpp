@@ -12,6 +12,7 @@
 #include <libxml/parser.h>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -175,7 +176,7 @@ bool KZemReaderCollada::FileOpen(char* name)
 {
     if (mFile) FileClose();
     mFile = KZemOpenSceneFile(*this, name);
-    if (mFile) mFileName = name;
+    if (mFile) mFileName = KFullPath(name);
     return mFile != nullptr;
 }
 

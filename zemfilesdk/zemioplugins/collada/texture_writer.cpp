@@ -23,6 +23,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
 namespace zemsdk_vq_infra {
@@ -391,7 +392,7 @@ const std::string& KZemWriterCollada::ExportImage(KZemTexture& texture)
     if (name.size() > length && EndsWith(texture.GetInitialName(), kImageSuffix) &&
         EndsWith(name, kImageSuffix + 1))
         name.resize(name.size() - length);
-    const std::string file = texture.GetFileName().Buffer();
+    const std::string file = KZemFindTextureFile(texture).Buffer();
     std::string& id = state.mImageIds[name + '\n' + file];
     if (!id.empty()) return id;
     id = state.mIds.Get(&texture, name, kImageSuffix);

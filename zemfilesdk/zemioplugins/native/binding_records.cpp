@@ -29,7 +29,7 @@ void ReadCache(KZem& file, KZemCache& cache, RecordReadForm& form)
     form.ReadProperties(cache);
     KZemTypedProperty<KString> absolute = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     const KString relative = KZemGet<KString>(cache.FindProperty(KZemCache::CacheFilePropertyName));
-    if (relative.IsEmpty() || KZemFileExist(absolute.Get())) return;
+    if (relative.IsEmpty() || (!KZemIsRelativePath(absolute.Get()) && KZemFileExist(absolute.Get()))) return;
 
     const KString candidate = KZemCleanPath(KZemFullPath(file.GetFullPath(relative)));
     if (KZemFileExist(candidate)) absolute.Set(candidate);

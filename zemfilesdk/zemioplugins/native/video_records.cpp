@@ -4,8 +4,8 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/writer.h"
@@ -64,12 +64,11 @@ KString FindExtractedCopy(const KZemVideo& video, const KString& name)
     return isOwn ? path : KString();
 }
 
-/// Where the file of that name lies; the name itself when it is nowhere.
-KString FindSource(const KZemDocument* document, const KString& name, KZemSdkManager& manager)
+/// Where the file of that name lies, or would lie beside the scene file.
+KString FindSource(KZem& file, const KZemDocument* document, const KString& name, KZemSdkManager& manager)
 {
-    KString path;
-    const bool isFound = manager.GetXRefManager().GetResolvedUrl(name, document, path);
-    return isFound && platform::IsRegularFile(path.Buffer()) ? path : name;
+    const KString path = KZemFindNamedFile(manager, document, name);
+    return path.IsEmpty() && !name.IsEmpty() ? KString(file.GetFullFilePath(name)) : path;
 }
 
 /// As seen from the scene file. A relative name counts from there too, unless it leads to a file elsewhere.
@@ -79,8 +78,8 @@ KString GetRelativeName(KZem& file, const KZemDocument* document, const KString&
     if (!KZemIsRelativePath(name)) return file.GetRelativeFilePath(name);
     const KString beside = file.GetFullFilePath(name);
     if (platform::IsRegularFile(beside.Buffer())) return file.GetRelativeFilePath(beside);
-    const KString source = FindSource(document, name, manager);
-    return file.GetRelativeFilePath(platform::IsRegularFile(source.Buffer()) ? source : beside);
+    const KString source = FindSource(file, document, name, manager);
+    return file.GetRelativeFilePath(source);
 }
 
 bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KString& fileName)
@@ -141,6 +140,25 @@ KString ConvertBack(const KString& extracted, const KString& originalFileName, c
         return extracted;
     if (!platform::IsSameFile(name.Buffer(), extracted.Buffer())) platform::DeleteFile(extracted.Buffer());
     return name;
+}
+
+/// True when the full name leads nowhere, but the relative one to a file. That in the media folder keeps its
+/// short name.
+bool FollowRelativeName(KZem& file, KImageFile& image)
+{
+    const KString& name = image.mFileName;
+    if (name.IsEmpty() || image.mRelativeFileName.IsEmpty() || !IsDiskFile(name) ||
+        !IsDiskFile(image.mRelativeFileName) || KZemFileExist(file.GetFullFilePath(name))) {
+        return false;
+    }
+    const KString place = file.GetFullFilePath(image.mRelativeFileName);
+    const KString media = file.GetMediaDirectory(false);
+    const bool isMedium =
+        KZemIsRelativePath(name) && !media.IsEmpty() && KZemFileExist(KZemMakeFullPath(media, name));
+    // Nothing lies beside a file in memory.
+    if (isMedium || KZemIsRelativePath(place) || !platform::IsRegularFile(place.Buffer())) return false;
+    image.mFileName = place;
+    return true;
 }
 
 void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
@@ -268,7 +286,7 @@ void WriteClip(KZem& file, const KString& fileName, const KZemDocument* document
 {
     KZemSdkManager& manager = form.GetManager();
     const auto* content =
-        contents ? &contents->Prepare(FindSource(document, fileName, manager), manager) : nullptr;
+        contents ? &contents->Prepare(FindSource(file, document, fileName, manager), manager) : nullptr;
     const bool isRenamed = content && content->HasBytes() && !content->mNewName.IsEmpty();
     const KString& name = isRenamed ? content->mNewName : fileName;
     WriteImageFile(file, name, GetRelativeName(file, document, name, manager), content, form);
@@ -295,7 +313,8 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
 
     KZemSdkManager& manager = form.GetManager();
     const auto* content =
-        contents ? &contents->Prepare(FindSource(video.GetDocument(), fileName, manager), manager) : nullptr;
+        contents ? &contents->Prepare(FindSource(file, video.GetDocument(), fileName, manager), manager)
+                 : nullptr;
     const bool isRenamed = content && content->HasBytes() && !content->mNewName.IsEmpty();
     if (isRenamed) fileName = content->mNewName;
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
@@ -337,7 +356,8 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
     }
     KImageFile image{fileName, file.FieldReadS("RelativeFilename", ""), video.GetOriginalFormat(),
                      video.GetOriginalFilename()};
-    if (ReadImageContent(file, image, form.GetManager(), images)) video.SetFileName(image.mFileName);
+    if (ReadImageContent(file, image, form.GetManager(), images) || FollowRelativeName(file, image))
+        video.SetFileName(image.mFileName);
     video.SetRelativeFileName(image.mRelativeFileName);
 }
 

@@ -99,33 +99,30 @@ bool KZemReaderObj::OpenLibrary(std::string_view rest)
     return areAllOpen;
 }
 
-/// Notes where the library defines each material; the first definition of a name counts.
+/// Looks beside the OBJ file, unless the name says where it lies. Notes where the library defines each
+/// material; the first definition of a name counts.
 bool KZemReaderObj::OpenOneLibrary(const std::string& name)
 {
     KState& state = *mState;
-    const KString beside =
+    const KString path =
         MakeFullPath(ExtractDirectoryFromFilePath(mFileName.Buffer()).Buffer(), name.c_str());
-    for (const char* path : {name.c_str(), beside.Buffer()}) {
-        // A device may never end, and a pipe never begin.
-        if (!platform::IsRegularFile(path)) continue;
-        const KString fullPath = KFullPath(path);
-        if (state.libraryPaths.count(fullPath.Buffer())) return true;
-        const std::unique_ptr<FILE, int (*)(FILE*)> file(platform::OpenFile(path, "rt"), &std::fclose);
-        KTextLines lines;
-        if (!file || !lines.Load(file.get())) continue;
+    // A device may never end, and a pipe never begin.
+    if (!platform::IsRegularFile(path.Buffer())) return false;
+    if (state.libraryPaths.count(path.Buffer())) return true;
+    std::string content;
+    if (!platform::ReadFile(path.Buffer(), content)) return false;
 
-        state.isLibraryInUse = true;
-        state.libraryPaths.insert(fullPath.Buffer());
-        state.libraries.push_back({std::move(lines), ExtractDirectoryFromFilePath(fullPath.Buffer())});
-        KState::KLibrary& library = state.libraries.back();
-        for (std::string_view text; library.lines.Next(text);) {
-            KLineScanner line(text);
-            if (line.Word() == "newmtl")
-                state.definitions.emplace(line.Word(), KState::KDefinition{&library, library.lines.Tell()});
-        }
-        return true;
+    state.isLibraryInUse = true;
+    state.libraryPaths.insert(path.Buffer());
+    state.libraries.push_back({KTextLines(), ExtractDirectoryFromFilePath(path.Buffer())});
+    KState::KLibrary& library = state.libraries.back();
+    library.lines.Take(std::move(content));
+    for (std::string_view text; library.lines.Next(text);) {
+        KLineScanner line(text);
+        if (line.Word() == "newmtl")
+            state.definitions.emplace(line.Word(), KState::KDefinition{&library, library.lines.Tell()});
     }
-    return false;
+    return true;
 }
 
 void KZemReaderObj::UseMaterial(const std::string& name)

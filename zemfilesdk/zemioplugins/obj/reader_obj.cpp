@@ -3,6 +3,7 @@
 #include <climits>
 #include <new>
 
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
@@ -44,7 +45,8 @@ bool KZemReaderObj::FileOpen(char* name)
 {
     if (mFile) FileClose();
     mFile = KZemOpenSceneFile(*this, name);
-    if (mFile) mFileName = name;
+    // What the file names is found also when the host has changed its current folder.
+    if (mFile) mFileName = KFullPath(name);
     return mFile != nullptr;
 }
 

@@ -369,9 +369,9 @@ bool KZemWriterObj::CheckMaterials(KZemNode* node)
         if (!texture) continue;
         state.mUsesMaterials = true;
         // One that lies beside the file keeps its name: a namesake from elsewhere would pass for its copy.
-        const KString path = texture->GetFileName();
+        const KString path = KZemFindTextureFile(*texture);
         if (platform::IsSameFile(path.Buffer(), state.GetPathBeside(ExtractFileName(path).Buffer())))
-            state.mLibrary->mTextureNames.Get(path);
+            state.GetTextureName(path);
     }
     return true;
 }

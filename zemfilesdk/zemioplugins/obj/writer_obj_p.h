@@ -38,18 +38,6 @@ struct KZemObjText {
     std::string mBytes;
 };
 
-/// The names that texture files have beside the OBJ file: different files get different ones.
-class KZemObjTextureNames {
-public:
-    /// The file's own name while that is free, else with a number in its stem. The same on every call.
-    const std::string& Get(const char* path);
-
-private:
-    std::unordered_map<std::string, std::string> mByPath;
-    /// For each name that is given away, the last number that was tried with it.
-    std::unordered_map<std::string, int> mTaken;
-};
-
 struct KZemObjLibrary {
     using KPair = std::pair<const KZemSurfaceMaterial*, const KZemTexture*>;
     struct KPairHash {
@@ -71,7 +59,7 @@ struct KZemObjLibrary {
     std::vector<std::string> mBlockNames;
     KNumberRenamingStrategy mUniquifier;
     std::unordered_set<std::string> mTakenNames;
-    KZemObjTextureNames mTextureNames;
+    KZemTextureNames mTextureNames;
 };
 
 /// The textures that the materials of a scene had before the layers of the meshes got them.
@@ -96,6 +84,9 @@ struct KZemWriterObjPrivate {
 
     /// The path of a file in the OBJ file's folder.
     std::string GetPathBeside(const std::string& name) const { return KZemGetPathBeside(mFileName, name); }
+
+    /// The name that a texture's file has there.
+    const std::string& GetTextureName(const char* path);
 
     /// Hands the text to the file once there is enough of it. Failures stay in the stream's error flag.
     void Spill(size_t enough = 1 << 16);

@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/property/property_page.h"
@@ -109,7 +110,7 @@ bool KZemReaderWXS::FileOpen(char* name)
     ClearErrListwxs();
     mPrivate->file.reset(OpenFilewxs(name, "rb"));
     if (!mPrivate->file) return false;
-    mPrivate->fileName = name;
+    mPrivate->fileName = KFullPath(name).Buffer();
     return true;
 }
 

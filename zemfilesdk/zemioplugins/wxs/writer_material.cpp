@@ -106,40 +106,37 @@ std::string Shorten(std::string name)
     return name.erase(std::min(stemSize, kLongestStem), stemSize - std::min(stemSize, kLongestStem));
 }
 
+/// The name that a texture's file has beside the output.
+const std::string& GetName(KState& state, const char* path)
+{
+    const std::string own = Shorten(ExtractFileName(path).Buffer());
+    const size_t point = own.rfind('.');
+    const std::string extension = point < own.size() ? own.substr(point, kLongestExtension) : "";
+    const std::string stem = own.substr(0, std::min(own.find('.'), kLongestStem));
+    return state.textureNames.Get(path, state.fileName, [&](int number) {
+        if (number == 0 && own.size() <= kLongestFileName) return own;
+        const std::string digits = number > 1 ? std::to_string(number - 1) : "";
+        return stem.substr(0, kLongestFileName - extension.size() - digits.size()) + digits + extension;
+    });
+}
+
 /// A texture that lies beside the output keeps its name: that of another one would pass for its copy.
 void ReserveNames(KState& state, const KZemSdkManager& manager)
 {
     constexpr const KZemTexture* kTextures = nullptr;
     for (int i = 0; const KZemTexture* texture = manager.GetSrcObject(kTextures, i); ++i) {
-        const KString path = texture->GetFileName();
+        const KString path = KZemFindTextureFile(*texture);
         const std::string name = ExtractFileName(path).Buffer();
         if (name.empty() || name.size() > kLongestFileName) continue;
-        if (!platform::IsSameFile(path.Buffer(), KZemGetPathBeside(state.fileName, name))) continue;
-        state.textureNames.emplace(KFullPath(path).Buffer(), name);
-        state.takenTextureNames.insert(name);
+        if (platform::IsSameFile(path.Buffer(), KZemGetPathBeside(state.fileName, name)))
+            GetName(state, path);
     }
 }
 
-/// The name that a texture's file has beside the output: different files get different ones.
 const std::string& GetCopyName(KState& state, const KZemSdkManager& manager, const char* path)
 {
-    if (state.textureNames.empty()) ReserveNames(state, manager);
-    const auto [entry, isNew] = state.textureNames.try_emplace(KFullPath(path).Buffer());
-    std::string& name = entry->second;
-    if (!isNew) return name;
-    name = Shorten(ExtractFileName(path).Buffer());
-    if (name.size() <= kLongestFileName && state.takenTextureNames.insert(name).second) return name;
-
-    const size_t point = name.rfind('.');
-    const std::string extension = point < name.size() ? name.substr(point, kLongestExtension) : "";
-    const std::string stem = name.substr(0, std::min(name.find('.'), kLongestStem));
-    int& last = state.textureNumbers[stem + extension];
-    do {
-        const std::string number = last > 0 ? std::to_string(last) : "";
-        name = stem.substr(0, kLongestFileName - extension.size() - number.size()) + number + extension;
-        ++last;
-    } while (!state.takenTextureNames.insert(name).second);
-    return name;
+    if (state.textureNames.IsEmpty()) ReserveNames(state, manager);
+    return GetName(state, path);
 }
 
 KState::KTextures ReadTextures(const KMaterial* material)
@@ -254,7 +251,7 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
     wxs::SetText(record->name, name.Buffer(), KRenamingStrategyWXS::eMaterialNameLimit);
 
     const auto fill = [&](texmapwxs& map, const KZemTexture& texture, double strength) {
-        const KString path = texture.GetFileName();
+        const KString path = KZemFindTextureFile(texture);
         const std::string own = ExtractFileName(path).Buffer();
         const std::string& copy = GetCopyName(state, mManager, path);
         CopyTextureFile(path);

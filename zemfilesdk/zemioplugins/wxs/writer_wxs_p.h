@@ -14,6 +14,7 @@
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/options_p.h"
@@ -126,12 +127,8 @@ struct KZemWriterWXSPrivate {
     /// The diffuse textures of a mesh are numbered through its layers, with one number for none behind each.
     static KZemTexture* FindTexture(const KZemMesh& mesh, int number);
 
-    // Texture files: the short name of each source, all that are given away, and the next number behind each
-    // stem.
-
-    std::unordered_map<std::string, std::string> textureNames;
-    std::unordered_set<std::string> takenTextureNames;
-    std::unordered_map<std::string, int> textureNumbers;
+    /// The short names of texture files.
+    KZemTextureNames textureNames;
 
     // Tracks.
 

@@ -3,6 +3,7 @@
 #include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -96,7 +97,7 @@ bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
             WriteVersionedPropertiesAndFlags(container);
             const KString path = container.TemplatePath.Get();
             if (!embeds || path.IsEmpty()) return;
-            embed(path);
+            embed(KZemFindNamedFile(mManager, container.GetDocument(), path));
             const KZemContainerTemplate* definition = container.GetContainerTemplate();
             for (int i = 0; definition && i < definition->ExtendTemplateFiles.GetCount(); ++i)
                 embed(definition->ExtendTemplateFiles[i]);
@@ -125,7 +126,9 @@ bool KZemReaderZem6Impl::ReadContainer(KZemContainer& container)
 
     KZemContainerTemplate* definition = container.GetContainerTemplate();
     if (!definition) return isWhole;
-    definition->SetTemplatePath(container.TemplatePath.Get());
+    // What didn't arrive may lie beside the scene file.
+    path = container.TemplatePath.Get();
+    if (!path.IsEmpty()) definition->SetTemplatePath(mFile->GetFullFilePath(path));
     definition->ParseTemplateFile();
     // A later save embeds them again.
     definition->ExtendTemplateFiles.Clear();

@@ -1,0 +1,93 @@
+// Which file a scene means by the name of a picture, wherever the host is.
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+namespace zemsdk_vq_infra {
+namespace {
+
+namespace fs = std::filesystem;
+
+class NamedPictures : public testing::TestWithParam<const char*> {
+protected:
+    ~NamedPictures() override
+    {
+        KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", false);
+        fs::current_path(current);
+        manager->Destroy();
+    }
+
+    KZemScene* Load(const std::string& path)
+    {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        EXPECT_TRUE(ImportFile(scene, path, manager));
+        return scene;
+    }
+    void Save(KZemScene* scene, const std::string& path)
+    {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(GetParam()));
+        EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene));
+        exporter->Destroy();
+    }
+    /// What a save with its pictures carries, from another folder that has some of the same names.
+    std::string SaveWithPictures(KZemScene* scene)
+    {
+        KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
+        fs::current_path(folder / "elsewhere");
+        Save(scene, folder / "whole.zem");
+        return folder.Read("whole.zem");
+    }
+
+    const TemporaryFolder folder;
+    const fs::path current = fs::current_path();
+    KZemSdkManager* manager = KZemSdkManager::Create();
+};
+
+TEST_P(NamedPictures, ANameThatTheHostGaveGoesOnMeaningItsFile)
+{
+    folder.Write("named/early.png", "the early one");
+    folder.Write("elsewhere/early.png", "a wrong one");
+    folder.Write("elsewhere/late.png", "a wrong one");
+    fs::create_directory(folder / "scenes");
+    fs::current_path(folder / "named");
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemTexture::Create(scene, "early")->SetFileName("early.png");
+    KZemTexture::Create(scene, "late")->SetFileName("late.png");
+    folder.Write("named/late.png", "the late one");
+    Save(scene, "../scenes/s.zem");
+    fs::current_path(folder / "elsewhere");
+    const std::string whole = SaveWithPictures(Load(folder / "scenes/s.zem"));
+    EXPECT_NE(whole.find("the early one"), whole.npos);
+    EXPECT_NE(whole.find("the late one"), whole.npos);
+    EXPECT_EQ(whole.find("a wrong one"), whole.npos);
+}
+
+TEST_P(NamedPictures, AMovedSceneFindsThemByTheirRelativeNames)
+{
+    const std::string picture = folder.Write("before/maps/p.png", "the right one");
+    folder.Write("elsewhere/p.png", "a wrong one");
+    folder.Write("elsewhere/maps/p.png", "a wrong one");
+    fs::current_path(folder / "before");
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemTexture::Create(scene, "t")->SetFileName(picture.c_str());
+    Save(scene, "s.zem");
+    fs::rename(folder / "before", folder / "after");
+    const std::string whole = SaveWithPictures(Load(folder / "after/s.zem"));
+    EXPECT_NE(whole.find("the right one"), whole.npos);
+    EXPECT_EQ(whole.find("a wrong one"), whole.npos);
+}
+
+INSTANTIATE_TEST_SUITE_P(Versions, NamedPictures,
+                         testing::Values("ZEM binary (*.zem)", "ZEM 7.0 binary (*.zem)"));
+
+}  // namespace
+}  // namespace zemsdk_vq_infra
