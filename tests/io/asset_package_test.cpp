@@ -257,6 +257,20 @@ TEST_F(AssetPackage, TakesAlongWhatIsNamedWithoutAUrl)
     }
 }
 
+TEST_F(AssetPackage, LeavesClonesWhatTheyInherit)
+{
+    KZemLibrary* library = KZemLibrary::Create(manager, "");
+    const KString file = folder.Write("far/oak.map", "oak").c_str();
+    for (KZemLibrary* home : {library, KZemLibrary::Create(manager, "")}) {
+        KZemSurfacePhong* original = KZemSurfacePhong::Create(home, "");
+        KZemProperty::Create(original, "Map", DTXRefUri).Set(&file, eZemString);
+        const KZemObject* clone = original->Clone(library, KZemObject::eReferenceClone);
+        ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
+        EXPECT_EQ(KZemGet<KString>(clone->FindProperty("Map")), file);
+        EXPECT_EQ(clone->FindProperty("Map").GetValueInheritType(), eInheritTypeInherit);
+    }
+}
+
 TEST_F(AssetPackage, AStandaloneLibraryThatIsntWrittenNamesWhatItNamed)
 {
     KZemLibrary* library = KZemLibrary::Create(manager, "");

@@ -35,8 +35,9 @@ public:
     /// Destroys every document of the manager whose "DocumentUrl" is one of the loaded files.
     virtual void UnloadExternalDocuments();
 
-    /// A document at root level is loaded each time. One below a parent is loaded unless it is there already,
-    /// as soon as its parent is.
+    /// A document at root level is loaded each time, unless another one that was loaded has needed it. One
+    /// below a parent is loaded unless it is there already, as soon as its parent is. What they refer to in
+    /// further files is loaded with them.
     virtual void HandleEvent(const KZemEventReferencedDocument* event);
     /// The form that `BindHandler` takes.
     void HandleEvent(const KZemEventReferencedDocument& event) { HandleEvent(&event); }
@@ -52,6 +53,9 @@ protected:
     virtual void TryConnectingDanglingLibraries();
 
 private:
+    /// With the documents to which that file refers. Null when it can't be imported, which the message tells.
+    KZemDocument* ImportDocument(KZemObject* parent, const KString& objectType, const KString& fileName);
+
     std::unique_ptr<KZemExternalDocRefListenerData> mData;
 };
 

@@ -62,6 +62,9 @@ class ZEMSDK_API KZemEventReferencedDocument : public kzemevents::KZemEvent<KZem
                                                public KZemExternalDocumentInfo {
 public:
     static const char* ZemEventName() { return "KZemEventReferencedDocument"; }
+
+    /// What a listener has to tell of that file. It goes into the message of the importer, line by line.
+    mutable KString mMessage;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -15,9 +15,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// What a reader says when the file names an original in a document that isn't open. Version 7 brings it
-/// along.
-constexpr const char* kMissingOriginal = "Unidentified error";
+/// What a reader says first when the file names an original in a document that isn't open.
+constexpr const char* kMissingOriginal = "The originals of some objects are missing";
 
 /// The writers of other formats take a sample for each frame: hours of it, if a file's last key says so.
 constexpr int64_t kLongestMotion = 60 * KTime::kSecondTicks;
@@ -99,7 +98,8 @@ void UseFile(KZemSdkManager* manager, const TemporaryFolder& folder, const std::
         const bool isRead = Import(*again, saved, error);
         again->Destroy();
         // Wrong weights are kept, saved and reported again. Nothing else of a native file may be wrong.
-        const bool isExpected = !formats.WriterIsZEM(format) || error.empty() || error == kMissingOriginal ||
+        const bool isExpected = !formats.WriterIsZEM(format) || error.empty() ||
+                                error.rfind(kMissingOriginal, 0) == 0 ||
                                 error.rfind("Weight of control point", 0) == 0;
         EXPECT_TRUE(isRead && isExpected) << formats.GetWriterFormatDescription(format) << ": " << error;
     }

@@ -1,9 +1,11 @@
 #include "zemfilesdk/shading/assets/xref_copy.h"
 
 #include <filesystem>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/file.h"
@@ -55,6 +57,19 @@ bool LeadsFromTheNewPlace(const KString& mediaFolder, const KString& name, const
     return Identify(MakeFullPathNoClean(ExtractDirectory(KFullPath(mediaFolder)), name)) == Identify(file);
 }
 
+/// The property whose text a reference clone shows as its own; invalid for one that has its own.
+KZemProperty FindInherited(const KZemProperty& property)
+{
+    const KString name = property.GetHierarchicalName();
+    KZemProperty source = property;
+    for (const KZemObject* original = property.GetZemObject()->GetReferenceTo();
+         original && source.IsValid() && source.GetValueInheritType() == eInheritTypeInherit;
+         original = original->GetReferenceTo()) {
+        source = original->FindPropertyHierarchical(name);
+    }
+    return source != property ? source : KZemProperty();
+}
+
 bool IsSystemLibrary(const KZemDocument* document)
 {
     const KZemLibrary* library = KZemCheckedCast<KZemLibrary>(document);
@@ -79,6 +94,9 @@ struct KZemProcessorXRefCopy::Private {
     /// Files that objects named before anything was copied.
     std::unordered_set<std::string> mNamedFiles;
 
+    /// The properties of this run. A clone in the same document leads to that of its original, which comes
+    /// only once.
+    std::set<std::pair<const KZemObject*, std::string>> mVisited;
     /// Within a run each file is copied once.
     int mRun = 0;
     bool mIsRunning = false;
@@ -88,6 +106,7 @@ struct KZemProcessorXRefCopy::Private {
     void Begin(KZemObject& object)
     {
         ++mRun;
+        mVisited.clear();
         KZemEmbeddedFilesAccumulator accumulator(*object.GetZemSdkManager(), "", {});
         accumulator.ProcessObject(&object);
         const auto& files = accumulator.GetEmbeddedFiles();
@@ -218,6 +237,7 @@ bool KZemProcessorXRefCopy::internal_ProcessCollectionEnd(KZemCollection*)
 void KZemProcessorXRefCopy::ProcessImportedObjects(const KSet2<KZemObject*>& objects)
 {
     ++mPrivate->mRun;
+    mPrivate->mVisited.clear();
     mPrivate->mIsRunning = true;
     mPrivate->mReplacesFiles = false;
     for (auto object = objects.Begin(); object != objects.End(); ++object) ProcessObject(object->GetValue());
@@ -245,27 +265,37 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
 {
     KZemObject* object = property.GetZemObject();
     if (!ValidPropertyForXRefCopy(object, property)) return true;
+    const KZemProperty source = FindInherited(property);
+    if (mPrivate->mIsRunning) {
+        // What a clone reads through to its original stays so.
+        if (source.IsValid() && source.GetZemObject()->GetDocument() == object->GetDocument()) {
+            KZemProperty original = source;
+            return ProcessPathProperty(original);
+        }
+        if (!mPrivate->mVisited.emplace(object, property.GetHierarchicalName().Buffer()).second) return true;
+    }
     const KZemXRefManager& references = GetZemSdkManager()->GetXRefManager();
     const KString original = KZemGet<KString>(property);
     KString updated;
     for (int i = 0, count = KZemXRefManager::GetUrlCount(original); i < count; ++i) {
         const KString url = original.GetToken(i, kUrlSeparator);
-        KString name, source;
-        if (references.GetResolvedUrl(property, i, source)) {
+        KString name, file;
+        if (references.GetResolvedUrl(property, i, file)) {
             const KString wanted = KZemXRefManager::GetUrl(property, i);
             const bool isRelative = GetIsRelativePath(wanted);
-            name = CopyFile(property, isRelative ? wanted : ExtractFileName(wanted), source);
+            name = CopyFile(property, isRelative ? wanted : ExtractFileName(wanted), file);
             // The name would lead nowhere from the new place, or to another file.
-            if (name.IsEmpty() && isRelative && !LeadsFromTheNewPlace(mOutputDirectory.Get(), wanted, source))
-                name = KFullPath(source);
+            if (name.IsEmpty() && isRelative && !LeadsFromTheNewPlace(mOutputDirectory.Get(), wanted, file))
+                name = KFullPath(file);
         } else if (mMissingUrlHandler) {
             mMissingUrlHandler->HandleMissingUrl(url, property);
         }
         if (i > 0) updated += kUrlSeparator;
         updated += name.IsEmpty() ? url : name;
     }
-    if (!mUpdateProperties.Get()) return true;
-    if (mTrackUpdatedProperties.Get()) mUpdatedProperties[object].Insert({property, original});
+    if (!mUpdateProperties.Get() || (source.IsValid() && updated == original)) return true;
+    if (mTrackUpdatedProperties.Get())
+        mUpdatedProperties[object].Insert({property, original, source.IsValid()});
     property.Set(&updated, eZemString);
     return true;
 }
@@ -337,7 +367,11 @@ void KZemProcessorXRefCopy::RevertPropertyChanges()
         const KZemPropertyUpdateSet& updates = object->GetValue();
         for (auto update = updates.Begin(); update != updates.End(); ++update) {
             KZemProperty property = update->GetValue().mProperty;
-            property.Set(&update->GetValue().mOriginalValue, eZemString);
+            if (update->GetValue().mWasInherited) {
+                property.SetValueInheritType(eInheritTypeInherit);
+            } else {
+                property.Set(&update->GetValue().mOriginalValue, eZemString);
+            }
         }
     }
 }

@@ -30,6 +30,8 @@ public:
     struct KZemPropertyUpdate {
         KZemProperty mProperty;
         KString mOriginalValue;
+        /// The text was that of the original of a reference clone.
+        bool mWasInherited = false;
 
         /// By hierarchical name.
         bool operator<(const KZemPropertyUpdate& other) const

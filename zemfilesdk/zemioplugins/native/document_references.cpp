@@ -1,7 +1,11 @@
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
 
+#include <algorithm>
 #include <cstring>
+#include <map>
+#include <set>
 #include <unordered_set>
+#include <utility>
 
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
@@ -10,7 +14,9 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -18,6 +24,9 @@ namespace zemsdk_vq_infra::native {
 namespace {
 
 constexpr const char* kExternal = "External";
+constexpr const char* kFileRecord = "FilePathUrl";
+constexpr const char* kNamesakeRecord = "Namesake";
+constexpr const char* kPathSeparator = "::";
 
 /// Where the document came from, as the file being written sees it; empty when that is not known.
 KString GetRelativeLocation(KZem& file, const KZemDocument& document)
@@ -40,22 +49,72 @@ auto GetOriginalsByLender(const KZemDocument& document)
     return originals;
 }
 
-void WriteDocumentPath(KZem& file, const KArrayTemplate<KZemDocument*>& path, EPathForm form)
+void WriteDocumentPath(KZem& file, const std::vector<KString>& path, EPathForm form)
 {
     if (form == eFlatPaths) {
         const KWriteRecord record(file, "DocumentPath");
-        for (int i = 0; i < path.GetCount(); ++i) file.FieldWriteS(path[i]->GetNameOnly());
+        for (const KString& name : path) file.FieldWriteS(name);
         return;
     }
-    for (int i = 0; i < path.GetCount(); ++i) {
+    for (const KString& name : path) {
         file.FieldWriteBegin("Document");
-        file.FieldWriteC(path[i]->GetNameOnly());
+        file.FieldWriteC(name);
         file.FieldWriteBlockBegin();
     }
-    for (int i = 0; i < path.GetCount(); ++i) {
+    for (size_t i = 0; i < path.size(); ++i) {
         file.FieldWriteBlockEnd();
         file.FieldWriteEnd();
     }
+}
+
+std::vector<KString> GetPathNames(const KZemDocument& document)
+{
+    KArrayTemplate<KZemDocument*> path;
+    document.GetDocumentPathToRootDocument(path);
+    std::vector<KString> names;
+    for (int i = 0; i < path.GetCount(); ++i) names.emplace_back(path[i]->GetNameOnly());
+    return names;
+}
+
+/// The document in whose file another one lies: the nearest around it that has one, itself included.
+const KZemDocument& GetFiledDocument(KZem& file, const KZemDocument& document)
+{
+    KArrayTemplate<KZemDocument*> path;
+    document.GetDocumentPathToRootDocument(path);
+    for (int i = path.GetCount() - 1; i >= 0; --i) {
+        if (!GetRelativeLocation(file, *path[i]).IsEmpty()) return *path[i];
+    }
+    return document;
+}
+
+/// Counts the objects of a name, in the order of the document.
+int GetPlaceAmongNamesakes(const KZemObject& object, std::unordered_map<const KZemObject*, int>& places)
+{
+    const KZemDocument* document = object.GetDocument();
+    if (!document) return 0;
+    if (!places.count(&object)) {
+        std::unordered_map<std::string, int> counts;
+        for (int i = 0; const KZemObject* member = document->GetSrcObject(i); ++i)
+            places.emplace(member, counts[member->GetNameWithNameSpacePrefix().Buffer()]++);
+    }
+    return places[&object];
+}
+
+void WriteFile(KZem& file, const KString& fileNames, const KString& documentType,
+               const std::vector<KString>& path, EPathForm form)
+{
+    const KWriteRecord record(file, kFileRecord);
+    file.FieldWriteS(fileNames);
+    const KWriteBlock block(file);
+    file.FieldWriteS("ObjectType", documentType);
+    WriteDocumentPath(file, path, form);
+}
+
+/// What an external reference tells beside the name and the documents of its object.
+void WriteFileOfReference(KZem& file, const KString& fileNames, int namesake)
+{
+    if (!fileNames.IsEmpty()) file.FieldWriteS(kFileRecord, fileNames);
+    if (namesake > 0) file.FieldWriteI(kNamesakeRecord, namesake);
 }
 
 /// The names of the documents, the root first.
@@ -87,10 +146,122 @@ KString JoinPath(const std::vector<KString>& names, size_t count)
 {
     KString path;
     for (size_t i = 0; i < count; ++i) {
-        if (i > 0) path += "::";
+        if (i > 0) path += kPathSeparator;
         path += names[i];
     }
     return path;
+}
+
+using KFileNames = std::vector<std::string>;
+
+/// The files of a list, with their full names; a web address stays. `file` is the one that holds the list.
+KFileNames GetFullNames(const zemURI& places, KZem* file = nullptr)
+{
+    KFileNames names;
+    for (size_t i = 0; i < places.GetNumberOfURIs(); ++i) {
+        zemURI place;
+        place.AddURI(places.GetURI(i));
+        KString name = place.ConvertToFileName();
+        if (place.Scheme(0) == eUriFile || place.Scheme(0) == eUriNone)
+            name = KZemFullPath(file ? file->GetFullFilePath(name) : name.Buffer());
+        if (!name.IsEmpty()) names.emplace_back(name.Buffer());
+    }
+    return names;
+}
+
+KFileNames GetFullNames(const KZemDocument& document)
+{
+    const KZemDocumentInfo* info = document.GetDocumentInfo();
+    return info ? GetFullNames(KZemGet<zemURI>(info->mSrcDocumentUrl)) : KFileNames();
+}
+
+/// Also by a path through links.
+bool IsSameFile(const std::string& first, const std::string& second)
+{
+    return first == second || platform::IsSameFile(first, second);
+}
+
+template <class IsSame>
+bool HaveCommonFile(const KFileNames& first, const KFileNames& second, IsSame isSame)
+{
+    return std::any_of(first.begin(), first.end(), [&](const std::string& name) {
+        return std::any_of(second.begin(), second.end(),
+                           [&](const std::string& other) { return isSame(name, other); });
+    });
+}
+
+/// The files whose references are being followed, the innermost last.
+thread_local KFileNames tFilesBeingRead;
+
+/// What is left of a path behind an outer one, with its separator; null when it leads elsewhere.
+const char* GetInnerPath(const KString& path, const KString& outer)
+{
+    const size_t length = outer.GetLen();
+    if (std::strncmp(path.Buffer(), outer.Buffer(), length) != 0) return nullptr;
+    const char* inner = path.Buffer() + length;
+    return !*inner || std::strncmp(inner, kPathSeparator, std::strlen(kPathSeparator)) == 0 ? inner : nullptr;
+}
+
+/// Originals that are looked for in the documents of one file, by their paths within it, or everywhere by
+/// their whole paths.
+class KSearch {
+public:
+    void Want(const std::string& documentPath, const char* objectName)
+    {
+        mFound[documentPath].try_emplace(objectName);
+    }
+
+    void LookWithin(KZemDocument& document, bool isRootOfFile)
+    {
+        if (mFound.empty()) return;
+        const KString outer = isRootOfFile ? document.GetPathToRootDocument() : KString();
+        for (const KZemDocument* lender : GetDocumentsWithin(document)) {
+            const KString whole = lender->GetPathToRootDocument();
+            const char* path = isRootOfFile ? GetInnerPath(whole, outer) : whole.Buffer();
+            const auto names = path ? mFound.find(path) : mFound.end();
+            if (names == mFound.end() || !mSearched.insert(lender).second) continue;
+            // Of several documents the last one counts.
+            std::unordered_map<std::string, std::vector<KZemObject*>> found;
+            for (int i = 0; KZemObject* object = lender->GetSrcObject(i); ++i) {
+                const std::string name = object->GetNameWithNameSpacePrefix().Buffer();
+                if (names->second.count(name)) found[name].push_back(object);
+            }
+            for (auto& [name, objects] : found) names->second[name].swap(objects);
+        }
+    }
+
+    KZemObject* Get(const std::string& documentPath, const char* objectName, int namesake) const
+    {
+        const auto names = mFound.find(documentPath);
+        if (names == mFound.end()) return nullptr;
+        const auto objects = names->second.find(objectName);
+        if (objects == names->second.end() || objects->second.empty()) return nullptr;
+        const std::vector<KZemObject*>& found = objects->second;
+        return found[std::min(size_t(std::max(namesake, 0)), found.size() - 1)];
+    }
+
+private:
+    std::unordered_map<std::string, std::unordered_map<std::string, std::vector<KZemObject*>>> mFound;
+    std::unordered_set<const KZemDocument*> mSearched;
+};
+
+/// The files in which an entry may lie, as indices of `mFiles`, the most likely first.
+std::vector<size_t> FindFiles(const KTypeReadReferences& references, const KTypeReadReferences::KEntry& entry,
+                              size_t earlierNamesakes)
+{
+    std::vector<size_t> exact;
+    std::vector<size_t> around;
+    for (size_t i = 0; i < references.mFiles.size(); ++i) {
+        const KTypeReadReferences::KFile& file = references.mFiles[i];
+        if (!entry.mPlace.mFileNames.IsEmpty() && entry.mPlace.mFileNames != file.mFileNames) continue;
+        if (const char* inner = GetInnerPath(entry.mDocumentPath, file.mDocumentPath))
+            (*inner ? around : exact).push_back(i);
+    }
+    std::vector<size_t>& files = exact.empty() ? around : exact;
+    // Older files list the objects of each document together, and each of them once.
+    if (!files.empty())
+        std::rotate(files.begin(), files.begin() + std::min(earlierNamesakes, files.size() - 1), files.end());
+    return files;
 }
 
 /// Whether a document that is being read may find its references in the other one. Within one tree of
@@ -147,119 +318,229 @@ std::vector<KZemDocument*> GetDocumentsWithin(KZemDocument& document)
     return list;
 }
 
-void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, const KNoteReference& note)
+void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, KMissingOriginals& missing,
+                     const KNoteReference& note)
 {
-    KArrayTemplate<KZemDocument*> lenders;
-    document.GetReferencedDocuments(lenders);
-    KArrayTemplate<KZemDocument*> path;
+    struct KLender {
+        const KZemDocument* mDocument;
+        std::vector<KString> mPath;
+        bool mIsInternal;
+        KString mFileNames;
+    };
+    std::vector<KLender> lenders;
+    KArrayTemplate<KZemDocument*> documents;
+    document.GetReferencedDocuments(documents);
 
     const KWriteBlock section(file, "References");
-    for (int i = 0; i < lenders.GetCount(); ++i) {
-        const KZemDocument& lender = *lenders[i];
-        const KString location = GetRelativeLocation(file, lender);
-        if (location.IsEmpty()) continue;
-
-        const KWriteRecord record(file, "FilePathUrl");
-        file.FieldWriteS(location);
-        const KWriteBlock block(file);
-        file.FieldWriteS("ObjectType",
-                         IsLibrary(lender) ? "Library" : lender.GetRuntimeClassId().GetZemFileTypeName(true));
-        lender.GetDocumentPathToRootDocument(path);
-        WriteDocumentPath(file, path, form);
+    std::unordered_set<const KZemDocument*> filed;
+    for (int i = 0; i < documents.GetCount(); ++i) {
+        KLender& lender = lenders.emplace_back(KLender{documents[i], GetPathNames(*documents[i]), false, ""});
+        KArrayTemplate<KZemDocument*> path;
+        documents[i]->GetDocumentPathToRootDocument(path);
+        lender.mIsInternal = path.Find(const_cast<KZemDocument*>(&document)) >= 0;
+        const KZemDocument& holder =
+            lender.mIsInternal ? *documents[i] : GetFiledDocument(file, *documents[i]);
+        lender.mFileNames = GetRelativeLocation(file, holder);
+        if (lender.mFileNames.IsEmpty() || !filed.insert(&holder).second) continue;
+        WriteFile(file, lender.mFileNames,
+                  IsLibrary(holder) ? "Library" : holder.GetRuntimeClassId().GetZemFileTypeName(true),
+                  GetPathNames(holder), form);
     }
 
+    struct KMissing {
+        const KZemObject* mOriginal;
+        KOriginalPlace mPlace;
+    };
+    std::vector<KMissing> lost;
+    std::unordered_set<const KZemObject*> listed;
+    std::set<std::pair<std::string, std::string>> lostFiles;
+    ForMembersWithin(document, [&](const KZemObject* member) {
+        const KOriginalPlace* noted = FindMissingOriginal(*member);
+        const KZemObject* original = noted ? missing.Add(*member, *noted) : nullptr;
+        if (!original || !listed.insert(original).second) return;
+        KOriginalPlace place = *noted;
+        place.mFileNames = GetRelativeFileNames(file, zemURI(place.mFileNames));
+        const std::vector<KString> path(place.mDocumentPath.begin(),
+                                        place.mDocumentPath.begin() + std::ptrdiff_t(place.mFiledDepth));
+        if (!place.mFileNames.IsEmpty() &&
+            lostFiles.emplace(place.mFileNames.Buffer(), JoinPath(path, path.size()).Buffer()).second)
+            WriteFile(file, place.mFileNames, place.mFiledType, path, form);
+        lost.push_back({original, place});
+    });
+
     int count = 0;
-    auto originals = GetOriginalsByLender(document);
-    for (int i = 0; i < lenders.GetCount(); ++i) {
-        lenders[i]->GetDocumentPathToRootDocument(path);
-        const bool isInternal = path.Find(const_cast<KZemDocument*>(&document)) >= 0;
-        for (const KZemObject* original : originals[lenders[i]]) {
-            const KString name = KString("Reference_") + std::to_string(++count).c_str();
-            const KWriteRecord record(file, "Reference");
-            file.FieldWriteS(name);
-            file.FieldWriteS(isInternal ? "Internal" : kExternal);
-            const KWriteBlock block(file);
-            {
-                const KWriteRecord object(file, "Object");
-                note(*original, name, isInternal);
-                file.FieldWriteS(original->GetNameWithNameSpacePrefix());
-            }
-            WriteDocumentPath(file, path, form);
+    const auto writeReference = [&](const KZemObject& original, const KString& objectName, bool isInternal,
+                                    const std::vector<KString>& path, const KString& fileNames,
+                                    int namesake) {
+        const KString name = KString("Reference_") + std::to_string(++count).c_str();
+        const KWriteRecord record(file, "Reference");
+        file.FieldWriteS(name);
+        file.FieldWriteS(isInternal ? "Internal" : kExternal);
+        const KWriteBlock block(file);
+        {
+            const KWriteRecord object(file, "Object");
+            note(original, name, isInternal);
+            file.FieldWriteS(objectName);
         }
+        WriteDocumentPath(file, path, form);
+        if (!isInternal) WriteFileOfReference(file, fileNames, namesake);
+    };
+
+    auto originals = GetOriginalsByLender(document);
+    std::unordered_map<const KZemObject*, int> namesakes;
+    for (const KLender& lender : lenders) {
+        for (const KZemObject* original : originals[lender.mDocument]) {
+            const int namesake = lender.mIsInternal ? 0 : GetPlaceAmongNamesakes(*original, namesakes);
+            writeReference(*original, original->GetNameWithNameSpacePrefix(), lender.mIsInternal,
+                           lender.mPath, lender.mFileNames, namesake);
+        }
+    }
+    for (const KMissing& entry : lost) {
+        const KOriginalPlace& place = entry.mPlace;
+        writeReference(*entry.mOriginal, place.mObjectName, false, place.mDocumentPath, place.mFileNames,
+                       place.mNamesake);
     }
 }
 
 void ReadReferences(KZem& file, KZemDocument& document, KTypeReadReferences& references, bool hasIds)
 {
-    const KReadBlock section(file, "References");
-    if (!section) return;
-
-    std::unordered_set<std::string> externalPaths;
-    std::unordered_set<std::string> internalPaths;
-    while (const KReadRecord record{file, "Reference"}) {
-        KTypeReadReferences::KEntry entry;
-        entry.mReferenceName = file.FieldReadS();
-        entry.mExternal = std::strcmp(file.FieldReadS(), kExternal) == 0;
-        if (const KReadBlock block{file}) {
-            if (const KReadRecord object{file, "Object"}) {
-                if (!entry.mExternal && hasIds) entry.mObjectId = file.FieldReadLL();
-                entry.mObjectName = file.FieldReadS();
+    std::vector<KZemEventReferencedDocument> events;
+    if (const KReadBlock section{file, "References"}) {
+        std::unordered_set<std::string> internalPaths;
+        while (const KReadRecord record{file, "Reference"}) {
+            KTypeReadReferences::KEntry entry;
+            entry.mReferenceName = file.FieldReadS();
+            entry.mExternal = std::strcmp(file.FieldReadS(), kExternal) == 0;
+            if (const KReadBlock block{file}) {
+                if (const KReadRecord object{file, "Object"}) {
+                    if (!entry.mExternal && hasIds) entry.mObjectId = file.FieldReadLL();
+                    entry.mObjectName = file.FieldReadS();
+                }
+                const std::vector<KString> names = ReadDocumentPath(file);
+                if (!names.empty()) entry.mRootDocumentName = names.front();
+                entry.mDocumentPath = JoinPath(names, names.size());
+                entry.mPlace = {"", names, 0, "", entry.mObjectName, 0};
+                if (entry.mExternal) {
+                    entry.mPlace.mFileNames = file.FieldReadS(kFileRecord, "");
+                    entry.mPlace.mNamesake = file.FieldReadI(kNamesakeRecord, 0);
+                }
             }
-            const std::vector<KString> names = ReadDocumentPath(file);
-            if (!names.empty()) entry.mRootDocumentName = names.front();
-            entry.mDocumentPath = JoinPath(names, names.size());
+            if (!entry.mExternal) internalPaths.insert(entry.mDocumentPath.Buffer());
+            references.Add(entry);
         }
-        (entry.mExternal ? externalPaths : internalPaths).insert(entry.mDocumentPath.Buffer());
-        references.Add(entry);
+
+        while (const KReadRecord record{file, kFileRecord}) {
+            KZemEventReferencedDocument event;
+            event.mFilePathUrl = file.FieldReadS();
+            std::vector<KString> names;
+            if (const KReadBlock block{file}) {
+                event.mObjectType = file.FieldReadS("ObjectType", "");
+                names = ReadDocumentPath(file);
+            }
+            const KString path = JoinPath(names, names.size());
+            references.mFiles.push_back({path, names.size(), event.mObjectType, event.mFilePathUrl});
+            const auto isLent = [&](const KTypeReadReferences::KEntry& entry) {
+                return entry.mExternal &&
+                       (entry.mPlace.mFileNames.IsEmpty() || entry.mPlace.mFileNames == event.mFilePathUrl) &&
+                       GetInnerPath(entry.mDocumentPath, path);
+            };
+            if (std::none_of(references.mEntries.begin(), references.mEntries.end(), isLent) &&
+                (hasIds || internalPaths.count(path.Buffer())))
+                continue;
+            if (!names.empty()) {
+                event.mObjectName = names.back();
+                event.mNamePrefix = JoinPath(names, names.size() - 1);
+            }
+            events.push_back(event);
+        }
     }
 
-    while (const KReadRecord record{file, "FilePathUrl"}) {
-        KZemEventReferencedDocument event;
-        event.mFilePathUrl = file.FieldReadS();
-        std::vector<KString> names;
-        if (const KReadBlock block{file}) {
-            event.mObjectType = file.FieldReadS("ObjectType", "");
-            names = ReadDocumentPath(file);
-        }
-        const std::string path = JoinPath(names, names.size()).Buffer();
-        if (!externalPaths.count(path) && (hasIds || internalPaths.count(path))) continue;
-        if (!names.empty()) {
-            event.mObjectName = names.back();
-            event.mNamePrefix = JoinPath(names, names.size() - 1);
-        }
+    const char* fileName = file.GetFilename();
+    tFilesBeingRead.emplace_back(fileName && *fileName ? KZemFullPath(file.GetFullFilePath(fileName)).Buffer()
+                                                       : "");
+    const KOnExit close([] { tFilesBeingRead.pop_back(); });
+    for (const KZemEventReferencedDocument& event : events) {
         document.EmitEvent(event);
+        references.mMessage += event.mMessage;
     }
 }
 
-void ResolveReferences(KZemDocument& document, KTypeReadReferences& references, KError& error)
+void ResolveReferences(KZem& file, KZemDocument& document, KTypeReadReferences& references, KError& error)
 {
     if (references.mEntries.empty()) return;
 
-    // By the path of the document and the name of the object. Of namesakes the last one found counts.
-    std::unordered_map<std::string, std::unordered_map<std::string, KZemObject*>> wanted;
-    for (const auto& entry : references.mEntries)
-        wanted[entry.mDocumentPath.Buffer()].emplace(entry.mObjectName.Buffer(), nullptr);
+    std::vector<KFileNames> fullNames;
+    for (const auto& listed : references.mFiles)
+        fullNames.push_back(GetFullNames(zemURI(listed.mFileNames), &file));
 
-    std::unordered_set<const KZemDocument*> searched;
+    // Where each entry is looked for. Those of this file are found among its own objects, or nowhere.
+    std::vector<KSearch> searches(references.mFiles.size());
+    KSearch byNames;
+    std::vector<std::vector<size_t>> filesOfEntries;
+    std::map<std::pair<std::string, std::string>, size_t> namesakes;
+    const auto getPathInFile = [&](const KTypeReadReferences::KEntry& entry, size_t index) {
+        return std::string(entry.mDocumentPath.Buffer() + references.mFiles[index].mDocumentPath.GetLen());
+    };
+    for (const auto& entry : references.mEntries) {
+        std::vector<size_t>& files = filesOfEntries.emplace_back();
+        if (!entry.mExternal) continue;
+        size_t& count = namesakes[{entry.mDocumentPath.Buffer(), entry.mObjectName.Buffer()}];
+        files = FindFiles(references, entry, entry.mPlace.mFileNames.IsEmpty() ? count++ : 0);
+        for (const size_t index : files) searches[index].Want(getPathInFile(entry, index), entry.mObjectName);
+        if (files.empty()) byNames.Want(entry.mDocumentPath.Buffer(), entry.mObjectName);
+    }
+
+    std::vector<std::pair<KZemDocument*, KFileNames>> lenders;
     KZemSdkManager& manager = *document.GetZemSdkManager();
     const KZemDocument* const documents = nullptr;
     for (int i = 0, count = manager.GetSrcObjectCount(documents); i < count; ++i) {
         KZemDocument* other = manager.GetSrcObject(documents, i);
-        if (!other || searched.count(other) || !MayBorrowFrom(document, *other)) continue;
-        for (const KZemDocument* lender : GetDocumentsWithin(*other)) {
-            if (!searched.insert(lender).second) continue;
-            const auto names = wanted.find(lender->GetPathToRootDocument().Buffer());
-            if (names == wanted.end()) continue;
-            for (int j = 0; KZemObject* object = lender->GetSrcObject(j); ++j) {
-                const auto found = names->second.find(object->GetNameWithNameSpacePrefix().Buffer());
-                if (found != names->second.end()) found->second = object;
+        if (!other || !MayBorrowFrom(document, *other)) continue;
+        byNames.LookWithin(*other, false);
+        KFileNames names = GetFullNames(*other);
+        if (!names.empty()) lenders.emplace_back(other, std::move(names));
+    }
+    for (size_t i = 0; i < searches.size(); ++i) {
+        bool isFound = false;
+        const auto look = [&](auto isSame) {
+            for (const auto& [lender, names] : lenders) {
+                if (!HaveCommonFile(fullNames[i], names, isSame)) continue;
+                searches[i].LookWithin(*lender, true);
+                isFound = true;
             }
-        }
+        };
+        look(std::equal_to<std::string>());
+        if (!isFound) look(IsSameFile);
     }
 
-    for (auto& entry : references.mEntries) {
-        entry.mObject = wanted[entry.mDocumentPath.Buffer()][entry.mObjectName.Buffer()];
-        if (entry.mExternal && !entry.mObject) error.SetLastErrorID(KZemReader::eUnidentifiedError);
+    std::set<std::string> told;
+    for (size_t i = 0; i < references.mEntries.size(); ++i) {
+        KTypeReadReferences::KEntry& entry = references.mEntries[i];
+        if (!entry.mExternal) continue;
+        const std::vector<size_t>& files = filesOfEntries[i];
+        const int namesake = entry.mPlace.mNamesake;
+        if (files.empty())
+            entry.mObject = byNames.Get(entry.mDocumentPath.Buffer(), entry.mObjectName, namesake);
+        for (size_t j = 0; j < files.size() && !entry.mObject; ++j) {
+            entry.mObject =
+                searches[files[j]].Get(getPathInFile(entry, files[j]), entry.mObjectName, namesake);
+        }
+        if (entry.mObject) continue;
+
+        KString where = entry.mDocumentPath;
+        if (!files.empty()) {
+            entry.mPlace.mFiledDepth = references.mFiles[files.front()].mDepth;
+            entry.mPlace.mFiledType = references.mFiles[files.front()].mDocumentType;
+            where = "";
+            for (const std::string& name : fullNames[files.front()])
+                where += (where.IsEmpty() ? "" : "|") + KString(name.c_str());
+            entry.mPlace.mFileNames = where;
+            // Files that refer to each other have to end somewhere.
+            if (HaveCommonFile(fullNames[files.front()], tFilesBeingRead, IsSameFile)) continue;
+        }
+        const KString text = "The originals of some objects are missing: " + where;
+        if (told.insert(where.Buffer()).second) references.mMessage += text + "\n";
+        error.SetLastError(KZemReader::eUnidentifiedError, text);
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
+#include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -20,7 +21,8 @@ bool IsOfAttribute(const native::KPropertyHead& head)
 class KBlockReader {
 public:
     KBlockReader(KZem& file, const KPropertyLayout& layout, RecordReadForm& form, KZemObject& object)
-        : mFile(file), mLayout(layout), mForm(form), mObject(object)
+        : mFile(file), mLayout(layout), mForm(form), mObject(object),
+          mLacksOriginal(FindMissingOriginal(object) != nullptr)
     {
         // The block sets the index of the default attribute, which counts more attributes than there are yet.
         if (KZemNode* node = KZemCheckedCast<KZemNode>(&object)) mAttribute = node->GetNodeAttribute();
@@ -78,13 +80,17 @@ private:
         // Without the parent that it asks for, the name stands as a whole.
         if (!property.IsValid())
             property = KZemProperty::Create(&object, head.mName.c_str(), head.mType, "", true);
-        if (property.IsValid()) ReadPropertyRecord(mFile, head, property, mForm.GetError());
+        if (!property.IsValid()) return;
+        ReadPropertyRecord(mFile, head, property, mForm.GetError());
+        // The missing original may have another value.
+        if (mLacksOriginal && &object == &mObject) property.SetValueInheritType(eInheritTypeLocal);
     }
 
     KZem& mFile;
     const KPropertyLayout& mLayout;
     RecordReadForm& mForm;
     KZemObject& mObject;
+    const bool mLacksOriginal;
     KZemNodeAttribute* mAttribute = nullptr;
     /// Whether some record is marked as the attribute's.
     bool mTellsThemApart = false;

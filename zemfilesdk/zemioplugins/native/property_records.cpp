@@ -32,6 +32,8 @@ public:
     {
         if (HasOwnFlags(property) || property == mPreset) return false;
         if (mReference) return ContainOfClone(property);
+        // The original is missing: it may have other values than its class.
+        if (mWrittenReference) return !HasOwnValue(property);
         if (HasOwnValue(property) || !mDefaults.IsValid()) return false;
         // Whoever adds a property holds its value; only one without a value may be the object's own.
         return property.GetPropertyDataType().GetType() != eZemNone ||

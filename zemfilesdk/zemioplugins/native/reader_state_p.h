@@ -12,6 +12,7 @@
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
@@ -78,6 +79,8 @@ public:
     std::vector<KZemCharacter*> mCharacters;
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
+    /// Set while the record of a clone is read whose original is missing, until its object is made.
+    const KOriginalPlace* mMissingPlace = nullptr;
 
     /// Keeps what the file has met so far. Worth a call wherever other errors may follow.
     void NoteDamage();

@@ -73,6 +73,7 @@ void KWriterState::ForgetWrite(const KZemStreamOptions* given)
     mFile = mOwnFile.get();
     mDocument = mScene = nullptr;
     mRootNode = nullptr;
+    mMissingOriginals.Clear();
 }
 
 bool KWriterState::TakeOptions(KZemStreamOptions* options)

@@ -5,6 +5,7 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/builtin_formats.h"
+#include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/object_groups_p.h"
 
 namespace zemsdk_vq_infra {
@@ -57,8 +58,16 @@ public:
     /// The document as a scene, and its root node; both null when it is none.
     KZemScene* mScene = nullptr;
     const KZemObject* mRootNode = nullptr;
+    KMissingOriginals mMissingOriginals;
 
 protected:
+    /// The original of a clone, or what stands for one that was missing when the clone was read.
+    KZemObject* GetOriginal(const KZemObject& object) const
+    {
+        KZemObject* original = object.GetReferenceTo();
+        return original ? original : mMissingOriginals.Find(object);
+    }
+
     /// Creates `mFile` in the form of the version.
     virtual bool CreateProject(const char* path, bool binary, bool encrypted) = 0;
     /// The exporter's header, or `own` when there is none, as the versions before 7 write it on creation.

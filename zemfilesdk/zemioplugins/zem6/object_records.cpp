@@ -318,14 +318,16 @@ bool KZemReaderZem6Impl::ReadObjectSection(KZemDocument& document, const KTypeNa
             const KString fullName = ReadText(*mFile);
             const KString name = KZemObject::StripPrefix(fullName.Buffer());
             const KString subType = ReadText(*mFile);
-            KZemObject* reference =
-                ReadText(*mFile) == kReferenceMark ? FindReference(references, ReadText(*mFile)) : nullptr;
+            const KString referenceName = ReadText(*mFile) == kReferenceMark ? ReadText(*mFile) : KString();
+            KZemObject* reference = FindReference(references, referenceName);
+            mMissingPlace = references.FindMissing(referenceName);
             if (const native::KReadBlock block{*mFile})
                 ReadObject(document, typeName, subType, name, fullName, reference, references);
             NoteDamage();
         }
     }
     native::CheckObjectTypes(*mFile, typeNames);
+    mMissingPlace = nullptr;
     return true;
 }
 

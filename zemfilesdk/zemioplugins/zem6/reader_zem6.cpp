@@ -111,6 +111,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     ReadDocumentName(document);
     if (!ReadReferences(document, references)) return false;
     ResolveDocumentReferences(document, references);
+    mReader->GetMessage() += references.mMessage;
     if (!ReadDefinitionSection(document, typeNames)) return false;
     if (mScene) ReadSwitcherSection();
     NoteDamage();

@@ -102,7 +102,7 @@ public:
     }
     void ResolveDocumentReferences(KZemDocument& document, Zem6TypeReadReferences& references)
     {
-        native::ResolveReferences(document, references, mError);
+        native::ResolveReferences(*mFile, document, references, mError);
     }
     void HandOverMediaFolder(KZemDocument& document);
 

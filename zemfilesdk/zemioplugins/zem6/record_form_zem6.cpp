@@ -1,6 +1,7 @@
 // The form in which version 6 writes and reads the bodies of records.
 
 #include <string>
+#include <utility>
 
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -23,7 +24,7 @@ void KZemWriterZem6Impl::WriteObjectKey(const KZemObject& object)
 
 KZemObject* KZemWriterZem6Impl::GetListedReference(const KZemObject& object) const
 {
-    KZemObject* reference = object.GetReferenceTo();
+    KZemObject* reference = GetOriginal(object);
     return reference && mReferences.Contains(reference) && native::IsCloned(object) ? reference : nullptr;
 }
 
@@ -43,6 +44,7 @@ KZemNode* KZemWriterZem6Impl::GetIndexedNode(const KZemNodeAttribute& geometry) 
 
 void KZemReaderZem6Impl::ApplyTemplate(KZemObject& object)
 {
+    if (mMissingPlace) native::NoteMissingOriginal(object, *std::exchange(mMissingPlace, nullptr));
     // A clone has the template through an original of this file. Applied again, it would hide each value that
     // the original's record has set back to the default of the class.
     if (!mObjectsByName.Contains(object.GetReferenceTo())) mTemplates.ApplyTo(&object);

@@ -15,7 +15,7 @@ bool KZemWriterZem6Impl::WriteReferences(KZemDocument& document, Zem6TypeWriteRe
 {
     WriteBanner(" Document References");
     native::WriteReferences(
-        *mFile, document, native::eNestedPaths,
+        *mFile, document, native::eNestedPaths, mMissingOriginals,
         [&](const KZemObject& object, const KString& name, bool) { references.Add(&object, name); });
     return CheckFileIsSound();
 }

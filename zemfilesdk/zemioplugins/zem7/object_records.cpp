@@ -133,13 +133,14 @@ bool KZemReaderZem7Impl::ReadObjectsSection(KZemDocument& document, KTypeNames& 
             const KString subType = ReadText(*mFile);
 
             KString mark = ReadText(*mFile);
-            KZemObject* reference =
-                mark == kReferenceMark ? FindReference(references, ReadText(*mFile)) : nullptr;
+            const KString referenceName = mark == kReferenceMark ? ReadText(*mFile) : KString();
+            KZemObject* reference = FindReference(references, referenceName);
             if (!mark.IsEmpty() && mark != kDocumentMark) mark = ReadText(*mFile);
             KZemDocument* owner = mark == kDocumentMark
                                       ? KZemCheckedCast<KZemDocument>(GetObjectFromId(ReadId(*mFile)))
                                       : nullptr;
 
+            mMissingPlace = references.FindMissing(referenceName);
             if (const native::KReadBlock block{*mFile})
                 ReadObject(owner ? *owner : document, typeName, subType, name, id, reference);
             else if (mError.GetLastErrorID() == KZemReader::eFileCorrupted)
@@ -147,6 +148,7 @@ bool KZemReaderZem7Impl::ReadObjectsSection(KZemDocument& document, KTypeNames& 
         }
     }
     native::CheckObjectTypes(*mFile, typeNames);
+    mMissingPlace = nullptr;
     return true;
 }
 

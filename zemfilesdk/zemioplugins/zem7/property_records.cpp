@@ -45,6 +45,7 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
     const native::KReadBlock block(*mFile, "Properties70");
     if (!block) return true;
 
+    const bool keepsAll = native::FindMissingOriginal(object) != nullptr;
     KZemProperty& root = object.GetRootProperty();
     root.BeginCreateOrFindProperty();
     while (const native::KReadRecord record{*mFile, kLayout.mRecordName}) {
@@ -52,7 +53,10 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
         if (!head.mType.Valid()) continue;
         KZemProperty property = native::FindPropertyFor(*mFile, head, object);
         if (!property.IsValid()) property = native::CreatePropertyFor(*mFile, head, object);
-        if (property.IsValid()) native::ReadPropertyRecord(*mFile, head, property, mError);
+        if (!property.IsValid()) continue;
+        native::ReadPropertyRecord(*mFile, head, property, mError);
+        // The missing original may have another value.
+        if (keepsAll) property.SetValueInheritType(eInheritTypeLocal);
     }
     root.EndCreateOrFindProperty();
     return true;

@@ -136,6 +136,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     KTypeNames typeNames;
     if (!ReadDocuments(document) || !ReadReferences(document, references)) return false;
     ResolveReferences(document, references);
+    mReader->GetMessage() += references.mMessage;
     if (!ReadDefinitions(typeNames)) return false;
     if (mScene) ReadSwitcherSection();
     if (!ReadObjectsSection(document, typeNames, references)) return false;

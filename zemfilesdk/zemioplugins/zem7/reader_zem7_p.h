@@ -73,7 +73,7 @@ public:
     /// reader's error, and the read goes on.
     void ResolveReferences(KZemDocument& document, KTypeReadReferences& references)
     {
-        native::ResolveReferences(document, references, mError);
+        native::ResolveReferences(*mFile, document, references, mError);
     }
 
     // definition_records.cpp

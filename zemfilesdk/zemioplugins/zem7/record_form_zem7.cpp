@@ -1,5 +1,7 @@
 // The form in which version 7 writes and reads the bodies of records.
 
+#include <utility>
+
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
@@ -54,7 +56,7 @@ void KZemWriterZem7Impl::WriteObjectKey(const KZemObject& object)
 
 KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) const
 {
-    KZemObject* reference = object.GetReferenceTo();
+    KZemObject* reference = GetOriginal(object);
     return reference && mReferences.count(reference) && native::IsCloned(object) ? reference : nullptr;
 }
 
@@ -91,6 +93,7 @@ void KZemReaderZem7Impl::ReadProperties(KZemObject& object)
 
 void KZemReaderZem7Impl::ApplyTemplate(KZemObject& object)
 {
+    if (mMissingPlace) native::NoteMissingOriginal(object, *std::exchange(mMissingPlace, nullptr));
     // A clone has the template through an original of this file. Applied again, it would hide each value that
     // the original's record has set back to the default of the class.
     if (!mIdsByObject.count(object.GetReferenceTo())) mTemplates.ApplyTo(&object);
