@@ -163,3 +163,12 @@ TEST_F(ClassDefaults, CollectionsOfAHostsClassAreSaved)
         EXPECT_TRUE(copy->IsConnectedSrcObject(read->FindNodeByName("captain")));
     }
 }
+
+TEST_F(ClassDefaults, RoundingInATextFileMakesNoValueOfTheObjectsOwn)
+{
+    constexpr int kTextFormat = 4;
+    AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    const KZemCamera* camera = Travel({kTextFormat, ""})->FindNodeByName("eye")->GetCamera();
+    ASSERT_TRUE(camera);
+    EXPECT_EQ(camera->FocalLength.GetValueInheritType(), eInheritTypeInherit);
+}

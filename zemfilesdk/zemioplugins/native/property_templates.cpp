@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_set>
 
 #include "zemfilesdk/core/sdk_manager.h"
@@ -22,6 +23,26 @@ std::vector<KZemProperty> ListOwnValues(KZemObject& object)
     return own;
 }
 
+/// Text files round: a value may differ from the default of the class in its last digits alone.
+bool IsRoundedDefault(const KZemProperty& property, KZemObject& object)
+{
+    constexpr double kPrecision = 1e-14;
+    const EZemType type = property.GetPropertyDataType().GetType();
+    const int count = type == eZemDouble    ? 1
+                      : type == eZemVector2 ? 2
+                      : type == eZemVector3 ? 3
+                      : type == eZemVector4 ? 4
+                                            : 0;
+    const KZemProperty usual =
+        count ? object.GetClassRootProperty().FindHierarchical(property.GetHierarchicalName())
+              : KZemProperty();
+    double value[4], expected[4];
+    if (!usual.IsValid() || !property.Get(value, type) || !usual.Get(expected, type)) return false;
+    return std::equal(value, value + count, expected, [](double a, double b) {
+        return a == b || std::abs(a - b) <= kPrecision * std::abs(b);
+    });
+}
+
 }  // namespace
 
 bool KPropertyTemplateMap::Contains(const kZemClassId& classId) const
@@ -39,6 +60,9 @@ void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateO
         for (int32_t flag = 1; flag <= kLastFlag; flag <<= 1) {
             if (property.ModifiedFlag(ZemPropertyFlags::eZemPropertyFlags(flag))) flags |= flag;
         }
+        if (property.GetValueInheritType() == eInheritTypeLocal &&
+            IsRoundedDefault(property, *templateObject))
+            property.SetValueInheritType(eInheritTypeInherit);
         const bool hasValue = property.GetValueInheritType() == eInheritTypeLocal;
         // A compound holds no value, but what lies below it needs it.
         const bool isAddedCompound =
