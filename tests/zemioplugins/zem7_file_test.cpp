@@ -1,6 +1,6 @@
 // Whole files, through the reader and the writer of version 7 themselves.
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <memory>
 #include <string>
@@ -11,10 +11,12 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/skeleton.h"
+#include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/fileio/engine.h"
@@ -670,6 +672,72 @@ TEST_F(Zem7File, WhatMovesToANestedDocumentStaysWhereItIsInTheScene)
     for (const KZemObject* moved : {static_cast<const KZemObject*>(read->GetChild(0)),
                                     static_cast<const KZemObject*>(read->GetMaterial(0))}) {
         EXPECT_STREQ(moved->GetDocument()->GetName(), "inner");
+    }
+}
+
+TEST_F(Zem7File, TheTitleIsKnownBeforeAndAfterTheImport)
+{
+    KZemDocumentInfo* info = KZemDocumentInfo::Create(manager, "");
+    info->mTitle = "Harbour";
+    scene->SetDocumentInfo(info);
+    for (const EZemFileMode mode : {eZemFileBinary, eZemFileAscii, eZemFileEncrypted}) {
+        ASSERT_EQ(Save(mode), KZemWriter::eNoError);
+        KZemImporter* opened = KZemImporter::Create(manager, "");
+        ASSERT_TRUE(opened->Initialize(path.c_str()));
+        for (const bool isImported : {false, true}) {
+            ASSERT_TRUE(!isImported || opened->Import(copy));
+            ASSERT_TRUE(opened->GetSceneInfo()) << mode << isImported;
+            EXPECT_STREQ(opened->GetSceneInfo()->mTitle, "Harbour");
+        }
+        opened->Destroy();
+    }
+}
+
+TEST_F(Zem7File, ANodeShowsItsFirstAttributeUnlessItsRecordTellsOtherwise)
+{
+    const std::string types = "Definitions: {\nObjectType: \"NodeAttribute\"\nObjectType: \"Model\"\n}\n";
+    const std::string links = "Connections: {\nC: \"OO\", 2, 1\nC: \"OO\", 3, 1\n}";
+    for (const int index : {0, 1, -1}) {
+        const std::string told =
+            "Properties70: {\nP: \"DefaultAttributeIndex\", \"int\", \"Integer\", \"\", " +
+            std::to_string(index) + "\n}";
+        for (const std::string& properties : {std::string(), told}) {
+            ASSERT_TRUE(LoadText(types +
+                                 "Objects: {\nNodeAttribute: 2, \"NodeAttribute::a\", \"Null\" {\n}\n"
+                                 "NodeAttribute: 3, \"NodeAttribute::b\", \"Null\" {\n}\n"
+                                 "Model: 1, \"Model::n\", \"\" {\n" +
+                                 properties + "\n}\n}\n" + links));
+            const KZemNode* node = copy->FindNodeByName("n");
+            EXPECT_EQ(node->GetNodeAttributeCount(), 2);
+            EXPECT_EQ(node->GetDefaultNodeAttributeIndex(), properties.empty() ? 0 : index);
+        }
+    }
+
+    AddNode("bare")->ConnectSrcObject(KZemNull::Create(scene, "hidden"));
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    ASSERT_TRUE(Load());
+    EXPECT_EQ(copy->FindNodeByName("bare")->GetNodeAttributeCount(), 1);
+    EXPECT_FALSE(copy->FindNodeByName("bare")->GetNodeAttribute());
+}
+
+TEST_F(Zem7File, WhatWontComeBackIsNamed)
+{
+    KZemProperty::Create(AddNode("a"), "wide|high", DTDouble);
+    KZemDocument* inner = KZemDocument::Create(scene, "inner");
+    KZemSkin::Create(inner, "jacket");
+    KZemCharacter::Create(inner, "hero");
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    EXPECT_THAT(writerMessage.Buffer(), testing::HasSubstr("wide|high"));
+    EXPECT_THAT(writerMessage.Buffer(), testing::HasSubstr("jacket"));
+    EXPECT_THAT(writerMessage.Buffer(), testing::Not(testing::HasSubstr("hero")));
+
+    inner->CreateTake("Walk");
+    for (const int format : {0, 3}) {
+        exporter->SetFileFormat(format);
+        ASSERT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(inner));
+        exporter->GetMessage(writerMessage);
+        for (const char* name : {"jacket", "hero", "Walk"})
+            EXPECT_THAT(writerMessage.Buffer(), testing::HasSubstr(name)) << format;
     }
 }
 

@@ -113,6 +113,12 @@ bool IsCloned(const KZemObject& object)
            !object.Is(KZemControlSetPlug::ClassId);
 }
 
+bool HasCollectionRecord(const kZemClassId& classId)
+{
+    return classId.Is(KZemCollection::ClassId) && !classId.Is(KZemDocument::ClassId) &&
+           !classId.Is(KZemAnimStack::ClassId) && !classId.Is(KZemAnimLayer::ClassId);
+}
+
 bool WritesAttributes()
 {
     return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Model", true);
@@ -224,7 +230,7 @@ void WriteBindingOperators(KZem& file, const KObjectList& objects, ObjectWriteFo
 void WriteCollections(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
 {
     for (const KListedObject& entry : objects) {
-        if (entry.mClassId != KZemCollection::ClassId) continue;
+        if (!HasCollectionRecord(entry.mClassId)) continue;
         form.WriteRecord(*entry.mObject, "Collection", entry.mObject->GetTypeName(),
                          [&] { WriteSimpleObject(file, *entry.mObject, form); });
     }

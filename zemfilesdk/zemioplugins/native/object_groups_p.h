@@ -56,6 +56,10 @@ bool IsReadBack(KZemObject& object, const KTypeDefinitions& types);
 /// Whether readers make an object of this kind as a clone of the one that its record refers to.
 bool IsCloned(const KZemObject& object);
 
+/// Whether objects of the class are collections and nothing more: documents, stacks and layers have records
+/// of their own.
+bool HasCollectionRecord(const kZemClassId& classId);
+
 /// The export option "Model".
 bool WritesAttributes();
 
@@ -94,7 +98,6 @@ void WriteCaches(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteImplementations(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteBindingTables(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteBindingOperators(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
-/// Of exactly that class.
 void WriteCollections(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteThumbnails(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteCharacterPoses(KZem& file, const KObjectList& objects, ObjectWriteForm& form);

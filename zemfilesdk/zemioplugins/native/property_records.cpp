@@ -6,6 +6,7 @@
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/property_values_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/type_definitions_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -21,9 +22,10 @@ KZemProperty GetPresetProperty(const KZemObject& object)
 /// the reference that it clones, and the defaults of the class.
 class KImpliedProperties {
 public:
-    KImpliedProperties(KZemObject& object, const KZemObject* writtenReference, bool hasTemplate)
+    KImpliedProperties(KZemObject& object, const KZemObject* writtenReference, const KToldDefaults* told)
         : mWrittenReference(writtenReference), mReference(object.GetReferenceTo()),
-          mDefaults(hasTemplate ? object.GetClassRootProperty() : KZemProperty()),
+          mOfHost(told && !told->mOwnNames.empty() ? told : nullptr),
+          mDefaults(told ? object.GetClassRootProperty() : KZemProperty()),
           mPreset(writtenReference ? KZemProperty() : GetPresetProperty(object))
     {
     }
@@ -34,7 +36,7 @@ public:
         if (mReference) return ContainOfClone(property);
         // The original is missing: it may have other values than its class.
         if (mWrittenReference) return !HasOwnValue(property);
-        if (HasOwnValue(property) || !mDefaults.IsValid()) return false;
+        if (HasOwnValue(property) || !mDefaults.IsValid() || IsUntold(property)) return false;
         // Whoever adds a property holds its value; only one without a value may be the object's own.
         return property.GetPropertyDataType().GetType() != eZemNone ||
                mDefaults.FindHierarchical(property.GetHierarchicalName()).IsValid();
@@ -50,6 +52,8 @@ private:
         return property.GetValueInheritType() == eInheritTypeLocal;
     }
 
+    bool IsUntold(const KZemProperty& property) const { return mOfHost && mOfHost->Lack(property); }
+
     bool ContainOfClone(const KZemProperty& property) const
     {
         // URIs that differ in case compare equal, but name other files.
@@ -60,7 +64,8 @@ private:
             const KZemProperty original = mWrittenReference->FindPropertyHierarchical(name);
             if (original.IsValid() && property.CompareValue(original)) return true;
         }
-        if (HasOwnValue(property) || !mDefaults.FindHierarchical(name).IsValid()) return false;
+        if (HasOwnValue(property) || !mDefaults.FindHierarchical(name).IsValid() || IsUntold(property))
+            return false;
         // What an original has set is no default, and its flags arrive only through a written reference.
         for (const KZemObject* object = mReference; object; object = object->GetReferenceTo()) {
             const KZemProperty original = object->FindPropertyHierarchical(name);
@@ -71,6 +76,9 @@ private:
 
     const KZemObject* mWrittenReference;
     const KZemObject* mReference;
+    /// Null for the classes of the library.
+    const KToldDefaults* mOfHost;
+    /// Invalid when the file tells none.
     KZemProperty mDefaults;
     KZemProperty mPreset;
 };
@@ -124,11 +132,12 @@ uint32_t GetFileFlags(const KZemObject* object)
 
 }  // namespace
 
-void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference, bool hasTemplate,
+void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference,
+                            const KToldDefaults* defaults,
                             const std::function<bool(const KZemProperty&)>& isNeeded,
                             const std::function<void(KZemProperty&, const char* name)>& write)
 {
-    const KImpliedProperties implied(object, writtenReference, hasTemplate);
+    const KImpliedProperties implied(object, writtenReference, defaults);
 
     const KPropertyNames names(object);
     const bool isClone = object.IsAReferenceTo();

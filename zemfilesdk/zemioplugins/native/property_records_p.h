@@ -26,10 +26,14 @@ struct KPropertyLayout {
     bool mMayCloseEnumTexts;
 };
 
+class KToldDefaults;
+
 /// Calls `write` for the properties that a reader won't give the object by itself: neither does it find them
-/// in the reference that it clones, nor, with a template, in the defaults of the class. Those for which
-/// `isNeeded` answers true are always among them. The name to write is null for the hierarchical one.
-void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference, bool hasTemplate,
+/// in the reference that it clones, nor in the defaults that the file tells; null when it tells none. Those
+/// for which `isNeeded` answers true are always among them. The name to write is null for the hierarchical
+/// one.
+void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference,
+                            const KToldDefaults* defaults,
                             const std::function<bool(const KZemProperty&)>& isNeeded,
                             const std::function<void(KZemProperty&, const char* name)>& write);
 

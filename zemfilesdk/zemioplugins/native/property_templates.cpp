@@ -1,5 +1,7 @@
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 
+#include <algorithm>
+#include <cmath>
 #include <unordered_set>
 
 #include "zemfilesdk/core/sdk_manager.h"
@@ -11,6 +13,36 @@ namespace {
 
 constexpr int32_t kLastFlag = 0x8000;
 
+std::vector<KZemProperty> ListOwnValues(KZemObject& object)
+{
+    std::vector<KZemProperty> own;
+    for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
+         property = object.GetNextProperty(property)) {
+        if (property.GetValueInheritType() == eInheritTypeLocal) own.push_back(property);
+    }
+    return own;
+}
+
+/// Text files round: a value may differ from the default of the class in its last digits alone.
+bool IsRoundedDefault(const KZemProperty& property, KZemObject& object)
+{
+    constexpr double kPrecision = 1e-14;
+    const EZemType type = property.GetPropertyDataType().GetType();
+    const int count = type == eZemDouble    ? 1
+                      : type == eZemVector2 ? 2
+                      : type == eZemVector3 ? 3
+                      : type == eZemVector4 ? 4
+                                            : 0;
+    const KZemProperty usual =
+        count ? object.GetClassRootProperty().FindHierarchical(property.GetHierarchicalName())
+              : KZemProperty();
+    double value[4], expected[4];
+    if (!usual.IsValid() || !property.Get(value, type) || !usual.Get(expected, type)) return false;
+    return std::equal(value, value + count, expected, [](double a, double b) {
+        return a == b || std::abs(a - b) <= kPrecision * std::abs(b);
+    });
+}
+
 }  // namespace
 
 bool KPropertyTemplateMap::Contains(const kZemClassId& classId) const
@@ -18,7 +50,8 @@ bool KPropertyTemplateMap::Contains(const kZemClassId& classId) const
     return mTemplates.count(classId.GetClassIdInfo()) != 0;
 }
 
-void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateObject)
+void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateObject,
+                               const std::vector<KZemProperty>& presets)
 {
     KTemplate added{std::unique_ptr<KZemObject, KDestroy>(templateObject), {}};
     for (KZemProperty property = templateObject->GetFirstProperty(); property.IsValid();
@@ -27,18 +60,22 @@ void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateO
         for (int32_t flag = 1; flag <= kLastFlag; flag <<= 1) {
             if (property.ModifiedFlag(ZemPropertyFlags::eZemPropertyFlags(flag))) flags |= flag;
         }
+        if (property.GetValueInheritType() == eInheritTypeLocal &&
+            IsRoundedDefault(property, *templateObject))
+            property.SetValueInheritType(eInheritTypeInherit);
         const bool hasValue = property.GetValueInheritType() == eInheritTypeLocal;
         // A compound holds no value, but what lies below it needs it.
         const bool isAddedCompound =
             property.GetChild().IsValid() && !templateObject->GetClassRootProperty()
                                                   .FindHierarchical(property.GetHierarchicalName())
                                                   .IsValid();
-        if (!hasValue && !flags && !isAddedCompound) continue;
+        const bool isPreset = std::find(presets.begin(), presets.end(), property) != presets.end();
+        if (!hasValue && !isPreset && !flags && !isAddedCompound) continue;
 
         const KZemProperty parent = property.GetParent();
         added.mOverrides.push_back({property, property.GetHierarchicalName(),
                                     parent.IsRoot() ? KString() : parent.GetHierarchicalName(), hasValue,
-                                    flags});
+                                    isPreset, flags});
     }
     mTemplates.emplace(classId.GetClassIdInfo(), std::move(added));
 }
@@ -46,7 +83,9 @@ void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateO
 bool KPropertyTemplateMap::ApplyTo(KZemObject* object) const
 {
     if (!object) return false;
-    const auto found = mTemplates.find(object->GetRuntimeClassId().GetClassIdInfo());
+    auto found = mTemplates.find(object->GetRuntimeClassId().GetClassIdInfo());
+    // A class that only the file knows has the properties of an ancestor.
+    if (found == mTemplates.end()) found = mTemplates.find(object->GetClassId().GetClassIdInfo());
     if (found == mTemplates.end()) return false;
 
     KZemProperty& root = object->GetRootProperty();
@@ -59,7 +98,8 @@ bool KPropertyTemplateMap::ApplyTo(KZemObject* object) const
                 entry.mParentName.IsEmpty() ? root : root.FindHierarchical(entry.mParentName), model);
             continue;
         }
-        if (entry.mHasValue && !property.Modified()) property.CopyValue(model);
+        const bool isFree = !property.Modified() || (entry.mIsPreset && !object->IsAReferenceTo());
+        if (isFree && (entry.mHasValue || entry.mIsPreset)) property.CopyValue(model);
         for (int32_t bit = 1; bit <= entry.mFlags; bit <<= 1) {
             const auto flag = ZemPropertyFlags::eZemPropertyFlags(bit);
             if ((entry.mFlags & bit) && !property.ModifiedFlag(flag))
@@ -94,8 +134,9 @@ void ReadDefinitions(KZem& file, KZemSdkManager& manager, std::vector<KString>& 
             const KString name = KString(classId.GetName()) + "_TemplateObject";
             KZemPlug* made = manager.CreateClass(classId, name);
             if (KZemObject* object = KZemCheckedCast<KZemObject>(made)) {
+                const std::vector<KZemProperty> presets = ListOwnValues(*object);
                 readProperties(*object);
-                templates.Add(classId, object);
+                templates.Add(classId, object, presets);
             } else if (made) {
                 made->Destroy();
             }

@@ -19,11 +19,14 @@ class ZEMSDK_API KPropertyTemplateMap {
 public:
     bool Contains(const kZemClassId& classId) const;
     /// Takes over the template object, whose properties have been read, for a class that has none yet.
-    void Add(const kZemClassId& classId, KZemObject* templateObject);
+    /// `presets` are those that it held itself before: construction sets them whatever the class defaults
+    /// are.
+    void Add(const kZemClassId& classId, KZemObject* templateObject,
+             const std::vector<KZemProperty>& presets = {});
     /// Destroys the template objects. Every read ends with it: the manager may go before the reader does.
     void Clear() { mTemplates.clear(); }
 
-    /// Leaves alone what the object has modified. False when its runtime class has no template.
+    /// Leaves alone what the object has modified. False when there is no template of its class.
     bool ApplyTo(KZemObject* object) const;
 
 private:
@@ -37,6 +40,7 @@ private:
         /// Empty at the top.
         KString mParentName;
         bool mHasValue;
+        bool mIsPreset;
         int32_t mFlags;
     };
     struct KTemplate {

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/zemioplugins/native/property_values_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -39,53 +41,115 @@ constexpr KRecordWriter kRecordWriters[] = {
     {"KZemAnimCurveNode", "AnimationCurveNode"},
     {"KZemAnimCurve", "AnimationCurve"},
     {"KZemDocumentInfo", ""},
-    {"KZemCollection", ""},
+    {"KZemDocument", ""},
+    {"KZemCollection", "Collection"},
 };
 
+bool IsOfLibrary(const kZemClassId& classId)
+{
+    const KZemClassBinding* binding = KZemClassBinding::GetFirst();
+    while (binding && *binding->GetClassId() != classId) binding = binding->GetNext();
+    return binding != nullptr;
+}
+
+bool MayHaveTemplate(const kZemClassId& classId)
+{
+    return !classId.Is(KZemDocumentInfo::ClassId) && !classId.Is(KZemGlobalSettings::ClassId) &&
+           !classId.Is(KZemDocument::ClassId);
+}
+
+KZemProperty GetDefaults(kZemClassId classId)
+{
+    const KZemPropertyHandle* root = classId.GetRootClassDefaultPropertyHandle();
+    return root ? *root : KZemPropertyHandle();
+}
+
+bool HasDefaultOf(const KZemProperty& property, const KZemProperty& defaults)
+{
+    const KZemProperty other =
+        defaults.IsValid() ? defaults.FindHierarchical(property.GetHierarchicalName()) : KZemProperty();
+    return other.IsValid() && other.GetPropertyDataType() == property.GetPropertyDataType() &&
+           GetFlagLetters(other) == GetFlagLetters(property) && property.CompareValue(other);
+}
+
 }  // namespace
+
+bool KToldDefaults::Lack(const KZemProperty& property) const
+{
+    return !mOwnNames.empty() && mOwnNames.count(property.GetHierarchicalName().Buffer()) > 0;
+}
 
 void KTypeDefinitions::Clear()
 {
     mTypes.clear();
     mPlaces.clear();
     mRecordNames.clear();
+    mDefaults.clear();
     mObjectCount = 0;
 }
 
-KTypeDefinition& KTypeDefinitions::Declare(const char* typeName, const kZemClassId& classId)
+KTypeDefinition& KTypeDefinitions::Declare(const char* typeName)
 {
     const auto [place, isNew] = mPlaces.try_emplace(typeName, mTypes.size());
-    if (isNew) mTypes.push_back({typeName, classId});
+    if (isNew) mTypes.push_back({typeName, 0, {}});
     return mTypes[place->second];
 }
 
-const char* KTypeDefinitions::FindRecordName(const kZemClassId& classId) const
+void KTypeDefinitions::AddTemplate(KTypeDefinition& definition, const kZemClassId& classId)
+{
+    if (MayHaveTemplate(classId) && mDefaults.try_emplace(classId.GetClassIdInfo()).second)
+        definition.mTemplates.push_back(classId);
+}
+
+const KRecordWriter* KTypeDefinitions::FindWriter(const kZemClassId& classId) const
 {
     for (kZemClassId id = classId; id.IsValid(); id = id.GetParent()) {
         const auto serves = [&](const KRecordWriter& row) {
             return std::strcmp(row.mClass, id.GetName()) == 0;
         };
         const auto own = std::find_if(mOwnWriters.begin(), mOwnWriters.end(), serves);
-        if (own != mOwnWriters.end()) return own->mRecord;
+        if (own != mOwnWriters.end()) return &*own;
         const auto* common = std::find_if(std::begin(kRecordWriters), std::end(kRecordWriters), serves);
-        if (common != std::end(kRecordWriters)) return common->mRecord;
+        if (common != std::end(kRecordWriters)) return common;
     }
     return nullptr;
+}
+
+kZemClassId KTypeDefinitions::FindSubstitute(const kZemClassId& classId) const
+{
+    const KRecordWriter* writer = FindWriter(classId);
+    kZemClassId substitute = writer ? classId : kZemClassId();
+    while (substitute && std::strcmp(substitute.GetName(), writer->mClass) != 0)
+        substitute = substitute.GetParent();
+    return substitute;
 }
 
 void KTypeDefinitions::AddObject(const KZemObject& object)
 {
     const kZemClassId classId = object.GetRuntimeClassId();
-    AddType(classId.GetZemFileTypeName(true), classId);
+    const char* typeName = classId.GetZemFileTypeName(true);
+    AddType(typeName, classId);
+    // Its properties may come from an ancestor.
+    if (object.GetClassId() != classId) AddTemplateOf(object, typeName);
+}
+
+void KTypeDefinitions::AddTemplateOf(const KZemObject& object, const char* typeName)
+{
+    const auto found = mPlaces.find(std::string_view(typeName));
+    if (found != mPlaces.end()) AddTemplate(mTypes[found->second], object.GetClassId());
 }
 
 void KTypeDefinitions::AddType(const char* typeName, const kZemClassId& classId)
 {
     if (!typeName || !*typeName) return;
-    ++Declare(typeName, classId).mCount;
+    KTypeDefinition& definition = Declare(typeName);
+    ++definition.mCount;
     ++mObjectCount;
     const auto [entry, isNew] = mRecordNames.try_emplace(classId.GetClassIdInfo(), nullptr);
-    if (isNew) entry->second = FindRecordName(classId);
+    if (!isNew) return;
+    const KRecordWriter* writer = FindWriter(classId);
+    if (writer) entry->second = writer->mRecord;
+    AddTemplate(definition, classId);
 }
 
 void KTypeDefinitions::DeclareRecordNames()
@@ -96,17 +160,25 @@ void KTypeDefinitions::DeclareRecordNames()
     for (const KRecordWriter& row : rows) {
         const auto isOfRow = [&](const auto& entry) { return entry.second == row.mRecord; };
         if (*row.mRecord && std::any_of(mRecordNames.begin(), mRecordNames.end(), isOfRow))
-            Declare(row.mRecord, kZemClassId());
+            Declare(row.mRecord);
     }
 }
 
 void KTypeDefinitions::MarkTemplates()
 {
     for (KTypeDefinition& definition : mTypes) {
-        const kZemClassId& classId = definition.mClassId;
-        definition.mHasTemplate = classId.IsValid() && !classId.Is(KZemDocumentInfo::ClassId) &&
-                                  !classId.Is(KZemGlobalSettings::ClassId) &&
-                                  !classId.Is(KZemDocument::ClassId);
+        for (const kZemClassId& classId : std::vector<kZemClassId>(definition.mTemplates)) {
+            if (IsOfLibrary(classId)) continue;
+            const kZemClassId substitute = FindSubstitute(classId);
+            if (substitute) AddTemplate(definition, substitute);
+            const KZemProperty defaults = GetDefaults(classId);
+            const KZemProperty known = GetDefaults(substitute);
+            std::unordered_set<std::string>& ownNames = mDefaults[classId.GetClassIdInfo()].mOwnNames;
+            KZemProperty property = defaults.IsValid() ? defaults.GetFirstDescendent() : KZemProperty();
+            for (; property.IsValid(); property = defaults.GetNextDescendent(property)) {
+                if (!HasDefaultOf(property, known)) ownNames.insert(property.GetHierarchicalName().Buffer());
+            }
+        }
     }
 }
 
@@ -125,6 +197,12 @@ const KTypeDefinition* KTypeDefinitions::Find(const char* typeName) const
 {
     const auto found = mPlaces.find(std::string_view(typeName ? typeName : ""));
     return found != mPlaces.end() ? &mTypes[found->second] : nullptr;
+}
+
+const KToldDefaults* KTypeDefinitions::FindToldDefaults(const KZemObject& object) const
+{
+    const auto found = mDefaults.find(object.GetClassId().GetClassIdInfo());
+    return found != mDefaults.end() ? &found->second : nullptr;
 }
 
 const char* KTypeDefinitions::GetRecordName(const kZemClassId& classId) const

@@ -47,7 +47,7 @@ void KZemWriterZem6Impl::WriteCollections(KZemObject& holder)
 {
     for (int i = 0; KZemObject* member = holder.GetSrcObject(KZemCollection::ClassId, i); ++i) {
         KZemCollection* collection = KZemCheckedCast<KZemCollection>(member);
-        if (collection && member->GetRuntimeClassId() == KZemCollection::ClassId)
+        if (collection && native::HasCollectionRecord(member->GetRuntimeClassId()))
             WriteCollection(*collection);
     }
 }

@@ -1,7 +1,5 @@
 // The section "Definitions": the type words of a file, their counts, and the templates of their classes.
 
-#include <set>
-
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -38,6 +36,12 @@ void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefi
             Zem6IsTopLevelObject(*object))
             types.AddObject(*object);
     }
+    // Attributes that travel in the records of nodes have no type of their own.
+    for (int i = 0; const KZemObject* attribute =
+                        mUsesProperties70 ? document.GetSrcObject(KZemNodeAttribute::ClassId, i) : nullptr;
+         ++i) {
+        if (!Zem6IsTopLevelObject(*attribute)) types.AddTemplateOf(*attribute, "Model");
+    }
     if (const KZemScene* scene = KZemCheckedCast<KZemScene>(&document)) {
         for (const KZemNode* camera : native::GetProducerCameraNodes(*scene)) types.AddObject(*camera);
     }
@@ -46,7 +50,7 @@ void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefi
     for (const char* typeName : kLastTypes) types.MoveTypeTo(typeName, -1);
 }
 
-void KZemWriterZem6Impl::WriteDefinitionSection(KZemDocument& document, const Zem6TypeDefinition& types)
+void KZemWriterZem6Impl::WriteDefinitionSection(KZemDocument&, const Zem6TypeDefinition& types)
 {
     const int pluginCount = mManager.GetPluginCount();
     WriteBanner(" Object definitions");
@@ -54,14 +58,13 @@ void KZemWriterZem6Impl::WriteDefinitionSection(KZemDocument& document, const Ze
     mFile->FieldWriteI("Version", kDefinitionsVersion);
     mFile->FieldWriteI("Count", types.mObjectCount + (pluginCount > 0 ? 1 : 0));
 
-    bool hasAttributes = false;
     for (const KTypeDefinition& type : types.mTypes) {
         const native::KWriteRecord record(*mFile, "ObjectType");
         mFile->FieldWriteC(type.mTypeName);
         const native::KWriteBlock block(*mFile);
         mFile->FieldWriteI("Count", type.mCount);
-        if (mUsesProperties70 && type.mHasTemplate)
-            WritePropertyTemplate(type.mClassId, document, hasAttributes);
+        if (!mUsesProperties70) continue;
+        for (const kZemClassId& classId : type.mTemplates) WritePropertyTemplate(classId);
     }
     if (pluginCount > 0) {
         const native::KWriteRecord record(*mFile, "ObjectType");
@@ -71,23 +74,10 @@ void KZemWriterZem6Impl::WriteDefinitionSection(KZemDocument& document, const Ze
     }
 }
 
-void KZemWriterZem6Impl::WritePropertyTemplate(const kZemClassId& classId, KZemDocument& document,
-                                               bool& hasAttributes)
+void KZemWriterZem6Impl::WritePropertyTemplate(const kZemClassId& classId)
 {
-    const auto write = [this](const kZemClassId& id) {
-        native::WritePropertyTemplate(*mFile, id, mUsesProperties70 ? "Properties70" : "Properties60",
-                                      [this](KZemProperty& property) { WriteProperty(property, false); });
-    };
-    write(classId);
-    if (hasAttributes || !classId.Is(KZemNode::ClassId)) return;
-
-    // Attributes that travel in the records of nodes have no type of their own.
-    hasAttributes = true;
-    std::set<const KZemClassIdInfo*> written;
-    for (int i = 0; const KZemObject* attribute = document.GetSrcObject(KZemNodeAttribute::ClassId, i); ++i) {
-        const kZemClassId id = attribute->GetRuntimeClassId();
-        if (!Zem6IsTopLevelObject(*attribute) && written.insert(id.GetClassIdInfo()).second) write(id);
-    }
+    native::WritePropertyTemplate(*mFile, classId, mUsesProperties70 ? "Properties70" : "Properties60",
+                                  [this](KZemProperty& property) { WriteProperty(property, false); });
 }
 
 bool KZemReaderZem6Impl::ReadDefinitionSection(KZemDocument&, KTypeNames& typeNames)

@@ -16,6 +16,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/zemioplugins/native/object_types_p.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
@@ -145,6 +146,8 @@ void KZemWriterZem6Impl::DropLateReferences(const native::KObjectList& objects,
 
 void KZemWriterZem6Impl::WriteObjectSection(KZemDocument& document, Zem6TypeDefinition& types)
 {
+    const native::KOnExit forget([this] { mTypes = nullptr; });
+    mTypes = &types;
     const native::KObjectList objects = GetMembersByDepth(document);
     DropLateReferences(objects, types);
 

@@ -1,8 +1,5 @@
 // The property block of an object, in which a node also holds the properties of its attribute.
 
-#include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/native/property_block_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -20,12 +17,10 @@ const native::KPropertyBlockForm& GetForm(const KZemWriterZem6Impl& writer)
     return writer.mUsesProperties70 ? native::kProperties70 : native::kProperties60;
 }
 
-/// Documents, their information and the settings are there before the file is read, so that what a file
-/// leaves out would keep its value.
-bool HasTemplate(const KZemObject& object)
+/// Null when the file has no templates.
+const native::KToldDefaults* FindToldDefaults(const KZemWriterZem6Impl& writer, const KZemObject& object)
 {
-    return !object.Is(KZemDocument::ClassId) && !object.Is(KZemDocumentInfo::ClassId) &&
-           !object.Is(KZemGlobalSettings::ClassId);
+    return writer.mUsesProperties70 && writer.mTypes ? writer.mTypes->FindToldDefaults(object) : nullptr;
 }
 
 void WritePropertyRecordOf(const KZemWriterZem6Impl& writer, KZemProperty& property, const char* name,
@@ -48,9 +43,8 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
     const auto isNeededOfNode = [&](const KZemProperty& property) {
         return node && !attribute && property == node->mDefaultAttributeIndex;
     };
-    native::ForEachWrittenProperty(object, GetWrittenReference(object),
-                                   mUsesProperties70 && HasTemplate(object), isNeededOfNode,
-                                   [this](KZemProperty& property, const char* name) {
+    native::ForEachWrittenProperty(object, GetWrittenReference(object), FindToldDefaults(*this, object),
+                                   isNeededOfNode, [this](KZemProperty& property, const char* name) {
                                        WritePropertyRecordOf(*this, property, name, "");
                                    });
     if (!attribute || Zem6IsTopLevelObject(*attribute)) return true;
@@ -59,8 +53,9 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
     const auto isNeededOfAttribute = [&](const KZemProperty& property) {
         return node->FindPropertyHierarchical(property.GetHierarchicalName()).IsValid();
     };
-    native::ForEachWrittenProperty(*attribute, GetWrittenReference(*attribute), mUsesProperties70,
-                                   isNeededOfAttribute, [this](KZemProperty& property, const char* name) {
+    native::ForEachWrittenProperty(*attribute, GetWrittenReference(*attribute),
+                                   FindToldDefaults(*this, *attribute), isNeededOfAttribute,
+                                   [this](KZemProperty& property, const char* name) {
                                        WritePropertyRecordOf(*this, property, name, native::kAttributeLetter);
                                    });
     return true;

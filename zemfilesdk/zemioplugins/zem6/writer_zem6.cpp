@@ -22,6 +22,7 @@
 #include "zemfilesdk/zemioplugins/native/moved_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_only_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/unique_names_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
@@ -213,6 +214,7 @@ bool KZemWriterZem6Impl::WriteSections(KZemDocument& document)
     WritePassword();
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
+    native::ReportSceneOnlyObjects(document, mWriter->GetMessage());
     WriteTakeSection(&document);
     if (!CheckFileIsSound()) return false;
     if (mScene && native::IsExported("Global_Settings")) WriteSettingsSection(*mScene);

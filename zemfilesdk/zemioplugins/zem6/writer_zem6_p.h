@@ -156,8 +156,7 @@ public:
     /// What is generic shows at each object: its type may be that of a record writer, and its class none.
     void MarkGenericTypes(Zem6TypeDefinition& types) { types.MarkTemplates(); }
     void WriteDefinitionSection(KZemDocument& document, const Zem6TypeDefinition& types);
-    /// The first node class also brings the templates of the attributes that travel in the records of nodes.
-    void WritePropertyTemplate(const kZemClassId& classId, KZemDocument& document, bool& hasAttributes);
+    void WritePropertyTemplate(const kZemClassId& classId);
 
     // object_records.cpp: the order of the records, and their headers.
 
@@ -411,6 +410,8 @@ public:
     /// Of the export version "ZEM200900v7": blocks are called "Properties70", and what holds the default of
     /// its class stands in the templates of "Definitions" only.
     bool mUsesProperties70 = false;
+    /// While the section "Objects" is written.
+    const Zem6TypeDefinition* mTypes = nullptr;
     bool mWritesSmoothingAsBools = false;
     Zem6TypeObjectHierarchy mHierarchy;
     Zem6TypeWriteReferences mReferences;

@@ -51,7 +51,7 @@ void KZemWriterZem7Impl::WriteDefinitions(KZemDocument* document)
         mFile->FieldWriteS(definition.mTypeName);
         const native::KWriteBlock block(*mFile);
         mFile->FieldWriteI("Count", definition.mCount);
-        if (definition.mHasTemplate) WritePropertyTemplate(definition.mClassId);
+        for (const kZemClassId& classId : definition.mTemplates) WritePropertyTemplate(classId);
     }
 }
 

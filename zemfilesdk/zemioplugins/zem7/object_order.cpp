@@ -36,8 +36,7 @@ native::KObjectList SelectInDocumentOrder(const native::KObjectList& objects, Pr
 
 native::KObjectList SelectCollections(const native::KObjectList& objects)
 {
-    return SelectInDocumentOrder(objects,
-                                 [](const kZemClassId& id) { return id == KZemCollection::ClassId; });
+    return SelectInDocumentOrder(objects, native::HasCollectionRecord);
 }
 
 }  // namespace

@@ -3,6 +3,9 @@
 #include <cstring>
 #include <optional>
 
+#include "zemfilesdk/property/property_page.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/property_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
@@ -13,19 +16,47 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr native::KPropertyLayout kLayout = {"P", std::strcmp, false};
+constexpr std::string_view kDefaultAttributeIndex = "DefaultAttributeIndex";
+
+/// A reader takes what stands before a bar for the parent of the property.
+bool HasBarInName(const KZemProperty& property)
+{
+    const KString name = property.GetName();
+    return name.Find(KZemProperty::sHierarchicalSeparator) >= 0 &&
+           !native::IsSourcePropertyName(*property.GetZemObject(), name.Buffer());
+}
+
+/// Once for each name.
+void ReportBarInName(const KZemProperty& property, KString& message)
+{
+    const KString line = KString("The property \"") + property.GetName() +
+                         "\" won't come back from the file: its name has a vertical bar.\n";
+    if (message.Find(line) < 0) message += line;
+}
 
 }  // namespace
 
 bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
 {
-    const KTypeDefinition* definition =
-        FindTypeDefinition(object.GetRuntimeClassId().GetZemFileTypeName(true));
+    // Readers take a node that doesn't tell to show its first attribute.
+    const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    const bool showsNothing =
+        node && node->GetDefaultNodeAttributeIndex() < 0 && node->GetNodeAttributeCount() > 0;
+    std::function<bool(const KZemProperty&)> isNeeded;
+    if (showsNothing) {
+        isNeeded = [node](const KZemProperty& property) { return property == node->mDefaultAttributeIndex; };
+    }
+    const native::KToldDefaults* defaults = mDefinitions.FindToldDefaults(object);
+    // Only what was added to the library's own properties may have one.
+    const bool mayHaveBars = object.GetPropertyHandle().GetPage()->GetNamesStamp() == 0 ||
+                             (defaults && !defaults->mOwnNames.empty());
     std::optional<native::KWriteBlock> block;
-    native::ForEachWrittenProperty(object, GetWrittenReference(object),
-                                   definition && definition->mHasTemplate, nullptr,
+    native::ForEachWrittenProperty(object, GetWrittenReference(object), defaults, isNeeded,
                                    [&](KZemProperty& property, const char* name) {
                                        if (!block) block.emplace(*mFile, "Properties70");
                                        native::WritePropertyRecord(*mFile, property, kLayout, name);
+                                       if (mayHaveBars && !name && HasBarInName(property))
+                                           ReportBarInName(property, mWriter->GetMessage());
                                    });
     return true;
 }
@@ -57,6 +88,8 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
         native::ReadPropertyRecord(*mFile, head, property, mError);
         // The missing original may have another value.
         if (keepsAll) property.SetValueInheritType(eInheritTypeLocal);
+        if (head.mName == kDefaultAttributeIndex && KZemGet<int>(property) < 0)
+            mShowsNoAttribute.insert(&object);
     }
     root.EndCreateOrFindProperty();
     return true;

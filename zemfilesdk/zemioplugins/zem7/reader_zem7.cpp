@@ -92,8 +92,10 @@ void KZemReaderZem7Impl::KeepSceneInfo(KZemDocumentInfo* info)
 
 bool KZemReaderZem7Impl::FillOptions(bool parseFile)
 {
+    if (!KReaderState::FillOptions(parseFile)) return false;
+    // That of the header counts, whatever a summary tells.
     if (mSceneInfo) mOptions->SetDocumentInfo(mSceneInfo->TypedClone(nullptr, KZemObject::eDeepClone));
-    return KReaderState::FillOptions(parseFile);
+    return true;
 }
 
 // The read.
@@ -117,6 +119,7 @@ void KZemReaderZem7Impl::ForgetRead()
 {
     mObjectsById.clear();
     mIdsByObject.clear();
+    mShowsNoAttribute.clear();
     mExtractionFolder = "";
 }
 
@@ -127,6 +130,15 @@ void KZemReaderZem7Impl::ReadAssets(KZemDocument& document, const KString& media
     assets.SetMediaFolder(mediaFolder);
     if (!assets.ReadAssetReferences(&document) && mError.GetLastErrorID() == KZemReader::eNoError)
         mError.SetLastErrorID(KZemReader::eUnidentifiedError);
+}
+
+void KZemReaderZem7Impl::ShowFirstAttributes()
+{
+    for (KZemNode* node : mNodes) {
+        if (node->GetDefaultNodeAttributeIndex() < 0 && node->GetNodeAttributeCount() > 0 &&
+            mShowsNoAttribute.count(node) == 0)
+            node->SetDefaultNodeAttributeIndex(0);
+    }
 }
 
 bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
@@ -144,6 +156,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
         native::ReadSettingsSection(*mFile, *mScene, *this, mReader->GetMessage());
     }
     ReadConnections(document);
+    ShowFirstAttributes();
     native::FinishClusters(mClusters);
     native::FinishCharacters(mCharacters);
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
@@ -60,6 +61,8 @@ public:
     /// Destroys the information kept before.
     void KeepSceneInfo(KZemDocumentInfo* info);
     void ReadAssets(KZemDocument& document, const KString& mediaFolder);
+    /// Of the nodes whose records don't tell which attribute they show.
+    void ShowFirstAttributes();
     bool ReadSections(KZemDocument& document);
 
     // document_records.cpp
@@ -207,6 +210,8 @@ public:
 
     std::unordered_map<int64_t, KZemObject*> mObjectsById;
     std::unordered_map<const KZemObject*, int64_t> mIdsByObject;
+    /// The nodes whose records tell that they show none of their attributes.
+    std::unordered_set<const KZemObject*> mShowsNoAttribute;
     /// Empty when "Embedding" held no file.
     KString mExtractionFolder;
 };

@@ -16,6 +16,7 @@
 #include "zemfilesdk/shading/assets/asset_reference_context.h"
 #include "zemfilesdk/zemioplugins/native/motion_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_only_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
@@ -131,6 +132,7 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
     if (!CheckFileIsSound()) return false;
 
     native::WritePassword(*mFile, mWriter->GetMessage());
+    native::ReportSceneOnlyObjects(document, mWriter->GetMessage());
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
     WriteEmbedding(document);

@@ -1,0 +1,174 @@
+// Defaults that a host has changed, and classes of its own, through files that leave out what holds a
+// default.
+
+#include "tests/zemioplugins/export_fixture.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/null.h"
+#include "zemfilesdk/attributes/skeleton.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/collection.h"
+#include "zemfilesdk/io/importer.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace harbour {
+
+/// A class of a host: the library's with one property more.
+template <class Base>
+class WithPower : public Base {
+public:
+    using Base::Base;
+
+protected:
+    bool ConstructProperties(bool forceSet) override
+    {
+        Base::ConstructProperties(forceSet);
+        const double power = 3;
+        mPower.FindOrCreate(mPower, this, "Power", &power, forceSet, ZemPropertyFlags::eFlagAnimatable);
+        return true;
+    }
+
+private:
+    KZemTypedProperty<double> mPower;
+};
+
+#define HOST_CLASS(Class, Base)                                                                              \
+    class Class : public WithPower<Base> {                                                                   \
+        KZEM_DECLARE_OBJECT(Class);                                                                          \
+    };                                                                                                       \
+    KZEM_DEFINE_OBJECT(Class);                                                                               \
+    Class::Class(KZemSdkManager& manager, const char* name) : WithPower<Base>(manager, name) {}              \
+    Class::~Class() = default
+
+HOST_CLASS(Engine, KZemNode);
+HOST_CLASS(Beacon, KZemLight);
+HOST_CLASS(Crew, KZemCollection);
+
+}  // namespace harbour
+
+namespace {
+
+using namespace harbour;
+
+struct Form {
+    int format;
+    const char* version;
+};
+/// Version 6 has templates in one of its forms.
+const Form kFormsWithTemplates[] = {{3, ""}, {4, ""}, {0, "ZEM200900v7"}};
+
+class ClassDefaults : public ExportFixture {
+protected:
+    template <class T>
+    void Register(const char* name, const kZemClassId& parent, const char* typeName = nullptr)
+    {
+        T::ClassId = manager->Internal_RegisterZemClass(name, parent, &KZemObjectBinding<T>::CreateFunction,
+                                                        typeName, name);
+    }
+
+    KZemScene* Travel(const Form& form)
+    {
+        version = form.version;
+        EXPECT_TRUE(Export("scene.zem", form.format)) << message;
+        return Read();
+    }
+
+    KZemScene* Read()
+    {
+        KZemScene* read = KZemScene::Create(manager, "");
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        EXPECT_TRUE(importer->Initialize((folder / "scene.zem").c_str()) && importer->Import(read));
+        importer->Destroy();
+        return read;
+    }
+};
+
+double GetNumber(KZemObject* object, const char* property)
+{
+    return object ? KZemGet<double>(object->FindProperty(property)) : -1;
+}
+
+}  // namespace
+
+TEST_F(ClassDefaults, ChangedOnesStayWithTheObjectsWhateverTheReadersAre)
+{
+    // Several classes of a type.
+    const struct {
+        const char* node;
+        KZemNodeAttribute* attribute;
+        const char* property;
+        double usual;
+    } cases[] = {
+        {"light", KZemLight::Create(scene, ""), "Intensity", 100},
+        {"camera", KZemCamera::Create(scene, ""), "NearPlane", 10},
+        {"null", KZemNull::Create(scene, ""), "Size", 100},
+        {"bone", KZemSkeleton::Create(scene, ""), "Size", 100},
+    };
+    const auto setDefaults = [&](double change) {
+        for (const auto& c : cases) {
+            const double value = c.usual + change;
+            c.attribute->GetClassRootProperty().Find(c.property).Set(&value, eZemDouble);
+        }
+    };
+    for (const auto& c : cases) AddNode(c.node)->SetNodeAttribute(c.attribute);
+    for (const Form& form : kFormsWithTemplates) {
+        for (const double readersChange : {0, 5, 7}) {
+            setDefaults(5);
+            version = form.version;
+            ASSERT_TRUE(Export("scene.zem", form.format)) << message;
+            setDefaults(readersChange);
+            const KZemScene* read = Read();
+            for (const auto& c : cases) {
+                KZemNode* node = read->FindNodeByName(c.node);
+                ASSERT_TRUE(node && node->GetNodeAttribute()) << c.node;
+                EXPECT_EQ(GetNumber(node->GetNodeAttribute(), c.property), c.usual + 5)
+                    << c.node << form.format << readersChange;
+            }
+        }
+    }
+    setDefaults(0);
+}
+
+TEST_F(ClassDefaults, ThoseOfAHostsClassReachProgramsWithoutIt)
+{
+    for (const Form& form : kFormsWithTemplates) {
+        Register<Engine>("Engine", KZemNode::ClassId);
+        Register<Beacon>("Beacon", KZemLight::ClassId, "NodeAttribute");
+        KZemNode* engine = Engine::Create(scene->GetRootNode(), "engine");
+        engine->SetNodeAttribute(Beacon::Create(scene, "beacon"));
+        version = form.version;
+        ASSERT_TRUE(Export("scene.zem", form.format)) << message;
+        manager->UnregisterRuntimeZemClass("Engine");
+        manager->UnregisterRuntimeZemClass("Beacon");
+
+        KZemNode* read = Read()->FindNodeByName("engine");
+        ASSERT_TRUE(read);
+        EXPECT_EQ(GetNumber(read, "Power"), 3) << form.format;
+        EXPECT_EQ(GetNumber(read->GetNodeAttribute(), "Power"), 3) << form.format;
+        EXPECT_EQ(GetNumber(read->GetNodeAttribute(), "Intensity"), 100) << form.format;
+    }
+}
+
+TEST_F(ClassDefaults, CollectionsOfAHostsClassAreSaved)
+{
+    Register<Crew>("Crew", KZemCollection::ClassId);
+    KZemCollection* crew = Crew::Create(scene, "crew");
+    crew->ConnectSrcObject(AddNode("captain"));
+    for (const int format : {3, 0}) {
+        const KZemScene* read = Travel({format, ""});
+        KZemObject* copy = read->FindSrcObject("crew");
+        ASSERT_TRUE(copy) << format;
+        EXPECT_EQ(GetNumber(copy, "Power"), 3);
+        EXPECT_TRUE(copy->IsConnectedSrcObject(read->FindNodeByName("captain")));
+    }
+}
+
+TEST_F(ClassDefaults, RoundingInATextFileMakesNoValueOfTheObjectsOwn)
+{
+    constexpr int kTextFormat = 4;
+    AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    const KZemCamera* camera = Travel({kTextFormat, ""})->FindNodeByName("eye")->GetCamera();
+    ASSERT_TRUE(camera);
+    EXPECT_EQ(camera->FocalLength.GetValueInheritType(), eInheritTypeInherit);
+}

@@ -1,0 +1,57 @@
+#include "zemfilesdk/zemioplugins/native/scene_only_objects_p.h"
+
+#include <string>
+
+#include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/character_pose.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/vertex_cache_deformer.h"
+#include "zemfilesdk/scene/pose.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
+#include "zemfilesdk/zemioplugins/native/take_records_p.h"
+
+namespace zemsdk_vq_infra::native {
+
+namespace {
+
+const struct {
+    const kZemClassId& mClassId;
+    const char* mKind;
+    /// Whether a document inside a scene keeps it.
+    bool mTravelsInScene;
+} kSceneOnly[] = {
+    {KZemSkin::ClassId, "skin", false},          {KZemVertexCacheDeformer::ClassId, "vertex cache", false},
+    {KZemPose::ClassId, "pose", false},          {KZemCharacterPose::ClassId, "character pose", false},
+    {KZemCharacter::ClassId, "character", true},
+};
+
+}  // namespace
+
+void ReportSceneOnlyObjects(KZemDocument& document, KString& message)
+{
+    const bool isScene = KZemCheckedCast<KZemScene>(&document) != nullptr;
+    std::string lines;
+    const auto add = [&lines](const char* kind, const char* name) {
+        lines.append("\n    ").append(kind).append(" ").append(name);
+    };
+    for (const KZemDocument* holder : GetDocumentsWithin(document)) {
+        // Scenes are large, and have nothing to tell.
+        if (KZemCheckedCast<KZemScene>(holder)) continue;
+        for (int i = 0; const KZemObject* member = holder->GetMember(i); ++i) {
+            if (member->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;
+            for (const auto& row : kSceneOnly) {
+                if (member->Is(row.mClassId) && !(isScene && row.mTravelsInScene))
+                    add(row.mKind, member->GetName());
+            }
+        }
+    }
+    if (!isScene) {
+        for (const KZemTakeInfo* take : ListWrittenTakes(document)) add("take", take->mName);
+    }
+    if (!lines.empty())
+        message += ("Only scenes keep these, so they won't come back from the file:" + lines + "\n").c_str();
+}
+
+}  // namespace zemsdk_vq_infra::native
