@@ -130,6 +130,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mNodes.clear();
         mClusters.clear();
         mCharacters.clear();
+        mRigCount = 0;
         mExtractedImages.clear();
         mTemplates.Clear();
         mDamage.reset();

@@ -76,6 +76,7 @@ public:
     std::vector<KZemNode*> mNodes;
     KReadClusters mClusters;
     std::vector<KZemCharacter*> mCharacters;
+    int mRigCount = 0;
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
 
