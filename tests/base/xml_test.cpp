@@ -9,7 +9,9 @@
 #include <netinet/in.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include "tests/temporary_folder.h"
 
@@ -141,6 +143,42 @@ TEST(XmlHelper, NeverWaitsForInput)
     }
     dup2(standardInput, STDIN_FILENO);
     close(standardInput);
+}
+
+TEST(XmlHelper, ReadsFilesAsTheyStand)
+{
+    const TemporaryFolder folder;
+    const auto read = [&](const std::string& text) {
+        xmlNode* root =
+            XmlHelper::getFileRootNode(folder.Write("a b.xml", text).c_str(), XML_PARSE_DTDLOAD, nullptr);
+        const KString value = root ? XmlHelper::getStringProp(root, "v", "none") : KString("refused");
+        XmlHelper::freeXmlDoc(root);
+        return std::string(value.Buffer());
+    };
+    const auto pack = [&](const char* name, const std::string& text) {
+        const gzFile file = gzopen((folder / name).c_str(), "wb");
+        gzwrite(file, text.data(), unsigned(text.size()));
+        gzclose(file);
+        return folder.Read(name);
+    };
+    const std::string entity = "<!ENTITY e 'known'>";
+    folder.Write("plain.dtd", entity + "<!ENTITY % more SYSTEM 'pipe'>%more;");
+    pack("packed.dtd", entity);
+    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+    // A small text that stands for 100 MB.
+    std::string large = "<!DOCTYPE a [<!ENTITY e '" + std::string(100000, 'x') + "'>]><a v='";
+    for (int i = 0; i < 1000; ++i) large += "&e;";
+    const struct {
+        std::string text, value;
+    } cases[] = {
+        {"<a v='1'/>", "1"},
+        {pack("packed", "<a v='1'/>"), "refused"},
+        {"<!DOCTYPE a SYSTEM 'plain.dtd'><a v='&e;'/>", "known"},
+        {"<!DOCTYPE a SYSTEM 'packed.dtd'><a v='1'/>", "refused"},
+        {"<!DOCTYPE a SYSTEM 'pipe'><a v='1'/>", "1"},
+        {large + "'/>", "refused"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(read(c.text), c.value) << c.text.substr(0, 60);
 }
 
 TEST(XmlHelper, NeverAsksTheNetwork)

@@ -260,3 +260,18 @@ TEST(ArrayValues, DamageIsToldFromAnEmptyArray)
     OneRecord record([&](Records& r) { r.Array('i', 2'500'000, 1, zeros); });
     EXPECT_EQ(record->GetValueArray<int>(0, false).mCount, 2'500'000);
 }
+
+TEST(FieldValue, ArraysThatClaimGigabytesTogetherAreRefused)
+{
+    constexpr int kClaim = 64 << 20;
+    const std::string few = Records::Compress(std::string(100, '\0'));
+    // The large ones are damaged, so that nothing has to grow for the test.
+    OneRecord record([&](Records& r) {
+        r.Array('c', kClaim, 1, std::string(kClaim / 1000, 'x')).Array('c', 100, 1, few);
+    });
+    const auto countFew = [&] { return record->GetValueArray<unsigned char>(1, false).mCount; };
+    for (int i = 0; i < 10; ++i) record->GetValueArray<unsigned char>(0, false);
+    EXPECT_EQ(countFew(), 100);
+    for (int i = 0; i < 10; ++i) record->GetValueArray<unsigned char>(0, false);
+    EXPECT_EQ(countFew(), 0);
+}

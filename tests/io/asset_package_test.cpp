@@ -422,6 +422,13 @@ TEST_F(AssetPackage, ThatIsDamagedLeavesEverythingAsItWas)
         damaged[place] ^= 1;
         EXPECT_EQ(read(folder.Write("damaged.zpk", damaged)), KZemAssetReader::ePackageNotRead) << place;
     }
+    // Two names for the same data, which could as well be thousands.
+    MakePackage({"plain.zem", "plain.zmf/a", "plain.zmf/b"});
+    std::string shared = folder.Read("made.zpk");
+    constexpr size_t kPlaceOfData = 4;
+    const size_t first = shared.rfind("plain.zmf/a") - kPlaceOfData;
+    shared.replace(shared.rfind("plain.zmf/b") - kPlaceOfData, kPlaceOfData, shared, first, kPlaceOfData);
+    EXPECT_EQ(read(folder.Write("damaged.zpk", shared)), KZemAssetReader::ePackageNotRead);
     EXPECT_EQ(read(folder.Write("damaged.zpk", sound.substr(0, sound.size() / 2))),
               KZemAssetReader::ePackageNotOpened);
     {

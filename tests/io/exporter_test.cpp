@@ -110,8 +110,14 @@ TEST_F(Exporter, EachFailureHasItsErrorAndLeavesTheOldFile)
     folder.Write("a.zem", "old");
     EXPECT_FALSE(exporter->Export(nullptr));
     EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eOutOfDiskSpace);
+    script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { throw std::runtime_error("the host's"); };
+    EXPECT_THROW(Export(eForeign), std::runtime_error);
+    EXPECT_EQ(folder.Read("a.zem"), "old");
     script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) { throw std::bad_alloc(); };
-    EXPECT_THROW(Export(eForeign), std::bad_alloc);
+    EXPECT_FALSE(Export(eForeign));
+    EXPECT_EQ(exporter->GetLastErrorID(), KZemIO::eOutOfDiskSpace);
+    exporter->GetMessage(message);
+    EXPECT_EQ(message, "a message\nOut of memory\n");
     EXPECT_EQ(folder.Read("a.zem"), "old");
 
     exporter->Initialize("");

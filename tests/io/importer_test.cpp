@@ -70,6 +70,21 @@ TEST_F(Importer, EachFailureHasItsErrorAndLeavesItUsable)
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUninitializedFileName);
 }
 
+TEST_F(Importer, MemoryThatRunsOutIsAnErrorOfTheRead)
+{
+    ASSERT_TRUE(Open(eForeign));
+    script.duringTransfer = [](KZemDocument*, KZemStreamOptions*) {
+        std::vector<int>().reserve(SIZE_MAX / 2);
+    };
+    EXPECT_FALSE(importer->Import(document));
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUnidentifiedError);
+    KString message;
+    importer->GetMessage(message);
+    EXPECT_EQ(message, "a message\nOut of memory\n");
+    script.duringTransfer = nullptr;
+    EXPECT_TRUE(importer->Import(document));
+}
+
 TEST_F(Importer, ANativeFileThatIsTooNewIsToldFromOneThatIsMissing)
 {
     EXPECT_FALSE(importer->Initialize(folder.Write("new.zem", "; ZEM 8.0.0 project file\n").c_str()));

@@ -409,5 +409,29 @@ TEST_F(TakeRecords, ATakeMayLieInAFileBesideTheScene)
     }
 }
 
+TEST_F(TakeRecords, ManyTakesOfOneFileReadNoMoreThanAFewOfThem)
+{
+    const TemporaryFolder folder;
+    constexpr int kCount = 50;
+    std::string takes;
+    for (int i = 0; i < kCount; ++i)
+        takes += "Take: \"" + std::to_string(i) + "\" {\nFileName: \"a.zem\"\n}\n";
+    const std::string path = folder.Write("a.zem", "; ZEM 7.0.0 project file\nTakes: {\n" + takes + "}\n;" +
+                                                       std::string(1 << 20, ' ') + "\n");
+    const KStage stage = MakeStage();
+    options->SetTakes({});
+    for (int i = 0; i < kCount; ++i) List(std::to_string(i).c_str());
+    KZem file;
+    file.Zem7Support(true);
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    file.SetEmbedded(false);
+    reader.mFile = &file;
+    EXPECT_FALSE(native::ReadTakeSection(file, *stage.mScene, *options, reader, native::eWithTakeFiles));
+    reader.mFile = nullptr;
+    EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileNotOpened);
+    EXPECT_TRUE(stage.mScene->GetTakeInfo("0") && stage.mScene->GetTakeInfo("1"));
+    EXPECT_FALSE(stage.mScene->GetTakeInfo(KString(kCount / 2)));
+}
+
 }  // namespace
 }  // namespace zemsdk_vq_infra

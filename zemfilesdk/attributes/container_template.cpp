@@ -6,9 +6,9 @@
 #include <libxml/tree.h>
 
 #include "zemfilesdk/base/xml.h"
+#include "zemfilesdk/base/xml_file_p.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {
 
@@ -56,11 +56,8 @@ void KZemContainerTemplate::ParseTemplateFile()
 {
     xmlFreeDoc(TemplateDocument);
     TemplateDocument = nullptr;
-    // The path may come from a scene file, and a pipe or a device would be waited for.
-    if (!platform::IsRegularFile(GetTemplatePath())) return;
     const KXmlSilence silence;
-    TemplateDocument = xmlReadFile(platform::NativePath(GetTemplatePath()).c_str(), nullptr,
-                                   XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING);
+    TemplateDocument = KReadXmlFile(GetTemplatePath(), XML_PARSE_NOERROR | XML_PARSE_NOWARNING, nullptr);
 
     const xmlNode* root = xmlDocGetRootElement(TemplateDocument);
     if (!IsElement(root, "templates")) return;

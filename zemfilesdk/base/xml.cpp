@@ -17,6 +17,7 @@
 #include <libxml/valid.h>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/xml_file_p.h"
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {
@@ -178,17 +179,7 @@ bool EasyXmlWriter::SetRootNode(xmlNode* node)
 
 xmlNode* XmlHelper::getFileRootNode(const char* fileName, int options, xmlParserCtxt* context)
 {
-    std::string name = platform::NativePath(fileName);
-    // The name may come from a scene file. libxml2 takes this one for standard input, and waits for pipes.
-    if (name == "-") name = "./-";
-    platform::FileStatus status;
-    const bool isDevice = platform::GetStatus(name, status) && !platform::IsRegularFile(name);
-    options |= XML_PARSE_NONET;
-    // With a context, libxml2 opens the file first and takes the options afterwards.
-    if (context) xmlCtxtUseOptions(context, options);
-    xmlNode* root = isDevice  ? nullptr
-                    : context ? GetRoot(xmlCtxtReadFile(context, name.c_str(), nullptr, options))
-                              : GetRoot(xmlReadFile(name.c_str(), nullptr, options));
+    xmlNode* root = GetRoot(KReadXmlFile(fileName, options, context));
     if (!root) Error("Cannot read file %s", fileName ? fileName : "", "");
     return root;
 }

@@ -450,6 +450,7 @@ void KZemFieldList::SetCurrentField(int index)
 void KZemFieldList::ResetPosition()
 {
     DeleteChildFieldList();
+    mPrivate->mInflated = 0;
     mPrivate->mCurrentField = 0;
     for (KZemField& field : mPrivate->mFields) field.ResetPosition();
 }

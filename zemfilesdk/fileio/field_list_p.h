@@ -113,7 +113,12 @@ struct KZemFieldListPrivate {
     void AsciiParse();
     bool AsciiSetPositionToFirstBlock(const char* name);
 
+    /// Of the outermost list: the bytes to which arrays have grown since it was last begun.
+    uint64_t mInflated = 0;
+
     // field_value.cpp
+    /// Counts an array that grows to that size. False when the file has made too much of too little.
+    bool CanInflate(uint64_t size);
     char* AllocateLargeScratch(uint64_t size);
     void ReleaseLargeScratch(char* scratch);
     void ReleaseLargeScratch();

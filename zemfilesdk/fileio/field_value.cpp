@@ -24,6 +24,10 @@ constexpr uint32_t kMostArrayItems = 1u << 30;
 constexpr uint64_t kMostArrayBytes = 0x7FFFFFFF;
 /// No zlib stream grows by more than that.
 constexpr uint64_t kMostInflation = 1032;
+/// What all of them together may become: each can be a plane of equal normals or an animation that stands
+/// still, but a large file has other things too.
+constexpr uint64_t kFreeInflation = 1 << 30;
+constexpr uint64_t kMostInflationOfFile = 200;
 
 /// Behind the code of an array: the count, the encoding with three zero bytes, the length of the data.
 constexpr uint32_t kArrayHeadSize = 12;
@@ -216,6 +220,15 @@ void KZemFieldListPrivate::ReleaseLargeScratch()
 }
 
 /// Room for a converted value, in the place of the one before. Null when there is no memory.
+bool KZemFieldListPrivate::CanInflate(uint64_t size)
+{
+    KZemFieldListPrivate* outermost = this;
+    while (outermost->mParent) outermost = outermost->mParent->mPrivate.get();
+    outermost->mInflated += size;
+    const uint64_t stored = uint64_t(outermost->mEnd - outermost->mStart);
+    return outermost->mInflated <= kFreeInflation + kMostInflationOfFile * stored;
+}
+
 char* KZemFieldInstance::GetScratch(uint64_t size)
 {
     if (size <= mScratchSize) return mScratch;
@@ -507,7 +520,8 @@ bool KZemFieldInstance::ReadBinaryArray(int index, bool swap, KZemFieldArray<T>&
         copy = GetScratch(size);
         if (!copy || !value.ReadPayload(mList->mFile, copy, size)) return false;
     } else {
-        if (encoding != eCompressed || size > kMostInflation * stored) return false;
+        if (encoding != eCompressed || size > kMostInflation * stored || !mList->CanInflate(size))
+            return false;
         KZemBuffer compressed;
         const char* stream = value.mPayload;
         if (!stream) {

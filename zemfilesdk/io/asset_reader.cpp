@@ -1,6 +1,7 @@
 #include "zemfilesdk/io/asset_reader.h"
 
 #include <filesystem>
+#include <map>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -67,6 +68,7 @@ bool IsEmptyArchive(const char* path)
 struct KEntry {
     KString mName;
     uint64_t mSize = 0;
+    uint64_t mPackedSize = 0;
     bool mIsEnciphered = false;
 };
 
@@ -80,7 +82,7 @@ bool ReadEntry(unzFile archive, KEntry& entry)
         info.size_filename >= kNameSize) {
         return false;
     }
-    entry = {name, info.uncompressed_size, (info.flag & kEncipheredFlag) != 0};
+    entry = {name, info.uncompressed_size, info.compressed_size, (info.flag & kEncipheredFlag) != 0};
     return true;
 }
 
@@ -219,11 +221,33 @@ private:
     fs::path mFolder;
 };
 
+/// Where the data of the entries that were read lie in the archive, by their ends. A directory that leads
+/// many names to the same data would make gigabytes of a small package.
+class KReadData {
+public:
+    /// False when the data share bytes with those of an entry before.
+    bool Add(uint64_t start, uint64_t size)
+    {
+        if (size == 0) return true;
+        if (size > UINT64_MAX - start) return false;
+        const auto next = mStarts.upper_bound(start);
+        if (next != mStarts.end() && next->second < start + size) return false;
+        mStarts[start + size] = start;
+        return true;
+    }
+
+private:
+    std::map<uint64_t, uint64_t> mStarts;
+};
+
 /// Writes the current entry into a file. The answer is the reason for a failure.
-KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const KString& path)
+KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const KString& path,
+                                     KReadData& readData)
 {
     if (entry.mIsEnciphered || unzOpenCurrentFile(archive) != UNZ_OK) return KZemAssetReader::ePackageNotRead;
     const auto copy = [&] {
+        if (!readData.Add(unzGetCurrentFileZStreamPos64(archive), entry.mPackedSize))
+            return KZemAssetReader::ePackageNotRead;
         if (!platform::MakeFolders(ExtractDirectory(path).Buffer()))
             return KZemAssetReader::eFolderNotCreated;
         KFile file;
@@ -246,7 +270,7 @@ KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const
 }
 
 KZemAssetReader::EError ExtractMedia(unzFile archive, const KEntry& entry, const KString& mediaName,
-                                     const KUnpackedLibrary& library)
+                                     const KUnpackedLibrary& library, KReadData& readData)
 {
     KString path;
     KString name;
@@ -254,7 +278,7 @@ KZemAssetReader::EError ExtractMedia(unzFile archive, const KEntry& entry, const
         !KZemMakeSafePath(library.GetMediaFolder(), mediaName, path, &name) || library.HasFolder(name)) {
         return KZemAssetReader::eFileNotCreated;
     }
-    return ExtractEntry(archive, entry, path);
+    return ExtractEntry(archive, entry, path, readData);
 }
 
 KZemAssetReader::EError Unpack(unzFile archive, const KUnpackedLibrary& library)
@@ -265,12 +289,13 @@ KZemAssetReader::EError Unpack(unzFile archive, const KUnpackedLibrary& library)
     if (unzGoToFirstFile(archive) != UNZ_OK || !ReadEntry(archive, entry))
         return KZemAssetReader::eNotUnpacked;
     const KString prefix = GetMediaPrefix(entry);
-    KZemAssetReader::EError error = ExtractEntry(archive, entry, library.GetLibraryFile());
+    KReadData readData;
+    KZemAssetReader::EError error = ExtractEntry(archive, entry, library.GetLibraryFile(), readData);
     for (ZPOS64_T i = 1; i < info.number_entry && error == KZemAssetReader::eNoError; ++i) {
         if (unzGoToNextFile(archive) != UNZ_OK || !ReadEntry(archive, entry))
             return KZemAssetReader::ePackageNotRead;
         const KString mediaName = GetMediaName(entry, prefix);
-        if (!mediaName.IsEmpty()) error = ExtractMedia(archive, entry, mediaName, library);
+        if (!mediaName.IsEmpty()) error = ExtractMedia(archive, entry, mediaName, library, readData);
     }
     return error;
 }

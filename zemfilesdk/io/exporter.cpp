@@ -14,6 +14,7 @@
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/export_target_p.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/shading/assets/media_names.h"
@@ -156,7 +157,8 @@ KZemStreamOptions* KZemExporter::GetExportOptions()
         mError.SetLastErrorID(eFileNotCreated);
         return nullptr;
     }
-    KZemStreamOptions* options = mPrivate->mWriter->GetWriteOptions();
+    KZemStreamOptions* options =
+        KZemAsk(*mPrivate->mWriter, [](KZemWriter& asked) { return asked.GetWriteOptions(); });
     if (!options) mError.SetLastErrorID(eUnidentifiedError);
     return options;
 }
@@ -177,7 +179,10 @@ bool KZemExporter::FileCreate()
             state.mTarget.emplace(mFileName, !isGenuine ? KZemExportTarget::eHostsWriter
                                              : IsZEM()  ? KZemExportTarget::eNativeWriter
                                                         : KZemExportTarget::eForeignWriter);
-        if (target.Begin() && state.mWriter->FileCreate(target.GetNameToWrite())) return true;
+        const auto create = [&target](KZemWriter& asked) {
+            return asked.FileCreate(target.GetNameToWrite());
+        };
+        if (target.Begin() && KZemAsk(*state.mWriter, create)) return true;
     }
     FileClose();
     return false;
@@ -208,7 +213,7 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
         return false;
     }
     KZemWriter& writer = *state.mWriter;
-    if (!options) options = writer.GetWriteOptions();
+    if (!options) options = KZemAsk(writer, [](KZemWriter& asked) { return asked.GetWriteOptions(); });
     state.ConfigureWriter();
 
     if (document && document->GetDocumentInfo()) {
@@ -220,7 +225,8 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
     std::list<KZemContentHold> geometries;
     const KZemGeometryBase* missing = nullptr;
     if (document && !IsZEM()) geometries = KZemHoldContents<KZemGeometryBase>(*document, &missing);
-    bool isWritten = document && !missing && writer.Write(document, options);
+    const auto write = [&](KZemWriter& asked) { return asked.Write(document, options); };
+    bool isWritten = document && !missing && KZemAsk(writer, write);
     // A host's writer may have closed it itself.
     if (writer.IsFileOpen() && !writer.FileClose()) isWritten = false;
     isWritten = FinishWrite(writer, IsZEM(), isWritten);
@@ -261,7 +267,8 @@ KZemStreamOptions* KZemExporter::GetExportOptions(KZem* file)
         return nullptr;
     }
     const std::unique_ptr<KZemWriter> writer = CreateOpenFileWriter();
-    KZemStreamOptions* options = writer ? gZemOpenFileHooks.mGetWriteOptions(*writer, *file) : nullptr;
+    const auto ask = [file](KZemWriter& asked) { return gZemOpenFileHooks.mGetWriteOptions(asked, *file); };
+    KZemStreamOptions* options = writer ? KZemAsk(*writer, ask) : nullptr;
     if (!options) mError.SetLastErrorID(eUnidentifiedError);
     return options;
 }
@@ -275,8 +282,10 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options, KZ
     }
     const std::unique_ptr<KZemWriter> writer = CreateOpenFileWriter();
     mStreamOptions = options;
-    const bool isWritten =
-        writer && document && gZemOpenFileHooks.mWrite(*writer, *document, *options, *file);
+    const auto write = [&](KZemWriter& asked) {
+        return gZemOpenFileHooks.mWrite(asked, *document, *options, *file);
+    };
+    const bool isWritten = writer && document && KZemAsk(*writer, write);
     mStreamOptions = nullptr;
     if (writer && FinishWrite(*writer, true, isWritten)) return true;
     mError.SetLastErrorID(eOutOfDiskSpace);

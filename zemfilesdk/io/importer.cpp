@@ -11,6 +11,7 @@
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -232,10 +233,11 @@ bool KZemImporter::OpenReader()
     int flags = KZemReader::eParseNothing;
     if (state.mParseGlobalSettings) flags |= KZemReader::eParseForGlobalSettings;
     if (state.mParseStatistics) flags |= KZemReader::eParseForStatistics;
-    const bool isOpen =
-        state.mStream
-            ? reader.FileOpen(state.mStream.get())
-            : reader.FileOpen(GetFileName().Buffer(), static_cast<KZemReader::EFileOpenSpecialFlags>(flags));
+    const bool isOpen = KZemAsk(reader, [&](KZemReader& asked) {
+        return state.mStream ? asked.FileOpen(state.mStream.get())
+                             : asked.FileOpen(GetFileName().Buffer(),
+                                              static_cast<KZemReader::EFileOpenSpecialFlags>(flags));
+    });
     if (!isOpen) {
         PassOnError(mError, TranslateOpenError(reader.GetLastErrorID()), reader);
         return false;
@@ -422,7 +424,8 @@ void KZemImporter::SetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 
 KZemStreamOptions* KZemImporter::AskForOptions(bool parseFile)
 {
-    KZemStreamOptions* options = mPrivate->mReader->GetReadOptions(parseFile);
+    KZemStreamOptions* options = KZemAsk(
+        *mPrivate->mReader, [parseFile](KZemReader& asked) { return asked.GetReadOptions(parseFile); });
     GetImportOptionsInfo(dynamic_cast<KZemStreamOptionsZemReader*>(options));
     return options;
 }
@@ -470,7 +473,7 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
     KZemReader& reader = *state.mReader;
     reader.GetError().ClearLastError();
     const KZemNamesOfFiles names;
-    const bool isRead = reader.Read(document, options);
+    const bool isRead = KZemAsk(reader, [&](KZemReader& asked) { return asked.Read(document, options); });
 
     if (document) {
         TakeMediaFolder(*document, manager->GetXRefManager(), resolver);
@@ -511,7 +514,8 @@ KZemStreamOptions* KZemImporter::GetImportOptions(KZem* file)
         return nullptr;
     }
     const std::unique_ptr<KZemReader> reader = CreateOpenFileReader();
-    KZemStreamOptions* options = reader ? gZemOpenFileHooks.mGetReadOptions(*reader, *file) : nullptr;
+    const auto ask = [file](KZemReader& asked) { return gZemOpenFileHooks.mGetReadOptions(asked, *file); };
+    KZemStreamOptions* options = reader ? KZemAsk(*reader, ask) : nullptr;
     if (!options) mError.SetLastErrorID(eUnidentifiedError);
     return options;
 }
@@ -523,7 +527,9 @@ bool KZemImporter::UpdateImportOptions(KZemStreamOptions* options)
     if (!gZemOpenFileHooks.mUpdateReadOptions) return false;
     mError.ClearLastError();
     reader->GetError().ClearLastError();
-    const bool isUpdated = gZemOpenFileHooks.mUpdateReadOptions(*reader, *options);
+    const bool isUpdated = KZemAsk(*reader, [options](KZemReader& asked) {
+        return gZemOpenFileHooks.mUpdateReadOptions(asked, *options);
+    });
     if (reader->GetLastErrorID() == KZemReader::eFileNotCreated)
         PassOnError(mError, eOutOfDiskSpace, *reader);
     return isUpdated;
@@ -543,7 +549,9 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options, KZ
     }
     const KLeaveOfAbsence ownLeave(document, this);
     const KLeaveOfAbsence optionsLeave(document, options);
-    const bool isRead = gZemOpenFileHooks.mRead(*reader, *document, *options, *file);
+    const bool isRead = KZemAsk(*reader, [&](KZemReader& asked) {
+        return gZemOpenFileHooks.mRead(asked, *document, *options, *file);
+    });
     reader->GetMessage(mMessage);
     if (!isRead || reader->GetLastErrorID() != KZemReader::eNoError)
         PassOnError(mError, eUnidentifiedError, *reader);

@@ -8,11 +8,11 @@
 #include <optional>
 #include <string_view>
 
-#include <libxml/entities.h>
 #include <libxml/parser.h>
 #include <libxml/tree.h>
 
 #include "zemfilesdk/base/string.h"
+#include "zemfilesdk/base/xml_file_p.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 
 namespace zemsdk_vq_infra::xml {
@@ -35,40 +35,16 @@ inline const char* FromXml(const xmlChar* text)
     return reinterpret_cast<const char*>(text);
 }
 
-/// Takes what the entities in and below a list of nodes stand for off the room; false once it is used up.
-inline bool EntitiesFit(const xmlNode* node, bool isInEntity, int64_t& room)
-{
-    // Even an empty entity costs a pass over the text that it is added to.
-    constexpr int kNodeCost = 256;
-    for (; node; node = node->next) {
-        const bool isReference = node->type == XML_ENTITY_REF_NODE;
-        if (isReference || isInEntity) room -= kNodeCost + (isReference ? 0 : xmlStrlen(node->content));
-        if (room < 0) return false;
-        if (isReference) {
-            const xmlEntity* entity = xmlGetDocEntity(node->doc, node->name);
-            if (entity && !EntitiesFit(entity->children, true, room)) return false;
-        } else if (node->type == XML_ELEMENT_NODE) {
-            for (const xmlAttr* attribute = node->properties; attribute; attribute = attribute->next) {
-                if (!EntitiesFit(attribute->children, isInEntity, room)) return false;
-            }
-            if (!EntitiesFit(node->children, isInEntity, room)) return false;
-        }
-    }
-    return true;
-}
-
 /// Null unless the text is well formed. Nothing is fetched, and nothing is printed.
 ///
-/// Null too when its own entities stand for more than 1 MiB: the parser leaves them unexpanded and so doesn't
-/// notice a small text that grows to gigabytes as its values are read.
+/// Null too when its own entities stand for too much text.
 inline Document Parse(std::string_view text, int options = 0)
 {
     if (text.empty() || text.size() > size_t(INT_MAX)) return nullptr;
     options |= XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
     const KXmlSilence silence;
     Document document(xmlReadMemory(text.data(), int(text.size()), nullptr, nullptr, options));
-    int64_t room = 1 << 20;
-    if (document && document->intSubset && !EntitiesFit(document->children, false, room)) return nullptr;
+    if (document && !KXmlEntitiesFit(*document)) return nullptr;
     return document;
 }
 

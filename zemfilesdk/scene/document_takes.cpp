@@ -111,8 +111,14 @@ void KZemDocument::FillTakeNameArray(KArrayTemplate<KString*>& names) const
 
 bool KZemDocument::FindTakeName(const KString& name) const
 {
-    const std::vector<KString> names = GetTakeNames(*this);
-    return std::find(names.begin(), names.end(), name) != names.end();
+    for (int i = 0; KZemObject* member = GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
+        const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
+        // Mostly it is asked for the one that came last.
+        for (int take = animated ? animated->GetTakeNodeCount() - 1 : -1; take >= 0; --take) {
+            if (name == animated->GetTakeNodeName(take)) return true;
+        }
+    }
+    return false;
 }
 
 // Members that arrive.
@@ -136,8 +142,13 @@ void KZemSettleMember(KZemObject& member, KZemDocument& document, uint64_t forme
 
 KZemTakeInfo* KZemDocument::GetTakeInfo(const KString& name) const
 {
-    for (int i = 0; i < mTakeInfos.GetCount(); ++i) {
-        if (mTakeInfos[i]->mName == name) return mTakeInfos[i];
+    const size_t length = name.GetLen();
+    const char last = length > 0 ? name.Buffer()[length - 1] : '\0';
+    for (int i = 0, count = mTakeInfos.GetCount(); i < count; ++i) {
+        // Thousands of takes are mostly numbered ones.
+        const KString& other = mTakeInfos[i]->mName;
+        if (other.GetLen() != length || (length > 0 && other.Buffer()[length - 1] != last)) continue;
+        if (other == name) return mTakeInfos[i];
     }
     return nullptr;
 }

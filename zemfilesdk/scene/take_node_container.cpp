@@ -116,8 +116,13 @@ KZemTakeNode* KZemTakeNodeContainer::FindTakeNode(int index) const
 
 int KZemTakeNodeContainer::FindTakeNodeIndex(const char* name) const
 {
-    for (int i = 0; i < GetTakeNodeCount(); ++i) {
-        if (std::strcmp(mTakeNodes[i]->GetName(), name ? name : "") == 0) return i;
+    if (!name) name = "";
+    for (int i = 0, count = mTakeNodes.GetCount(); i < count; ++i) {
+        // Among thousands of takes most differ soon, and calls would cost more than the comparison.
+        const char* other = mTakeNodes[i]->GetName();
+        const char* letter = name;
+        while (*letter && *letter == *other) ++letter, ++other;
+        if (*letter == *other) return i;
     }
     return kNoIndex;
 }

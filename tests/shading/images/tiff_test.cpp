@@ -13,6 +13,7 @@ enum Tag {
     eWidth = 256,
     eHeight = 257,
     eBits = 258,
+    eCompression = 259,
     ePhotometric = 262,
     eStripOffset = 273,
     eSamples = 277,
@@ -236,6 +237,26 @@ TEST_F(Tiff, MediaOfAnotherKindAreRefusedAndStay)
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     EXPECT_FALSE(ReadFromTif(pipe.c_str(), buffer, true) || loaded->Load(pipe.c_str()) ||
                  IsCompressedTif(pipe.c_str()));
+}
+
+TEST_F(Tiff, PicturesThatTheFileCannotHoldTakeNoMemory)
+{
+    constexpr uint32_t kNone = 1, kLzw = 5;
+    for (const uint32_t compression : {kNone, kLzw}) {
+        folder.Write("theirs.tif",
+                     HandMade({{eWidth, 9000}, {eHeight, 9000}, {eCompression, compression}}, Noise(512)));
+        EXPECT_FALSE(loaded->Load(theirs.c_str()) || ReadFromTif(theirs.c_str(), buffer, false));
+        EXPECT_EQ(loaded->Width.Get(), 0) << compression;
+    }
+    // But a single colour packs a thousand times over.
+    ImageConverterBuffer plane;
+    plane.Init(3000, 3000, true, 0, 3);
+    std::memset(plane.GetData(), 9, 3000 * 3000 * 3);
+    ASSERT_TRUE(WriteToTif(ours.c_str(), false, plane));
+    for (const std::string compression : {"lzw", "zip", "packbits"}) {
+        ASSERT_TRUE(Run("tiffcp -r 3000 -c " + compression + " ours.tif theirs.tif"));
+        EXPECT_TRUE(loaded->Load(theirs.c_str())) << compression;
+    }
 }
 
 TEST_F(Tiff, FileCutAtAnyByteIsRefusedAndStays)

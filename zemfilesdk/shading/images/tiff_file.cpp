@@ -32,6 +32,39 @@ void SetTags(TIFF* file, const KLayout& layout)
     if (layout.mPhotometric == PHOTOMETRIC_YCBCR) TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1);
 }
 
+/// How many bytes of a picture one byte of a file can stand for.
+uint64_t GetMostGrowth(TIFF* file)
+{
+    uint16_t compression = COMPRESSION_NONE;
+    TIFFGetFieldDefaulted(file, TIFFTAG_COMPRESSION, &compression);
+    switch (compression) {
+        case COMPRESSION_NONE:
+            return 1;
+        case COMPRESSION_LZW:
+        case COMPRESSION_DEFLATE:
+        case COMPRESSION_ADOBE_DEFLATE:
+        case COMPRESSION_PACKBITS:
+        case COMPRESSION_JPEG:
+            // Those of LZW grow most: to 1,362 bytes.
+            return 2048;
+        default:
+            // A white row of a fax takes a bit.
+            return 65536;
+    }
+}
+
+/// Whether the file can hold a picture of that height. Otherwise memory would be taken for nothing.
+bool CanHold(TIFF* file, uint32_t rows)
+{
+    uint16_t planes = 1;
+    uint16_t arrangement = PLANARCONFIG_CONTIG;
+    TIFFGetFieldDefaulted(file, TIFFTAG_PLANARCONFIG, &arrangement);
+    if (arrangement == PLANARCONFIG_SEPARATE) TIFFGetFieldDefaulted(file, TIFFTAG_SAMPLESPERPIXEL, &planes);
+    const uint64_t size = TIFFGetSizeProc(file)(TIFFClientdata(file));
+    const uint64_t rowSize = TIFFScanlineSize64(file) * planes;
+    return rowSize <= size * GetMostGrowth(file) / rows;
+}
+
 }  // namespace
 
 KHandle Open(const char* fileName, const char* mode)
@@ -48,7 +81,7 @@ bool GetSides(TIFF* file, int pixelSize, int& width, int& height)
     TIFFGetField(file, TIFFTAG_IMAGEWIDTH, &columns);
     TIFFGetField(file, TIFFTAG_IMAGELENGTH, &rows);
     const uint64_t pixels = uint64_t(columns) * rows;
-    if (pixels == 0 || pixels > uint64_t(INT32_MAX / pixelSize)) return false;
+    if (pixels == 0 || pixels > uint64_t(INT32_MAX / pixelSize) || !CanHold(file, rows)) return false;
     width = int(columns);
     height = int(rows);
     return true;

@@ -19,7 +19,7 @@ using KHandle = std::unique_ptr<TIFF, KCloser>;
 /// Null for anything but a regular file that libtiff understands.
 KHandle Open(const char* fileName, const char* mode = "r");
 
-/// False for an empty picture, and for one of more than 2^31 - 1 bytes.
+/// False for an empty picture, for one of more than 2^31 - 1 bytes, and for one that the file can't hold.
 bool GetSides(TIFF* file, int pixelSize, int& width, int& height);
 
 struct KLayout {

@@ -387,7 +387,12 @@ bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMes
 bool KZemReaderCollada::ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest,
                                      KZemVector4& up, KZemXMatrix& orientation)
 {
-    xmlNode* lookAt = DaeFindChild(element, "lookat");
+    // Each camera of an element asks.
+    if (mPrivate->mLookAtOwner != element) {
+        mPrivate->mLookAtOwner = element;
+        mPrivate->mLookAt = DaeFindChild(element, "lookat");
+    }
+    xmlNode* lookAt = mPrivate->mLookAt;
     if (lookAt) DaeParseLookAt(lookAt, eye, interest, up, orientation);
     return lookAt != nullptr;
 }

@@ -182,6 +182,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     std::unordered_map<const KZemNode*, ColladaBranch> mBranches;
     /// The nodes that instance something of a library, by its id.
     KColladaTable<std::vector<KZemNode*>> mInstancingNodes;
+    /// Where the element that was asked last looks at, or null.
+    const xmlNode* mLookAtOwner = nullptr;
+    xmlNode* mLookAt = nullptr;
     /// From the nodes of the visual scenes to their copies in the scene of the host.
     std::unordered_map<const KZemNode*, KZemNode*> mMergedNodes;
     /// Those of the host's scene by name. Filled when one is first asked for.

@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 
 #include <cstring>
+#include <new>
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/core/class_id_info.h"
@@ -92,6 +93,12 @@ KZemObject* WithTemplate(KZemObject* object, RecordReadForm& form)
 }
 
 }  // namespace
+
+void CountRig(int& count)
+{
+    constexpr int kMostRigs = 4096;
+    if (++count > kMostRigs) throw std::bad_alloc();
+}
 
 bool IsAssetInstance(const KZemObject& object)
 {

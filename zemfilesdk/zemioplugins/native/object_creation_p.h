@@ -22,6 +22,11 @@ kZemClassId FindClassId(const char* typeName, const char* subType, const KZemSdk
 kZemClassId ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager,
                            const kZemClassId& base);
 
+/// Counts a character, a pose of one or a control set that is to be made. Each takes up to 250 KB, however
+/// short its record is, so a small file could ask for gigabytes. Throws `std::bad_alloc` when there are more
+/// than any scene has.
+void CountRig(int& count);
+
 template <class T>
 kZemClassId Zem7ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager)
 {

@@ -171,9 +171,15 @@ KZemObject* ReadNew(const KRecord& record)
     return ReadPlain(WithoutReference(record));
 }
 
+KZemObject* CreateRig(const KRecord& record)
+{
+    CountRig(record.mGatherings.mRigCount);
+    return Create(WithoutReference(record));
+}
+
 KZemObject* ReadCharacterRecord(const KRecord& record)
 {
-    KZemCharacter* character = KZemCheckedCast<KZemCharacter>(Create(WithoutReference(record)));
+    KZemCharacter* character = KZemCheckedCast<KZemCharacter>(CreateRig(record));
     if (!character) return nullptr;
     ReadCharacter(record.mFile, *character, record.mForm);
     record.mGatherings.mCharacters.push_back(character);
@@ -182,10 +188,17 @@ KZemObject* ReadCharacterRecord(const KRecord& record)
 
 KZemObject* ReadCharacterPoseRecord(const KRecord& record)
 {
-    auto* pose = KZemCheckedCast<KZemCharacterPose>(Create(WithoutReference(record)));
+    auto* pose = KZemCheckedCast<KZemCharacterPose>(CreateRig(record));
     if (!pose || ReadCharacterPose(record.mFile, *pose, record.mForm)) return pose;
     pose->Destroy();
     return nullptr;
+}
+
+KZemObject* ReadControlSetRecord(const KRecord& record)
+{
+    KZemObject* plug = CreateRig(record);
+    if (plug) record.mForm.ReadProperties(*plug);
+    return plug;
 }
 
 KZemObject* ReadConstraintRecord(const KRecord& record)
@@ -243,7 +256,7 @@ const KObjectType kObjectTypes[] = {
     {"GenericNode",        nullptr,               eAnyDocument, "KZemGenericNode",         ReadNew},
     {"Constraint",         "Character",           eAnyDocument, "KZemCharacter",           ReadCharacterRecord},
     {"Constraint",         nullptr,               eAnyDocument, "KZemTakeNodeContainer",   ReadConstraintRecord},
-    {"ControlSetPlug",     "ControlSetPlug",      eSceneOnly,   "KZemControlSetPlug",      ReadNew},
+    {"ControlSetPlug",     "ControlSetPlug",      eSceneOnly,   "KZemControlSetPlug",      ReadControlSetRecord},
     {"ControlSetPlug",     nullptr,               eSceneOnly,   nullptr,                   Skip},
     {"Cache",              nullptr,               eSceneOnly,   "KZemCache",               Read<KZemCache, ReadCache>},
     {"GlobalSettings",     nullptr,               eSceneOnly,   nullptr,                   ReadSettings},

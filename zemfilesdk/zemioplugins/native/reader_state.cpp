@@ -134,6 +134,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mNodes.clear();
         mClusters.clear();
         mCharacters.clear();
+        mRigCount = 0;
         mExtractedImages.clear();
         mTemplates.Clear();
         mDamage.reset();

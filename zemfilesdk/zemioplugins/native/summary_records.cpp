@@ -2,7 +2,6 @@
 #include <vector>
 
 #include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/opening_take_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -11,6 +10,7 @@
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_info_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/take_files_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 
@@ -135,26 +135,17 @@ void ReadTakeDescription(KZem& file, KZemTakeInfo& take)
     take.mReferenceTimeSpan = file.FieldReadTS("ReferenceTime");
 }
 
-/// The name comes from a stranger's file: it reaches nothing but regular files below the folder of that.
-bool ReadTakeFile(KZem& file, const KString& name, KZemTakeInfo& take)
-{
-    KString path;
-    KZem takeFile;
-    takeFile.Zem7Support(true);
-    if (!KZemMakeSafePath(file.GetFullPath(""), name, path) || !takeFile.ProjectOpenReadOnly(path))
-        return false;
-    ReadTakeDescription(takeFile, take);
-    return true;
-}
-
 /// From the open record "Take".
-void ReadTake(KZem& file, KZemTakeInfo& take, RecordReadForm& form)
+void ReadTake(KZem& file, KZemTakeInfo& take, RecordReadForm& form, KTakeFiles& takeFiles)
 {
     take.mImportName = take.mName = file.FieldReadS();
     const KReadBlock block(file);
     if (!block) return;
     if (const KReadRecord record{file, "FileName"}) {
-        if (ReadTakeFile(file, file.FieldReadS(), take) || !file.IsEmbedded()) return;
+        KZem takeFile;
+        const bool isApart = takeFiles.Open(file, file.FieldReadS(), takeFile);
+        if (isApart) ReadTakeDescription(takeFile, take);
+        if (isApart || !file.IsEmbedded()) return;
     }
     ReadTakeDescription(file, take);
     take.SetTakeThumbnail(ReadEmbeddedThumbnail(file, form));
@@ -250,11 +241,12 @@ void ReadTakesSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordRea
     KArrayTemplate<KZemTakeInfo*>& takes = options.mTakeInfo;
     KString current;
     bool isListed = false;
+    KTakeFiles takeFiles;
     if (const KReadBlock list{file, "Takes"}) {
         current = file.FieldReadS("Current", "");
         while (const KReadRecord record{file, "Take"}) {
             auto take = std::make_unique<KZemTakeInfo>();
-            ReadTake(file, *take, form);
+            ReadTake(file, *take, form, takeFiles);
             isListed = isListed || take->mName == current;
             takes.Add(take.release());
         }

@@ -244,6 +244,9 @@ void BakeTimeWarp(KFCurveNode& node, KFCurveNode& timeWarp)
 
 bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
 {
+    const bool isRelative = take.mImportOffsetType == KZemTakeInfo::eImportOffsetRelative;
+    if (isRelative && take.mImportOffset == KTime(0)) return true;
+
     // An object without the take shows its default one, which stays where it is.
     const KString& name = take.mImportName;
     std::vector<KFCurveNode*> roots;
@@ -256,7 +259,7 @@ bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
     });
 
     KTime shift = take.mImportOffset;
-    if (take.mImportOffsetType != KZemTakeInfo::eImportOffsetRelative) {
+    if (!isRelative) {
         KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
         for (KFCurveNode* root : roots) WidenToKeys(*root, start, stop);
         if (start > stop) return true;

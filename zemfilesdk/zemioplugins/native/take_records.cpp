@@ -6,6 +6,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "zemfilesdk/animation/curve_node.h"
@@ -15,13 +16,13 @@
 #include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -30,6 +31,7 @@
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+#include "zemfilesdk/zemioplugins/native/take_files_p.h"
 #include "zemfilesdk/zemioplugins/native/take_merging_p.h"
 #include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
 
@@ -149,7 +151,7 @@ public:
         KFCurveNode* transforms[std::size(kTransforms)];
         std::transform(std::begin(kTransforms), std::end(kTransforms), transforms, [&](const auto& row) {
             KZemProperty property = object.FindProperty(row.mProperty);
-            return property.IsValid() ? property.GetKFCurveNode(false, takeName) : nullptr;
+            return KZemFindChannel(root, property);
         });
         if (std::any_of(std::begin(transforms), std::end(transforms),
                         [](auto* channel) { return channel; })) {
@@ -167,7 +169,7 @@ public:
         std::set<const KFCurveNode*> written(std::begin(transforms), std::end(transforms));
         for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
              property = object.GetNextProperty(property)) {
-            KFCurveNode* channel = property.GetKFCurveNode(false, takeName);
+            KFCurveNode* channel = KZemFindChannel(root, property);
             if (!channel || names.IsTaken(property) || !written.insert(channel).second) continue;
             const char* nameInFile = names.Find(property);
             const char* name = nameInFile ? nameInFile : channel->GetName();
@@ -335,23 +337,49 @@ std::vector<KString> ListRecordNames(const KZemSdkManager& manager)
     return names;
 }
 
-/// False when the take has no file that can be opened.
-bool OpenTakeFile(KZem& file, const KString& name, KZem& takeFile)
-{
-    // The name comes from a stranger's file: it reaches nothing but regular files below the folder of that.
-    KString path;
-    takeFile.Zem7Support(true);
-    // The layout decides by which names a reader finds its objects.
-    takeFile.SetIsBeforeVersion6(file.IsBeforeVersion6());
-    return KZemMakeSafePath(file.GetFullPath(""), name, path) && takeFile.ProjectOpenReadOnly(path);
-}
-
 bool ReportTakeFile(const KZem& takeFile, KError& error)
 {
     const int id = takeFile.GetLastErrorID();
     const bool isShared = id == KZem::eFileCorrupted || id == KZem::eFileNotOpened;
     error.SetLastError(isShared ? id : int(KZemReader::eFileEngineError), takeFile.GetLastErrorString());
     return false;
+}
+
+/// What reading one take leaves for the next.
+struct KReadTakes {
+    explicit KReadTakes(KZemScene& scene) : mRoot(scene.GetRootNode())
+    {
+        for (int i = 0; mRoot && i < mRoot->GetTakeNodeCount(); ++i) mNames.insert(mRoot->GetTakeNodeName(i));
+    }
+
+    /// Makes the take of the root node without a search among thousands.
+    void MakeRootTake(const KString& name)
+    {
+        if (mRoot && mNames.insert(name.Buffer()).second) mRoot->CreateTakeNode(name);
+    }
+
+    KTakeFiles mFiles;
+
+private:
+    KZemNode* mRoot;
+    std::unordered_set<std::string> mNames;
+};
+
+bool ReadTakeFrom(KReadTakes& takes, KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form,
+                  ETakeFiles files, const KTakeObjects& readObjects)
+{
+    KString fileName;
+    if (files == eWithTakeFiles) fileName = file.FieldReadC("FileName", "");
+    KZem takeFile;
+    const bool isApart = !fileName.IsEmpty() && takes.mFiles.Open(file, fileName, takeFile);
+    if (!isApart && !fileName.IsEmpty() && !file.IsEmbedded())
+        return ReportTakeFile(takeFile, form.GetError());
+    takes.MakeRootTake(take.mImportName);
+    ReadTakeContent(isApart ? takeFile : file, scene, take, form, readObjects);
+    // Damage in the scene's own file is for the reader to judge.
+    if (isApart && takeFile.GetLastErrorID() != KZem::eNoError)
+        return ReportTakeFile(takeFile, form.GetError());
+    return ApplyTakeOffset(scene, take);
 }
 
 }  // namespace
@@ -478,17 +506,26 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
 {
     KZemScene* scene = KZemCheckedCast<KZemScene>(&document);
     if (!scene) return true;
+    std::unordered_map<std::string, const KZemTakeInfo*> listedTakes;
+    for (int i = 0; i < options.mTakeInfo.GetCount(); ++i)
+        listedTakes.emplace(options.mTakeInfo[i]->mName.Buffer(), options.mTakeInfo[i]);
+    const auto findListed = [&listedTakes](const KString& name) {
+        const auto found = listedTakes.find(name.Buffer());
+        return found == listedTakes.end() ? nullptr : found->second;
+    };
+
     bool all = true;
+    KReadTakes takes(*scene);
     if (const KReadBlock section{file, "Takes"}) {
         while (const KReadRecord record{file, "Take"}) {
             const KString name = file.FieldReadC();
-            const KZemTakeInfo* listed = name.IsEmpty() ? nullptr : options.FindTake(name);
+            const KZemTakeInfo* listed = name.IsEmpty() ? nullptr : findListed(name);
             if (!listed || !listed->mSelected) continue;
             // The options may serve another read.
             KZemTakeInfo take = *listed;
             if (take.mImportName.IsEmpty()) take.mImportName = name;
             const KReadBlock block(file);
-            if (block && !ReadTake(file, *scene, take, form, files, readObjects)) {
+            if (block && !ReadTakeFrom(takes, file, *scene, take, form, files, readObjects)) {
                 all = false;
                 continue;
             }
@@ -500,7 +537,7 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
     KString current = options.mOpeningTake
                           ? *options.mOpeningTake
                           : KZemIOSettings::IOSettingsRef().GetStringProp(kImportCurrentTake, "");
-    const KZemTakeInfo* listed = options.FindTake(current);
+    const KZemTakeInfo* listed = findListed(current);
     if (listed && !listed->mImportName.IsEmpty()) current = listed->mImportName;
     scene->SetCurrentTake(scene->GetTakeInfo(current) ? current.Buffer() : "");
     return all;
@@ -509,17 +546,8 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
 bool ReadTake(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form, ETakeFiles files,
               const KTakeObjects& readObjects)
 {
-    KString fileName;
-    if (files == eWithTakeFiles) fileName = file.FieldReadC("FileName", "");
-    KZem takeFile;
-    const bool isApart = !fileName.IsEmpty() && OpenTakeFile(file, fileName, takeFile);
-    if (!isApart && !fileName.IsEmpty() && !file.IsEmbedded())
-        return ReportTakeFile(takeFile, form.GetError());
-    ReadTakeContent(isApart ? takeFile : file, scene, take, form, readObjects);
-    // Damage in the scene's own file is for the reader to judge.
-    if (isApart && takeFile.GetLastErrorID() != KZem::eNoError)
-        return ReportTakeFile(takeFile, form.GetError());
-    return ApplyTakeOffset(scene, take);
+    KReadTakes takes(scene);
+    return ReadTakeFrom(takes, file, scene, take, form, files, readObjects);
 }
 
 bool ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take, RecordReadForm& form,

@@ -9,6 +9,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
@@ -315,6 +316,7 @@ void KZemReaderZemImpl::ReadCharacters(KZemScene& scene)
             name = KZemObject::StripPrefix(mFile->FieldReadC());
         else if (unnamedCount++ > 0)
             name += KString(unnamedCount - 1);
+        native::CountRig(mRigCount);
         KZemCharacter* character = KZemCharacter::Create(&scene, name);
         if (!character) continue;
         KInput input = {character, eCharacterInputNone, kNoIndex};

@@ -23,6 +23,7 @@
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 
@@ -80,6 +81,7 @@ KZemObject* ReadCluster(const KRecord& record)
 
 KZemObject* ReadCharacterPose(const KRecord& record)
 {
+    native::CountRig(record.mReader.mRigCount);
     const native::KReadBlock inner(*record.mReader.mFile, "PoseScene");
     const int index = inner ? record.mScene.CreateCharacterPose(record.mName) : -1;
     KZemCharacterPose* pose = record.mScene.GetCharacterPose(index);
@@ -112,6 +114,7 @@ KZemObject* ReadConstraint(const KRecord& record)
 
 KZemObject* ReadCharacter(const KRecord& record)
 {
+    native::CountRig(record.mReader.mRigCount);
     KZemCharacter* character = record.mScene.GetCharacter(record.mScene.CreateCharacter(record.mName));
     if (!character) return nullptr;
     // What drives it comes with the connections.
@@ -124,6 +127,7 @@ KZemObject* ReadCharacter(const KRecord& record)
 
 KZemObject* ReadControlSetPlug(const KRecord& record)
 {
+    native::CountRig(record.mReader.mRigCount);
     KZemControlSetPlug* plug =
         record.mScene.GetControlSetPlug(record.mScene.CreateControlSetPlug(record.mName));
     if (plug) record.mReader.ReadProperties(*plug);

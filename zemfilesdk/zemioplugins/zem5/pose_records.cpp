@@ -7,6 +7,7 @@
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
@@ -76,6 +77,7 @@ bool ReadPoseRecords(KZemReaderZemImpl& reader, KZemScene& scene, EPoseKinds kin
             reader.ReadPoseNodes(*pose);
             scene.AddPose(pose);
         } else if (type == kCharacterPose && kinds == eAllPoses) {
+            native::CountRig(reader.mRigCount);
             const native::KReadBlock content(file, "PoseScene");
             KZemCharacterPose* pose = content ? KZemCharacterPose::Create(&scene, name) : nullptr;
             if (pose && !reader.ReadCharacterPose(*pose)) pose->Destroy();

@@ -1,0 +1,35 @@
+#include "zemfilesdk/zemioplugins/native/take_files_p.h"
+
+#include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/platform/files.h"
+
+namespace zemsdk_vq_infra::native {
+
+bool KTakeFiles::Open(KZem& scene, const KString& name, KZem& takeFile)
+{
+    // The name comes from a stranger's file: it reaches nothing but regular files below the folder of that.
+    KString path;
+    takeFile.Zem7Support(true);
+    // The layout decides by which names a reader finds its objects.
+    takeFile.SetIsBeforeVersion6(scene.IsBeforeVersion6());
+    if (!KZemMakeSafePath(scene.GetFullPath(""), name, path)) return false;
+    if (HasRoomFor(path.Buffer())) return takeFile.ProjectOpenReadOnly(path);
+    takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Too many takes name the file " + path);
+    return false;
+}
+
+bool KTakeFiles::HasRoomFor(const char* path)
+{
+    platform::FileStatus status;
+    if (!platform::GetStatus(path, status)) return true;
+    if (mKnown.insert(path).second) {
+        mRoom += status.size;
+        return true;
+    }
+    if (status.size > mRoom) return false;
+    mRoom -= status.size;
+    return true;
+}
+
+}  // namespace zemsdk_vq_infra::native
