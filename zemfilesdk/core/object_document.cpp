@@ -9,6 +9,7 @@
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/core/whole_paths_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -332,6 +333,10 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
     if (container && type == eZemDisconnectBefore && !ContentIsLoaded() &&
         container == KZemAsObject(GetDocument()) && !container->mPrivate->mDestroying) {
         ContentLoad();
+    }
+    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying &&
+        container == KZemAsObject(GetDocument())) {
+        KZemKeepFiles(*this);
     }
     if (container && type == eZemDisconnectAfter && container->Is(KZemDocument::ClassId)) {
         mPrivate->mFormerDocument = container->GetUniqueID();

@@ -1,11 +1,13 @@
 #include "zemfilesdk/core/xref_manager.h"
 
+#include <set>
+
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/start_up_step.h"
+#include "zemfilesdk/core/whole_paths_p.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
@@ -47,10 +49,9 @@ KString MakeFolder(const KString& path)
 
 /// The place of a document or of its source; empty when it has none. A relative one counts from the current
 /// folder.
-KString GetFilePath(const KZemProperty& url)
+KString GetFilePath(const KString& url)
 {
-    const KString path = KZemGet<KString>(url);
-    return path.IsEmpty() ? path : KFullPath(path);
+    return url.IsEmpty() ? url : KFullPath(url);
 }
 
 KString GetMediaFolder(const KString& file)
@@ -63,22 +64,31 @@ struct KFolder {
     bool mIsMedia;
 };
 
-/// In the order in which they are searched. Those of a document that was never saved are empty and stand for
-/// the current folder.
-std::vector<KFolder> GetFolders(const KZemDocument* document)
+void AddFolders(const KZemDocumentPlaces& places, std::vector<KFolder>& folders)
 {
-    std::vector<KFolder> folders;
-    const KZemDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
-    if (!info) return folders;
     const auto addMedia = [&folders](const KString& folder) {
         if (folder.IsEmpty() || !KZemLeadsThroughLink(folder)) folders.push_back({folder, true});
     };
-    const KString embedded = MakeFolder(KZemGet<KString>(info->mDocumentEmbeddedUrl));
+    const KString embedded = MakeFolder(places.mDocumentEmbeddedUrl);
     if (!embedded.IsEmpty()) addMedia(embedded);
-    for (const KZemProperty& url : {info->mDocumentUrl, info->mSrcDocumentUrl}) {
+    for (const KString& url : {places.mDocumentUrl, places.mSrcDocumentUrl}) {
         const KString file = GetFilePath(url);
         folders.push_back({file.IsEmpty() ? file : MakeFolder(ExtractDirectory(file)), false});
         addMedia(GetMediaFolder(file));
+    }
+}
+
+/// In the order in which they are searched. A document within another came with the files of that one. The
+/// folders of a document that was never saved are empty and stand for the current folder.
+std::vector<KFolder> GetFolders(const KZemDocument* document)
+{
+    std::vector<KFolder> folders;
+    std::set<const KZemDocument*> seen;
+    while (document && seen.insert(document).second) {
+        const KZemDocumentPlaces places = KZemGetPlaces(*document);
+        const KZemDocument* outer = document->GetDocument();
+        if (!places.AreUnknown() || (!outer && document->GetDocumentInfo())) AddFolders(places, folders);
+        document = outer;
     }
     return folders;
 }
@@ -162,10 +172,10 @@ bool KZemXRefManager::AddXRefProject(const char* name, const char* extension, co
 
 bool KZemXRefManager::AddXRefProject(KZemDocument* document)
 {
-    const KZemDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
-    if (!info) return false;
-    KString url = KZemGet<KString>(info->mDocumentEmbeddedUrl);
-    if (url.IsEmpty()) url = GetMediaFolder(GetFilePath(info->mSrcDocumentUrl));
+    if (!document) return false;
+    const KZemDocumentPlaces places = KZemGetPlaces(*document);
+    KString url = KCleanPath(places.mDocumentEmbeddedUrl);
+    if (url.IsEmpty()) url = GetMediaFolder(GetFilePath(places.mSrcDocumentUrl));
     return !url.IsEmpty() && !KZemLeadsThroughLink(url) && AddXRefProject(document->GetName(), url);
 }
 
@@ -295,8 +305,7 @@ bool KZemXRefManager::GetResolvedUrl(const char* url, const KZemDocument* docume
 
 bool KZemXRefManager::GetResolvedUrl(const KZemProperty& property, int index, KString& result) const
 {
-    const KZemObject* object = property.GetZemObject();
-    return GetResolvedUrl(GetUrl(property, index), object ? object->GetDocument() : nullptr, result);
+    return GetResolvedUrl(GetUrl(property, index), KZemGetHomeOfPaths(property), result);
 }
 
 bool KZemXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extension,

@@ -212,6 +212,7 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
 
     if (document && document->GetDocumentInfo()) {
         KZemFollowMovedFiles(*document);
+        KZemKeepFilesBeside(*document, mFileName);
         SetUrls(*document->GetDocumentInfo(), mFileName);
     }
     // Native writers see to it themselves that what the host has taken out of memory is there.

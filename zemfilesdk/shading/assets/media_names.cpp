@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/assets/media_names.h"
 
+#include <string>
 #include <vector>
 
 #include "zemfilesdk/attributes/camera.h"
@@ -8,7 +9,9 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/core/whole_paths_p.h"
 #include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -72,6 +75,24 @@ KString GetPresentPaths(const KZemProperty& property, const KZemXRefManager& ref
     return isMoved ? paths : KString();
 }
 
+/// Whether the picture of a clone comes with its original, from the file of a library.
+bool ComesWithOriginal(const KZemTexture& texture)
+{
+    const KZemTexture* original = KZemCheckedCast<KZemTexture>(texture.GetReferenceTo());
+    const KZemDocument* library = original ? original->GetRootDocument() : nullptr;
+    return library && library != texture.GetRootDocument() &&
+           !KZemGetPlaces(*library).mSrcDocumentUrl.IsEmpty() &&
+           original->GetFileName() == texture.GetFileName();
+}
+
+bool HasSameContent(const KString& a, const KString& b)
+{
+    std::string first;
+    std::string second;
+    return platform::IsRegularFile(a.Buffer()) && platform::IsRegularFile(b.Buffer()) &&
+           platform::ReadFile(a.Buffer(), first) && platform::ReadFile(b.Buffer(), second) && first == second;
+}
+
 KString GetFolderOf(const KZemProperty& documentUrl)
 {
     const KString file = KZemGet<KString>(documentUrl);
@@ -95,10 +116,32 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
     return made;
 }
 
+std::vector<KZemVideo*> KZemConnectVideosOfClones(KZemDocument& document)
+{
+    std::vector<KZemVideo*> made;
+    for (KZemTexture* texture : GetMembers<KZemTexture>(document)) {
+        const KString file = texture->GetFileName();
+        if (file.IsEmpty() || !texture->IsAReferenceTo() || texture->GetSrcObject(KZemVideo::ClassId) ||
+            ComesWithOriginal(*texture)) {
+            continue;
+        }
+        KZemVideo* video = KZemVideo::Create(texture->GetZemSdkManager(), texture->GetNameOnly());
+        if (!video) continue;
+        video->SetFileName(file);
+        if (texture->ConnectSrcObject(video)) {
+            made.push_back(video);
+        } else {
+            video->Destroy();
+        }
+    }
+    return made;
+}
+
 void KZemGatherMediaNames(KZemDocument& document)
 {
     KZemTextureBackgrounds(document);
     document.ConnectVideos();
+    KZemConnectVideosOfClones(document);
     // That goes by nodes, which the lights of a library may lack.
     for (KZemLight* light : GetMembers<KZemLight>(document)) {
         const KString file = light->FileName.Get();
@@ -135,6 +178,24 @@ void KZemSpreadMediaName(KZemVideo& video)
 void KZemSpreadMediaNames(KZemDocument& document)
 {
     for (KZemVideo* video : GetMembers<KZemVideo>(document)) KZemSpreadMediaName(*video);
+}
+
+void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
+{
+    const KString file = KZemGetPlaces(document).mSrcDocumentUrl;
+    const KString folder = ExtractDirectory(KFullPath(newFile));
+    if (file.IsEmpty() || ExtractDirectory(KFullPath(file)) == folder) return;
+    for (KZemObject* member : GetMembers<KZemObject>(document)) {
+        for (KZemProperty property : KZemGetPathProperties(*member)) {
+            const KString names = KZemGet<KString>(property);
+            // Those in the media folder stay with the document.
+            if (!KZemFindEmbeddedFile(names, KZemGetHomeOfPaths(property)).IsEmpty()) continue;
+            const KString paths = KZemMakePathsWhole(property);
+            // The host may have taken the files there before.
+            if (!paths.IsEmpty() && !HasSameContent(paths, MakeFullPath(folder, names)))
+                property.Set(&paths, eZemString);
+        }
+    }
 }
 
 void KZemFollowMovedFiles(KZemDocument& document)

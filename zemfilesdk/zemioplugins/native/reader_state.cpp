@@ -130,7 +130,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mNodes.clear();
         mClusters.clear();
         mCharacters.clear();
-        mExtractedImages.clear();
+        mExtractedImages = {};
         mTemplates.Clear();
         mDamage.reset();
         ForgetRead();
@@ -142,6 +142,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
 
     const bool mayRead = BeginRead();
     if (mScene) mScene->Clear();
+    mExtractedImages.mFilesInUse = GetFilesInUse(mManager);
     return ReadDocument(document, mayRead);
 }
 
