@@ -9,6 +9,7 @@
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/whole_paths_p.h"
 
 namespace zemsdk_vq_infra {
@@ -336,7 +337,9 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
     }
     if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying &&
         container == KZemAsObject(GetDocument())) {
+        const KZemObjectWatch watch(*this);
         KZemKeepFiles(*this);
+        if (!watch.IsThere()) return false;
     }
     if (container && type == eZemDisconnectAfter && container->Is(KZemDocument::ClassId)) {
         mPrivate->mFormerDocument = container->GetUniqueID();

@@ -6,6 +6,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -184,6 +185,7 @@ void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
 {
     const KString file = KZemGetPlaces(document).mSrcDocumentUrl;
     const KString folder = ExtractDirectory(KFullPath(newFile));
+    const KString media = ChangeFileExtension(KFullPath(newFile), kZemMediaExtension);
     if (file.IsEmpty() || ExtractDirectory(KFullPath(file)) == folder) return;
     for (KZemObject* member : GetMembers<KZemObject>(document)) {
         for (KZemProperty property : KZemGetPathProperties(*member)) {
@@ -191,8 +193,9 @@ void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
             // Those in the media folder stay with the document.
             if (!KZemFindEmbeddedFile(names, KZemGetHomeOfPaths(property)).IsEmpty()) continue;
             const KString paths = KZemMakePathsWhole(property);
-            // The host may have taken the files there before.
-            if (!paths.IsEmpty() && !HasSameContent(paths, MakeFullPath(folder, names)))
+            // The files may have been taken there before.
+            if (!paths.IsEmpty() && !HasSameContent(paths, MakeFullPath(folder, names)) &&
+                !HasSameContent(paths, MakeFullPath(media, names)))
                 property.Set(&paths, eZemString);
         }
     }

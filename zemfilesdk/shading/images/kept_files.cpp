@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/whole_paths_p.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -11,6 +12,7 @@ namespace zemsdk_vq_infra {
 
 void KZemKeepFiles(KZemObject& object)
 {
+    const KZemChangeHold changes;
     const KZemDocument* home = object.GetDocument();
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
     for (KZemProperty property : KZemGetPathProperties(object)) {

@@ -207,10 +207,10 @@ void ExtractBesideFileInUse(KZem& file, const KString& folder, native::KExtracte
                             KError& error)
 {
     KCopy beside;
-    for (int number = 1; beside.mName.IsEmpty() || images.IsInUse(beside.mPath); ++number) {
-        beside.mName = KString(number) + "/" + copy.mName;
-        beside.mPath = KZemMakeFullPath(folder, beside.mName);
-    }
+    int number = 1;
+    while (!KZemMakeSafePath(folder, KString(number) + "/" + copy.mName, beside.mPath, &beside.mName) ||
+           images.IsInUse(beside.mPath))
+        ++number;
     beside.mIsThere = Extract(file, beside.mPath, error);
     copy.mIsThere = beside.mIsThere && native::GiveWayToFileInUse(beside.mPath, copy.mPath);
     if (copy.mIsThere || !beside.mIsThere) return;
