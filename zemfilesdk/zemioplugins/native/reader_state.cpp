@@ -134,7 +134,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mNodes.clear();
         mClusters.clear();
         mCharacters.clear();
-        mExtractedImages.clear();
+        mExtractedImages = {};
         mTemplates.Clear();
         mDamage.reset();
         ForgetRead();
@@ -146,6 +146,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
 
     const bool mayRead = BeginRead();
     if (mScene) mScene->Clear();
+    mExtractedImages.mFilesInUse = GetFilesInUse(mManager);
     return ReadDocument(document, mayRead);
 }
 
