@@ -412,7 +412,7 @@ TEST_F(LibraryImport, WithoutAFileTheTargetGetsNoCopies)
     KZemLibrary* unsaved = KZemLibrary::Create(manager, "unsaved");
     EXPECT_TRUE(unsaved->ImportAssets(library));
     EXPECT_EQ(wood.GetZemObject()->GetDocument(), unsaved);
-    EXPECT_EQ(Read(wood), "wood.png");
+    EXPECT_EQ(Read(wood), folder / "from/a.zmf/wood.png");
 }
 
 }  // namespace

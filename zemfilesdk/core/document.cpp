@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {
@@ -48,7 +49,10 @@ KZemDocument::KZemDocument(KZemSdkManager& manager, const char* name)
 {
 }
 
-KZemDocument::~KZemDocument() = default;
+KZemDocument::~KZemDocument()
+{
+    KZemForgetPlaces(*this);
+}
 
 void KZemDocument::Construct(const KZemObject* from)
 {
@@ -90,6 +94,7 @@ KZemDocument& KZemDocument::operator=(const KZemDocument& other)
 void KZemDocument::Clear()
 {
     SetDocumentInfo(nullptr);
+    KZemForgetPlaces(*this);
     KZemCollection::Clear();
 }
 
@@ -178,9 +183,12 @@ KZemDocumentInfo* KZemDocument::GetDocumentInfo() const
 
 void KZemDocument::SetDocumentInfo(KZemDocumentInfo* info)
 {
-    if (mDocumentInfo && mDocumentInfo != info) mDocumentInfo->Destroy();
+    if (mDocumentInfo && mDocumentInfo == info) return;
+    const KZemDocumentPlaces places = KZemGetPlaces(*this);
+    if (mDocumentInfo) mDocumentInfo->Destroy();
     mDocumentInfo = info;
     if (info) KZemHoldDocumentInfo(info, &mDocumentInfo);
+    KZemSetPlaces(*this, places);
 }
 
 // Content.

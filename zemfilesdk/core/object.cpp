@@ -9,6 +9,7 @@
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/destroyed_objects.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/property/property_page.h"
@@ -117,6 +118,7 @@ void KZemObject::Destroy(bool recursive, bool dependents)
 
 void KZemObject::Destruct(bool recursive, bool dependents)
 {
+    if (IsReferencedBy()) KZemKeepFilesOfClones(*this);
     const KZemPropertyHandle root = GetPropertyHandle();
     // The walk may come by a source again, but the first answer holds.
     std::unordered_set<uint64_t> spared;
@@ -186,6 +188,8 @@ KZemObject& KZemObject::operator=(const KZemObject& other)
 void KZemObject::CopyPropertiesFrom(const KZemObject& from)
 {
     const KZemChangeHold changes;
+    const KZemDocument* home = from.GetDocument();
+    const bool isLeaving = home && GetDocument() != home;
     // The children that are still to be copied, generation by generation.
     struct KLevel {
         KZemProperty mParent;
@@ -200,7 +204,11 @@ void KZemObject::CopyPropertiesFrom(const KZemObject& from)
         }
         KZemProperty original = level.mNext;
         level.mNext = original.GetSibling();
-        const KZemProperty copy = KZemProperty::Create(level.mParent, original, true);
+        KZemProperty copy = KZemProperty::Create(level.mParent, original, true);
+        if (isLeaving && original.GetPropertyDataType() == DTXRefUri) {
+            const KString paths = KZemMakePathsWhole(original);
+            if (!paths.IsEmpty()) copy.Set(&paths, eZemString);
+        }
         if (original.GetPropertyDataType().GetType() != eZemReference) {
             levels.push_back({copy, original.GetChild()});
         }

@@ -7,8 +7,10 @@
 #include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/core/object_watch.h"
 
 namespace zemsdk_vq_infra {
 
@@ -332,6 +334,12 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
     if (container && type == eZemDisconnectBefore && !ContentIsLoaded() &&
         container == KZemAsObject(GetDocument()) && !container->mPrivate->mDestroying) {
         ContentLoad();
+    }
+    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying &&
+        container == KZemAsObject(GetDocument())) {
+        const KZemObjectWatch watch(*this);
+        KZemKeepFiles(*this);
+        if (!watch.IsThere()) return false;
     }
     if (container && type == eZemDisconnectAfter && container->Is(KZemDocument::ClassId)) {
         mPrivate->mFormerDocument = container->GetUniqueID();

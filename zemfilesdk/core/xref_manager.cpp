@@ -1,10 +1,12 @@
 #include "zemfilesdk/core/xref_manager.h"
 
+#include <set>
+
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/safe_path.h"
@@ -47,10 +49,9 @@ KString MakeFolder(const KString& path)
 
 /// The place of a document or of its source; empty when it has none. A relative one counts from the current
 /// folder.
-KString GetFilePath(const KZemProperty& url)
+KString GetFilePath(const KString& url)
 {
-    const KString path = KZemGet<KString>(url);
-    return path.IsEmpty() ? path : KFullPath(path);
+    return url.IsEmpty() ? url : KFullPath(url);
 }
 
 KString GetMediaFolder(const KString& file)
@@ -63,25 +64,30 @@ struct KFolder {
     bool mIsMedia;
 };
 
-/// In the order in which they are searched: where the document lies comes before where it lay. A document
-/// that has no place yet is the host's, whose names count from the current folder: the empty one.
-std::vector<KFolder> GetFolders(const KZemDocument* document)
+void AddFolders(const KZemDocumentPlaces& places, std::vector<KFolder>& folders)
 {
-    std::vector<KFolder> folders;
-    if (!document) return folders;
     const auto addMedia = [&folders](const KString& folder) {
         if (!folder.IsEmpty() && !KZemLeadsThroughLink(folder)) folders.push_back({folder, true});
     };
-    if (const KZemDocumentInfo* info = document->GetDocumentInfo()) {
-        addMedia(MakeFolder(KZemGet<KString>(info->mDocumentEmbeddedUrl)));
-        for (const KZemProperty& url : {info->mSrcDocumentUrl, info->mDocumentUrl}) {
-            const KString file = GetFilePath(url);
-            if (file.IsEmpty()) continue;
-            folders.push_back({MakeFolder(ExtractDirectory(file)), false});
-            addMedia(GetMediaFolder(file));
-        }
+    addMedia(MakeFolder(places.mDocumentEmbeddedUrl));
+    for (const KString& url : {places.mSrcDocumentUrl, places.mDocumentUrl}) {
+        const KString file = GetFilePath(url);
+        if (file.IsEmpty()) continue;
+        folders.push_back({MakeFolder(ExtractDirectory(file)), false});
+        addMedia(GetMediaFolder(file));
     }
-    if (folders.empty()) folders.push_back({KString(), false});
+}
+
+/// In the order in which they are searched: where the document lies comes before where it lay. A document
+/// within another came with the files of that one. One that has no place yet is the host's, whose names count
+/// from the current folder: the empty one.
+std::vector<KFolder> GetFolders(const KZemDocument* document)
+{
+    std::vector<KFolder> folders;
+    std::set<const KZemDocument*> seen;
+    for (const KZemDocument* each = document; each && seen.insert(each).second; each = each->GetDocument())
+        AddFolders(KZemGetPlaces(*each), folders);
+    if (document && folders.empty()) folders.push_back({KString(), false});
     return folders;
 }
 
@@ -164,10 +170,10 @@ bool KZemXRefManager::AddXRefProject(const char* name, const char* extension, co
 
 bool KZemXRefManager::AddXRefProject(KZemDocument* document)
 {
-    const KZemDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
-    if (!info) return false;
-    KString url = KZemGet<KString>(info->mDocumentEmbeddedUrl);
-    if (url.IsEmpty()) url = GetMediaFolder(GetFilePath(info->mSrcDocumentUrl));
+    if (!document) return false;
+    const KZemDocumentPlaces places = KZemGetPlaces(*document);
+    KString url = KCleanPath(places.mDocumentEmbeddedUrl);
+    if (url.IsEmpty()) url = GetMediaFolder(GetFilePath(places.mSrcDocumentUrl));
     return !url.IsEmpty() && !KZemLeadsThroughLink(url) && AddXRefProject(document->GetName(), url);
 }
 
@@ -297,8 +303,7 @@ bool KZemXRefManager::GetResolvedUrl(const char* url, const KZemDocument* docume
 
 bool KZemXRefManager::GetResolvedUrl(const KZemProperty& property, int index, KString& result) const
 {
-    const KZemObject* object = property.GetZemObject();
-    return GetResolvedUrl(GetUrl(property, index), object ? object->GetDocument() : nullptr, result);
+    return GetResolvedUrl(GetUrl(property, index), KZemGetHomeOfPaths(property), result);
 }
 
 bool KZemXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extension,

@@ -218,6 +218,7 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
 
     if (document && document->GetDocumentInfo()) {
         KZemFollowMovedFiles(*document);
+        KZemKeepFilesBeside(*document, mFileName);
         SetUrls(*document->GetDocumentInfo(), mFileName);
     }
     const KZemNamesOfFiles names;

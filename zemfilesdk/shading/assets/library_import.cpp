@@ -1,6 +1,7 @@
 // Moving assets from one library into another.
 
 #include <set>
+#include <vector>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
@@ -26,6 +27,25 @@ std::set<const KZemObject*> GetWayUp(const KZemDocument* document)
     std::set<const KZemObject*> way;
     while (document && way.insert(document).second) document = document->GetDocument();
     return way;
+}
+
+/// What a URL property names.
+struct KNames {
+    KZemProperty mProperty;
+    KString mUrls;
+};
+
+std::vector<KNames> GetNames(const KSet2<KZemObject*>& objects)
+{
+    std::vector<KNames> names;
+    for (auto object = objects.Begin(); object != objects.End(); ++object) {
+        for (KZemProperty property = object->GetValue()->GetFirstProperty(); property.IsValid();
+             property = object->GetValue()->GetNextProperty(property)) {
+            if (property.GetPropertyDataType() == DTXRefUri)
+                names.push_back({property, KZemGet<KString>(property)});
+        }
+    }
+    return names;
 }
 
 }  // namespace
@@ -67,11 +87,14 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         processor->ProcessImportedObjects(moving);
         processor->Destroy();
     }
+    const std::vector<KNames> names = processor ? GetNames(moving) : std::vector<KNames>();
     for (auto object = moving.Begin(); object != moving.End(); ++object) {
         if (staying.count(object->GetValue())) continue;
         ConnectSrcObject(object->GetValue());
         source->DisconnectSrcObject(object->GetValue());
     }
+    // They count from this library already.
+    for (KNames name : names) name.mProperty.Set(&name.mUrls, eZemString);
     for (auto object = moving.Begin(); object != moving.End() && !file.IsEmpty(); ++object) {
         if (auto* video = KZemCheckedCast<KZemVideo>(object->GetValue())) KZemSpreadMediaName(*video);
     }

@@ -1,15 +1,19 @@
 #include "zemfilesdk/shading/assets/media_names.h"
 
+#include <string>
 #include <vector>
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -73,22 +77,22 @@ KString GetPresentPaths(const KZemProperty& property, const KZemXRefManager& ref
     return isMoved ? paths : KString();
 }
 
-/// Names that the host gave before there were files of those names. They count from its current folder, which
-/// a document with a place of its own doesn't know.
-void TakeGivenNames(KZemDocument& document)
+/// Whether the picture of a clone comes with its original, from the file of a library.
+bool ComesWithOriginal(const KZemTexture& texture)
 {
-    for (KZemTexture* texture : GetMembers<KZemTexture>(document)) {
-        if (!texture->IsAReferenceTo()) texture->SetFileName(texture->GetFileName());
-    }
-    for (KZemVideo* video : GetMembers<KZemVideo>(document)) {
-        if (!video->IsAReferenceTo()) video->SetFileName(video->GetFileName());
-    }
-    for (KZemLight* light : GetMembers<KZemLight>(document)) {
-        if (!light->IsAReferenceTo() && light->GetFileName()) light->SetFileName(light->GetFileName());
-    }
-    for (KZemCamera* camera : GetMembers<KZemCamera>(document)) {
-        if (camera->GetBackgroundFileName()) camera->SetBackgroundFileName(camera->GetBackgroundFileName());
-    }
+    const KZemTexture* original = KZemCheckedCast<KZemTexture>(texture.GetReferenceTo());
+    const KZemDocument* library = original ? original->GetRootDocument() : nullptr;
+    return library && library != texture.GetRootDocument() &&
+           !KZemGetPlaces(*library).mSrcDocumentUrl.IsEmpty() &&
+           original->GetFileName() == texture.GetFileName();
+}
+
+bool HasSameContent(const KString& a, const KString& b)
+{
+    std::string first;
+    std::string second;
+    return platform::IsRegularFile(a.Buffer()) && platform::IsRegularFile(b.Buffer()) &&
+           platform::ReadFile(a.Buffer(), first) && platform::ReadFile(b.Buffer(), second) && first == second;
 }
 
 KString GetFolderOf(const KZemProperty& documentUrl)
@@ -115,11 +119,33 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
     return made;
 }
 
+std::vector<KZemVideo*> KZemConnectVideosOfClones(KZemDocument& document)
+{
+    std::vector<KZemVideo*> made;
+    for (KZemTexture* texture : GetMembers<KZemTexture>(document)) {
+        const KString file = texture->GetFileName();
+        if (file.IsEmpty() || !texture->IsAReferenceTo() || texture->GetSrcObject(KZemVideo::ClassId) ||
+            ComesWithOriginal(*texture)) {
+            continue;
+        }
+        KZemVideo* video = KZemVideo::Create(texture->GetZemSdkManager(), texture->GetNameOnly());
+        if (!video) continue;
+        video->SetFileName(file);
+        if (texture->ConnectSrcObject(video)) {
+            made.push_back(video);
+        } else {
+            video->Destroy();
+        }
+    }
+    return made;
+}
+
 void KZemGatherMediaNames(KZemDocument& document)
 {
     const KZemNamesOfFiles names;
     KZemTextureBackgrounds(document);
     document.ConnectVideos();
+    KZemConnectVideosOfClones(document);
     // That goes by nodes, which the lights of a library may lack.
     for (KZemLight* light : GetMembers<KZemLight>(document)) {
         const KString file = light->FileName.Get();
@@ -159,14 +185,35 @@ void KZemSpreadMediaNames(KZemDocument& document)
     for (KZemVideo* video : GetMembers<KZemVideo>(document)) KZemSpreadMediaName(*video);
 }
 
+void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
+{
+    const KString file = KZemGetPlaces(document).mSrcDocumentUrl;
+    const KString folder = ExtractDirectory(KFullPath(newFile));
+    const KString media = ChangeFileExtension(KFullPath(newFile), kZemMediaExtension);
+    if (file.IsEmpty() || ExtractDirectory(KFullPath(file)) == folder) return;
+    for (KZemObject* member : GetMembers<KZemObject>(document)) {
+        for (KZemProperty property : KZemGetPathProperties(*member)) {
+            const KString names = KZemGet<KString>(property);
+            // Those in the media folder stay with the document.
+            if (!KZemFindEmbeddedFile(names, KZemGetHomeOfPaths(property)).IsEmpty()) continue;
+            const KString paths = KZemMakePathsWhole(property);
+            // The files may have been taken there before.
+            if (!paths.IsEmpty() && !HasSameContent(paths, MakeFullPath(folder, names)) &&
+                !HasSameContent(paths, MakeFullPath(media, names)))
+                property.Set(&paths, eZemString);
+        }
+    }
+}
+
 void KZemFollowMovedFiles(KZemDocument& document)
 {
     const KZemDocumentInfo* info = document.GetDocumentInfo();
-    if (info && KZemGet<KString>(info->mDocumentUrl).IsEmpty() &&
-        KZemGet<KString>(info->mSrcDocumentUrl).IsEmpty()) {
-        TakeGivenNames(document);
-    }
     const KZemNamesOfFiles names;
+    if (KZemGetPlaces(document).AreUnknown()) {
+        for (KZemObject* member : GetMembers<KZemObject>(document)) {
+            if (!member->IsAReferenceTo()) KZemKeepFiles(*member);
+        }
+    }
     if (!info || GetFolderOf(info->mDocumentUrl) == GetFolderOf(info->mSrcDocumentUrl)) return;
     const KZemXRefManager& references = document.GetZemSdkManager()->GetXRefManager();
     for (KZemObject* member : GetMembers<KZemObject>(document)) {

@@ -17,12 +17,20 @@ class KZemVideo;
 /// one get it; the new textures are answered.
 std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document);
 
+/// A document gives videos to its own textures only. Clones get theirs from this, unless their picture comes
+/// with the original from another file; the new videos are answered.
+std::vector<KZemVideo*> KZemConnectVideosOfClones(KZemDocument& document);
+
 /// Before a copy: whatever the textures, lights and videos of a document name stands in the URL of a video.
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 
 /// After it: textures and lights have the whole path of what their video names.
 ZEMSDK_API void KZemSpreadMediaName(KZemVideo& video);
 ZEMSDK_API void KZemSpreadMediaNames(KZemDocument& document);
+
+/// Before a document is saved in another folder: what lies beside the old file has its whole path from then
+/// on.
+void KZemKeepFilesBeside(KZemDocument& document, const char* newFile);
 
 /// A document that was moved with its files still names them where they were. It finds them by the way that
 /// led there from its own former place, which a save forgets: before that, they get the paths where they are.

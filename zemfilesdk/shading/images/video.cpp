@@ -4,6 +4,7 @@
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -156,10 +157,12 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
     // Owners are also told of an attempt to connect that failed.
     if ((!texture && !light) || !destination.IsConnectedSrcObject(this)) return;
 
-    const KString fileName = GetFileName();
+    // Nobody looks for the files of textures and lights in a media folder.
+    const KString whole = KZemMakePathsWhole(mPath);
+    const KString fileName = whole.IsEmpty() ? GetFileName() : whole;
     if (texture) {
         // A name that the video doesn't have stays the texture's own.
-        if (!fileName.IsEmpty()) texture->mImage.mFileName = GetURI();
+        if (!fileName.IsEmpty()) texture->mImage.mFileName = whole.IsEmpty() ? GetURI() : zemURI(whole);
         if (!GetRelativeFileName().IsEmpty()) texture->mImage.mRelativeFileName = GetRelativeURI();
         texture->SetMediaName(GetName());
     } else {

@@ -355,6 +355,7 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
     }
 
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0, 0, 0, 1));
+    const bool hadNodes = scene->GetRootNode()->GetChildCount() > 0;
     std::unique_ptr<KZemDocumentInfo, KDestroyInfo> info;
     if (asset) {
         info.reset(KZemDocumentInfo::Create(&mManager, ""));
@@ -380,7 +381,8 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
         if (!mPrivate->mStatus) return false;
     }
     SampleProducts();
-    if (info) scene->SetDocumentInfo(info.release());
+    // What is added to a scene doesn't say whose it is.
+    if (info && !hadNodes) scene->SetDocumentInfo(info.release());
     return true;
 }
 

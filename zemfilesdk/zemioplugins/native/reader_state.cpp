@@ -135,7 +135,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mClusters.clear();
         mCharacters.clear();
         mRigCount = 0;
-        mExtractedImages.clear();
+        mExtractedImages = {};
         mTemplates.Clear();
         mDamage.reset();
         ForgetRead();
@@ -147,6 +147,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
 
     const bool mayRead = BeginRead();
     if (mScene) mScene->Clear();
+    mExtractedImages.mFilesInUse = GetFilesInUse(mManager);
     return ReadDocument(document, mayRead);
 }
 

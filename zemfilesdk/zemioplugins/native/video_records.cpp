@@ -1,10 +1,12 @@
+#include <filesystem>
+
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -50,18 +52,6 @@ void AddTexts(const KZemProperty& option, KSet2<KString>& texts)
     }
     for (KZemProperty child = option.GetChild(); child.IsValid(); child = child.GetSibling())
         AddTexts(child, texts);
-}
-
-/// The file that a relative name means among the media that came with the video's document; else empty.
-KString FindExtractedCopy(const KZemVideo& video, const KString& name)
-{
-    const KZemDocument* document = video.GetDocument();
-    const KZemDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
-    const KString folder = info ? KZemGet<KString>(info->mDocumentEmbeddedUrl) : KString();
-    if (folder.IsEmpty() || name.IsEmpty() || !KZemIsRelativePath(name)) return KString();
-    const KString path = KZemMakeFullPath(folder, name);
-    const bool isOwn = platform::IsRegularFile(path.Buffer()) && !KZemLeadsThroughLink(folder, name);
-    return isOwn ? path : KString();
 }
 
 /// Where the file of that name lies, or would lie beside the scene file.
@@ -119,7 +109,7 @@ KString GetTiffName(const KString& path, const KExtractedImages& images)
     const KString stem = KZemChangeFileExtension(KZemExtractFileName(path), "");
     KString name = stem + ".tif";
     KString tiff;
-    for (int number = 1; !KZemMakeSafePath(folder, name, tiff) || images.count(tiff); ++number)
+    for (int number = 1; !KZemMakeSafePath(folder, name, tiff) || images.mPlaces.count(tiff); ++number)
         name = stem + "-" + KString(number) + ".tif";
     return tiff;
 }
@@ -159,6 +149,42 @@ bool FollowRelativeName(KZem& file, KImageFile& image)
     if (isMedium || KZemIsRelativePath(place) || !platform::IsRegularFile(place.Buffer())) return false;
     image.mFileName = place;
     return true;
+}
+
+/// The folder that an image is extracted to.
+struct KPlace {
+    KString mFolder;
+    /// The file in whose place it would else go.
+    KString mFileInUse;
+};
+
+/// The way from the media folder to an image in it; for any other, its name.
+KString GetNameInFolder(const KString& folder, const KString& image)
+{
+    const KString way = KZemIsRelativePath(image) ? KString() : KZemGetRelativeFilePath(folder, image);
+    const bool isInside = !way.IsEmpty() && KZemIsRelativePath(way) &&
+                          platform::NativePath(way.Buffer()) == KZemMakeSafeName(way).Buffer();
+    return isInside ? way : KZemExtractFileName(image);
+}
+
+/// An image that lies in the media folder of the file keeps its place there, whatever comes before it.
+KPlace FindPlace(KZem& file, const KString& image, const KExtractedImages& images)
+{
+    // A folder that can't be made is no error of the file while another one serves.
+    const KError error = file.GetError();
+    const KString media = file.GetMediaDirectory(true);
+    file.GetError() = error;
+
+    KPlace place;
+    KString path;
+    const KString name = GetNameInFolder(media, image);
+    if (media.IsEmpty() || !KZemMakeSafePath(media, name, path)) return place;
+    if (images.IsInUse(path)) place.mFileInUse = path;
+    for (int number = 1; images.IsInUse(path); ++number)
+        KZemMakeSafePath(media, KString(number) + "/" + KZemExtractFileName(image), path);
+    place.mFolder = KZemExtractDirectory(path);
+    KZemEnsureDirectoryExistance(path);
+    return place;
 }
 
 void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
@@ -243,6 +269,39 @@ const KVideoContents::KContent& KVideoContents::Prepare(const KString& path, con
     return content;
 }
 
+bool KExtractedImages::IsInUse(const KString& path) const
+{
+    return mFilesInUse.count(platform::NativePath(KZemCleanPath(path))) > 0;
+}
+
+std::set<std::string> GetFilesInUse(const KZemSdkManager& manager)
+{
+    std::set<std::string> files;
+    constexpr const KZemDocument* kDocuments = nullptr;
+    for (int i = 0, count = manager.GetSrcObjectCount(kDocuments); i < count; ++i) {
+        const KZemDocument* document = manager.GetSrcObject(kDocuments, i);
+        if (!document) continue;
+        for (const KZemVideo* video : KZemListSources<KZemVideo>(*document)) {
+            const KString whole = KZemMakePathsWhole(video->mPath);
+            const KString path = whole.IsEmpty() ? video->GetFileName() : whole;
+            if (!path.IsEmpty()) files.insert(platform::NativePath(KZemCleanPath(path)));
+        }
+    }
+    return files;
+}
+
+bool GiveWayToFileInUse(const KString& extracted, const KString& inUse)
+{
+    std::string ours;
+    std::string theirs;
+    if (!platform::ReadFile(extracted.Buffer(), ours) || !platform::ReadFile(inUse.Buffer(), theirs) ||
+        ours != theirs || !platform::DeleteFile(extracted.Buffer()))
+        return false;
+    std::error_code ignored;
+    std::filesystem::remove(platform::NativePath(KZemExtractDirectory(extracted)), ignored);
+    return true;
+}
+
 bool EmbedsMedia()
 {
     return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", false);
@@ -266,17 +325,21 @@ bool ReadImageContent(KZem& file, KImageFile& image, const KZemSdkManager& manag
     const bool isRenamed = isConverted && !image.mOriginalFileName.IsEmpty();
     KString path =
         isRenamed ? image.mOriginalFileName + "/" + KZemExtractFileName(image.mFileName) : image.mFileName;
+    const KPlace wanted = FindPlace(file, path, images);
     bool isCreated = false;
-    if (!file.FieldReadEmbeddedFile(path, image.mRelativeFileName, "", &isCreated)) return false;
+    if (!file.FieldReadEmbeddedFile(path, image.mRelativeFileName, wanted.mFolder, &isCreated)) return false;
 
     if (isCreated) {
-        const KString place =
-            isConverted ? ConvertBack(path, image.mOriginalFileName, manager, images) : path;
-        images.emplace(place, place);
-        images[path] = place;
+        KString place = path;
+        if (isConverted)
+            place = ConvertBack(path, image.mOriginalFileName, manager, images);
+        else if (!wanted.mFileInUse.IsEmpty() && GiveWayToFileInUse(path, wanted.mFileInUse))
+            place = wanted.mFileInUse;
+        images.mPlaces.emplace(place, place);
+        images.mPlaces[path] = place;
     }
-    const auto known = images.find(path);
-    image.mFileName = known != images.end() ? known->second : path;
+    const auto known = images.mPlaces.find(path);
+    image.mFileName = known != images.mPlaces.end() ? known->second : path;
     if (image.mFileName != path) image.mRelativeFileName = "";
     return true;
 }
@@ -297,7 +360,12 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     KString fileName = video.GetFileName();
     // The new file knows nothing of the old one's media folder: unless it carries the copy, it names its
     // place.
-    const KString copy = FindExtractedCopy(video, fileName);
+    const KZemDocument* home = KZemGetHomeOfPaths(video.mPath);
+    const KString copy = KZemFindEmbeddedFile(fileName, home);
+    const bool isInherited = video.mPath.GetValueInheritType() != eInheritTypeLocal;
+    const KOnExit inheritAgain([&] {
+        if (isInherited) video.mPath.SetValueInheritType(eInheritTypeInherit);
+    });
     if (!copy.IsEmpty() && !EmbedsMedia()) {
         fileName = copy;
         video.SetFileName(copy);
@@ -313,13 +381,11 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
 
     KZemSdkManager& manager = form.GetManager();
     const auto* content =
-        contents ? &contents->Prepare(FindSource(file, video.GetDocument(), fileName, manager), manager)
-                 : nullptr;
+        contents ? &contents->Prepare(FindSource(file, home, fileName, manager), manager) : nullptr;
     const bool isRenamed = content && content->HasBytes() && !content->mNewName.IsEmpty();
     if (isRenamed) fileName = content->mNewName;
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
-    const KString relativeName =
-        place.IsEmpty() ? "" : GetRelativeName(file, video.GetDocument(), place, manager);
+    const KString relativeName = place.IsEmpty() ? "" : GetRelativeName(file, home, place, manager);
 
     // Readers take the file name from the properties.
     if (isRenamed) {

@@ -66,8 +66,22 @@ private:
     std::set<KString> mTemporaryFiles;
 };
 
-/// For each file that the videos of one read have extracted or converted back, where the image is now.
-using KExtractedImages = std::map<KString, KString>;
+/// What the media of one read have to know of each other, and of those that are open.
+struct KExtractedImages {
+    /// For each file that the videos have extracted or converted back, where the image is now.
+    std::map<KString, KString> mPlaces;
+    /// The files that documents show which were open before. Other bytes go elsewhere.
+    std::set<std::string> mFilesInUse;
+
+    bool IsInUse(const KString& path) const;
+};
+
+/// The files that the documents of the manager show.
+std::set<std::string> GetFilesInUse(const KZemSdkManager& manager);
+
+/// For a file that was extracted beside one in use, so as not to replace it. When both hold the same bytes,
+/// the new one goes, and its empty folder.
+bool GiveWayToFileInUse(const KString& extracted, const KString& inUse);
 
 /// An image as its record tells of it.
 struct KImageFile {

@@ -9,6 +9,7 @@
 #include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -50,11 +51,16 @@ void WritePassword(KZem& file, KString& message)
 
 KConnectedMedia::KConnectedMedia(KZemDocument& document) : mBackgrounds(KZemTextureBackgrounds(document))
 {
-    document.ConnectVideos();
+    for (KZemDocument* each : GetDocumentsWithin(document)) {
+        each->ConnectVideos();
+        const std::vector<KZemVideo*> made = KZemConnectVideosOfClones(*each);
+        mVideosOfClones.insert(mVideosOfClones.end(), made.begin(), made.end());
+    }
 }
 
 KConnectedMedia::~KConnectedMedia()
 {
+    for (KZemVideo* video : mVideosOfClones) video->Destroy();
     for (KZemTexture* texture : mBackgrounds) {
         if (KZemObject* video = texture->GetSrcObject(KZemVideo::ClassId)) video->Destroy();
         texture->Destroy();

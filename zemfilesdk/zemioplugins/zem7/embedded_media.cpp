@@ -202,15 +202,34 @@ struct KCopy {
 /// The copies that the URLs of one property stand for, by their places.
 using KCopies = std::map<int, KCopy>;
 
+/// Into a folder of its own, unless the file in use holds the same bytes.
+void ExtractBesideFileInUse(KZem& file, const KString& folder, native::KExtractedImages& images, KCopy& copy,
+                            KError& error)
+{
+    KCopy beside;
+    int number = 1;
+    while (!KZemMakeSafePath(folder, KString(number) + "/" + copy.mName, beside.mPath, &beside.mName) ||
+           images.IsInUse(beside.mPath))
+        ++number;
+    beside.mIsThere = Extract(file, beside.mPath, error);
+    copy.mIsThere = beside.mIsThere && native::GiveWayToFileInUse(beside.mPath, copy.mPath);
+    if (copy.mIsThere || !beside.mIsThere) return;
+    // No later file of the section may take that place.
+    images.mFilesInUse.insert(platform::NativePath(KZemCleanPath(beside.mPath)));
+    copy = beside;
+}
+
 /// From the block of a record "File". The name is empty when the folder has no place for it.
-KCopy ReadCopy(KZem& file, const KString& folder, const native::KExtractedImages& images, KError& error)
+KCopy ReadCopy(KZem& file, const KString& folder, native::KExtractedImages& images, KError& error)
 {
     KCopy copy;
     const bool isSafe = KZemMakeSafePath(folder, file.FieldReadS("Filename", ""), copy.mPath, &copy.mName);
     const native::KReadRecord content(file, "Content");
     // What a video has put there under its bare name may be any other file.
-    if (!content && images.count(copy.mPath)) return KCopy();
-    if (isSafe)
+    if (!content && images.mPlaces.count(copy.mPath)) return KCopy();
+    if (isSafe && content && images.IsInUse(copy.mPath))
+        ExtractBesideFileInUse(file, folder, images, copy, error);
+    else if (isSafe)
         copy.mIsThere =
             content ? Extract(file, copy.mPath, error) : platform::IsRegularFile(copy.mPath.Buffer());
     else if (content)

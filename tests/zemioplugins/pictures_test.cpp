@@ -1,0 +1,191 @@
+// Pictures of scenes that were opened from packed files: where they are, whatever the host does next.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <numeric>
+#include <set>
+#include <string>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/core/clone_manager.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// Versions 6 and 7, binary.
+constexpr int kFormats[] = {0, 3};
+
+class Pictures : public ManagerFixture {
+protected:
+    ~Pictures() override { SetEmbedded(false); }
+
+    static void SetEmbedded(bool isOn)
+    {
+        KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isOn);
+    }
+
+    void Save(KZemDocument* document, const std::string& file, int format, bool isPacked = true)
+    {
+        std::filesystem::create_directories(std::filesystem::path(folder / file).parent_path());
+        SetEmbedded(isPacked);
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(format);
+        EXPECT_TRUE(exporter->Initialize((folder / file).c_str()) && exporter->Export(document)) << file;
+        exporter->Destroy();
+    }
+
+    KZemScene* Load(const std::string& file)
+    {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        EXPECT_TRUE(importer->Initialize((folder / file).c_str()) && importer->Import(scene)) << file;
+        importer->Destroy();
+        return scene;
+    }
+
+    KZemTexture* AddTexture(KZemDocument* document, const std::string& picture)
+    {
+        KZemTexture* texture = KZemTexture::Create(document, picture.c_str());
+        texture->SetFileName(folder.Write("pictures/" + picture + "/skin.png", picture).c_str());
+        return texture;
+    }
+
+    /// A packed file with one material, whose picture is nowhere else.
+    void Pack(const std::string& file, const std::string& picture, int format)
+    {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, "paint");
+        material->GetDiffuseColor().ConnectSrcObject(AddTexture(scene, picture));
+        Save(scene, file, format);
+        scene->Destroy();
+        std::filesystem::remove_all(folder / "pictures");
+    }
+
+    /// The textures with what they show, by their names.
+    std::string Show(const KZemDocument* document)
+    {
+        std::set<std::string> all;
+        for (int i = 0; i < document->GetSrcObjectCount(KZemTexture::ClassId); ++i) {
+            auto* texture = KZemCheckedCast<KZemTexture>(document->GetSrcObject(KZemTexture::ClassId, i));
+            const std::string path = texture->GetFileName().Buffer();
+            const std::string home = folder / "";
+            all.insert(std::string(texture->GetName()) + "=" +
+                       (path.rfind(home, 0) == 0 ? folder.Read(path.substr(home.size())) : path) + " ");
+        }
+        return std::accumulate(all.begin(), all.end(), std::string());
+    }
+
+    TemporaryFolder folder;
+};
+
+}  // namespace
+
+TEST_F(Pictures, GoAlongToAnotherScene)
+{
+    enum EWay { eMoved, eClonedDeep, eClonedByReference, eLetGoFirst };
+    for (const int format : kFormats) {
+        for (const EWay way : {eMoved, eClonedDeep, eClonedByReference, eLetGoFirst}) {
+            SCOPED_TRACE(std::to_string(format) + ", way " + std::to_string(way));
+            Pack("a/scene.zem", "a", format);
+            Pack("b/scene.zem", "b", format);
+            KZemScene* target = Load("a/scene.zem");
+            KZemScene* source = Load("b/scene.zem");
+            KZemObject* paint = source->FindSrcObject(KZemSurfacePhong::ClassId, "paint");
+            if (way == eLetGoFirst) source->DisconnectSrcObject(paint);
+            if (way == eMoved || way == eLetGoFirst) {
+                target->ConnectSrcObject(paint);
+            } else {
+                KCloneZemObject(paint, target, KZemCloneManager::eConnectToClones, 0,
+                                way == eClonedDeep ? KZemObject::eDeepClone : KZemObject::eReferenceClone,
+                                KZemCriteria(), 255);
+            }
+            source->Destroy();
+            EXPECT_EQ(Show(target), "a=a b=b ");
+            Save(target, "c/scene.zem", format);
+            target->Destroy();
+            for (const char* old : {"a", "b"}) std::filesystem::remove_all(folder / old);
+            EXPECT_EQ(Show(Load("c/scene.zem")), "a=a b=b ");
+        }
+    }
+}
+
+TEST_F(Pictures, StayWhenTheSceneGetsOtherInformation)
+{
+    for (const int format : kFormats) {
+        for (const bool isPacked : {false, true}) {
+            for (const char* info : {"none", "new", "that of another scene"}) {
+                SCOPED_TRACE(std::to_string(format) + ", " + info);
+                Pack("a/scene.zem", "a", format);
+                Pack("b/scene.zem", "b", format);
+                KZemScene* scene = Load("a/scene.zem");
+                KZemScene* other = Load("b/scene.zem");
+                scene->SetSceneInfo(nullptr);
+                if (*info == 'n' && info[1] == 'e')
+                    scene->SetSceneInfo(KZemDocumentInfo::Create(manager, ""));
+                if (*info == 't')
+                    scene->SetSceneInfo(other->GetSceneInfo()->TypedClone(nullptr, KZemObject::eDeepClone));
+                Save(scene, "c/scene.zem", format, isPacked);
+                EXPECT_EQ(Show(scene), "a=a ");
+                EXPECT_EQ(Show(Load("c/scene.zem")), "a=a ");
+            }
+        }
+    }
+}
+
+TEST_F(Pictures, InUseAreNotReplacedByThoseOfAnotherFile)
+{
+    for (const int format : kFormats) {
+        Pack("a/scene.zem", "old", format);
+        KZemScene* open = Load("a/scene.zem");
+        Pack("a/scene.zem", "new", format);
+        EXPECT_EQ(Show(Load("a/scene.zem")), "new=new ");
+        EXPECT_EQ(Show(open), "old=old ");
+    }
+}
+
+TEST_F(Pictures, OfInnerDocumentsAndClonesTravel)
+{
+    for (const int format : kFormats) {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        KZemTexture* texture = AddTexture(scene, "a");
+        texture->TypedClone(scene, KZemObject::eReferenceClone)->SetName("same");
+        KZemTexture* changed = texture->TypedClone(scene, KZemObject::eReferenceClone);
+        changed->SetName("changed");
+        changed->SetFileName(folder.Write("pictures/b/skin.png", "b").c_str());
+        AddTexture(KZemDocument::Create(scene, "inner"), "c");
+        Save(scene, "a/scene.zem", format);
+        EXPECT_EQ(changed->GetSrcObjectCount(KZemVideo::ClassId), 0);
+        std::filesystem::remove_all(folder / "pictures");
+
+        KZemScene* read = Load("a/scene.zem");
+        EXPECT_EQ(Show(read), "a=a changed=b same=a ") << format;
+        const auto* inner = KZemCheckedCast<KZemDocument>(read->FindSrcObject("inner"));
+        ASSERT_NE(inner, nullptr) << format;
+        EXPECT_EQ(Show(inner), "c=c ") << format;
+    }
+}
+
+TEST_F(Pictures, BesideASceneAreFoundAfterASaveInAnotherFolder)
+{
+    for (const int format : kFormats) {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        Save(scene, "a/scene.zem", format);
+        folder.Write("a/maps/skin.png", "a");
+        KZemVideo* video = KZemVideo::Create(scene, "skin");
+        video->SetFileName("maps/skin.png");
+        KZemTexture::Create(scene, "a")->ConnectSrcObject(video);
+        Save(scene, "b/scene.zem", format, false);
+        EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
+    }
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <vector>
+
+#include "zemfilesdk/base/string.h"
+#include "zemfilesdk/export.h"
+#include "zemfilesdk/property/property.h"
+
+namespace zemsdk_vq_infra {
+
+class KZemDocument;
+class KZemObject;
+
+// How names stay true (`named_file.h`): a relative one counts from the document of whoever holds it. It is
+// made whole when it leaves that document: with an object that moves, with a copy, or with what a clone keeps
+// when its original goes.
+
+/// The URL properties of an object. Quick for the many that have none.
+std::vector<KZemProperty> KZemGetPathProperties(const KZemObject& object);
+
+/// The document that the paths of a URL property count from. What a clone reads from its original counts from
+/// the original's.
+const KZemDocument* KZemGetHomeOfPaths(const KZemProperty& property);
+
+/// The paths with the whole one in place of each relative one that leads somewhere from the document. Empty
+/// when there is none.
+ZEMSDK_API KString KZemMakePathsWhole(const KString& paths, const KZemDocument* document);
+ZEMSDK_API KString KZemMakePathsWhole(const KZemProperty& property);
+
+/// The file that a relative path means among the media that came with the document; else empty.
+KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document);
+
+/// For an object that leaves its document. Defined above, where pictures are known (`shading/images`).
+void KZemKeepFiles(KZemObject& object);
+
+/// Before an object goes: the clones in other documents keep the files that they read from it.
+void KZemKeepFilesOfClones(const KZemObject& original);
+
+/// Where a document and its media lie. It keeps that when a host gives it another information, or none.
+struct KZemDocumentPlaces {
+    KString mDocumentUrl;
+    KString mSrcDocumentUrl;
+    KString mDocumentEmbeddedUrl;
+
+    bool AreUnknown() const
+    {
+        return mDocumentUrl.IsEmpty() && mSrcDocumentUrl.IsEmpty() && mDocumentEmbeddedUrl.IsEmpty();
+    }
+};
+
+KZemDocumentPlaces KZemGetPlaces(const KZemDocument& document);
+void KZemSetPlaces(const KZemDocument& document, const KZemDocumentPlaces& places);
+/// For a document that is emptied or goes.
+void KZemForgetPlaces(const KZemDocument& document);
+
+}  // namespace zemsdk_vq_infra

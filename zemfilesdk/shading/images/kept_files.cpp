@@ -1,0 +1,42 @@
+// How objects that go to another document go on naming their files.
+
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+namespace zemsdk_vq_infra {
+
+void KZemKeepFiles(KZemObject& object)
+{
+    const KZemChangeHold changes;
+    const KZemDocument* home = object.GetDocument();
+    KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
+    for (KZemProperty property : KZemGetPathProperties(object)) {
+        const KString paths = KZemMakePathsWhole(property);
+        if (paths.IsEmpty()) continue;
+        if (video && property == video->mPath) {
+            // This tells the textures.
+            video->SetFileName(paths);
+        } else {
+            property.Set(&paths, eZemString);
+        }
+    }
+
+    // These name their files in texts of their own.
+    if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
+        if (!texture->GetSrcObject(KZemVideo::ClassId))
+            texture->SetFileName(KZemMakePathsWhole(texture->GetFileName(), home));
+    } else if (KZemLight* light = KZemCheckedCast<KZemLight>(&object)) {
+        const KString path = KZemMakePathsWhole(light->FileName.Get(), home);
+        if (!path.IsEmpty()) light->FileName.Set(path);
+    } else if (KZemCamera* camera = KZemCheckedCast<KZemCamera>(&object)) {
+        const KString path = KZemMakePathsWhole(camera->GetBackgroundFileName(), home);
+        if (!path.IsEmpty()) camera->SetBackgroundFileName(path);
+    }
+}
+
+}  // namespace zemsdk_vq_infra
