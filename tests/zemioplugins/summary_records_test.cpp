@@ -3,6 +3,7 @@
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/record_fixture.h"
 #include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
@@ -95,6 +96,16 @@ TEST_F(SummaryRecords, TemplatePasswordAndCountsReachTheSettings)
         EXPECT_EQ(settings.GetIntProp(Import("Model_Count"), -1), 2);
         EXPECT_EQ(settings.GetIntProp(Import("Constraint_Count"), -1), 0);
     }
+}
+
+TEST_F(SummaryRecords, TextFilesTellTheTitleAmongTheirObjects)
+{
+    const std::string text =
+        "Objects: {\nSceneInfo: \"SceneInfo::GlobalInfo\", \"UserData\" {\nType: \"UserData\"\n"
+        "MetaData: {\nTitle: \"Harbour\"\n}\n}\n}\n";
+    LoadText(text, [&](KZem& file) { native::ReadSummaryOfMainSection(file, *options, reader); });
+    ASSERT_TRUE(options->GetDocumentInfo());
+    EXPECT_STREQ(options->GetDocumentInfo()->mTitle, "Harbour");
 }
 
 TEST_F(SummaryRecords, TheFileOfATakeIsARegularOneBesideTheScene)

@@ -209,8 +209,9 @@ TEST_F(Zem6Objects, EveryMemberIsReadBackOnce)
     auto* curve = KZemAnimCurveKFCurve::Create(scene, "curve");
     curve->KeyInsert(KTime(0));
     KZemDocument::Create(scene, "inner");
-    // Its record has no place for properties.
-    KZemGeometryWeightedMap::Create(scene, "map")->SetValues(new KZemWeightedMapping(2, 3));
+    KZemGeometryWeightedMap* map = KZemGeometryWeightedMap::Create(scene, "map");
+    map->SetValues(new KZemWeightedMapping(2, 3));
+    AddNumber(map, "Age", 7);
 
     for (const bool binary : {true, false}) {
         const KZemScene* read = Read<KZemScene>(Save(*Read<KZemScene>(Save(*scene, binary)), binary));
@@ -225,9 +226,9 @@ TEST_F(Zem6Objects, EveryMemberIsReadBackOnce)
         EXPECT_EQ(read->GetMemberCount(), scene->GetMemberCount());
         const auto* copy = KZemCheckedCast<KZemAnimCurve>(read->FindSrcObject("curve"));
         EXPECT_TRUE(copy && const_cast<KZemAnimCurve*>(copy)->KeyGetCount() == 1);
-        const auto* map = KZemCheckedCast<KZemGeometryWeightedMap>(read->FindSrcObject("map"));
-        ASSERT_TRUE(map && map->GetValues());
-        EXPECT_EQ(map->GetValues()->GetElementCount(KZemWeightedMapping::eDestination), 3);
+        const auto* mapCopy = KZemCheckedCast<KZemGeometryWeightedMap>(read->FindSrcObject("map"));
+        ASSERT_TRUE(mapCopy && mapCopy->GetValues());
+        EXPECT_EQ(mapCopy->GetValues()->GetElementCount(KZemWeightedMapping::eDestination), 3);
     }
 }
 

@@ -720,6 +720,17 @@ TEST_F(Zem7File, ANodeShowsItsFirstAttributeUnlessItsRecordTellsOtherwise)
     EXPECT_FALSE(copy->FindNodeByName("bare")->GetNodeAttribute());
 }
 
+TEST_F(Zem7File, AMarkerWithoutAColourIsRedWhateverItsTemplateTells)
+{
+    ASSERT_TRUE(LoadText("Definitions: {\nObjectType: \"NodeAttribute\" {\nPropertyTemplate: \"KZemMarker\" "
+                         "{\nProperties70: {\n"
+                         "P: \"Color\", \"ColorRGB\", \"Color\", \"\", 0.8, 0.8, 0.8\n}\n}\n}\n}\n"
+                         "Objects: {\nNodeAttribute: 2, \"NodeAttribute::m\", \"Marker\" {\n}\n}"));
+    const KZemObject* marker = copy->FindSrcObject("m");
+    ASSERT_TRUE(marker);
+    EXPECT_EQ(KZemGet<zemVectorTemplate3<double>>(marker->FindProperty("Color"))[1], 0);
+}
+
 TEST_F(Zem7File, WhatWontComeBackIsNamed)
 {
     KZemProperty::Create(AddNode("a"), "wide|high", DTDouble);

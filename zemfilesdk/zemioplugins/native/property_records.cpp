@@ -12,12 +12,6 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-/// The property in which a new object differs from its class, if any: a marker starts red.
-KZemProperty GetPresetProperty(const KZemObject& object)
-{
-    return object.Is(KZemMarker::ClassId) ? object.FindProperty("Color") : KZemProperty();
-}
-
 /// Tells which properties a reader gives an object by itself, so that the file may leave them out: those of
 /// the reference that it clones, and the defaults of the class.
 class KImpliedProperties {
@@ -131,6 +125,11 @@ uint32_t GetFileFlags(const KZemObject* object)
 }
 
 }  // namespace
+
+KZemProperty GetPresetProperty(const KZemObject& object)
+{
+    return object.Is(KZemMarker::ClassId) ? object.FindProperty("Color") : KZemProperty();
+}
 
 void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference,
                             const KToldDefaults* defaults,

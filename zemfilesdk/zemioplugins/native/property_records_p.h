@@ -28,6 +28,10 @@ struct KPropertyLayout {
 
 class KToldDefaults;
 
+/// The property in which a new object differs from its class, if any: a marker starts red. It is always
+/// written.
+KZemProperty GetPresetProperty(const KZemObject& object);
+
 /// Calls `write` for the properties that a reader won't give the object by itself: neither does it find them
 /// in the reference that it clones, nor in the defaults that the file tells; null when it tells none. Those
 /// for which `isNeeded` answers true are always among them. The name to write is null for the hierarchical

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/zemioplugins/native/property_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -13,12 +14,15 @@ namespace {
 
 constexpr int32_t kLastFlag = 0x8000;
 
+/// Those that a template may replace.
 std::vector<KZemProperty> ListOwnValues(KZemObject& object)
 {
+    const KZemProperty preset = GetPresetProperty(object);
     std::vector<KZemProperty> own;
     for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
          property = object.GetNextProperty(property)) {
-        if (property.GetValueInheritType() == eInheritTypeLocal) own.push_back(property);
+        if (property.GetValueInheritType() == eInheritTypeLocal && property != preset)
+            own.push_back(property);
     }
     return own;
 }

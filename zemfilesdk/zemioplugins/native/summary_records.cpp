@@ -232,6 +232,8 @@ void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, R
     Settings().SetIntProp(kImportDeviceCount, file.FieldGetInstanceCount("Device"));
     Settings().SetBoolProp(kImportTemplate, HasTemplateModel(file));
     ReadTakesSummary(file, options, form);
+    // Version 6 keeps it with the objects.
+    if (const KReadBlock objects{file, "Objects"}) options.SetDocumentInfo(ReadSceneInfoRecord(file, form));
     file.FieldReadResetPosition();
 }
 

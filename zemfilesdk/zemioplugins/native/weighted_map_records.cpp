@@ -45,11 +45,12 @@ std::unique_ptr<KZemWeightedMapping> ReadMapping(KZem& file, KError& error)
 
 }  // namespace
 
-void WriteGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordWriteForm&)
+void WriteGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordWriteForm& form)
 {
     const KZemWeightedMapping* mapping = map.GetValues();
     const int sourceCount = mapping ? mapping->GetElementCount(KZemWeightedMapping::eSource) : 0;
     file.FieldWriteI("Version", kVersion);
+    form.WriteProperties(map);
     file.FieldWriteI(kSourceCount, sourceCount);
     file.FieldWriteI(kDestinationCount,
                      mapping ? mapping->GetElementCount(KZemWeightedMapping::eDestination) : 0);

@@ -26,14 +26,6 @@ bool HasBarInName(const KZemProperty& property)
            !native::IsSourcePropertyName(*property.GetZemObject(), name.Buffer());
 }
 
-/// Once for each name.
-void ReportBarInName(const KZemProperty& property, KString& message)
-{
-    const KString line = KString("The property \"") + property.GetName() +
-                         "\" won't come back from the file: its name has a vertical bar.\n";
-    if (message.Find(line) < 0) message += line;
-}
-
 }  // namespace
 
 bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
@@ -56,9 +48,16 @@ bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
                                        if (!block) block.emplace(*mFile, "Properties70");
                                        native::WritePropertyRecord(*mFile, property, kLayout, name);
                                        if (mayHaveBars && !name && HasBarInName(property))
-                                           ReportBarInName(property, mWriter->GetMessage());
+                                           ReportBarInName(property.GetName());
                                    });
     return true;
+}
+
+void KZemWriterZem7Impl::ReportBarInName(const char* name)
+{
+    if (!mNamesWithBars.insert(name).second) return;
+    mWriter->GetMessage() += KString("The property \"") + name +
+                             "\" won't come back from the file: its name has a vertical bar.\n";
 }
 
 void KZemWriterZem7Impl::WriteProperty(KZemProperty& property)
