@@ -333,6 +333,36 @@ TEST_F(NodeTransformTest, AHingeBendsPastARightAngle)
     }
 }
 
+TEST_F(NodeTransformTest, BoundsHoldAnglesWhateverElseIsFree)
+{
+    const struct {
+        KZemVector4 space;
+        KZemVector4 angles;
+        bool hasMin[3];
+        bool hasMax[3];
+        KZemVector4 limited;
+    } cases[] = {
+        {{30, 0, 0}, {20, 0, 0}, {true, false, false}, {true, false, false}, {30, 0, 0}},
+        {{30, 0, 0}, {20, 0, 0}, {true, false, false}, {false, false, false}, {30, 0, 0}},
+        {{0, 30, 0}, {0, 150, 0}, {true, true, true}, {true, false, true}, {0, 150, 0}},
+        {{0, 30, 0}, {0, 20, 0}, {true, true, true}, {true, false, true}, {0, 30, 0}},
+    };
+    for (const auto& c : cases) {
+        KZemNode* joint = KZemNode::Create(manager, "joint");
+        joint->SetRotationActive(true);
+        joint->SetUseRotationSpaceForLimitOnly(kSource, true);
+        joint->SetPreRotation(kSource, c.space);
+        joint->SetDefaultR(c.angles);
+        KZemLimits& limits = joint->GetLimits().mRotationLimits;
+        limits.SetLimitMinActive(c.hasMin[0], c.hasMin[1], c.hasMin[2]);
+        limits.SetLimitMaxActive(c.hasMax[0], c.hasMax[1], c.hasMax[2]);
+        limits.SetLimitMax({c.space.x > 0 ? 170.0 : 0.0, 0, 0});
+        const KZemVector4 angles = joint->GetLocalRFromDefaultTake(true);
+        for (int axis = 0; axis < 3; ++axis)
+            EXPECT_NEAR(angles[axis], c.limited[axis], 1e-6) << c.angles.x << ' ' << c.angles.y;
+    }
+}
+
 TEST_F(NodeTransformTest, TheDefaultTakeKeepsTheInheritTypeOfTheEngine)
 {
     parent->SetDefaultS({2, 2, 2});

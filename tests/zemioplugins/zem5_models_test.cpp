@@ -87,6 +87,8 @@ TEST_F(Zem5Models, TheRecordHoldsThePlaceOfANodeWithoutCurves)
         EXPECT_EQ(ToList(read->GetLocalSFromDefaultTake()), std::vector<double>({4, 5, 0.5}));
         EXPECT_FALSE(read->GetVisibility());
     }
+    node->SetDefaultVisibility(0.25);
+    EXPECT_EQ(LoadNode(StoreNode(*node))->mVisibility.Get(), 0.25);
     EXPECT_EQ(curves.GetCount(), 0) << "the write has changed the node";
 }
 
@@ -490,6 +492,10 @@ TEST_F(Zem5Models, UserPropertiesKeepNamesTypesAndLimits)
 
     const KZemNode* again = LoadNode(StoreNode(*node));
     EXPECT_EQ(again->FindProperty("Weight (Number)").GetMaxLimit(), 9);
+    EXPECT_EQ(KZemGet<double>(again->FindProperty("Weight (Number)")), 2.5);
+    EXPECT_TRUE(KZemGet<bool>(again->FindProperty("UserProp (Bool)")));
+    EXPECT_EQ(KZemGet<zemVectorTemplate3<double>>(again->FindProperty("Aim"))[2], 3);
+    EXPECT_EQ(KZemGet<zemVectorTemplate4<double>>(again->FindProperty("Tint (ColorAndAlpha)"))[1], 0.25);
     EXPECT_TRUE(again->FindProperty("Aim").GetFlag(ZemPropertyFlags::eFlagUserDefined));
 }
 

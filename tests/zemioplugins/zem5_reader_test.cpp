@@ -4,10 +4,12 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <map>
 
 #include "tests/fileio/disk_limit.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/zem5_record_fixture.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
@@ -286,6 +288,40 @@ TEST_F(Zem5Reader, WhatATakeMovesStaysApartFromItsEquals)
     EXPECT_EQ(curve->KeyGetCount(), 1);
     EXPECT_TRUE(moving->GetDiffuseColor().GetFlag(ZemPropertyFlags::eFlagAnimatable))
         << "newer files would lose the keys";
+}
+
+TEST_F(Zem5Reader, ANodeKeepsItsPictureWhateverOthersWear)
+{
+    // The third material of the second mesh is missing.
+    for (const int index : {0, 2}) {
+        KZemMesh* mesh = AddMesh(index ? "torn" : "plain");
+        mesh->InitControlPoints(3);
+        mesh->InitMaterialIndices(KZemLayerElement::eByPolygon);
+        for (const int material : {0, index}) {
+            mesh->BeginPolygon(material);
+            for (const int point : {0, 1, 2}) mesh->AddPolygon(point);
+            mesh->EndPolygon();
+        }
+        KZemNode* node = mesh->GetNode();
+        if (index == 0) {
+            node->AddMaterial(KZemSurfacePhong::Create(scene, "grey"));
+            node = KZemNode::Create(scene, "painted");
+            scene->GetRootNode()->AddChild(node);
+            node->SetNodeAttribute(mesh);
+        }
+        KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, index ? "cloth" : "paint");
+        material->GetDiffuseColor().Set({index / 2.0, 0, 0});
+        KZemTexture* texture = KZemTexture::Create(scene, index ? "threads" : "strokes");
+        texture->SetFileName(index ? "threads.png" : "strokes.png");
+        material->GetDiffuseColor().ConnectSrcObject(texture);
+        node->AddMaterial(material);
+    }
+    const KZemScene* read = Reread(*scene);
+    for (const auto& [node, picture] :
+         std::map<const char*, std::string>{{"plain", ""}, {"painted", "strokes"}, {"torn", "threads"}}) {
+        const KZemTexture* texture = KZemFindDiffuseTexture(*read->FindNodeByName(node)->GetMaterial(0));
+        EXPECT_EQ(texture ? texture->GetName() : "", picture) << node;
+    }
 }
 
 TEST_F(Zem5Reader, JointsOfAPoseStandWhereTheyStood)

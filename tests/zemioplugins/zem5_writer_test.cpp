@@ -17,6 +17,7 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
@@ -234,6 +235,21 @@ TEST_F(Zem5Writer, TheMessageNamesEachKindOfSettingOnce)
                                      "    quaternion interpolation\n"
                                      "    shadows of lights\n"
                                      "    unit of the scene\n");
+}
+
+TEST_F(Zem5Writer, TheMessageNamesNodesThatLoseLayersOfTheirTextures)
+{
+    KZemSurfacePhong *plain = builder.Material("plain"), *layered = builder.Material("layered");
+    plain->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wall.png"));
+    KZemLayeredTexture* stack = KZemLayeredTexture::Create(scene, "");
+    for (const char* file : {"maps/wood.png", "maps/dirt.png"}) stack->ConnectSrcObject(MakeTexture(file));
+    layered->GetDiffuseColor().ConnectSrcObject(stack);
+    KZemMesh* mesh = MakeQuads(1);
+    AddNode("first", mesh, {plain});
+    AddNode("second", mesh, {layered});
+    writer.LendTexturesToLayers(*scene);
+    EXPECT_STREQ(owner.GetMessage(), "Of the layered textures on second, only the lowest are in the file.\n");
+    writer.TakeTexturesBack();
 }
 
 TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)

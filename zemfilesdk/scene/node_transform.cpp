@@ -101,48 +101,80 @@ void ApplyLimit(double* xyz, const KQDLimit& limit)
     std::copy_n(&limited[0], 3, xyz);
 }
 
-/// What the limit makes of angles that come out of a matrix. That gives one of several triples for the same
+constexpr double kHalfTurn = 180;
+
+/// The bounds of one angle. What comes out of a matrix may be a turn away from them.
+struct KAngleRange {
+    bool IsNarrow() const { return mHasMin && mHasMax && mMax - mMin < kHalfTurn; }
+    bool ReachesPastRightAngle() const
+    {
+        return mHasMin && mHasMax && (mMin < -kHalfTurn / 2 || mMax > kHalfTurn / 2);
+    }
+
+    /// Returns by how much the angle changes.
+    double Limit(double& angle) const
+    {
+        // A bound without its counterpart would let angles pass by a turn the other way.
+        const double turn = mHasMin && mHasMax ? 2 * kHalfTurn : 0;
+        const double given = KgeAngleNearest(angle, 0);
+        double least = std::numeric_limits<double>::infinity();
+        for (const double turned : {given, given - turn, given + turn}) {
+            double limited = mHasMin ? std::max(mMin, turned) : turned;
+            if (mHasMax) limited = std::min(mMax, limited);
+            const double change = std::abs(limited - turned);
+            if (change >= least) continue;
+            least = change;
+            angle = limited;
+        }
+        return least;
+    }
+
+    bool mHasMin;
+    bool mHasMax;
+    double mMin;
+    double mMax;
+};
+
+/// What the limit makes of angles that come out of a matrix. That gives one of two triples for the same
 /// rotation, and the limit is for the one that it changes least: a hinge may bend by more than 90 degrees.
 /// False when it changes nothing.
 bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space)
 {
-    constexpr double kHalfTurn = 180;
-    const KgeRVector given = angles;
-    KgeRVector other(given.x + kHalfTurn, given.y + kHalfTurn, given.z + kHalfTurn);
-    const int middle = space.GetRotationOrder().GetAxes()[1];
-    other[middle] = kHalfTurn - given[middle];
-
     const KQDLimit& limit = space.GetRotationLimit();
-    // A bound without its counterpart would let angles pass by a turn the other way.
-    const bool hasRanges = limit.GetXMinEnable() == limit.GetXMaxEnable() &&
-                           limit.GetYMinEnable() == limit.GetYMaxEnable() &&
-                           limit.GetZMinEnable() == limit.GetZMaxEnable() &&
-                           space.GetRotationOrder().GetOrder() != eKgeSphericXYZ;
-    const double turn = hasRanges ? 2 * kHalfTurn : 0;
+    if (space.GetRotationOrder().GetOrder() == eKgeSphericXYZ) {
+        ApplyLimit(&angles[0], limit);
+        return true;
+    }
+    KgeTVector min, max;
+    limit.GetMin(min);
+    limit.GetMax(max);
+    const KAngleRange ranges[] = {
+        {limit.GetXMinEnable(), limit.GetXMaxEnable(), min.x, max.x},
+        {limit.GetYMinEnable(), limit.GetYMaxEnable(), min.y, max.y},
+        {limit.GetZMinEnable(), limit.GetZMaxEnable(), min.z, max.z},
+    };
+    const auto apply = [&ranges](KgeRVector& triple) {
+        double change = 0;
+        for (int axis = 0; axis < 3; ++axis) change += ranges[axis].Limit(triple[axis]);
+        return change;
+    };
 
-    double least = std::numeric_limits<double>::infinity();
-    for (const KgeRVector& triple : {given, hasRanges ? other : given}) {
-        KgeRVector nearest;
-        double change[3] = {least, least, least};
-        for (const double turns : {0.0, -turn, turn}) {
-            const KgeTVector turned(triple.x + turns, triple.y + turns, triple.z + turns);
-            KgeTVector limited;
-            limit.Apply(limited, turned);
-            for (int axis = 0; axis < 3; ++axis) {
-                const double step = std::abs(limited[axis] - turned[axis]);
-                if (step >= change[axis]) continue;
-                change[axis] = step;
-                nearest[axis] = limited[axis];
-            }
+    const int* const axes = space.GetRotationOrder().GetAxes();
+    KgeRVector other(angles.x + kHalfTurn, angles.y + kHalfTurn, angles.z + kHalfTurn);
+    other[axes[1]] = kHalfTurn - angles[axes[1]];
+    double change = apply(angles);
+    // Bounds that leave room for both triples are meant for the one with the smaller angle in the middle.
+    if (ranges[axes[1]].ReachesPastRightAngle() ||
+        (ranges[axes[0]].IsNarrow() && ranges[axes[2]].IsNarrow())) {
+        const double otherChange = apply(other);
+        if (otherChange < change) {
+            change = otherChange;
+            angles = other;
         }
-        const double sum = change[0] + change[1] + change[2];
-        if (sum >= least) continue;
-        least = sum;
-        angles = nearest;
     }
     // Less is rounding.
     constexpr double kChanged = 1e-9;
-    return least > kChanged;
+    return change > kChanged;
 }
 
 /// Plain angles are limited in the rotation space when that is kept for the limits. Without one they are
@@ -152,7 +184,8 @@ void ApplyRotationLimit(KZemVector4& value, const KQDTransform& engine, bool spa
     const KQDRotationSpace& space = engine.GetRotationSpace();
     const bool isPlain = !engine.IsRotationActive() || (!space.HasPreRM() && !space.HasPostRM() &&
                                                         space.GetRotationOrder().GetOrder() == eKgeXYZ);
-    if (!spaceIsForLimits || isPlain) return ApplyLimit(value, engine.GetRotationLimit());
+    if (!spaceIsForLimits || isPlain) return ApplyLimit(value, space.GetRotationLimit());
+    if (!space.GetRotationLimit().GetSomethingEnable()) return;
     KgeRVector angles(value.x, value.y, value.z);
     KgeRMatrix matrix;
     engine.DoF2LRM(matrix, angles);

@@ -162,8 +162,7 @@ void KZemWriterZemImpl::WriteNodeAttribute(KZemNode& node)
     native::WithLoadedContent(*attribute, *this, [&] {
         std::optional<KLentPivot> pivot;
         // A prepared scene has the offset in its points.
-        if (auto* geometry = KZemCheckedCast<KZemGeometry>(attribute);
-            geometry && !mChanges && native::IsExported("Pivot"))
+        if (auto* geometry = KZemCheckedCast<KZemGeometry>(attribute); geometry && !mChanges)
             pivot.emplace(node, *geometry);
         if (auto* mesh = KZemCheckedCast<KZemMesh>(attribute)) {
             WriteMesh(*mesh);

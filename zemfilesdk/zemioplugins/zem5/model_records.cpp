@@ -1,5 +1,7 @@
 // Nodes: their display, user properties and channels, with the attribute among these.
 
+#include <algorithm>
+#include <iterator>
 #include <limits>
 #include <string>
 #include <vector>
@@ -86,6 +88,22 @@ void ForEachUserProperty(const KZemNode& node, Visit visit)
 KString GetTypeSuffix(const char* typeName)
 {
     return KString(" (") + typeName + ")";
+}
+
+void WriteUserValue(KZem& file, const KZemProperty& property)
+{
+    switch (property.GetPropertyDataType().GetType()) {
+        case eZemBool:
+            return file.FieldWriteB("Value", KZemGet<bool>(property));
+        case eZemInteger:
+            return file.FieldWriteI("Value", KZemGet<int>(property));
+        case eZemFloat:
+        case eZemDouble:
+            return file.FieldWriteD("Value", KZemGet<double>(property));
+        default:
+            const KQuadruple value = KZemGet<KQuadruple>(property);
+            return file.FieldWrite3D("Value", &value[0]);
+    }
 }
 
 void ReadUserValue(KZem& file, KZemProperty& property)
@@ -253,6 +271,7 @@ void KZemWriterZemImpl::WriteAnimatedAndUserProperties(KZemNode& node)
         mFile->FieldWriteC("Name", userNames[index++]);
         mFile->FieldWriteC("Type", property.GetPropertyDataType().GetName());
         mFile->FieldWriteC("Label", property.GetLabel());
+        if (HasUserValue(property.GetPropertyDataType())) WriteUserValue(*mFile, property);
         if (const double min = property.GetMinLimit(); min > -kInfinity) mFile->FieldWriteD("Min", min);
         if (const double max = property.GetMaxLimit(); max < kInfinity) mFile->FieldWriteD("Max", max);
     });
@@ -269,6 +288,9 @@ void KZemWriterZemImpl::WriteModelChannels(KZemNode& node)
     // The file has no other place for these values, and most nodes have no channels.
     KCompletion completion;
     for (KZemNode::KZemVectorProperty KZemNode::*property : kTransform) completion.Add(node, node.*property);
+    // The record "Hidden" knows two states.
+    if (const double visibility = node.mVisibility.Get(); visibility != 0 && visibility != 1)
+        completion.Add(node, node.mVisibility);
     if (KZemGeometry* geometry = node.GetGeometry(); geometry && native::IsExported("Model")) {
         for (int i = 0; i < geometry->GetShapeCount(); ++i)
             completion.Add(*geometry, geometry->FindProperty(geometry->GetShapePropertyName(i)));
@@ -291,6 +313,12 @@ void KZemWriterZemImpl::StripUserPropertyTypeSuffix(KString& name)
         name = name.Left(name.GetLen() - suffix.GetLen());
         return;
     }
+}
+
+bool KZemWriterZemImpl::HasUserValue(const KZemDataType& type)
+{
+    const EZemType kinds[] = {eZemBool, eZemInteger, eZemFloat, eZemDouble, eZemVector3, eZemVector4};
+    return std::find(std::begin(kinds), std::end(kinds), type.GetType()) != std::end(kinds);
 }
 
 KString KZemWriterZemImpl::GetUserPropertyName(const KZemProperty& property)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <iterator>
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
@@ -377,26 +378,41 @@ void KZemWriterZemImpl::LendTexturesToLayers(KZemScene& scene)
     meshes.erase(std::remove_if(meshes.begin(), meshes.end(), isTextured), meshes.end());
     // Materials give their textures away.
     std::unordered_map<const KZemSurfaceMaterial*, KZemTexture*> textures;
-    for (const KZemSurfaceMaterial* material : KZemListSources<KZemSurfaceMaterial>(scene))
+    std::unordered_set<const KZemSurfaceMaterial*> stacked;
+    for (const KZemSurfaceMaterial* material : KZemListSources<KZemSurfaceMaterial>(scene)) {
         textures.emplace(material, KZemFindDiffuseTexture(*material));
+        if (KZemFindDiffuseTexture(*material, 1)) stacked.insert(material);
+    }
     mLentTextures.emplace(mManager).AssignTexturesToLayerElements(scene);
 
+    const auto findTexture = [&textures](const KZemSurfaceMaterial* material) {
+        const auto found = textures.find(material);
+        return found != textures.end() ? found->second : nullptr;
+    };
     for (const KZemMesh* mesh : meshes) {
-        if (!isTextured(mesh)) continue;
+        // The first node lends, unless it wears no texture or the mesh names materials that it hasn't got.
+        const bool hasLender = isTextured(mesh);
         const KZemNode* lender = nullptr;
         std::vector<KZemSurfaceMaterial*> lent;
         for (const KZemNode* node : KZemListDestinations<KZemNode>(*mesh)) {
             if (node->GetGeometry() != mesh || !scene.IsConnectedSrcObject(node)) continue;
             const auto materials = KZemListSources<KZemSurfaceMaterial>(*node);
-            if (!lender) {
+            if (hasLender && !lender) {
                 lender = node;
                 lent = materials;
-            } else if (materials.size() < lent.size() ||
-                       !std::equal(lent.begin(), lent.end(), materials.begin())) {
-                for (const KZemSurfaceMaterial* material : materials) {
-                    const auto found = textures.find(material);
-                    mDifferentInstances[node].push_back(found != textures.end() ? found->second : nullptr);
-                }
+                continue;
+            }
+            const bool hasItsTextures = hasLender
+                                            ? materials.size() >= lent.size() &&
+                                                  std::equal(lent.begin(), lent.end(), materials.begin())
+                                            : std::none_of(materials.begin(), materials.end(), findTexture);
+            if (hasItsTextures) continue;
+            std::vector<KZemTexture*>& worn = mDifferentInstances[node];
+            std::transform(materials.begin(), materials.end(), std::back_inserter(worn), findTexture);
+            if (std::any_of(materials.begin(), materials.end(),
+                            [&stacked](const auto* material) { return stacked.count(material) > 0; })) {
+                mWriter->GetMessage() += KString("Of the layered textures on ") + node->GetName() +
+                                         ", only the lowest are in the file.\n";
             }
         }
     }

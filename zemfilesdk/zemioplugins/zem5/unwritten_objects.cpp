@@ -79,6 +79,16 @@ void ListTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrit
         list.AddSetting("damping of joints");
 }
 
+void ListUserProperties(const KZemNode& node, KUnwrittenList& list)
+{
+    for (KZemProperty property = node.GetFirstProperty(); property.IsValid();
+         property = node.GetNextProperty(property)) {
+        if (property.GetFlag(ZemPropertyFlags::eFlagUserDefined) &&
+            !KZemWriterZemImpl::HasUserValue(property.GetPropertyDataType()))
+            list.AddSetting("texts and choices of user properties");
+    }
+}
+
 /// The settings of attributes that have no records, by the kinds that the message tells.
 // clang-format off
 const struct {
@@ -197,7 +207,10 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
     std::unordered_set<const KZemObject*> writtenTextures;
     const bool withAttributes = native::IsExported("Model");
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
-        if (node != scene.GetRootNode()) ListTransformSettings(*node, !mChanges, list);
+        if (node != scene.GetRootNode()) {
+            ListTransformSettings(*node, !mChanges, list);
+            ListUserProperties(*node, list);
+        }
         if (!withAttributes) continue;
         const KZemNodeAttribute* written = node != mRootNode ? node->GetNodeAttribute() : nullptr;
         for (int i = 0; i < node->GetNodeAttributeCount(); ++i) {

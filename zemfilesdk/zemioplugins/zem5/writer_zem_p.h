@@ -144,6 +144,8 @@ public:
     static void StripUserPropertyTypeSuffix(KString& name);
     /// What the record of a user property calls it: without its own data type, or one of the usual ones.
     static KString GetUserPropertyName(const KZemProperty& property);
+    /// Whether that record has a value: texts and choices have none.
+    static bool HasUserValue(const KZemDataType& type);
 
     // limit_records.cpp
 
@@ -329,8 +331,8 @@ public:
     /// Of the files in "Media".
     int mMediaCount = 0;
     std::optional<KZemMaterialConverter> mLentTextures;
-    /// The nodes whose mesh has got the textures of another node, and that wear other materials: the diffuse
-    /// texture of each of these, or null.
+    /// The nodes that wear other textures than those that their mesh has got, or none, from a node: the
+    /// diffuse texture of each of their materials, or null.
     std::unordered_map<const KZemNode*, std::vector<KZemTexture*>> mDifferentInstances;
     /// The node whose record is being written, while its attribute is.
     KZemNode* mCurrentNode = nullptr;
