@@ -428,10 +428,11 @@ void KZemImporter::SetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 
 KZemStreamOptions* KZemImporter::AskForOptions(bool parseFile)
 {
-    KZemStreamOptions* options = KZemAsk(
-        *mPrivate->mReader, [parseFile](KZemReader& asked) { return asked.GetReadOptions(parseFile); });
-    GetImportOptionsInfo(dynamic_cast<KZemStreamOptionsZemReader*>(options));
-    return options;
+    return KZemAsk(*mPrivate->mReader, [&](KZemReader& asked) {
+        KOwnedOptions options(asked.GetReadOptions(parseFile));
+        GetImportOptionsInfo(dynamic_cast<KZemStreamOptionsZemReader*>(options.get()));
+        return options.release();
+    });
 }
 
 KZemStreamOptions* KZemImporter::GetImportOptions(EStreamOptionsGeneration generation)
