@@ -239,6 +239,19 @@ TEST_F(RoundTrip, AnotherFormatOpensTheFileAnew)
     }
 }
 
+TEST_F(RoundTrip, AFormatThatIsChangedBackStillHasItsStream)
+{
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    ASSERT_TRUE(Export(formats.GetNativeWriterFormat()));
+    KFile* stream = new KFile;
+    ASSERT_TRUE(stream->Open(name.c_str(), "rb") && importer->Initialize(stream));
+    importer->SetFileFormat(formats.FindReaderIDByExtension("obj"));
+    importer->SetFileFormat(formats.GetNativeReaderFormat());
+    KZemScene* read = KZemScene::Create(manager, "");
+    EXPECT_TRUE(importer->Import(read)) << importer->GetLastErrorString();
+    EXPECT_TRUE(read->FindNodeByName("Sail"));
+}
+
 /// Two files with the same takes, of which each has its own as the current one.
 class OpeningTakes : public RoundTrip {
 protected:

@@ -34,6 +34,7 @@ struct KZemImporterPrivate {
     std::unique_ptr<KFile> mStream;
     /// Goes before the stream that it reads.
     std::unique_ptr<KZemReader> mReader;
+    int mReadersFormat = 0;
 
     KZemAxisSystem mAxisSystem = KZemAxisSystem::ToviYUp;
     KZemSystemUnit mSystemUnit = KZemSystemUnit::cm;
@@ -51,6 +52,9 @@ struct KZemImporterPrivate {
     std::shared_ptr<KString> mOpeningTake;
     /// Owned; it becomes null by itself when the manager destroys it first.
     KZemDocumentInfo* mSceneInfo = nullptr;
+
+    /// False also for a reader of the format that the host has chosen before.
+    bool HasReader() const { return mReader && mReadersFormat == mFileFormat; }
 
     void ForgetSceneInfo()
     {
@@ -203,7 +207,7 @@ bool KZemImporter::FileOpen(KFile* stream)
     state.mStream.reset(stream);
     if (state.mPath.IsEmpty() && !mFileName.IsEmpty())
         state.mPath = GetIsRelativePath(mFileName) ? KFullPath(mFileName) : mFileName;
-    if (OpenReader()) return true;
+    if (KZemGuardMemory(mError, eUnidentifiedError, [this] { return OpenReader(); })) return true;
     FileClose();
     return false;
 }
@@ -222,6 +226,7 @@ bool KZemImporter::OpenReader()
     KZemSdkManager& manager = *GetZemSdkManager();
     mProbedMajorVersion = 0;
     state.mReader.reset(manager.GetIOPluginRegistry()->CreateReader(manager, *this, state.mFileFormat));
+    state.mReadersFormat = state.mFileFormat;
     if (!state.mReader) {
         state.mMajor = mProbedMajorVersion > kNewestMajorVersion ? mProbedMajorVersion : 0;
         state.mMinor = state.mRevision = 0;
@@ -257,7 +262,8 @@ bool KZemImporter::OpenReader()
 
 bool KZemImporter::EnsureOpen()
 {
-    return mPrivate->mReader || FileOpen(GetFile());
+    // A reader goes only now, since the host may have changed the format back: the stream may go with it.
+    return mPrivate->HasReader() || FileOpen(GetFile());
 }
 
 void KZemImporter::FileClose()
@@ -282,8 +288,6 @@ KFile* KZemImporter::GetFile()
 
 void KZemImporter::SetFileFormat(int id)
 {
-    // A reader that is open would read the format before. The next question opens the file anew.
-    if (id != mPrivate->mFileFormat) mPrivate->mReader.reset();
     mPrivate->mFileFormat = id;
 }
 
@@ -361,7 +365,7 @@ KZemFileHeaderInfo* KZemImporter::GetFileHeaderInfo() const
 bool KZemImporter::GatherTakes()
 {
     if (!IsZEM()) return false;
-    if (mPrivate->mTakesAreGathered) return true;
+    if (mPrivate->mTakesAreGathered && mPrivate->HasReader()) return true;
     const KOwnedOptions options(GetImportOptions(eParseFile));
     mPrivate->mTakesAreGathered = options != nullptr;
     return mPrivate->mTakesAreGathered;
@@ -424,10 +428,11 @@ void KZemImporter::SetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 
 KZemStreamOptions* KZemImporter::AskForOptions(bool parseFile)
 {
-    KZemStreamOptions* options = KZemAsk(
-        *mPrivate->mReader, [parseFile](KZemReader& asked) { return asked.GetReadOptions(parseFile); });
-    GetImportOptionsInfo(dynamic_cast<KZemStreamOptionsZemReader*>(options));
-    return options;
+    return KZemAsk(*mPrivate->mReader, [&](KZemReader& asked) {
+        KOwnedOptions options(asked.GetReadOptions(parseFile));
+        GetImportOptionsInfo(dynamic_cast<KZemStreamOptionsZemReader*>(options.get()));
+        return options.release();
+    });
 }
 
 KZemStreamOptions* KZemImporter::GetImportOptions(EStreamOptionsGeneration generation)
@@ -523,7 +528,8 @@ KZemStreamOptions* KZemImporter::GetImportOptions(KZem* file)
 bool KZemImporter::UpdateImportOptions(KZemStreamOptions* options)
 {
     KZemReader* reader = mPrivate->mReader.get();
-    if (!IsZEM() || !reader || !dynamic_cast<KZemStreamOptionsZemReader*>(options)) return false;
+    if (!IsZEM() || !mPrivate->HasReader() || !dynamic_cast<KZemStreamOptionsZemReader*>(options))
+        return false;
     if (!gZemOpenFileHooks.mUpdateReadOptions) return false;
     mError.ClearLastError();
     reader->GetError().ClearLastError();

@@ -9,23 +9,27 @@
 
 namespace zemsdk_vq_infra {
 
-/// Asks a reader or a writer for something. What it asks for may need more memory than there is, and the host
-/// expects an answer: memory that runs out becomes an error of the reader or writer, and the answer is empty.
-template <class Format, class Ask>
-auto KZemAsk(Format& format, Ask ask) -> decltype(ask(format))
+/// Does what may need more memory than there is, for a host that expects an answer: memory that runs out
+/// becomes that error, and the answer is empty.
+template <class Operation>
+auto KZemGuardMemory(KError& error, int id, Operation operation) -> decltype(operation())
 {
     try {
-        return ask(format);
+        return operation();
     } catch (const std::bad_alloc&) {
     } catch (const std::length_error&) {  // More than a container can ever hold.
     }
-    constexpr const char* kText = "Out of memory";
-    if constexpr (std::is_base_of_v<KZemReader, Format>) {
-        format.GetError().SetLastError(KZemReader::eFileEngineError, kText);
-    } else {
-        format.GetError().SetLastError(KZemWriter::eOutOfDiskSpace, kText);
-    }
+    error.SetLastError(id, "Out of memory");
     return {};
+}
+
+/// Asks a reader or a writer for something. The error becomes its own.
+template <class Format, class Ask>
+auto KZemAsk(Format& format, Ask ask) -> decltype(ask(format))
+{
+    constexpr int kId = std::is_base_of_v<KZemReader, Format> ? int(KZemReader::eFileEngineError)
+                                                              : int(KZemWriter::eOutOfDiskSpace);
+    return KZemGuardMemory(format.GetError(), kId, [&] { return ask(format); });
 }
 
 }  // namespace zemsdk_vq_infra

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <new>
 #include <vector>
 
 #include "zemfilesdk/base/number_text.h"
@@ -19,6 +20,7 @@ class KReadValue {
 public:
     KReadValue(const KZemProperty& property, EZemType type) : mType(type), mData(zemCreate(type))
     {
+        if (!mData && zemGetSize(type) > 0) throw std::bad_alloc();
         property.Get(mData, type);
     }
     ~KReadValue() { zemDestroy(mType, mData); }

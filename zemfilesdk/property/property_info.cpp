@@ -1,6 +1,7 @@
 #include "zemfilesdk/property/property_info.h"
 
 #include <cstring>
+#include <new>
 
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/property/property_page.h"
@@ -198,7 +199,10 @@ const char* KZemPropertyInfo::GetEnumValue(int index) const
     return index >= 0 && index < GetEnumCount() ? mEnumNames[index].Buffer() : nullptr;
 }
 
-KZemPropertyValue::KZemPropertyValue(EZemType type) : mType(type), mData(zemCreate(type)) {}
+KZemPropertyValue::KZemPropertyValue(EZemType type) : mType(type), mData(zemCreate(type))
+{
+    if (!mData && zemGetSize(type) > 0) throw std::bad_alloc();
+}
 
 KZemPropertyValue::~KZemPropertyValue()
 {

@@ -310,7 +310,9 @@ private:
         std::vector<KZemVector4> computed;
         if (!isComplete) {
             mMesh.ComputeVertexNormals(false);
-            computed = GetItems(mMesh.GetLayer(0)->GetNormals()->GetDirectArray());
+            computed =
+                GetItems(GetElement<KZemLayerElementNormal>(mMesh, 0, KElement::eNormal).GetDirectArray());
+            if (int(computed.size()) < mMesh.GetControlPointsCount()) throw std::bad_alloc();
         }
         for (const auto& [set, normals] : mNormals) {
             auto& element = GetElement<KZemLayerElementNormal>(mMesh, set, KElement::eNormal);

@@ -92,12 +92,29 @@ KZemObject* WithTemplate(KZemObject* object, RecordReadForm& form)
     return object;
 }
 
+/// Reads of this thread that have begun, each within the one before.
+thread_local int sReadCount = 0;
+thread_local int64_t sRoom = 0;
+
 }  // namespace
 
-void CountRig(int& count)
+KRigBudget::KRigBudget(uint64_t fileSize)
 {
-    constexpr int kMostRigs = 4096;
-    if (++count > kMostRigs) throw std::bad_alloc();
+    constexpr int kFreeRigs = 4096;
+    // Those that were ever saved take three times as much.
+    constexpr uint64_t kBytesPerRig = 8192;
+    if (sReadCount++ == 0) sRoom = kFreeRigs;
+    sRoom += int64_t(fileSize / kBytesPerRig);
+}
+
+KRigBudget::~KRigBudget()
+{
+    --sReadCount;
+}
+
+void CountRig()
+{
+    if (sReadCount > 0 && --sRoom < 0) throw std::bad_alloc();
 }
 
 bool IsAssetInstance(const KZemObject& object)

@@ -2,6 +2,8 @@
 
 // Finding the class for a record, and making its object.
 
+#include <cstdint>
+
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -22,10 +24,20 @@ kZemClassId FindClassId(const char* typeName, const char* subType, const KZemSdk
 kZemClassId ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager,
                            const kZemClassId& base);
 
-/// Counts a character, a pose of one or a control set that is to be made. Each takes up to 250 KB, however
-/// short its record is, so a small file could ask for gigabytes. Throws `std::bad_alloc` when there are more
-/// than any scene has.
-void CountRig(int& count);
+/// Stands around each read of a scene, and says how many characters, poses of them and control sets it may
+/// make: each takes up to 250 KB, however short its record is, so a small file could ask for gigabytes. The
+/// scene of a pose is read within that of its file and shares its budget.
+class ZEMSDK_API KRigBudget {
+public:
+    /// 0 for a scene that lies within another's file.
+    explicit KRigBudget(uint64_t fileSize);
+    ~KRigBudget();
+    KRigBudget(const KRigBudget&) = delete;
+    KRigBudget& operator=(const KRigBudget&) = delete;
+};
+
+/// Counts one that is to be made. Throws `std::bad_alloc` when there are too many for the file.
+ZEMSDK_API void CountRig();
 
 template <class T>
 kZemClassId Zem7ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager)

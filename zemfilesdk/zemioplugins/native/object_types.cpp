@@ -173,7 +173,7 @@ KZemObject* ReadNew(const KRecord& record)
 
 KZemObject* CreateRig(const KRecord& record)
 {
-    CountRig(record.mGatherings.mRigCount);
+    CountRig();
     return Create(WithoutReference(record));
 }
 

@@ -29,8 +29,6 @@ struct KReadGatherings {
     KReadClusters& mClusters;
     std::vector<KZemCharacter*>& mCharacters;
     KExtractedImages& mExtractedImages;
-    /// Characters, their poses and their control sets.
-    int& mRigCount;
 };
 
 /// Makes the object and reads its body; the caller registers and connects it. Null for what gets no object,

@@ -2,12 +2,15 @@
 
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/opening_take_p.h"
 #include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -134,13 +137,15 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mNodes.clear();
         mClusters.clear();
         mCharacters.clear();
-        mRigCount = 0;
         mExtractedImages = {};
         mTemplates.Clear();
         mDamage.reset();
         ForgetRead();
     });
     if (mFile) mFile->ProjectSetXRefManager(&mManager.GetXRefManager());
+    platform::FileStatus status{};
+    if (mFile == mOwnFile.get() && mImporter) platform::GetStatus(mImporter->GetFileName().Buffer(), status);
+    const KRigBudget rigs(status.size);
     mOptions = options;
     mDocument = &document;
     mScene = KZemCheckedCast<KZemScene>(&document);

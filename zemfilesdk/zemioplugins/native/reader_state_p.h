@@ -77,7 +77,6 @@ public:
     std::vector<KZemNode*> mNodes;
     KReadClusters mClusters;
     std::vector<KZemCharacter*> mCharacters;
-    int mRigCount = 0;
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
     /// Set while the record of a clone is read whose original is missing, until its object is made.

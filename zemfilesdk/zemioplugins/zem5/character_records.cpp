@@ -316,7 +316,7 @@ void KZemReaderZemImpl::ReadCharacters(KZemScene& scene)
             name = KZemObject::StripPrefix(mFile->FieldReadC());
         else if (unnamedCount++ > 0)
             name += KString(unnamedCount - 1);
-        native::CountRig(mRigCount);
+        native::CountRig();
         KZemCharacter* character = KZemCharacter::Create(&scene, name);
         if (!character) continue;
         KInput input = {character, eCharacterInputNone, kNoIndex};

@@ -81,7 +81,7 @@ KZemObject* ReadCluster(const KRecord& record)
 
 KZemObject* ReadCharacterPose(const KRecord& record)
 {
-    native::CountRig(record.mReader.mRigCount);
+    native::CountRig();
     const native::KReadBlock inner(*record.mReader.mFile, "PoseScene");
     const int index = inner ? record.mScene.CreateCharacterPose(record.mName) : -1;
     KZemCharacterPose* pose = record.mScene.GetCharacterPose(index);
@@ -114,7 +114,7 @@ KZemObject* ReadConstraint(const KRecord& record)
 
 KZemObject* ReadCharacter(const KRecord& record)
 {
-    native::CountRig(record.mReader.mRigCount);
+    native::CountRig();
     KZemCharacter* character = record.mScene.GetCharacter(record.mScene.CreateCharacter(record.mName));
     if (!character) return nullptr;
     // What drives it comes with the connections.
@@ -127,7 +127,7 @@ KZemObject* ReadCharacter(const KRecord& record)
 
 KZemObject* ReadControlSetPlug(const KRecord& record)
 {
-    native::CountRig(record.mReader.mRigCount);
+    native::CountRig();
     KZemControlSetPlug* plug =
         record.mScene.GetControlSetPlug(record.mScene.CreateControlSetPlug(record.mName));
     if (plug) record.mReader.ReadProperties(*plug);

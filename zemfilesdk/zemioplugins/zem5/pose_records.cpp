@@ -77,7 +77,7 @@ bool ReadPoseRecords(KZemReaderZemImpl& reader, KZemScene& scene, EPoseKinds kin
             reader.ReadPoseNodes(*pose);
             scene.AddPose(pose);
         } else if (type == kCharacterPose && kinds == eAllPoses) {
-            native::CountRig(reader.mRigCount);
+            native::CountRig();
             const native::KReadBlock content(file, "PoseScene");
             KZemCharacterPose* pose = content ? KZemCharacterPose::Create(&scene, name) : nullptr;
             if (pose && !reader.ReadCharacterPose(*pose)) pose->Destroy();

@@ -345,11 +345,10 @@ bool KZemReaderZem6Impl::ReadObject(KZemDocument& document, const char* typeName
     const auto* own = std::find_if(std::begin(kOwnTypes), std::end(kOwnTypes), [typeName](const auto& row) {
         return std::strcmp(row.mTypeName, typeName) == 0;
     });
-    KZemObject* object =
-        own != std::end(kOwnTypes)
-            ? own->mRead({record, *this, document, fullName, references})
-            : native::ReadObjectRecord(*mFile, document, record, *this,
-                                       {mClusters, mCharacters, mExtractedImages, mRigCount});
+    KZemObject* object = own != std::end(kOwnTypes)
+                             ? own->mRead({record, *this, document, fullName, references})
+                             : native::ReadObjectRecord(*mFile, document, record, *this,
+                                                        {mClusters, mCharacters, mExtractedImages});
     if (!object) return false;
     if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) mNodes.push_back(node);
     if (KZemCluster* cluster = KZemCheckedCast<KZemCluster>(object)) mClusters.push_back(cluster);

@@ -158,9 +158,8 @@ void KZemReaderZem7Impl::ReadObject(KZemDocument& document, const char* typeName
     // An attribute has an id, and a material is made once.
     if (std::strcmp(typeName, "NodeAttribute") == 0 && id == 0) return;
     if (std::strcmp(typeName, "Material") == 0 && mObjectsById.count(id)) return;
-    KZemObject* object =
-        native::ReadObjectRecord(*mFile, document, {typeName, subType, name, reference}, *this,
-                                 {mClusters, mCharacters, mExtractedImages, mRigCount});
+    KZemObject* object = native::ReadObjectRecord(*mFile, document, {typeName, subType, name, reference},
+                                                  *this, {mClusters, mCharacters, mExtractedImages});
     if (!object) return;
     if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) mNodes.push_back(node);
     if (KZemCluster* cluster = KZemCheckedCast<KZemCluster>(object)) mClusters.push_back(cluster);
