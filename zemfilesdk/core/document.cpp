@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {
@@ -67,6 +68,7 @@ bool KZemDocument::ConstructProperties(bool forceSet)
 
 void KZemDocument::Destruct(bool recursive, bool dependents)
 {
+    KZemNoteClosedOriginals(*this);
     KZemDeleteTakeInfos(mTakeInfos);
     SetDocumentInfo(nullptr);
     KZemCollection::Destruct(recursive, dependents);
@@ -89,6 +91,7 @@ KZemDocument& KZemDocument::operator=(const KZemDocument& other)
 
 void KZemDocument::Clear()
 {
+    KZemNoteClosedOriginals(*this);
     SetDocumentInfo(nullptr);
     KZemCollection::Clear();
 }
