@@ -1,5 +1,8 @@
 #include "zemfilesdk/io/external_doc_ref_listener.h"
 
+#include <cstdlib>
+#include <utility>
+
 #include "tests/attributes/manager_fixture.h"
 #include "tests/io/message_log.h"
 #include "tests/temporary_folder.h"
@@ -351,6 +354,85 @@ TEST_F(BorrowingFiles, ReferencesAreFollowedThroughAllFiles)
     folder.Write("wood.zem", "Morvena");
     Open("room.zem");
     EXPECT_NE(message.find(std::string("Cannot load ") + (folder / "wood.zem")), message.npos) << message;
+}
+
+TEST_F(BorrowingFiles, AReferenceOutlivesSavesAfterItsFileWasClosed)
+{
+    for (const int format : {kBinary6, kBinary7}) {
+        for (const bool isCleared : {false, true}) {
+            KZemDocument* library = MakeLibrary("lib.zem", 1, format);
+            KZemScene* room = KZemScene::Create(manager, "room");
+            Borrow(library, "chair", room, "seat");
+            if (isCleared) library->Clear();
+            library->Destroy(true);
+            EXPECT_EQ(Find(room, "seat")->GetLocalTFromDefaultTake().x, 1);
+            Export(room, "room.zem", format);
+            // A file that stands alone names no other.
+            Options().SetBoolProp(kCollapse, true);
+            Export(room, "alone.zem", format);
+            Options().SetBoolProp(kCollapse, false);
+            CloseAll();
+
+            room = Open("room.zem");
+            EXPECT_EQ(message, "");
+            EXPECT_EQ(GetOriginalPlace(room, "seat"), 1) << format << isCleared;
+            CloseAll();
+            room = Open("alone.zem");
+            EXPECT_EQ(message, "");
+            EXPECT_FALSE(Find(room, "seat")->GetReferenceTo()) << format;
+            EXPECT_EQ(Find(room, "seat")->GetLocalTFromDefaultTake().x, 1);
+            CloseAll();
+        }
+    }
+}
+
+TEST_F(BorrowingFiles, NamesakesOfOneFileKeepTheirClones)
+{
+    for (const int format : {kBinary6, kBinary7}) {
+        KZemDocument* library = KZemDocument::Create(manager, "lib");
+        KZemScene* room = KZemScene::Create(manager, "room");
+        KZemNode* chair = KZemNode::Create(library, "chair");
+        chair->SetDefaultT({1, 0, 0});
+        // Files list it behind the originals.
+        KZemNode* copy = KZemCheckedCast<KZemNode>(chair->Clone(library, KZemObject::eReferenceClone));
+        copy->SetName("chair");
+        copy->SetDefaultT({2, 0, 0});
+        KZemNode* other = KZemNode::Create(library, "chair");
+        other->SetDefaultT({3, 0, 0});
+        Export(library, "lib.zem", format);
+        const std::pair<const char*, KZemNode*> clones[] = {{"1", chair}, {"2", copy}, {"3", other}};
+        for (const auto& [name, original] : clones)
+            original->Clone(room, KZemObject::eReferenceClone)->SetName(name);
+        Export(room, "room.zem", format);
+        CloseAll();
+
+        for (int day = 0; day < 2; ++day) {
+            room = Open("room.zem");
+            for (const auto& clone : clones)
+                EXPECT_EQ(GetOriginalPlace(room, clone.first), std::atof(clone.first)) << format << day;
+            Export(room, "room.zem", format);
+            Export(Find(room, "1")->GetReferenceTo()->GetDocument(), "lib.zem", format);
+            CloseAll();
+        }
+    }
+}
+
+TEST_F(BorrowingFiles, AFileInTheCurrentFolderNeedsNoPath)
+{
+    KZemScene* room = KZemScene::Create(manager, "room");
+    Borrow(MakeLibrary("lib.zem", 1, kBinary7), "chair", room, "seat");
+    Export(room, "room.zem");
+    CloseAll();
+
+    const std::string before = platform::GetCurrentFolder();
+    ASSERT_TRUE(platform::SetCurrentFolder(folder.Path()));
+    room = KZemScene::Create(manager, "");
+    KZemExternalDocRefListener loader(*manager, "room.zem");
+    loader.BindHandler(*room, &KZemExternalDocRefListener::HandleEvent);
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    EXPECT_TRUE(importer->Initialize("room.zem") && importer->Import(room));
+    EXPECT_TRUE(platform::SetCurrentFolder(before));
+    EXPECT_EQ(GetOriginalPlace(room, "seat"), 1);
 }
 
 }  // namespace

@@ -211,7 +211,7 @@ TEST_F(ObjectRecords, OriginalsComeBeforeTheirClones)
     KZemAnimCurveKFCurve::Create(scene, "without keys");
 
     const std::string bytes = Save(*scene);
-    EXPECT_EQ(Records(bytes, "Model"), Texts({"Model::c Null", "Model::b Null", "Model::a Null",
+    EXPECT_EQ(Records(bytes, "Model"), Texts({"Model::a Null", "Model::b Null", "Model::c Null",
                                               "Model::clone Null", "Model::deep Null"}));
     EXPECT_EQ(Records(bytes, "Collection"), Texts({"Collection::one ", "Collection::two "}));
     EXPECT_EQ(Records(bytes, "AnimationCurve"), Texts());

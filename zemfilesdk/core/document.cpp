@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
 
@@ -71,6 +72,7 @@ bool KZemDocument::ConstructProperties(bool forceSet)
 
 void KZemDocument::Destruct(bool recursive, bool dependents)
 {
+    KZemNoteClosedOriginals(*this);
     KZemDeleteTakeInfos(mTakeInfos);
     SetDocumentInfo(nullptr);
     KZemCollection::Destruct(recursive, dependents);
@@ -93,6 +95,7 @@ KZemDocument& KZemDocument::operator=(const KZemDocument& other)
 
 void KZemDocument::Clear()
 {
+    KZemNoteClosedOriginals(*this);
     SetDocumentInfo(nullptr);
     KZemForgetPlaces(*this);
     KZemCollection::Clear();

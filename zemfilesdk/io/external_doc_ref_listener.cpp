@@ -61,6 +61,12 @@ bool IsSameFile(const KString& first, const KString& second)
     return name == other || platform::IsSameFile(name.Buffer(), other.Buffer());
 }
 
+/// A name alone has no folder from which others could count.
+KString GetFullName(const KString& path)
+{
+    return path.IsEmpty() ? path : KFullPath(path);
+}
+
 /// A document that has no file yet may be any.
 bool IsOfFile(const KZemDocument& document, const KString& fileName)
 {
@@ -82,7 +88,7 @@ KZemDocument* CreateDocument(KZemSdkManager& manager, KZemObject* parent, const 
 
 struct KZemExternalDocRefListenerData {
     KZemExternalDocRefListenerData(KZemSdkManager& manager, const KString& documentFilePath)
-        : mManager(manager), mDocumentFilePath(documentFilePath)
+        : mManager(manager), mDocumentFilePath(GetFullName(documentFilePath))
     {
     }
 
@@ -161,7 +167,7 @@ KZemExternalDocRefListener::~KZemExternalDocRefListener() = default;
 
 void KZemExternalDocRefListener::SetDocumentFilePath(const KString& path)
 {
-    mData->mDocumentFilePath = path;
+    mData->mDocumentFilePath = GetFullName(path);
 }
 
 bool KZemExternalDocRefListener::AreAllExternalDocumentsStillValid() const

@@ -9,6 +9,7 @@
 #include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -115,6 +116,7 @@ void KZemScene::Construct(const KZemObject* from)
 
 void KZemScene::Clear()
 {
+    KZemNoteClosedOriginals(*this);
     const KZemPropertyPage::KTeardown teardown;
     mPrivate->mTimeWarps.clear();
     mPrivate->ReleaseAssetInstances(*this);
@@ -144,6 +146,7 @@ void KZemScene::Destruct(bool recursive, bool dependents)
 {
     // The settings themselves stay to the end, for whoever hears of the members going.
     mPrivate->mIsGoing = true;
+    KZemNoteClosedOriginals(*this);
     mPrivate->mCameraSettings.DestroyProducerCameras();
     mPrivate->mTimeWarps.clear();
 

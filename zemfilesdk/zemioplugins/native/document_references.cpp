@@ -18,6 +18,7 @@
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -67,15 +68,6 @@ void WriteDocumentPath(KZem& file, const std::vector<KString>& path, EPathForm f
     }
 }
 
-std::vector<KString> GetPathNames(const KZemDocument& document)
-{
-    KArrayTemplate<KZemDocument*> path;
-    document.GetDocumentPathToRootDocument(path);
-    std::vector<KString> names;
-    for (int i = 0; i < path.GetCount(); ++i) names.emplace_back(path[i]->GetNameOnly());
-    return names;
-}
-
 /// The document in whose file another one lies: the nearest around it that has one, itself included.
 const KZemDocument& GetFiledDocument(KZem& file, const KZemDocument& document)
 {
@@ -85,19 +77,6 @@ const KZemDocument& GetFiledDocument(KZem& file, const KZemDocument& document)
         if (!GetRelativeLocation(file, *path[i]).IsEmpty()) return *path[i];
     }
     return document;
-}
-
-/// Counts the objects of a name, in the order of the document.
-int GetPlaceAmongNamesakes(const KZemObject& object, std::unordered_map<const KZemObject*, int>& places)
-{
-    const KZemDocument* document = object.GetDocument();
-    if (!document) return 0;
-    if (!places.count(&object)) {
-        std::unordered_map<std::string, int> counts;
-        for (int i = 0; const KZemObject* member = document->GetSrcObject(i); ++i)
-            places.emplace(member, counts[member->GetNameWithNameSpacePrefix().Buffer()]++);
-    }
-    return places[&object];
 }
 
 void WriteFile(KZem& file, const KString& fileNames, const KString& documentType,
@@ -226,7 +205,15 @@ public:
                 const std::string name = object->GetNameWithNameSpacePrefix().Buffer();
                 if (names->second.count(name)) found[name].push_back(object);
             }
-            for (auto& [name, objects] : found) names->second[name].swap(objects);
+            KZemNamesakePlaces places;
+            for (auto& [name, objects] : found) {
+                if (objects.size() > 1) {
+                    std::sort(objects.begin(), objects.end(), [&](const KZemObject* a, const KZemObject* b) {
+                        return places.Get(*a) < places.Get(*b);
+                    });
+                }
+                names->second[name].swap(objects);
+            }
         }
     }
 
@@ -332,39 +319,42 @@ void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, K
     document.GetReferencedDocuments(documents);
 
     const KWriteBlock section(file, "References");
-    std::unordered_set<const KZemDocument*> filed;
+    std::set<std::pair<std::string, std::string>> filed;
+    const auto writeFileOnce = [&](const KString& fileNames, const KString& type,
+                                   const std::vector<KString>& path) {
+        const std::string names = JoinPath(path, path.size()).Buffer();
+        if (!fileNames.IsEmpty() && filed.emplace(fileNames.Buffer(), names).second)
+            WriteFile(file, fileNames, type, path, form);
+    };
     for (int i = 0; i < documents.GetCount(); ++i) {
-        KLender& lender = lenders.emplace_back(KLender{documents[i], GetPathNames(*documents[i]), false, ""});
+        KLender& lender =
+            lenders.emplace_back(KLender{documents[i], KZemGetDocumentPathNames(*documents[i]), false, ""});
         KArrayTemplate<KZemDocument*> path;
         documents[i]->GetDocumentPathToRootDocument(path);
         lender.mIsInternal = path.Find(const_cast<KZemDocument*>(&document)) >= 0;
         const KZemDocument& holder =
             lender.mIsInternal ? *documents[i] : GetFiledDocument(file, *documents[i]);
         lender.mFileNames = GetRelativeLocation(file, holder);
-        if (lender.mFileNames.IsEmpty() || !filed.insert(&holder).second) continue;
-        WriteFile(file, lender.mFileNames,
-                  IsLibrary(holder) ? "Library" : holder.GetRuntimeClassId().GetZemFileTypeName(true),
-                  GetPathNames(holder), form);
+        writeFileOnce(lender.mFileNames, KZemGetDocumentTypeWord(holder), KZemGetDocumentPathNames(holder));
     }
 
     struct KMissing {
         const KZemObject* mOriginal;
-        KOriginalPlace mPlace;
+        KZemOriginalPlace mPlace;
     };
     std::vector<KMissing> lost;
     std::unordered_set<const KZemObject*> listed;
-    std::set<std::pair<std::string, std::string>> lostFiles;
     ForMembersWithin(document, [&](const KZemObject* member) {
-        const KOriginalPlace* noted = FindMissingOriginal(*member);
+        const KZemOriginalPlace* noted = KZemFindMissingOriginal(*member);
+        // A clone of what was open is whole, as those of a file that stands alone should be.
+        if (noted && noted->mWasOpen && IsExported("COLLAPSE EXTERNALS")) return;
         const KZemObject* original = noted ? missing.Add(*member, *noted) : nullptr;
         if (!original || !listed.insert(original).second) return;
-        KOriginalPlace place = *noted;
+        KZemOriginalPlace place = *noted;
         place.mFileNames = GetRelativeFileNames(file, zemURI(place.mFileNames));
         const std::vector<KString> path(place.mDocumentPath.begin(),
                                         place.mDocumentPath.begin() + std::ptrdiff_t(place.mFiledDepth));
-        if (!place.mFileNames.IsEmpty() &&
-            lostFiles.emplace(place.mFileNames.Buffer(), JoinPath(path, path.size()).Buffer()).second)
-            WriteFile(file, place.mFileNames, place.mFiledType, path, form);
+        writeFileOnce(place.mFileNames, place.mFiledType, path);
         lost.push_back({original, place});
     });
 
@@ -387,16 +377,16 @@ void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, K
     };
 
     auto originals = GetOriginalsByLender(document);
-    std::unordered_map<const KZemObject*, int> namesakes;
+    KZemNamesakePlaces namesakes;
     for (const KLender& lender : lenders) {
         for (const KZemObject* original : originals[lender.mDocument]) {
-            const int namesake = lender.mIsInternal ? 0 : GetPlaceAmongNamesakes(*original, namesakes);
+            const int namesake = lender.mIsInternal ? 0 : namesakes.Get(*original);
             writeReference(*original, original->GetNameWithNameSpacePrefix(), lender.mIsInternal,
                            lender.mPath, lender.mFileNames, namesake);
         }
     }
     for (const KMissing& entry : lost) {
-        const KOriginalPlace& place = entry.mPlace;
+        const KZemOriginalPlace& place = entry.mPlace;
         writeReference(*entry.mOriginal, place.mObjectName, false, place.mDocumentPath, place.mFileNames,
                        place.mNamesake);
     }

@@ -29,7 +29,7 @@ struct KTypeReadReferences {
         KString mDocumentPath;
         /// The same names, and what else the file tells. Older files leave the names of the files to
         /// `mFiles`.
-        native::KOriginalPlace mPlace;
+        KZemOriginalPlace mPlace;
         /// What the search through other documents found. An internal entry uses it only when the file has
         /// no object of its id.
         KZemObject* mObject = nullptr;
@@ -59,7 +59,7 @@ struct KTypeReadReferences {
 
     /// Where the original that a record asks for should be; null unless it lies in another file and is
     /// missing.
-    const native::KOriginalPlace* FindMissing(const char* referenceName) const
+    const KZemOriginalPlace* FindMissing(const char* referenceName) const
     {
         const KEntry* entry = GetReferenceInfo(referenceName);
         return entry && entry->mExternal && !entry->mObject ? &entry->mPlace : nullptr;

@@ -73,20 +73,6 @@ void WritePlainBody(KZem&, T& object, RecordWriteForm& form)
 
 }  // namespace
 
-int KReferenceDepths::Get(const KZemObject* object)
-{
-    int depth = 0;
-    for (; object->GetReferenceTo(); object = object->GetReferenceTo()) {
-        if (const auto known = mDepths.find(object); known != mDepths.end()) {
-            depth = known->second;
-            break;
-        }
-        mChain.push_back(object);
-    }
-    for (; !mChain.empty(); mChain.pop_back()) mDepths.emplace(mChain.back(), ++depth);
-    return depth;
-}
-
 void SortByReferenceDepth(KObjectList& objects)
 {
     std::stable_sort(objects.begin(), objects.end(),

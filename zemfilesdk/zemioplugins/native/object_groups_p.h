@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/reference_depths_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 #include "zemfilesdk/zemioplugins/native/type_definitions_p.h"
 
@@ -35,16 +36,6 @@ struct KListedObject {
     int mDepth;
 };
 using KObjectList = std::vector<KListedObject>;
-
-/// The lengths of reference chains; each link is followed once.
-class KReferenceDepths {
-public:
-    int Get(const KZemObject* object);
-
-private:
-    std::unordered_map<const KZemObject*, int> mDepths;
-    std::vector<const KZemObject*> mChain;
-};
 
 /// Equal depths keep their order.
 void SortByReferenceDepth(KObjectList& objects);

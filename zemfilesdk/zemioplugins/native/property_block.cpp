@@ -22,7 +22,7 @@ class KBlockReader {
 public:
     KBlockReader(KZem& file, const KPropertyLayout& layout, RecordReadForm& form, KZemObject& object)
         : mFile(file), mLayout(layout), mForm(form), mObject(object),
-          mLacksOriginal(FindMissingOriginal(object) != nullptr)
+          mLacksOriginal(KZemFindMissingOriginal(object) != nullptr)
     {
         // The block sets the index of the default attribute, which counts more attributes than there are yet.
         if (KZemNode* node = KZemCheckedCast<KZemNode>(&object)) mAttribute = node->GetNodeAttribute();

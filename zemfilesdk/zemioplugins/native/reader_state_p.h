@@ -80,7 +80,7 @@ public:
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
     /// Set while the record of a clone is read whose original is missing, until its object is made.
-    const KOriginalPlace* mMissingPlace = nullptr;
+    const KZemOriginalPlace* mMissingPlace = nullptr;
 
     /// Keeps what the file has met so far. Worth a call wherever other errors may follow.
     void NoteDamage();

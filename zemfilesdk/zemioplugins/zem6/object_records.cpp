@@ -72,7 +72,7 @@ const KZemObject* Zem6GetWrittenObject(const KZemObject& object)
 
 int Zem6GetReferenceDepth(const KZemObject& object)
 {
-    return native::KReferenceDepths().Get(&object);
+    return KZemReferenceDepths().Get(&object);
 }
 
 // Writing.
@@ -105,7 +105,7 @@ native::KObjectList KZemWriterZem6Impl::GetMembersByDepth(const KZemDocument& do
     const KZemScene* scene = KZemCheckedCast<KZemScene>(&document);
     const KZemObject* rootNode = scene ? scene->GetRootNode() : nullptr;
     native::KObjectList members;
-    native::KReferenceDepths depths;
+    KZemReferenceDepths depths;
     for (int i = 0; KZemObject* member = document.GetSrcObject(i); ++i) {
         if (member == rootNode) continue;
         const KZemNode* node = KZemCheckedCast<KZemNode>(member);

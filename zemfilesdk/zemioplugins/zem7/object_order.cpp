@@ -1,10 +1,6 @@
 // The order of the records in "Objects": class by class, and every original before its clones.
 
-#include <algorithm>
-
 #include "zemfilesdk/attributes/character_pose.h"
-#include "zemfilesdk/attributes/constraint.h"
-#include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -15,36 +11,10 @@
 
 namespace zemsdk_vq_infra {
 
-namespace {
-
-void ReverseWithinDepths(native::KObjectList& objects)
-{
-    std::reverse(objects.begin(), objects.end());
-    native::SortByReferenceDepth(objects);
-}
-
-/// For the few classes that keep the order of the document.
-template <class Predicate>
-native::KObjectList SelectInDocumentOrder(const native::KObjectList& objects, Predicate isWanted)
-{
-    native::KObjectList selected;
-    std::copy_if(objects.begin(), objects.end(), std::back_inserter(selected),
-                 [&](const auto& entry) { return isWanted(entry.mClassId); });
-    ReverseWithinDepths(selected);
-    return selected;
-}
-
-native::KObjectList SelectCollections(const native::KObjectList& objects)
-{
-    return SelectInDocumentOrder(objects, native::HasCollectionRecord);
-}
-
-}  // namespace
-
 native::KObjectList KZemWriterZem7Impl::CollectObjectsByReferenceDepth(KZemDocument& document)
 {
     native::KObjectList objects;
-    native::KReferenceDepths depths;
+    KZemReferenceDepths depths;
     for (KZemDocument* holder : GetDocumentList(document)) {
         // Every scene brings its root node along: a record would give it a second one.
         const KZemScene* scene = KZemCheckedCast<KZemScene>(holder);
@@ -54,7 +24,7 @@ native::KObjectList KZemWriterZem7Impl::CollectObjectsByReferenceDepth(KZemDocum
                 objects.push_back({object, object->GetRuntimeClassId(), depths.Get(object)});
         }
     }
-    ReverseWithinDepths(objects);
+    native::SortByReferenceDepth(objects);
     return objects;
 }
 
@@ -96,12 +66,8 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const native::KObje
     native::WriteBindingTables(*mFile, objects, *this);
     native::WriteBindingOperators(*mFile, objects, *this);
     native::WriteLayeredTextures(*mFile, objects, *this);
-    native::WriteCollections(*mFile, SelectCollections(objects), *this);
-    const native::KObjectList rigs = SelectInDocumentOrder(objects, [](const kZemClassId& id) {
-        return id.Is(KZemCharacterPose::ClassId) || id.Is(KZemControlSetPlug::ClassId) ||
-               id.Is(KZemConstraint::ClassId);
-    });
-    native::WriteRigs(*mFile, scene, rigs, *this);
+    native::WriteCollections(*mFile, objects, *this);
+    native::WriteRigs(*mFile, scene, objects, *this);
     native::WriteAnimation(*mFile, objects, *this);
     native::WriteThumbnails(*mFile, objects, *this);
 
@@ -118,7 +84,7 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const native::KObjectList& objects
     native::WriteBindingTables(*mFile, objects, *this);
     native::WriteBindingOperators(*mFile, objects, *this);
     native::WriteLayeredTextures(*mFile, objects, *this);
-    native::WriteCollections(*mFile, SelectCollections(objects), *this);
+    native::WriteCollections(*mFile, objects, *this);
     native::WriteThumbnails(*mFile, objects, *this);
     native::WriteObjectsOfClass<KZemNodeAttribute>(objects,
                                                    [&](auto& object) { WriteNodeAttribute(object); });

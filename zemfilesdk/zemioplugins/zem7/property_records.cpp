@@ -75,7 +75,7 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
     const native::KReadBlock block(*mFile, "Properties70");
     if (!block) return true;
 
-    const bool keepsAll = native::FindMissingOriginal(object) != nullptr;
+    const bool keepsAll = KZemFindMissingOriginal(object) != nullptr;
     KZemProperty& root = object.GetRootProperty();
     root.BeginCreateOrFindProperty();
     while (const native::KReadRecord record{*mFile, kLayout.mRecordName}) {

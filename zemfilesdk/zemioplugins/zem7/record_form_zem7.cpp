@@ -93,7 +93,7 @@ void KZemReaderZem7Impl::ReadProperties(KZemObject& object)
 
 void KZemReaderZem7Impl::ApplyTemplate(KZemObject& object)
 {
-    if (mMissingPlace) native::NoteMissingOriginal(object, *std::exchange(mMissingPlace, nullptr));
+    if (mMissingPlace) KZemNoteMissingOriginal(object, *std::exchange(mMissingPlace, nullptr));
     // A clone has the template through an original of this file. Applied again, it would hide each value that
     // the original's record has set back to the default of the class.
     if (!mIdsByObject.count(object.GetReferenceTo())) mTemplates.ApplyTo(&object);

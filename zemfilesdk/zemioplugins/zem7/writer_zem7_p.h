@@ -100,7 +100,7 @@ public:
     // object_order.cpp: which objects are written, and when.
 
     /// The members of the document and of those within it but for the root nodes of scenes, by increasing
-    /// depth; among equals the later one comes first.
+    /// depth; equals keep their order, so that a reader lists them as they were.
     static native::KObjectList CollectObjectsByReferenceDepth(KZemDocument& document);
     static bool WritesAttributes() { return native::WritesAttributes(); }
     /// The clones of what isn't read back are written whole.
