@@ -119,6 +119,13 @@ TEST_F(HrlReader, BasePointsOfNestedBlocksLandOnTheirInsertionPoints)
     }
 }
 
+TEST_F(HrlReader, ATurnedBlockIsStretchedWithTheOneAroundIt)
+{
+    ASSERT_TRUE(Read(
+        Drawing(Insert("Wall", "41|2|"), Block("Door", Square()) + Block("Wall", Insert("Door", "50|90|")))));
+    EXPECT_EQ(WorldFaces(), (std::vector<Face>{{{-2, 0, 0}, {-2, 0, -1}, {0, 0, -1}, {0, 0, 0}}}));
+}
+
 TEST_F(HrlReader, WeldingFindsWhatThePlainSearchFinds)
 {
     // Points crowd around a border between cells, closer to each other than the tolerance.

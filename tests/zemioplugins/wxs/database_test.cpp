@@ -1,4 +1,6 @@
 #include "tests/zemioplugins/wxs/database_fixture.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/mesh.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/motion.h"
 
 namespace database_fixture {
 namespace {
@@ -251,6 +253,24 @@ TEST_F(WxsDatabase, ChangedKeyframerSettingsDoNotFallBackOnTheFile)
     settings.seg.use = 0;
     PutKfSettingswxs(database, &settings);
     EXPECT_EQ(Save(database), Scene("", Chunk(KFCURTIME, Dword(9)), 70));
+}
+
+TEST_F(WxsDatabase, SectionsOfAProjectMayLieInAChunkOfTheirOwn)
+{
+    const Bytes inner = Scene(Object("a", Chunk(N_TRI_OBJECT)), Node(OBJECT_NODE_TAG, 0, "a"));
+    databasewxs* database = Load(Chunk(CMAGIC, inner));
+    EXPECT_EQ(GetMeshCountwxs(database), 1u);
+    EXPECT_EQ(GetObjectNodeCountwxs(database), 1u);
+    // What is put joins them there.
+    meshwxs* mesh = nullptr;
+    InitMeshwxs(&mesh, 3, 1, 0);
+    mesh->name[0] = 'b';
+    PutMeshwxs(database, mesh);
+    ReleaseMeshwxs(&mesh);
+    EXPECT_EQ(GetMeshCountwxs(database), 2u);
+    chunkwxs* top = database->topchunk;
+    EXPECT_EQ(top->children->tag, M3DMAGIC);
+    EXPECT_EQ(top->children->next, nullptr);
 }
 
 }  // namespace

@@ -36,6 +36,14 @@ NAMED_OBJECT "Box"
     }
 };
 
+TEST_F(WxsMaterials, AnUnknownSettingIsPassedOver)
+{
+    KZemSurfacePhong* paint = ReadMaterial("  A082\n  MAT_DIFFUSE\n    COLOR_F 0 0.5 0\n");
+    ASSERT_TRUE(paint) << message;
+    EXPECT_NEAR(paint->GetDiffuseColor().Get()[1], 0.5, 0.01);
+    EXPECT_THAT(message, HasSubstr("setting of a material"));
+}
+
 TEST_F(WxsMaterials, ColorsAndFactorsAreConverted)
 {
     KZemSurfacePhong* paint = ReadMaterial(R"(

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "tests/zemioplugins/wxs/scene_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -74,6 +76,45 @@ TEST_F(WxsTracks, RotationsFollowEachOther)
         EXPECT_LT(LocalPoint(node, 0, {1, 0, 0}).Distance({1, 0, 0}), 1e-4);
         EXPECT_LT(LocalPoint(node, 10, {1, 0, 0}).Distance({0, 0, 1}), 1e-4);
         EXPECT_LT(LocalPoint(node, 20, {1, 0, 0}).Distance({0, 1, 0}), 1e-4);
+    }
+}
+
+TEST_F(WxsTracks, AWheelTurnsAsFarAsItsKeysSay)
+{
+    for (const double turns : {0.5, 1.0, -1.25, 2.4}) {
+        for (const bool isFiltered : {false, true}) {
+            SetOption("Filter", isFiltered);
+            KZemNode& node = ReadNode("  ROT_TRACK_TAG 0 0 0 2 0 0 0 0 0 1 30 0 " +
+                                      std::to_string(turns * 2 * M_PI) + " 1 1 0\n");
+            // The axis stays where it is.
+            const KZemVector4 axis(1, 0, -1);
+            double angle = 0;
+            KZemVector4 last(0, 1, 0);
+            for (int frame = 0; frame <= 30; ++frame) {
+                EXPECT_LT(LocalPoint(node, frame, axis).Distance(axis), 0.1) << frame;
+                const KZemVector4 now = LocalPoint(node, frame, {0, 1, 0});
+                angle +=
+                    std::atan2(last.CrossProduct(now).DotProduct(axis) / std::sqrt(2), last.DotProduct(now));
+                last = now;
+            }
+            EXPECT_NEAR(angle, -turns * 2 * M_PI, 0.1);
+        }
+    }
+}
+
+TEST_F(WxsTracks, TheFilterCountsInTheUnitOfTheScene)
+{
+    SetOption("Filter", true);
+    for (const bool hasReference : {false, true}) {
+        SetOption("ReferenceNode", hasReference);
+        scene = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Read("MASTER_SCALE 100\n", R"(
+OBJECT_NODE_TAG
+  NODE_ID 0
+  NODE_HDR "$$$DUMMY" 0 0 -1
+  POS_TRACK_TAG 0 0 0 3 0 0 0 0 0 10 0 0.5 0 0 20 0 0 0 0
+)"));
+        EXPECT_NEAR(LocalPoint(Node("$$$DUMMY"), 10, {0, 0, 0}).x, 50, 1);
     }
 }
 

@@ -40,6 +40,12 @@ const Bytes kBackground =
 
 class WxsSceneSettings : public DatabaseTest {
 protected:
+    void ReadBackground(databasewxs* database)
+    {
+        ReleaseBackgroundwxs(&mBackground);
+        GetBackgroundwxs(database, &mBackground);
+    }
+
     void TearDown() override
     {
         ReleaseAtmospherewxs(&mAtmosphere);
@@ -65,7 +71,7 @@ TEST_F(WxsSceneSettings, AtmosphereAndBackgroundComeThroughTheirStructuresAndThr
     const Bytes file = Scene(kBackground + kAtmosphere, "");
     databasewxs* source = Load(file);
     GetAtmospherewxs(source, &mAtmosphere);
-    GetBackgroundwxs(source, &mBackground);
+    ReadBackground(source);
     EXPECT_EQ(mAtmosphere->fog.farplane, 3);
     EXPECT_EQ(mAtmosphere->fog.background, 0);
     EXPECT_EQ(mAtmosphere->layerfog.falloff, 2u);
@@ -85,12 +91,12 @@ TEST_F(WxsSceneSettings, AtmosphereAndBackgroundComeThroughTheirStructuresAndThr
         EXPECT_EQ(Save(put), file) << time;
         EXPECT_EQ(Save(copied).size(), file.size()) << time;
     }
-    GetBackgroundwxs(Load(Save(copied)), &mBackground);
+    ReadBackground(Load(Save(copied)));
     EXPECT_STREQ(mBackground->bitmap, "SKY.TIF");
 
     databasewxs* bare = Load(Chunk(M3DMAGIC));
     GetAtmospherewxs(bare, &mAtmosphere);
-    GetBackgroundwxs(bare, &mBackground);
+    ReadBackground(bare);
     EXPECT_EQ(mAtmosphere->fog.farplane, 1000);
     EXPECT_EQ(mAtmosphere->active, WXS_NO_ATMOSPHERE);
     EXPECT_EQ(mBackground->bitmap, nullptr);
@@ -128,7 +134,7 @@ TEST_F(WxsSceneSettings, ACopyBringsTheSourcesChoiceWhereItHasOne)
         CopyAtmospherewxs(target, source);
         CopyBackgroundwxs(target, source);
         GetAtmospherewxs(target, &mAtmosphere);
-        GetBackgroundwxs(target, &mBackground);
+        ReadBackground(target);
         EXPECT_EQ(mAtmosphere->active, copy.atmosphere);
         EXPECT_EQ(mBackground->active, copy.background);
     }
@@ -144,7 +150,7 @@ TEST_F(WxsSceneSettings, ABitmapNameThatWouldNotLoadIsRefused)
         PutBackgroundwxs(database, &background);
     }
     EXPECT_EQ(TakeErrors(), Codes{ERR_STRING_TOO_LONG});
-    GetBackgroundwxs(Load(Save(database)), &mBackground);
+    ReadBackground(Load(Save(database)));
     EXPECT_STREQ(mBackground->bitmap, twelve);
 }
 
@@ -168,7 +174,7 @@ TEST_F(WxsSceneSettings, LinearColoursAndFloatsHoldOverTheOthers)
         EXPECT_EQ(Raw(mSettings->ambientlight), c.color);
     }
     const Bytes gradient = Floats({0.5f}) + linearFloats + floats + floats + floats + floats;
-    GetBackgroundwxs(Load(Scene(Chunk(V_GRADIENT, gradient), "")), &mBackground);
+    ReadBackground(Load(Scene(Chunk(V_GRADIENT, gradient), "")));
     EXPECT_EQ(Raw(mBackground->gradient), Floats({0.5f, 0, 0, 1, 1, 1, 0, 1, 1, 0}));
 }
 
@@ -259,8 +265,11 @@ TEST_F(WxsSceneSettings, TheLayoutNamesItsActiveViewport)
         {Chunk(M3DMAGIC, Chunk(MDATA, Layout(0, newer))), WXS_RIGHT_VIEW},
     };
     for (const auto& c : cases) {
-        GetViewportwxs(Load(c.file), &mViewport);
-        EXPECT_EQ(mViewport != nullptr ? int(mViewport->type) : -1, c.type);
+        // The caller's own, which isn't freed where there is no layout.
+        viewportwxs own = {};
+        viewportwxs* viewport = &own;
+        GetViewportwxs(Load(c.file), &viewport);
+        EXPECT_EQ(viewport != nullptr ? int(viewport->type) : -1, c.type);
     }
 }
 
@@ -274,7 +283,7 @@ TEST_F(WxsSceneSettings, FailuresAreRecorded)
                  {Create(WXS_MATERIAL_FILE), ERR_WRONG_DATABASE}};
     InitMeshSettingswxs(&mSettings);
     for (const auto& c : cases) {
-        GetBackgroundwxs(c.database, &mBackground);
+        ReadBackground(c.database);
         EXPECT_EQ(TakeErrors(), Codes{c.code});
         PutMeshSettingswxs(c.database, mSettings);
         EXPECT_EQ(TakeErrors(), Codes{c.code});

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <random>
 
@@ -185,9 +186,10 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
         Write();
         const wxs::KCameraMotionRecord motion = ReadCameraMotion();
         ASSERT_TRUE(motion);
-        EXPECT_EQ(motion->nfkeys, isAnimated ? 11u : 1u);
+        // Nothing changes from the first key to the last.
+        EXPECT_EQ(motion->nfkeys, isAnimated ? 2u : 1u);
         EXPECT_NEAR(motion->fov[motion->nfkeys - 1], written, 1e-3) << "mode " << mode;
-        EXPECT_NEAR(motion->roll[0], 5.00021, 1e-4);
+        EXPECT_NEAR(motion->roll[0], 5, 1e-4);
         EXPECT_THAT((std::vector{motion->tpos->x, motion->tpos->y, motion->tpos->z}),
                     ElementsAre(10, FloatNear(0, 1e-6f), FloatNear(0, 1e-6f)));
         node->Destroy();
@@ -257,7 +259,7 @@ TEST_F(WxsWriterTracks, ChannelsWithoutKeysKeepTheirValues)
                 ElementsAre(6, -3, 2));
     EXPECT_THAT((std::vector{motion->tpos[10].x, motion->tpos[10].y, motion->tpos[10].z}),
                 ElementsAre(6, -3, -8));
-    EXPECT_THAT((std::vector{motion->hotspot[10], motion->falloff[10]}), ElementsAre(60, 60));
+    EXPECT_THAT((std::vector{motion->hotspot[0], motion->falloff[0]}), ElementsAre(60, 60));
 }
 
 TEST_F(WxsWriterTracks, OneKeyAtTheStartSaysWhereANodeIs)
@@ -276,6 +278,44 @@ TEST_F(WxsWriterTracks, OneKeyAtTheStartSaysWhereANodeIs)
     ASSERT_TRUE(motion);
     ASSERT_EQ(motion->npkeys, 1u);
     EXPECT_THAT((std::vector{motion->pos->x, motion->pos->y, motion->pos->z}), ElementsAre(1, -3, 2));
+}
+
+TEST_F(WxsWriterTracks, TheFileBeginsWhereTheMotionDoes)
+{
+    constexpr int kHour = 60 * 60 * 30;
+    const struct {
+        int first, shift;
+    } cases[] = {{0, 0}, {45, 0}, {-30, -30}, {10 * kHour, 10 * kHour}};
+    SetOption("ReferenceNode", false);
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
+    for (const auto& [first, shift] : cases) {
+        KZemNode* node = AddNode("node");
+        Animate(node->mLclTranslation, {{1, 0, 0}, {5, 0, 0}, {2, 0, 0}});
+        for (const char* channel : {"X", "Y", "Z"}) {
+            for (int i = 2; i >= 0; --i) {
+                const int key = first > 0 ? i : 2 - i;
+                node->mLclTranslation.GetKFCurve(channel)->KeySetTime(key, FrameToTime(first + 10 * key));
+            }
+        }
+        message.clear();
+        KZemNode& copy = *Travel()->GetRootNode()->FindChild("$$$DUMMY.node", true);
+        EXPECT_EQ(message.empty(), shift == 0) << message;
+        EXPECT_LT(folder.Read("scene.wxs").size(), 4000u);
+        for (const int frame : {first - 20, first, first + 10, first + 20}) {
+            EXPECT_NEAR(copy.GetGlobalFromCurrentTake(FrameToTime(frame - shift)).GetT().x,
+                        node->GetGlobalFromCurrentTake(FrameToTime(frame)).GetT().x, 0.01)
+                << frame;
+        }
+        node->Destroy();
+    }
+}
+
+TEST_F(WxsWriterTracks, OneKeyDimsALight)
+{
+    KZemNode* node = AddNode("lamp");
+    node->SetNodeAttribute(KZemLight::Create(scene, ""));
+    Animate(node->GetLight()->Intensity, {{30, 0, 0}});
+    EXPECT_NEAR(Travel()->GetRootNode()->FindChild("lamp", true)->GetLight()->Intensity.Get(), 30, 1e-4);
 }
 
 /// A tree whose nodes use all that can place a node, and what an import of its file has for it.
@@ -306,15 +346,22 @@ protected:
         node.SetScalingPivot(source, random.Vector(3));
     }
 
-    /// Those that stand for themselves in both scenes, in the order that both have.
+    /// Those that stand for themselves in both scenes, by the numbers in their names: what a file can't show
+    /// below its parent has another one there.
     static std::vector<KZemNode*> ListPlaces(KZemScene* of)
     {
         std::vector<KZemNode*> nodes;
+        const auto getNumber = [](const KZemNode* node) {
+            const std::string name = node->GetName();
+            return std::stoi(name.substr(name.rfind('q') + 1));
+        };
         for (KZemNodeWalk walk(of->GetRootNode()); KZemNode* node = walk.Next();) {
             const std::string name = node->GetName();
             const bool isWrapper = !node->GetParent() || name == "Zem_Root" || name == "$$$DUMMY.RootNode";
             if (!isWrapper && (!node->GetNodeAttribute() || node->GetMesh())) nodes.push_back(node);
         }
+        std::sort(nodes.begin(), nodes.end(),
+                  [&](KZemNode* a, KZemNode* b) { return getNumber(a) < getNumber(b); });
         return nodes;
     }
 
@@ -378,9 +425,10 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
     KZemMesh* shared = MakeQuads(2);
     for (int i = 0; i < 30; ++i) {
         const int kind = random.Below(3);
-        KZemNode* node = AddNode("aNameThatIsTooLongForTheFile", kind == 0   ? nullptr
-                                                                 : kind == 1 ? shared
-                                                                             : MakeQuads(1));
+        KZemNode* node =
+            AddNode(("q" + std::to_string(i) + "hasTooLongAName").c_str(), kind == 0   ? nullptr
+                                                                           : kind == 1 ? shared
+                                                                                       : MakeQuads(1));
         if (kind > 0) {
             node->SetGeometricTranslation(KZemNode::eSourceSet, random.Vector(3));
             node->SetGeometricRotation(KZemNode::eSourceSet, random.Vector(180));

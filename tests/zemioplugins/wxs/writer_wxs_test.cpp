@@ -81,7 +81,7 @@ TEST_F(WxsWriter, ReferenceNodeIsTheUnitOfTheFile)
     EXPECT_THAT(ExportTree(), ElementsAre("below()"));
     reference->SetDefaultS({5, 5, 5});
     SetOption("Rescaling", false);
-    EXPECT_THAT(ExportMasterScale(), FloatEq(1));
+    EXPECT_THAT(ExportMasterScale(), FloatEq(5));
 }
 
 TEST_F(WxsWriter, WhatStandsBesideAReferenceNodeKeepsItsSize)

@@ -59,6 +59,8 @@ std::string KDrawingReader::MakeUnique(std::string_view name)
 KZemNode& KDrawingReader::AddNode(const std::string& name, KZemNode& parent)
 {
     KZemNode& node = Create<KZemNode>(mScene, name);
+    // A block is stretched with all that stands in it.
+    node.SetTransformationInheritType(eInheritRSrs);
     parent.AddChild(&node);
     return node;
 }

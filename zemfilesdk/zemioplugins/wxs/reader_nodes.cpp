@@ -58,6 +58,8 @@ KZemNode* CreateNode(KZemSdkManager& manager, KState& state, const std::string& 
 {
     KZemNode* node = KZemNode::Create(&manager, name.c_str());
     if (!node) throw std::bad_alloc();
+    // In a file the matrices of a node and its parents are multiplied as they are.
+    node->SetTransformationInheritType(eInheritRSrs);
     state.nodesByName.emplace(name, node);
     return node;
 }
@@ -70,7 +72,7 @@ void CreateNodes(KZemSdkManager& manager, KState& state, std::vector<Row>& rows,
     const auto objectsByName = IndexByName(objects);
     for (Row& row : rows) {
         const std::string name = row.record->name;
-        if (const auto found = objectsByName.find(name); found != objectsByName.end())
+        if (const auto found = objectsByName.find(name); !row.object && found != objectsByName.end())
             row.object = found->second;
         row.node = CreateNode(manager, state, name);
         if (row.object) row.node->SetNodeAttribute(GetAttribute(*row.object));
@@ -88,7 +90,7 @@ public:
     KZemMesh* Get(const KState::KMesh& object, const pointwxs& pivot)
     {
         const std::string bytes(reinterpret_cast<const char*>(&pivot), sizeof pivot);
-        KZemMesh*& instance = mInstances[object.record->name + bytes];
+        KZemMesh*& instance = mInstances[&object][bytes];
         if (instance) return instance;
 
         const auto [first, isFirst] = mFirstPivots.emplace(&object, pivot);
@@ -117,8 +119,8 @@ private:
     }
 
     double mLengthFactor;
-    /// By the name of the object and the bytes of the pivot.
-    std::unordered_map<std::string, KZemMesh*> mInstances;
+    /// By the bytes of the pivot.
+    std::unordered_map<const KState::KMesh*, std::unordered_map<std::string, KZemMesh*>> mInstances;
     std::unordered_map<const KState::KMesh*, pointwxs> mFirstPivots;
     size_t mCopiedItems = 0;
 };
@@ -135,10 +137,10 @@ bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
         std::string name = record.name;
         if (*record.instance) (name += '.') += record.instance;
         row.node = CreateNode(mManager, state, name);
-        const auto found = meshesByName.find(record.name);
-        if (!state.options.mesh || found == meshesByName.end()) continue;
+        if (const auto found = meshesByName.find(record.name); !row.object && found != meshesByName.end())
+            row.object = found->second;
+        if (!state.options.mesh || !row.object) continue;
 
-        row.object = found->second;
         KZemMesh* mesh = instances.Get(*row.object, record.pivot);
         row.node->SetNodeAttribute(mesh);
         for (KZemSurfaceMaterial* material : state.materialsOfMesh[row.object->mesh])

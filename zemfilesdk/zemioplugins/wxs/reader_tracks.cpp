@@ -1,6 +1,8 @@
 // The tracks of a WXS scene: its animation, and where everything stands.
 
 #include <climits>
+#include <cmath>
+#include <vector>
 
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
@@ -26,7 +28,23 @@ constexpr double kDefaultFieldOfView = 45;
 constexpr double kDefaultConeAngle = 45;
 constexpr double kPercent = 100;
 
-/// The keys of a track, and the property that they move.
+/// A key of the scene.
+struct KKey {
+    KTime time;
+    KZemVector4 value;
+    float tension = 0, continuity = 0, bias = 0;
+
+    KKey(KTime when, const KZemVector4& what) : time(when), value(what) {}
+    KKey(const keyheaderwxs& key, const KZemVector4& what) : KKey(wxs::FrameToTime(int(key.time)), what)
+    {
+        const auto get = [&](ushortwxs flag, float number) { return key.rflags & flag ? number : 0.0f; };
+        tension = get(WXS_KEY_TENSION, key.tension);
+        continuity = get(WXS_KEY_CONTINUITY, key.continuity);
+        bias = get(WXS_KEY_BIAS, key.bias);
+    }
+};
+
+/// The keys of a track in the file, and the property that they move.
 struct KTrack {
     KZemProperty property;
     ulongwxs keyCount;
@@ -44,10 +62,10 @@ bool SetValue(KZemProperty property, int channelCount, const KZemVector4& value)
                              : property.Set(static_cast<const double*>(value), eZemVector3);
 }
 
-/// `first` is for the property itself, which holds wherever the take isn't heeded. `getValue(i)` is asked for
-/// the keys that count, in their order; a single channel takes x.
-template <class GetValue>
-bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVector4& first, GetValue getValue)
+/// `first` is for the property itself, which holds wherever the take isn't heeded. `addKeys(keys, k)` is
+/// asked for the keys that count, in their order; a single channel takes x.
+template <class AddKeys>
+bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVector4& first, AddKeys addKeys)
 {
     const bool isAnimated = track.keyCount > 0 && track.keys && options.animation;
     KZemProperty property = track.property;
@@ -63,29 +81,27 @@ bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVecto
         curves[i] = property.GetKFCurve(channelCount == 1 ? nullptr : kChannels[i]);
         if (!curves[i]) return false;
     }
-    for (int i = 0; i < channelCount; ++i) {
-        curves[i]->KeyClear();
-        curves[i]->ResizeKeyBuffer(int(track.keyCount));
-        curves[i]->KeyModifyBegin();
-    }
+    std::vector<KKey> keys;
+    keys.reserve(track.keyCount);
     int lastFrame = INT_MIN;
-    int count = 0;
     for (ulongwxs k = 0; k < track.keyCount; ++k) {
-        const keyheaderwxs& key = track.keys[k];
-        const int frame = int(key.time);
+        const int frame = int(track.keys[k].time);
         // Curves need their keys in order.
         if (frame <= lastFrame) continue;
         lastFrame = frame;
-        const auto get = [&](ushortwxs flag, float value) { return key.rflags & flag ? value : 0.0f; };
-        const KZemVector4 value = getValue(k);
-        for (int i = 0; i < channelCount; ++i) {
-            curves[i]->KeySetTCB(count, wxs::FrameToTime(frame), float(value[i]),
-                                 get(WXS_KEY_TENSION, key.tension), get(WXS_KEY_CONTINUITY, key.continuity),
-                                 get(WXS_KEY_BIAS, key.bias));
-        }
-        ++count;
+        addKeys(keys, k);
     }
-    for (int i = 0; i < channelCount; ++i) curves[i]->KeyModifyEnd();
+    for (int i = 0; i < channelCount; ++i) {
+        curves[i]->KeyClear();
+        curves[i]->ResizeKeyBuffer(int(keys.size()));
+        curves[i]->KeyModifyBegin();
+        for (size_t k = 0; k < keys.size(); ++k) {
+            const KKey& key = keys[k];
+            curves[i]->KeySetTCB(int(k), key.time, float(key.value[i]), key.tension, key.continuity,
+                                 key.bias);
+        }
+        curves[i]->KeyModifyEnd();
+    }
 
     if (track.isRotation) {
         KFCurveFilterUnroll unroll;
@@ -106,9 +122,10 @@ template <class Value, class Convert>
 bool SetTrack(const KTrack& track, const wxs::KOptions& options, const Value* values,
               const KZemVector4& missing, Convert convert)
 {
-    if (!values)
-        return SetTrack({track.property, 0, nullptr}, options, missing, [&](ulongwxs) { return missing; });
-    return SetTrack(track, options, convert(values[0]), [&](ulongwxs k) { return convert(values[k]); });
+    if (!values) return SetTrack({track.property, 0, nullptr}, options, missing, [](const auto&...) {});
+    return SetTrack(track, options, convert(values[0]), [&](std::vector<KKey>& keys, ulongwxs k) {
+        keys.emplace_back(track.keys[k], convert(values[k]));
+    });
 }
 
 KZemVector4 ToVector(float value)
@@ -123,6 +140,17 @@ KZemVector4 GetAngles(const KZemQuaternion& rotation)
     return matrix.GetR();
 }
 
+/// Into how many a turn is cut. The angles at its ends don't say which way it goes, how often, and about
+/// which axis, when it is a large one. `left` is what all turns of a file may still add.
+int CountParts(double angle, int& left)
+{
+    constexpr double kLarge = 1.58, kPart = 0.53;
+    const double parts = std::ceil(std::fabs(angle) / kPart);
+    if (!(std::fabs(angle) > kLarge && parts <= left)) return 1;
+    left -= int(parts);
+    return int(parts);
+}
+
 void SetIntensity(const KZemReaderWXSPrivate::KLight* object)
 {
     if (object && object->light) object->light->Intensity.Set(kPercent * object->record->multiplier);
@@ -134,8 +162,10 @@ bool KZemReaderWXS::CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount
                                                const pointwxs* values)
 {
     const double factor = mPrivate->GetLengthFactor();
-    return SetTrack({node ? node->mLclTranslation : KZemProperty(), keyCount, keys}, mPrivate->options,
-                    values, {0, 0, 0},
+    // The precision counts in the scene, where the reference node may still scale what the curves say.
+    const double precision = kCoarse * factor / mPrivate->scale;
+    return SetTrack({node ? node->mLclTranslation : KZemProperty(), keyCount, keys, precision},
+                    mPrivate->options, values, {0, 0, 0},
                     [&](const pointwxs& point) { return wxs::PointToScene(point) * factor; });
 }
 
@@ -147,10 +177,22 @@ bool KZemReaderWXS::CreateRotDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
     track.isRotation = true;
     const KZemVector4 first = values ? GetAngles(wxs::RotationToScene(*values)) : KZemVector4(0, 0, 0);
     KZemQuaternion rotation(0, 0, 0, 1);
-    return SetTrack(track, mPrivate->options, first, [&](ulongwxs k) {
-        rotation = wxs::RotationToScene(values[k]).Product(rotation);
-        rotation.Normalize();
-        return GetAngles(rotation);
+    return SetTrack(track, mPrivate->options, first, [&](std::vector<KKey>& added, ulongwxs k) {
+        kfrotkeywxs part = values[k];
+        const int count = added.empty() ? 1 : CountParts(part.angle, mPrivate->partsLeft);
+        part.angle /= float(count);
+        const KZemQuaternion turn = wxs::RotationToScene(part);
+        const KTime end = wxs::FrameToTime(int(keys[k].time));
+        const KTime start = added.empty() ? end : added.back().time;
+        for (int i = 1; i <= count; ++i) {
+            rotation = turn.Product(rotation);
+            rotation.Normalize();
+            if (i == count) {
+                added.emplace_back(keys[k], GetAngles(rotation));
+            } else {
+                added.emplace_back(start + KTime((end - start).Get() / count * i), GetAngles(rotation));
+            }
+        }
     });
 }
 

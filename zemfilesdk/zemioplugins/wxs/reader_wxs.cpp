@@ -27,6 +27,7 @@
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/material_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -85,6 +86,8 @@ bool MakeUpNodes(std::vector<Row>& rows, const std::vector<Object>& objects, voi
         rows.back().record.reset(record);
         static_assert(sizeof record->name == sizeof object.record->name);
         std::memcpy(record->name, object.record->name, sizeof record->name);
+        // Another object may have the name too.
+        rows.back().object = &object;
     }
     return !ftkerrwxs;
 }
@@ -178,6 +181,17 @@ bool KZemReaderWXS::FetchRecords()
         state.scale *= settings->masterscale;
 
     const wxs::KOptions& options = state.options;
+    const auto fetchMaterials = [&] {
+        bool areMaterialsWhole = true;
+        const ulongwxs count = GetMaterialCountwxs(database);
+        for (ulongwxs i = 0; i < count && !ftkerrwxs; ++i) {
+            materialwxs* material = nullptr;
+            areMaterialsWhole &= wxsftk::GetKnownMaterial(database, i, &material);
+            if (material) state.materials.emplace_back().record.reset(material);
+        }
+        if (!areMaterialsWhole) ReportNotRead("setting of a material that isn't known");
+        return !ftkerrwxs;
+    };
     const auto fetchNodes = [&](auto& rows, ulongwxs tag, auto get, const auto& objects, auto init) {
         const ulongwxs count = CountNodesOfTagwxs(database, tag);
         if (count > 0 || objects.empty()) return Fetch(database, rows, count, get);
@@ -187,8 +201,7 @@ bool KZemReaderWXS::FetchRecords()
         return MakeUpNodes(rows, objects, init);
     };
     state.hasMeshNodes = CountNodesOfTagwxs(database, OBJECT_NODE_TAG) > 0;
-    return Fetch(database, state.meshes, GetMeshCountwxs(database), GetMeshByIndexwxs) &&
-           Fetch(database, state.materials, GetMaterialCountwxs(database), GetMaterialByIndexwxs) &&
+    return Fetch(database, state.meshes, GetMeshCountwxs(database), GetMeshByIndexwxs) && fetchMaterials() &&
            fetchNodes(
                state.meshNodes, OBJECT_NODE_TAG, GetObjectMotionByIndexwxs, state.meshes,
                +[](kfmeshwxs** node) { InitObjectMotionwxs(node, 0, 0, 0, 0, 0); }) &&

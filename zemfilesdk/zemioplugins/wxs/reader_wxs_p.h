@@ -47,7 +47,8 @@ struct KZemReaderWXSPrivate {
     template <class MotionRecord, class Object>
     struct KNode {
         MotionRecord record;
-        /// What the node carries; null when there is no such object, or when its kind isn't wanted.
+        /// What the node carries; null when there is no such object. Known from the start where the node was
+        /// made for it, and else found by its name.
         const Object* object = nullptr;
         KZemNode* node = nullptr;
         /// Of spotlights and cameras only.
@@ -93,6 +94,9 @@ struct KZemReaderWXSPrivate {
     std::unordered_map<const KZemMesh*, std::vector<KZemSurfaceMaterial*>> materialsOfMesh;
     /// The first node that this import has made under each name.
     std::unordered_map<std::string, KZemNode*> nodesByName;
+
+    /// What large turns may still be cut into: a small file mustn't grow without end.
+    int partsLeft = 1'000'000;
 
     /// The parent of all that names none; null when that is the root of the scene.
     KZemNode* referenceNode = nullptr;

@@ -1,6 +1,7 @@
 // Cameras and lights as the objects of a WXS scene. What they are aimed at, and how they move, is in their
 // tracks.
 
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
@@ -17,8 +18,15 @@ fcolorwxs ToColor(const zemVectorTemplate3<double>& color)
     return {float(color[0]), float(color[1]), float(color[2])};
 }
 
-lightwxs* ConvertLight(void (*init)(lightwxs**), const KZemLight* light, const KZemVector4& position,
-                       const char* name)
+/// Of the take, where that has keys.
+double GetIntensity(KZemLight& light, const KZemWriterWXSPrivate& state)
+{
+    KFCurve* curve = state.options.animation ? light.Intensity.GetKFCurve() : nullptr;
+    return curve && curve->KeyGetCount() > 0 ? curve->Evaluate(state.GetTime(0)) : light.Intensity.Get();
+}
+
+lightwxs* ConvertLight(const KZemWriterWXSPrivate& state, void (*init)(lightwxs**), KZemLight* light,
+                       const KZemVector4& position, const char* name)
 {
     if (!light) return nullptr;
     lightwxs* record = nullptr;
@@ -27,7 +35,7 @@ lightwxs* ConvertLight(void (*init)(lightwxs**), const KZemLight* light, const K
     wxs::SetText(record->name, name);
     record->pos = wxs::PointToFile(position);
     record->color = ToColor(light->Color.Get());
-    record->multiplier = float(light->Intensity.Get() / kPercent);
+    record->multiplier = float(GetIntensity(*light, state) / kPercent);
     return record;
 }
 
@@ -54,13 +62,13 @@ camerawxs* KZemWriterWXS::ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 posi
 
 lightwxs* KZemWriterWXS::ConvOmnilightZMtoWXS(KZemLight* light, KZemVector4 position, const char* name)
 {
-    return ConvertLight(InitLightwxs, light, position, name);
+    return ConvertLight(*mPrivate, InitLightwxs, light, position, name);
 }
 
 lightwxs* KZemWriterWXS::ConvSpotlightZMtoWXS(KZemLight* light, KZemVector4 position, KZemVector4,
                                               const char* name)
 {
-    lightwxs* record = ConvertLight(InitSpotlightwxs, light, position, name);
+    lightwxs* record = ConvertLight(*mPrivate, InitSpotlightwxs, light, position, name);
     if (record && record->spot) record->spot->hotspot = float(light->ConeAngle.Get());
     return record;
 }

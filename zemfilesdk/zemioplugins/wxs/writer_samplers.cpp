@@ -20,13 +20,14 @@ bool AreVanishing(Numbers... numbers)
 
 /// `getValue(time)` is asked for one frame after the other.
 template <class Value, class GetValue>
-bool Sample(keyheaderwxs* keys, Value* values, ulongwxs count, GetValue getValue)
+bool Sample(const KZemWriterWXSPrivate& state, keyheaderwxs* keys, Value* values, ulongwxs count,
+            GetValue getValue)
 {
     for (ulongwxs i = 0; i < count; ++i) {
         keys[i] = {};
         keys[i].time = i;
         keys[i].rflags = WXS_KEY_TENSION | WXS_KEY_CONTINUITY | WXS_KEY_BIAS;
-        values[i] = getValue(wxs::FrameToTime(int(i)));
+        values[i] = getValue(state.GetTime(i));
     }
     return true;
 }
@@ -51,7 +52,7 @@ kfrotkeywxs ToKey(const KZemQuaternion& turn)
 bool KZemWriterWXS::CreateWXSTransDataFromTCB(keyheaderwxs* keys, pointwxs* values, KFCurve* x, KFCurve* y,
                                               KFCurve* z, ulongwxs count)
 {
-    return Sample(keys, values, count, [&](KTime time) {
+    return Sample(*mPrivate, keys, values, count, [&](KTime time) {
         return wxs::PointToFile({x->Evaluate(time), y->Evaluate(time), z->Evaluate(time)});
     });
 }
@@ -59,9 +60,10 @@ bool KZemWriterWXS::CreateWXSTransDataFromTCB(keyheaderwxs* keys, pointwxs* valu
 bool KZemWriterWXS::CreateWXSScaleDataFromTCB(keyheaderwxs* keys, pointwxs* values, KFCurve* x, KFCurve* y,
                                               KFCurve* z, ulongwxs count)
 {
-    return Sample(keys, values, count, [&](KTime time) {
+    return Sample(*mPrivate, keys, values, count, [&](KTime time) {
         const pointwxs scale = {x->Evaluate(time), z->Evaluate(time), y->Evaluate(time)};
-        return AreVanishing(scale.x, scale.y, scale.z) ? pointwxs{1, 1, 1} : scale;
+        // A small one may be the product of many, and nothing but right.
+        return scale.x == 0 && scale.y == 0 && scale.z == 0 ? pointwxs{1, 1, 1} : scale;
     });
 }
 
@@ -70,7 +72,7 @@ bool KZemWriterWXS::CreateWXSRotDataFromTCB(keyheaderwxs* keys, kfrotkeywxs* val
                                             KFCurve* z, ulongwxs count)
 {
     KZemXMatrix previous;
-    return Sample(keys, values, count, [&](KTime time) {
+    return Sample(*mPrivate, keys, values, count, [&](KTime time) {
         KZemXMatrix rotation;
         KgeEulerXYZToMatrix(rotation, x->Evaluate(time), y->Evaluate(time), z->Evaluate(time));
         KZemQuaternion turn;
@@ -83,7 +85,7 @@ bool KZemWriterWXS::CreateWXSRotDataFromTCB(keyheaderwxs* keys, kfrotkeywxs* val
 bool KZemWriterWXS::CreateWXSColorDataFromTCB(keyheaderwxs* keys, fcolorwxs* values, KFCurve* r, KFCurve* g,
                                               KFCurve* b, ulongwxs count)
 {
-    return Sample(keys, values, count, [&](KTime time) {
+    return Sample(*mPrivate, keys, values, count, [&](KTime time) {
         return fcolorwxs{r->Evaluate(time), g->Evaluate(time), b->Evaluate(time)};
     });
 }
@@ -91,7 +93,7 @@ bool KZemWriterWXS::CreateWXSColorDataFromTCB(keyheaderwxs* keys, fcolorwxs* val
 bool KZemWriterWXS::CreateWXSScalarDataFromTCB(keyheaderwxs* keys, float* values, KFCurve* curve,
                                                ulongwxs count)
 {
-    return Sample(keys, values, count, [&](KTime time) { return curve->Evaluate(time); });
+    return Sample(*mPrivate, keys, values, count, [&](KTime time) { return curve->Evaluate(time); });
 }
 
 }  // namespace zemsdk_vq_infra

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/math/euler.h"
+#include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
@@ -18,8 +20,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+using KState = KZemWriterWXSPrivate;
+
 constexpr size_t kLongestParentName = 20;
 constexpr double kTargetDistance = 10;
+/// What a row of a matrix may be off by, as a part of its length.
+constexpr double kShear = 1e-6;
 constexpr double kRadians = 0.017453292519943295;
 constexpr double kDegrees = 57.29577951308232;
 
@@ -47,16 +53,16 @@ public:
 
     explicit KChannels(double value) { Hold(0, value); }
 
-    /// One value for each frame.
-    explicit KChannels(const std::vector<double>& values)
+    /// One value for each frame of the file.
+    KChannels(const KState& state, const std::vector<double>& values)
     {
-        SetValues(0, ulongwxs(values.size()), [&](ulongwxs frame) { return values[frame]; });
+        SetValues(state, 0, ulongwxs(values.size()), [&](ulongwxs frame) { return values[frame]; });
     }
 
-    explicit KChannels(const std::vector<KZemVector4>& values)
+    KChannels(const KState& state, const std::vector<KZemVector4>& values)
     {
         for (int i = 0; i < 3; ++i)
-            SetValues(i, ulongwxs(values.size()), [&](ulongwxs frame) { return values[frame][i]; });
+            SetValues(state, i, ulongwxs(values.size()), [&](ulongwxs frame) { return values[frame][i]; });
     }
 
     KFCurve* operator[](int channel) const { return mCurves[channel]; }
@@ -77,13 +83,12 @@ private:
     }
 
     template <class GetValue>
-    void SetValues(int channel, ulongwxs count, GetValue getValue)
+    void SetValues(const KState& state, int channel, ulongwxs count, GetValue getValue)
     {
         auto& curve = mOwnCurves[channel] = std::make_unique<KFCurve>();
         curve->ResizeKeyBuffer(int(count));
         curve->KeyModifyBegin();
-        for (ulongwxs i = 0; i < count; ++i)
-            curve->KeySetTCB(int(i), wxs::FrameToTime(int(i)), float(getValue(i)));
+        for (ulongwxs i = 0; i < count; ++i) curve->KeySetTCB(int(i), state.GetTime(i), float(getValue(i)));
         curve->KeyModifyEnd();
         mCurves[channel] = curve.get();
     }
@@ -91,6 +96,43 @@ private:
     KFCurve* mCurves[3] = {};
     std::unique_ptr<KFCurve> mOwnCurves[3];
 };
+
+/// Whether a key says what the one before it does.
+template <class Value>
+bool IsIdle(const Value* key)
+{
+    return std::memcmp(key, key - 1, sizeof *key) == 0;
+}
+
+/// A rotation key only holds the turn since the one before it.
+bool IsIdle(const kfrotkeywxs* key)
+{
+    constexpr float kRounding = 1e-10f;
+    return std::fabs(key->angle) < kRounding;
+}
+
+/// Leaves out keys where nothing changes, but for two at either end of such a time: they keep the curve flat
+/// in between, whatever program reads it. The first and the last key stay too.
+template <class Value>
+void DropIdleKeys(ulongwxs& count, keyheaderwxs* keys, Value* values)
+{
+    constexpr ulongwxs kAround = 2;
+    // The first key from the one before this on that changes something.
+    ulongwxs next = 1;
+    ulongwxs kept = 0;
+    // Asked before the values move to the front.
+    std::vector<bool> areIdle(count);
+    for (ulongwxs i = 1; i < count; ++i) areIdle[i] = IsIdle(values + i);
+    for (ulongwxs i = 0; i < count; ++i) {
+        if (next + 1 < i) next = i - 1;
+        while (next < count && next <= i + kAround && areIdle[next]) ++next;
+        const bool isIdle = next == count || next > i + kAround;
+        if (isIdle && i > 0 && i + 1 < count) continue;
+        keys[kept] = keys[i];
+        values[kept++] = values[i];
+    }
+    count = kept;
+}
 
 /// Whether a node stands elsewhere than its translation, rotation and scaling say by themselves.
 bool HasOwnSpace(const KQDTransform& engine)
@@ -102,6 +144,15 @@ bool HasOwnSpace(const KQDTransform& engine)
            engine.HasROffset() || engine.HasRPivot() || engine.HasSOffset() || engine.HasSPivot() ||
            engine.GetTranslationLimit().GetSomethingEnable() ||
            engine.GetRotationLimit().GetSomethingEnable() || engine.GetScalingLimit().GetSomethingEnable();
+}
+
+bool HasKeys(KZemNode::KZemVectorProperty& property)
+{
+    for (const char* channel : {"X", "Y", "Z"}) {
+        const KFCurve* curve = property.GetKFCurve(channel);
+        if (curve && curve->KeyGetCount() > 0) return true;
+    }
+    return false;
 }
 
 struct KPlaceChannels {
@@ -120,9 +171,11 @@ bool MovesByMoreThanCurves(KZemNode& node)
     return false;
 }
 
-KPlaceChannels ReadPlace(KZemNode& node, bool isAnimated, ulongwxs count)
+KPlaceChannels ReadPlace(KState& state, KZemNode& node, ulongwxs count)
 {
-    if (!HasOwnSpace(KZemNodePrivate::Of(node).mTransform) && !(isAnimated && MovesByMoreThanCurves(node))) {
+    const bool isAnimated = state.options.animation;
+    if (!HasOwnSpace(KZemNodePrivate::Of(node).mTransform) && !(isAnimated && MovesByMoreThanCurves(node)) &&
+        state.parentsInFile.count(&node) == 0) {
         return {KChannels(node.mLclTranslation, isAnimated), KChannels(node.mLclRotation, isAnimated),
                 KChannels(node.mLclScaling, isAnimated)};
     }
@@ -130,12 +183,12 @@ KPlaceChannels ReadPlace(KZemNode& node, bool isAnimated, ulongwxs count)
     std::vector<KZemVector4> rotations(translations.size());
     std::vector<KZemVector4> scalings(translations.size());
     for (size_t i = 0; i < translations.size(); ++i) {
-        const wxs::KPlace place = wxs::GetPlace(node, isAnimated, wxs::FrameToTime(int(i)));
+        const wxs::KPlace place = state.GetPlace(node, isAnimated, state.GetTime(ulongwxs(i)));
         translations[i] = place.translation;
         rotations[i] = place.rotation;
         scalings[i] = place.scaling;
     }
-    return {KChannels(translations), KChannels(rotations), KChannels(scalings)};
+    return {KChannels(state, translations), KChannels(state, rotations), KChannels(state, scalings)};
 }
 
 /// Whether files have an object for it, and not only a dummy.
@@ -154,24 +207,25 @@ bool IsObject(const KZemNodeAttribute* attribute)
     }
 }
 
-std::string GetParentName(const KZemNode& node)
+std::string GetParentName(const KState& state, const KZemNode& node)
 {
-    const KZemNode* parent = node.GetParent();
+    const KZemNode* parent = state.GetParent(node);
     if (!parent) return "";
     return (IsObject(parent->GetNodeAttribute()) ? "" : "$$$DUMMY.") + std::string(parent->GetName());
 }
 
 std::string GetParentNameOfMesh(const KZemWriterWXSPrivate& state, const KZemNode& node)
 {
-    const KZemNode* parent = node.GetParent();
-    if (!parent || IsObject(parent->GetNodeAttribute()) || !state.IsUnit(*parent)) return GetParentName(node);
+    const KZemNode* parent = state.GetParent(node);
+    if (!parent || IsObject(parent->GetNodeAttribute()) || !state.IsUnit(*parent))
+        return GetParentName(state, node);
     return state.options.referenceNode ? "$$$DUMMY.RootNod" : "";
 }
 
 /// Whether files have no parent for it, or only one that doesn't move.
 bool IsAtTop(const KZemWriterWXSPrivate& state, const KZemNode& node)
 {
-    const KZemNode* parent = node.GetParent();
+    const KZemNode* parent = state.GetParent(node);
     return !parent || !parent->GetParent() || state.IsUnit(*parent);
 }
 
@@ -179,7 +233,7 @@ bool IsAtTop(const KZemWriterWXSPrivate& state, const KZemNode& node)
 /// gets the root for a parent.
 std::string GetTargetParentName(KZemWriterWXSPrivate& state, const KZemNode& node, const KZemNode& target)
 {
-    if (!state.root || !IsAtTop(state, target) || IsAtTop(state, node)) return GetParentName(target);
+    if (!state.root || !IsAtTop(state, target) || IsAtTop(state, node)) return GetParentName(state, target);
     state.needsRoot = true;
     return std::string("$$$DUMMY.") + state.root->GetName();
 }
@@ -200,35 +254,32 @@ struct KTarget {
 
 KTarget ReadTarget(KZemWriterWXSPrivate& state, const KZemNode& node, KZemNode& target, ulongwxs count)
 {
-    return {count, ReadPlace(target, state.options.animation, count).translation,
-            GetTargetParentName(state, node, target)};
+    return {count, ReadPlace(state, target, count).translation, GetTargetParentName(state, node, target)};
 }
 
-/// For a node without a target, the points ahead of it. `visit` gets where the node stands, and that point.
+/// For a node without a target, the points ahead of it. `visit` gets where the node stands, and when.
 template <class Visit>
-KTarget MakeUpTarget(const KZemNode& node, const KPlaceChannels& place, ulongwxs count,
+KTarget MakeUpTarget(const KState& state, const KZemNode& node, const KPlaceChannels& place, ulongwxs count,
                      const KZemVector4& ahead, Visit visit)
 {
     std::vector<KZemVector4> points(count);
     for (ulongwxs i = 0; i < count; ++i) {
-        const KTime time = wxs::FrameToTime(int(i));
+        const KTime time = state.GetTime(i);
         const KZemXMatrix matrix(place.translation.Evaluate(time), place.rotation.Evaluate(time), {1, 1, 1});
         points[i] = matrix.MultT(ahead);
-        visit(matrix, points[i]);
+        visit(matrix, time);
     }
-    return {count, KChannels(points), GetParentName(node)};
+    return {count, KChannels(state, points), GetParentName(state, node)};
 }
 
-/// How a camera's turn about its line of sight is told from that line alone.
-double GetOrientationRoll(const KZemXMatrix& matrix, const KZemVector4& target)
+/// How far a camera is turned about its line of sight from where it would stand level.
+double GetOrientationRoll(const KZemXMatrix& matrix)
 {
-    // As readers expect it, not the exact number.
-    constexpr double kPi = 3.1416;
-    const KZemVector4 up(0, 1, 0);
-    const KZemVector4 side = matrix.GetRow(2);
-    const double roll = 90 - std::acos(std::clamp(side.DotProduct(up), -1.0, 1.0)) * 180 / kPi;
-    const KZemVector4 level = (target - matrix.GetRow(3)).CrossProduct(up);
-    return (level - side).Length() >= (level + side).Length() ? -roll : roll;
+    const auto toVector = [](const KZemVector4& v) { return KgeTVector(v.x, v.y, v.z); };
+    KZemXMatrix level;
+    KLookAtRoll2Transformation(level, {}, toVector(matrix.GetRow(0)), 0, {0, 1, 0});
+    const KZemVector4 up = matrix.GetRow(1);
+    return std::atan2(up.DotProduct(level.GetRow(2)), up.DotProduct(level.GetRow(1))) * kDegrees;
 }
 
 double ToHorizontal(const KZemCamera& camera, double verticalAngle)
@@ -238,15 +289,15 @@ double ToHorizontal(const KZemCamera& camera, double verticalAngle)
 }
 
 /// The horizontal angle, from the property that the camera goes by.
-KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated, ulongwxs count)
+KChannels ReadFieldOfView(const KState& state, KZemCamera& camera, ulongwxs count)
 {
+    const bool isAnimated = state.options.animation;
     // Frame by frame: between two keys the angle goes another way than what it is computed from.
     const auto convert = [&](auto& property, auto toHorizontal) {
         const KChannels given(property, isAnimated, property.Get());
         std::vector<double> angles(count);
-        for (ulongwxs i = 0; i < count; ++i)
-            angles[i] = toHorizontal(given[0]->Evaluate(wxs::FrameToTime(int(i))));
-        return KChannels(angles);
+        for (ulongwxs i = 0; i < count; ++i) angles[i] = toHorizontal(given[0]->Evaluate(state.GetTime(i)));
+        return KChannels(state, angles);
     };
     switch (camera.GetApertureMode()) {
         case KZemCamera::eVertical:
@@ -258,6 +309,14 @@ KChannels ReadFieldOfView(KZemCamera& camera, bool isAnimated, ulongwxs count)
         default:
             return {camera.FieldOfView, isAnimated, camera.FieldOfView.Get()};
     }
+}
+
+KZemXMatrix GetMatrixIn(KZemNode& node, KZemNode& parent, bool usesCurves, KTime time)
+{
+    const auto getWorld = [&](KZemNode& of) -> KZemXMatrix {
+        return usesCurves ? of.GetGlobalFromCurrentTake(time) : of.GetGlobalFromDefaultTake();
+    };
+    return getWorld(parent).Inverse() * getWorld(node);
 }
 
 }  // namespace
@@ -284,6 +343,60 @@ wxs::KPlace wxs::GetPlace(KZemNode& node, bool usesCurves, KTime time)
     return {{position[0], position[1], position[2]}, {angles[0], angles[1], angles[2]}, s};
 }
 
+// Places in the file.
+
+const KZemNode* KZemWriterWXSPrivate::GetParent(const KZemNode& node) const
+{
+    const auto found = parentsInFile.find(&node);
+    return found != parentsInFile.end() ? found->second : node.GetParent();
+}
+
+wxs::KPlace KZemWriterWXSPrivate::GetPlace(KZemNode& of, bool usesCurves, KTime time)
+{
+    const auto found = parentsInFile.find(&of);
+    if (found == parentsInFile.end()) return wxs::GetPlace(of, usesCurves, time);
+    const KZemXMatrix matrix = GetMatrixIn(of, *found->second, usesCurves, time);
+    return {matrix.GetT(), matrix.GetR(), matrix.GetS()};
+}
+
+/// Whether a node has a translation, a rotation and scale factors there in each frame, and no shear.
+bool KZemWriterWXSPrivate::FitsBelow(KZemNode& of, KZemNode& parent)
+{
+    const int64_t last = options.animation ? GetLastFrame(GetAnimationEnd(of)) : 0;
+    for (int64_t i = 0; i <= last; ++i) {
+        const KZemXMatrix matrix = GetMatrixIn(of, parent, options.animation, GetTime(ulongwxs(i)));
+        const KZemXMatrix again(matrix.GetT(), matrix.GetR(), matrix.GetS());
+        for (int row = 0; row < 3; ++row) {
+            const double size = matrix.GetRow(row).Length();
+            // Also false for what a parent without extent makes of it.
+            if (!((again.GetRow(row) - matrix.GetRow(row)).Length() <= kShear * size)) return false;
+        }
+    }
+    return true;
+}
+
+void KZemWriterWXSPrivate::PlaceNodes(const std::vector<KZemNode*>& nodes)
+{
+    /// What the scaling of a node and its parents can do to those below.
+    enum KScaling { kNone, kEven, kUneven };
+    std::unordered_map<const KZemNode*, KScaling> scalings;
+    for (KZemNode* of : nodes) {
+        KZemNode* parent = of->GetParent();
+        const KZemVector4 s = wxs::GetPlace(*of, true, GetTime(0)).scaling;
+        const bool isUneven = s.x != s.y || s.y != s.z || HasKeys(of->mLclScaling);
+        const KScaling above = parent ? scalings[parent] : kNone;
+        scalings[of] = std::max(above, isUneven ? kUneven : s.x != 1 ? kEven : kNone);
+
+        const int type = of->mInheritType.Get();
+        if (!parent || type == eInheritRSrs || above < (type == eInheritRrs ? kEven : kUneven)) continue;
+        // It moves with all above it.
+        animationEnds[of] = animationEnds[root];
+        KZemNode* top = parent;
+        while (top->GetParent() && !IsUnit(*top)) top = top->GetParent();
+        parentsInFile[of] = FitsBelow(*of, *parent) ? parent : top;
+    }
+}
+
 kfmeshwxs* KZemWriterWXS::ConvMeshNodeZMtoWXS(KZemNode* node)
 {
     if (!node) return nullptr;
@@ -295,10 +408,13 @@ kfmeshwxs* KZemWriterWXS::ConvMeshNodeZMtoWXS(KZemNode* node)
     if (ftkerrwxs) return nullptr;
 
     SetNames(*record, *node, GetParentNameOfMesh(state, *node));
-    const auto& [t, r, s] = ReadPlace(*node, state.options.animation, count);
+    const auto& [t, r, s] = ReadPlace(state, *node, count);
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSRotDataFromTCB(record->rkeys, record->rot, r[0], r[1], r[2], count);
     CreateWXSScaleDataFromTCB(record->skeys, record->scale, s[0], s[1], s[2], count);
+    DropIdleKeys(record->npkeys, record->pkeys, record->pos);
+    DropIdleKeys(record->nrkeys, record->rkeys, record->rot);
+    DropIdleKeys(record->nskeys, record->skeys, record->scale);
     return record.release();
 }
 
@@ -308,19 +424,17 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     if (!camera) return nullptr;
     KZemWriterWXSPrivate& state = *mPrivate;
     const ulongwxs count = CountKeys(*node);
-    const KPlaceChannels place = ReadPlace(*node, state.options.animation, count);
+    const KPlaceChannels place = ReadPlace(state, *node, count);
     KChannels roll(camera->Roll, state.options.animation, camera->Roll.Get());
     const KTarget target = [&] {
         if (KZemNode* aim = node->GetTarget())
             return ReadTarget(state, *node, *aim, CountTargetKeys(count, *aim));
         std::vector<double> rolls;
-        KTarget ahead =
-            MakeUpTarget(*node, place, count, {kTargetDistance, 0, 0},
-                         [&](const KZemXMatrix& matrix, const KZemVector4& point) {
-                             const KTime time = wxs::FrameToTime(int(rolls.size()));
-                             rolls.push_back(GetOrientationRoll(matrix, point) + roll[0]->Evaluate(time));
-                         });
-        roll = KChannels(rolls);
+        KTarget ahead = MakeUpTarget(
+            state, *node, place, count, {kTargetDistance, 0, 0}, [&](const KZemXMatrix& matrix, KTime time) {
+                rolls.push_back(GetOrientationRoll(matrix) + roll[0]->Evaluate(time));
+            });
+        roll = KChannels(state, rolls);
         return ahead;
     }();
 
@@ -328,14 +442,17 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     InitCameraMotionwxs(&newRecord, count, count, count, target.count);
     wxs::KCameraMotionRecord record(newRecord);
     if (ftkerrwxs) return nullptr;
-    SetNames(*record, *node, GetParentName(*node));
+    SetNames(*record, *node, GetParentName(state, *node));
     wxs::SetText(record->tparent, target.parentName, kLongestParentName);
     const KChannels &t = place.translation, &aim = target.position;
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
-    CreateWXSScalarDataFromTCB(record->fkeys, record->fov,
-                               ReadFieldOfView(*camera, state.options.animation, count)[0], count);
+    CreateWXSScalarDataFromTCB(record->fkeys, record->fov, ReadFieldOfView(state, *camera, count)[0], count);
     CreateWXSScalarDataFromTCB(record->rkeys, record->roll, roll[0], count);
     CreateWXSTransDataFromTCB(record->tkeys, record->tpos, aim[0], aim[1], aim[2], target.count);
+    DropIdleKeys(record->npkeys, record->pkeys, record->pos);
+    DropIdleKeys(record->nfkeys, record->fkeys, record->fov);
+    DropIdleKeys(record->nrkeys, record->rkeys, record->roll);
+    DropIdleKeys(record->ntkeys, record->tkeys, record->tpos);
     return record.release();
 }
 
@@ -350,11 +467,13 @@ kfomniwxs* KZemWriterWXS::ConvOmnilightNodeZMtoWXS(KZemNode* node)
     wxs::KOmnilightMotionRecord record(newRecord);
     if (ftkerrwxs) return nullptr;
 
-    SetNames(*record, *node, GetParentName(*node));
-    const KChannels t = ReadPlace(*node, state.options.animation, count).translation;
+    SetNames(*record, *node, GetParentName(state, *node));
+    const KChannels t = ReadPlace(state, *node, count).translation;
     const KChannels color(light->Color, state.options.animation);
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSColorDataFromTCB(record->ckeys, record->color, color[0], color[1], color[2], count);
+    DropIdleKeys(record->npkeys, record->pkeys, record->pos);
+    DropIdleKeys(record->nckeys, record->ckeys, record->color);
     return record.release();
 }
 
@@ -364,17 +483,17 @@ kfspotwxs* KZemWriterWXS::ConvSpotlightNodeZMtoWXS(KZemNode* node)
     if (!light) return nullptr;
     KZemWriterWXSPrivate& state = *mPrivate;
     const ulongwxs count = CountKeys(*node);
-    const KPlaceChannels place = ReadPlace(*node, state.options.animation, count);
+    const KPlaceChannels place = ReadPlace(state, *node, count);
     KZemNode* aimNode = node->GetTarget();
     const KTarget target =
         aimNode ? ReadTarget(state, *node, *aimNode, CountTargetKeys(count, *aimNode))
-                : MakeUpTarget(*node, place, count, {0, -kTargetDistance, 0}, [](const auto&...) {});
+                : MakeUpTarget(state, *node, place, count, {0, -kTargetDistance, 0}, [](const auto&...) {});
 
     kfspotwxs* newRecord = nullptr;
     InitSpotlightMotionwxs(&newRecord, count, count, count, count, 1, target.count);
     wxs::KSpotlightMotionRecord record(newRecord);
     if (ftkerrwxs) return nullptr;
-    SetNames(*record, *node, GetParentName(*node));
+    SetNames(*record, *node, GetParentName(state, *node));
     wxs::SetText(record->tparent, target.parentName, kLongestParentName);
     const KChannels color(light->Color, state.options.animation);
     const KChannels cone(light->ConeAngle, state.options.animation, light->ConeAngle.Get());
@@ -385,6 +504,11 @@ kfspotwxs* KZemWriterWXS::ConvSpotlightNodeZMtoWXS(KZemNode* node)
     CreateWXSScalarDataFromTCB(record->fkeys, record->falloff, cone[0], count);
     CreateWXSScalarDataFromTCB(record->rkeys, record->roll, KChannels(0.0)[0], 1);
     CreateWXSTransDataFromTCB(record->tkeys, record->tpos, aim[0], aim[1], aim[2], target.count);
+    DropIdleKeys(record->npkeys, record->pkeys, record->pos);
+    DropIdleKeys(record->nckeys, record->ckeys, record->color);
+    DropIdleKeys(record->nhkeys, record->hkeys, record->hotspot);
+    DropIdleKeys(record->nfkeys, record->fkeys, record->falloff);
+    DropIdleKeys(record->ntkeys, record->tkeys, record->tpos);
     return record.release();
 }
 

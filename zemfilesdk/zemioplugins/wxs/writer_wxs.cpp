@@ -1,5 +1,6 @@
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 
+#include <climits>
 #include <cstring>
 #include <new>
 
@@ -28,6 +29,8 @@ constexpr int kDefaultLastFrame = 100;
 constexpr ulongwxs kMostKeys = 10'000'000;
 /// Each frame of a node takes 60 bytes or more, and a file ends at 4 GB.
 constexpr uint64_t kMostFrames = (uint64_t(1) << 32) / 60;
+/// Tapes and films count from a full hour. In a file that time would be an empty one.
+constexpr int kFirstTimecode = 60 * 60 * 30;
 constexpr const char* kTooLong = "The animation is too long for the file.\n";
 constexpr shortwxs kShadowMapSize = 500;
 constexpr float kRayBias = 3;
@@ -52,6 +55,12 @@ std::vector<KZemNode*> ListNodes(KZemNode* top)
     return nodes;
 }
 
+/// What a length in the scene is in the file.
+double GetUnit(const wxs::KOptions& options)
+{
+    return options.rescaling ? kInchesPerCentimetre : 1;
+}
+
 /// Whether the reference nodes do nothing but scale all else alike. `nodes` begins with the root.
 bool CanBeUnit(const std::vector<KZemNode*>& nodes)
 {
@@ -63,9 +72,14 @@ bool CanBeUnit(const std::vector<KZemNode*>& nodes)
         const bool isAtTop = node->GetParent() == nodes.front();
         if (isAtTop != wxs::IsReference(*node)) return false;
         if (!isAtTop) return true;
+        // What has an object is no wrapper, and one that moves isn't a unit.
+        if (KZemExportMesh::IsGeometryNode(node) || node->GetLight() || node->GetCamera() ||
+            node->KZemTakeNodeContainer::IsAnimated()) {
+            return false;
+        }
         const auto [t, r, s] = wxs::GetPlace(*node, true);
         if (!unit) unit = s.x;
-        return isAll(t, 0) && isAll(r, 0) && isAll(s, *unit);
+        return s.x > 0 && isAll(t, 0) && isAll(r, 0) && isAll(s, *unit);
     });
 }
 
@@ -211,7 +225,7 @@ bool KZemWriterWXS::FillDatabase(KZemScene& scene)
         const KZemColor color = scene.GetGlobalLightSettings().GetAmbientColor();
         settings.ambientlight = {float(color.red), float(color.green), float(color.blue)};
     }
-    settings.masterscale = state.options.rescaling ? float(state.scale) : 1;
+    settings.masterscale = float(state.scale);
     settings.shadowmapsize = kShadowMapSize;
     settings.raybias = kRayBias;
     settings.shadowfilter = kShadowFilter;
@@ -233,7 +247,7 @@ bool KZemWriterWXS::InitWrite()
     state.root = state.scene ? state.scene->GetRootNode() : nullptr;
     if (!state.root) return false;
     state.options = wxs::ReadOptions("Export");
-    state.scale = state.options.rescaling ? kInchesPerCentimetre : 1.0;
+    state.scale = GetUnit(state.options);
 
     databasewxs* database = nullptr;
     InitDatabasewxs(&database);
@@ -248,7 +262,7 @@ bool KZemWriterWXS::InitWrite()
     state.hasUnit = CanBeUnit(nodes);
     ShortenNames(state, mManager, nodes);
 
-    KTime start(0);
+    KTime start(INT64_MAX);
     for (auto next = nodes.rbegin(); next != nodes.rend(); ++next) {
         KZemNode* node = *next;
         KTime& end = state.animationEnds[node];
@@ -260,7 +274,14 @@ bool KZemWriterWXS::InitWrite()
         endOfParent = std::max(endOfParent, end);
     }
     state.animationStop = state.animationEnds[state.root];
-    if (start == state.animationStop) state.animationStop = wxs::FrameToTime(kDefaultLastFrame);
+    state.SetFirstFrame(start);
+    if (state.firstFrame > 0 || start < KTime(0)) {
+        GetMessage() += "The animation begins at frame ";
+        GetMessage() += std::to_string(state.firstFrame).c_str();
+        GetMessage() += ", which is frame 0 of the file.\n";
+    }
+    if (state.GetLastFrame(state.animationStop) == 0) state.animationStop = state.GetTime(kDefaultLastFrame);
+    state.PlaceNodes(nodes);
 
     uint64_t frameCount = 0;
     for (KZemNode* node : nodes) frameCount += CountKeys(*node);
@@ -276,9 +297,25 @@ KTime KZemWriterWXSPrivate::GetAnimationEnd(KZemNode& of)
     return entry->second;
 }
 
+int64_t KZemWriterWXSPrivate::GetLastFrame(KTime end) const
+{
+    const int64_t last = end.GetFrame(true, KTime::eRate30);
+    // Motion of another frame rate may end between two frames.
+    const bool isBetween = last < INT_MAX && wxs::FrameToTime(int(last)) < end;
+    return std::max<int64_t>(last + isBetween - firstFrame, 0);
+}
+
+void KZemWriterWXSPrivate::SetFirstFrame(KTime start)
+{
+    const int64_t first = start.GetFrame(true, KTime::eRate30);
+    if (first >= INT_MAX || first <= INT_MIN || (start >= KTime(0) && first < kFirstTimecode)) return;
+    firstFrame = int(first);
+    if (start < wxs::FrameToTime(firstFrame)) --firstFrame;
+}
+
 ulongwxs KZemWriterWXS::CountKeys(KTime end)
 {
-    const int64_t lastFrame = std::max<int64_t>(end.GetFrame(true, KTime::eRate30), 0);
+    const int64_t lastFrame = mPrivate->GetLastFrame(end);
     if (lastFrame < kMostKeys) return ulongwxs(lastFrame) + 1;
     Fail(kTooLong);
     return 1;
@@ -330,7 +367,7 @@ void KZemWriterWXS::ExportMesh(KZemNode& node)
         state.options.texture = false;
         KZemReportTexturesOfSurface(node, GetMessage());
     }
-    const wxs::KPlace place = wxs::GetPlace(node, true);
+    const wxs::KPlace place = state.GetPlace(node, true, state.GetTime(0));
     if (const wxs::KMeshRecord mesh{ConvMeshZMtoWXS(state.exportMesh->GetMesh(), place.translation,
                                                     place.rotation, place.scaling, node.GetName())})
         PutMeshwxs(state.database.get(), mesh.get());
@@ -364,7 +401,7 @@ void KZemWriterWXS::ExportLight(KZemNode& node)
 {
     databasewxs* database = mPrivate->database.get();
     KZemLight* light = node.GetLight();
-    const wxs::KPlace place = wxs::GetPlace(node, true);
+    const wxs::KPlace place = mPrivate->GetPlace(node, true, mPrivate->GetTime(0));
     const KFCurve* intensity = mPrivate->options.animation ? light->Intensity.GetKFCurve() : nullptr;
     if (intensity && intensity->KeyGetCount() > 1)
         KZemReportNotWritten(GetMessage(), "animated intensity of a light");
@@ -393,7 +430,7 @@ void KZemWriterWXS::ExportLight(KZemNode& node)
 void KZemWriterWXS::ExportCamera(KZemNode& node)
 {
     databasewxs* database = mPrivate->database.get();
-    const KZemVector4 position = wxs::GetPlace(node, true).translation;
+    const KZemVector4 position = mPrivate->GetPlace(node, true, mPrivate->GetTime(0)).translation;
     if (const wxs::KCameraRecord record{ConvCameraZMtoWXS(node.GetCamera(), position, node.GetName())})
         PutCamerawxs(database, record.get());
     if (const wxs::KCameraMotionRecord motion{ConvCameraNodeZMtoWXS(&node)})
@@ -406,8 +443,7 @@ void KZemWriterWXS::ExportDummy(KZemNode& node)
     if (const KZemGeometry* geometry = node.GetGeometry())
         KZemReportNotWritten(GetMessage(), geometry->GetTypeName());
     if (state.IsUnit(node)) {
-        KZemVector4 scaling;
-        state.scale = node.GetDefaultS(scaling).x * kInchesPerCentimetre;
+        state.scale = wxs::GetPlace(node, true).scaling.x * GetUnit(state.options);
         return;
     }
     if (!node.GetParent() && !state.WritesRoot() && !state.needsRoot) return;

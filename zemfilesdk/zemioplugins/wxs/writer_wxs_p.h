@@ -40,7 +40,7 @@ inline bool IsReference(const KZemNode& node)
     return std::string_view(node.GetName()).substr(0, kStart.size()) == kStart;
 }
 
-/// Tracks and meshes take a scale factor below this for none.
+/// Meshes take a scale factor below this for none, and rotation keys a turn.
 constexpr double kVanishing = 1e-5;
 
 /// Where a node stands in its parent: its translation, the XYZ angles of its rotation, and its scale factors.
@@ -69,6 +69,18 @@ struct KZemWriterWXSPrivate {
     void RestoreScene();
     /// When the animation of a node and all below it ends; 0 without any.
     KTime GetAnimationEnd(KZemNode& node);
+    /// Finds the nodes that a file can't show in their places below their own parents.
+    void PlaceNodes(const std::vector<KZemNode*>& nodes);
+    bool FitsBelow(KZemNode& node, KZemNode& parent);
+    /// Where a node stands in its parent in the file.
+    wxs::KPlace GetPlace(KZemNode& node, bool usesCurves, KTime time);
+    const KZemNode* GetParent(const KZemNode& node) const;
+    /// When a frame of the file is in the scene.
+    KTime GetTime(ulongwxs frame) const { return wxs::FrameToTime(firstFrame + int(frame)); }
+    /// From the time when the first thing moves.
+    void SetFirstFrame(KTime start);
+    /// The last frame of the file that shows anything up to that time.
+    int64_t GetLastFrame(KTime end) const;
 
     wxs::KFileRecord file;
     /// As `FileCreate` got it.
@@ -132,6 +144,11 @@ struct KZemWriterWXSPrivate {
 
     // Tracks.
 
+    /// The frame of the scene that is the first of the file.
+    int firstFrame = 0;
+    /// Files multiply the matrices of a node and its parents. These nodes take over their parents' scaling in
+    /// another way: they are written by their places in the world, below the parents given here.
+    std::unordered_map<const KZemNode*, KZemNode*> parentsInFile;
     KTime animationStop;
     /// When the animation of each node and all below it ends; gathered in one pass.
     std::unordered_map<const KZemNode*, KTime> animationEnds;

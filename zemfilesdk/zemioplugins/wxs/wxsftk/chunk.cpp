@@ -198,7 +198,7 @@ void InitChunkListwxs(chunklistwxs** list, ulongwxs count)
 {
     chunklistwxs* made = FillHolder(list);
     if (made == nullptr) return;
-    ReleaseEntries(*made);
+    *made = {};
     made->list = Allocate<chunklistentrywxs>(count);
     if (made->list != nullptr) made->count = count;
 }
@@ -212,7 +212,7 @@ void InitNameListwxs(namelistwxs** list, ulongwxs count)
 {
     namelistwxs* made = FillHolder(list);
     if (made == nullptr) return;
-    ReleaseEntries(*made);
+    *made = {};
     const ulongwxs spaces = count > 0 ? count : kNameListStep;
     if (char** names = Allocate<char*>(spaces)) *made = {count, spaces, names};
 }
@@ -249,6 +249,19 @@ chunkwxs* FindInside(chunkwxs* chunk, ulongwxs tag)
         if (chunkwxs* found = FindInside(child, tag)) return found;
     }
     return nullptr;
+}
+
+chunkwxs* FindSection(chunkwxs* top, ulongwxs tag)
+{
+    // Nearly always a child, which is found without a walk through all of MDATA.
+    chunkwxs* section = FindChild(top, tag);
+    return section != nullptr ? section : FindInside(top, tag);
+}
+
+chunkwxs* FindOrAddSection(chunkwxs* top, ulongwxs tag)
+{
+    chunkwxs* section = FindSection(top, tag);
+    return section != nullptr ? section : AddChunk(top, tag);
 }
 
 ChunkPtr CopyOf(chunkwxs* chunk)

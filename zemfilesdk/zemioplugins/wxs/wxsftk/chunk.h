@@ -90,7 +90,7 @@ ZEMSDK_API void WriteChunkwxs(chunkwxs* chunk, ulongwxs fileIndex);
 /// The sum of the chunk's 16-bit words in the file that it came from; 0 for one made in memory.
 ZEMSDK_API longwxs ChunkChecksumwxs(chunkwxs* chunk);
 
-/// Both make the list when the holder is null, and free what an old one held.
+/// Both make the list when the holder is null. What an old one held is the caller's, and isn't freed.
 ZEMSDK_API void InitChunkListwxs(chunklistwxs** list, ulongwxs count);
 ZEMSDK_API void InitNameListwxs(namelistwxs** list, ulongwxs count);
 ZEMSDK_API void ReleaseChunkListwxs(chunklistwxs** list);

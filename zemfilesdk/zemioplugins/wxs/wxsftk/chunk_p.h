@@ -42,6 +42,11 @@ chunkwxs* FindChild(const chunkwxs* parent, ulongwxs tag);
 /// The chunk itself or the first below it. From the top chunk this walks all of MDATA to reach KFDATA.
 chunkwxs* FindInside(chunkwxs* chunk, ulongwxs tag);
 
+/// MDATA or KFDATA of a file. In projects they may lie in a chunk of their own below the top one.
+chunkwxs* FindSection(chunkwxs* top, ulongwxs tag);
+/// A new one lies directly below the top.
+chunkwxs* FindOrAddSection(chunkwxs* top, ulongwxs tag);
+
 /// As `CopyChunkwxs`.
 ChunkPtr CopyOf(chunkwxs* chunk);
 /// As `DeleteChunkwxs`, but the tag stays.

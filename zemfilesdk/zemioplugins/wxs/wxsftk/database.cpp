@@ -90,7 +90,7 @@ bool wxsftk::CheckMaterialDatabase(const databasewxs* database)
 
 kfhdrdatawxs* wxsftk::EditKfHeader(chunkwxs* top)
 {
-    chunkwxs* kfdata = FindOrAddChild(top, KFDATA);
+    chunkwxs* kfdata = FindOrAddSection(top, KFDATA);
     chunkwxs* header = FindChild(kfdata, KFHDR);
     if (header == nullptr) {
         char noName[] = "";
@@ -102,7 +102,9 @@ kfhdrdatawxs* wxsftk::EditKfHeader(chunkwxs* top)
 
 void InitDatabasewxs(databasewxs** database)
 {
-    if (FillHolder(database) != nullptr) Clear(*database);
+    if (FillHolder(database) == nullptr) return;
+    **database = {};
+    ReleaseLists(*database);
 }
 
 void ConnectDatabasewxs(filewxs* file, databasewxs* database)
@@ -178,13 +180,13 @@ ulongwxs GetMeshReleasewxs(databasewxs* database)
 {
     if (!CheckTopChunk(database)) return WXS_RELEASE_3;
     return ReleaseOf(kVersions,
-                     Record<longwxs>(FindChild(FindChild(database->topchunk, MDATA), MESH_VERSION)));
+                     Record<longwxs>(FindChild(FindSection(database->topchunk, MDATA), MESH_VERSION)));
 }
 
 ulongwxs GetKfReleasewxs(databasewxs* database)
 {
     if (!CheckTopChunk(database)) return WXS_RELEASE_3;
-    const auto* header = Record<kfhdrdatawxs>(FindChild(FindChild(database->topchunk, KFDATA), KFHDR));
+    const auto* header = Record<kfhdrdatawxs>(FindChild(FindSection(database->topchunk, KFDATA), KFHDR));
     return ReleaseOf(kKfRevisions, header != nullptr ? &header->revision : nullptr);
 }
 
@@ -204,7 +206,7 @@ void PutM3dReleasewxs(databasewxs* database, ulongwxs release)
 void PutMeshReleasewxs(databasewxs* database, ulongwxs release)
 {
     if (!CheckRelease(database, release) || !HoldsScene(*database)) return;
-    SetRecord(ReplaceChild(FindOrAddChild(database->topchunk, MDATA), MESH_VERSION), kVersions[release]);
+    SetRecord(ReplaceChild(FindOrAddSection(database->topchunk, MDATA), MESH_VERSION), kVersions[release]);
 }
 
 void PutKfReleasewxs(databasewxs* database, ulongwxs release)

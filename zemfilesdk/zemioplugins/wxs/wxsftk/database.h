@@ -25,6 +25,7 @@ enum : ulongwxs { WXS_UNKNOWN_FILE, WXS_SCENE_FILE, WXS_PROJECT_FILE, WXS_MATERI
 /// release 2; a number that isn't known reads as release 3.
 enum : ulongwxs { WXS_RELEASE_0, WXS_RELEASE_1, WXS_RELEASE_2, WXS_RELEASE_3 };
 
+/// Makes the database when the holder is null. One that held something is released first, or it is lost.
 ZEMSDK_API void InitDatabasewxs(databasewxs** database);
 /// Reads the headers of a file, which has to stay open until the database is disconnected or released.
 ZEMSDK_API void ConnectDatabasewxs(filewxs* file, databasewxs* database);

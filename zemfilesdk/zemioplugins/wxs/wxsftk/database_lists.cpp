@@ -109,7 +109,7 @@ public:
     }
 
     /// Where a new chunk of this list goes; made when it is missing.
-    chunkwxs* Container() { return mTop->tag == MLIBMAGIC ? mTop : FindOrAddChild(mTop, mKind.section); }
+    chunkwxs* Container() { return mTop->tag == MLIBMAGIC ? mTop : FindOrAddSection(mTop, mKind.section); }
 
     void Changed() { mStale = mLookup.namesHaveFollowed = true; }
 
@@ -143,7 +143,7 @@ private:
     std::vector<chunkwxs*> Members() const
     {
         std::vector<chunkwxs*> members;
-        for (chunkwxs* parent : {FindChild(mTop, mKind.section), mTop->tag == MLIBMAGIC ? mTop : nullptr}) {
+        for (chunkwxs* parent : {FindSection(mTop, mKind.section), mTop->tag == MLIBMAGIC ? mTop : nullptr}) {
             for (chunkwxs* child : Children(parent)) {
                 if (mKind.Lists(child->tag)) members.push_back(child);
             }
@@ -155,6 +155,7 @@ private:
     {
         const std::vector<chunkwxs*> members = Members();
         mLookup.selections.clear();
+        ReleaseChunkListwxs(&mList);
         InitChunkListwxs(&mList, static_cast<ulongwxs>(members.size()));
         for (size_t i = 0; i < members.size() && !ftkerrwxs; ++i) {
             chunkwxs* chunk = members[i];

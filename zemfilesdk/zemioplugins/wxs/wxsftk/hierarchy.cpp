@@ -52,7 +52,7 @@ bool Append(chunkwxs* node)
 std::vector<chunkwxs*> NodesOf(const databasewxs* database)
 {
     std::vector<chunkwxs*> nodes;
-    for (chunkwxs* child : Children(FindChild(database->topchunk, KFDATA))) {
+    for (chunkwxs* child : Children(FindSection(database->topchunk, KFDATA))) {
         if (IsNodeTagwxs(child->tag)) nodes.push_back(child);
     }
     return nodes;
@@ -130,7 +130,7 @@ private:
 void NumberNodes(const databasewxs* database)
 {
     ushortwxs counter = 0;
-    for (chunkwxs* child : Children(FindChild(database->topchunk, KFDATA))) {
+    for (chunkwxs* child : Children(FindSection(database->topchunk, KFDATA))) {
         if (child->tag != AMBIENT_NODE_TAG && !IsNodeTagwxs(child->tag)) continue;
         const ushortwxs id = child->tag == AMBIENT_NODE_TAG ? ushortwxs{WXS_NO_NODE} : counter++;
         if (auto* record = EditRecord<shortwxs>(FindInside(child, NODE_ID)))

@@ -15,7 +15,7 @@ namespace {
 template <class T, class Use>
 void ReadSetting(databasewxs* database, ulongwxs tag, Use use)
 {
-    chunkwxs* chunk = FindChild(FindOrAddChild(database->topchunk, KFDATA), tag);
+    chunkwxs* chunk = FindChild(FindOrAddSection(database->topchunk, KFDATA), tag);
     if (const T* record = Record<T>(chunk)) {
         use(*record);
         FreeFileChunkDatawxs(chunk);
@@ -25,7 +25,7 @@ void ReadSetting(databasewxs* database, ulongwxs tag, Use use)
 void GetSection(chunkwxs* top, ulongwxs tag, chunkwxs** section)
 {
     if (!Require(section != nullptr)) return;
-    *section = Require(top != nullptr) && !ftkerrwxs ? FindOrAddChild(top, tag) : nullptr;
+    *section = Require(top != nullptr) && !ftkerrwxs ? FindOrAddSection(top, tag) : nullptr;
 }
 
 }  // namespace
@@ -92,14 +92,14 @@ void PutKfAnimwxs(databasewxs* database, const kfanimwxs* anim)
     kfhdrdatawxs* header = EditKfHeader(database->topchunk);
     if (header == nullptr) return;
     header->length = static_cast<longwxs>(anim->length);
-    chunkwxs* time = FindOrAddChild(FindChild(database->topchunk, KFDATA), KFCURTIME);
+    chunkwxs* time = FindOrAddChild(FindSection(database->topchunk, KFDATA), KFCURTIME);
     SetRecord(time, static_cast<longwxs>(anim->curframe));
 }
 
 void PutKfSegmentwxs(databasewxs* database, const kfsegmentwxs* segment)
 {
     if (!Require(segment != nullptr) || !CheckTopChunk(database)) return;
-    chunkwxs* kfdata = FindOrAddChild(database->topchunk, KFDATA);
+    chunkwxs* kfdata = FindOrAddSection(database->topchunk, KFDATA);
     if (segment->use) {
         SetRecord(ReplaceChild(kfdata, KFSEG),
                   kfsegdatawxs{static_cast<longwxs>(segment->begin), static_cast<longwxs>(segment->end)});
@@ -114,9 +114,9 @@ void CopyKfSettingswxs(databasewxs* target, databasewxs* source)
         !CheckDatabase(source) || !CheckDatabase(target)) {
         return;
     }
-    const chunkwxs* from = FindChild(source->topchunk, KFDATA);
+    const chunkwxs* from = FindSection(source->topchunk, KFDATA);
     if (from == nullptr || target == source) return;
-    chunkwxs* to = FindOrAddChild(target->topchunk, KFDATA);
+    chunkwxs* to = FindOrAddSection(target->topchunk, KFDATA);
     for (const ulongwxs tag : {KFHDR, KFCURTIME, KFSEG}) ReplaceChildByCopy(to, FindChild(from, tag));
 }
 
@@ -135,7 +135,7 @@ void FindNodeByNamewxs(databasewxs* database, const char* name, ulongwxs tag, ch
     if (!Require(found != nullptr)) return;
     *found = nullptr;
     if (!Require(name != nullptr) || !CheckTopChunk(database)) return;
-    for (chunkwxs* node : Children(FindChild(database->topchunk, KFDATA))) {
+    for (chunkwxs* node : Children(FindSection(database->topchunk, KFDATA))) {
         if (node->tag != tag) continue;
         const auto* header = Record<nodehdrdatawxs>(FindInside(node, NODE_HDR));
         if (header != nullptr && header->name != nullptr && std::strcmp(header->name, name) == 0)

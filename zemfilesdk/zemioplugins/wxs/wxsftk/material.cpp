@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/material_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/object_fields_p.h"
 
 namespace zemsdk_vq_infra {
@@ -223,10 +224,11 @@ bool ReadSlot(chunkwxs* chunk, materialwxs& material)
     return false;
 }
 
-void ReadSetting(chunkwxs* chunk, materialwxs& material)
+/// False for a chunk that isn't of a material.
+bool ReadSetting(chunkwxs* chunk, materialwxs& material)
 {
     const bool isDeleted = chunk->tag == NULL_CHUNK && chunk->size == 0;
-    if (isDeleted || (chunk->tag >= kFirstExtendedTag && chunk->tag <= kLastExtendedTag)) return;
+    if (isDeleted || (chunk->tag >= kFirstExtendedTag && chunk->tag <= kLastExtendedTag)) return true;
 
     switch (chunk->tag) {
         case MAT_NAME:
@@ -261,8 +263,23 @@ void ReadSetting(chunkwxs* chunk, materialwxs& material)
             } else if (ubytewxs* flag = FindField(kFlags, chunk->tag, material)) {
                 *flag = 1;
             } else {
-                Require(ReadSlot(chunk, material), ERR_INVALID_CHUNK);
+                return ReadSlot(chunk, material);
             }
+    }
+    return true;
+}
+
+/// `visitUnknown` is called for each chunk that isn't of a material.
+template <class Visit>
+void ReadMaterial(chunkwxs* entry, materialwxs** material, Visit visitUnknown)
+{
+    if (!Require(entry != nullptr && material != nullptr) || ftkerrwxs) return;
+    if (!Require(entry->tag == MAT_ENTRY, ERR_INVALID_CHUNK)) return;
+    InitMaterialwxs(material);
+    if (ftkerrwxs) return;
+    const ChunkPtr copy = CopyOf(entry);
+    for (chunkwxs* child : Children(copy.get())) {
+        if (!ftkerrwxs && !ReadSetting(child, **material)) visitUnknown();
     }
 }
 
@@ -415,14 +432,15 @@ void GetMaterialNameListwxs(databasewxs* database, namelistwxs** names)
 
 void GetMaterialFromChunkwxs(chunkwxs* entry, materialwxs** material)
 {
-    if (!Require(entry != nullptr && material != nullptr) || ftkerrwxs) return;
-    if (!Require(entry->tag == MAT_ENTRY, ERR_INVALID_CHUNK)) return;
-    InitMaterialwxs(material);
-    if (ftkerrwxs) return;
-    const ChunkPtr copy = CopyOf(entry);
-    for (chunkwxs* child : Children(copy.get())) {
-        if (!ftkerrwxs) ReadSetting(child, **material);
-    }
+    ReadMaterial(entry, material, [] { PushErrListwxs(ERR_INVALID_CHUNK); });
+}
+
+bool wxsftk::GetKnownMaterial(databasewxs* database, ulongwxs index, materialwxs** material)
+{
+    bool isWhole = true;
+    if (chunkwxs* entry = GetMaterialChunkByIndexwxs(database, index))
+        ReadMaterial(entry, material, [&] { isWhole = false; });
+    return isWhole;
 }
 
 void PutMaterialwxs(databasewxs* database, const materialwxs* material)

@@ -313,7 +313,7 @@ void PutMotion(databasewxs* database, const M* record)
         if (!CheckMorphNames(*record)) return;
     }
     const M motion = WithTerminatedTexts(*record);
-    chunkwxs* kfdata = FindOrAddChild(database->topchunk, KFDATA);
+    chunkwxs* kfdata = FindOrAddSection(database->topchunk, KFDATA);
     if (kfdata == nullptr) return;
 
     const char* name = kAmbientName;

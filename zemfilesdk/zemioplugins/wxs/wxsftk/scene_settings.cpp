@@ -82,14 +82,14 @@ chunkwxs* BeginGet(databasewxs* database, T** holder, const T& defaults)
 {
     if (!Require(holder != nullptr) || !CheckDatabase(database)) return nullptr;
     Reset(holder, defaults);
-    return ftkerrwxs ? nullptr : FindChild(database->topchunk, MDATA);
+    return ftkerrwxs ? nullptr : FindSection(database->topchunk, MDATA);
 }
 
 /// The start of a put: the MDATA to write into. Null after a failure.
 chunkwxs* BeginPut(databasewxs* database, const void* settings)
 {
     if (!Require(settings != nullptr) || !CheckDatabase(database)) return nullptr;
-    return FindOrAddChild(database->topchunk, MDATA);
+    return FindOrAddSection(database->topchunk, MDATA);
 }
 
 /// Leaves no record in memory that the file can give again.
@@ -166,9 +166,9 @@ void CopySettings(databasewxs* target, databasewxs* source, ulongwxs section,
 {
     if (!Require(target != nullptr && source != nullptr)) return;
     if (!CheckDatabase(target) || !CheckDatabase(source) || target == source) return;
-    const chunkwxs* from = FindChild(source->topchunk, section);
+    const chunkwxs* from = FindSection(source->topchunk, section);
     if (from == nullptr) return;
-    chunkwxs* to = FindOrAddChild(target->topchunk, section);
+    chunkwxs* to = FindOrAddSection(target->topchunk, section);
     for (chunkwxs* child : Children(from)) {
         if (std::count(tags.begin(), tags.end(), child->tag) > 0) ReplaceChildByCopy(to, child);
     }
@@ -178,9 +178,9 @@ void CopySettings(databasewxs* target, databasewxs* source, ulongwxs section,
 void DropOtherUsages(databasewxs* target, databasewxs* source, const Usages& usages)
 {
     if (ftkerrwxs) return;
-    const chunkwxs* from = FindChild(source->topchunk, MDATA);
+    const chunkwxs* from = FindSection(source->topchunk, MDATA);
     const ulongwxs active = GetUsage(from, usages);
-    const chunkwxs* to = FindChild(target->topchunk, MDATA);
+    const chunkwxs* to = FindSection(target->topchunk, MDATA);
     if (active == 0 || GetUsage(to, usages) == active) return;
     for (chunkwxs* child : Children(to)) {
         if (IsUsage(*child, usages) && FindChild(from, child->tag) == nullptr) DeleteChunkwxs(child);
@@ -310,8 +310,6 @@ void ReleaseBackgroundwxs(backgroundwxs** background)
 
 void GetBackgroundwxs(databasewxs* database, backgroundwxs** background)
 {
-    if (!Require(background != nullptr) || !CheckDatabase(database)) return;
-    if (*background != nullptr) Release((*background)->bitmap);
     const chunkwxs* mdata = BeginGet(database, background, kDefaultBackground);
     if (mdata == nullptr) return;
     auto& [bitmap, solid, gradient, active] = **background;
@@ -412,10 +410,13 @@ void ReleaseViewportwxs(viewportwxs** viewport)
 void GetViewportwxs(databasewxs* database, viewportwxs** viewport)
 {
     if (!Require(viewport != nullptr) || !CheckDatabase(database)) return;
-    const chunkwxs* section = FindChild(database->topchunk, KFDATA);
-    if (section == nullptr) section = FindChild(database->topchunk, MDATA);
+    const chunkwxs* section = FindSection(database->topchunk, KFDATA);
+    if (section == nullptr) section = FindSection(database->topchunk, MDATA);
     chunkwxs* layout = FindChild(section, VIEWPORT_LAYOUT);
-    if (layout == nullptr) return ReleaseViewportwxs(viewport);
+    if (layout == nullptr) {
+        *viewport = nullptr;
+        return;
+    }
 
     InitViewportwxs(viewport);
     if (!ftkerrwxs) GetLayout(layout, **viewport);
@@ -428,7 +429,8 @@ void PutViewportwxs(databasewxs* database, const viewportwxs* viewport)
     if (mdata == nullptr) return;
     PutViewportLayoutwxs(mdata, viewport);
     PutDefaultViewwxs(mdata, viewport);
-    if (chunkwxs* kfdata = FindOrAddChild(database->topchunk, KFDATA)) PutViewportLayoutwxs(kfdata, viewport);
+    if (chunkwxs* kfdata = FindOrAddSection(database->topchunk, KFDATA))
+        PutViewportLayoutwxs(kfdata, viewport);
 }
 
 void CopyViewportwxs(databasewxs* target, databasewxs* source)

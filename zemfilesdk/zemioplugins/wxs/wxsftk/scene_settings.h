@@ -87,7 +87,7 @@ ZEMSDK_API void GetAtmospherewxs(databasewxs* database, atmospherewxs** atmosphe
 ZEMSDK_API void PutAtmospherewxs(databasewxs* database, const atmospherewxs* atmosphere);
 ZEMSDK_API void CopyAtmospherewxs(databasewxs* target, databasewxs* source);
 
-/// Frees nothing; a get into a structure that is used again frees its old name.
+/// Frees nothing, and neither does a get: the name of a structure that is used again is the caller's.
 ZEMSDK_API void InitBackgroundwxs(backgroundwxs** background);
 ZEMSDK_API void ReleaseBackgroundwxs(backgroundwxs** background);
 ZEMSDK_API void GetBackgroundwxs(databasewxs* database, backgroundwxs** background);
@@ -103,8 +103,8 @@ ZEMSDK_API void CopyMeshSettingswxs(databasewxs* target, databasewxs* source);
 
 ZEMSDK_API void InitViewportwxs(viewportwxs** viewport);
 ZEMSDK_API void ReleaseViewportwxs(viewportwxs** viewport);
-/// The layout of KFDATA, or that of MDATA in a database without KFDATA. When there is none, what the holder
-/// held is released and it is null.
+/// The layout of KFDATA, or that of MDATA in a database without KFDATA. When there is none, the holder
+/// is null afterwards, and what it held is still the caller's.
 ZEMSDK_API void GetViewportwxs(databasewxs* database, viewportwxs** viewport);
 ZEMSDK_API void PutViewportwxs(databasewxs* database, const viewportwxs* viewport);
 ZEMSDK_API void CopyViewportwxs(databasewxs* target, databasewxs* source);
