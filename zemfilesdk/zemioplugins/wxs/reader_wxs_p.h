@@ -94,6 +94,8 @@ struct KZemReaderWXSPrivate {
     /// The first node that this import has made under each name.
     std::unordered_map<std::string, KZemNode*> nodesByName;
 
+    /// Whether the scene did, which then keeps its settings.
+    bool hadContent = false;
     /// The parent of all that names none; null when that is the root of the scene.
     KZemNode* referenceNode = nullptr;
 };
