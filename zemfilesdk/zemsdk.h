@@ -330,6 +330,7 @@
 #include "zemfilesdk/zemioplugins/native/writer_native.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
 #include "zemfilesdk/zemioplugins/obj/writer_obj.h"
+#include "zemfilesdk/zemioplugins/scene_addition.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 #include "zemfilesdk/zemioplugins/text_lines.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"

@@ -8,6 +8,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -116,13 +117,16 @@ TEST_F(Chains, ImportsLeaveEachOtherAlone)
         for (const size_t next : {i, (i + 1) % names.size()}) {
             SCOPED_TRACE(names[i] + " and " + names[next]);
             KZemScene *scene = Import(names[i]), *other = Import(names[next]);
+            // Native files replace what is there, the others add to it. Those with a unit are converted.
+            const bool isAdded = names[next].find(".zem") == std::string::npos;
+            if (names[next] == "scene.dae" || names[next] == "scene.wxs") {
+                scene->GetGlobalSettings().GetAxisSystem().ConvertScene(other);
+                scene->GetGlobalSettings().GetSystemUnit().ConvertScene(other);
+            }
             const Portrait first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
-
-            // Native files replace what is there, the others add to it.
             Portrait sum = second;
             for (const auto& [part, sights] : first.mParts) {
-                if (names[next].find(".zem") == std::string::npos)
-                    sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
+                if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
             }
             KZemScene* both = Import(names[next], Import(names[i]));
             EXPECT_EQ(Compare(sum, Portrait(*both, Pose::eDeforming)), "");

@@ -57,9 +57,10 @@ void KZemConversion::TransformClusters(const std::vector<KZemNode*>& nodes, cons
     }
 }
 
-void KZemConversion::TransformPoses(KZemScene& scene, const KZemMatrix& matrix, const KZemNode* worldNode)
+void KZemConversion::TransformPoses(KZemScene& scene, const KZemMatrix& matrix, const KZemNode* worldNode,
+                                    int firstPose)
 {
-    for (int i = 0, count = scene.GetPoseCount(); i < count; ++i) {
+    for (int i = firstPose, count = scene.GetPoseCount(); i < count; ++i) {
         KZemPose* pose = scene.GetPose(i);
         if (!pose) continue;
         std::vector<KZemPoseInfo> converted;

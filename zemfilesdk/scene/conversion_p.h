@@ -25,9 +25,10 @@ struct KZemConversion {
     /// Lets a matrix follow those of the moment of binding, in each cluster that skins any of the nodes.
     static void TransformClusters(const std::vector<KZemNode*>& nodes, const KZemMatrix& matrix);
 
-    /// Lets a matrix follow the global entries of all poses, and the local ones of the children of
-    /// `worldNode`, which become global. They go to the end of their pose, the last one first.
-    static void TransformPoses(KZemScene& scene, const KZemMatrix& matrix, const KZemNode* worldNode);
+    /// Lets a matrix follow the global entries of the poses from one on, and the local ones of the children
+    /// of `worldNode`, which become global. They go to the end of their pose, the last one first.
+    static void TransformPoses(KZemScene& scene, const KZemMatrix& matrix, const KZemNode* worldNode,
+                               int firstPose = 0);
 
     /// For each attribute that `get` finds, the first of the nodes that have it.
     template <class Attribute>

@@ -1,5 +1,7 @@
 #include "zemfilesdk/zemioplugins/collada/reader_collada.h"
 
+#include <functional>
+
 #include <gmock/gmock.h>
 
 #include "tests/temporary_folder.h"
@@ -9,6 +11,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -138,6 +141,57 @@ TEST_F(ColladaDocument, ABadOneLeavesTheSettingsAlone)
     EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::Foot);
     EXPECT_EQ(scene->GetGlobalSettings().GetAxisSystem(), KZemAxisSystem::DirectX);
     EXPECT_EQ(scene->GetGlobalLightSettings().GetAmbientColor(), KZemColor(0, 1, 0, 1));
+}
+
+TEST_F(ColladaDocument, WhatIsAddedToASceneIsConvertedAndLeavesItsSettings)
+{
+    const std::string document =
+        "<COLLADA version='1.4.1'><asset><contributor><author>Bob</author></contributor><unit meter='1'/>"
+        "<up_axis>Z_UP</up_axis></asset><library_animations><animation><source id='t'><float_array id='ta' "
+        "count='2'>2 3</float_array><technique_common><accessor source='#ta' count='2'/></technique_common>"
+        "</source><sampler id='s'><input semantic='INPUT' source='#t'/><input semantic='OUTPUT' source='#t'/>"
+        "</sampler><channel source='#s' target='n/p.Z'/></animation></library_animations>"
+        "<library_visual_scenes><visual_scene id='v'><node id='n'><translate sid='p'>0 0 3</translate></node>"
+        "</visual_scene></library_visual_scenes><scene><instance_visual_scene url='#v'/></scene></COLLADA>";
+    const std::function<void()> contents[] = {
+        [&] {
+            KZemNode::Create(scene->GetRootNode(), "house")->SetDefaultT({0, 1, 0});
+        },
+        [&] { scene->AddMaterial(KZemSurfaceMaterial::Create(manager, "paint")); },
+        [&] { scene->CreateTake("Walk"); },
+    };
+    for (const auto& addContent : contents) {
+        scene = KZemScene::Create(manager, "");
+        addContent();
+        scene->CreateTake("Walk");
+        scene->SetCurrentTake("Walk");
+        scene->GetSceneInfo()->mAuthor = "Ann";
+        scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::dm);
+        scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0, 1, 0, 1));
+        scene->GetGlobalTimeSettings().SetTimeMode(KTime::eRate25);
+        ASSERT_TRUE(Read(document));
+
+        EXPECT_EQ(scene->GetSceneInfo()->mAuthor, "Ann");
+        EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::dm);
+        EXPECT_EQ(scene->GetGlobalSettings().GetAxisSystem(), KZemAxisSystem::ToviYUp);
+        EXPECT_EQ(scene->GetGlobalLightSettings().GetAmbientColor(), KZemColor(0, 1, 0, 1));
+        EXPECT_EQ(scene->GetGlobalTimeSettings().GetTimeMode(), KTime::eRate25);
+        KTimeSpan span;
+        scene->GetGlobalTimeSettings().GetTimelineDefautTimeSpan(span);
+        EXPECT_EQ(span.GetStart().GetSecondDouble(), 0);
+        EXPECT_EQ(span.GetStop().GetSecondDouble(), 3);
+
+        EXPECT_STREQ(scene->GetCurrentTakeName(), "Walk");
+        KTime time;
+        time.SetSecondDouble(2);
+        KZemNode* added = scene->GetRootNode()->FindChild("n", false);
+        ASSERT_TRUE(added);
+        EXPECT_NEAR(added->GetGlobalFromDefaultTake().GetT().y, 30, 1e-4);
+        EXPECT_NEAR(added->GetGlobalFromCurrentTake(time).GetT().y, 20, 1e-4);
+        if (KZemNode* house = scene->GetRootNode()->FindChild("house", false)) {
+            EXPECT_EQ(house->GetGlobalFromDefaultTake().GetT().y, 1);
+        }
+    }
 }
 
 TEST_F(ColladaDocument, WhatWasInTheSceneKeepsItsName)

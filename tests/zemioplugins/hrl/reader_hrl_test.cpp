@@ -77,6 +77,15 @@ TEST_F(HrlReader, OddEntities)
     }
 }
 
+TEST_F(HrlReader, OnlyARecordEndsTheDrawing)
+{
+    ASSERT_TRUE(Read(Drawing(Square("8|a|"), Block("note", "0|TEXT|1|EOF|"))));
+    EXPECT_EQ(Tree(), "a:4/1");
+    // One that is cut short keeps what it has.
+    EXPECT_FALSE(Read("0|SECTION|2|ENTITIES|" + Square("8|a|") + "0|LINE|"));
+    EXPECT_EQ(Tree(), "a:4/1");
+}
+
 TEST_F(HrlReader, ColoursComeFromFaceEntityOrLayer)
 {
     ASSERT_TRUE(

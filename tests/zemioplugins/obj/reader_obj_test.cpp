@@ -257,10 +257,11 @@ TEST_F(ObjReader, ReferenceNodeCanBeLeftOut)
     EXPECT_EQ(Node().GetParent(), scene->GetRootNode());
 }
 
-TEST_F(ObjReader, ErrorsNameTheLineAndLeaveNothingBehind)
+TEST_F(ObjReader, ErrorsNameTheLineAndCostNothingThatCameBefore)
 {
     folder.Write("chair.mtl", kLibrary);
     scene = KZemScene::Create(manager, "");
+    scene->Clear();
     const int objects = CountLiving<KZemObject>();
     KZemReaderObj reader(*manager, 0);
     EXPECT_FALSE(reader.Read(nullptr, nullptr));
@@ -274,6 +275,9 @@ TEST_F(ObjReader, ErrorsNameTheLineAndLeaveNothingBehind)
         EXPECT_FALSE(reader.Read(scene, nullptr)) << line;
         EXPECT_EQ(reader.GetLastErrorID(), KZemReader::eFileCorrupted);
         EXPECT_THAT(reader.GetLastErrorString(), HasSubstr("line 9"));
+        ASSERT_EQ(scene->GetGeometryCount(), 1);
+        EXPECT_EQ(scene->GetGeometry(0)->GetNode()->GetMesh()->GetPolygonCount(), 1);
+        scene->Clear();
         EXPECT_EQ(CountLiving<KZemObject>(), objects);
     }
 }
@@ -303,6 +307,18 @@ TEST_F(ObjReader, MaterialsTakeTheirValues)
         if (!phong) continue;
         EXPECT_EQ(phong->GetSpecularColor().Get()[1], 0.75);
         EXPECT_EQ(phong->GetShininess().Get(), 9);
+    }
+}
+
+TEST_F(ObjReader, AMaterialHasTheWholeLineAsItsName)
+{
+    folder.Write("a.mtl", "newmtl Mat 1\nKd 1 0 0\nnewmtl Mat 2 \nnewmtl plain");
+    const std::pair<const char*, const char*> cases[] = {
+        {"Mat 1", "Mat 1"}, {"Mat 2", "Mat 2"}, {"Mat", "Mat 1"}, {"plain # as it is", "plain"}};
+    for (const auto& [line, name] : cases) {
+        ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints + "usemtl " + line + "\nf 1 2 3"));
+        ASSERT_TRUE(Worn(Node(), 0)) << line;
+        EXPECT_STREQ(Worn(Node(), 0)->GetName(), name);
     }
 }
 

@@ -3,6 +3,7 @@
 #include <tiny_obj_loader.h>
 
 #include "tests/fileio/disk_limit.h"
+#include "tests/zemioplugins/import_file.h"
 #include "tests/zemioplugins/rig_fixture.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
@@ -267,6 +268,47 @@ TEST_F(ObjWriter, AMeshThatNamesNoMaterialsWearsTheTextureOfItsNodes)
     ASSERT_TRUE(Export("out.obj"));
     EXPECT_THAT(Lines("usemtl"), ElementsAre("wood"));
     EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("wood.png"));
+}
+
+TEST_F(ObjWriter, EachFaceKeepsItsPictureAndTheUVsUnderIt)
+{
+    KZemMesh* mesh = MakeQuads(3, {0, 1, 2});
+    TexturedScene::UVs(mesh, 0, Element::eDiffuseTextures, "first", 0.25);
+    TexturedScene::UVs(mesh, 1, Element::eDiffuseTextures, "second", 0.5);
+    std::vector<KZemSurfaceMaterial*> materials;
+    for (const char* set : {"first", "second", "first"}) {
+        KZemTexture* texture = MakeTexture(std::to_string(materials.size()) + ".png");
+        texture->mUVSet.Set(KString(set));
+        materials.push_back(builder.Material(texture->GetName()));
+        materials.back()->FindProperty(KZemSurfaceMaterial::sDiffuse).ConnectSrcObject(texture);
+    }
+    KZemNode* node = AddNode("node", mesh, materials);
+    node->RemoveMaterial(materials[2]);
+
+    const tinyobj::ObjReader file = ExportAndRead();
+    EXPECT_THAT(Lines("map_Kd", "out.mtl"), ElementsAre("0.png", "1.png"));
+    const tinyobj::mesh_t& triangles = file.GetShapes().at(0).mesh;
+    ASSERT_EQ(triangles.num_face_vertices.size(), 6);
+    const std::pair<const char*, double> quads[] = {{"0.png", 0.25}, {"1.png", 0.5}};
+    for (size_t quad = 0; quad < 2; ++quad) {
+        const int material = triangles.material_ids[2 * quad];
+        const int uv = triangles.indices[6 * quad].texcoord_index;
+        EXPECT_EQ(file.GetMaterials().at(size_t(material)).diffuse_texname, quads[quad].first);
+        EXPECT_EQ(file.GetAttrib().texcoords.at(size_t(2 * uv)), quads[quad].second);
+    }
+}
+
+TEST_F(ObjWriter, AFileOfManyGroupsDoesNotGrowWithEachSave)
+{
+    std::string text;
+    for (const char* group : {"a", "b", "c"}) {
+        text += std::string("g ") + group + "\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\nvt 1 0\nvt 0 1\n" +
+                "vn 0 0 1\nvn 0 0 1\nvn 0 0 1\nf -3/-3/-3 -2/-2/-2 -1/-1/-1\n";
+    }
+    ASSERT_TRUE(ImportFile(scene, folder.Write("in.obj", text), manager));
+    ASSERT_TRUE(Export("out.obj"));
+    for (const char* keyword : {"v", "vt", "vn"}) EXPECT_EQ(Lines(keyword).size(), 9) << keyword;
+    EXPECT_THAT(Lines("f"), ElementsAre("1/1/1 2/2/2 3/3/3", "4/4/4 5/5/5 6/6/6", "7/7/7 8/8/8 9/9/9"));
 }
 
 TEST_F(ObjWriter, RefusesWhatItCannotWrite)

@@ -102,6 +102,7 @@ bool KZemReaderCollada::ImportVisualScene(xmlNode* visualScene)
     KZemScene* scene = KZemScene::Create(&mManager, "");
     mPrivate->mVisualSceneList.Add(DaeGetAttribute(visualScene, "id"), scene);
     KZemNode* root = scene->GetRootNode();
+    bool isWhole = true;
     for (xmlNode* child : DaeChildren(visualScene)) {
         const KString name = DaeGetName(child);
         if (name == "node") {
@@ -115,8 +116,7 @@ bool KZemReaderCollada::ImportVisualScene(xmlNode* visualScene)
                                      "\nError: " + root->GetLastErrorString());
                 return false;
             }
-            mPrivate->mStatus = ImportNode(child, node, id);
-            if (!mPrivate->mStatus) return false;
+            isWhole = ImportNode(child, node, id) && isWhole;
         } else if (name == "extra") {
             AddNotificationWarning(KString("Extra node is not supported in node ") + DaeGetName(visualScene));
         } else if (name == "boundingbox") {
@@ -126,7 +126,7 @@ bool KZemReaderCollada::ImportVisualScene(xmlNode* visualScene)
             return false;
         }
     }
-    return true;
+    return isWhole;
 }
 
 bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KString& id)
@@ -137,6 +137,7 @@ bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KStri
         KString id;
     };
     std::vector<KPending> pending = {{element, node, id}};
+    bool isWhole = true;
     while (!pending.empty()) {
         const KPending current = std::move(pending.back());
         pending.pop_back();
@@ -157,9 +158,9 @@ bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KStri
         const KString sid = DaeGetAttribute(current.element, "sid");
         if (!sid.IsEmpty()) mPrivate->mNodesBySid[sid].push_back({place, current.node});
 
-        mPrivate->mStatus = ImportNodeTransforms(current.element, current.node) &&
-                            ImportInstances(current.element, current.node);
-        if (!mPrivate->mStatus) return false;
+        // A node that lacks something still holds those below it.
+        isWhole &= ImportNodeTransforms(current.element, current.node);
+        isWhole &= ImportInstances(current.element, current.node);
 
         const size_t first = pending.size();
         for (xmlNode* child : DaeChildren(current.element)) {
@@ -176,16 +177,17 @@ bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KStri
         }
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
     }
-    return true;
+    return isWhole;
 }
 
 bool KZemReaderCollada::ImportInstances(xmlNode* element, KZemNode* node)
 {
     std::vector<ColladaInstance> instances;
+    bool isWhole = true;
     for (xmlNode* child : DaeChildren(element)) {
         if (!IsInstance(child)) continue;
         ColladaInstance instance;
-        if (!FindInstance(child, instance)) return false;
+        isWhole &= FindInstance(child, instance);
         if (instance.object) instances.push_back(instance);
     }
 
@@ -202,9 +204,9 @@ bool KZemReaderCollada::ImportInstances(xmlNode* element, KZemNode* node)
             owner = KZemNode::Create(&mManager, KString(node->GetName()) + "_" + instances[i].id);
             node->AddChild(owner);
         }
-        if (!ImportInstance(element, owner, instances[i])) return false;
+        isWhole &= ImportInstance(element, owner, instances[i]);
     }
-    if (node->GetNodeAttribute()) return true;
+    if (node->GetNodeAttribute()) return isWhole;
 
     if (DaeGetAttribute(element, "type") == "JOINT") {
         KZemSkeleton* skeleton = KZemSkeleton::Create(&mManager, "");
@@ -213,7 +215,7 @@ bool KZemReaderCollada::ImportInstances(xmlNode* element, KZemNode* node)
     } else {
         node->SetNodeAttribute(KZemNull::Create(&mManager, ""));
     }
-    return true;
+    return isWhole;
 }
 
 bool KZemReaderCollada::FindInstance(xmlNode* instance, ColladaInstance& found)

@@ -31,6 +31,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
+#include "zemfilesdk/zemioplugins/scene_addition.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -53,22 +54,16 @@ bool IsUnsupportedLibrary(xmlNode* element)
                        [element](const char* name) { return DaeIsNamed(element, name); });
 }
 
-/// What a document sets for the whole scene, and what it adds. The scene is as it was when the document turns
-/// out to be bad.
-class KSceneBefore {
+/// The names of a document are made distinct over the whole scene, and only its own may change.
+class KNamesBefore {
 public:
-    explicit KSceneBefore(KZemScene& scene)
-        : mScene(scene), mTake(scene.GetCurrentTakeName()), mAxes(scene.GetGlobalSettings().GetAxisSystem()),
-          mUnit(scene.GetGlobalSettings().GetSystemUnit()),
-          mAmbientColor(scene.GetGlobalLightSettings().GetAmbientColor())
+    explicit KNamesBefore(KZemScene& scene) : mScene(scene)
     {
-        scene.GetRootNode();
         for (int i = 0; const KZemObject* member = scene.GetSrcObject(i); ++i)
             mMembers.emplace(member->GetUniqueID(), KNames{member->GetName(), member->GetNameSpaceOnly()});
     }
 
-    /// The names of a document are made distinct over the whole scene, and only its own may change.
-    void RestoreNames()
+    void Restore()
     {
         for (int i = 0; KZemObject* member = mScene.GetSrcObject(i); ++i) {
             const auto found = mMembers.find(member->GetUniqueID());
@@ -76,23 +71,6 @@ public:
             member->SetName(found->second.mName);
             member->SetNameSpace(found->second.mNameSpace);
         }
-    }
-
-    void Restore()
-    {
-        // Nodes take others along.
-        std::vector<KZemWeakPointer<KZemObject>> added;
-        for (int i = 0; KZemObject* member = mScene.GetSrcObject(i); ++i) {
-            if (mMembers.count(member->GetUniqueID()) == 0) added.emplace_back(member);
-        }
-        const KZemPropertyPage::KTeardown teardown;
-        for (const KZemWeakPointer<KZemObject>& member : added) {
-            if (KZemObject* object = member.Get()) object->Destroy();
-        }
-        mScene.SetCurrentTake(mTake);
-        mScene.GetGlobalSettings().SetAxisSystem(mAxes);
-        mScene.GetGlobalSettings().SetSystemUnit(mUnit);
-        mScene.GetGlobalLightSettings().SetAmbientColor(mAmbientColor);
     }
 
 private:
@@ -103,10 +81,6 @@ private:
 
     KZemScene& mScene;
     std::unordered_map<uint64_t, KNames> mMembers;
-    KString mTake;
-    KZemAxisSystem mAxes;
-    KZemSystemUnit mUnit;
-    KZemColor mAmbientColor;
 };
 
 struct KDestroyInfo {
@@ -208,8 +182,10 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     if (!scene) return false;
 
     const KCLocaleScope locale;
-    KSceneBefore before(*scene);
+    KZemSceneAddition addition(*scene, kTake);
+    KNamesBefore names(*scene);
     mPrivate = std::make_unique<KZemReaderColladaPrivate>();
+    mPrivate->mHadContent = addition.HasContent();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
     bool isConverted = true;
@@ -217,23 +193,15 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         KString reason;
         mPrivate->mXmlDocument = ParseDocument(mFile, reason);
         if (*reason.Buffer()) AddNotificationError(reason);
-        scene->SetCurrentTake(kTake);
         isRead =
             mPrivate->mXmlDocument && ImportDocument(scene, xmlDocGetRootElement(mPrivate->mXmlDocument));
         // First: what is left isn't renamed because of them, and only wears what the host can see.
         DestroyTemporaries();
-        if (isRead) {
-            const KTimeSpan span(mPrivate->mAnimStart, mPrivate->mAnimStop);
-            scene->GetGlobalTimeSettings().SetTimeMode(KTime::eRateDefault);
-            scene->GetGlobalTimeSettings().SetTimelineDefautTimeSpan(span);
-            KZemTakeInfo take;
-            take.mName = scene->GetCurrentTakeName();
-            take.mLocalTimeSpan = span;
-            take.mReferenceTimeSpan = span;
-            // False without animation, and then there is no take to describe.
-            scene->SetTakeInfo(take);
+        // What came before a failure stays.
+        if (isRead || !mPrivate->mMergedNodes.empty()) {
+            if (!addition.HasContent()) SetSpans(*scene);
             KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eFromCollada);
-            before.RestoreNames();
+            names.Restore();
             isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         }
     } catch (const std::bad_alloc&) {
@@ -242,12 +210,25 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     DestroyTemporaries();
     DestroyUnused(!isConverted);
     mPrivate.reset();
+    addition.Settle(isRead);
     if (!isRead) {
-        before.Restore();
         GetError().SetLastError(eFileCorrupted, kNotParsed);
         AddNotificationError(kNotParsed);
     }
     return isRead;
+}
+
+void KZemReaderCollada::SetSpans(KZemScene& scene)
+{
+    const KTimeSpan span(mPrivate->mAnimStart, mPrivate->mAnimStop);
+    scene.GetGlobalTimeSettings().SetTimeMode(KTime::eRateDefault);
+    scene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(span);
+    KZemTakeInfo take;
+    take.mName = scene.GetCurrentTakeName();
+    take.mLocalTimeSpan = span;
+    take.mReferenceTimeSpan = span;
+    // False without animation, and then there is no take to describe.
+    scene.SetTakeInfo(take);
 }
 
 void KZemReaderCollada::AddNotificationError(const KString& text)
@@ -355,7 +336,6 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
     }
 
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0, 0, 0, 1));
-    const bool hadNodes = scene->GetRootNode()->GetChildCount() > 0;
     std::unique_ptr<KZemDocumentInfo, KDestroyInfo> info;
     if (asset) {
         info.reset(KZemDocumentInfo::Create(&mManager, ""));
@@ -367,23 +347,18 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
     std::stable_sort(libraries.begin(), libraries.end(), [](xmlNode* a, xmlNode* b) {
         return std::less<const KLibraryKind*>()(FindLibraryKind(a), FindLibraryKind(b));
     });
-    for (xmlNode* library : libraries) {
-        mPrivate->mStatus = ImportLibrary(scene, library);
-        if (!mPrivate->mStatus) return false;
-    }
-    if (sceneElement) {
-        mPrivate->mStatus = ImportSceneElement(scene, sceneElement);
-        if (!mPrivate->mStatus) return false;
-    }
+    // What is damaged makes the read fail, but costs nothing else.
+    bool isWhole = true;
+    for (xmlNode* library : libraries) isWhole = ImportLibrary(scene, library) && isWhole;
+    if (sceneElement) isWhole = ImportSceneElement(scene, sceneElement) && isWhole;
     for (xmlNode* animation : mPrivate->mAnimationElements) ListDrivenTransforms(animation);
-    for (xmlNode* animation : mPrivate->mAnimationElements) {
-        mPrivate->mStatus = ReadAnimation(animation, scene);
-        if (!mPrivate->mStatus) return false;
-    }
+    for (xmlNode* animation : mPrivate->mAnimationElements)
+        isWhole = ReadAnimation(animation, scene) && isWhole;
     SampleProducts();
+    mPrivate->mStatus = isWhole;
     // What is added to a scene doesn't say whose it is.
-    if (info && !hadNodes) scene->SetDocumentInfo(info.release());
-    return true;
+    if (info && !mPrivate->mHadContent) scene->SetDocumentInfo(info.release());
+    return isWhole;
 }
 
 bool KZemReaderCollada::CheckVersion()
@@ -494,6 +469,7 @@ const KZemReaderCollada::KLibraryKind* KZemReaderCollada::FindLibraryKind(xmlNod
 bool KZemReaderCollada::ImportLibrary(KZemScene* scene, xmlNode* library)
 {
     const KString type = DaeGetAttribute(library, "type");
+    bool isWhole = true;
     if (const KLibraryKind* kind = FindLibraryKind(library)) {
         for (xmlNode* child : DaeChildren(library)) {
             if (!DaeIsNamed(child, kind->child)) continue;
@@ -501,7 +477,7 @@ bool KZemReaderCollada::ImportLibrary(KZemScene* scene, xmlNode* library)
             if (mPrivate->mStatus) continue;
             AddNotificationError(KString("could not read <") + kind->child + "> " +
                                  DaeGetAttribute(child, "id"));
-            return false;
+            isWhole = false;
         }
     } else if (type == "PHYSICS") {
         WarnOnce(type, KString(kNotSupported) + type);
@@ -511,7 +487,7 @@ bool KZemReaderCollada::ImportLibrary(KZemScene* scene, xmlNode* library)
         AddNotificationError(KString("Unrecognized library element: ") + type);
         return false;
     }
-    return true;
+    return isWhole;
 }
 
 bool KZemReaderCollada::ImportSceneElement(KZemScene* scene, xmlNode* sceneElement)

@@ -61,6 +61,8 @@ private:
     // The document: reader_collada.cpp.
 
     bool ImportDocument(KZemScene* scene, _xmlNode* root);
+    /// Of the timeline and the take.
+    void SetSpans(KZemScene& scene);
     bool CheckVersion();
     bool ImportAsset(_xmlNode* asset, KZemScene* scene, KZemDocumentInfo* info);
     static const KLibraryKind* FindLibraryKind(_xmlNode* library);

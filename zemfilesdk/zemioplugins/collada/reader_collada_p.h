@@ -149,6 +149,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
         return node ? node : mNodesByName.Find(id);
     }
 
+    /// Whether the scene of the host did, which then keeps what describes it.
+    bool mHadContent = false;
     /// Of the last step.
     bool mStatus = true;
     /// Of all keys. Both are 0 until there is one.

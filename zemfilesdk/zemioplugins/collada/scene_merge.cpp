@@ -66,6 +66,8 @@ bool KZemReaderCollada::CopyNodeRecursive(KZemNode* destination, KZemNode* sourc
             copies.at(node->GetParent())->AddChild(copy);
         }
         copies[node] = copy;
+        // The root node of a scene with content isn't the document's to change.
+        if (node == source && mPrivate->mHadContent) continue;
 
         mPrivate->mStatus = CopyNodeAttribute(copy, node);
         ERotationOrder order;

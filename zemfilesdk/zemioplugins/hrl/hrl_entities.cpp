@@ -305,9 +305,9 @@ bool KDrawingReader::ReadEntities(KZemNode& parent)
 bool KDrawingReader::ReadEntitiesByLayer(KZemNode& parent)
 {
     KLayers layers;
-    if (!WalkEntities([&] { Read3DFaceByLayer(layers); }, [&] { ReadPolylineByLayer(layers); },
-                      [&] { return ReadInsert(parent); }))
-        return false;
+    // What came before a failure stays.
+    const bool isRead = WalkEntities([&] { Read3DFaceByLayer(layers); }, [&] { ReadPolylineByLayer(layers); },
+                                     [&] { return ReadInsert(parent); });
 
     std::vector<KLayers::value_type*> sorted;
     for (auto& entry : layers) sorted.push_back(&entry);
@@ -318,17 +318,17 @@ bool KDrawingReader::ReadEntitiesByLayer(KZemNode& parent)
         CreateMeshFromArrays(layer.mArrays, node);
         if (GetLayerColor(layer.mName) < 0) node.SetVisibility(false);
     }
-    return true;
+    return isRead;
 }
 
 bool KDrawingReader::ReadEntitiesAsBlock(KZemNode& parent, const char* name)
 {
     std::optional<KArrays> arrays;
-    if (!WalkEntities([&] { Read3DFaceToArrays(arrays); }, [&] { ReadPolylineToArrays(arrays); },
-                      [&] { return ReadInsert(parent); }))
-        return false;
+    const bool isRead =
+        WalkEntities([&] { Read3DFaceToArrays(arrays); }, [&] { ReadPolylineToArrays(arrays); },
+                     [&] { return ReadInsert(parent); });
     if (arrays) CreateMeshFromArrays(*arrays, AddNode(name, parent));
-    return true;
+    return isRead;
 }
 
 // INSERT.

@@ -141,7 +141,7 @@ void KDrawingReader::Seek(const KPlace& place)
 bool KDrawingReader::ReadSections(KZemNode& parent)
 {
     while (GetLine()) {
-        if (mPair.Word() == "EOF") return true;
+        if (mPair.Is(eStart, "EOF")) return true;
         if (!mPair.Is(eStart, "SECTION") || !GetLine()) continue;
         if (mPair.Is(eName, "TABLES")) {
             ReadTables();

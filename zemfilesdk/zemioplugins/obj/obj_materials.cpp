@@ -119,16 +119,32 @@ bool KZemReaderObj::OpenOneLibrary(const std::string& name)
     library.lines.Take(std::move(content));
     for (std::string_view text; library.lines.Next(text);) {
         KLineScanner line(text);
-        if (line.Word() == "newmtl")
-            state.definitions.emplace(line.Word(), KState::KDefinition{&library, library.lines.Tell()});
+        if (line.Word() != "newmtl") continue;
+        const std::string_view name = line.Rest();
+        const auto [definition, isNew] =
+            state.definitions.emplace(name, KState::KDefinition{&library, library.lines.Tell()});
+        if (isNew) state.definitionsByWord.emplace(KLineScanner(name).Word(), definition->first);
     }
     return true;
 }
 
-void KZemReaderObj::UseMaterial(const std::string& name)
+/// The whole line is the name of a material, blanks included. A program that knows only the first word of
+/// it, or has more behind it, is understood too.
+std::string KZemReaderObj::FindMaterialName(const std::string& line)
 {
-    if (name.empty()) return;
+    const KState& state = *mState;
+    if (state.definitions.count(line)) return line;
+    const std::string word(KLineScanner(line).Word());
+    if (state.definitions.count(word)) return word;
+    const auto known = state.definitionsByWord.find(line);
+    return known == state.definitionsByWord.end() ? line : known->second;
+}
+
+void KZemReaderObj::UseMaterial(const std::string& line)
+{
+    if (line.empty()) return;
     KState& state = *mState;
+    const std::string name = FindMaterialName(line);
     KObjMaterial& cached = state.materials[KState::MakeKey(name)];
     if (cached.material || ReadMaterial(name, cached.material, cached.texture)) {
         state.material = &cached;
@@ -184,6 +200,7 @@ bool KZemReaderObj::ReadMaterial(const std::string& name, KZemSurfaceMaterial*& 
 void KZemReaderObj::CloseMtlLibrary()
 {
     mState->definitions.clear();
+    mState->definitionsByWord.clear();
     mState->libraryPaths.clear();
     mState->libraries.clear();
 }

@@ -86,7 +86,10 @@ bool KZemReaderObj::LoadScene(KZemScene& scene)
     const size_t longerPool = std::max(state.vertices.size(), state.uvs.size());
     state.isCompact =
         state.groups.size() > 1 && uint64_t(state.groups.size()) * longerPool > kMostCopiedItems;
-    if (state.isCompact) state.newPlaces.assign(longerPool, kNone);
+    if (state.isCompact) {
+        state.newPlaces.assign(longerPool, kNone);
+        state.message += "Vertices are numbered anew in each group\n";
+    }
 
     std::vector<KObjMesh*> groups;
     for (auto& entry : state.groups) groups.push_back(&entry.second);

@@ -83,9 +83,10 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         isRead = ReadStatements(*scene);
         if (std::ferror(mFile)) isRead = Fail("reading the file failed");
         CloseMtlLibrary();
-        isRead = isRead && LoadScene(*scene);
+        // What came before a failure stays.
+        if (isRead || !mState->groups.empty()) isRead = LoadScene(*scene) && isRead;
         // Its answer is false for every scene with a NURBS surface, whose texture stays in its layer.
-        if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
+        KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
     } catch (const std::bad_alloc&) {
         DeleteObjMeshes();
         isRead = Fail("out of memory");
@@ -125,7 +126,7 @@ bool KZemReaderObj::ReadStatements(KZemScene& scene)
         } else if (keyword == "s"sv) {
             if (!line.Read(state.smoothingGroup) && line.Word() == "off"sv) state.smoothingGroup = 0;
         } else if (keyword == "usemtl"sv) {
-            UseMaterial(std::string(line.Word()));
+            UseMaterial(std::string(rest));
         } else if (keyword == "mtllib"sv) {
             if (!OpenLibrary(rest)) state.message += "Unable to load material library\n";
         } else if (keyword == "cstype"sv) {

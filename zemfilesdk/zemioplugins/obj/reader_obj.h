@@ -72,7 +72,8 @@ private:
 
     bool OpenLibrary(std::string_view rest);
     bool OpenOneLibrary(const std::string& name);
-    void UseMaterial(const std::string& name);
+    std::string FindMaterialName(const std::string& line);
+    void UseMaterial(const std::string& line);
     bool ReadMaterial(const std::string& name, KZemSurfaceMaterial*& material, KZemTexture*& texture);
     void CloseMtlLibrary();
     void DestroyUnusedMaterials();

@@ -110,6 +110,8 @@ struct KZemReaderObj::KState {
     std::deque<KLibrary> libraries;
     std::unordered_set<std::string> libraryPaths;
     std::unordered_map<std::string, KDefinition> definitions;
+    /// The first name that begins with each word.
+    std::unordered_map<std::string, std::string> definitionsByWord;
     std::unordered_map<std::string, KObjMaterial> materials;
     bool isLibraryInUse = false;
     bool hasTextures = false;

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/io/builtin_formats.h"
@@ -33,48 +35,69 @@ KZemFormatBinding sBinding("KZemWriterObj", &CreateWriter);
 using KLineNumbers = std::vector<int64_t>;
 constexpr int64_t kNoLine = 0;
 
-/// The material and the texture of each polygon.
+/// What a polygon wears, and which UVs lie under the texture: their place in the list of all.
+struct KLook {
+    KZemSurfaceMaterial* mMaterial = nullptr;
+    KZemTexture* mTexture = nullptr;
+    size_t mUVSet = 0;
+};
+
+/// The looks of the polygons of a mesh.
 class KLooks {
 public:
-    using KLook = std::pair<KZemSurfaceMaterial*, KZemTexture*>;
-
-    KLooks(const KZemExportMesh& mesh, const KZemNode& node, const KZemObjInstanceTextures& instances)
-        : mMesh(mesh), mMaterials(mesh.ReadMaterials()), mTextures(mesh.ReadTextures())
+    KLooks(const KZemExportMesh& mesh, const KZemNode& node) : mMesh(mesh), mMaterials(mesh.ReadMaterials())
     {
-        if (instances.AreNeededFor(node)) mInstances = &instances;
+        std::vector<std::string> setNames;
+        for (int i = 0; const KZemLayer* layer = mesh.GetMesh()->GetLayer(i); ++i) {
+            const KZemLayerElementUV* uvs = layer->GetUVs();
+            if (const KZemLayerElementTexture* textures = layer->GetDiffuseTextures())
+                mLayers.push_back({KZemCornerValues<KZemTexture*>(textures), uvs ? setNames.size() : 0});
+            if (!uvs) continue;
+            mUVSets.emplace_back(uvs);
+            setNames.push_back(uvs->GetName());
+        }
+        // The textures of surfaces don't fit the UVs of their triangles.
+        const bool wearsTextures = node.GetGeometry()->GetAttributeType() == KZemNodeAttribute::eMesh;
+        for (KZemSurfaceMaterial* material : mMaterials.GetValues()) {
+            KLook look{material};
+            if (material && wearsTextures) look.mTexture = KZemFindDiffuseTexture(*material);
+            if (look.mTexture) {
+                const auto set =
+                    std::find(setNames.begin(), setNames.end(), look.mTexture->mUVSet.Get().Buffer());
+                if (set != setNames.end()) look.mUVSet = size_t(set - setNames.begin());
+            }
+            mOfMaterials.push_back(look);
+        }
     }
 
-    bool HasTexturesByPolygon() const
-    {
-        if (mInstances) return !IsSingle(mMaterials);
-        return !mTextures.GetValues().empty() && mTextures.GetMappingMode() == KElement::eByPolygon;
-    }
-    bool IsSingle() const { return IsSingle(mMaterials) && (mInstances || IsSingle(mTextures)); }
+    const std::vector<KZemCornerValues<KZemVector2>>& GetUVSets() const { return mUVSets; }
 
-    KZemSurfaceMaterial* GetMaterial(int polygon) const
+    /// Asked without a corner, so only layers with textures for polygons or for the whole mesh answer.
+    KLook Get(int polygon) const
     {
-        if (mMaterials.GetMappingMode() == KElement::eByPolygonVertex) return nullptr;
-        return mMaterials.Get(mMesh.GetCorner(polygon, 0));
-    }
-
-    /// Asked without a corner, so only textures for polygons or for the whole mesh answer.
-    KZemTexture* GetTexture(int polygon) const
-    {
-        return mInstances ? mInstances->Get(GetMaterial(polygon)) : mTextures.Get({polygon});
+        KLook look;
+        if (mMaterials.GetMappingMode() != KElement::eByPolygonVertex) {
+            const int entry = mMaterials.FindEntry(mMesh.GetCorner(polygon, 0));
+            if (entry != mMaterials.kNone) look = mOfMaterials[size_t(entry)];
+        }
+        for (const KTextureLayer& layer : mLayers) {
+            KZemTexture* texture = layer.mTextures.Get({polygon});
+            if (texture) return {look.mMaterial, texture, layer.mUVSet};
+        }
+        return look;
     }
 
 private:
-    template <class T>
-    static bool IsSingle(const KZemCornerValues<T>& values)
-    {
-        return values.GetValues().empty() || values.GetMappingMode() == KElement::eAllSame;
-    }
+    struct KTextureLayer {
+        KZemCornerValues<KZemTexture*> mTextures;
+        size_t mUVSet;
+    };
 
     const KZemExportMesh& mMesh;
     KZemCornerValues<KZemSurfaceMaterial*> mMaterials;
-    KZemCornerValues<KZemTexture*> mTextures;
-    /// Null for a node whose textures are in the layers.
-    const KZemObjInstanceTextures* mInstances = nullptr;
+    std::vector<KLook> mOfMaterials;
+    std::vector<KTextureLayer> mLayers;
+    std::vector<KZemCornerValues<KZemVector2>> mUVSets;
 };
 
 /// `number` gets each corner in order, and answers the number of its line.
@@ -93,47 +116,56 @@ KLineNumbers NumberCorners(const KZemExportMesh& source, Number number)
     return numbers;
 }
 
-void WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& global)
+/// The number of each point's line. Only those that a polygon uses have one, unless there are no polygons at
+/// all: a mesh that was read from a file of many groups may have the points of them all.
+KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& global)
 {
     const KZemMesh& mesh = *state.mMesh->GetMesh();
-    for (int i = 0; i < mesh.GetControlPointsCount(); ++i, ++state.mNextVertex) {
+    const size_t count = size_t(mesh.GetControlPointsCount());
+    std::vector<bool> isUsed(count, mesh.GetPolygonCount() == 0);
+    const int* corners = mesh.GetPolygonVertices();
+    for (int i = 0; i < mesh.GetPolygonVertexCount(); ++i) {
+        const size_t point = size_t(std::max(corners[i], 0));
+        if (point < count) isUsed[point] = true;
+    }
+    KLineNumbers numbers(count, kNoLine);
+    for (size_t i = 0; i < count; ++i) {
+        if (!isUsed[i]) continue;
         const KZemVector4 point = global.MultT(mesh.GetControlPoints()[i]);
         state.mText.AddNumbers("v", {point.x, point.y, point.z});
         state.Spill();
+        numbers[i] = state.mNextVertex++;
     }
+    return numbers;
 }
 
+/// Each UV once, when the first corner uses it, and once more for textures that swap.
 KLineNumbers WriteUVs(KZemWriterObjPrivate& state, const KLooks& looks)
 {
-    const KZemCornerValues<KZemVector2> uvs = state.mMesh->ReadUVs();
-    if (uvs.GetValues().empty()) return {};
-    const auto isSwapped = [&](int polygon) {
-        const KZemTexture* texture = looks.GetTexture(polygon);
-        return texture && texture->GetSwapUV();
-    };
-    const auto write = [&](const KZemVector2& uv, bool swap) {
+    const auto& sets = looks.GetUVSets();
+    if (sets.empty()) return {};
+    std::vector<KLineNumbers> lines(sets.size() * 2);
+    KLook look;
+    int polygon = -1;
+    return NumberCorners(*state.mMesh, [&](const KZemCorner& corner) {
+        if (std::exchange(polygon, corner.mPolygon) != corner.mPolygon) look = looks.Get(polygon);
+        const KZemCornerValues<KZemVector2>& uvs = sets[look.mUVSet];
+        const int entry = uvs.FindEntry(corner);
+        if (entry == uvs.kNone) return kNoLine;
+        const bool swap = look.mTexture && look.mTexture->GetSwapUV();
+        KLineNumbers& known = lines[look.mUVSet * 2 + size_t(swap)];
+        if (known.empty()) known.assign(uvs.GetValues().size(), kNoLine);
+        int64_t& line = known[size_t(entry)];
+        if (line != kNoLine) return line;
+        const KZemVector2& uv = uvs.GetValues()[size_t(entry)];
         state.mText.AddNumbers("vt", {swap ? uv.y : uv.x, swap ? uv.x : uv.y});
         state.Spill();
-        return state.mNextUV++;
-    };
-
-    // Polygons that share a UV may have textures of which only one swaps.
-    if (looks.HasTexturesByPolygon()) {
-        return NumberCorners(*state.mMesh, [&](const KZemCorner& corner) {
-            return uvs.FindEntry(corner) == uvs.kNone ? kNoLine
-                                                      : write(uvs.Get(corner), isSwapped(corner.mPolygon));
-        });
-    }
-    const int64_t first = state.mNextUV;
-    const bool swap = isSwapped(0);
-    for (const KZemVector2& uv : uvs.GetValues()) write(uv, swap);
-    return NumberCorners(*state.mMesh, [&](const KZemCorner& corner) {
-        const int entry = uvs.FindEntry(corner);
-        return entry == uvs.kNone ? kNoLine : first + entry;
+        return line = state.mNextUV++;
     });
 }
 
-KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& global)
+/// `points` has a line for those whose normals are needed.
+KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& global, const KLineNumbers& points)
 {
     const KZemCornerValues<KZemVector4> normals = state.mMesh->ReadNormals();
     if (normals.GetValues().empty()) return {};
@@ -147,8 +179,10 @@ KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& global
     };
     if (normals.GetMappingMode() != KElement::eByControlPoint) return NumberCorners(*state.mMesh, write);
 
-    std::vector<int64_t> ofPoints(size_t(state.mMesh->GetMesh()->GetControlPointsCount()));
-    for (size_t point = 0; point < ofPoints.size(); ++point) ofPoints[point] = write({-1, -1, int(point)});
+    KLineNumbers ofPoints(points.size(), kNoLine);
+    for (size_t point = 0; point < points.size(); ++point) {
+        if (points[point] != kNoLine) ofPoints[point] = write({-1, -1, int(point)});
+    }
     return NumberCorners(*state.mMesh, [&](const KZemCorner& corner) {
         return size_t(corner.mControlPoint) < ofPoints.size() ? ofPoints[size_t(corner.mControlPoint)]
                                                               : kNoLine;
@@ -164,7 +198,7 @@ bool IsFace(const KZemMesh& mesh, const KZemMesh::KPolygon& polygon)
            std::all_of(points, points + polygon.mSize, [&](int point) { return std::max(point, 0) < count; });
 }
 
-void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, int64_t firstVertex,
+void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, const KLineNumbers& vertices,
                const KLineNumbers& uvs, const KLineNumbers& normals)
 {
     const int start = polygon.mStart, end = start + polygon.mSize;
@@ -177,7 +211,7 @@ void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, i
     std::string& text = state.mText.mBytes;
     text += 'f';
     for (int corner = start; corner < end; ++corner) {
-        (text += ' ') += std::to_string(firstVertex + std::max(points[corner], 0));
+        (text += ' ') += std::to_string(vertices[size_t(std::max(points[corner], 0))]);
         if (hasUVs || hasNormals) text += '/';
         if (hasUVs) text += std::to_string(uvs[size_t(corner)]);
         if (hasNormals) (text += '/') += std::to_string(normals[size_t(corner)]);
@@ -188,37 +222,6 @@ void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, i
 
 }  // namespace
 
-void KZemObjInstanceTextures::Remember(const KZemScene& scene)
-{
-    Clear();
-    for (int i = 0; KZemObject* member = scene.GetSrcObject(i); ++i) {
-        if (const auto* node = KZemCheckedCast<KZemNode>(member)) {
-            for (int k = 0, count = node->GetMaterialCount(); k < count; ++k) {
-                const KZemSurfaceMaterial* material = node->GetMaterial(k);
-                const auto [entry, isNew] = mByMaterial.try_emplace(material);
-                if (isNew && material) entry->second = KZemFindDiffuseTexture(*material);
-            }
-        } else if (const auto* mesh = KZemCheckedCast<KZemMesh>(member)) {
-            const KZemLayer* layer = mesh->GetLayer(0);
-            if (layer && layer->GetDiffuseTextures()) mTexturedMeshes.insert(mesh);
-        }
-    }
-}
-
-bool KZemObjInstanceTextures::AreNeededFor(const KZemNode& node) const
-{
-    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node.GetGeometry());
-    if (!mesh || mTexturedMeshes.count(mesh)) return false;
-    const KZemLayer* layer = mesh->GetLayer(0);
-    return mesh->GetDstObject(KZemNode::ClassId, 1) || !layer || !layer->GetMaterials();
-}
-
-KZemTexture* KZemObjInstanceTextures::Get(const KZemSurfaceMaterial* material) const
-{
-    const auto found = mByMaterial.find(material);
-    return found != mByMaterial.end() ? found->second : nullptr;
-}
-
 void KZemWriterObjPrivate::Spill(size_t enough)
 {
     std::string& bytes = mText.mBytes;
@@ -228,7 +231,7 @@ void KZemWriterObjPrivate::Spill(size_t enough)
 }
 
 KZemWriterObj::KZemWriterObj(KZemSdkManager& manager, int pluginID, KZemExporter* exporter)
-    : KZemBakingWriter(manager, pluginID), mPrivate(std::make_unique<KZemWriterObjPrivate>(manager))
+    : KZemBakingWriter(manager, pluginID), mPrivate(std::make_unique<KZemWriterObjPrivate>())
 {
     mPrivate->mExporter = exporter;
 }
@@ -277,8 +280,8 @@ KZemStreamOptions* KZemWriterObj::GetWriteOptions()
 bool KZemWriterObj::PreprocessScene(KZemScene& scene)
 {
     KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eEncodeForExchange);
-    mPrivate->mInstanceTextures.Remember(scene);
-    mPrivate->mConverter.AssignTexturesToLayerElements(scene);
+    scene.ReindexMaterialConnections();
+    scene.ConnectMaterials();
     return true;
 }
 
@@ -297,8 +300,6 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
         KZemWriterObjPrivate& state = *writer->mPrivate;
         state.mMesh.reset();
         if (state.mDefaultMaterial) std::exchange(state.mDefaultMaterial, nullptr)->Destroy();
-        state.mConverter.RestoreScene();
-        state.mInstanceTextures.Clear();
         writer->DestroyObjMaterials();
     };
     std::unique_ptr<KZemWriterObj, decltype(tidy)> tidier(this, tidy);
@@ -357,13 +358,14 @@ bool KZemWriterObj::CheckMaterials(KZemNode* node)
     if (!IsGeometryNode(node)) return true;
     KZemWriterObjPrivate& state = *mPrivate;
     if (node->GetMaterialCount() > 0) state.mUsesMaterials = true;
-    const KZemLayer* layer = node->GetGeometry()->GetLayer(0);
-    const KZemCornerValues<KZemTexture*> inLayer(layer ? layer->GetDiffuseTextures() : nullptr);
-    std::vector<KZemTexture*> textures = inLayer.GetValues();
-    if (state.mInstanceTextures.AreNeededFor(*node)) {
-        textures.clear();
-        for (int i = 0; i < node->GetMaterialCount(); ++i)
-            textures.push_back(state.mInstanceTextures.Get(node->GetMaterial(i)));
+    std::vector<KZemTexture*> textures;
+    for (int i = 0; i < node->GetMaterialCount(); ++i) {
+        if (const KZemSurfaceMaterial* material = node->GetMaterial(i))
+            textures.push_back(KZemFindDiffuseTexture(*material));
+    }
+    for (int i = 0; const KZemLayer* layer = node->GetGeometry()->GetLayer(i); ++i) {
+        const KZemCornerValues<KZemTexture*> inLayer(layer->GetDiffuseTextures());
+        textures.insert(textures.end(), inLayer.GetValues().begin(), inLayer.GetValues().end());
     }
     for (const KZemTexture* texture : textures) {
         if (!texture) continue;
@@ -403,27 +405,25 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
 {
     KZemWriterObjPrivate& state = *mPrivate;
     const KZemMesh& mesh = *state.mMesh->GetMesh();
-    const KLooks looks(*state.mMesh, node, state.mInstanceTextures);
+    const KLooks looks(*state.mMesh, node);
     const KZemXMatrix global = node.GetGlobalFromDefaultTake();
-    const int64_t firstVertex = state.mNextVertex;
     KZemReportTexturesOfSurface(node, GetMessage());
 
     state.mText.AddName("g", node.GetNameWithoutNameSpacePrefix());
-    WritePoints(state, global);
+    const KLineNumbers vertices = WritePoints(state, global);
     const KLineNumbers uvs = WriteUVs(state, looks);
-    const KLineNumbers normals = WriteNormals(state, global);
+    const KLineNumbers normals = WriteNormals(state, global, vertices);
 
-    KLooks::KLook worn;
+    std::pair<KZemSurfaceMaterial*, KZemTexture*> worn;
     const auto dress = [&](int polygon) {
-        KLooks::KLook look(looks.GetMaterial(polygon), looks.GetTexture(polygon));
-        if (!look.first) look.first = state.mDefaultMaterial;
-        if (look.first && std::exchange(worn, look) != look) UseMaterial(look.first, look.second);
+        const KLook look = looks.Get(polygon);
+        const std::pair wanted(look.mMaterial ? look.mMaterial : state.mDefaultMaterial, look.mTexture);
+        if (wanted.first && std::exchange(worn, wanted) != wanted) UseMaterial(wanted.first, wanted.second);
     };
-    if (looks.IsSingle()) dress(0);
     for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
         if (IsFace(mesh, mesh.mPolygons[i])) {
             dress(i);
-            WriteFace(state, mesh.mPolygons[i], firstVertex, uvs, normals);
+            WriteFace(state, mesh.mPolygons[i], vertices, uvs, normals);
         } else {
             KZemReportNotWritten(GetMessage(), "polygon without its control points");
         }

@@ -12,7 +12,6 @@
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/io/renaming_strategy.h"
-#include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
@@ -62,26 +61,7 @@ struct KZemObjLibrary {
     KZemTextureNames mTextureNames;
 };
 
-/// The textures that the materials of a scene had before the layers of the meshes got them.
-class KZemObjInstanceTextures {
-public:
-    void Remember(const KZemScene& scene);
-    void Clear() { *this = {}; }
-
-    /// Whether the layers may hold the textures of another node, or none, as those without materials.
-    bool AreNeededFor(const KZemNode& node) const;
-    /// The lowest diffuse one, or null.
-    KZemTexture* Get(const KZemSurfaceMaterial* material) const;
-
-private:
-    std::unordered_map<const KZemSurfaceMaterial*, KZemTexture*> mByMaterial;
-    /// They have textures of their own, which all their nodes wear.
-    std::unordered_set<const KZemGeometry*> mTexturedMeshes;
-};
-
 struct KZemWriterObjPrivate {
-    explicit KZemWriterObjPrivate(KZemSdkManager& manager) : mConverter(manager) {}
-
     /// The path of a file in the OBJ file's folder.
     std::string GetPathBeside(const std::string& name) const { return KZemGetPathBeside(mFileName, name); }
 
@@ -105,8 +85,6 @@ struct KZemWriterObjPrivate {
     int64_t mNextUV = 1;
     int64_t mNextNormal = 1;
 
-    KZemMaterialConverter mConverter;
-    KZemObjInstanceTextures mInstanceTextures;
     /// Of the node at hand.
     std::optional<KZemExportMesh> mMesh;
     /// Lives during `Write`.

@@ -23,6 +23,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
+#include "zemfilesdk/zemioplugins/scene_addition.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table.h"
@@ -145,6 +146,8 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
     if (!mPrivate->file && !mPrivate->fileName.empty())
         FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
     const KErrorHook hook(GetError());
+    KZemSceneAddition addition(*scene, kTakeName);
+    mPrivate->hadContent = addition.HasContent();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
     try {
@@ -155,7 +158,9 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
         isRead = false;
     }
     if (!isRead) Fail();
-    return CleanupRead() && isRead;
+    isRead = CleanupRead() && isRead;
+    addition.Settle(isRead);
+    return isRead;
 }
 
 bool KZemReaderWXS::FetchRecords()
@@ -225,12 +230,14 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
 {
     const KState& state = *mPrivate;
     KZemNode& root = *scene.GetRootNode();
+    const KString takeName = scene.GetCurrentTakeName();
     bool hasTake = false;
-    for (int i = 0; i < root.GetTakeNodeCount(); ++i)
-        hasTake |= std::strcmp(root.GetTakeNodeName(i), kTakeName) == 0;
+    for (int i = 0; i < root.GetTakeNodeCount(); ++i) hasTake |= takeName == root.GetTakeNodeName(i);
     // The document knows only the takes of its members.
-    if (!hasTake) root.CreateTakeNode(kTakeName);
-    scene.SetCurrentTake(kTakeName);
+    if (!hasTake) {
+        root.CreateTakeNode(takeName);
+        root.SetCurrentTakeNode(takeName);
+    }
 
     const auto [r, g, b] =
         state.options.ambientLight && state.meshSettings ? state.meshSettings->ambientlight : fcolorwxs();
@@ -240,7 +247,8 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
          {views.GetCameraProducerBack(), views.GetCameraProducerBottom(), views.GetCameraProducerFront(),
           views.GetCameraProducerLeft(), views.GetCameraProducerPerspective(), views.GetCameraProducerRight(),
           views.GetCameraProducerTop()}) {
-        if (camera) camera->BackgroundColor.Set({state.background.r, state.background.g, state.background.b});
+        if (camera && !state.hadContent)
+            camera->BackgroundColor.Set({state.background.r, state.background.g, state.background.b});
     }
 
     if (state.options.material && !ImportMaterials()) return false;
@@ -265,6 +273,7 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
     ImportCameraHierarchy(scene);
     if (!ImportMeshAnim() || !ImportOmnilightAnim() || !ImportSpotlightAnim() || !ImportCameraAnim())
         return false;
+    if (state.hadContent) return true;
 
     KTime start(INT64_MAX);
     KTime stop(INT64_MIN + 1);
@@ -273,7 +282,7 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
         stop = wxs::FrameToTime(kDefaultLastFrame);
     }
     KZemTakeInfo take;
-    take.mName = kTakeName;
+    take.mName = takeName;
     take.mLocalTimeSpan.Set(start, stop);
     take.mReferenceTimeSpan.Set(start, stop);
     scene.SetTakeInfo(take);

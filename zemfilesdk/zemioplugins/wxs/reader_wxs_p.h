@@ -98,6 +98,8 @@ struct KZemReaderWXSPrivate {
     /// What large turns may still be cut into: a small file mustn't grow without end.
     int partsLeft = 1'000'000;
 
+    /// Whether the scene did, which then keeps its settings.
+    bool hadContent = false;
     /// The parent of all that names none; null when that is the root of the scene.
     KZemNode* referenceNode = nullptr;
 };
