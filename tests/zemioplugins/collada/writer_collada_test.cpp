@@ -69,7 +69,7 @@ TEST_F(ColladaExport, TheAssetTellsOfTheScene)
                 ElementsAre("Warning: Axis system is Left Handed: exporter should convert scene."));
 }
 
-TEST_F(ColladaExport, SurfacesKeepTheirMaterial)
+TEST_F(ColladaExport, GeometriesWithoutAMaterialElementWearTheNodesMaterial)
 {
     AddNode("surface", MakeSurface(), {builder.Material("plain")});
     const ColladaDocument document = Write();
@@ -77,11 +77,8 @@ TEST_F(ColladaExport, SurfacesKeepTheirMaterial)
     EXPECT_EQ(document.Find("//polygons/@material"), "plain");
     EXPECT_EQ(document.Find("//instance_material/@target"), "#plain");
 
-    // A mesh has to choose.
-    AddNode("mesh", MakeQuads(1), {builder.Material("unworn")});
-    Write();
-    EXPECT_THAT(ListMessages(),
-                testing::Contains(testing::HasSubstr("none of its node's materials (node mesh)")));
+    AddNode("mesh", MakeQuads(1), {builder.Material("red")});
+    EXPECT_THAT(Write().FindAll("//polygons/@material"), ElementsAre("plain", "red"));
 }
 
 TEST_F(ColladaExport, TheSceneStays)

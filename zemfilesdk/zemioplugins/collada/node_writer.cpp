@@ -52,21 +52,18 @@ KZemVector4 Negate(const KZemVector4& vector)
     return {0 - vector.x, 0 - vector.y, 0 - vector.z};
 }
 
-bool IsAnimated(KZemProperty& property, const char* channel)
-{
-    const KFCurve* curve = property.GetKFCurve(channel);
-    return curve && curve->KeyGetCount() > 0;
-}
-
-bool IsAnimated(KZemProperty& property)
-{
-    return IsAnimated(property, "X") || IsAnimated(property, "Y") || IsAnimated(property, "Z");
-}
+using KState = KZemWriterColladaPrivate;
 
 /// The value, unless the current take has a single key for it: that makes no channel.
 double GetStill(KZemProperty& property, double value, int component = -1)
 {
     KFCurveNode* node = property.GetKFCurveNode();
+    if (node && node->LayerGet() && node->KeyGetCount(true) > 0) {
+        std::vector<double> values(size_t(node->GetValueCount()));
+        node->GeneralEvaluate(values.data(), node->GetFirstKeyTime(nullptr, true));
+        const size_t place = size_t(std::max(component, 0));
+        return place < values.size() ? values[place] : value;
+    }
     if (node && component >= 0) node = node->Get(component);
     const KFCurve* curve = node ? node->FCurveGet() : nullptr;
     return curve && curve->KeyGetCount() == 1 ? double(curve->KeyGetValue(0)) : value;
@@ -157,7 +154,7 @@ public:
         if (UsesRotationSpace(mNode)) mNode.GetRotationOrder(kSet, order);
         if (order < eEulerXYZ || order > eEulerZYX) order = eEulerXYZ;
         for (const int axis : kAxisSequences[order]) {
-            Rotate("rotate", axis, angles[axis], IsAnimated(mNode.mLclRotation, kAxes[axis].name));
+            Rotate("rotate", axis, angles[axis], KState::IsAnimated(mNode.mLclRotation, axis));
         }
     }
 
@@ -388,12 +385,12 @@ bool KZemWriterCollada::IsTurnUndone(const KZemNode& node)
 
 bool KZemWriterCollada::IsTranslationAnimated(KZemNode* node)
 {
-    return IsAnimated(node->mLclTranslation);
+    return KState::IsAnimated(node->mLclTranslation);
 }
 
 bool KZemWriterCollada::IsScalingAnimated(KZemNode* node)
 {
-    return IsAnimated(node->mLclScaling);
+    return KState::IsAnimated(node->mLclScaling);
 }
 
 bool KZemWriterCollada::DiffersFrom(const KZemVector4& vector, double value)
