@@ -58,9 +58,11 @@ using KState = KZemWriterColladaPrivate;
 double GetStill(KZemProperty& property, double value, int component = -1)
 {
     KFCurveNode* node = property.GetKFCurveNode();
-    if (node && node->LayerGet() && node->KeyGetCount(true) > 0) {
+    if (node && node->LayerGet()) {
+        const KTime time = node->GetFirstKeyTime(nullptr, true);
+        if (time != node->GetLastKeyTime(nullptr, true)) return value;
         std::vector<double> values(size_t(node->GetValueCount()));
-        node->GeneralEvaluate(values.data(), node->GetFirstKeyTime(nullptr, true));
+        node->GeneralEvaluate(values.data(), time);
         const size_t place = size_t(std::max(component, 0));
         return place < values.size() ? values[place] : value;
     }
