@@ -3,6 +3,8 @@
 #include <regex>
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -79,6 +81,17 @@ TEST_F(ColladaExport, GeometriesWithoutAMaterialElementWearTheNodesMaterial)
 
     AddNode("mesh", MakeQuads(1), {builder.Material("red")});
     EXPECT_THAT(Write().FindAll("//polygons/@material"), ElementsAre("plain", "red"));
+}
+
+TEST_F(ColladaExport, TheMessageNamesEachKindThatIsLeftOutOnce)
+{
+    for (const char* name : {"a", "b"}) {
+        AddNode(name)->SetNodeAttribute(KZemMarker::Create(scene, ""));
+        AddNode((std::string(name) + "-null").c_str())->SetNodeAttribute(KZemNull::Create(scene, ""));
+    }
+    ASSERT_TRUE(Export("scene.dae"));
+    EXPECT_EQ(message, "Marker not supported by COLLADA. Node a will lose its geometric information. The "
+                       "node transforms will be saved.\n");
 }
 
 TEST_F(ColladaExport, TheSceneStays)

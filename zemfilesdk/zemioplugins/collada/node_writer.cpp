@@ -19,6 +19,7 @@
 #include "zemfilesdk/scene/skin_clusters_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
+#include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
@@ -411,9 +412,12 @@ bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
     const KZemNodeAttribute* attribute = node->GetNodeAttribute();
     if (!attribute) return true;
     const KString name = KString("Node ") + node->GetName();
+    const auto describeLoss = [&](const char* reason) {
+        return KString(reason) + name + " will lose its geometric information." +
+               " The node transforms will be saved.";
+    };
     const auto reportLoss = [&](const char* reason) {
-        AddNotificationWarning(KString(reason) + name + " will lose its geometric information." +
-                               " The node transforms will be saved.");
+        AddNotificationWarning(describeLoss(reason));
         return true;
     };
     const auto addInstance = [&](KColladaLibrary& library, xmlNode* item, const char* kind) {
@@ -425,7 +429,9 @@ bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
 
     switch (attribute->GetAttributeType()) {
         case KZemNodeAttribute::eNull:
-            return reportLoss("Null not supported by COLLADA. ");
+            // It has nothing to lose, and comes back.
+            DaeNotifyWarning(mManager, describeLoss("Null not supported by COLLADA. "));
+            return true;
         case KZemNodeAttribute::eMarker:
             return reportLoss("Marker not supported by COLLADA. ");
         case KZemNodeAttribute::eCameraSwitcher:

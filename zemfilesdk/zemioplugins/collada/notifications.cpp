@@ -35,7 +35,7 @@ void DaeAddToMessage(KString& message, const KString& text)
     if (message.GetLen() > kLongestMessage) return;
     const std::string line = text.Buffer();
     size_t end = line.find_first_of("(\"0123456789");
-    for (const char* start : {": ", " node "}) end = std::min(end, line.find(start));
+    for (const char* start : {": ", " node ", " Node "}) end = std::min(end, line.find(start));
     const std::string known = std::string("\n") + message.Buffer();
     if (known.find("\n" + line.substr(0, end)) != std::string::npos) return;
     message += text;
