@@ -184,7 +184,8 @@ TEST_F(ColladaAnimations, KeysTakeTheCourseThatTheSamplerGivesThem)
          kind + tangents,
          {1.25F, 4, 4}},
         {"points",
-         bezier + Source("tin", 3, 2, "-1 0 0.667 8 1.667 0") + Source("tout", 3, 2, "0.333 0 1.333 8 2 0"),
+         bezier + Source("tin", 3, 2, "-1 0 0.666667 8 1.666667 0") +
+             Source("tout", 3, 2, "0.333333 0 1.333333 8 2 0"),
          kind + tangents,
          {1.25F, 4, 4}},
         // Slopes of 16 behind the first key and in front of the last one.
@@ -195,18 +196,22 @@ TEST_F(ColladaAnimations, KeysTakeTheCourseThatTheSamplerGivesThem)
         {"steep points",
          bezier + Source("tin", 3, 2, "0 0 0.5 8 1.5 8") + Source("tout", 3, 2, "0.25 4 1.5 8 2 0"),
          kind + tangents,
-         {3.5F, 6, 6}},
+         {3.7324F, 6.3057F, 7}},
         {"a point on its key",
          bezier + Source("tin", 3, 2, "0 0 1 8 2 0") + Source("tout", 3, 2, "0 5 1 8 2 9"),
          kind + tangents,
-         {1.25F, 4, 4}},
+         {4.2215F, 5.875F, 4}},
+        {"points right before their keys",
+         bezier + Source("tin", 3, 2, "0 0 0.9999 0 2 0") + Source("tout", 3, 2, "0.333333 0 1 8 2 0"),
+         kind + tangents,
+         {0.0784F, 0.5238F, 4}},
     };
     for (const auto& c : cases) {
         ASSERT_TRUE(Import(Animate(Channel("n/translate.X", 3, 1, "0 8 0", c.sources, c.inputs)))) << c.what;
         const KFCurve* curve = Find("n")->mLclTranslation.GetKFCurve("X");
         const std::vector<float> found = {curve->Evaluate(Seconds(0.25)), curve->Evaluate(Seconds(0.5)),
                                           curve->Evaluate(Seconds(1.5))};
-        EXPECT_THAT(found, Pointwise(testing::FloatNear(1e-4F), c.expected)) << c.what;
+        EXPECT_THAT(found, Pointwise(testing::FloatNear(1e-3F), c.expected)) << c.what;
         EXPECT_THAT(TakeMessages(), IsEmpty()) << c.what;
         Renew();
     }

@@ -110,6 +110,47 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("Camera Focal Length converted to Field Of View")));
 }
 
+TEST_F(ColladaAnimationWriter, LongAndShortHandlesArePoints)
+{
+    KZemNode* arm = AddNode("arm");
+    scene->SetCurrentTake("take");
+    KFCurve* curve = SetKeys(arm->mLclTranslation, 0, {{1, 10}, {3, 20}}, KFCURVE_INTERP_CUBIC);
+    curve->KeySetRightDerivative(0, 5);
+    curve->KeySetLeftDerivative(1, -1);
+    curve->KeySetRightTangeantWeight(0, 0.1F);
+    curve->KeySetLeftTangeantWeight(1, 0.5F);
+    SetOption("SingleMatrix", false);
+    const ColladaDocument document = Write();
+    ExpectValid();
+    const std::vector<double> in = Numbers(GetInput(document, "arm/translate.X", "IN_TANGENT"));
+    const std::vector<double> out = Numbers(GetInput(document, "arm/translate.X", "OUT_TANGENT"));
+    EXPECT_THAT(in, testing::Pointwise(testing::DoubleNear(1e-3), {1.0, 10.0, 2.0, 21.0}));
+    EXPECT_THAT(out, testing::Pointwise(testing::DoubleNear(1e-3), {1.2, 11.0, 3.0, 20.0}));
+}
+
+TEST_F(ColladaAnimationWriter, LayersMoveTheirNodeTogether)
+{
+    KZemNode *both = AddNode("both"), *upper = AddNode("upper");
+    scene->SetCurrentTake("take");
+    for (KZemNode* node : {both, upper}) {
+        KFCurveNode* moves = node->mLclTranslation.GetKFCurveNode(true);
+        for (const int layer : {0, 1}) {
+            KFCurve* curve = moves->GetCorrectLayer(layer, true)->Get(0)->FCurveGet();
+            if (node == both || layer == 1) SetKeys(curve, {{0, 10}, {1, 11}});
+        }
+    }
+    for (const bool isSingleMatrix : {false, true}) {
+        SetOption("SingleMatrix", isSingleMatrix);
+        const ColladaDocument document = Write();
+        for (const auto& [name, end] : {std::pair("both", 22), std::pair("upper", 11)}) {
+            const std::string target = std::string(name) + (isSingleMatrix ? "/matrix" : "/translate.X");
+            const std::vector<double> values = Numbers(GetInput(document, target, "OUTPUT"));
+            ASSERT_FALSE(values.empty()) << target;
+            EXPECT_NEAR(isSingleMatrix ? values[values.size() - 13] : values.back(), end, 1e-4) << target;
+        }
+    }
+}
+
 TEST_F(ColladaAnimationWriter, AnglesFollowTheWayOfQuaternions)
 {
     KZemNode* arm = AddNode("arm");

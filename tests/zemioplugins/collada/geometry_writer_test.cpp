@@ -128,7 +128,7 @@ TEST_F(ColladaGeometryWriter, EachPolygonStandsUnderWhatItWears)
         std::vector<int> textures;
         Texts names, counts;
     } cases[] = {
-        {"no materials", {}, {}, {}, {"4"}},
+        {"no materials", {}, {}, {"red", "blue"}, {"0", "4"}},
         {"by polygon", {1, 0, 1, 1}, {}, {"red", "blue"}, {"1", "3"}},
         {"the same for all", {1}, {}, {"red", "blue"}, {"0", "4"}},
         {"some have none", {1, -1, -1, 1}, {}, {"red", "blue"}, {"0", "2", "2"}},
@@ -137,7 +137,7 @@ TEST_F(ColladaGeometryWriter, EachPolygonStandsUnderWhatItWears)
          {-1, -1, 0, 0},
          {"texture0-diffuse-Material", "red", "blue"},
          {"2", "1", "1"}},
-        {"only a texture", {}, {-1, -1, 0, 0}, {"texture0-diffuse-Material"}, {"2", "2"}},
+        {"only a texture", {}, {-1, -1, 0, 0}, {"texture0-diffuse-Material", "red", "blue"}, {"2", "0", "2"}},
     };
     for (const auto& c : cases) {
         KZemMesh* mesh = MakeQuads(4, c.materials);

@@ -81,6 +81,8 @@ TEST_F(ColladaMaterials, ImagesAreFoundBesideTheDocument)
     } cases[] = {
         {"file:///C|/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
         {"file:///home/x/wood%20.png", "/home/x/wood .png", ""},
+        {"file:/home/x/wood%20.png", "/home/x/wood .png", ""},
+        {"file:/C:/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
         {"file://localhost/home/x/wood.png", "/home/x/wood.png", ""},
         {"file://localhost/C:/maps/wood.png", "C:/maps/wood.png", ""},
         {"./maps/wood.png", "maps/wood.png", "maps/wood.png"},
@@ -133,31 +135,61 @@ TEST_F(ColladaMaterials, ParametersFollowTheShadingModel)
                 ElementsAre("Warning: Material parameter not supported: index_of_refraction"));
 }
 
-TEST_F(ColladaMaterials, AlphaMakesSolidWhatItSays)
+TEST_F(ColladaMaterials, MaterialsAreAsSolidAsTheirDocumentSays)
 {
     const struct {
-        const char* transparent;
+        /// The attribute, the colour and, unless it is empty, the factor.
+        const char* opaque;
+        const char* rgba;
         const char* transparency;
         Vector3 color;
         double factor;
     } cases[] = {
-        {"<transparent opaque='A_ONE'><color>0 0 0 1</color></transparent>", "", {1, 1, 1}, 0},
-        {"<transparent opaque='A_ONE'><color>0 0 0 0.5</color></transparent>", "0.5", {1, 1, 1}, 0.75},
-        {"<transparent opaque='A_ONE'><color>0 0 0</color></transparent>", "0.25", {1, 1, 1}, 0.75},
-        {"<transparent opaque='RGB_ZERO'><color>0.5 0 0 1</color></transparent>", "0.25", {0.5, 0, 0}, 0.25},
-        {"<transparent><color>0.5 0 0 1</color></transparent>", "0.25", {0.5, 0, 0}, 0.25},
+        {"A_ONE", "0 0 0 1", "", {1, 1, 1}, 0},
+        {"A_ONE", "0 0 0 0.5", "0.5", {1, 1, 1}, 0.75},
+        {"A_ONE", "0 0 0", "0.25", {1, 1, 1}, 0.75},
+        {"A_ZERO", "0 0 0 0.5", "0.5", {1, 1, 1}, 0.25},
+        {"RGB_ZERO", "0.5 0 0 1", "0.25", {0.5, 0, 0}, 0.25},
+        {"RGB_ZERO", "0.5 0.5 0.5 1", "", {0.5, 0.5, 0.5}, 1},
+        {"RGB_ONE", "0.5 1 1 1", "0.5", {0.75, 0.5, 0.5}, 1},
+        // Without the attribute nothing is invisible that may be solid.
+        {"", "0.5 0 0 1", "0.25", {0.5, 0, 0}, 0.25},
+        {"", "0 0 0 1", "1", {0, 0, 0}, 1},
+        {"", "1 1 1 1", "0", {1, 1, 1}, 0},
+        {"", "1 1 1 1", "1", {1, 1, 1}, 0},
     };
     for (const auto& c : cases) {
-        std::string parameters = c.transparent;
+        std::string parameters = "<transparent";
+        if (*c.opaque) parameters += std::string(" opaque='") + c.opaque + "'";
+        parameters += std::string("><color>") + c.rgba + "</color></transparent>";
         if (*c.transparency) {
             parameters += std::string("<transparency><float>") + c.transparency + "</float></transparency>";
         }
-        auto* phong = KZemCheckedCast<KZemSurfacePhong>(ReadMaterial("<phong>" + parameters + "</phong>"));
-        EXPECT_EQ(phong->GetTransparentColor().Get(), c.color) << c.transparent;
-        EXPECT_EQ(phong->GetTransparencyFactor().Get(), c.factor) << c.transparent;
-        if (std::string(c.transparent).find("A_ONE") == std::string::npos) continue;
-        EXPECT_EQ(Get<double>(ReadMaterial("<blinn>" + parameters + "</blinn>"), "TransparencyFactor"),
-                  c.factor);
+        for (const std::string model : {"phong", "lambert", "blinn", "constant"}) {
+            KZemSurfaceMaterial* material = ReadMaterial("<" + model + ">" + parameters + "</" + model + ">");
+            EXPECT_EQ(Get<Vector3>(material, "TransparentColor"), c.color) << model << parameters;
+            EXPECT_EQ(Get<double>(material, "TransparencyFactor"), c.factor) << model << parameters;
+        }
+    }
+    // A factor of nothing.
+    EXPECT_EQ(Get<Vector3>(ReadMaterial("<blinn><transparency><float>1</float></transparency></blinn>"),
+                           "TransparentColor"),
+              Vector3(0, 0, 0));
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+}
+
+TEST_F(ColladaMaterials, AlphaOfATextureIsToldFromItsColor)
+{
+    ReadImage("./leaf.png");
+    const std::pair<const char*, KZemTexture::EAlphaSource> cases[] = {{"A_ONE", KZemTexture::eAlphaBlack},
+                                                                       {"RGB_ZERO", KZemTexture::eAlphaNone}};
+    for (const auto& [opaque, source] : cases) {
+        KZemSurfaceMaterial* blinn = ReadMaterial(std::string("<blinn><transparent opaque='") + opaque +
+                                                  "'><texture texture='image1'/></transparent></blinn>");
+        EXPECT_EQ(Get<Vector3>(blinn, "TransparentColor"), Vector3(0, 0, 0));
+        EXPECT_EQ(Get<double>(blinn, "TransparencyFactor"), 1);
+        ASSERT_EQ(GetTextures().size(), 1u);
+        EXPECT_EQ(GetTextures()[0].texture->GetAlphaSource(), source) << opaque;
     }
 }
 

@@ -84,6 +84,21 @@ TEST_F(ColladaMaterialWriter, OtherMaterialsHaveTheParametersOfTheirModel)
     }
 }
 
+TEST_F(ColladaMaterialWriter, TexturesWithAlphaSayHowSolidTheyAre)
+{
+    for (const auto source : {KZemTexture::eAlphaNone, KZemTexture::eAlphaBlack}) {
+        KZemSurfacePhong* leaf = builder.Material("leaf");
+        leaf->GetTransparencyFactor().Set(1);
+        KZemTexture* texture = MakeTexture("leaf.png");
+        texture->SetAlphaSource(source);
+        KZemMesh* mesh = MakeQuads(1, {0});
+        builder.Paint(mesh, 0, Element::eTransparentTextures, {texture}, {0});
+        xmlFreeNode(steps.ExportMesh(AddNode("quad", mesh, {leaf})));
+        EXPECT_EQ(TakeEffects().Find("//transparent/@opaque"),
+                  source == KZemTexture::eAlphaBlack ? "A_ONE" : "RGB_ZERO");
+    }
+}
+
 TEST_F(ColladaMaterialWriter, ImagesAreNamedByTheirAddress)
 {
     const std::pair<const char*, const char*> cases[] = {

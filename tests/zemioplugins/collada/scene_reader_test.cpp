@@ -343,6 +343,29 @@ TEST_F(ColladaScenes, OnlyTheCamerasOfEveryProgramAreLeftOut)
                                             "Warning: Camera side will not be imported."));
 }
 
+TEST_F(ColladaScenes, TheMessageNamesEachKindThatIsPassedOverAndWhyAReadFails)
+{
+    const auto read = [&](const std::string& nodes) {
+        const std::string text = "<COLLADA version='1.4.1'><asset/><library_nodes/><library_visual_scenes>"
+                                 "<visual_scene id='s'>" +
+                                 nodes +
+                                 "</visual_scene></library_visual_scenes><scene>"
+                                 "<instance_visual_scene url='#s'/></scene></COLLADA>";
+        KString message;
+        const auto look = [&message](const KZemImporter& importer) { importer.GetMessage(message); };
+        const bool isRead = ImportFile(scene, folder.Write("a.dae", text), manager, look);
+        return std::pair(isRead, std::string(message.Buffer()));
+    };
+    const std::string chair = "<node id='n'><instance_node url='#chair'/><skew>1</skew></node>";
+    EXPECT_EQ(read(chair + chair),
+              std::pair(true, std::string("library type not supported: library_nodes\n"
+                                          "transform is not supported by ZEM: skew\n"
+                                          "the target of instance_node is not supported: #chair\n")));
+    const auto [isRead, message] = read("<node id='n'><instance_geometry url='#gone'/></node>");
+    EXPECT_FALSE(isRead);
+    EXPECT_THAT(message, HasSubstr("Library not found: #gone\n"));
+}
+
 TEST_F(ColladaScenes, EachInstanceWearsWhatIsBoundToIt)
 {
     const std::string open = "<instance_geometry url='#g'>", close = "</instance_geometry>";

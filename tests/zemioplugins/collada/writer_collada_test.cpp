@@ -3,6 +3,8 @@
 #include <regex>
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -69,7 +71,7 @@ TEST_F(ColladaExport, TheAssetTellsOfTheScene)
                 ElementsAre("Warning: Axis system is Left Handed: exporter should convert scene."));
 }
 
-TEST_F(ColladaExport, SurfacesKeepTheirMaterial)
+TEST_F(ColladaExport, GeometriesWithoutAMaterialElementWearTheNodesMaterial)
 {
     AddNode("surface", MakeSurface(), {builder.Material("plain")});
     const ColladaDocument document = Write();
@@ -77,11 +79,19 @@ TEST_F(ColladaExport, SurfacesKeepTheirMaterial)
     EXPECT_EQ(document.Find("//polygons/@material"), "plain");
     EXPECT_EQ(document.Find("//instance_material/@target"), "#plain");
 
-    // A mesh has to choose.
-    AddNode("mesh", MakeQuads(1), {builder.Material("unworn")});
-    Write();
-    EXPECT_THAT(ListMessages(),
-                testing::Contains(testing::HasSubstr("none of its node's materials (node mesh)")));
+    AddNode("mesh", MakeQuads(1), {builder.Material("red")});
+    EXPECT_THAT(Write().FindAll("//polygons/@material"), ElementsAre("plain", "red"));
+}
+
+TEST_F(ColladaExport, TheMessageNamesEachKindThatIsLeftOutOnce)
+{
+    for (const char* name : {"a", "b"}) {
+        AddNode(name)->SetNodeAttribute(KZemMarker::Create(scene, ""));
+        AddNode((std::string(name) + "-null").c_str())->SetNodeAttribute(KZemNull::Create(scene, ""));
+    }
+    ASSERT_TRUE(Export("scene.dae"));
+    EXPECT_EQ(message, "Marker not supported by COLLADA. Node a will lose its geometric information. The "
+                       "node transforms will be saved.\n");
 }
 
 TEST_F(ColladaExport, TheSceneStays)

@@ -240,7 +240,7 @@ TEST_F(ObjReader, FacesGroupsAndLines)
         {"g Body\nf 1 2 3\ng no\ng a b c\nf 1 2 3\ng\nf 1 2 3\ng body\nf 2 3 4",
          "a_b c: 012;Body: 012 123;default: 012;"},
         {"s 2\nf 1 2 3 4\ns on\nf 2 3 4\ns 1\nf 3 2 1\ns off\nf 4 3 2", "default: 321 210 0123 123;"},
-        {"o a\nmg 1\nvp 1\nl 1 2\nl 2 3", "", "Object not supported : l\nObject not supported : l\n"},
+        {"o a\nmg 1\nvp 1\nl 1 2\nl 2 3", "", "Object not supported : l\n"},
         {"curv 0 1 1 2\nf 1 2 3\nend\nf 2 3 4\ncurv 0 1", "default: 123;", "Object not supported : curv\n"},
     };
     for (const auto& c : cases) {

@@ -14,7 +14,6 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 
 namespace zemsdk_vq_infra {
@@ -122,9 +121,10 @@ xmlNode* FindInAnimation(KZemReaderColladaPrivate& document, xmlNode* animation,
     return child ? *child : nullptr;
 }
 
-/// False, with the user notified, when a source can't be read.
-bool ReadSources(KZemSdkManager& manager, KZemReaderColladaPrivate& document, xmlNode* animation,
-                 xmlNode* element, bool isMatrix, KSampler& sampler)
+/// False when a source can't be read. `complain` is told of what is wrong, and whether it is an error.
+template <class Complain>
+bool ReadSources(KZemReaderColladaPrivate& document, xmlNode* animation, xmlNode* element, bool isMatrix,
+                 KSampler& sampler, Complain complain)
 {
     for (xmlNode* input : DaeChildren(element)) {
         if (!DaeIsNamed(input, "input")) continue;
@@ -145,11 +145,11 @@ bool ReadSources(KZemSdkManager& manager, KZemReaderColladaPrivate& document, xm
             isRead = DaeReadNameSource(source, sampler.interpolations);
             sampler.hasInterpolations = true;
         } else {
-            DaeNotifyWarning(manager, "unknown animation source: " + semantic);
+            complain(false, "unknown animation source: " + semantic);
             continue;
         }
         if (isRead) continue;
-        DaeNotifyError(manager, "reading array in <source>: " + DaeGetAttribute(input, "source"));
+        complain(true, "reading array in <source>: " + DaeGetAttribute(input, "source"));
         return false;
     }
     return true;
@@ -264,48 +264,105 @@ KFound AddRecords(KRecords& records, KZemNode& node, const ColladaAnimationTarge
     return KFound::eYes;
 }
 
-/// Whether tangents are points of a time and a value, and not one number for each value.
-bool ArePoints(const KArrayTemplate<double>& tangents, int valueCount)
+/// How the handles of keys are written.
+enum class KHandleForm {
+    eNumbers,      ///< For each value how far its handle is from it, a third of the way to the next key.
+    ePoints,       ///< For each value a time and a value.
+    eSharedTimes,  ///< For each key a time and its values.
+    eUnknown
+};
+
+KHandleForm FindForm(int numberCount, int keyCount, int valuesInKey)
 {
-    return valueCount > 0 && tangents.GetCount() % 2 == 0 && tangents.GetCount() / 2 == valueCount;
+    const int64_t count = numberCount, keys = keyCount, values = keys * valuesInKey;
+    if (count == 0 || count == values) return KHandleForm::eNumbers;
+    if (count == 2 * values) return KHandleForm::ePoints;
+    return count == keys + values ? KHandleForm::eSharedTimes : KHandleForm::eUnknown;
 }
 
-/// The slopes of keys on one side.
+/// Where a handle ends, in seconds and value from its key, away from the key.
+struct KHandle {
+    double length, rise;
+};
+
+/// The handles of keys on one side.
 class KTangents {
 public:
-    KTangents(const KArrayTemplate<double>& values, int valueCount)
-        : mValues(values), mArePoints(ArePoints(values, valueCount))
+    /// `unit` is what the scene has for 1.
+    KTangents(const KArrayTemplate<double>& numbers, int keyCount, int valuesInKey, double unit)
+        : mNumbers(numbers), mForm(FindForm(numbers.GetCount(), keyCount, valuesInKey)),
+          mValuesInKey(valuesInKey), mUnit(unit)
     {
     }
 
-    bool Has(int position) const { return position < mValues.GetCount() / (mArePoints ? 2 : 1); }
+    bool IsComplete() const { return mForm != KHandleForm::eUnknown; }
+    bool Has(int position) const { return GetPlace(position) < mNumbers.GetCount(); }
 
-    /// `length` is that of the handle in seconds.
-    double GetSlope(int position, double time, double value, double length) const
+    /// `side` is -1 in front of the key. `third` is a third of the time to the next one there.
+    KHandle Get(int position, int side, double time, double value, double third) const
     {
-        if (!mArePoints) return length != 0 ? mValues[position] / length : 0;
-        const double distance = mValues[2 * position] - time;
-        return distance != 0 ? (mValues[2 * position + 1] - value) / distance : 0;
+        const double number = mNumbers[GetPlace(position)] * mUnit;
+        if (mForm != KHandleForm::ePoints && mForm != KHandleForm::eSharedTimes)
+            return {third, side * number};
+        const int timePlace = mForm == KHandleForm::ePoints ? 2 * position : GetFirst(position);
+        return {side * (mNumbers[timePlace] - time), number - value};
     }
 
 private:
-    const KArrayTemplate<double>& mValues;
-    bool mArePoints;
+    int GetFirst(int position) const { return position / mValuesInKey * (mValuesInKey + 1); }
+    int GetPlace(int position) const
+    {
+        return mForm == KHandleForm::ePoints        ? 2 * position + 1
+               : mForm == KHandleForm::eSharedTimes ? GetFirst(position) + 1 + position % mValuesInKey
+                                                    : position;
+    }
+
+    const KArrayTemplate<double>& mNumbers;
+    KHandleForm mForm;
+    int mValuesInKey;
+    double mUnit;
 };
 
-void SetTangents(KFCurve& curve, int key, int position, const KTangents& in, const KTangents& out)
+/// Gives one side of a key the length of its handle as a weight, and answers the slope that goes with it.
+double SetWeight(KFCurve& curve, int key, int side, const KHandle& handle, double span)
 {
-    const double time = curve.KeyGetTime(key).GetSecondDouble(), value = double(curve.KeyGetValue(key));
+    // Half a step of what keys can tell apart.
+    constexpr double kRounding = 0.5 / 9999;
+    // The text has rounded it.
+    constexpr double kThirdTolerance = 1e-4;
+    double length = handle.length;
+    const double weight = length / span;
+    // A handle on the wrong side has only a direction.
+    if (length >= 0 && std::abs(weight - double(KFCURVE_DEFAULT_WEIGHT)) > kThirdTolerance) {
+        const float wanted = float(std::min(weight, 1.0) + kRounding);
+        if (side < 0) {
+            curve.KeySetLeftTangeantWeight(key, wanted);
+        } else {
+            curve.KeySetRightTangeantWeight(key, wanted);
+        }
+        const float kept =
+            side < 0 ? curve.KeyGetLeftTangeantWeight(key) : curve.KeyGetRightTangeantWeight(key);
+        // The end of the handle stays at its height, unless it lies behind the next key.
+        if (weight <= 1) length = double(kept) * span;
+    }
+    return side * handle.rise / length;
+}
+
+/// `time` and `value` are those that the handles go by.
+void SetTangents(KFCurve& curve, int key, int position, double time, double value, const KTangents& in,
+                 const KTangents& out)
+{
+    const auto findSlope = [&](int side, const KTangents& tangents) {
+        const double span =
+            std::abs((curve.KeyGetTime(key + side) - curve.KeyGetTime(key)).GetSecondDouble());
+        return SetWeight(curve, key, side, tangents.Get(position, side, time, value, span / 3), span);
+    };
     if (key > 0) {
         if (!in.Has(position)) return;
-        const double span = time - curve.KeyGetTime(key - 1).GetSecondDouble();
-        const double length = span * double(curve.KeyGetLeftTangeantWeight(key));
-        curve.KeySetLeftDerivative(key, float(in.GetSlope(position, time, value, length)));
+        curve.KeySetLeftDerivative(key, float(findSlope(-1, in)));
     }
     if (key + 1 >= curve.KeyGetCount() || !out.Has(position)) return;
-    const double span = curve.KeyGetTime(key + 1).GetSecondDouble() - time;
-    const double slope =
-        out.GetSlope(position, time, value, span * double(curve.KeyGetRightTangeantWeight(key)));
+    const double slope = findSlope(1, out);
     curve.KeySetRightDerivative(key, float(slope));
     if (key > 0 && double(curve.KeyGetLeftDerivative(key)) != slope) curve.KeySetBreak(key, true);
 }
@@ -511,33 +568,29 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     const int curveCount = curves.GetCount();
     const bool isMatrix = curveCount == kMatrixCurveCount;
     KSampler sampler;
-    if (!ReadSources(mManager, document, animation, element, isMatrix, sampler)) return false;
+    const auto complain = [this](bool isError, const KString& text) {
+        isError ? AddNotificationError(text) : AddNotificationWarning(text);
+    };
+    if (!ReadSources(document, animation, element, isMatrix, sampler, complain)) return false;
 
     // Matrices have one tangent and one interpolation for all that they drive.
     const int keyCount = sampler.times.GetCount(), positionsInKey = isMatrix ? 1 : curveCount;
     const int expected = keyCount * positionsInKey;
     const int outputCount = isMatrix ? sampler.matrices.GetCount() : sampler.outputs.GetCount();
-    const auto isExpected = [expected](int count) { return count == 0 || count == expected; };
-    if (outputCount != expected ||
-        !(isExpected(sampler.inTangents.GetCount()) || ArePoints(sampler.inTangents, expected)) ||
-        !(isExpected(sampler.outTangents.GetCount()) || ArePoints(sampler.outTangents, expected)) ||
-        !(isExpected(sampler.interpolations.GetCount()) || sampler.interpolations.GetCount() == keyCount)) {
+    const double unit = isPercent ? kPercent : 1;
+    const KTangents in(sampler.inTangents, keyCount, positionsInKey, unit);
+    const KTangents out(sampler.outTangents, keyCount, positionsInKey, unit);
+    const int interpolationCount = sampler.interpolations.GetCount();
+    if (outputCount != expected || !in.IsComplete() || !out.IsComplete() ||
+        (interpolationCount != 0 && interpolationCount != expected && interpolationCount != keyCount)) {
         AddNotificationWarning("Number of outputs (" + KString(outputCount) + ")," + " in tangents (" +
                                KString(sampler.inTangents.GetCount()) + ")," + " out tangents (" +
                                KString(sampler.outTangents.GetCount()) + ") " + " or interpolation (" +
-                               KString(sampler.interpolations.GetCount()) + ")" +
-                               " not the number expected (" + KString(expected) + ").");
+                               KString(interpolationCount) + ")" + " not the number expected (" +
+                               KString(expected) + ").");
     }
 
-    const KTangents in(sampler.inTangents, expected), out(sampler.outTangents, expected);
-    if (isPercent) {
-        for (int i = 0; i < sampler.outputs.GetCount(); ++i) sampler.outputs[i] *= kPercent;
-        for (KArrayTemplate<double>* tangents : {&sampler.inTangents, &sampler.outTangents}) {
-            // Of points only the values.
-            const bool arePoints = ArePoints(*tangents, expected);
-            for (int i = arePoints; i < tangents->GetCount(); i += 1 + arePoints) (*tangents)[i] *= kPercent;
-        }
-    }
+    for (int i = 0; i < sampler.outputs.GetCount(); ++i) sampler.outputs[i] *= unit;
     if (isMatrix) {
         sampler.outputs.Reserve(sampler.matrices.GetCount() * curveCount);
         for (int i = 0; i < sampler.matrices.GetCount(); ++i) AddParts(sampler.outputs, sampler.matrices[i]);
@@ -552,8 +605,10 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     document.mAnimStop = document.mHasKeys ? std::max(document.mAnimStop, stop) : stop;
     document.mHasKeys = true;
 
+    // Handles of the numbers in a matrix say nothing about angles.
+    const bool hasTangents = sampler.hasTangents && (!isMatrix || (in.IsComplete() && out.IsComplete()));
     const uint32_t tangentMode =
-        sampler.hasInterpolations && sampler.hasTangents ? KFCURVE_TAN_USER : KFCURVE_TAN_AUTO;
+        sampler.hasInterpolations && hasTangents ? KFCURVE_TAN_USER : KFCURVE_TAN_AUTO;
     const auto findInterpolation = [&](int position) -> uint32_t {
         if (!sampler.hasInterpolations) return KFCURVE_INTERP_LINEAR;
         if (position >= sampler.interpolations.GetCount()) return KFCURVE_INTERP_CUBIC;
@@ -582,8 +637,10 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
             curve.KeySet(int(k), key.time, float(sampler.outputs[key.index * curveCount + i]), interpolation,
                          isStep ? uint32_t(KFCURVE_CONST_HOLD) : tangentMode);
         }
-        for (size_t k = 0; sampler.hasTangents && k < keys.size(); ++k) {
-            SetTangents(curve, int(k), getPosition(keys[k]), in, out);
+        for (size_t k = 0; hasTangents && k < keys.size(); ++k) {
+            const int index = keys[k].index;
+            SetTangents(curve, int(k), getPosition(keys[k]), sampler.times[index],
+                        sampler.outputs[index * curveCount + i], in, out);
         }
         curve.KeyModifyEnd();
     }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/animation/plot.h"
 #include "zemfilesdk/animation/resample.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
@@ -44,36 +45,53 @@ constexpr KTransformChannel kTransformChannels[] = {
     {&KZemNode::mLclScaling, 2, "scale", "Z"},
 };
 
-/// That of a component, or with -1 the property's own. Null when it has too few keys.
-KFCurve* FindCurve(KZemProperty& property, int component = -1, int fewestKeys = kFewestKeys)
-{
-    KFCurveNode* node = property.GetKFCurveNode();
-    if (node && component >= 0) node = node->Get(component);
-    KFCurve* curve = node ? node->FCurveGet() : nullptr;
-    return curve && curve->KeyGetCount() >= fewestKeys ? curve : nullptr;
-}
-
 bool IsTransformAnimated(KZemNode& node)
 {
-    return std::any_of(std::begin(kTransformChannels), std::end(kTransformChannels),
-                       [&](const auto& channel) {
-                           return FindCurve(node.*channel.property, channel.component, 1) != nullptr;
-                       });
+    return KZemWriterColladaPrivate::IsAnimated(node.mLclTranslation) ||
+           KZemWriterColladaPrivate::IsAnimated(node.mLclRotation) ||
+           KZemWriterColladaPrivate::IsAnimated(node.mLclScaling);
 }
 
-/// The angles of a node whose rotation goes through quaternions, as single curves can tell them. Null for any
-/// other.
-std::unique_ptr<KFCurveNode> SampleQuaternions(KZemNode& node, KTime period)
-{
-    KFCurveNode* rotation = node.mLclRotation.GetKFCurveNode();
-    if (!rotation || !rotation->GetUseQuaternion() || rotation->GetCount() != 3) return nullptr;
-    std::unique_ptr<KFCurveNode> sampled(rotation->Clone());
-    sampled->CreateFCurve();
-    KFCurveFilterResample filter;
-    filter.SetPeriodTime(period);
-    filter.Apply(*sampled);
-    return sampled;
-}
+/// The motion of properties, as single curves can tell it.
+class KSingleCurves {
+public:
+    explicit KSingleCurves(KTime period) : mPeriod(period) {}
+
+    /// That of a component, or with -1 the property's own. Null when it has too few keys.
+    KFCurve* Find(const KZemProperty& property, int component = -1)
+    {
+        KFCurveNode* node = property.IsValid() ? KZemProperty(property).GetKFCurveNode() : nullptr;
+        if (!node) return nullptr;
+        const auto [sampled, isNew] = mSampled.try_emplace(node);
+        if (isNew) sampled->second = Sample(*node);
+        if (sampled->second) node = sampled->second.get();
+        if (component >= 0) node = node->Get(component);
+        KFCurve* curve = node ? node->FCurveGet() : nullptr;
+        return curve && curve->KeyGetCount() >= kFewestKeys ? curve : nullptr;
+    }
+
+private:
+    /// Null where the curves tell it themselves.
+    std::unique_ptr<KFCurveNode> Sample(KFCurveNode& node) const
+    {
+        std::unique_ptr<KFCurveNode> sampled;
+        if (node.LayerGet() && node.KeyGetCount(true) > 0) {
+            sampled.reset(node.CloneTemplate(false, false, true));
+            KFCurve_PlotInLayers(&node, nullptr, 0, 0, node.GetFirstKeyTime(nullptr, true),
+                                 node.GetLastKeyTime(nullptr, true), mPeriod, sampled.get(), nullptr, true);
+        } else if (node.GetUseQuaternion() && node.GetCount() == 3) {
+            sampled.reset(node.Clone());
+            sampled->CreateFCurve();
+            KFCurveFilterResample filter;
+            filter.SetPeriodTime(mPeriod);
+            filter.Apply(*sampled);
+        }
+        return sampled;
+    }
+
+    KTime mPeriod;
+    std::unordered_map<KFCurveNode*, std::unique_ptr<KFCurveNode>> mSampled;
+};
 
 /// From each node to the span of its keys and of those below it. A node without any isn't there.
 std::unordered_map<const KZemNode*, KTimeSpan> ListIntervals(KZemNode* root)
@@ -118,6 +136,10 @@ public:
         KStringList parameters;
         parameters.Add(parameter);
         DaeAddFloatSource(mElement, AddInput(semantic, suffix), parameters, values, true);
+    }
+    void AddPoints(const char* semantic, const std::string& suffix, const KArrayTemplate<KZemVector2>& points)
+    {
+        DaeAddPointSource(mElement, AddInput(semantic, suffix), points);
     }
     void AddMatrices(const std::string& suffix, const KArrayTemplate<KZemXMatrix>& matrices)
     {
@@ -181,7 +203,20 @@ void TakeSamples(std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTime peri
     }
 }
 
+bool HasKeys(const KZemTakeNodeContainer& object)
+{
+    KTime start, stop;
+    const KZemTakeNode* take = object.GetCurrentTakeNode();
+    return take && take->GetAnimationInterval(start, stop);
+}
+
 }  // namespace
+
+bool KZemWriterColladaPrivate::IsAnimated(KZemProperty& property, int component)
+{
+    const KFCurveNode* node = property.GetKFCurveNode();
+    return node && (component < 0 ? node->KeyGetCount(true) : node->KeyGetCountOnChild(component)) > 0;
+}
 
 bool KZemWriterCollada::ExportAnimation(KZemNode* node)
 {
@@ -189,7 +224,7 @@ bool KZemWriterCollada::ExportAnimation(KZemNode* node)
     if (state.mSingleMatrix && !SampleTransforms(node)) return false;
     for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
         KZemNodeAttribute* attribute = next->GetNodeAttribute();
-        if (!next->IsAnimated() && !(attribute && attribute->IsAnimated())) continue;
+        if (!HasKeys(*next) && !(attribute && HasKeys(*attribute))) continue;
         std::unique_ptr<xmlNode, decltype(&xmlFreeNode)> animation(DaeNewElement("animation"), &xmlFreeNode);
         DaeAddAttribute(animation.get(), "id", state.mIds.Get(*next, "-anim").c_str());
         DaeAddAttribute(animation.get(), "name", state.mIds.Get(*next).c_str());
@@ -227,6 +262,7 @@ bool KZemWriterCollada::SampleTransforms(KZemNode* root)
 bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
 {
     KZemWriterColladaPrivate& state = *mPrivate;
+    KSingleCurves curves(state.mSamplingPeriod);
     const auto exportCurve = [&](KFCurve* curve, const char* target, const char* member = "",
                                  bool isPercent = false) {
         if (curve) ExportCurve(animation, node, curve, target, member, false, isPercent, true);
@@ -244,41 +280,38 @@ bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
         state.mSamples.erase(samples);
     }
     if (!state.mSingleMatrix && state.FindTransformId(*node)) {
-        const std::unique_ptr<KFCurveNode> roundAngles = SampleQuaternions(*node, state.mSamplingPeriod);
         for (const KTransformChannel& channel : kTransformChannels) {
-            KFCurve* curve = FindCurve(node->*channel.property, channel.component);
-            if (roundAngles && channel.property == &KZemNode::mLclRotation)
-                curve = roundAngles->Get(channel.component)->FCurveGet();
-            if (!curve || curve->KeyGetCount() < kFewestKeys) continue;
-            ExportCurve(animation, node, curve, channel.target, channel.member, false, false, false);
+            KFCurve* curve = curves.Find(node->*channel.property, channel.component);
+            if (curve)
+                ExportCurve(animation, node, curve, channel.target, channel.member, false, false, false);
         }
     }
-    if (KFCurve* curve = FindCurve(node->mVisibility)) {
+    if (KFCurve* curve = curves.Find(node->mVisibility)) {
         ExportCurve(animation, node, curve, kVisibility, "", false, false, false);
     }
 
     if (KZemLight* light = node->GetLight()) {
-        exportCurve(FindCurve(light->Color, 0), "color", "R");
-        exportCurve(FindCurve(light->Color, 1), "color", "G");
-        exportCurve(FindCurve(light->Color, 2), "color", "B");
-        exportCurve(FindCurve(light->Intensity), "intensity", "", true);
-        exportCurve(FindCurve(light->ConeAngle), "angle");
+        exportCurve(curves.Find(light->Color, 0), "color", "R");
+        exportCurve(curves.Find(light->Color, 1), "color", "G");
+        exportCurve(curves.Find(light->Color, 2), "color", "B");
+        exportCurve(curves.Find(light->Intensity), "intensity", "", true);
+        exportCurve(curves.Find(light->ConeAngle), "angle");
     }
     KZemCamera* camera = node->GetCamera();
     if (camera && camera->CameraProjectionType.Get() == KZemCamera::ePerspective) {
         switch (camera->GetApertureMode()) {
             case KZemCamera::eVertical:
-                exportCurve(FindCurve(camera->FieldOfView), "yfov");
+                exportCurve(curves.Find(camera->FieldOfView), "yfov");
                 break;
             case KZemCamera::eHorizontal:
-                exportCurve(FindCurve(camera->FieldOfView), "xfov");
+                exportCurve(curves.Find(camera->FieldOfView), "xfov");
                 break;
             case KZemCamera::eHorizontalAndVertical:
-                exportCurve(FindCurve(camera->FieldOfViewX), "xfov");
-                exportCurve(FindCurve(camera->FieldOfViewY), "yfov");
+                exportCurve(curves.Find(camera->FieldOfViewX), "xfov");
+                exportCurve(curves.Find(camera->FieldOfViewY), "yfov");
                 break;
             case KZemCamera::eFocalLength:
-                if (KFCurve* focalLength = FindCurve(camera->FocalLength)) {
+                if (KFCurve* focalLength = curves.Find(camera->FocalLength)) {
                     KFCurve fieldOfView;
                     ConvertFocalLengthCurve(&fieldOfView, focalLength, camera);
                     AddNotificationWarning("Camera Focal Length converted to Field Of View");
@@ -289,8 +322,8 @@ bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
     }
     KZemGeometry* geometry = KZemExportMesh::IsGeometryNode(node) ? node->GetGeometry() : nullptr;
     for (int i = 0; geometry && i < geometry->GetShapeCount(); ++i) {
-        KFCurve* curve = geometry->GetShapeChannel(i);
-        if (!curve || curve->KeyGetCount() < kFewestKeys) continue;
+        KFCurve* curve = curves.Find(geometry->FindProperty(geometry->GetShapeName(i)));
+        if (!curve) continue;
         ExportCurve(animation, node, curve, "morph-weights", ("Weight" + std::to_string(i)).c_str(), true,
                     true, false);
     }
@@ -337,23 +370,32 @@ bool KZemWriterCollada::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve*
 {
     const double unit = isMorph || isPercent ? kPercent : 1;
     const int count = curve->KeyGetCount();
+    // Handles are numbers where all are as long as a third of the way to the next key, and points otherwise.
+    bool hasWeights = false;
     KArrayTemplate<double> times, values, inTangents, outTangents;
+    KArrayTemplate<KZemVector2> inPoints, outPoints;
     KStringList interpolations;
     for (int i = 0; i < count; ++i) {
-        const double time = curve->KeyGetTime(i).GetSecondDouble();
-        double in = 0, out = 0;
+        const double time = curve->KeyGetTime(i).GetSecondDouble(), value = double(curve->KeyGetValue(i));
+        // How far the ends of the handles are from the key.
+        double before = 0, after = 0;
         if (i > 0) {
-            in = double(curve->KeyGetLeftTangeantWeight(i)) * double(curve->KeyGetLeftDerivative(i)) *
-                 (time - curve->KeyGetTime(i - 1).GetSecondDouble());
+            before = double(curve->KeyGetLeftTangeantWeight(i)) *
+                     (time - curve->KeyGetTime(i - 1).GetSecondDouble());
         }
         if (i + 1 < count) {
-            out = double(curve->KeyGetRightTangeantWeight(i)) * double(curve->KeyGetRightDerivative(i)) *
-                  (curve->KeyGetTime(i + 1).GetSecondDouble() - time);
+            after = double(curve->KeyGetRightTangeantWeight(i)) *
+                    (curve->KeyGetTime(i + 1).GetSecondDouble() - time);
         }
+        hasWeights |= curve->KeyIsLeftTangeantWeighted(i) || curve->KeyIsRightTangeantWeighted(i);
+        const double fall = i > 0 ? before * double(curve->KeyGetLeftDerivative(i)) : 0;
+        const double rise = i + 1 < count ? after * double(curve->KeyGetRightDerivative(i)) : 0;
         times.Add(time);
-        values.Add(double(curve->KeyGetValue(i)) / unit);
-        inTangents.Add(in / unit);
-        outTangents.Add(out / unit);
+        values.Add(value / unit);
+        inTangents.Add(fall / unit);
+        outTangents.Add(rise / unit);
+        inPoints.Add({time - before, (value - fall) / unit});
+        outPoints.Add({time + after, (value + rise) / unit});
         interpolations.Add(GetInterpolationName(curve->KeyGetInterpolation(i)));
     }
 
@@ -363,8 +405,13 @@ bool KZemWriterCollada::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve*
     KChannelElements elements(animation, ids, *node);
     elements.AddNumbers("INPUT", prefix + "-input" + part, "TIME", times);
     elements.AddNumbers("OUTPUT", prefix + "-output" + part, member, values);
-    elements.AddNumbers("IN_TANGENT", prefix + "-intan" + part, member, inTangents);
-    elements.AddNumbers("OUT_TANGENT", prefix + "-outtan" + part, member, outTangents);
+    if (hasWeights) {
+        elements.AddPoints("IN_TANGENT", prefix + "-intan" + part, inPoints);
+        elements.AddPoints("OUT_TANGENT", prefix + "-outtan" + part, outPoints);
+    } else {
+        elements.AddNumbers("IN_TANGENT", prefix + "-intan" + part, member, inTangents);
+        elements.AddNumbers("OUT_TANGENT", prefix + "-outtan" + part, member, outTangents);
+    }
     elements.AddInterpolations(prefix + "-interpolation" + part, interpolations);
 
     std::string path;

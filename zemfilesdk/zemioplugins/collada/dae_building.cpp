@@ -269,6 +269,13 @@ xmlNode* DaeAddVector2Source(xmlNode* parent, const char* id, const KArrayTempla
     return FinishSource(source, vectors.GetCount(), {"S", "T"}, "float");
 }
 
+xmlNode* DaeAddPointSource(xmlNode* parent, const char* id, const KArrayTemplate<KZemVector2>& points)
+{
+    KSource source(parent, id);
+    DaeAddFloatArray2(source.element, source.arrayId.c_str(), points);
+    return FinishSource(source, points.GetCount(), {"X", "Y"}, "float");
+}
+
 xmlNode* DaeAddVector3Source(xmlNode* parent, const char* id, const KArrayTemplate<KZemVector4>& vectors)
 {
     KSource source(parent, id);

@@ -60,6 +60,9 @@ ZEMSDK_API xmlNode* DaeAddAccessor(xmlNode* technique, const char* sourceRef, in
 
 ZEMSDK_API xmlNode* DaeAddVector2Source(xmlNode* parent, const char* id,
                                         const KArrayTemplate<KZemVector2>& vectors);
+/// Of handles of curves: a time and a value for each.
+ZEMSDK_API xmlNode* DaeAddPointSource(xmlNode* parent, const char* id,
+                                      const KArrayTemplate<KZemVector2>& points);
 ZEMSDK_API xmlNode* DaeAddVector3Source(xmlNode* parent, const char* id,
                                         const KArrayTemplate<KZemVector4>& vectors);
 ZEMSDK_API xmlNode* DaeAddColorSource(xmlNode* parent, const char* id,

@@ -495,8 +495,8 @@ bool KZemReaderCollada::ImportPolygons(xmlNode* element, KZemMesh* mesh)
                 return false;
             }
             if (result == KMeshBuilder::eUnknown) {
-                AddNotificationWarning("Unknown property for polygons: " +
-                                       DaeGetAttribute(input, "semantic"));
+                const KString semantic = DaeGetAttribute(input, "semantic");
+                WarnOnce("polygons " + semantic, "Unknown property for polygons: " + semantic);
             }
         }
     }
@@ -504,7 +504,8 @@ bool KZemReaderCollada::ImportPolygons(xmlNode* element, KZemMesh* mesh)
     return true;
 }
 
-void KZemReaderCollada::AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds)
+void KZemReaderCollada::AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds,
+                                    const std::vector<ColladaUVSets>& uvSets)
 {
     /// The textures of one channel in one layer.
     struct KChannel {
@@ -514,12 +515,19 @@ void KZemReaderCollada::AddTextures(KZemMesh* mesh, const std::vector<KString>& 
         /// As the last one of them blends.
         KZemLayerElementTexture::EBlendMode blendMode;
     };
+    // A texture lies in the layer of its UVs.
+    const auto findLayer = [&](const ColladaTextureBinding& binding, size_t slot) {
+        if (slot >= uvSets.size()) return binding.layerIndex;
+        const auto set = uvSets[slot].find(binding.coordinates);
+        const KZemLayer* layer = set == uvSets[slot].end() ? nullptr : mesh->GetLayer(set->second);
+        return layer && layer->GetUVs() ? set->second : binding.layerIndex;
+    };
     std::map<std::pair<int, KElement::ELayerElementType>, KChannel> channels;
     for (size_t slot = 0; slot < materialIds.size(); ++slot) {
         const auto* bindings = mPrivate->mMaterialTextureList.Find(materialIds[slot]);
         if (!bindings) continue;
         for (const ColladaTextureBinding& binding : *bindings) {
-            KChannel& channel = channels[{binding.layerIndex, binding.channel}];
+            KChannel& channel = channels[{findLayer(binding, slot), binding.channel}];
             // Textures are named after samplers, and effects may use the same names for theirs.
             const std::string key =
                 std::string(binding.texture->GetName()) + '\n' + binding.texture->GetFileName().Buffer();

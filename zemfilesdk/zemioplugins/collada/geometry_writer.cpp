@@ -5,8 +5,10 @@
 #include <iterator>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
@@ -78,28 +80,68 @@ bool AreSame(const KZemLayerElementUV& a, const KZemLayerElementUV& b)
                         (mode == KElement::eDirect || a.GetIndexArray().IsEqual(b.GetIndexArray())));
 }
 
-/// The UV set of each texture becomes that of some layer, since only those are written.
-void SeparateUVSets(KZemMesh& mesh, std::map<std::pair<int, int>, int>& sets)
+/// Gives the UV sets the layers that they had before textures took them along: those with these names.
+void ReturnUVSets(KZemMesh& mesh, const std::vector<std::optional<std::string>>& names)
+{
+    struct KSet {
+        KZemLayerElementUV* uvs;
+        bool isPlaced;
+    };
+    std::vector<KSet> sets;
+    for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
+        const KArrayTemplate<KElement::ELayerElementType> kinds = layer->GetUVSetChannels();
+        for (int k = 0; k < kinds.GetCount(); ++k) {
+            KZemLayerElementUV* uvs = layer->GetUVs(kinds[k]);
+            const bool isKnown = std::any_of(sets.begin(), sets.end(), [uvs](const KSet& set) {
+                return std::strcmp(set.uvs->GetName(), uvs->GetName()) == 0 && AreSame(*set.uvs, *uvs);
+            });
+            if (!isKnown) sets.push_back({uvs, false});
+        }
+    }
+    std::vector<KZemLayerElementUV*> places;
+    for (const std::optional<std::string>& name : names) {
+        KSet* found = nullptr;
+        for (KSet& set : sets) {
+            // One that is like another counts for both.
+            if (name && *name == set.uvs->GetName() && (!found || (found->isPlaced && !set.isPlaced)))
+                found = &set;
+        }
+        places.push_back(found ? found->uvs : nullptr);
+        if (found) found->isPlaced = true;
+    }
+    if (!std::all_of(sets.begin(), sets.end(), [](const KSet& set) { return set.isPlaced; })) return;
+    for (int i = 0; i < mesh.GetLayerCount(); ++i)
+        mesh.GetLayer(i)->SetUVs(size_t(i) < places.size() ? places[size_t(i)] : nullptr);
+}
+
+/// The UV set of each texture becomes that of some layer, since only those are written. `names` are those of
+/// the layers, where they had other sets.
+void SeparateUVSets(KZemMesh& mesh, const std::vector<std::optional<std::string>>* names,
+                    std::map<std::pair<int, int>, int>& sets)
 {
     sets.clear();
-    const auto findLayer = [&](const KZemLayerElementUV& uvs, int first) {
-        if (AreSame(uvs, *mesh.GetLayer(first)->GetUVs())) return first;
-        int i = 0;
-        for (; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
-            if (layer->GetUVs() && AreSame(uvs, *layer->GetUVs())) break;
-        }
-        return i;
-    };
-    for (int i = 0, count = mesh.GetLayerCount(); i < count; ++i) {
+    std::vector<std::pair<std::pair<int, int>, KZemLayerElementUV*>> worn;
+    for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
         for (int channel = 0; channel < int(std::size(kColladaChannels)); ++channel) {
             const KElement::ELayerElementType kind = kColladaChannels[channel].mKind;
-            KZemLayerElementUV* uvs = mesh.GetLayer(i)->GetUVs(kind);
-            if (!uvs || !mesh.GetLayer(i)->GetTextures(kind)) continue;
-            const int set = findLayer(*uvs, i);
-            if (set == i) continue;
-            if (KZemLayer* layer = mesh.GetOrCreateLayer(set)) layer->SetUVs(uvs);
-            sets[{i, channel}] = set;
+            KZemLayerElementUV* uvs = layer->GetUVs(kind) ? layer->GetUVs(kind) : layer->GetUVs();
+            if (uvs && layer->GetTextures(kind)) worn.push_back({{i, channel}, uvs});
         }
+    }
+    if (names && !worn.empty()) ReturnUVSets(mesh, *names);
+
+    const auto isIn = [&mesh](int layer, const KZemLayerElementUV& uvs) {
+        const KZemLayerElementUV* own = mesh.GetLayer(layer)->GetUVs();
+        return own && AreSame(uvs, *own);
+    };
+    for (const auto& [place, uvs] : worn) {
+        if (isIn(place.first, *uvs)) continue;
+        int set = 0;
+        while (set < mesh.GetLayerCount() && !isIn(set, *uvs)) ++set;
+        if (set == mesh.GetLayerCount()) {
+            if (KZemLayer* layer = mesh.GetOrCreateLayer(set)) layer->SetUVs(uvs);
+        }
+        sets[place] = set;
     }
 }
 
@@ -130,7 +172,8 @@ xmlNode* KZemWriterCollada::ExportMesh(KZemNode* node)
     }
 
     KOwnedElement element(DaeNewElement("mesh"), &xmlFreeNode);
-    SeparateUVSets(*mesh, state.mPolygons.mUVSets);
+    const auto names = state.mUVNames.find(node->GetGeometry());
+    SeparateUVSets(*mesh, names == state.mUVNames.end() ? nullptr : &names->second, state.mPolygons.mUVSets);
     if (!ExportPositions(element.get(), mesh, *node)) return nullptr;
     ExportLayerElements(element.get(), mesh, *node);
     if (!ExportVertices(element.get(), mesh, *node)) return nullptr;
@@ -143,11 +186,7 @@ xmlNode* KZemWriterCollada::ExportMesh(KZemNode* node)
     if ((hasBarePolygons || state.mBoundMaterials.empty()) &&
         !ExportPolygons(element.get(), mesh, nullptr, *node))
         return nullptr;
-    if (WearsMaterials(*node, *mesh))
-        ExportNodeMaterials(node, node->GetMaterialCount());
-    else if (node->GetMaterialCount() > 0)
-        AddNotificationWarning(KString("The mesh wears none of its node's materials (node ") +
-                               node->GetName() + ")");
+    ExportNodeMaterials(node, node->GetMaterialCount());
 
     state.mStatus = ExportTextures(node, source);
     if (state.mStatus && !KZemListSkinClusters(mesh).empty()) state.mStatus = ExportSkin(node, mesh);

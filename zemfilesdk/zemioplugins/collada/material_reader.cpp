@@ -9,6 +9,7 @@
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 
 namespace zemsdk_vq_infra {
@@ -104,7 +105,7 @@ const KParameter* FindParameter(xmlNode* element)
         {"reflective",          {eIsRead, eIsReported, eIsReported},       Material::sReflection,         nullptr,                   Element::eReflectionTextures},
         {"reflectivity",        {eIsRead, eIsReported, eIsReported},       Material::sReflectionFactor,   nullptr,                   Element::eUndefined},
         {"transparency",        {eIsRead, eIsRead, eIsRead},               Material::sTransparencyFactor, nullptr,                   Element::eUndefined},
-        {"transparent",         {eIsRead, eIsRead, eIsReported},           Material::sTransparentColor,   nullptr,                   Element::eTransparentTextures},
+        {"transparent",         {eIsRead, eIsRead, eIsRead},               Material::sTransparentColor,   nullptr,                   Element::eTransparentTextures},
         {"index_of_refraction", {eIsReported, eIsReported, eIsReported},   nullptr,                       nullptr,                   Element::eUndefined},
     };
     // clang-format on
@@ -136,29 +137,48 @@ xmlNode* FindShading(xmlNode* technique)
     return nullptr;
 }
 
-/// Where the alpha of the transparent colour says how solid a material is, and the colour says nothing, that
-/// is put the way of this library: white, and how transparent it is.
-void ApplyAlpha(KZemSurfaceMaterial* material, xmlNode* shading, EModel model)
+/// Puts how solid a material is the way of this library: a colour that shines through, times a factor.
+void ApplyOpacity(KZemSurfaceMaterial* material, xmlNode* shading)
 {
     xmlNode* transparent = DaeFindChild(shading, "transparent");
-    xmlNode* color = DaeFindChild(transparent, "color");
-    if (!color || DaeGetAttribute(transparent, "opaque") != "A_ONE") return;
-
-    const KString text = DaeGetContent(color);
-    const char* cursor = text;
-    double alpha = 1;
-    for (int i = 0; i < 4 && *cursor; ++i) {
-        const double value = DaeParseDouble(cursor);
-        if (i == 3) alpha = value;
-    }
     xmlNode* transparency = DaeFindChild(DaeFindChild(shading, "transparency"), "float");
-    const KString factorText = DaeGetContent(transparency);
-    const char* factor = factorText;
-    SetNumber(material, KZemSurfaceMaterial::sTransparencyFactor,
-              1 - alpha * (transparency ? DaeParseDouble(factor) : 1));
-    if (model != eOtherModel) {
-        SetColor(material, KZemSurfaceMaterial::sTransparentColor, KZemVector4(1, 1, 1));
+    if (!transparent && !transparency) return;
+    xmlNode* color = DaeFindChild(transparent, "color");
+    if (!color) {
+        // Only a texture makes it transparent. Without a colour the factor would.
+        SetColor(material, KZemSurfaceMaterial::sTransparentColor, KZemVector4(0, 0, 0));
+        if (!transparency) SetNumber(material, KZemSurfaceMaterial::sTransparencyFactor, 1);
+        return;
     }
+
+    const KString factorText = DaeGetContent(transparency);
+    const char* cursor = factorText;
+    const double factor = transparency ? DaeParseDouble(cursor) : 1;
+    double rgba[] = {1, 1, 1, 1};
+    const KString text = DaeGetContent(color);
+    cursor = text;
+    for (double& value : rgba) {
+        if (*cursor) value = DaeParseDouble(cursor);
+    }
+    const double solidByAlpha = rgba[3] * factor;
+    const double solidByColor = 1 - (rgba[0] + rgba[1] + rgba[2]) / 3 * factor;
+
+    // Programs that don't say what they mean mean either. Nobody exports what can't be seen.
+    const KString opaque = DaeGetAttribute(transparent, "opaque");
+    KZemVector4 through(1, 1, 1);
+    double strength = 1;
+    if (opaque == "A_ONE" || (opaque.IsEmpty() && solidByAlpha > solidByColor)) {
+        strength = 1 - solidByAlpha;
+    } else if (opaque == "A_ZERO") {
+        strength = solidByAlpha;
+    } else if (opaque == "RGB_ONE") {
+        for (int i = 0; i < 3; ++i) through[i] = 1 - rgba[i] * factor;
+    } else {
+        for (int i = 0; i < 3; ++i) through[i] = rgba[i];
+        strength = factor;
+    }
+    SetColor(material, KZemSurfaceMaterial::sTransparentColor, through);
+    SetNumber(material, KZemSurfaceMaterial::sTransparencyFactor, strength);
 }
 
 /// The parameter of the effect that has this `sid`.
@@ -198,12 +218,15 @@ bool KZemReaderCollada::ImportImage(xmlNode* image)
 
     const KString text = GetTrimmedContent(source);
     std::string path = text.Buffer();
-    if (CutPrefix(path, "file:///") || CutPrefix(path, "file://localhost/")) {
+    const bool hasHost = path.compare(0, 7, "file://") == 0;
+    if (CutPrefix(path, "file:///") || CutPrefix(path, "file://localhost/") ||
+        (!hasHost && CutPrefix(path, "file:/"))) {
         if (!HasDrive(path)) path.insert(0, "/");
     } else if (!CutPrefix(path, "file://") && !CutPrefix(path, "./")) {
-        AddNotificationWarning(
-            KString("Image file path ") + text +
-            " does not begin with \"./\", \"file://\" or \"file:///\". Some textures might not be loaded.");
+        // Nothing is lost by it yet.
+        DaeNotifyWarning(mManager, KString("Image file path ") + text +
+                                       " does not begin with \"./\", \"file://\" or \"file:///\". Some "
+                                       "textures might not be loaded.");
     }
     if (HasDrive(path)) path[1] = ':';
 
@@ -255,6 +278,8 @@ bool KZemReaderCollada::ImportEffect(xmlNode* effect)
     for (xmlNode* element : DaeChildren(shading)) {
         const KParameter* parameter = FindParameter(element);
         if (!parameter || parameter->uses[model] == eIsIgnored) continue;
+        if (DaeFindChild(element, "param"))
+            WarnOnce("param", "Material parameters whose value is that of a <param> are not supported");
         if (parameter->uses[model] == eIsReported) {
             WarnOnce(parameter->name, KString("Material parameter not supported: ") + parameter->name);
             continue;
@@ -277,7 +302,7 @@ bool KZemReaderCollada::ImportEffect(xmlNode* effect)
             if (DaeIsNamed(texture, "texture")) ImportTexture(texture, id, parameter->channel, newParams);
         }
     }
-    ApplyAlpha(material, shading, model);
+    ApplyOpacity(material, shading);
     mPrivate->mEffectList.Add(id, material);
     return true;
 }
@@ -298,6 +323,8 @@ bool KZemReaderCollada::ImportTexture(xmlNode* element, const KString& effectId,
     KZemTexture* texture = KZemTexture::Create(&mManager, name);
     texture->SetFileName((*image)->GetFileName());
     texture->SetRelativeFileName((*image)->GetRelativeFileName());
+    if (DaeGetAttribute(element->parent, "opaque") == "A_ONE")
+        texture->SetAlphaSource(KZemTexture::eAlphaBlack);
     if (xmlNode* settings = DaeGetTechniqueByProfile(DaeFindChild(element, "extra"), kDaeOwnProfile)) {
         KZemTexture::EWrapMode wrapU = KZemTexture::eWrapRepeat;
         KZemTexture::EWrapMode wrapV = KZemTexture::eWrapRepeat;
@@ -325,7 +352,8 @@ bool KZemReaderCollada::ImportTexture(xmlNode* element, const KString& effectId,
         texture->SetBlendMode(blend);
         texture->SetMaterialUse(KZemTexture::eWithMaterial);
     }
-    mPrivate->mEffectTextureList[effectId].push_back({texture, 0, channel});
+    const std::string coordinates = DaeGetAttribute(element, "texcoord").Buffer();
+    mPrivate->mEffectTextureList[effectId].push_back({texture, 0, channel, coordinates});
     return true;
 }
 

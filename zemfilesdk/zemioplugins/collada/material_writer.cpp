@@ -104,6 +104,18 @@ xmlNode* KZemWriterColladaPrivate::AddParameter(xmlNode* shading, const char* na
     return element;
 }
 
+void KZemWriterColladaPrivate::MarkAlpha(xmlNode* shading)
+{
+    const KString factorText = DaeGetContent(DaeFindChild(shading, "transparency"));
+    const char* factor = factorText;
+    // Without its factor the texture makes nothing transparent, but without alpha everything would be.
+    if (!factorText.IsEmpty() && DaeParseDouble(factor) == 0) return;
+    xmlNode* transparent = DaeFindChild(shading, "transparent");
+    if (xmlAttr* opaque = xmlHasProp(transparent, reinterpret_cast<const xmlChar*>("opaque")))
+        xmlRemoveProp(opaque);
+    DaeAddAttribute(transparent, "opaque", "A_ONE");
+}
+
 const char* KZemWriterColladaPrivate::GetProperty(const KColladaChannel& channel)
 {
     size_t count = 0;

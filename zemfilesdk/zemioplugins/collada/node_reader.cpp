@@ -237,8 +237,12 @@ bool KZemReaderCollada::FindInstance(xmlNode* instance, ColladaInstance& found)
     KString source;
     for (int level = 0; controller && level < 2; ++level) {
         const ColladaController& deformer = **controller;
-        if (!found.skin && deformer.clusters.GetCount() > 0) found.skin = &deformer;
-        if (!found.morph && deformer.morphTargets.GetCount() > 0) found.morph = &deformer;
+        const bool hasClusters = deformer.clusters.GetCount() > 0;
+        const bool hasTargets = deformer.morphTargets.GetCount() > 0;
+        if ((found.skin && hasClusters) || (found.morph && hasTargets))
+            WarnOnce("controller", "a skin of a skin or a morph of a morph is not supported");
+        if (!found.skin && hasClusters) found.skin = &deformer;
+        if (!found.morph && hasTargets) found.morph = &deformer;
         source = deformer.source;
         const char* id = source.IsEmpty() ? "" : source.Buffer() + 1;
         KZemNodeAttribute** object = mPrivate->mAttributeList.Find(id);
@@ -322,6 +326,7 @@ bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMes
     }
 
     std::vector<bool> isBound(slots.size());
+    std::vector<ColladaUVSets> uvSets(slots.size());
     KArrayTemplate<xmlNode*> bindings;
     DaeFindChildren(instance, "bind_material", bindings);
     for (int i = 0; i < bindings.GetCount(); ++i) {
@@ -352,9 +357,14 @@ bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMes
             slots[slot->second] = *material;
             ids[slot->second] = id;
             isBound[slot->second] = true;
+            for (xmlNode* input : DaeChildren(binding)) {
+                if (!DaeIsNamed(input, "bind_vertex_input")) continue;
+                uvSets[slot->second][DaeGetAttribute(input, "semantic").Buffer()] =
+                    DaeParseInt(DaeGetAttribute(input, "input_set"));
+            }
         }
     }
-    AddTextures(mesh, ids);
+    AddTextures(mesh, ids, uvSets);
     if (bindings.GetCount() == 0) return true;
 
     // A material that two symbols name is only once on the node.

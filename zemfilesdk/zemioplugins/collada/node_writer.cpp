@@ -19,6 +19,7 @@
 #include "zemfilesdk/scene/skin_clusters_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
+#include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
@@ -52,21 +53,20 @@ KZemVector4 Negate(const KZemVector4& vector)
     return {0 - vector.x, 0 - vector.y, 0 - vector.z};
 }
 
-bool IsAnimated(KZemProperty& property, const char* channel)
-{
-    const KFCurve* curve = property.GetKFCurve(channel);
-    return curve && curve->KeyGetCount() > 0;
-}
-
-bool IsAnimated(KZemProperty& property)
-{
-    return IsAnimated(property, "X") || IsAnimated(property, "Y") || IsAnimated(property, "Z");
-}
+using KState = KZemWriterColladaPrivate;
 
 /// The value, unless the current take has a single key for it: that makes no channel.
 double GetStill(KZemProperty& property, double value, int component = -1)
 {
     KFCurveNode* node = property.GetKFCurveNode();
+    if (node && node->LayerGet()) {
+        const KTime time = node->GetFirstKeyTime(nullptr, true);
+        if (time != node->GetLastKeyTime(nullptr, true)) return value;
+        std::vector<double> values(size_t(node->GetValueCount()));
+        node->GeneralEvaluate(values.data(), time);
+        const size_t place = size_t(std::max(component, 0));
+        return place < values.size() ? values[place] : value;
+    }
     if (node && component >= 0) node = node->Get(component);
     const KFCurve* curve = node ? node->FCurveGet() : nullptr;
     return curve && curve->KeyGetCount() == 1 ? double(curve->KeyGetValue(0)) : value;
@@ -157,7 +157,7 @@ public:
         if (UsesRotationSpace(mNode)) mNode.GetRotationOrder(kSet, order);
         if (order < eEulerXYZ || order > eEulerZYX) order = eEulerXYZ;
         for (const int axis : kAxisSequences[order]) {
-            Rotate("rotate", axis, angles[axis], IsAnimated(mNode.mLclRotation, kAxes[axis].name));
+            Rotate("rotate", axis, angles[axis], KState::IsAnimated(mNode.mLclRotation, axis));
         }
     }
 
@@ -388,12 +388,12 @@ bool KZemWriterCollada::IsTurnUndone(const KZemNode& node)
 
 bool KZemWriterCollada::IsTranslationAnimated(KZemNode* node)
 {
-    return IsAnimated(node->mLclTranslation);
+    return KState::IsAnimated(node->mLclTranslation);
 }
 
 bool KZemWriterCollada::IsScalingAnimated(KZemNode* node)
 {
-    return IsAnimated(node->mLclScaling);
+    return KState::IsAnimated(node->mLclScaling);
 }
 
 bool KZemWriterCollada::DiffersFrom(const KZemVector4& vector, double value)
@@ -412,9 +412,12 @@ bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
     const KZemNodeAttribute* attribute = node->GetNodeAttribute();
     if (!attribute) return true;
     const KString name = KString("Node ") + node->GetName();
+    const auto describeLoss = [&](const char* reason) {
+        return KString(reason) + name + " will lose its geometric information." +
+               " The node transforms will be saved.";
+    };
     const auto reportLoss = [&](const char* reason) {
-        AddNotificationWarning(KString(reason) + name + " will lose its geometric information." +
-                               " The node transforms will be saved.");
+        AddNotificationWarning(describeLoss(reason));
         return true;
     };
     const auto addInstance = [&](KColladaLibrary& library, xmlNode* item, const char* kind) {
@@ -426,7 +429,9 @@ bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
 
     switch (attribute->GetAttributeType()) {
         case KZemNodeAttribute::eNull:
-            return reportLoss("Null not supported by COLLADA. ");
+            // It has nothing to lose, and comes back.
+            DaeNotifyWarning(mManager, describeLoss("Null not supported by COLLADA. "));
+            return true;
         case KZemNodeAttribute::eMarker:
             return reportLoss("Marker not supported by COLLADA. ");
         case KZemNodeAttribute::eCameraSwitcher:

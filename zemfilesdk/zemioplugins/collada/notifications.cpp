@@ -1,5 +1,8 @@
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 
+#include <algorithm>
+#include <string>
+
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/user_notification.h"
 
@@ -23,6 +26,20 @@ void DaeNotifyError(KZemSdkManager& manager, const KString& text)
 void DaeNotifyWarning(KZemSdkManager& manager, const KString& text)
 {
     Notify(manager, KString("Warning: ") + text);
+}
+
+void DaeAddToMessage(KString& message, const KString& text)
+{
+    // A document can have any number of things without a kind.
+    constexpr size_t kLongestMessage = 16 * 1024;
+    if (message.GetLen() > kLongestMessage) return;
+    const std::string line = text.Buffer();
+    size_t end = line.find_first_of("(\"0123456789");
+    for (const char* start : {": ", " node ", " Node "}) end = std::min(end, line.find(start));
+    const std::string known = std::string("\n") + message.Buffer();
+    if (known.find("\n" + line.substr(0, end)) != std::string::npos) return;
+    message += text;
+    if (line.empty() || line.back() != '\n') message += "\n";
 }
 
 }  // namespace zemsdk_vq_infra

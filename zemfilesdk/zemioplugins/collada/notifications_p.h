@@ -11,4 +11,8 @@ class KZemSdkManager;
 void DaeNotifyError(KZemSdkManager& manager, const KString& text);
 void DaeNotifyWarning(KZemSdkManager& manager, const KString& text);
 
+/// Adds a line to the message of a reader or writer, unless it has one of that kind. Texts of a kind are
+/// alike up to the first name or number in them.
+void DaeAddToMessage(KString& message, const KString& text);
+
 }  // namespace zemsdk_vq_infra

@@ -234,16 +234,20 @@ void KZemReaderCollada::SetSpans(KZemScene& scene)
 void KZemReaderCollada::AddNotificationError(const KString& text)
 {
     DaeNotifyError(mManager, text);
+    DaeAddToMessage(GetMessage(), text);
 }
 
 void KZemReaderCollada::AddNotificationWarning(const KString& text)
 {
     DaeNotifyWarning(mManager, text);
+    DaeAddToMessage(GetMessage(), text);
 }
 
 void KZemReaderCollada::WarnOnce(const char* key, const KString& text)
 {
-    if (mPrivate->mWarnedElements.insert(key).second) AddNotificationWarning(text);
+    if (!mPrivate->mWarnedElements.insert(key).second) return;
+    DaeNotifyWarning(mManager, text);
+    GetMessage() += text + "\n";
 }
 
 void KZemReaderCollada::AddTemporary(KZemObject* object)

@@ -62,7 +62,12 @@ struct ColladaTextureBinding {
     KZemTexture* texture;
     int layerIndex;
     KZemLayerElement::ELayerElementType channel;
+    /// What the effect calls its UV set.
+    std::string coordinates = std::string();
 };
+
+/// The UV sets that an instance gives to the names in the effect of a material.
+using ColladaUVSets = std::unordered_map<std::string, int>;
 
 /// A `controller` element.
 struct ColladaController {

@@ -209,7 +209,13 @@ void KZemWriterColladaPrivate::FindTextures(KZemScene& scene)
 {
     for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
         KZemMesh* mesh = node->GetMesh();
-        if (mesh && !HasTextures(*mesh)) mPlainMeshes.insert(mesh);
+        if (mesh && !HasTextures(*mesh) && mPlainMeshes.insert(mesh).second) {
+            std::vector<std::optional<std::string>>& names = mUVNames[mesh];
+            for (int i = 0; const KZemLayer* layer = mesh->GetLayer(i); ++i) {
+                names.emplace_back();
+                if (layer->GetUVs()) names.back() = layer->GetUVs()->GetName();
+            }
+        }
         for (int i = 0; i < node->GetMaterialCount(); ++i) {
             const KZemSurfaceMaterial* material = node->GetMaterial(i);
             const auto [entry, isNew] = mWornTextures.try_emplace(material);
@@ -234,17 +240,10 @@ bool KZemWriterColladaPrivate::IsWorn(const KZemTexture& texture, int channel,
            });
 }
 
-bool KZemWriterCollada::WearsMaterials(const KZemNode& node, const KZemMesh& mesh)
-{
-    const KZemLayer* layer = mesh.GetLayer(0);
-    return (layer && layer->GetMaterials()) || !node.GetMesh();
-}
-
 void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& source)
 {
     KZemWriterColladaPrivate& state = *mPrivate;
     KZemMesh& mesh = *source.GetMesh();
-    const bool hasMaterials = WearsMaterials(node, mesh);
     const KZemCornerValues<KZemSurfaceMaterial*> materials = source.ReadMaterials();
     std::vector<KPainting> paintings;
     if (state.mPlainMeshes.count(node.GetGeometry()) == 0) paintings = ListPaintings(mesh, state.mScene);
@@ -260,7 +259,7 @@ void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& so
 
     std::vector<KZemSurfaceMaterial*> made;
     const auto find = [&](int polygon) {
-        KZemSurfaceMaterial* own = hasMaterials ? materials.Get(source.GetCorner(polygon, 0)) : nullptr;
+        KZemSurfaceMaterial* own = materials.Get(source.GetCorner(polygon, 0));
         for (const KPainting& painting : paintings) {
             if (own && !isBase(painting)) break;
             KZemTexture* texture = painting.IsPlaced() ? painting.textures.Get({polygon}) : nullptr;
@@ -282,7 +281,7 @@ void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& so
 
     // Those of textures come first, then the node's own, also where no polygon has them: readers take the
     // node's list from here.
-    for (int i = 0; hasMaterials && i < node.GetMaterialCount(); ++i) made.push_back(node.GetMaterial(i));
+    for (int i = 0; i < node.GetMaterialCount(); ++i) made.push_back(node.GetMaterial(i));
     std::set<const KZemSurfaceMaterial*> bound = {nullptr};
     state.mBoundMaterials.clear();
     for (KZemSurfaceMaterial* material : made) {
@@ -456,6 +455,8 @@ bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* text
         xmlUnlinkNode(color);
         xmlFreeNode(color);
     }
+    const bool isTransparent = kColladaChannels[channelIndex].mKind == KElement::eTransparentTextures;
+    if (isTransparent && texture->GetAlphaSource() == KZemTexture::eAlphaBlack) KState::MarkAlpha(shading);
     return true;
 }
 

@@ -121,11 +121,13 @@ KZemStreamOptions* KZemWriterCollada::GetWriteOptions()
 void KZemWriterCollada::AddNotificationError(const KString& text)
 {
     DaeNotifyError(mManager, text);
+    DaeAddToMessage(GetMessage(), text);
 }
 
 void KZemWriterCollada::AddNotificationWarning(const KString& text)
 {
     DaeNotifyWarning(mManager, text);
+    DaeAddToMessage(GetMessage(), text);
 }
 
 // The scene.

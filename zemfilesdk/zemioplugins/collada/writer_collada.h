@@ -110,8 +110,6 @@ private:
 
     // Textures, images, and what polygons wear: texture_writer.cpp.
 
-    /// Polygons choose among the node's materials by an element of the mesh. Surfaces have no such choice.
-    static bool WearsMaterials(const KZemNode& node, const KZemMesh& mesh);
     /// Finds what each polygon wears: the material that is made for its texture, else its own.
     void AssignMaterials(KZemNode& node, const KZemExportMesh& mesh);
     bool ExportTextures(KZemNode* node, KZemExportMesh& mesh);

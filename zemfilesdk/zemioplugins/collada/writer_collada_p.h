@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -94,6 +95,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     static const KZemNode* GetJoint(const KZemNode& node, const KZemCluster& cluster);
     /// Whether the geometric offset goes into the points. Otherwise the element of the geometry has it.
     bool BakesOffset(const KZemNode& node) const { return mSingleMatrix || IsSkinned(node); }
+    /// Whether a component, or with -1 any, has keys in some layer of the current take.
+    static bool IsAnimated(KZemProperty& property, int component = -1);
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.
     const char* FindTransformId(const KZemNode& node);
     /// What a single matrix holds at a time of the current take. For a camera or a light without children it
@@ -104,6 +107,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
 
     /// Its place among the parameters that are there is that of the format.
     static xmlNode* AddParameter(xmlNode* shading, const char* name);
+    /// For a texture whose alpha says how solid the material is.
+    static void MarkAlpha(xmlNode* shading);
     /// The property of a material that a channel stands for.
     static const char* GetProperty(const KColladaChannel& channel);
 
@@ -155,6 +160,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Meshes that had no textures in their layers. What is there now comes from the materials of one node,
     /// while others that share the mesh have their own.
     std::unordered_set<const KZemGeometry*> mPlainMeshes;
+    /// The names of their UV sets, by layer. Textures of materials take the sets along into other layers.
+    std::unordered_map<const KZemGeometry*, std::vector<std::optional<std::string>>> mUVNames;
     /// By the texture and the index of its channel. They go when `Write` ends.
     std::map<std::pair<KZemTexture*, int>, KZemSurfaceMaterial*> mTextureMaterials;
     /// The morph targets that are still to be written, by the ids of their geometries. The meshes go when

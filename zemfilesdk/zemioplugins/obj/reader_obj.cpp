@@ -140,8 +140,7 @@ bool KZemReaderObj::ReadStatements(KZemScene& scene)
             if (!ReadSurface(scene, rest)) return false;
         } else if (keyword.front() != '#' && keyword != "o"sv && keyword != "mg"sv && keyword != "step"sv &&
                    keyword != "bmat"sv) {
-            // A zero byte would end the whole message.
-            state.message.append(kNotSupported).append(keyword.substr(0, keyword.find('\0'))).append("\n");
+            ReportOnce(keyword);
         }
     }
     return true;
@@ -180,6 +179,7 @@ bool KZemReaderObj::Fail(const std::string& reason)
 
 void KZemReaderObj::ReportOnce(std::string_view keyword)
 {
+    // A zero byte would end the whole message.
     const auto [kind, isNew] = mState->reported.emplace(keyword.substr(0, keyword.find('\0')));
     if (isNew) mState->message.append(kNotSupported).append(*kind).append("\n");
 }
