@@ -71,6 +71,15 @@ TEST_P(NamedPictures, ANameThatTheHostGaveGoesOnMeaningItsFile)
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }
 
+TEST_P(NamedPictures, EachOfSeveralNamesBecomesAWholePath)
+{
+    const std::string first = folder.Write("a.png", "a");
+    fs::current_path(folder / "");
+    KZemVideo* video = KZemVideo::Create(manager, "");
+    video->SetFileName("a.png|b.png");
+    EXPECT_EQ(std::string(video->GetFileName()), first + "|b.png");
+}
+
 TEST_P(NamedPictures, AMovedSceneFindsThemByTheirRelativeNames)
 {
     const std::string picture = folder.Write("before/maps/p.png", "the right one");
