@@ -225,3 +225,16 @@ TEST_F(Pictures, TravelWithATextureWhoseVideoStaysBehind)
         EXPECT_EQ(Show(Load("a/scene.zem")), "a=a ") << format;
     }
 }
+
+TEST_F(Pictures, OfInnerDocumentsKeepTheirShortNamesInASave)
+{
+    for (const int format : kFormats) {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        Save(scene, "a/scene.zem", format);
+        folder.Write("a/skin.png", "a");
+        KZemVideo* video = KZemVideo::Create(KZemDocument::Create(scene, "inner"), "skin");
+        video->SetFileName("skin.png");
+        Save(scene, "a/scene.zem", format);
+        EXPECT_EQ(std::string(video->GetFileName()), "skin.png") << format;
+    }
+}

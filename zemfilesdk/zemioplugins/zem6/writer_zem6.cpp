@@ -267,7 +267,7 @@ void KZemWriterZem6Impl::RestoreDocumentHierarchy(KZemDocument&, Zem6TypeObjectH
     for (auto entry = hierarchy.mEntries.rbegin(); entry != hierarchy.mEntries.rend(); ++entry) {
         entry->mObject->SetInitialName(entry->mInitialName);
         entry->mObject->SetName(entry->mName);
-        moved.push_back({entry->mObject, entry->mDocument, entry->mIsRootMember, entry->mPaths});
+        moved.push_back({entry->mObject, entry->mDocument, entry->mIsRootMember});
     }
     native::ReturnObjects(moved);
 
@@ -279,6 +279,7 @@ void KZemWriterZem6Impl::RestoreDocumentHierarchy(KZemDocument&, Zem6TypeObjectH
         RestoreOrder(*home, members);
         members.clear();
     }
+    for (const auto& entry : hierarchy.mEntries) entry.mPaths.PutBack();
     hierarchy.mEntries.clear();
 }
 
