@@ -257,6 +257,19 @@ TEST_F(AssetPackage, TakesAlongWhatIsNamedWithoutAUrl)
     }
 }
 
+TEST_F(AssetPackage, FilesOfASystemLibraryTravelInsideIt)
+{
+    KZemLibrary* library = KZemLibrary::Create(manager, "");
+    library->SystemLibrary(true);
+    ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "l.zem").c_str()));
+    folder.Write("oak.png", "oak");
+    KZemVideo* video = KZemVideo::Create(library, "");
+    video->SetFileName("oak.png");
+    ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "l.zpk").c_str()));
+    EXPECT_EQ(ListPackage("l.zpk").size(), 1u);
+    EXPECT_EQ(std::string(video->GetFileName()), "oak.png");
+}
+
 TEST_F(AssetPackage, LeavesClonesWhatTheyInherit)
 {
     KZemLibrary* library = KZemLibrary::Create(manager, "");

@@ -1,11 +1,13 @@
 // Which file a scene means by the name of a picture, wherever the host is.
 
 #include <filesystem>
+#include <memory>
 
 #include <gtest/gtest.h>
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/base/memory_file.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -71,6 +73,15 @@ TEST_P(NamedPictures, ANameThatTheHostGaveGoesOnMeaningItsFile)
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }
 
+TEST_P(NamedPictures, EachOfSeveralNamesBecomesAWholePath)
+{
+    const std::string first = folder.Write("a.png", "a");
+    fs::current_path(folder / "");
+    KZemVideo* video = KZemVideo::Create(manager, "");
+    video->SetFileName("a.png|b.png");
+    EXPECT_EQ(std::string(video->GetFileName()), first + "|b.png");
+}
+
 TEST_P(NamedPictures, AMovedSceneFindsThemByTheirRelativeNames)
 {
     const std::string picture = folder.Write("before/maps/p.png", "the right one");
@@ -86,6 +97,30 @@ TEST_P(NamedPictures, AMovedSceneFindsThemByTheirRelativeNames)
     EXPECT_EQ(whole.find("a wrong one"), whole.npos);
 }
 
+/// Only version 6 is read from there.
+class PicturesInMemory : public NamedPictures {};
+
+TEST_P(PicturesInMemory, AreNotThoseOfTheCurrentFolder)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemTexture::Create(scene, "t")->SetFileName("p.png");
+    Save(scene, folder / "s.zem");
+    folder.Write("elsewhere/p.png", "a wrong one");
+    std::string bytes = folder.Read("s.zem");
+    // The file doesn't tell either where it lay.
+    for (size_t at = 0; (at = bytes.find("DocumentUrl", at)) != bytes.npos; ++at) bytes[at] = 'd';
+
+    auto stream = std::make_unique<KMemoryFile>();
+    stream->Open(bytes.data(), bytes.size(), false);
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    KZemScene* read = KZemScene::Create(manager, "");
+    ASSERT_TRUE(importer->Initialize(stream.release()) && importer->Import(read))
+        << importer->GetLastErrorString();
+    const std::string whole = SaveWithPictures(read);
+    EXPECT_EQ(whole.find("a wrong one"), whole.npos);
+}
+
+INSTANTIATE_TEST_SUITE_P(Versions, PicturesInMemory, testing::Values("ZEM binary (*.zem)"));
 INSTANTIATE_TEST_SUITE_P(Versions, NamedPictures,
                          testing::Values("ZEM binary (*.zem)", "ZEM 7.0 binary (*.zem)"));
 

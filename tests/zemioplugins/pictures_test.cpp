@@ -9,6 +9,7 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/exporter.h"
@@ -187,5 +188,53 @@ TEST_F(Pictures, BesideASceneAreFoundAfterASaveInAnotherFolder)
         KZemTexture::Create(scene, "a")->ConnectSrcObject(video);
         Save(scene, "b/scene.zem", format, false);
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
+    }
+}
+
+TEST_F(Pictures, BesideASceneStayWhenAnotherFileIsAdded)
+{
+    for (const int format : kFormats) {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        Save(scene, "a/scene.zem", format);
+        folder.Write("a/skin.png", "a");
+        KZemVideo* video = KZemVideo::Create(scene, "skin");
+        video->SetFileName("skin.png");
+        KZemTexture::Create(scene, "a")->ConnectSrcObject(video);
+        folder.Write("b/skin.png", "b");
+        folder.Write("b/model.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+        EXPECT_TRUE(ImportFile(scene, folder / "b/model.obj", manager));
+        Save(scene, "c/scene.zem", format);
+        EXPECT_EQ(Show(Load("c/scene.zem")), "a=a ") << format;
+    }
+}
+
+TEST_F(Pictures, TravelWithATextureWhoseVideoStaysBehind)
+{
+    for (const int format : kFormats) {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        KZemVideo* video = KZemVideo::Create(scene, "skin");
+        video->SetFileName(folder.Write("pictures/skin.png", "a").c_str());
+        KZemTexture* moving = KZemTexture::Create(scene, "a");
+        for (KZemTexture* texture : {moving, KZemTexture::Create(scene, "staying")})
+            texture->ConnectSrcObject(video);
+        KZemScene* target = KZemScene::Create(manager, "");
+        target->ConnectSrcObject(moving);
+        Save(target, "a/scene.zem", format);
+        EXPECT_EQ(moving->GetSrcObjectCount(KZemVideo::ClassId), 1);
+        std::filesystem::remove_all(folder / "pictures");
+        EXPECT_EQ(Show(Load("a/scene.zem")), "a=a ") << format;
+    }
+}
+
+TEST_F(Pictures, OfInnerDocumentsKeepTheirShortNamesInASave)
+{
+    for (const int format : kFormats) {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        Save(scene, "a/scene.zem", format);
+        folder.Write("a/skin.png", "a");
+        KZemVideo* video = KZemVideo::Create(KZemDocument::Create(scene, "inner"), "skin");
+        video->SetFileName("skin.png");
+        Save(scene, "a/scene.zem", format);
+        EXPECT_EQ(std::string(video->GetFileName()), "skin.png") << format;
     }
 }

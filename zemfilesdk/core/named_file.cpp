@@ -24,7 +24,7 @@ constexpr char kSeparator[] = "|";
 
 thread_local int sNamesOfFiles = 0;
 
-/// Those of documents without an information.
+/// Those of documents. What an information says comes first.
 std::unordered_map<const KZemDocument*, KZemDocumentPlaces> sPlaces;
 
 void SetUrl(KZemProperty url, const KString& value)
@@ -60,8 +60,17 @@ KZemNamesOfFiles::~KZemNamesOfFiles()
 
 KString KZemTakeGivenName(const char* name)
 {
-    if (sNamesOfFiles > 0 || !name || !GetIsRelativePath(name) || !platform::IsRegularFile(name)) return name;
-    return MakeWhole(name);
+    if (sNamesOfFiles > 0 || !name) return name;
+    const auto take = [](const KString& each) {
+        const bool isFile = GetIsRelativePath(each) && platform::IsRegularFile(each.Buffer());
+        return isFile ? MakeWhole(each) : each;
+    };
+    const KString given = name;
+    const int count = given.GetTokenCount(kSeparator);
+    if (count < 2 || platform::IsRegularFile(name)) return take(given);
+    KString names;
+    for (int i = 0; i < count; ++i) names += (i > 0 ? kSeparator : "") + take(given.GetToken(i, kSeparator));
+    return names;
 }
 
 KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document, const char* name)
@@ -142,6 +151,21 @@ KString KZemMakePathsWhole(const KZemProperty& property)
     return paths.IsEmpty() ? paths : KZemMakePathsWhole(paths, KZemGetHomeOfPaths(property));
 }
 
+KZemNamedPaths::KZemNamedPaths(const KZemObject& object)
+{
+    for (const KZemProperty& property : KZemGetPathProperties(object)) {
+        const KString paths = IsInherited(property) ? KString() : KZemGet<KString>(property);
+        if (!paths.IsEmpty()) mPaths.emplace_back(property, paths);
+    }
+}
+
+void KZemNamedPaths::PutBack() const
+{
+    for (auto [property, paths] : mPaths) {
+        if (KZemGet<KString>(property) != paths) property.Set(&paths, eZemString);
+    }
+}
+
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document)
 {
     if (path.IsEmpty() || !GetIsRelativePath(path)) return KString();
@@ -173,25 +197,33 @@ void KZemKeepFilesOfClones(const KZemObject& original)
 
 KZemDocumentPlaces KZemGetPlaces(const KZemDocument& document)
 {
-    if (const KZemDocumentInfo* info = document.GetDocumentInfo()) {
-        return {KZemGet<KString>(info->mDocumentUrl), KZemGet<KString>(info->mSrcDocumentUrl),
-                KZemGet<KString>(info->mDocumentEmbeddedUrl)};
-    }
     const auto known = sPlaces.find(&document);
-    return known != sPlaces.end() ? known->second : KZemDocumentPlaces();
+    KZemDocumentPlaces places = known != sPlaces.end() ? known->second : KZemDocumentPlaces();
+    if (const KZemDocumentInfo* info = document.GetDocumentInfo()) {
+        places.mDocumentUrl = KZemGet<KString>(info->mDocumentUrl);
+        places.mSrcDocumentUrl = KZemGet<KString>(info->mSrcDocumentUrl);
+        places.mDocumentEmbeddedUrl = KZemGet<KString>(info->mDocumentEmbeddedUrl);
+    }
+    return places;
 }
 
 void KZemSetPlaces(const KZemDocument& document, const KZemDocumentPlaces& places)
 {
     if (places.AreUnknown()) return;
+    sPlaces[&document] = places;
     if (const KZemDocumentInfo* info = document.GetDocumentInfo()) {
         SetUrl(info->mDocumentUrl, places.mDocumentUrl);
         SetUrl(info->mSrcDocumentUrl, places.mSrcDocumentUrl);
         SetUrl(info->mDocumentEmbeddedUrl, places.mDocumentEmbeddedUrl);
-        sPlaces.erase(&document);
-    } else {
-        sPlaces[&document] = places;
     }
+}
+
+void KZemSetSource(const KZemDocument& document, const KString& file)
+{
+    KZemDocumentPlaces places = KZemGetPlaces(document);
+    places.mSrcDocumentUrl = file;
+    places.mIsInMemory = file.IsEmpty();
+    KZemSetPlaces(document, places);
 }
 
 void KZemForgetPlaces(const KZemDocument& document)

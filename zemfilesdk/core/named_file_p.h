@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/base/string.h"
@@ -30,6 +31,16 @@ ZEMSDK_API KString KZemMakePathsWhole(const KZemProperty& property);
 /// The file that a relative path means among the media that came with the document; else empty.
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document);
 
+/// What an object itself names in its URL properties, to be put back after a move that counts for nothing.
+class KZemNamedPaths {
+public:
+    explicit KZemNamedPaths(const KZemObject& object);
+    void PutBack() const;
+
+private:
+    std::vector<std::pair<KZemProperty, KString>> mPaths;
+};
+
 /// For an object that leaves its document. Defined above, where pictures are known (`shading/images`).
 void KZemKeepFiles(KZemObject& object);
 
@@ -41,15 +52,20 @@ struct KZemDocumentPlaces {
     KString mDocumentUrl;
     KString mSrcDocumentUrl;
     KString mDocumentEmbeddedUrl;
+    /// It was read from there: nothing lies beside it.
+    bool mIsInMemory = false;
 
     bool AreUnknown() const
     {
-        return mDocumentUrl.IsEmpty() && mSrcDocumentUrl.IsEmpty() && mDocumentEmbeddedUrl.IsEmpty();
+        return mDocumentUrl.IsEmpty() && mSrcDocumentUrl.IsEmpty() && mDocumentEmbeddedUrl.IsEmpty() &&
+               !mIsInMemory;
     }
 };
 
 KZemDocumentPlaces KZemGetPlaces(const KZemDocument& document);
 void KZemSetPlaces(const KZemDocument& document, const KZemDocumentPlaces& places);
+/// For one that is about to be read. What it names counts from its file from then on.
+void KZemSetSource(const KZemDocument& document, const KString& file);
 /// For a document that is emptied or goes.
 void KZemForgetPlaces(const KZemDocument& document);
 

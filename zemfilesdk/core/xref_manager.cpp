@@ -79,15 +79,19 @@ void AddFolders(const KZemDocumentPlaces& places, std::vector<KFolder>& folders)
 }
 
 /// In the order in which they are searched: where the document lies comes before where it lay. A document
-/// within another came with the files of that one. One that has no place yet is the host's, whose names count
-/// from the current folder: the empty one.
+/// within another came with the files of that one. One that was neither read nor saved is the host's, whose
+/// names count from the current folder: the empty one.
 std::vector<KFolder> GetFolders(const KZemDocument* document)
 {
     std::vector<KFolder> folders;
     std::set<const KZemDocument*> seen;
-    for (const KZemDocument* each = document; each && seen.insert(each).second; each = each->GetDocument())
-        AddFolders(KZemGetPlaces(*each), folders);
-    if (document && folders.empty()) folders.push_back({KString(), false});
+    bool isHosts = document != nullptr;
+    for (const KZemDocument* each = document; each && seen.insert(each).second; each = each->GetDocument()) {
+        const KZemDocumentPlaces places = KZemGetPlaces(*each);
+        AddFolders(places, folders);
+        isHosts = isHosts && places.AreUnknown();
+    }
+    if (isHosts) folders.push_back({KString(), false});
     return folders;
 }
 

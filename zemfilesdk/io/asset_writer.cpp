@@ -15,6 +15,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/fileio/safe_path.h"
@@ -131,6 +132,8 @@ public:
             documents.pop_back();
             Remember(document, mVideos);
             Remember(document, mTextures);
+            for (int i = 0; KZemObject* member = document.GetSrcObject(i); ++i)
+                mPaths.emplace_back(member, KZemNamedPaths(*member));
             for (int i = 0; const KZemObject* member = document.GetSrcObject(KZemDocument::ClassId, i); ++i) {
                 const KZemDocument* inner = KZemCheckedCast<KZemDocument>(member);
                 if (inner && seen.insert(inner).second) documents.push_back(inner);
@@ -146,10 +149,14 @@ public:
         mLibrary = {};
         mVideos.clear();
         mTextures.clear();
+        mPaths.clear();
     }
 
     ~KPlaces()
     {
+        for (const auto& [member, paths] : mPaths) {
+            if (member.Get()) paths.PutBack();
+        }
         PutBack(mVideos);
         PutBack(mTextures);
         const KZemLibrary* library = mLibrary.Get();
@@ -184,6 +191,7 @@ private:
     zemURI mSrcDocumentUrl;
     KRelativeNames<KZemVideo> mVideos;
     KRelativeNames<KZemTexture> mTextures;
+    std::vector<std::pair<KZemWeakPointer<KZemObject>, KZemNamedPaths>> mPaths;
 };
 
 /// A folder of this user alone, gone with all that it holds at the end of the block.
@@ -530,8 +538,6 @@ bool KZemAssetWriter::WritePackagedReferenceLibrary(KZemLibrary* library, const 
         KZemProcessorXRefCopyUserLibrary::Create(&mImpl->mManager, ""));
     if (!processor) return false;
     processor->mOutputDirectory.Set(ChangeFileExtension(path, kZemMediaExtension));
-    // Files of a system library stay out of what others make of it, but its own package is their only way.
-    processor->mCopyAllAssets.Set(library->IsSystemLibrary());
     processor->mCopyAbsoluteUrlAssets.Set(true);
     processor->mTrackUpdatedProperties.Set(true);
     Impl::KZemMissingUrlHandlerAsset handler;

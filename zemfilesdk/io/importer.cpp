@@ -7,6 +7,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -19,6 +20,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
+#include "zemfilesdk/shading/assets/media_names.h"
 
 namespace zemsdk_vq_infra {
 
@@ -478,6 +480,11 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
     KZemReader& reader = *state.mReader;
     reader.GetError().ClearLastError();
     const KZemNamesOfFiles names;
+    if (document) {
+        // A scene loses all that it holds to a native file. To what others add, it must not look for its own.
+        if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) KZemKeepFilesBeside(*document, state.mPath);
+        KZemSetSource(*document, KCleanPath(state.mPath));
+    }
     const bool isRead = KZemAsk(reader, [&](KZemReader& asked) { return asked.Read(document, options); });
 
     if (document) {

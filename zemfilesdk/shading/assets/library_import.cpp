@@ -8,6 +8,7 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -27,25 +28,6 @@ std::set<const KZemObject*> GetWayUp(const KZemDocument* document)
     std::set<const KZemObject*> way;
     while (document && way.insert(document).second) document = document->GetDocument();
     return way;
-}
-
-/// What a URL property names.
-struct KNames {
-    KZemProperty mProperty;
-    KString mUrls;
-};
-
-std::vector<KNames> GetNames(const KSet2<KZemObject*>& objects)
-{
-    std::vector<KNames> names;
-    for (auto object = objects.Begin(); object != objects.End(); ++object) {
-        for (KZemProperty property = object->GetValue()->GetFirstProperty(); property.IsValid();
-             property = object->GetValue()->GetNextProperty(property)) {
-            if (property.GetPropertyDataType() == DTXRefUri)
-                names.push_back({property, KZemGet<KString>(property)});
-        }
-    }
-    return names;
 }
 
 }  // namespace
@@ -87,14 +69,16 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         processor->ProcessImportedObjects(moving);
         processor->Destroy();
     }
-    const std::vector<KNames> names = processor ? GetNames(moving) : std::vector<KNames>();
+    std::vector<KZemNamedPaths> names;
+    for (auto object = moving.Begin(); processor && object != moving.End(); ++object)
+        names.emplace_back(*object->GetValue());
     for (auto object = moving.Begin(); object != moving.End(); ++object) {
         if (staying.count(object->GetValue())) continue;
         ConnectSrcObject(object->GetValue());
         source->DisconnectSrcObject(object->GetValue());
     }
     // They count from this library already.
-    for (KNames name : names) name.mProperty.Set(&name.mUrls, eZemString);
+    for (const KZemNamedPaths& each : names) each.PutBack();
     for (auto object = moving.Begin(); object != moving.End() && !file.IsEmpty(); ++object) {
         if (auto* video = KZemCheckedCast<KZemVideo>(object->GetValue())) KZemSpreadMediaName(*video);
     }

@@ -87,12 +87,14 @@ bool ComesWithOriginal(const KZemTexture& texture)
            original->GetFileName() == texture.GetFileName();
 }
 
-bool HasSameContent(const KString& a, const KString& b)
+/// Those of other documents don't come with this one.
+const KZemVideo* FindVideo(const KZemTexture& texture, const KZemDocument* document)
 {
-    std::string first;
-    std::string second;
-    return platform::IsRegularFile(a.Buffer()) && platform::IsRegularFile(b.Buffer()) &&
-           platform::ReadFile(a.Buffer(), first) && platform::ReadFile(b.Buffer(), second) && first == second;
+    for (int i = 0; const KZemObject* found = texture.GetSrcObject(KZemVideo::ClassId, i); ++i) {
+        const KZemVideo* video = KZemCheckedCast<KZemVideo>(found);
+        if (video && (!document || video->GetRootDocument() == document)) return video;
+    }
+    return nullptr;
 }
 
 KString GetFolderOf(const KZemProperty& documentUrl)
@@ -119,16 +121,18 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
     return made;
 }
 
-std::vector<KZemVideo*> KZemConnectVideosOfClones(KZemDocument& document)
+std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document)
 {
     std::vector<KZemVideo*> made;
     for (KZemTexture* texture : GetMembers<KZemTexture>(document)) {
         const KString file = texture->GetFileName();
-        if (file.IsEmpty() || !texture->IsAReferenceTo() || texture->GetSrcObject(KZemVideo::ClassId) ||
-            ComesWithOriginal(*texture)) {
+        if (file.IsEmpty() || FindVideo(*texture, texture->GetRootDocument()) ||
+            (texture->IsAReferenceTo() && ComesWithOriginal(*texture))) {
             continue;
         }
-        KZemVideo* video = KZemVideo::Create(texture->GetZemSdkManager(), texture->GetNameOnly());
+        const KZemVideo* elsewhere = FindVideo(*texture, nullptr);
+        KZemVideo* video = KZemVideo::Create(
+            texture->GetZemSdkManager(), elsewhere ? KString(elsewhere->GetName()) : texture->GetNameOnly());
         if (!video) continue;
         video->SetFileName(file);
         if (texture->ConnectSrcObject(video)) {
@@ -145,7 +149,7 @@ void KZemGatherMediaNames(KZemDocument& document)
     const KZemNamesOfFiles names;
     KZemTextureBackgrounds(document);
     document.ConnectVideos();
-    KZemConnectVideosOfClones(document);
+    KZemConnectMissingVideos(document);
     // That goes by nodes, which the lights of a library may lack.
     for (KZemLight* light : GetMembers<KZemLight>(document)) {
         const KString file = light->FileName.Get();
@@ -193,13 +197,15 @@ void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
     if (file.IsEmpty() || ExtractDirectory(KFullPath(file)) == folder) return;
     for (KZemObject* member : GetMembers<KZemObject>(document)) {
         for (KZemProperty property : KZemGetPathProperties(*member)) {
+            if (property.GetValueInheritType() != eInheritTypeLocal) continue;
             const KString names = KZemGet<KString>(property);
             // Those in the media folder stay with the document.
             if (!KZemFindEmbeddedFile(names, KZemGetHomeOfPaths(property)).IsEmpty()) continue;
             const KString paths = KZemMakePathsWhole(property);
             // The files may have been taken there before.
-            if (!paths.IsEmpty() && !HasSameContent(paths, MakeFullPath(folder, names)) &&
-                !HasSameContent(paths, MakeFullPath(media, names)))
+            if (!paths.IsEmpty() &&
+                !platform::HaveSameContent(paths.Buffer(), MakeFullPath(folder, names).Buffer()) &&
+                !platform::HaveSameContent(paths.Buffer(), MakeFullPath(media, names).Buffer()))
                 property.Set(&paths, eZemString);
         }
     }

@@ -17,9 +17,10 @@ class KZemVideo;
 /// one get it; the new textures are answered.
 std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document);
 
-/// A document gives videos to its own textures only. Clones get theirs from this, unless their picture comes
-/// with the original from another file; the new videos are answered.
-std::vector<KZemVideo*> KZemConnectVideosOfClones(KZemDocument& document);
+/// A document gives videos to its own textures that have none. Those that show the video of another document
+/// get theirs from this, and so do clones, unless their picture comes with the original from another file;
+/// the new videos are answered.
+std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document);
 
 /// Before a copy: whatever the textures, lights and videos of a document name stands in the URL of a video.
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);

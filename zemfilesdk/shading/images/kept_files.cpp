@@ -16,6 +16,8 @@ void KZemKeepFiles(KZemObject& object)
     const KZemDocument* home = object.GetDocument();
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
     for (KZemProperty property : KZemGetPathProperties(object)) {
+        // What a clone reads from its original counts from there, wherever the clone goes.
+        if (property.GetValueInheritType() != eInheritTypeLocal) continue;
         const KString paths = KZemMakePathsWhole(property);
         if (paths.IsEmpty()) continue;
         if (video && property == video->mPath) {

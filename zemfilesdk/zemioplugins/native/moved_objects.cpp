@@ -21,6 +21,7 @@ void ReturnObjects(const std::vector<KMovedObject>& moved)
 {
     for (const KMovedObject& entry : moved) MoveObject(*entry.mObject, entry.mHome);
     for (const KMovedObject& entry : moved) {
+        entry.mPaths.PutBack();
         if (entry.mIsRootMember) entry.mHome->AddRootMember(entry.mObject);
     }
 }

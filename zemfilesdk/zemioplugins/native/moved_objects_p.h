@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object.h"
 
 namespace zemsdk_vq_infra::native {
@@ -13,6 +14,8 @@ struct KMovedObject {
     KZemObject* mObject;
     KZemDocument* mHome;
     bool mIsRootMember;
+    /// Whole ones would stay behind from a short absence.
+    KZemNamedPaths mPaths = KZemNamedPaths(*mObject);
 };
 
 /// The object moves alone, and plays the take that it played before. Null stands for no document.

@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/native/reader_state_p.h"
 
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_events.h"
@@ -151,7 +152,12 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
     mScene = KZemCheckedCast<KZemScene>(&document);
 
     const bool mayRead = BeginRead();
-    if (mScene) mScene->Clear();
+    if (mScene) {
+        const KZemDocumentPlaces places = KZemGetPlaces(*mScene);
+        mScene->Clear();
+        // What is read names files already.
+        KZemSetPlaces(*mScene, {KString(), places.mSrcDocumentUrl, KString(), places.mIsInMemory});
+    }
     mExtractedImages.mFilesInUse = GetFilesInUse(mManager);
     return ReadDocument(document, mayRead);
 }

@@ -53,14 +53,14 @@ KConnectedMedia::KConnectedMedia(KZemDocument& document) : mBackgrounds(KZemText
 {
     for (KZemDocument* each : GetDocumentsWithin(document)) {
         each->ConnectVideos();
-        const std::vector<KZemVideo*> made = KZemConnectVideosOfClones(*each);
-        mVideosOfClones.insert(mVideosOfClones.end(), made.begin(), made.end());
+        const std::vector<KZemVideo*> made = KZemConnectMissingVideos(*each);
+        mMissingVideos.insert(mMissingVideos.end(), made.begin(), made.end());
     }
 }
 
 KConnectedMedia::~KConnectedMedia()
 {
-    for (KZemVideo* video : mVideosOfClones) video->Destroy();
+    for (KZemVideo* video : mMissingVideos) video->Destroy();
     for (KZemTexture* texture : mBackgrounds) {
         if (KZemObject* video = texture->GetSrcObject(KZemVideo::ClassId)) video->Destroy();
         texture->Destroy();

@@ -26,7 +26,8 @@ bool CloseWrittenFile(std::unique_ptr<KZem> file, KError& error);
 void WritePassword(KZem& file, KString& message);
 
 /// Gives textures and lights their videos, which stay, also in the documents within. Until the write ends,
-/// clones of textures have videos too, and cameras that only name the file of their background a texture.
+/// clones of textures, and those with the video of another document, have one here too, and cameras that only
+/// name the file of their background a texture.
 class KConnectedMedia {
 public:
     explicit KConnectedMedia(KZemDocument& document);
@@ -36,7 +37,7 @@ public:
 
 private:
     std::vector<KZemTexture*> mBackgrounds;
-    std::vector<KZemVideo*> mVideosOfClones;
+    std::vector<KZemVideo*> mMissingVideos;
 };
 
 /// While the nodes have their own names: a switcher whose cameras have been renamed or have changed places

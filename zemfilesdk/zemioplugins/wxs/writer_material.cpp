@@ -256,10 +256,12 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
         const std::string& copy = GetCopyName(state, mManager, path);
         CopyTextureFile(path);
         if (copy != own) {
+            const bool isTooLong = own.size() > kLongestFileName || Shorten(own) != own;
             GetMessage() +=
-                ("Texture filename: \"" + own + "\" is too long.\nTexture filename changed to: \"" + copy +
-                 "\" in material \"" + record->name + "\" by \"" + path.Buffer() +
-                 "\" in order to function properly.\n\n")
+                ("Texture filename: \"" + own +
+                 (isTooLong ? "\" is too long" : "\" is that of another file") +
+                 ".\nTexture filename changed to: \"" + copy + "\" in material \"" + record->name +
+                 "\" by \"" + path.Buffer() + "\" in order to function properly.\n\n")
                     .c_str();
         }
         wxs::SetText(map.name, copy);

@@ -279,6 +279,7 @@ void KZemWriterZem6Impl::RestoreDocumentHierarchy(KZemDocument&, Zem6TypeObjectH
         RestoreOrder(*home, members);
         members.clear();
     }
+    for (const auto& entry : hierarchy.mEntries) entry.mPaths.PutBack();
     hierarchy.mEntries.clear();
 }
 

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
@@ -107,6 +108,7 @@ struct Zem6TypeObjectHierarchy {
         KString mInitialName;
         KString mName;
         KString mWrittenName;
+        KZemNamedPaths mPaths = KZemNamedPaths(*mObject);
     };
     std::vector<KEntry> mEntries;
 };
