@@ -100,7 +100,7 @@ void WriteImageFile(KZem& file, const KString& fileName, const KString& relative
 
 // Reading.
 
-/// A name for the image as TIFF, beside the file, that is neither a link nor another image of this read.
+/// A name for the image as TIFF, beside the file, that is neither a link nor another image.
 KString GetTiffName(const KString& path, const KExtractedImages& images)
 {
     const KString extension = KZemExtractFileExtension(path).Upper();
@@ -109,7 +109,10 @@ KString GetTiffName(const KString& path, const KExtractedImages& images)
     const KString stem = KZemChangeFileExtension(KZemExtractFileName(path), "");
     KString name = stem + ".tif";
     KString tiff;
-    for (int number = 1; !KZemMakeSafePath(folder, name, tiff) || images.mPlaces.count(tiff); ++number)
+    const auto isTaken = [&images](const KString& file) {
+        return images.mPlaces.count(file) > 0 || images.IsInUse(file);
+    };
+    for (int number = 1; !KZemMakeSafePath(folder, name, tiff) || isTaken(tiff); ++number)
         name = stem + "-" + KString(number) + ".tif";
     return tiff;
 }
@@ -337,6 +340,8 @@ bool ReadImageContent(KZem& file, KImageFile& image, const KZemSdkManager& manag
             place = wanted.mFileInUse;
         images.mPlaces.emplace(place, place);
         images.mPlaces[path] = place;
+        // The engine doesn't know what became of its file, and would put the next one there.
+        if (place != path) images.mFilesInUse.insert(platform::NativePath(KZemCleanPath(place)));
     }
     const auto known = images.mPlaces.find(path);
     image.mFileName = known != images.mPlaces.end() ? known->second : path;

@@ -70,7 +70,8 @@ private:
 struct KExtractedImages {
     /// For each file that the videos have extracted or converted back, where the image is now.
     std::map<KString, KString> mPlaces;
-    /// The files that documents show which were open before. Other bytes go elsewhere.
+    /// The files that documents show which were open before, and those that became of others by conversion.
+    /// Other bytes go elsewhere.
     std::set<std::string> mFilesInUse;
 
     bool IsInUse(const KString& path) const;
