@@ -281,6 +281,35 @@ TEST_F(ObjectProperties, ObjectsAreSelectedByClass)
     EXPECT_EQ(owner->GetSrcObjectCount(geometry), 1);
 }
 
+TEST_F(ObjectProperties, LongListsOfAClassFollowTheirMembers)
+{
+    Node* owner = Node::Create(manager, "owner");
+    const kZemClassId mesh = manager->FindClass("KZemMesh");
+    const kZemClassId light = manager->FindClass("KZemLight");
+    const auto add = [&](const kZemClassId& classId) {
+        KZemObject* object = KZemObject::Create(owner, "");
+        object->SetRuntimeClassId(classId);
+        return object;
+    };
+    std::vector<KZemObject*> objects;
+    for (int i = 0; i < 40; ++i) objects.push_back(add(i % 2 ? mesh : light));
+    for (KZemObject* object : objects) owner->DisconnectSrcObject(object);
+    for (KZemObject* object : objects) owner->ConnectSrcObject(object);
+    // Asked in turn, so that neither list is the one that was found last.
+    for (int i = 0; i < 20; ++i) {
+        ASSERT_EQ(owner->GetSrcObject(light, i), objects[2 * i]);
+        ASSERT_EQ(owner->GetSrcObject(mesh, i), objects[2 * i + 1]);
+    }
+    objects[0]->Destroy();
+    owner->DisconnectSrcObject(objects[3]);
+    owner->ConnectSrcObject(objects[3]);
+    EXPECT_EQ(owner->GetSrcObject(light, 0), objects[2]);
+    EXPECT_EQ(owner->GetSrcObject(mesh, 1), objects[5]);
+    EXPECT_EQ(owner->GetSrcObject(mesh, 19), objects[3]);
+    EXPECT_EQ(owner->GetSrcObjectCount(light), 19);
+    EXPECT_EQ(objects[5]->GetDstObject(KZemObject::ClassId, 0), owner);
+}
+
 using ClonedProperties = ObjectFixture;
 
 TEST_F(ClonedProperties, HaveTheDefaultWhileNoOriginalHasAnotherValue)

@@ -442,5 +442,7 @@ TEST(ConnectionPoint, TakesAnyNumberOfFilters)
     }
     letters.target.ConnectSrc(&letters.Of('B'));
     for (auto& filter : filters) ASSERT_EQ(letters.target.GetSrcCount(filter.get()), 2);
+    letters.target.DisconnectSrc(&letters.Of('A'));
+    for (auto& filter : filters) ASSERT_EQ(letters.target.GetSrc(0, filter.get()), &letters.Of('B'));
     letters.target.SubConnectRemoveAll();
 }

@@ -65,6 +65,27 @@ KZEM_DEFINE_OBJECT(Processor);
 Processor::Processor(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
 Processor::~Processor() = default;
 
+/// Counts its kind in the scene when it goes, and takes its companion along.
+class Counter : public KZemObject {
+    KZEM_DECLARE_OBJECT(Counter);
+
+public:
+    static inline std::vector<int> left;
+    Weak companion;
+
+protected:
+    void Destruct(bool recursive, bool dependents) override
+    {
+        left.push_back(GetScene()->GetSrcObjectCount(ClassId));
+        if (KZemObject* other = companion.Get()) other->Destroy();
+        KZemObject::Destruct(recursive, dependents);
+    }
+};
+
+KZEM_DEFINE_OBJECT(Counter);
+Counter::Counter(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
+Counter::~Counter() = default;
+
 class Scene : public ManagerFixture {
 protected:
     KZemNode* AddNode(KZemNode* parent, const char* name, KZemNodeAttribute* attribute = nullptr)
@@ -205,6 +226,27 @@ TEST_F(Scene, ProcessorsGoBeforeTheOtherMembers)
     Processor::sawRoot = false;
     scene->Destroy(true);
     EXPECT_TRUE(Processor::sawRoot);
+}
+
+TEST_F(Scene, MembersThatGoStillFindTheOthersByClass)
+{
+    Counter::ClassId = manager->Internal_RegisterZemClass("Counter", KZemObject::ClassId,
+                                                          &KZemObjectBinding<Counter>::CreateFunction);
+    constexpr int kCount = 40;
+    // The companion goes while the first one is still there.
+    std::vector<int> expected = {kCount, kCount};
+    for (int i = kCount - 2; i > 0; --i) expected.push_back(i);
+    for (const bool clear : {true, false}) {
+        Counter* first = Counter::Create(scene, "");
+        for (int i = 1; i < kCount; ++i) {
+            Counter* counter = Counter::Create(scene, "");
+            if (i == kCount / 2) first->companion = counter;
+        }
+        EXPECT_EQ(scene->GetSrcObjectCount(Counter::ClassId), kCount);
+        Counter::left.clear();
+        clear ? scene->Clear() : scene->Destroy(true);
+        EXPECT_EQ(Counter::left, expected) << clear;
+    }
 }
 
 TEST_F(Scene, AfterClearTheRootIsInItsDefaultTakeWhateverWasRemoved)

@@ -101,6 +101,9 @@ TEST_F(Library, ShadingObjectsAreChosenByTheirImplementations)
     EXPECT_TRUE(library->RemoveShadingObject(phong));
     EXPECT_EQ(library->GetShadingObject(1), texture);
     EXPECT_EQ(library->GetShadingObject(-1), nullptr);
+    EXPECT_TRUE(library->AddShadingObject(phong));
+    light->Destroy();
+    EXPECT_EQ(select(KZemImplementationFilter()), Objects({texture, phong}));
 }
 
 TEST_F(Library, ThePrefixOfItsTextsComesFromItsFile)

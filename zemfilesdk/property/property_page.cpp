@@ -13,6 +13,11 @@ constexpr int kMostSlotsWithoutIndex = 128;
 
 thread_local KZemPropertyPage::KTeardown* sOutermostTeardown = nullptr;
 
+uint64_t GetHeldBit(int id)
+{
+    return uint64_t(1) << (id & 63);
+}
+
 }  // namespace
 
 KZemPropertyPage::KZemPropertyPage(KZemPropertyPage* instanceOf) : mInstanceOf(instanceOf)
@@ -211,6 +216,9 @@ int KZemPropertyPage::GetSlotAtOrAbove(int id) const
 
 const KZemPropertyPage::KSlot* KZemPropertyPage::GetLocalSlot(int id) const
 {
+    if (!(mHeldIds & GetHeldBit(id))) {
+        return nullptr;
+    }
     const int index = GetSlotAtOrAbove(id);
     return index < mSlots.GetCount() && mSlots[index].mId == id ? &mSlots[index] : nullptr;
 }
@@ -266,6 +274,7 @@ KZemPropertyEntry* KZemPropertyPage::InsertEntry(int id, int parentId, KZemPrope
         entry->Destroy();
         throw std::bad_alloc();
     }
+    mHeldIds |= GetHeldBit(id);
     if (mChildIndex) {
         mChildIndex->emplace(parentId, id);
     } else if (mSlots.GetCount() > kMostSlotsWithoutIndex) {

@@ -244,6 +244,9 @@ private:
     void Retire();
 
     KArrayTemplate<KSlot> mSlots;
+    /// A bit for each id that ever had a slot here, modulo 64. A page is mostly asked for what it doesn't
+    /// hold, and then this spares the search.
+    uint64_t mHeldIds = 0;
     /// Only a page with too many slots to look through has one.
     std::unique_ptr<KChildIndex> mChildIndex;
     KMap<KNameKey, int> mNames;

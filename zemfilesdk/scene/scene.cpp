@@ -47,6 +47,8 @@ struct KTimeWarps {
 /// Destroys the members of a class, first to last.
 void DestroyMembers(KZemScene& scene, const kZemClassId& classId, bool recursive, bool dependents)
 {
+    // Each list that somebody once asked for would follow each member that goes.
+    scene.GetRootProperty().ClearConnectCache();
     for (int i = 0; KZemObject* member = scene.GetSrcObject(classId, i);) {
         const uint64_t id = member->GetUniqueID();
         member->Destroy(recursive, dependents);

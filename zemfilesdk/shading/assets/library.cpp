@@ -85,15 +85,37 @@ bool AcceptsAnything(const KZemImplementationFilter& filter)
            filter.mShadingLanguageVersion == KZemImplementationFilter::sCHR_ANY_SHADING_LANGUAGE_VERSION;
 }
 
+/// Lights, surface materials and textures. An object keeps its class, so that a library can keep a list of
+/// them.
+class KQueryShadingObjects : public KZemQuery {
+public:
+    int GetUniqueId() const override { return kId; }
+    bool IsValid(const KZemProperty& property, kZemConnectionType) const override
+    {
+        return IsValid(property);
+    }
+    bool IsValid(const KZemProperty& property) const override
+    {
+        return property.IsRoot() && KZemImplementationFilter::IsShadingObject(property.GetZemObject());
+    }
+    bool IsEqual(KZemQuery* other) const override { return other && other->GetUniqueId() == kId; }
+
+private:
+    static constexpr int kId = 341256099;
+};
+
+KZemCriteria ShadingObjects()
+{
+    return Take(new KQueryShadingObjects);
+}
+
 /// Calls `visit` for each shading object that the filter selects, until it answers true.
 template <class Visit>
 void VisitShadingObjects(const KZemLibrary& library, const KZemImplementationFilter& filter, Visit visit)
 {
-    const bool any = AcceptsAnything(filter);
-    for (int i = 0; KZemObject* member = library.GetSrcObject(KZemObject::ClassId, i); ++i) {
-        const bool isSelected = KZemImplementationFilter::IsShadingObject(member) &&
-                                (any || member->GetImplementationCount(&filter) > 0);
-        if (isSelected && visit(member)) return;
+    const KZemCriteria shadingObjects = ShadingObjects();
+    for (int i = 0; KZemObject* member = library.GetSrcObject(shadingObjects, i); ++i) {
+        if (member->GetImplementationCount(&filter) > 0 && visit(member)) return;
     }
 }
 
@@ -211,6 +233,7 @@ KZemObject* KZemLibrary::GetShadingObject(int index) const
 
 int KZemLibrary::GetShadingObjectCount(const KZemImplementationFilter& filter) const
 {
+    if (AcceptsAnything(filter)) return GetSrcObjectCount(ShadingObjects());
     int count = 0;
     VisitShadingObjects(*this, filter, [&](KZemObject*) {
         ++count;
@@ -221,6 +244,7 @@ int KZemLibrary::GetShadingObjectCount(const KZemImplementationFilter& filter) c
 
 KZemObject* KZemLibrary::GetShadingObject(int index, const KZemImplementationFilter& filter) const
 {
+    if (AcceptsAnything(filter)) return GetSrcObject(ShadingObjects(), index);
     KZemObject* found = nullptr;
     VisitShadingObjects(*this, filter, [&](KZemObject* object) {
         if (index-- != 0) return false;
