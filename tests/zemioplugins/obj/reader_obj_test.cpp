@@ -313,13 +313,39 @@ TEST_F(ObjReader, MaterialsTakeTheirValues)
 TEST_F(ObjReader, AMaterialHasTheWholeLineAsItsName)
 {
     folder.Write("a.mtl", "newmtl Mat 1\nKd 1 0 0\nnewmtl Mat 2 \nnewmtl plain");
-    const std::pair<const char*, const char*> cases[] = {
-        {"Mat 1", "Mat 1"}, {"Mat 2", "Mat 2"}, {"Mat", "Mat 1"}, {"plain # as it is", "plain"}};
+    const std::pair<const char*, const char*> cases[] = {{"Mat 1", "Mat 1"},
+                                                         {"Mat 2", "Mat 2"},
+                                                         {"Mat", "Mat 1"},
+                                                         {"plain # as it is", "plain"},
+                                                         {"Mat 2 # as it is", "Mat 2"}};
     for (const auto& [line, name] : cases) {
         ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints + "usemtl " + line + "\nf 1 2 3"));
         ASSERT_TRUE(Worn(Node(), 0)) << line;
         EXPECT_STREQ(Worn(Node(), 0)->GetName(), name);
     }
+}
+
+TEST_F(ObjReader, MaterialsWhoseNamesDifferInCaseAreTwo)
+{
+    folder.Write("a.mtl", "newmtl Wood\nnewmtl wood");
+    ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints +
+                     "usemtl Wood\nf 1 2 3\nusemtl wood\nf 1 2 3\nusemtl WOOD\nf 1 2 3"));
+    const char* names[] = {"Wood", "wood", "Wood"};
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(Worn(Node(), i)) << i;
+        EXPECT_STREQ(Worn(Node(), i)->GetName(), names[i]);
+    }
+}
+
+TEST_F(ObjReader, ALineNamesSeveralLibrariesWithBlanksInTheirNames)
+{
+    folder.Write("my red.MTL", "newmtl red");
+    folder.Write("green", "newmtl green");
+    folder.Write("my blue.mtl", "newmtl blue");
+    ASSERT_TRUE(Read("mtllib my red.MTL my blue.mtl green # all\n" + kPoints +
+                     "usemtl red\nf 1 2 3\nusemtl green\nf 1 2 3\nusemtl blue\nf 1 2 3"));
+    EXPECT_EQ(message, "");
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(Worn(Node(), i)) << i;
 }
 
 TEST_F(ObjReader, WhatIsMissingCostsOnlyItsOwnFaces)

@@ -132,6 +132,30 @@ TEST_F(WxsMeshWriter, CornersKeepTheirUVsWhenPointsAreSplit)
     EXPECT_EQ(record->textarray[0].u, 0);
 }
 
+TEST_F(WxsMeshWriter, EachFaceHasTheUVsUnderItsPicture)
+{
+    KZemMesh* mesh = MakeQuads(3, {0, 1, 2});
+    TexturedScene::UVs(mesh, 0, KElement::eDiffuseTextures, "first", 0.25);
+    TexturedScene::UVs(mesh, 1, KElement::eDiffuseTextures, "second", 0.5);
+    std::vector<KZemSurfaceMaterial*> materials;
+    for (const char* set : {"first", "second", "first"}) {
+        KZemTexture* texture = MakeTexture(std::to_string(materials.size()) + ".png");
+        texture->mUVSet.Set(KString(set));
+        materials.push_back(MakeMaterial(texture->GetName(), 1, texture));
+    }
+    KZemNode* node = AddNode("quads", mesh, materials);
+    // Also where an index names no material.
+    for (const bool isWhole : {true, false}) {
+        if (!isWhole) node->RemoveMaterial(materials[2]);
+        Write();
+        const wxs::KMeshRecord record = Mesh("quads");
+        ASSERT_EQ(record->nfaces, 6);
+        EXPECT_EQ(record->textarray[record->facearray[0].va].u, 0.25f);
+        EXPECT_EQ(record->textarray[record->facearray[2].va].u, 0.5f);
+        EXPECT_EQ(record->textarray[record->facearray[4].va].u, 0.25f);
+    }
+}
+
 TEST_F(WxsMeshWriter, AnImageForTheWholeMeshIsLaidOnFromTheFront)
 {
     KZemMesh* mesh = MakePolygons({{0, 1, 2}}, 3);

@@ -78,6 +78,24 @@ KZemSurfaceMaterial* MakeMaterial(KZemSdkManager& manager, const char* name, con
     return material;
 }
 
+/// What stands before a comment.
+std::string_view WithoutComment(std::string_view line)
+{
+    const size_t comment = std::min(line.find(" #"), line.find("\t#"));
+    return KLineScanner(line.substr(0, comment)).Rest();
+}
+
+/// The end of a library's name, as the extension tells it, in lower case letters; else that of the line.
+size_t FindNameEnd(const std::string& line, size_t start)
+{
+    constexpr std::string_view kExtension = ".mtl";
+    for (size_t at = start; (at = line.find(kExtension, at)) != std::string::npos;) {
+        at += kExtension.size();
+        if (at == line.size() || line[at] == ' ' || line[at] == '\t') return at;
+    }
+    return line.size();
+}
+
 KZemTexture* MakeTexture(KZemSdkManager& manager, const char* name, const char* file, const KString& folder)
 {
     KZemTexture* texture = KZemTexture::Create(&manager, name);
@@ -87,15 +105,23 @@ KZemTexture* MakeTexture(KZemSdkManager& manager, const char* name, const char* 
 
 }  // namespace
 
-/// True when all that the line names could be opened.
+/// True when all that the line names could be opened. Names may hold blanks: the line can be one name, or
+/// several that end where their extension does, and only then is each word one.
 bool KZemReaderObj::OpenLibrary(std::string_view rest)
 {
     if (rest.empty()) return false;
     if (OpenOneLibrary(std::string(rest))) return true;
+    rest = WithoutComment(rest);
+    const std::string key = KState::MakeKey(std::string(rest));
     bool areAllOpen = true;
-    KLineScanner line(rest);
-    for (std::string_view word; !(word = line.Word()).empty();)
-        areAllOpen = OpenOneLibrary(std::string(word)) && areAllOpen;
+    for (size_t start = 0, end = 0; start < rest.size(); start = end) {
+        end = FindNameEnd(key, start);
+        KLineScanner names(rest.substr(start, end - start));
+        const std::string_view whole = names.Rest();
+        if (whole.empty() || OpenOneLibrary(std::string(whole))) continue;
+        for (std::string_view word; !(word = names.Word()).empty();)
+            areAllOpen = OpenOneLibrary(std::string(word)) && areAllOpen;
+    }
     return areAllOpen;
 }
 
@@ -129,15 +155,19 @@ bool KZemReaderObj::OpenOneLibrary(const std::string& name)
 }
 
 /// The whole line is the name of a material, blanks included. A program that knows only the first word of
-/// it, or has more behind it, is understood too.
+/// it, or has more behind it, is understood too, and so is another case for one that has been used.
 std::string KZemReaderObj::FindMaterialName(const std::string& line)
 {
     const KState& state = *mState;
-    if (state.definitions.count(line)) return line;
-    const std::string word(KLineScanner(line).Word());
-    if (state.definitions.count(word)) return word;
-    const auto known = state.definitionsByWord.find(line);
-    return known == state.definitionsByWord.end() ? line : known->second;
+    for (const std::string_view part :
+         {std::string_view(line), WithoutComment(line), KLineScanner(line).Word()}) {
+        std::string name(part);
+        if (state.definitions.count(name)) return name;
+    }
+    if (const auto known = state.definitionsByWord.find(line); known != state.definitionsByWord.end())
+        return known->second;
+    const auto used = state.usedNames.find(KState::MakeKey(line));
+    return used == state.usedNames.end() ? line : used->second;
 }
 
 void KZemReaderObj::UseMaterial(const std::string& line)
@@ -145,9 +175,10 @@ void KZemReaderObj::UseMaterial(const std::string& line)
     if (line.empty()) return;
     KState& state = *mState;
     const std::string name = FindMaterialName(line);
-    KObjMaterial& cached = state.materials[KState::MakeKey(name)];
+    KObjMaterial& cached = state.materials[name];
     if (cached.material || ReadMaterial(name, cached.material, cached.texture)) {
         state.material = &cached;
+        state.usedNames.emplace(KState::MakeKey(name), name);
         state.hasTextures |= cached.texture != nullptr;
     } else {
         state.material = nullptr;

@@ -82,7 +82,8 @@ struct KZemReaderObj::KState {
         KTextLines::KPosition position;
     };
 
-    /// Names of groups and of used materials match without regard to case.
+    /// Names of groups match without regard to case, and so do those of used materials where a library has no
+    /// other of that spelling.
     static std::string MakeKey(std::string name)
     {
         std::transform(name.begin(), name.end(), name.begin(), KToLower);
@@ -113,6 +114,8 @@ struct KZemReaderObj::KState {
     /// The first name that begins with each word.
     std::unordered_map<std::string, std::string> definitionsByWord;
     std::unordered_map<std::string, KObjMaterial> materials;
+    /// The first one for each key.
+    std::unordered_map<std::string, std::string> usedNames;
     bool isLibraryInUse = false;
     bool hasTextures = false;
 

@@ -125,6 +125,42 @@ const KZemLayerElementTexture* GetTextures(const KZemMesh& mesh, int layer)
     return mesh.GetLayer(layer) ? mesh.GetLayer(layer)->GetDiffuseTextures() : nullptr;
 }
 
+/// For each polygon the layer with the UVs under its lowest texture: those that the texture names, else those
+/// beside it. A record has one set for all its pictures.
+std::vector<int> ListUVLayers(const KZemMesh& mesh)
+{
+    std::vector<int> layers(size_t(mesh.GetPolygonCount()), 0);
+    const auto getUVs = [&](int layer) {
+        return mesh.GetLayer(layer) ? mesh.GetLayer(layer)->GetUVs() : nullptr;
+    };
+    bool hasFurtherUVs = false;
+    for (int i = 1; i < mesh.GetLayerCount(); ++i) hasFurtherUVs |= getUVs(i) != nullptr;
+    if (!hasFurtherUVs) return layers;
+
+    const auto findUVs = [&](const KZemTexture* texture, int own) {
+        const auto isNamed = [&](int layer) {
+            return texture && getUVs(layer) && texture->mUVSet.Get() == getUVs(layer)->GetName();
+        };
+        if (isNamed(own)) return own;
+        for (int i = 0; i < mesh.GetLayerCount(); ++i) {
+            if (isNamed(i)) return i;
+        }
+        return getUVs(own) ? own : 0;
+    };
+    for (int i = int(KState::kTextureLayers) - 1; i >= 0; --i) {
+        const KZemLayerElementTexture* element = GetTextures(mesh, i);
+        const std::vector<KZemTexture*> textures = KZemCornerValues<KZemTexture*>(element).GetValues();
+        std::vector<int> ofTextures;
+        for (const KZemTexture* texture : textures) ofTextures.push_back(findUVs(texture, i));
+        const std::vector<int> entries = ListEntries(mesh, element, textures.size(), kNone);
+        for (size_t k = 0; k < entries.size(); ++k) {
+            if (entries[k] != kNone && textures[size_t(entries[k])])
+                layers[k] = ofTextures[size_t(entries[k])];
+        }
+    }
+    return layers;
+}
+
 /// For each polygon the number of its texture in a layer.
 std::vector<int> ListTextures(const KZemMesh& mesh, int layer)
 {
@@ -402,7 +438,9 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     KZemTemporary<KZemMesh> split;
     if (isTextured && state.options.texUVByPoly) {
         const KZemLayerElementUV* uvs = mesh->GetLayer(0)->GetUVs();
-        if (uvs && uvs->GetMappingMode() == KElement::eByPolygonVertex) {
+        const std::vector<int> uvLayers = ListUVLayers(*mesh);
+        if ((uvs && uvs->GetMappingMode() == KElement::eByPolygonVertex) ||
+            std::any_of(uvLayers.begin(), uvLayers.end(), [](int uvLayer) { return uvLayer != 0; })) {
             split.reset(VertexToPoint(mesh));
             if (!split) throw std::bad_alloc();
             mesh = split.get();
@@ -495,7 +533,10 @@ KZemMesh* KZemWriterWXS::VertexToPoint(KZemMesh* mesh)
     const KPolygons polygons(*mesh);
     const KZemLayer* layer = mesh->GetLayer(0);
     const KZemCornerValues<KZemVector4> normals(layer ? layer->GetNormals() : nullptr);
-    const KZemCornerValues<KZemVector2> uvs(layer ? layer->GetUVs() : nullptr);
+    std::vector<KZemCornerValues<KZemVector2>> uvs;
+    for (int i = 0; i < std::max(mesh->GetLayerCount(), 1); ++i)
+        uvs.emplace_back(mesh->GetLayer(i) ? mesh->GetLayer(i)->GetUVs() : nullptr);
+    const std::vector<int> uvLayers = ListUVLayers(*mesh);
     const KZemLayerElementTexture* element = GetTextures(*mesh, 0);
     const std::vector<KZemTexture*> textures = KZemCornerValues<KZemTexture*>(element).GetValues();
     const std::vector<int> textureOfPolygon = ListEntries(*mesh, element, textures.size(), kNone);
@@ -515,7 +556,7 @@ KZemMesh* KZemWriterWXS::VertexToPoint(KZemMesh* mesh)
             pointOfCorner[place] = corner.mPolygonVertex;
             newPoints[place] = mesh->GetControlPoints()[corner.mControlPoint];
             newNormals[place] = normals.Get(corner);
-            newUVs[place] = uvs.Get(corner);
+            newUVs[place] = uvs[size_t(uvLayers[size_t(polygon)])].Get(corner);
             if (texture && texture->GetSwapUV()) std::swap(newUVs[place].x, newUVs[place].y);
         }
     }
