@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
+#include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
 
@@ -113,10 +114,7 @@ bool KZemDocument::FindTakeName(const KString& name) const
 {
     for (int i = 0; KZemObject* member = GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
         const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        // Mostly it is asked for the one that came last.
-        for (int take = animated ? animated->GetTakeNodeCount() - 1 : -1; take >= 0; --take) {
-            if (name == animated->GetTakeNodeName(take)) return true;
-        }
+        if (animated && KZemFindTake(*animated, name.Buffer())) return true;
     }
     return false;
 }
