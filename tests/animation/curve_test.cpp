@@ -80,18 +80,44 @@ TEST(Curve, KeysStayWhereTheyAreWhileTheCurveGrows)
     for (int i = 0; i < 30; ++i) EXPECT_EQ(curve.KeyGetValue(i), float(i));
 }
 
+TEST(Curve, AFewKeysStayWhenMoreCome)
+{
+    const uint32_t before = KFCurve::GetRecordingMemory();
+    const auto add = [](KFCurve& curve, int i) { curve.KeyAdd(KTime(i), KFCurveKey()); };
+    const auto append = [](KFCurve& curve, int i) { curve.KeyAppendFast(KTime(i), 0.0f); };
+    // Room for one key is room for a block.
+    const auto set = [](KFCurve& curve, int i) { curve.KeySet(i, KTime(i), 0.0f, KFCURVE_INTERP_LINEAR, 0); };
+    const auto setTcb = [](KFCurve& curve, int i) { curve.KeySetTCB(i, KTime(i), 0.0f); };
+    for (void (*grow)(KFCurve&, int) : {+add, +append, +set, +setTcb}) {
+        KFCurve curve;
+        curve.ResizeKeyBuffer(1);
+        for (int i = 0; i < 25; ++i) {
+            grow(curve, i);
+            curve.KeySetValue(i, float(i));
+            EXPECT_EQ(KFCurve::GetRecordingMemory() - before, 256u + 1024u);
+        }
+        ASSERT_EQ(curve.KeyGetCount(), 25);
+        for (int i = 0; i < 25; ++i) EXPECT_EQ(curve.KeyGetValue(i), float(i));
+    }
+    EXPECT_EQ(KFCurve::GetRecordingMemory(), before);
+}
+
 TEST(Curve, WithoutMemoryTheKeysStayAsTheyWere)
 {
     KFCurve curve;
     Fill(curve, 30);
+    KFCurve small;
+    Fill(small, 4);
     const uint32_t held = KFCurve::GetRecordingMemory();
     SetCallocHandler([](size_t, size_t) -> void* { return nullptr; });
+    EXPECT_THROW(small.ResizeKeyBuffer(5), std::bad_alloc);
     EXPECT_THROW(curve.ResizeKeyBuffer(51), std::bad_alloc);
     EXPECT_THROW(curve.ResizeKeyBuffer(100000), std::bad_alloc);
     SetCallocHandler(std::calloc);
     EXPECT_EQ(KFCurve::GetRecordingMemory(), held);
     EXPECT_EQ(curve.KeyGetCount(), 30);
     EXPECT_EQ(curve.KeyGetValue(29), 29.0f);
+    EXPECT_EQ(small.KeyGetValue(3), 3.0f);
 }
 
 TEST(Curve, SettersSayWhatHasChanged)

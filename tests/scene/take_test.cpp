@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <climits>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -147,6 +148,58 @@ TEST_F(Takes, WhichIsCurrentAfterARemoval)
             EXPECT_STREQ(actor->GetCurrentTakeNodeName(), byName ? c.byName : c.byIndex);
         }
     }
+}
+
+TEST_F(Takes, AmongManyEachIsFoundByTheNameThatItHasNow)
+{
+    KZemTypedProperty<Vector3>& translation = actor->translation;
+    const auto find = [&](const char* name) {
+        return actor->SetCurrentTakeNode(name) ? actor->GetCurrentTakeNodeIndex() : -1;
+    };
+    const auto checkAll = [&](const char* step) {
+        SCOPED_TRACE(step);
+        std::map<std::string, int> first, last;
+        for (int i = 0; i < actor->GetTakeNodeCount(); ++i) {
+            first.emplace(actor->GetTakeNodeName(i), i);
+            last[actor->GetTakeNodeName(i)] = i;
+        }
+        for (const auto& [name, index] : first) {
+            EXPECT_EQ(find(name.c_str()), index) << name;
+            const KFCurveNode& root = *actor->GetTakeNode(last[name])->GetKFCurveNode();
+            EXPECT_EQ(translation.GetKFCurveNode(false, name.c_str()), root.FindRecursive("T")) << name;
+            KZemTakeInfo info;
+            info.mName = name.c_str();
+            EXPECT_TRUE(scene->SetTakeInfo(info)) << name;
+            EXPECT_EQ(actor->CreateTakeNode(name.c_str()), nullptr) << name;
+        }
+        for (const char* gone : {"gone", "", "zz"}) {
+            EXPECT_EQ(find(gone), -1) << gone;
+            EXPECT_EQ(translation.GetKFCurveNode(false, gone), nullptr) << gone;
+        }
+    };
+    translation.GetKFCurveNode(true, "Default");
+    for (int i = 0; i < 40; ++i) actor->CreateTakeNode(i == 20 ? "gone" : std::to_string(i * 7 % 40).c_str());
+    KZemTakeNode* held = actor->GetTakeNode(21);
+    held->SetName("new");
+    checkAll("renamed");
+    held->SetName("0");
+    actor->GetDefaultTakeNode()->SetName("14");
+    checkAll("namesakes");
+    actor->RemoveTakeNode("0");
+    actor->RemoveTakeNode(30);
+    checkAll("removed");
+    Actor* copy = Actor::Create(scene, "copy");
+    *copy = *actor;
+    copy->GetTakeNode(5)->SetName("zz");
+    copy->Destroy();
+    checkAll("copied");
+    while (actor->GetTakeNodeCount() > 10) actor->RemoveTakeNode(3);
+    held = actor->CreateTakeNode("late");
+    for (int i = 100; i < 120; ++i) actor->CreateTakeNode(std::to_string(i).c_str());
+    held->SetName("later");
+    checkAll("few, then many");
+    actor->Reset();
+    checkAll("reset");
 }
 
 TEST_F(Takes, ChoosingAnotherCountsAsAChangeAndEvaluatingACurveDoesNot)

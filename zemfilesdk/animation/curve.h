@@ -181,6 +181,7 @@ public:
         return InternalKeyGetPtr(index)->GetDataDouble(data);
     }
     void KeySetDataDouble(int index, int data, double value);
+    /// Good until the curve gets more keys.
     float* KeyGetDataPtr(int index) { return InternalKeyGetPtr(index)->GetDataPtr(); }
     const float* KeyGetDataPtr(int index) const { return InternalKeyGetPtr(index)->GetDataPtr(); }
     void KeyMultTangeant(int index, float factor);
@@ -417,7 +418,7 @@ private:
 
     static constexpr int kKeysPerBlock = 25;
 
-    // Keys lie in blocks that never move.
+    // Keys lie in blocks that never move, but for the few of a curve that outgrows its first small one.
     KFCurveKey* InternalKeyGetPtr(int index) const
     {
         return mKeyBlocks[index / kKeysPerBlock] + index % kKeysPerBlock;

@@ -14,8 +14,8 @@ namespace zemsdk_vq_infra {
 
 /// What a template and its instances share.
 struct KFCurveNode::NameInfo {
-    KString mName;
-    KString mTimeWarpName;
+    std::string mName;
+    std::string mTimeWarpName;
     KDataType* mDataType = nullptr;
     int mReferenceCount = 1;
 };

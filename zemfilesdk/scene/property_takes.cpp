@@ -8,6 +8,7 @@
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/take_channels_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_node_container.h"
 
 namespace zemsdk_vq_infra {
@@ -38,14 +39,9 @@ KFCurveNode* KZemProperty::GetKFCurveNode(bool create, const char* takeName)
     if (owner && !takeName) takeName = GetImpliedTakeName(*owner);
     if (!owner || !takeName) return nullptr;
 
-    // Renaming can give two takes one name; the later one answers.
-    for (int i = owner->GetTakeNodeCount() - 1; i >= 0; --i) {
-        const KZemTakeNode& take = *owner->GetTakeNode(i);
-        if (std::strcmp(take.GetName(), takeName) != 0) continue;
-        if (KFCurveNode* channel = KZemFindChannel(*take.GetKFCurveNode(), *this)) return channel;
-        break;
-    }
-    return create ? CreateKFCurveNode(takeName) : nullptr;
+    const KZemTakeNode* take = KZemFindTake(*owner, takeName);
+    KFCurveNode* channel = take ? KZemFindChannel(*take->GetKFCurveNode(), *this) : nullptr;
+    return channel || !create ? channel : CreateKFCurveNode(takeName);
 }
 
 KFCurveNode* KZemProperty::CreateKFCurveNode(const char* takeName)
@@ -55,7 +51,7 @@ KFCurveNode* KZemProperty::CreateKFCurveNode(const char* takeName)
     if (!owner || !takeName) return nullptr;
 
     KZemCurveValues copiedValues;
-    if (owner->FindTakeNodeIndex(takeName) < 0) {
+    if (!KZemFindTake(*owner, takeName)) {
         // It shows what the default take does, and goes on doing so.
         if (const KZemTakeNode* take = owner->CreateTakeNode(takeName)) copiedValues.Keep(*this, *take);
         // The object came after the scene had chosen its take. Its keys would move nothing otherwise.

@@ -11,6 +11,7 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/scene/take_channels_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -82,8 +83,17 @@ KZemTakeNode::KZemTakeNode(const KZemTakeNode& other)
 
 KZemTakeNode::~KZemTakeNode()
 {
+    if (mIndex) mIndex->Remove(*this);
     if (mRoot->GetContainerType()) DeleteNestedContainers(*mRoot);
     mRoot->Destroy();
+}
+
+void KZemTakeNode::SetName(const char* name)
+{
+    mName = name;
+    if (!mIndex) return;
+    mIndex->Remove(*this);
+    mIndex->Add(*this);
 }
 
 // Finding curves.

@@ -5,6 +5,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/base/error.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/scene/take_index_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -90,6 +91,7 @@ KZemTakeNodeContainer& KZemTakeNodeContainer::operator=(const KZemTakeNodeContai
     KZemObject::operator=(other);
     DestroyTakeNodes();
     for (int i = 0; i < other.GetTakeNodeCount(); ++i) mTakeNodes.Add(new KZemTakeNode(*other.mTakeNodes[i]));
+    KZemTakeIndex::NoteAppended(*this);
     SetCurrentIndex(other.mCurrentTakeNodeIndex);
     return *this;
 }
@@ -117,14 +119,15 @@ KZemTakeNode* KZemTakeNodeContainer::FindTakeNode(int index) const
 int KZemTakeNodeContainer::FindTakeNodeIndex(const char* name) const
 {
     if (!name) name = "";
-    for (int i = 0, count = mTakeNodes.GetCount(); i < count; ++i) {
-        // Among thousands of takes most differ soon, and calls would cost more than the comparison.
-        const char* other = mTakeNodes[i]->GetName();
-        const char* letter = name;
-        while (*letter && *letter == *other) ++letter, ++other;
-        if (*letter == *other) return i;
+    const int count = mTakeNodes.GetCount();
+    int i = 0;
+    if (const auto take = KZemTakeIndex::Find(*this, name)) {
+        if (!*take) return kNoIndex;
+        while (i < count && mTakeNodes[i] != *take) ++i;
+    } else {
+        while (i < count && std::strcmp(mTakeNodes[i]->GetName(), name) != 0) ++i;
     }
-    return kNoIndex;
+    return i < count ? i : kNoIndex;
 }
 
 KZemTakeNode* KZemTakeNodeContainer::CreateTakeNode(const char* name)
@@ -137,6 +140,7 @@ KZemTakeNode* KZemTakeNodeContainer::CreateTakeNode(const char* name)
     KZemTakeNode* takeNode = model ? new KZemTakeNode(*model) : new KZemTakeNode;
     takeNode->SetName(name);
     mTakeNodes.Add(takeNode);
+    KZemTakeIndex::NoteAppended(*this);
     // The current index, or the name of the scene's current take, may lead to it.
     KFCurve_CountChange();
     return takeNode;

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <cstring>
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/evaluation_info.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/take_channels_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_node_container.h"
 
 namespace zemsdk_vq_infra {
@@ -158,8 +160,12 @@ void KZemTakeNodeContainer::CreateChannelsForKProperty(KProperty*, KZemTakeNode*
 
 void KZemTakeNodeContainer::CreateKFCurveNodeProperty(KZemProperty* property, const char* takeName)
 {
-    for (int i = 0; takeName && i < GetTakeNodeCount(); ++i) {
-        if (KString(takeName) == mTakeNodes[i]->GetName()) CreateKFCurveNodeProperty(property, mTakeNodes[i]);
+    if (!takeName) return;
+    if (const auto take = KZemTakeIndex::Find(*this, takeName))
+        return CreateKFCurveNodeProperty(property, *take);
+    for (int i = 0; i < GetTakeNodeCount(); ++i) {
+        if (std::strcmp(takeName, mTakeNodes[i]->GetName()) == 0)
+            CreateKFCurveNodeProperty(property, mTakeNodes[i]);
     }
 }
 

@@ -13,6 +13,7 @@
 #include "zemfilesdk/animation/time_shift_and_scale.h"
 #include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
 
@@ -252,7 +253,12 @@ bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
     std::vector<KFCurveNode*> roots;
     ForMembersWithin(scene, [&](const KZemObject* member) {
         const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        for (int i = 0; animated && i < animated->GetTakeNodeCount(); ++i) {
+        if (!animated) return;
+        if (const auto take = KZemTakeIndex::Find(*animated, name)) {
+            if (*take) roots.push_back((*take)->GetKFCurveNode());
+            return;
+        }
+        for (int i = 0; i < animated->GetTakeNodeCount(); ++i) {
             if (name == animated->GetTakeNodeName(i))
                 roots.push_back(animated->GetTakeNode(i)->GetKFCurveNode());
         }

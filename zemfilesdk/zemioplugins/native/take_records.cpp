@@ -23,6 +23,7 @@
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_channels_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -386,12 +387,7 @@ bool ReadTakeFrom(KReadTakes& takes, KZem& file, KZemScene& scene, KZemTakeInfo&
 
 const KZemTakeNode* FindTake(const KZemTakeNodeContainer& object, const char* name)
 {
-    // Renaming can give two takes one name; the later one answers.
-    for (int i = object.GetTakeNodeCount() - 1; i >= 0; --i) {
-        const KZemTakeNode* take = object.GetTakeNode(i);
-        if (std::strcmp(take->GetName(), name) == 0) return take;
-    }
-    return nullptr;
+    return KZemFindTake(object, name);
 }
 
 const KZemTakeNode& GetShownTake(const KZemTakeNodeContainer& object, const char* name)
