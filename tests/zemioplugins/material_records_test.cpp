@@ -88,6 +88,31 @@ TEST_F(MaterialRecords, OlderReadersFindCombinedTerms)
     EXPECT_TRUE(ValueOf<KTriple>(*Travel(*read), "Diffuse") == KTriple(2, 1, 0));
 }
 
+TEST_F(MaterialRecords, APlainMaterialLetsAsMuchThroughAsBefore)
+{
+    for (const char* model : {"blinn", "phong", "lambert", "constant"}) {
+        KZemSurfaceMaterial* glass = KZemSurfaceMaterial::Create(manager, "");
+        glass->GetShadingModel().Set(KString(model));
+        const double factor = 0.6;
+        KZemProperty::Create(glass, KZemSurfaceMaterial::sTransparencyFactor, DTDouble)
+            .Set(&factor, eZemDouble);
+        const KZemSurfaceMaterial* read = Travel(*glass);
+        EXPECT_EQ(ValueOf<double>(*read, KZemSurfaceMaterial::sTransparencyFactor), 0.6) << model;
+        const KZemProperty white = read->FindProperty(KZemSurfaceMaterial::sTransparentColor);
+        EXPECT_TRUE(!white.IsValid() || KZemGet<KTriple>(white) == KTriple(1, 1, 1)) << model;
+        EXPECT_FALSE(glass->FindProperty(KZemSurfaceMaterial::sTransparentColor).IsValid()) << model;
+
+        KZemSurfaceMaterial* veil = KZemSurfaceMaterial::Create(manager, "");
+        veil->GetShadingModel().Set(KString(model));
+        const KTriple grey(0.5, 0.5, 0.5);
+        KZemProperty::Create(veil, KZemSurfaceMaterial::sTransparentColor, DTColor3).Set(&grey, eZemVector3);
+        read = Travel(*veil);
+        EXPECT_TRUE(ValueOf<KTriple>(*read, KZemSurfaceMaterial::sTransparentColor) == grey) << model;
+        const KZemProperty whole = read->FindProperty(KZemSurfaceMaterial::sTransparencyFactor);
+        EXPECT_TRUE(!whole.IsValid() || KZemGet<double>(whole) == 1) << model;
+    }
+}
+
 TEST_F(MaterialRecords, AUserPropertyWithTheNameOfATermSurvivesASave)
 {
     KZemSurfaceLambert* lambert = KZemSurfaceLambert::Create(manager, "");

@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstring>
 
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -31,6 +32,17 @@ KTimeSpan Join(const KTimeSpan& a, const KTimeSpan& b)
 {
     if (a.GetStart() == a.GetStop()) return b;
     return {std::min(a.GetStart(), b.GetStart()), std::max(a.GetStop(), b.GetStop())};
+}
+
+/// What a camera says of its place and its target stands beside its node's transform, and `ConvertChildren`
+/// leaves it alone too.
+void ConvertView(KZemCamera& camera, const KZemMatrix& conversion)
+{
+    for (auto property : {camera.Position, camera.InterestPosition}) {
+        const auto point = property.Get();
+        const KZemVector4 converted = conversion.MultNormalize({point[0], point[1], point[2]});
+        property.Set({converted.x, converted.y, converted.z});
+    }
 }
 
 }  // namespace
@@ -105,18 +117,22 @@ void KZemSceneAddition::Convert(const std::vector<KZemNode*>& nodes, const KZemA
     KZemNode* carrier = KZemNode::Create(mScene.GetZemSdkManager(), "");
     root->AddChild(carrier);
     for (KZemNode* node : nodes) carrier->AddChild(node);
+    KZemMatrix conversion;
     if (axes != mAxes) {
         mAxes.ConvertChildren(carrier, axes);
-        KZemMatrix conversion;
         KAxes(mAxes).GetConversionMatrix(axes, conversion);
         KZemConversion::TransformPoses(mScene, conversion, nullptr, mPoseCount);
     }
     if (unit != mUnit) {
         mUnit.ConvertChildren(carrier, unit);
-        KZemConversion::TransformPoses(mScene, KZemMakeScaling(mUnit.GetConversionFactorFrom(unit)), carrier,
-                                       mPoseCount);
+        const KZemXMatrix scaling = KZemMakeScaling(mUnit.GetConversionFactorFrom(unit));
+        KZemConversion::TransformPoses(mScene, scaling, carrier, mPoseCount);
+        conversion *= scaling;
     }
-    for (KZemNode* node : nodes) root->AddChild(node);
+    for (KZemNode* node : nodes) {
+        if (KZemCamera* camera = node->GetCamera()) ConvertView(*camera, conversion);
+        root->AddChild(node);
+    }
     carrier->Destroy();
 }
 

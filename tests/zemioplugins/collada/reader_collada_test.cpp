@@ -6,6 +6,7 @@
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/collada/reader_steps.h"
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -192,6 +193,22 @@ TEST_F(ColladaDocument, WhatIsAddedToASceneIsConvertedAndLeavesItsSettings)
             EXPECT_EQ(house->GetGlobalFromDefaultTake().GetT().y, 1);
         }
     }
+}
+
+TEST_F(ColladaDocument, AnAddedCameraLooksAtWhatItLookedAt)
+{
+    KZemNode::Create(scene->GetRootNode(), "house");
+    ASSERT_TRUE(Read(
+        "<COLLADA version='1.4.1'><asset><unit meter='1'/><up_axis>Z_UP</up_axis></asset><library_cameras>"
+        "<camera id='c'><optics><technique_common><perspective><xfov>40</xfov></perspective>"
+        "</technique_common></optics></camera></library_cameras><library_visual_scenes><visual_scene id='v'>"
+        "<node id='n'><lookat>3 4 5 0 0 1 0 0 1</lookat><instance_camera url='#c'/></node></visual_scene>"
+        "</library_visual_scenes><scene><instance_visual_scene url='#v'/></scene></COLLADA>"));
+    const KZemNode* node = scene->GetRootNode()->FindChild("n", false);
+    ASSERT_TRUE(node && node->GetCamera());
+    const auto eye = node->GetCamera()->Position.Get(), interest = node->GetCamera()->InterestPosition.Get();
+    const double points[] = {eye[0], eye[1], eye[2], interest[0], interest[1], interest[2]};
+    EXPECT_THAT(points, testing::Pointwise(testing::DoubleNear(1e-9), {300, 500, -400, 0, 100, 0}));
 }
 
 TEST_F(ColladaDocument, WhatWasInTheSceneKeepsItsName)

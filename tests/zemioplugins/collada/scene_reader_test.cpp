@@ -513,6 +513,20 @@ TEST_F(ColladaScenes, ASkinMayBendWhatAMorphMakes)
     EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
+TEST_F(ColladaScenes, ControllersOnTopOfEachOtherKeepTheirMesh)
+{
+    const std::string libraries =
+        "<library_geometries>" + Geometry("g", {"x"}) + "</library_geometries><library_controllers>" +
+        Skin("first", "g", "a b c") + Skin("second", "first", "a b c") + Skin("third", "second", "a b c") +
+        Skin("round", "about", "a b c") + Skin("about", "round", "a b c") + "</library_controllers>";
+    const std::string joints = "<node id='a'/><node id='b'/><node id='c'/>";
+    EXPECT_TRUE(Import("<node id='body'><instance_controller url='#third'/></node>" + joints, libraries));
+    ASSERT_TRUE(Find("body")->GetMesh());
+    EXPECT_EQ(Find("body")->GetMesh()->GetDeformerCount(KZemDeformer::eSkin), 1);
+    EXPECT_THAT(TakeMessages(), ElementsAre(HasSubstr("a skin of a skin")));
+    EXPECT_FALSE(Import("<node id='endless'><instance_controller url='#round'/></node>" + joints, libraries));
+}
+
 TEST_F(ColladaScenes, WhatIsMissingFailsTheImportAndCostsNothingElse)
 {
     KZemNode* host = KZemNode::Create(manager, "host");

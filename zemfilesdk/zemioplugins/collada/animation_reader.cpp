@@ -516,6 +516,8 @@ bool KZemReaderCollada::ReadChannel(xmlNode* animation, xmlNode* channel, KZemSc
         AddNotificationWarning("could not find curve for target " + target);
         return true;
     }
+    // Of a camera or light, all are without an object or none is.
+    if (!records[0]->object) WarnOnce("object", "nothing to animate for target " + target);
     KDaeOwnedArray<KFCurve> curves;
     for (int i = 0; i < records.GetCount(); ++i) curves.Add(new KFCurve);
     return ReadSampler(animation, channel, curves, records, isPercent);
@@ -563,7 +565,10 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
 {
     KZemReaderColladaPrivate& document = *mPrivate;
     xmlNode* element = FindInAnimation(document, animation, DaeGetReference(channel, "source"));
-    if (!element) return true;
+    if (!element) {
+        WarnOnce("sampler", "sampler not found for animation: " + DaeGetAttribute(channel, "target"));
+        return true;
+    }
 
     const int curveCount = curves.GetCount();
     const bool isMatrix = curveCount == kMatrixCurveCount;

@@ -52,6 +52,14 @@ bool IsTransformAnimated(KZemNode& node)
            KZemWriterColladaPrivate::IsAnimated(node.mLclScaling);
 }
 
+/// When the keys of a node move it. Under a time warp that is as long as the warp runs.
+KTimeSpan GetMotionSpan(const KFCurveNode& node)
+{
+    const KFCurveNode* warp = node.TimeWarpGet();
+    const KFCurveNode& timed = warp && warp->KeyGetCount(true) > 0 ? *warp : node;
+    return {timed.GetFirstKeyTime(nullptr, true), timed.GetLastKeyTime(nullptr, true)};
+}
+
 /// The motion of properties, as single curves can tell it.
 class KSingleCurves {
 public:
@@ -70,15 +78,20 @@ public:
         return curve && curve->KeyGetCount() >= kFewestKeys ? curve : nullptr;
     }
 
+    /// Whether a motion was left out because it has too many samples.
+    bool HasTooLong() const { return mHasTooLong; }
+
 private:
     /// Null where the curves tell it themselves.
-    std::unique_ptr<KFCurveNode> Sample(KFCurveNode& node) const
+    std::unique_ptr<KFCurveNode> Sample(KFCurveNode& node)
     {
         std::unique_ptr<KFCurveNode> sampled;
-        if (node.LayerGet() && node.KeyGetCount(true) > 0) {
+        if ((node.LayerGet() || node.TimeWarpGet()) && node.KeyGetCount(true) > 0) {
+            const KTimeSpan span = GetMotionSpan(node);
             sampled.reset(node.CloneTemplate(false, false, true));
-            KFCurve_PlotInLayers(&node, nullptr, 0, 0, node.GetFirstKeyTime(nullptr, true),
-                                 node.GetLastKeyTime(nullptr, true), mPeriod, sampled.get(), nullptr, true);
+            KFCurve_PlotInLayers(&node, nullptr, 0, 0, span.GetStart(), span.GetStop(), mPeriod,
+                                 sampled.get(), nullptr, true);
+            mHasTooLong |= sampled->KeyGetCount(true) == 0;
         } else if (node.GetUseQuaternion() && node.GetCount() == 3) {
             sampled.reset(node.Clone());
             sampled->CreateFCurve();
@@ -90,6 +103,7 @@ private:
     }
 
     KTime mPeriod;
+    bool mHasTooLong = false;
     std::unordered_map<KFCurveNode*, std::unique_ptr<KFCurveNode>> mSampled;
 };
 
@@ -114,6 +128,12 @@ std::unordered_map<const KZemNode*, KTimeSpan> ListIntervals(KZemNode* root)
             hasKeys |= attribute->GetAnimationInterval(start, stop);
         }
         if (hasKeys) widen(node, start, stop);
+        for (KZemProperty property : {node->mLclTranslation, node->mLclRotation, node->mLclScaling}) {
+            const KFCurveNode* curves = hasKeys ? property.GetKFCurveNode() : nullptr;
+            if (!curves || !curves->TimeWarpGet() || curves->KeyGetCount(true) == 0) continue;
+            const KTimeSpan span = GetMotionSpan(*curves);
+            widen(node, span.GetStart(), span.GetStop());
+        }
         const auto own = intervals.find(node);
         if (own == intervals.end() || node == root) continue;
         const KTimeSpan span = own->second;
@@ -326,6 +346,9 @@ bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
         if (!curve) continue;
         ExportCurve(animation, node, curve, "morph-weights", ("Weight" + std::to_string(i)).c_str(), true,
                     true, false);
+    }
+    if (curves.HasTooLong()) {
+        AddNotificationWarning(KString("The animation is too long to be sampled: node ") + node->GetName());
     }
     return true;
 }

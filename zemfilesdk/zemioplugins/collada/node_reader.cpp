@@ -233,9 +233,10 @@ bool KZemReaderCollada::FindInstance(xmlNode* instance, ColladaInstance& found)
         return false;
     }
 
-    // A controller deforms a mesh, or what another one makes of it.
+    // A controller deforms a mesh, or what others make of it. In a damaged document they may go in a circle.
+    constexpr int kMostControllers = 16;
     KString source;
-    for (int level = 0; controller && level < 2; ++level) {
+    for (int level = 0; controller && level < kMostControllers; ++level) {
         const ColladaController& deformer = **controller;
         const bool hasClusters = deformer.clusters.GetCount() > 0;
         const bool hasTargets = deformer.morphTargets.GetCount() > 0;

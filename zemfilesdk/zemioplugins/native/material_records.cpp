@@ -131,6 +131,37 @@ std::vector<KZemProperty> AddOldTerms(KZemSurfaceMaterial& material, const KZemS
     return made;
 }
 
+bool IsPhongModel(const KString& model)
+{
+    return model.CompareNoCase("Phong") == 0 || model.CompareNoCase("Blinn") == 0;
+}
+
+bool IsLambertModel(const KString& model)
+{
+    return model.CompareNoCase("Lambert") == 0;
+}
+
+/// A plain material whose model is that of a class comes back as one, whose defaults are solid. Gives it the
+/// colour or the factor that its transparency goes without, and answers the property that it had to make.
+std::vector<KZemProperty> CompleteTransparency(KZemSurfaceMaterial& material)
+{
+    const KString model = material.GetShadingModel().Get();
+    const bool hasColor = material.FindProperty(KZemSurfaceMaterial::sTransparentColor).IsValid();
+    const bool hasFactor = material.FindProperty(KZemSurfaceMaterial::sTransparencyFactor).IsValid();
+    if (hasColor == hasFactor || !(IsPhongModel(model) || IsLambertModel(model))) return {};
+    KZemProperty property;
+    if (hasFactor) {
+        const KTriple white(1, 1, 1);
+        property = KZemProperty::Create(&material, KZemSurfaceMaterial::sTransparentColor, DTColor3);
+        property.Set(&white, eZemVector3);
+    } else {
+        const double whole = 1;
+        property = KZemProperty::Create(&material, KZemSurfaceMaterial::sTransparencyFactor, DTDouble);
+        property.Set(&whole, eZemDouble);
+    }
+    return {property};
+}
+
 KZemSurfaceMaterial* CloneMaterial(const KZemSurfaceMaterial& reference, const char* name,
                                    RecordReadForm& form)
 {
@@ -144,9 +175,9 @@ KZemSurfaceMaterial* CloneMaterial(const KZemSurfaceMaterial& reference, const c
 KZemSurfaceMaterial* CreateMaterial(const KString& model, const char* name, RecordReadForm& form)
 {
     KZemSurfaceMaterial* material = nullptr;
-    if (model.CompareNoCase("Phong") == 0 || model.CompareNoCase("Blinn") == 0) {
+    if (IsPhongModel(model)) {
         material = Zem7CreateOrCloneObject<KZemSurfacePhong>(name, nullptr, form);
-    } else if (model.CompareNoCase("Lambert") == 0) {
+    } else if (IsLambertModel(model)) {
         material = Zem7CreateOrCloneObject<KZemSurfaceLambert>(name, nullptr, form);
     } else {
         material = Zem7CreateOrCloneObject<KZemSurfaceMaterial>(name, nullptr, form,
@@ -208,6 +239,7 @@ void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& f
         file.FieldWriteI("MultiLayer", material.GetMultiLayer().Get());
 
     std::vector<KZemProperty> temporary = AddOldTerms(material, reference);
+    for (const KZemProperty& property : CompleteTransparency(material)) temporary.push_back(property);
     form.WriteProperties(material);
     for (KZemProperty& property : temporary) property.Destroy();
 }
