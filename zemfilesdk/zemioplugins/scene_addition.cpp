@@ -20,12 +20,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// For the poses, which `ConvertChildren` leaves alone.
-struct KAxes : KZemAxisSystem {
-    explicit KAxes(const KZemAxisSystem& axes) : KZemAxisSystem(axes) {}
-    using KZemAxisSystem::GetConversionMatrix;
-};
-
 /// One without length says nothing of when anything moves.
 KTimeSpan Join(const KTimeSpan& a, const KTimeSpan& b)
 {
@@ -107,9 +101,8 @@ void KZemSceneAddition::Convert(const std::vector<KZemNode*>& nodes, const KZemA
     for (KZemNode* node : nodes) carrier->AddChild(node);
     if (axes != mAxes) {
         mAxes.ConvertChildren(carrier, axes);
-        KZemMatrix conversion;
-        KAxes(mAxes).GetConversionMatrix(axes, conversion);
-        KZemConversion::TransformPoses(mScene, conversion, nullptr, mPoseCount);
+        // `ConvertChildren` leaves the poses alone.
+        KZemConversion::TransformPoses(mScene, KZemConversion::GetMatrix(axes, mAxes), nullptr, mPoseCount);
     }
     if (unit != mUnit) {
         mUnit.ConvertChildren(carrier, unit);
