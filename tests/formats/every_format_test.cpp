@@ -9,7 +9,10 @@
 #include "tests/zemioplugins/travel/scene_facts.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/scene/axis_system.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/system_unit.h"
 
 namespace zemsdk_vq_infra {
 
@@ -66,7 +69,14 @@ protected:
         EXPECT_EQ(FindMissing(mFacts, after) + FindMissing(after, mFacts), "");
 
         KZemScene* copy = Import(name);
-        const Portrait original(*studio.mScene, format.mPose), read(*copy, format.mPose);
+        KTime start(0);
+        if (format.mExtension == "wxs") {
+            start = KTime(KTime::kSecondTicks);
+            // Its files have axes and a unit of their own, and begin when the first thing moves.
+            studio.mScene->GetGlobalSettings().GetAxisSystem().ConvertScene(copy);
+            studio.mScene->GetGlobalSettings().GetSystemUnit().ConvertScene(copy);
+        }
+        const Portrait original(*studio.mScene, format.mPose), read(*copy, format.mPose, start);
         for (const std::string& part : format.mKeptParts) {
             EXPECT_GT(original.mParts.count(part), 0u) << part;
             EXPECT_EQ(FindLost(original, read, part), "");

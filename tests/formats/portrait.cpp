@@ -44,7 +44,10 @@ void AddPictures(const Holder& holder, std::set<std::string>& pictures)
 
 class Painter {
 public:
-    Painter(Portrait& portrait, Portrait::Pose pose) : mParts(portrait.mParts), mPose(pose) {}
+    Painter(Portrait& portrait, Portrait::Pose pose, KTime start)
+        : mParts(portrait.mParts), mPose(pose), mStart(start)
+    {
+    }
 
     void AddNode(KZemNode& node)
     {
@@ -78,7 +81,7 @@ private:
     std::vector<KTime> GetTimes() const
     {
         if (mPose == Portrait::Pose::eStill) return {KTime(0)};
-        return {KTime(0), KTime(KTime::kSecondTicks / 2), KTime(2 * KTime::kSecondTicks)};
+        return {mStart, mStart + KTime(KTime::kSecondTicks / 2), mStart + KTime(2 * KTime::kSecondTicks)};
     }
 
     KZemXMatrix GetPlace(KZemNode& node, KTime time) const
@@ -215,6 +218,7 @@ private:
 
     std::map<std::string, std::vector<Portrait::Sight>>& mParts;
     const Portrait::Pose mPose;
+    const KTime mStart;
 };
 
 bool AreAlike(const Portrait::Sight& a, const Portrait::Sight& b)
@@ -226,9 +230,9 @@ bool AreAlike(const Portrait::Sight& a, const Portrait::Sight& b)
 
 }  // namespace
 
-Portrait::Portrait(KZemScene& scene, Pose pose)
+Portrait::Portrait(KZemScene& scene, Pose pose, KTime start)
 {
-    for (int i = 0; i < scene.GetNodeCount(); ++i) Painter(*this, pose).AddNode(*scene.GetNode(i));
+    for (int i = 0; i < scene.GetNodeCount(); ++i) Painter(*this, pose, start).AddNode(*scene.GetNode(i));
 }
 
 std::string FindLost(const Portrait& portrait, const Portrait& other, const std::string& part)

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "zemfilesdk/base/time.h"
 #include "zemfilesdk/scene/scene.h"
 
 namespace zemsdk_vq_infra {
@@ -22,8 +23,8 @@ struct Portrait {
     /// What it is, and its numbers.
     using Sight = std::pair<std::string, std::vector<double>>;
 
-    /// Pictures show by the content of their files.
-    Portrait(KZemScene& scene, Pose pose);
+    /// Pictures show by the content of their files. `start` is the first of the three times.
+    Portrait(KZemScene& scene, Pose pose, KTime start = KTime(0));
 
     /// "corners", "faces" by where they look, "normals", "UVs", "colours" of what has no picture, and
     /// "pictures", each with its places; "skins", "shapes", "cameras", "lenses", "lights" and "suns".

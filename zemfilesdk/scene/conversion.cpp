@@ -7,6 +7,7 @@
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
@@ -32,6 +33,17 @@ void TransformCluster(KZemCluster& cluster, const KZemMatrix& matrix)
 }
 
 }  // namespace
+
+KZemMatrix KZemConversion::GetMatrix(const KZemAxisSystem& from, const KZemAxisSystem& to)
+{
+    struct KAxes : KZemAxisSystem {
+        explicit KAxes(const KZemAxisSystem& axes) : KZemAxisSystem(axes) {}
+        using KZemAxisSystem::GetConversionMatrix;
+    };
+    KZemMatrix matrix;
+    KAxes(to).GetConversionMatrix(from, matrix);
+    return matrix;
+}
 
 KFCurve& KZemConversion::GetFCurve(KZemAnimCurveKFCurve& curve)
 {

@@ -12,12 +12,16 @@ namespace zemsdk_vq_infra {
 class KFCurve;
 class KZemAnimCurveKFCurve;
 class KZemAnimCurveNode;
+class KZemAxisSystem;
 class KZemNode;
 class KZemScene;
 class KZemTakeNode;
 
 /// What the conversions of axes and of units both do.
 struct KZemConversion {
+    /// Takes a point of one system, as a row, to another.
+    static KZemMatrix GetMatrix(const KZemAxisSystem& from, const KZemAxisSystem& to);
+
     static KFCurve& GetFCurve(KZemAnimCurveKFCurve& curve);
     /// The channel "X", "Y" or "Z", or null.
     static KZemAnimCurveNode* GetChannel(KZemAnimCurveNode& node, int axis);

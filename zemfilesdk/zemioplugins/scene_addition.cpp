@@ -21,12 +21,6 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// For the poses, which `ConvertChildren` leaves alone.
-struct KAxes : KZemAxisSystem {
-    explicit KAxes(const KZemAxisSystem& axes) : KZemAxisSystem(axes) {}
-    using KZemAxisSystem::GetConversionMatrix;
-};
-
 /// One without length says nothing of when anything moves.
 KTimeSpan Join(const KTimeSpan& a, const KTimeSpan& b)
 {
@@ -120,7 +114,8 @@ void KZemSceneAddition::Convert(const std::vector<KZemNode*>& nodes, const KZemA
     KZemMatrix conversion;
     if (axes != mAxes) {
         mAxes.ConvertChildren(carrier, axes);
-        KAxes(mAxes).GetConversionMatrix(axes, conversion);
+        // `ConvertChildren` leaves the poses alone.
+        conversion = KZemConversion::GetMatrix(axes, mAxes);
         KZemConversion::TransformPoses(mScene, conversion, nullptr, mPoseCount);
     }
     if (unit != mUnit) {

@@ -258,6 +258,37 @@ TEST_F(WxsReader, WithoutKeyFramesNamesakesHaveNodesOfTheirOwn)
     EXPECT_THAT(places, testing::UnorderedElementsAre(0, 100));
 }
 
+TEST_F(WxsReader, NamesakesHaveObjectsTracksAndTargetsOfTheirOwn)
+{
+    std::string objects, nodes;
+    for (const std::string x : {"1", "2", "3"}) {
+        objects += "NAMED_OBJECT \"Box\"\n  N_TRI_OBJECT\n    POINT_ARRAY 3 " + x +
+                   " 0 0 1 0 0 0 1 0\n    FACE_ARRAY 1 0 1 2 7\nNAMED_OBJECT \"eye\"\n"
+                   "  N_CAMERA 1 2 3 4 5 6 7 48\n    CAM_RANGES " +
+                   x + " 1000\n";
+        nodes += "OBJECT_NODE_TAG\n  NODE_HDR \"Box\" 0 0 -1\n"
+                 "CAMERA_NODE_TAG\n  NODE_HDR \"eye\" 0 0 -1\n  POS_TRACK_TAG 0 0 0 1 0 0 " +
+                 x +
+                 " 0 0\n"
+                 "TARGET_NODE_TAG\n  NODE_HDR \"eye\" 0 0 -1\n  POS_TRACK_TAG 0 0 0 1 0 0 " +
+                 x + " 9 0\n";
+    }
+    SetOption("ReferenceNode", false);
+    SetOption("Rescaling", false);
+    ASSERT_TRUE(Read(objects, nodes));
+    std::vector<double> points, ranges, places, aims;
+    for (int i = 0; i < scene->GetRootNode()->GetChildCount(); ++i) {
+        KZemNode& node = *scene->GetRootNode()->GetChild(i);
+        if (node.GetMesh()) points.push_back(node.GetMesh()->GetControlPoints()[0].x);
+        if (!node.GetCamera()) continue;
+        ranges.push_back(node.GetCamera()->GetNearPlane());
+        places.push_back(node.mLclTranslation.Get()[0]);
+        aims.push_back(node.GetTarget()->mLclTranslation.Get()[0]);
+    }
+    for (const std::vector<double>& values : {points, ranges, places, aims})
+        EXPECT_THAT(values, testing::ElementsAre(1, 2, 3));
+}
+
 TEST_F(WxsReader, ATurnedChildIsStretchedAlongItsParentsAxes)
 {
     SetOption("ReferenceNode", false);

@@ -10,7 +10,10 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/scene/axis_system.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
@@ -307,6 +310,85 @@ TEST_F(WxsWriterTracks, TheFileBeginsWhereTheMotionDoes)
                 << frame;
         }
         node->Destroy();
+    }
+}
+
+TEST_F(WxsWriterTracks, WhatATurnedCameraCarriesStaysInItsPlace)
+{
+    KZemNode *camera = AddNode("camera"), *below = AddNode("below", MakeQuads(1));
+    camera->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    camera->AddChild(below);
+    camera->SetDefaultR({0, 90, 0});
+    below->SetDefaultT({3, 1, 0});
+    const KZemXMatrix& place = Travel()->GetRootNode()->FindChild("below", true)->GetGlobalFromDefaultTake();
+    EXPECT_LT((place.GetT() - below->GetGlobalFromDefaultTake().GetT()).Length(), 1e-5);
+}
+
+TEST_F(WxsWriterTracks, NodesThatDontMoveHaveOneFrameHoweverEarlyTheFileBegins)
+{
+    SetOption("ReferenceNode", false);
+    KZemNode* node = AddNode("early");
+    Animate(node->mLclTranslation, {{1, 0, 0}, {2, 0, 0}});
+    for (const char* channel : {"X", "Y", "Z"})
+        node->mLclTranslation.GetKFCurve(channel)->KeySetTime(0, FrameToTime(-1'000'000));
+    // Their frames would be more than a file holds.
+    for (int i = 0; i < 100; ++i) AddNode("still");
+    EXPECT_NO_THROW(Write()) << message;
+}
+
+TEST_F(WxsWriterTracks, OneKeyColoursAMaterial)
+{
+    KZemSurfacePhong* material = MakeMaterial("red", 9);
+    AddNode("quads", MakeQuads(1, {0}), {material});
+    KZemProperty color = material->GetDiffuseColor();
+    color.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    Animate(color, {{0.2, 0.4, 0.6}});
+    Write();
+    const fcolorwxs diffuse = Material("red")->diffuse;
+    EXPECT_THAT((std::vector{diffuse.r, diffuse.g, diffuse.b}),
+                testing::Pointwise(testing::FloatNear(0.01f), {0.2f, 0.4f, 0.6f}));
+}
+
+TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
+{
+    using Axes = KZemAxisSystem;
+    const struct {
+        Axes axes;
+        double unit;
+    } cases[] = {{Axes::ToviZUp, 100},
+                 {Axes::Lightwave, 1},
+                 {Axes(Axes::eUpX, Axes::eFrontFirst, Axes::eRightHanded), 2.54},
+                 {Axes::Rovanthel, 100}};
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
+    for (const auto& [axes, unit] : cases) {
+        for (const char* top : {"top", "Zem_Root"}) {
+            scene->GetGlobalSettings().SetAxisSystem(axes);
+            scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(unit));
+            KZemNode *node = AddNode(top), *below = AddNode("below", MakeQuads(1));
+            node->AddChild(below);
+            node->SetDefaultS({2, 2, 2});
+            if (*top == 't') {
+                Animate(node->mLclTranslation, {{1, 2, 3}, {4, 6, 5}});
+                Animate(node->mLclRotation, {{10, 20, 30}, {90, 40, 5}});
+            }
+            below->SetDefaultT({3, 0, 1});
+            below->SetDefaultR({0, 50, 0});
+            KZemNode& copy = *Travel()->GetRootNode()->FindChild("below", true);
+            Axes::Rovanthel.ConvertScene(scene);
+            KZemSystemUnit::cm.ConvertScene(scene);
+            for (const int frame : {0, 1}) {
+                const KTime time = FrameToTime(frame);
+                for (int i = 0; i < 3; ++i) {
+                    const KZemVector4 point =
+                        copy.GetGlobalFromCurrentTake(time).MultT(copy.GetMesh()->GetControlPoints()[i]);
+                    const KZemVector4 original =
+                        below->GetGlobalFromCurrentTake(time).MultT(below->GetMesh()->GetControlPoints()[i]);
+                    EXPECT_LT((point - original).Length(), 1e-4 * unit) << top << " " << unit;
+                }
+            }
+            node->Destroy();
+            below->Destroy();
+        }
     }
 }
 

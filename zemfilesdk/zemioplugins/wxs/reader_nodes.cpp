@@ -36,14 +36,32 @@ KZemNodeAttribute* GetAttribute(const KState::KCamera& camera)
     return camera.camera;
 }
 
-/// The first object of each name.
+/// Finds the objects that nodes name.
 template <class Object>
-std::unordered_map<std::string, const Object*> IndexByName(const std::vector<Object>& objects)
-{
-    std::unordered_map<std::string, const Object*> index;
-    for (const Object& object : objects) index.emplace(object.record->name, &object);
-    return index;
-}
+class KObjectsByName {
+public:
+    explicit KObjectsByName(const std::vector<Object>& objects)
+    {
+        for (const Object& object : objects) mNamesakes[object.record->name].objects.push_back(&object);
+    }
+
+    /// Of several objects with one name each node gets the next, as far as there are as many. Further nodes
+    /// are instances of the first one.
+    const Object* Find(const char* name, bool isInstance = false)
+    {
+        const auto found = mNamesakes.find(name);
+        if (found == mNamesakes.end()) return nullptr;
+        auto& [objects, next] = found->second;
+        return isInstance || next == objects.size() ? objects.front() : objects[next++];
+    }
+
+private:
+    struct KNamesakes {
+        std::vector<const Object*> objects;
+        size_t next = 0;
+    };
+    std::unordered_map<std::string, KNamesakes> mNamesakes;
+};
 
 template <class Object>
 bool HasObjectWithoutNode(const std::vector<Object>& objects)
@@ -69,11 +87,10 @@ template <class Row, class Object>
 void CreateNodes(KZemSdkManager& manager, KState& state, std::vector<Row>& rows,
                  const std::vector<Object>& objects, bool haveTargets)
 {
-    const auto objectsByName = IndexByName(objects);
+    KObjectsByName objectsByName(objects);
     for (Row& row : rows) {
         const std::string name = row.record->name;
-        if (const auto found = objectsByName.find(name); !row.object && found != objectsByName.end())
-            row.object = found->second;
+        if (!row.object) row.object = objectsByName.Find(row.record->name);
         row.node = CreateNode(manager, state, name);
         if (row.object) row.node->SetNodeAttribute(GetAttribute(*row.object));
         if (!haveTargets) continue;
@@ -130,15 +147,14 @@ private:
 bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
 {
     KState& state = *mPrivate;
-    const auto meshesByName = IndexByName(state.meshes);
+    KObjectsByName meshesByName(state.meshes);
     KInstances instances(state.GetLengthFactor());
     for (auto& row : state.meshNodes) {
         const kfmeshwxs& record = *row.record;
         std::string name = record.name;
         if (*record.instance) (name += '.') += record.instance;
         row.node = CreateNode(mManager, state, name);
-        if (const auto found = meshesByName.find(record.name); !row.object && found != meshesByName.end())
-            row.object = found->second;
+        if (!row.object) row.object = meshesByName.Find(record.name, *record.instance != '\0');
         if (!state.options.mesh || !row.object) continue;
 
         KZemMesh* mesh = instances.Get(*row.object, record.pivot);

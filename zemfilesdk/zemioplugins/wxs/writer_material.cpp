@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <type_traits>
 
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -34,18 +36,46 @@ constexpr double kFullShine = 0.75;
 constexpr double kHighestShininessPower = 10;
 constexpr float kDefaultGrey = 0.588f;
 
-fcolorwxs ReadColor(const KMaterial& material, const char* colorName, const char* factorName)
+/// A material as it looks when the file begins.
+struct KWorn {
+    const KMaterial& material;
+    const KState& state;
+};
+
+void Evaluate(double& value, const KFCurve* curve, KTime time)
 {
-    const KColor color = KZemFindValue<KColor>(material, colorName).value_or(KColor(0, 0, 0));
-    const double factor = factorName ? KZemFindValue<double>(material, factorName).value_or(1) : 1;
+    if (curve && curve->KeyGetCount() > 0) value = curve->Evaluate(time);
+}
+
+/// In the take, where that has keys. Nothing for a material without such a property.
+template <class T>
+std::optional<T> FindValue(const KWorn& worn, const char* name)
+{
+    std::optional<T> value = KZemFindValue<T>(worn.material, name);
+    if (!value || !worn.state.options.animation) return value;
+    KZemProperty property = worn.material.GetPropertyHandle().Find(name, true);
+    const KTime time = worn.state.GetTime(0);
+    if constexpr (std::is_same_v<T, double>) {
+        Evaluate(*value, property.GetKFCurve(), time);
+    } else {
+        constexpr const char* kChannels[] = {"X", "Y", "Z"};
+        for (int i = 0; i < 3; ++i) Evaluate((*value)[i], property.GetKFCurve(kChannels[i]), time);
+    }
+    return value;
+}
+
+fcolorwxs ReadColor(const KWorn& material, const char* colorName, const char* factorName)
+{
+    const KColor color = FindValue<KColor>(material, colorName).value_or(KColor(0, 0, 0));
+    const double factor = factorName ? FindValue<double>(material, factorName).value_or(1) : 1;
     return {float(color[0] * factor), float(color[1] * factor), float(color[2] * factor)};
 }
 
 /// How strong a colour is with its factor, of which either may be missing.
-float ReadStrength(const KMaterial& material, const char* colorName, const char* factorName)
+float ReadStrength(const KWorn& material, const char* colorName, const char* factorName)
 {
-    const std::optional<KColor> color = KZemFindValue<KColor>(material, colorName);
-    const std::optional<double> factor = KZemFindValue<double>(material, factorName);
+    const std::optional<KColor> color = FindValue<KColor>(material, colorName);
+    const std::optional<double> factor = FindValue<double>(material, factorName);
     if (!color && !factor) return 0;
     const double mean = color ? ((*color)[0] + (*color)[1] + (*color)[2]) / 3 : 1;
     return float(mean * factor.value_or(1));
@@ -53,23 +83,23 @@ float ReadStrength(const KMaterial& material, const char* colorName, const char*
 
 /// Files let a material glow in its diffuse colour alone. One that does so keeps its strength, or it would
 /// fade with each import and export.
-float ReadGlow(const KMaterial& material, const fcolorwxs& diffuse)
+float ReadGlow(const KWorn& material, const fcolorwxs& diffuse)
 {
     const fcolorwxs glow = ReadColor(material, KMaterial::sEmissive, nullptr);
     const bool isBlack = glow.r == 0 && glow.g == 0 && glow.b == 0;
     if (isBlack || glow.r != diffuse.r || glow.g != diffuse.g || glow.b != diffuse.b)
         return ReadStrength(material, KMaterial::sEmissive, KMaterial::sEmissiveFactor);
-    return float(KZemFindValue<double>(material, KMaterial::sEmissiveFactor).value_or(1));
+    return float(FindValue<double>(material, KMaterial::sEmissiveFactor).value_or(1));
 }
 
-void SetUp(materialwxs& record, const KMaterial& material)
+void SetUp(materialwxs& record, const KWorn& material)
 {
     record.ambient = ReadColor(material, KMaterial::sAmbient, KMaterial::sAmbientFactor);
     record.diffuse = ReadColor(material, KMaterial::sDiffuse, KMaterial::sDiffuseFactor);
     record.specular = ReadColor(material, KMaterial::sSpecular, nullptr);
-    const double shine = KZemFindValue<double>(material, KMaterial::sSpecularFactor).value_or(0);
+    const double shine = FindValue<double>(material, KMaterial::sSpecularFactor).value_or(0);
     record.shinstrength = float(shine * kFullShine);
-    const double exponent = KZemFindValue<double>(material, KMaterial::sShininess).value_or(0);
+    const double exponent = FindValue<double>(material, KMaterial::sShininess).value_or(0);
     if (exponent > 1) record.shininess = float(std::min(std::log2(exponent) / kHighestShininessPower, 1.0));
     record.selfillumpct = ReadGlow(material, record.diffuse);
     record.transparency =
@@ -230,7 +260,7 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
     const KMaterial* worn = node ? node->GetMaterial(material) : nullptr;
     KString name;
     if (worn) {
-        SetUp(*record, *worn);
+        SetUp(*record, {*worn, state});
         name = worn->GetName();
     } else if (!node || node->GetMaterialCount() == 0) {
         record->ambient = record->diffuse = {kDefaultGrey, kDefaultGrey, kDefaultGrey};

@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/math/euler.h"
 #include "zemfilesdk/math/geometry.h"
+#include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
@@ -175,7 +176,7 @@ KPlaceChannels ReadPlace(KState& state, KZemNode& node, ulongwxs count)
 {
     const bool isAnimated = state.options.animation;
     if (!HasOwnSpace(KZemNodePrivate::Of(node).mTransform) && !(isAnimated && MovesByMoreThanCurves(node)) &&
-        state.parentsInFile.count(&node) == 0) {
+        state.parentsInFile.count(&node) == 0 && !state.IsTurned(node)) {
         return {KChannels(node.mLclTranslation, isAnimated), KChannels(node.mLclRotation, isAnimated),
                 KChannels(node.mLclScaling, isAnimated)};
     }
@@ -354,9 +355,32 @@ const KZemNode* KZemWriterWXSPrivate::GetParent(const KZemNode& node) const
 wxs::KPlace KZemWriterWXSPrivate::GetPlace(KZemNode& of, bool usesCurves, KTime time)
 {
     const auto found = parentsInFile.find(&of);
-    if (found == parentsInFile.end()) return wxs::GetPlace(of, usesCurves, time);
-    const KZemXMatrix matrix = GetMatrixIn(of, *found->second, usesCurves, time);
-    return {matrix.GetT(), matrix.GetR(), matrix.GetS()};
+    wxs::KPlace place;
+    if (found == parentsInFile.end()) {
+        place = wxs::GetPlace(of, usesCurves, time);
+    } else {
+        const KZemXMatrix matrix = GetMatrixIn(of, *found->second, usesCurves, time);
+        place = {matrix.GetT(), matrix.GetR(), matrix.GetS()};
+    }
+    if (!IsTurned(of)) return place;
+
+    auto& [t, r, s] = place;
+    t = axes->MultNormalize(t);
+    // Through a quaternion, which keeps only a rotation of a mirror.
+    const KgeRVector turn{KgeQuaternion(KgeAMatrix(axes->Double44()))};
+    KgeRMatrix rotation(r.x, r.y, r.z);
+    KgeRotationMult(rotation, KgeRMatrix(turn.x, turn.y, turn.z), rotation);
+    const KgeRVector angles{KgeQuaternion(rotation)};
+    r = KZemVector4(angles.x, angles.y, angles.z);
+    return place;
+}
+
+void KZemWriterWXSPrivate::ReadAxes(const KZemAxisSystem& of)
+{
+    if (of == KZemAxisSystem::Rovanthel) return;
+    axes = KZemConversion::GetMatrix(of, KZemAxisSystem::Rovanthel);
+    // The settings may name one axis twice.
+    if (KgeDeterminant(*axes) == 0) axes.reset();
 }
 
 /// Whether a node has a translation, a rotation and scale factors there in each frame, and no shear.
@@ -375,25 +399,45 @@ bool KZemWriterWXSPrivate::FitsBelow(KZemNode& of, KZemNode& parent)
     return true;
 }
 
+/// Files only have a position for cameras and lights, and no turn or scaling that those below could follow.
+bool KZemWriterWXSPrivate::PassesOnAll(KZemNode& of)
+{
+    if (!of.GetCamera() && !of.GetLight()) return true;
+    const auto [t, r, s] = GetPlace(of, true, GetTime(0));
+    return r.x == 0 && r.y == 0 && r.z == 0 && s.x == 1 && s.y == 1 && s.z == 1 &&
+           !HasKeys(of.mLclRotation) && !HasKeys(of.mLclScaling);
+}
+
 void KZemWriterWXSPrivate::PlaceNodes(const std::vector<KZemNode*>& nodes)
 {
     /// What the scaling of a node and its parents can do to those below.
     enum KScaling { kNone, kEven, kUneven };
-    std::unordered_map<const KZemNode*, KScaling> scalings;
+    struct KAbove {
+        KScaling scaling = kNone;
+        /// When the last of these nodes comes to rest.
+        KTime end = KTime(wxs::kNever);
+    };
+    std::unordered_map<const KZemNode*, KAbove> chains;
     for (KZemNode* of : nodes) {
         KZemNode* parent = of->GetParent();
         const KZemVector4 s = wxs::GetPlace(*of, true, GetTime(0)).scaling;
         const bool isUneven = s.x != s.y || s.y != s.z || HasKeys(of->mLclScaling);
-        const KScaling above = parent ? scalings[parent] : kNone;
-        scalings[of] = std::max(above, isUneven ? kUneven : s.x != 1 ? kEven : kNone);
+        const KAbove above = parent ? chains[parent] : KAbove();
+        KAbove& chain = chains[of] = above;
+        chain.scaling = std::max(above.scaling, isUneven ? kUneven : s.x != 1 ? kEven : kNone);
+        KTime start(0);
+        of->KZemTakeNodeContainer::GetAnimationInterval(start, chain.end);
 
         const int type = of->mInheritType.Get();
-        if (!parent || type == eInheritRSrs || above < (type == eInheritRrs ? kEven : kUneven)) continue;
+        const bool isScaled =
+            type != eInheritRSrs && above.scaling >= (type == eInheritRrs ? kEven : kUneven);
+        const bool isLost = parent && !PassesOnAll(*parent);
+        if (!parent || (!isScaled && !isLost)) continue;
         // It moves with all above it.
-        animationEnds[of] = animationEnds[root];
+        animationEnds[of] = std::max(animationEnds[of], above.end);
         KZemNode* top = parent;
         while (top->GetParent() && !IsUnit(*top)) top = top->GetParent();
-        parentsInFile[of] = FitsBelow(*of, *parent) ? parent : top;
+        parentsInFile[of] = !isLost && FitsBelow(*of, *parent) ? parent : top;
     }
 }
 

@@ -11,6 +11,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/scene/global_light_settings.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -56,9 +57,11 @@ std::vector<KZemNode*> ListNodes(KZemNode* top)
 }
 
 /// What a length in the scene is in the file.
-double GetUnit(const wxs::KOptions& options)
+double GetUnit(const KState& state)
 {
-    return options.rescaling ? kInchesPerCentimetre : 1;
+    const double centimetres =
+        state.scene ? state.scene->GetGlobalSettings().GetSystemUnit().GetScaleFactor() : 1;
+    return (centimetres > 0 ? centimetres : 1) * (state.options.rescaling ? kInchesPerCentimetre : 1);
 }
 
 /// Whether the reference nodes do nothing but scale all else alike. `nodes` begins with the root.
@@ -247,7 +250,8 @@ bool KZemWriterWXS::InitWrite()
     state.root = state.scene ? state.scene->GetRootNode() : nullptr;
     if (!state.root) return false;
     state.options = wxs::ReadOptions("Export");
-    state.scale = GetUnit(state.options);
+    state.scale = GetUnit(state);
+    state.ReadAxes(state.scene->GetGlobalSettings().GetAxisSystem());
 
     databasewxs* database = nullptr;
     InitDatabasewxs(&database);
@@ -259,18 +263,18 @@ bool KZemWriterWXS::InitWrite()
     if (ftkerrwxs) return false;
 
     const std::vector<KZemNode*> nodes = ListNodes(state.root);
-    state.hasUnit = CanBeUnit(nodes);
+    state.hasUnit = !state.axes && CanBeUnit(nodes);
     ShortenNames(state, mManager, nodes);
 
     KTime start(INT64_MAX);
     for (auto next = nodes.rbegin(); next != nodes.rend(); ++next) {
         KZemNode* node = *next;
-        KTime& end = state.animationEnds[node];
+        KTime& end = state.animationEnds.emplace(node, KTime(wxs::kNever)).first->second;
         node->KZemTakeNodeContainer::GetAnimationInterval(start, end);
         if (KZemNodeAttribute* attribute = node->GetNodeAttribute())
             attribute->GetAnimationInterval(start, end);
         if (node == state.root) break;
-        KTime& endOfParent = state.animationEnds[node->GetParent()];
+        KTime& endOfParent = state.animationEnds.emplace(node->GetParent(), KTime(wxs::kNever)).first->second;
         endOfParent = std::max(endOfParent, end);
     }
     state.animationStop = state.animationEnds[state.root];
@@ -291,7 +295,7 @@ bool KZemWriterWXS::InitWrite()
 
 KTime KZemWriterWXSPrivate::GetAnimationEnd(KZemNode& of)
 {
-    const auto [entry, isNew] = animationEnds.emplace(&of, KTime(0));
+    const auto [entry, isNew] = animationEnds.emplace(&of, KTime(wxs::kNever));
     KTime start(0);
     if (isNew) of.GetAnimationInterval(start, entry->second);
     return entry->second;
@@ -299,10 +303,11 @@ KTime KZemWriterWXSPrivate::GetAnimationEnd(KZemNode& of)
 
 int64_t KZemWriterWXSPrivate::GetLastFrame(KTime end) const
 {
+    if (end <= GetTime(0)) return 0;
     const int64_t last = end.GetFrame(true, KTime::eRate30);
     // Motion of another frame rate may end between two frames.
     const bool isBetween = last < INT_MAX && wxs::FrameToTime(int(last)) < end;
-    return std::max<int64_t>(last + isBetween - firstFrame, 0);
+    return last + isBetween - firstFrame;
 }
 
 void KZemWriterWXSPrivate::SetFirstFrame(KTime start)
@@ -443,7 +448,7 @@ void KZemWriterWXS::ExportDummy(KZemNode& node)
     if (const KZemGeometry* geometry = node.GetGeometry())
         KZemReportNotWritten(GetMessage(), geometry->GetTypeName());
     if (state.IsUnit(node)) {
-        state.scale = wxs::GetPlace(node, true).scaling.x * GetUnit(state.options);
+        state.scale = wxs::GetPlace(node, true).scaling.x * GetUnit(state);
         return;
     }
     if (!node.GetParent() && !state.WritesRoot() && !state.needsRoot) return;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,6 +13,8 @@
 #include <vector>
 
 #include "zemfilesdk/core/weak_pointer.h"
+#include "zemfilesdk/math/matrix.h"
+#include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
@@ -43,6 +46,9 @@ inline bool IsReference(const KZemNode& node)
 /// Meshes take a scale factor below this for none, and rotation keys a turn.
 constexpr double kVanishing = 1e-5;
 
+/// Before all times: the end of what doesn't move.
+constexpr int64_t kNever = INT64_MIN + 1;
+
 /// Where a node stands in its parent: its translation, the XYZ angles of its rotation, and its scale factors.
 struct KPlace {
     KZemVector4 translation;
@@ -67,11 +73,16 @@ struct KZemWriterWXSPrivate {
 
     /// Gives the scene back what it lends to a write.
     void RestoreScene();
-    /// When the animation of a node and all below it ends; 0 without any.
+    /// When the animation of a node and all below it ends; `kNever` without any.
     KTime GetAnimationEnd(KZemNode& node);
     /// Finds the nodes that a file can't show in their places below their own parents.
     void PlaceNodes(const std::vector<KZemNode*>& nodes);
     bool FitsBelow(KZemNode& node, KZemNode& parent);
+    bool PassesOnAll(KZemNode& node);
+    /// Points of the scene go through these axes before they become points of a file.
+    void ReadAxes(const KZemAxisSystem& axes);
+    /// Whether these axes move a node: those below it follow.
+    bool IsTurned(const KZemNode& of) const { return axes && GetParent(of) == root; }
     /// Where a node stands in its parent in the file.
     wxs::KPlace GetPlace(KZemNode& node, bool usesCurves, KTime time);
     const KZemNode* GetParent(const KZemNode& node) const;
@@ -92,6 +103,8 @@ struct KZemWriterWXSPrivate {
     double scale = 1;
     KZemScene* scene = nullptr;
     KZemNode* root = nullptr;
+    /// Nothing for those of a new scene.
+    std::optional<KZemMatrix> axes;
     /// Whether the file has a unit in place of reference nodes.
     bool hasUnit = true;
     bool IsUnit(const KZemNode& of) const { return hasUnit && wxs::IsReference(of); }
@@ -147,7 +160,8 @@ struct KZemWriterWXSPrivate {
     /// The frame of the scene that is the first of the file.
     int firstFrame = 0;
     /// Files multiply the matrices of a node and its parents. These nodes take over their parents' scaling in
-    /// another way: they are written by their places in the world, below the parents given here.
+    /// another way, or more than a file has of their parents: they are written by their places in the world,
+    /// below the parents given here.
     std::unordered_map<const KZemNode*, KZemNode*> parentsInFile;
     KTime animationStop;
     /// When the animation of each node and all below it ends; gathered in one pass.

@@ -1,6 +1,8 @@
 // The lists of a database: rebuilding them, and finding, replacing, deleting and copying what they hold.
 
+#include <algorithm>
 #include <map>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -27,6 +29,8 @@ struct databaseindexwxs {
         bool namesHaveFollowed = false;
         /// Entries in list order: of nodes by tag, of objects by `ObjectKind`. Each is made on first use.
         std::map<ulongwxs, std::vector<const chunklistentrywxs*>> selections;
+        /// Of the nodes that have one. Made and dropped with the selections.
+        std::optional<std::unordered_map<const chunkwxs*, chunkwxs*>> targets;
     };
 
     Lookup objects, materials, nodes;
@@ -108,6 +112,17 @@ public:
         return place->second;
     }
 
+    /// What the node of a camera or spotlight is aimed at: of several with one name each has its own, as far
+    /// as there are as many.
+    chunkwxs* FindTarget(const chunkwxs* node)
+    {
+        const chunklistwxs* entries = Entries();
+        if (entries == nullptr) return nullptr;
+        if (!mLookup.targets) HashTargets(*entries);
+        const auto found = mLookup.targets->find(node);
+        return found != mLookup.targets->end() ? found->second : nullptr;
+    }
+
     /// Where a new chunk of this list goes; made when it is missing.
     chunkwxs* Container() { return mTop->tag == MLIBMAGIC ? mTop : FindOrAddSection(mTop, mKind.section); }
 
@@ -155,6 +170,7 @@ private:
     {
         const std::vector<chunkwxs*> members = Members();
         mLookup.selections.clear();
+        mLookup.targets.reset();
         ReleaseChunkListwxs(&mList);
         InitChunkListwxs(&mList, static_cast<ulongwxs>(members.size()));
         for (size_t i = 0; i < members.size() && !ftkerrwxs; ++i) {
@@ -180,6 +196,24 @@ private:
             place->second.hasNamesakes = !isNew;
         }
         return mLookup.namesAreCurrent = true;
+    }
+
+    void HashTargets(const chunklistwxs& entries)
+    {
+        std::unordered_map<std::string, std::vector<chunkwxs*>> targets;
+        std::unordered_map<std::string, size_t> counts;
+        const chunklistentrywxs* const end = entries.list + entries.count;
+        for (const chunklistentrywxs* entry = entries.list; entry != end; ++entry) {
+            if (entry->chunk != nullptr) targets[Key(entry->chunk->tag, entry->name)].push_back(entry->chunk);
+        }
+        mLookup.targets.emplace();
+        for (const chunklistentrywxs* entry = entries.list; entry != end; ++entry) {
+            const ulongwxs tag = entry->chunk != nullptr ? TargetTag(entry->chunk->tag) : NULL_CHUNK;
+            const auto found = tag != NULL_CHUNK ? targets.find(Key(tag, entry->name)) : targets.end();
+            if (found == targets.end()) continue;
+            const size_t number = counts[found->first]++;
+            (*mLookup.targets)[entry->chunk] = found->second[std::min(number, found->second.size() - 1)];
+        }
     }
 
     const ListKind& mKind;
@@ -355,6 +389,11 @@ chunkwxs* wxsftk::BeginMaterial(databasewxs* database, const char* name, ChunkPt
 void wxsftk::NoteNode(databasewxs* database, chunkwxs* node)
 {
     if (node != nullptr) List(database, kNodes).Added(node);
+}
+
+chunkwxs* wxsftk::FindTargetOf(databasewxs* database, const chunkwxs* node)
+{
+    return CheckDatabase(database) ? List(database, kNodes).FindTarget(node) : nullptr;
 }
 
 void wxsftk::DeleteListed(databasewxs* database, chunkwxs* chunk)

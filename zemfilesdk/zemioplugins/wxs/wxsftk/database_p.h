@@ -42,6 +42,8 @@ chunkwxs* BeginMaterial(databasewxs* database, const char* name, ChunkPtr& exten
 
 /// Enters a node that was added to KFDATA, once it has its NODE_HDR and INSTANCE_NAME. Null does nothing.
 void NoteNode(databasewxs* database, chunkwxs* node);
+/// The target that belongs to the node of a camera or spotlight; null for any other.
+chunkwxs* FindTargetOf(databasewxs* database, const chunkwxs* node);
 /// `DeleteChunkwxs` for a named object, material or node of the database. Null does nothing.
 void DeleteListed(databasewxs* database, chunkwxs* chunk);
 /// Copies a named object, material or node of any database, in place of what has its name in the target. Null

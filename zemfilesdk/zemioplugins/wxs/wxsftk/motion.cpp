@@ -246,18 +246,14 @@ void GetMotionByName(databasewxs* database, const char* name, M** holder)
                holder);
 }
 
-/// Cameras and lights go by their names, as their targets do.
+/// Also one that has the name of another.
 template <class M>
 void GetMotionByIndex(databasewxs* database, ulongwxs index, M** holder)
 {
     if (!Require(holder != nullptr)) return;
     chunkwxs* node = FindKfNodeByIndexwxs(database, index, Layout<M>::kTag);
     if (node == nullptr) return;
-    if constexpr (kIsObject<M> || kIsAmbient<M>) {
-        ReadMotion(node, nullptr, holder);
-    } else {
-        GetMotionByName(database, ListName(node).c_str(), holder);
-    }
+    ReadMotion(node, kHasTarget<M> ? FindTargetOf(database, node) : nullptr, holder);
 }
 
 /// A view of the record, sharing its arrays, in which a text that fills its field is cut to what the field
