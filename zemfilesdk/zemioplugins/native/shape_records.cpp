@@ -253,6 +253,8 @@ void WriteShape(KZem& file, const KZemShape& shape, const char* name, const KZem
 
 void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form, EStrayPoints strayPoints)
 {
+    // Most geometries have none, which saves them the look at the settings.
+    if (file.FieldGetInstanceCount(kShape) == 0 && geometry.GetShapeCount() == 0) return;
     if (!KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", true)) return;
     // A record without a body leaves a clone as it is.
     if (file.FieldGetInstanceCount(kShape) > 0 || file.FieldGetInstanceCount("GeometryVersion") > 0) {
