@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/base/memory.h"
@@ -31,8 +32,11 @@ struct KPutOff {
     bool mDependents;
 };
 constexpr int kDeepestDestroy = 128;
+constexpr int kDestroyAttempts = 100;
 int sDestroyDepth = 0;
 std::vector<KPutOff> sPutOff;
+
+thread_local KZemObject* sConstructed = nullptr;
 
 }  // namespace
 
@@ -42,6 +46,28 @@ uint64_t KZemGetNextUniqueId()
 }
 
 // Construction.
+
+KZemConstruction::KZemConstruction() : mOuter(std::exchange(sConstructed, nullptr)) {}
+
+KZemConstruction::~KZemConstruction()
+{
+    sConstructed = mOuter;
+}
+
+void KZemConstruction::Note(KZemObject* object)
+{
+    sConstructed = object;
+}
+
+void KZemConstruction::NoteDeleted(const KZemObject* object)
+{
+    if (sConstructed == object) sConstructed = nullptr;
+}
+
+void KZemConstruction::Undo()
+{
+    if (sConstructed) sConstructed->Destroy();
+}
 
 KZemObject::KZemObject(KZemSdkManager& manager, const char* name) : mPrivate(new KZemObjectPrivate)
 {
@@ -54,6 +80,7 @@ KZemObject::KZemObject(KZemSdkManager& manager, const char* name) : mPrivate(new
 
 KZemObject::~KZemObject()
 {
+    KZemConstruction::NoteDeleted(this);
     delete mPrivate;
 }
 
@@ -62,6 +89,7 @@ void KZemObject::Construct(const KZemObject* from)
     kZemClassId& classId = mPrivate->mClassId;
     classId = GetClassId();
     classId.ClassInstanceIncRef();
+    KZemConstruction::Note(this);
     KZemDestroyedObjects::NoteConstructed(*this);
 
     bool isFirst = false;
@@ -104,7 +132,14 @@ void KZemObject::Destroy(bool recursive, bool dependents)
 
     const KZemPropertyPage::KTeardown teardown;
     ++sDestroyDepth;
-    KZemPlug::Destroy(recursive, dependents);
+    // Whoever hears of it may need a little memory. An object that is destroyed in part would be a trap.
+    for (int attempt = 0; attempt < kDestroyAttempts; ++attempt) {
+        try {
+            KZemPlug::Destroy(recursive, dependents);
+            break;
+        } catch (const std::bad_alloc&) {
+        }
+    }
     while (sDestroyDepth == 1 && !sPutOff.empty()) {
         const KPutOff next = sPutOff.back();
         sPutOff.pop_back();
