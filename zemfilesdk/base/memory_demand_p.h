@@ -1,5 +1,7 @@
 #pragma once
 
+#include <new>
+
 #include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
@@ -21,5 +23,21 @@ public:
 private:
     const bool mOuter;
 };
+
+/// Does what has to be done whole, such as destroying something or putting it back, and may still need a
+/// little memory. The action may begin again after it has failed. False when it never came through.
+template <class Action>
+bool KInsist(Action action)
+{
+    constexpr int kAttempts = 100;
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
+        try {
+            action();
+            return true;
+        } catch (const std::bad_alloc&) {
+        }
+    }
+    return false;
+}
 
 }  // namespace zemsdk_vq_infra

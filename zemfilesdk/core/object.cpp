@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/destroyed_objects.h"
@@ -32,7 +33,6 @@ struct KPutOff {
     bool mDependents;
 };
 constexpr int kDeepestDestroy = 128;
-constexpr int kDestroyAttempts = 100;
 int sDestroyDepth = 0;
 std::vector<KPutOff> sPutOff;
 
@@ -133,13 +133,7 @@ void KZemObject::Destroy(bool recursive, bool dependents)
     const KZemPropertyPage::KTeardown teardown;
     ++sDestroyDepth;
     // Whoever hears of it may need a little memory. An object that is destroyed in part would be a trap.
-    for (int attempt = 0; attempt < kDestroyAttempts; ++attempt) {
-        try {
-            KZemPlug::Destroy(recursive, dependents);
-            break;
-        } catch (const std::bad_alloc&) {
-        }
-    }
+    KInsist([&] { KZemPlug::Destroy(recursive, dependents); });
     while (sDestroyDepth == 1 && !sPutOff.empty()) {
         const KPutOff next = sPutOff.back();
         sPutOff.pop_back();

@@ -211,7 +211,7 @@ try {
     KZemExporterPrivate& state = *mPrivate;
     mError.ClearLastError();
     // On every way out, an exception of the writer included.
-    const auto close = [](KZemExporter* exporter) { exporter->FileClose(); };
+    const auto close = [](KZemExporter* exporter) { KInsist([=] { exporter->FileClose(); }); };
     const std::unique_ptr<KZemExporter, decltype(close)> closer(this, close);
 
     if (!options && IsZEM()) options = CreateNativeOptions(GetZemSdkManager(), document);

@@ -87,11 +87,7 @@ public:
     KLeaveOfAbsence& operator=(const KLeaveOfAbsence&) = delete;
     ~KLeaveOfAbsence()
     {
-        if (!mMember) return;
-        try {
-            mDocument->ConnectSrcObject(mMember);
-        } catch (const std::bad_alloc&) {  // It lives on outside of the document.
-        }
+        if (mMember) KInsist([this] { mDocument->ConnectSrcObject(mMember); });
     }
 
 private:
