@@ -113,6 +113,7 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
             RefusedBlock::number = block;
             bool isRead = false;
             EXPECT_NO_THROW(isRead = read());
+            RefusedBlock::number = 0;
             EXPECT_TRUE(!isRead || countMeshes() == whole);
         });
         copy->Clear();
