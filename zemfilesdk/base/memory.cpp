@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/platform/heap.h"
 
 namespace zemsdk_vq_infra {
@@ -38,6 +39,12 @@ template <typename Unit>
 Unit* DuplicateDebug(const Unit* text, int blockType, const char* file, int line)
 {
     return Duplicate(text, [=](size_t size) { return ZemSdkMalloc_Debug(size, blockType, file, line); });
+}
+
+/// A block of no size may be null.
+void* OrNoMemory(void* block, bool isNeeded)
+{
+    return block || !isNeeded ? block : KMemoryDemand::NoMemory();
 }
 
 }  // namespace
@@ -94,17 +101,17 @@ void SetMsizeHandler_Debug(KMsizeHandler_Debug handler)
 
 void* ZemSdkMalloc(size_t size)
 {
-    return gMalloc(size);
+    return OrNoMemory(gMalloc(size), size);
 }
 
 void* ZemSdkCalloc(size_t count, size_t size)
 {
-    return gCalloc(count, size);
+    return OrNoMemory(gCalloc(count, size), count && size);
 }
 
 void* ZemSdkRealloc(void* block, size_t size)
 {
-    return gRealloc(block, size);
+    return OrNoMemory(gRealloc(block, size), size);
 }
 
 void ZemSdkFree(void* block)

@@ -143,7 +143,9 @@ const KString& KString::operator=(double value)
 
 const KString& KString::operator=(const char* text)
 {
-    Text() = ViewOf(text);
+    // Emptying an empty one needs no memory: destructors do it.
+    const std::string_view view = ViewOf(text);
+    if (mText || !view.empty()) Text() = view;
     return *this;
 }
 

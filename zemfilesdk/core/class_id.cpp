@@ -1,9 +1,26 @@
 #include "zemfilesdk/core/class_id.h"
 
+#include <new>
+
+#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/class_registry_p.h"
+#include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {
+
+namespace {
+
+/// The library's own answer null for want of memory alone. A host's may refuse an object.
+bool IsOwn(KZemClassCreateFunction create)
+{
+    const KZemClassBinding* binding = KZemClassBinding::GetFirst();
+    while (binding && binding->GetCreateFunction() != create) binding = binding->GetNext();
+    return binding != nullptr;
+}
+
+}  // namespace
 
 kZemClassId::kZemClassId(const char* name, const kZemClassId& parent, KZemClassCreateFunction create,
                          const char* fileTypeName, const char* fileSubTypeName)
@@ -40,9 +57,16 @@ KZemPlug* kZemClassId::Create(KZemSdkManager& manager, const char* name, const K
 {
     const KZemClassIdInfo* info = mInfo;
     while (info && !info->mCreate) info = info->mParent;
-    return info ? info->mCreate(manager, name, from, info->mFileTypeName.Buffer(),
-                                info->mFileSubTypeName.Buffer())
-                : nullptr;
+    if (!info) return nullptr;
+    KZemConstruction construction;
+    try {
+        KZemPlug* made =
+            info->mCreate(manager, name, from, info->mFileTypeName.Buffer(), info->mFileSubTypeName.Buffer());
+        if (made || !IsOwn(info->mCreate)) return made;
+    } catch (const std::bad_alloc&) {
+        construction.Undo();
+    }
+    return KMemoryDemand::NoMemory();
 }
 
 bool kZemClassId::Override(KZemClassCreateFunction create)

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <new>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/destroyed_objects.h"
@@ -34,6 +36,8 @@ constexpr int kDeepestDestroy = 128;
 int sDestroyDepth = 0;
 std::vector<KPutOff> sPutOff;
 
+thread_local KZemObject* sConstructed = nullptr;
+
 }  // namespace
 
 uint64_t KZemGetNextUniqueId()
@@ -42,6 +46,28 @@ uint64_t KZemGetNextUniqueId()
 }
 
 // Construction.
+
+KZemConstruction::KZemConstruction() : mOuter(std::exchange(sConstructed, nullptr)) {}
+
+KZemConstruction::~KZemConstruction()
+{
+    sConstructed = mOuter;
+}
+
+void KZemConstruction::Note(KZemObject* object)
+{
+    sConstructed = object;
+}
+
+void KZemConstruction::NoteDeleted(const KZemObject* object)
+{
+    if (sConstructed == object) sConstructed = nullptr;
+}
+
+void KZemConstruction::Undo()
+{
+    if (sConstructed) sConstructed->Destroy();
+}
 
 KZemObject::KZemObject(KZemSdkManager& manager, const char* name) : mPrivate(new KZemObjectPrivate)
 {
@@ -54,6 +80,7 @@ KZemObject::KZemObject(KZemSdkManager& manager, const char* name) : mPrivate(new
 
 KZemObject::~KZemObject()
 {
+    KZemConstruction::NoteDeleted(this);
     delete mPrivate;
 }
 
@@ -62,6 +89,7 @@ void KZemObject::Construct(const KZemObject* from)
     kZemClassId& classId = mPrivate->mClassId;
     classId = GetClassId();
     classId.ClassInstanceIncRef();
+    KZemConstruction::Note(this);
     KZemDestroyedObjects::NoteConstructed(*this);
 
     bool isFirst = false;
@@ -104,7 +132,8 @@ void KZemObject::Destroy(bool recursive, bool dependents)
 
     const KZemPropertyPage::KTeardown teardown;
     ++sDestroyDepth;
-    KZemPlug::Destroy(recursive, dependents);
+    // Whoever hears of it may need a little memory. An object that is destroyed in part would be a trap.
+    KInsist([&] { KZemPlug::Destroy(recursive, dependents); });
     while (sDestroyDepth == 1 && !sPutOff.empty()) {
         const KPutOff next = sPutOff.back();
         sPutOff.pop_back();

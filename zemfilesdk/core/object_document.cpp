@@ -1,6 +1,7 @@
 // Where an object belongs, and how it and its sources get there.
 
 #include <algorithm>
+#include <memory>
 #include <set>
 #include <vector>
 
@@ -203,6 +204,9 @@ void TakeDependentsAlong(const KJoin& join)
 void TakeSourcesAlong(KZemObject& object, uint64_t former, KZemDocument* document)
 {
     const bool isOutermost = sJoins.empty();
+    // Memory may run out on the way: what were left over would keep every later call from its sources.
+    const auto end = [](std::vector<KJoin>* joins) { joins->clear(); };
+    const std::unique_ptr<std::vector<KJoin>, decltype(end)> ending(isOutermost ? &sJoins : nullptr, end);
     // What had no document itself may stand between an object and what comes from the same one.
     if (former == kZemNoDocument && !isOutermost) former = sJoins.back().mFormer;
     const KZemPropertyHandle root = object.GetPropertyHandle();

@@ -40,6 +40,9 @@ KZemObject* KZemObjectList::Get(int index) const
 void KZemObjectList::Add(uint64_t number, KZemObject* object)
 {
     if (mSlots.size() == mSlots.capacity() && mCount <= int(mSlots.size()) / 2) CloseGaps();
+    // Before either changes: both hold the object, or none.
+    if (mSlots.size() == mSlots.capacity()) mSlots.reserve(std::max<size_t>(16, 2 * mSlots.size()));
+    mSums.reserve(mSlots.capacity());
     const int slot = int(mSlots.size());
     mSlots.push_back({number, object});
     mSums.push_back(1 + CountBefore(slot) - CountBefore(slot + 1 - LowestBit(slot + 1)));

@@ -43,6 +43,24 @@ struct KZemObjectPrivate {
     int32_t mPutOffIndex = -1;
 };
 
+/// While one stands, it knows the object that is being constructed on this thread: an object that runs out of
+/// memory halfway is known to nobody else.
+class KZemConstruction {
+public:
+    KZemConstruction();
+    KZemConstruction(const KZemConstruction&) = delete;
+    KZemConstruction& operator=(const KZemConstruction&) = delete;
+    ~KZemConstruction();
+
+    static void Note(KZemObject* object);
+    static void NoteDeleted(const KZemObject* object);
+    /// Destroys the object as far as it was built.
+    void Undo();
+
+private:
+    KZemObject* const mOuter;
+};
+
 /// The id that the next object gets.
 uint64_t KZemGetNextUniqueId();
 

@@ -39,7 +39,8 @@ int KZemLayerElement::DecRefCount()
 
 void KZemLayerElement::Destroy()
 {
-    if (mOwner) mOwner->RemoveFromLayerElementsList(this);
+    // One that goes now leaves its owner for good, which needs no memory.
+    if (mOwner && mRefCount > 1) mOwner->RemoveFromLayerElementsList(this);
     Destruct();
 }
 

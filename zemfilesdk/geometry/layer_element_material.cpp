@@ -58,9 +58,9 @@ void LayerElementArrayProxyImp::OnLock()
 {
     const uint64_t changes = KFCurve_GetChangeCount();
     if (GetCount() > 0 && (!mLoan || mLoan->mSeenChanges == changes || mIsHeld || mIsConnecting)) return;
-    KZemObject* node = GetNode();
-    if (!node) return;
     try {
+        KZemObject* node = GetNode();
+        if (!node) return;
         Follow(node->GetUniqueID(), GetItemsOf(*node));
     } catch (const std::bad_alloc&) {
         // Half of the list would pass for the whole.

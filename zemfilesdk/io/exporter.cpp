@@ -91,9 +91,12 @@ void KZemExporter::Destruct(bool recursive, bool dependents)
 }
 
 bool KZemExporter::Initialize(const char* fileName)
-{
+try {
     Reset();
     return KZemIO::Initialize(fileName);
+} catch (const std::bad_alloc&) {
+    KZemTellNoMemory(mError, eFileNotCreated);
+    return false;
 }
 
 void KZemExporter::Reset()
@@ -152,7 +155,7 @@ KZemFileHeaderInfo* KZemExporter::GetFileHeaderInfo() const
 }
 
 KZemStreamOptions* KZemExporter::GetExportOptions()
-{
+try {
     if (!mPrivate->EnsureWriter(*this)) {
         mError.SetLastErrorID(eFileNotCreated);
         return nullptr;
@@ -161,6 +164,9 @@ KZemStreamOptions* KZemExporter::GetExportOptions()
         KZemAsk(*mPrivate->mWriter, [](KZemWriter& asked) { return asked.GetWriteOptions(); });
     if (!options) mError.SetLastErrorID(eUnidentifiedError);
     return options;
+} catch (const std::bad_alloc&) {
+    KZemTellNoMemory(mError, eUnidentifiedError);
+    return nullptr;
 }
 
 void KZemExporter::ReleaseExportOptions(KZemStreamOptions* options)
@@ -200,11 +206,12 @@ void KZemExporter::FileClose()
 }
 
 bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
-{
+try {
+    const KMemoryDemand demand;
     KZemExporterPrivate& state = *mPrivate;
     mError.ClearLastError();
     // On every way out, an exception of the writer included.
-    const auto close = [](KZemExporter* exporter) { exporter->FileClose(); };
+    const auto close = [](KZemExporter* exporter) { KInsist([=] { exporter->FileClose(); }); };
     const std::unique_ptr<KZemExporter, decltype(close)> closer(this, close);
 
     if (!options && IsZEM()) options = CreateNativeOptions(GetZemSdkManager(), document);
@@ -237,6 +244,9 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
     if (isWritten && state.mTarget->Commit()) return true;
     mError.SetLastErrorID(eOutOfDiskSpace);
     return false;
+} catch (const std::bad_alloc&) {
+    KZemTellNoMemory(mError, eOutOfDiskSpace);
+    return false;
 }
 
 bool KZemExporter::FinishWrite(KZemWriter& writer, bool isNative, bool isWritten)
@@ -262,7 +272,7 @@ std::unique_ptr<KZemWriter> KZemExporter::CreateOpenFileWriter()
 }
 
 KZemStreamOptions* KZemExporter::GetExportOptions(KZem* file)
-{
+try {
     if (!file) {
         mError.SetLastErrorID(eFileNotCreated);
         return nullptr;
@@ -272,10 +282,14 @@ KZemStreamOptions* KZemExporter::GetExportOptions(KZem* file)
     KZemStreamOptions* options = writer ? KZemAsk(*writer, ask) : nullptr;
     if (!options) mError.SetLastErrorID(eUnidentifiedError);
     return options;
+} catch (const std::bad_alloc&) {
+    KZemTellNoMemory(mError, eUnidentifiedError);
+    return nullptr;
 }
 
 bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options, KZem* file)
-{
+try {
+    const KMemoryDemand demand;
     mError.ClearLastError();
     if (!options || !file) {
         mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
@@ -290,6 +304,9 @@ bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options, KZ
     mStreamOptions = nullptr;
     if (writer && FinishWrite(*writer, true, isWritten)) return true;
     mError.SetLastErrorID(eOutOfDiskSpace);
+    return false;
+} catch (const std::bad_alloc&) {
+    KZemTellNoMemory(mError, eOutOfDiskSpace);
     return false;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <new>
 #include <string>
 #include <utility>
 #include <vector>
@@ -225,8 +226,10 @@ void ReadValue(const KZemIOSettings& settings, const xmlNode* element, KZemPrope
 // Saving.
 
 bool KZemIOSettings::WriteXMLFile(const char* fileName)
-{
+try {
     return WriteOptionToFile(GetRootProperty(), fileName);
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 bool KZemIOSettings::WriteXmlPropToFile(const char* fileName, const char* path)
@@ -308,7 +311,7 @@ xmlNode* KZemIOSettings::GetXMLNode(const KZemProperty& option, bool& isComplete
 // Restoring.
 
 bool KZemIOSettings::ReadXMLFile(const char* fileName)
-{
+try {
     std::string text;
     if (!fileName || !platform::ReadFile(fileName, text)) return false;
     const xml::Document document = ParseSettings(text);
@@ -319,6 +322,8 @@ bool KZemIOSettings::ReadXMLFile(const char* fileName)
     ReadLabel(root, GetPropInfo(option));
     for (xmlNode* child = root->children; child; child = child->next) CreatePropRecursive(child, option);
     return true;
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 bool KZemIOSettings::ReadXmlPropFromMyDocument(const char* subFolder, const char* fileName)

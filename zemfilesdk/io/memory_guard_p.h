@@ -4,10 +4,19 @@
 #include <stdexcept>
 #include <type_traits>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/writer.h"
 
 namespace zemsdk_vq_infra {
+
+inline void KZemTellNoMemory(KError& error, int id)
+{
+    try {
+        error.SetLastError(id, "Out of memory");
+    } catch (const std::bad_alloc&) {  // The id comes first, and has to do.
+    }
+}
 
 /// Does what may need more memory than there is, for a host that expects an answer: memory that runs out
 /// becomes that error, and the answer is empty.
@@ -15,11 +24,12 @@ template <class Operation>
 auto KZemGuardMemory(KError& error, int id, Operation operation) -> decltype(operation())
 {
     try {
+        const KMemoryDemand demand;
         return operation();
     } catch (const std::bad_alloc&) {
     } catch (const std::length_error&) {  // More than a container can ever hold.
     }
-    error.SetLastError(id, "Out of memory");
+    KZemTellNoMemory(error, id);
     return {};
 }
 
@@ -29,7 +39,10 @@ auto KZemAsk(Format& format, Ask ask) -> decltype(ask(format))
 {
     constexpr int kId = std::is_base_of_v<KZemReader, Format> ? int(KZemReader::eFileEngineError)
                                                               : int(KZemWriter::eOutOfDiskSpace);
-    return KZemGuardMemory(format.GetError(), kId, [&] { return ask(format); });
+    return KZemGuardMemory(format.GetError(), kId, [&] {
+        const KMemoryDemand demand(format.IsGenuine());
+        return ask(format);
+    });
 }
 
 }  // namespace zemsdk_vq_infra

@@ -574,7 +574,11 @@ std::string MakeTemporaryFile(const std::string& folder, const std::string& pref
 std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix)
 {
     std::string name = TemporaryPrefix(folder, prefix) + "XXXXXX";
-    return mkdtemp(name.data()) ? name + '/' : std::string();
+    // Once the folder is there, its name needs no more memory.
+    name.reserve(name.size() + 1);
+    if (!mkdtemp(name.data())) return {};
+    name += '/';
+    return name;
 }
 
 std::string GetPrivateFolder(const std::string& parent)

@@ -4,6 +4,8 @@
 #include <cerrno>
 #include <climits>
 #include <cstdio>
+#include <memory>
+#include <utility>
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -104,22 +106,22 @@ bool FileReplacement::BeginInPlace()
 bool FileReplacement::MakeTemporary()
 {
     constexpr int kAttempts = 100;
+    const std::string machine = GetHostName();
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
         const std::string ending = '.' + GetUniqueSuffix() + kExtension;
         // The longest name that the system takes has to hold the ending too.
         const size_t room = mBeside.rfind('/') + 1 + NAME_MAX - ending.size();
-        const std::string name = mBeside.substr(0, room) + ending;
+        std::string name = mBeside.substr(0, room) + ending;
         const int file =
             open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mExisted ? 0600 : mNewMode);
         if (file < 0 && errno == EEXIST) continue;
         const bool lacksFolder = file < 0 && errno == ENOENT && !mExisted;
         if (file < 0 && !lacksFolder) return false;
         // Locked first: whoever finds the mark without the lock knows that the process has ended.
-        const std::string machine = GetHostName();
         if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0)
             fsetxattr(file, kUnfinished, machine.data(), machine.size(), 0);
         mLock = file;
-        mTemporary = name;
+        mTemporary = std::move(name);
         return true;
     }
     return false;
@@ -242,10 +244,10 @@ bool FileReplacement::PutBack()
 void RemoveAbandoned(const std::string& besideName)
 {
     const std::string folder = GetFolder(NativePath(besideName));
-    DIR* const list = opendir(folder.c_str());
+    const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir(folder.c_str()), closedir);
     if (!list) return;
     const std::string_view extension = kExtension;
-    while (const dirent* entry = readdir(list)) {
+    while (const dirent* entry = readdir(list.get())) {
         const std::string_view name = entry->d_name;
         if (name.size() <= extension.size() || name.substr(name.size() - extension.size()) != extension)
             continue;
@@ -256,7 +258,6 @@ void RemoveAbandoned(const std::string& besideName)
         if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0 && IsUnfinishedHere(file)) unlink(path.c_str());
         if (file >= 0) close(file);
     }
-    closedir(list);
 }
 
 bool ExchangeNames(const std::string& first, const std::string& second)

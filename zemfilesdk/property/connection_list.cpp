@@ -160,12 +160,12 @@ struct KZemConnectionList::Long {
                 offset -= kept;
             }
         }
+        // What may need memory comes first: there is room for the entry itself.
+        Place& place = places[connection.point];
+        place.Enter(piece);
+        ++place.count;
         piece->entries.insert(piece->entries.begin() + offset, connection);
         AddToSize(*piece, 1);
-
-        Place& place = places[connection.point];
-        ++place.count;
-        place.Enter(piece);
     }
 
     void Remove(int index)
@@ -222,8 +222,9 @@ const KZemConnection& KZemConnectionList::At(int index) const
 void KZemConnectionList::Insert(int index, const KZemConnection& connection)
 {
     if (!mLong && mCount == kShortMaximum) {
-        mLong = std::make_unique<Long>();
-        for (int i = 0; i < mCount; ++i) mLong->Insert(i, mShort[i], i);
+        auto grown = std::make_unique<Long>();
+        for (int i = 0; i < mCount; ++i) grown->Insert(i, mShort[i], i);
+        mLong = std::move(grown);
         mShort = {};
     }
     if (mLong)

@@ -135,7 +135,13 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     }
     tell(stages.mBefore);
     const bool changed = change();
-    tell(stages.mAfter);
+    try {
+        tell(stages.mAfter);
+    } catch (const std::bad_alloc&) {
+        // An object that is connected and yet in no document would outlive the scene.
+        if (changed && &stages == &kConnect) dst.DisconnectSrcProperty(src);
+        throw;
+    }
     return changed;
 }
 

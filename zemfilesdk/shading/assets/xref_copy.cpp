@@ -9,6 +9,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/file.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/class_binding.h"
@@ -363,17 +364,19 @@ bool KZemProcessorXRefCopy::ShouldCopyFile(const KString& destination, const KSt
 
 void KZemProcessorXRefCopy::RevertPropertyChanges()
 {
-    for (auto object = mUpdatedProperties.Begin(); object != mUpdatedProperties.End(); ++object) {
-        const KZemPropertyUpdateSet& updates = object->GetValue();
-        for (auto update = updates.Begin(); update != updates.End(); ++update) {
-            KZemProperty property = update->GetValue().mProperty;
-            if (update->GetValue().mWasInherited) {
-                property.SetValueInheritType(eInheritTypeInherit);
-            } else {
-                property.Set(&update->GetValue().mOriginalValue, eZemString);
+    KInsist([this] {
+        for (auto object = mUpdatedProperties.Begin(); object != mUpdatedProperties.End(); ++object) {
+            const KZemPropertyUpdateSet& updates = object->GetValue();
+            for (auto update = updates.Begin(); update != updates.End(); ++update) {
+                KZemProperty property = update->GetValue().mProperty;
+                if (update->GetValue().mWasInherited) {
+                    property.SetValueInheritType(eInheritTypeInherit);
+                } else {
+                    property.Set(&update->GetValue().mOriginalValue, eZemString);
+                }
             }
         }
-    }
+    });
 }
 
 // Copying for the libraries of users.

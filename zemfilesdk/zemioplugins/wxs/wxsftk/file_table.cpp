@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/file_table.h"
 
 #include <cstring>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -140,6 +141,8 @@ filewxs* OpenFilewxs(const char* name, const char* mode)
         return nullptr;
     }
 
+    // Also when memory runs out: a record without a stream would be taken for the open file.
+    std::unique_ptr<filewxs, void (*)(filewxs*)> unopened(file, [](filewxs* made) { Destroy(made); });
     AddFileToListwxs(file);
     if (!ftkerrwxs) file->name = DuplicateText(name);
     if (!ftkerrwxs) {
@@ -148,15 +151,14 @@ filewxs* OpenFilewxs(const char* name, const char* mode)
     }
     if (!ftkerrwxs && existing != nullptr) {
         if (existing->state == file->state) {
-            Destroy(file);
+            unopened.reset();
             ++existing->opens;
             return existing;
         }
         if (existing->state == WXS_WRITING) CloseWriter(existing);
     }
     if (!ftkerrwxs && file->state == WXS_WRITING) SpareReaders(name);
-    if (!ftkerrwxs && OpenStream(*file)) return file;
-    Destroy(file);
+    if (!ftkerrwxs && OpenStream(*file)) return unopened.release();
     return nullptr;
 }
 

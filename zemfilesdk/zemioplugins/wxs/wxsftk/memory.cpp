@@ -1,21 +1,27 @@
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/memory.h"
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 
 namespace zemsdk_vq_infra {
 
+// The toolkit answers each null with an error of its own.
+
 void* Mallocwxs(size_t size, const char*, int)
 {
+    const KMemoryDemand off(false);
     return ZemSdkMalloc(size);
 }
 
 void* Callocwxs(size_t count, size_t size, const char*, int)
 {
+    const KMemoryDemand off(false);
     return ZemSdkCalloc(count, size);
 }
 
 void* Reallocwxs(void* block, size_t size, const char*, int)
 {
+    const KMemoryDemand off(false);
     return ZemSdkRealloc(block, size);
 }
 
@@ -26,6 +32,7 @@ void Freewxs(void* block, const char*, int)
 
 char* StrDupwxs(const char* text)
 {
+    const KMemoryDemand off(false);
     return ZemStrDup(text);
 }
 

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <new>
+
+#include "zemfilesdk/export.h"
+
+namespace zemsdk_vq_infra {
+
+/// The memory hooks, and whoever creates objects, answer null when there is no memory. While one of these
+/// stands, that throws `std::bad_alloc` instead: a file that is read or written in part is no use, and what
+/// reads or writes it needs no answer to each null.
+class ZEMSDK_API KMemoryDemand {
+public:
+    /// An inner one that is off gives code of the host its nulls back.
+    explicit KMemoryDemand(bool isOn = true);
+    KMemoryDemand(const KMemoryDemand&) = delete;
+    KMemoryDemand& operator=(const KMemoryDemand&) = delete;
+    ~KMemoryDemand();
+
+    /// What to answer when there is no memory: null, unless one stands.
+    static decltype(nullptr) NoMemory();
+
+private:
+    const bool mOuter;
+};
+
+/// Does what has to be done whole, such as destroying something or putting it back, and may still need a
+/// little memory. The action may begin again after it has failed. False when it never came through.
+template <class Action>
+bool KInsist(Action action)
+{
+    constexpr int kAttempts = 100;
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
+        try {
+            action();
+            return true;
+        } catch (const std::bad_alloc&) {
+        }
+    }
+    return false;
+}
+
+}  // namespace zemsdk_vq_infra
