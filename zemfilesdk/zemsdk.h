@@ -192,6 +192,7 @@
 #include "zemfilesdk/io/message.h"
 #include "zemfilesdk/io/message_emitter.h"
 #include "zemfilesdk/io/message_pipe.h"
+#include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/io/named_pipe.h"
 #include "zemfilesdk/io/open_file_hooks.h"
 #include "zemfilesdk/io/plugin.h"

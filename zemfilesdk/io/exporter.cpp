@@ -210,11 +210,17 @@ try {
     const KMemoryDemand demand;
     KZemExporterPrivate& state = *mPrivate;
     mError.ClearLastError();
+    // These go when the writer is gone.
+    const auto destroy = [](KZemStreamOptions* made) { made->Destroy(); };
+    std::unique_ptr<KZemStreamOptions, decltype(destroy)> ownOptions(nullptr, destroy);
     // On every way out, an exception of the writer included.
     const auto close = [](KZemExporter* exporter) { KInsist([=] { exporter->FileClose(); }); };
     const std::unique_ptr<KZemExporter, decltype(close)> closer(this, close);
 
-    if (!options && IsZEM()) options = CreateNativeOptions(GetZemSdkManager(), document);
+    if (!options && IsZEM()) {
+        options = CreateNativeOptions(GetZemSdkManager(), document);
+        ownOptions.reset(options);
+    }
     if (!FileCreate()) {
         mError.SetLastErrorID(eFileNotCreated);
         return false;

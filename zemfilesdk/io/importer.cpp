@@ -465,14 +465,17 @@ try {
     KZemImporterPrivate& state = *mPrivate;
     KZemSdkManager* manager = GetZemSdkManager();
 
-    KOwnedOptions readersOptions;
+    KOwnedOptions ownOptions;
     if (IsZEM() && state.mTakesAreGathered) {
         // The host may have chosen among the takes.
-        if (!options) options = KZemStreamOptionsZemReader::Create(manager, "");
+        if (!options) {
+            options = KZemStreamOptionsZemReader::Create(manager, "");
+            ownOptions.reset(options);
+        }
         SetImportOptionsInfo(dynamic_cast<KZemStreamOptionsZemReader*>(options));
     } else if (!options) {
         options = AskForOptions(true);
-        readersOptions.reset(options);
+        ownOptions.reset(options);
         // Other formats may have no options at all.
         if (!options && IsZEM()) {
             mError.SetLastErrorID(eUnidentifiedError);

@@ -14,9 +14,11 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
 
 using namespace zemsdk_vq_infra;
 using testing::ElementsAre;
@@ -241,6 +243,11 @@ TEST_F(Travel, AnEarlierProgramFindsOurSceneByName)
 {
     program = "earlier_program.py";
     studio.Furnish();
+    // The scene gets the names that the files have, its videos included.
+    studio.mScene->ConnectVideos();
+    KZemExporter* exporter = KZemExporter::Create(studio.mManager.get(), "");
+    KZemWriterZem6(*studio.mManager, *exporter, 0).PreprocessScene(*studio.mScene);
+    exporter->Destroy();
     for (const EForm form : {eBinary6, eText6}) {
         ASSERT_EQ(studio.Save(name, form), "");
         const Facts ours = GatherFacts(*studio.mScene);

@@ -15,6 +15,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/io/scene_renamer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/property_page.h"
@@ -152,6 +153,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
 
+    const KZemNameHold names(*scene);
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterCollada* writer) {
         const std::unique_ptr<KZemWriterColladaPrivate> state = std::move(writer->mPrivate);

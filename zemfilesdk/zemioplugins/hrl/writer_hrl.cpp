@@ -10,6 +10,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -201,6 +202,7 @@ bool KZemWriterHrl::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
+    const KZemNameHold names(*scene);
     PreprocessScene(*scene);
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     mTriangulate = settings.GetBoolProp("Export|AdvOptGrp|Hrl|Triangulate", true);

@@ -6,6 +6,7 @@
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -64,6 +65,31 @@ KConnectedMedia::~KConnectedMedia()
     for (KZemTexture* texture : mBackgrounds) {
         if (KZemObject* video = texture->GetSrcObject(KZemVideo::ClassId)) video->Destroy();
         texture->Destroy();
+    }
+}
+
+KTakeSpans::KTakeSpans(KZemDocument& document)
+{
+    for (KZemDocument* each : GetDocumentsWithin(document)) {
+        KArrayTemplate<KString*> names;
+        each->FillTakeNameArray(names);
+        for (int i = 0; i < names.GetCount(); ++i) {
+            const std::unique_ptr<KString> name(names[i]);
+            const KZemTakeInfo* take = each->GetTakeInfo(*name);
+            const bool hasLocalSpan = take && !(take->mLocalTimeSpan == KTimeSpan());
+            const bool hasReferenceSpan = take && !(take->mReferenceTimeSpan == KTimeSpan());
+            if (!hasLocalSpan || !hasReferenceSpan)
+                mTakes.push_back({each, *name, hasLocalSpan, hasReferenceSpan});
+        }
+    }
+}
+
+KTakeSpans::~KTakeSpans()
+{
+    for (const KOpenTake& open : mTakes) {
+        KZemTakeInfo* take = open.mDocument->GetTakeInfo(open.mName);
+        if (take && !open.mHasLocalSpan) take->mLocalTimeSpan = KTimeSpan();
+        if (take && !open.mHasReferenceSpan) take->mReferenceTimeSpan = KTimeSpan();
     }
 }
 

@@ -40,6 +40,24 @@ private:
     std::vector<KZemVideo*> mMissingVideos;
 };
 
+/// A take without a time span gets that of its keys for one write alone. It may have more keys at the next.
+class KTakeSpans {
+public:
+    explicit KTakeSpans(KZemDocument& document);
+    KTakeSpans(const KTakeSpans&) = delete;
+    KTakeSpans& operator=(const KTakeSpans&) = delete;
+    ~KTakeSpans();
+
+private:
+    struct KOpenTake {
+        KZemDocument* mDocument;
+        KString mName;
+        bool mHasLocalSpan;
+        bool mHasReferenceSpan;
+    };
+    std::vector<KOpenTake> mTakes;
+};
+
 /// While the nodes have their own names: a switcher whose cameras have been renamed or have changed places
 /// since it was told of them gets a list that leads to the same ones.
 void KeepCamerasOfSwitcher(KZemScene& scene);

@@ -9,6 +9,7 @@
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -295,6 +296,7 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
     if (!scene) return false;
 
+    const KZemNameHold names(*scene);
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterObj* writer) {
         KZemWriterObjPrivate& state = *writer->mPrivate;

@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
+#include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -193,6 +194,7 @@ bool KZemWriterWXS::Write(KZemDocument* document, KZemStreamOptions*)
     if (!scene) return false;
 
     ClearErrListwxs();
+    const KZemNameHold names(*scene);
     // On every way out, an exception included. A file that isn't whole is closed too.
     const auto tidy = [](KZemWriterWXS* writer) {
         writer->mPrivate->RestoreScene();

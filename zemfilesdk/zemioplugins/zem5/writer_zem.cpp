@@ -9,6 +9,7 @@
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -58,6 +59,7 @@ bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options
         mMediaCount = 0;
     });
     BeginWrite(document, file);
+    const native::KTakeSpans spans(document);
     const bool hasOptions = TakeOptions(options);
     if (!mFile) {
         if (hasOptions) mError.SetLastErrorID(KZemWriter::eFileNotCreated);
@@ -212,6 +214,7 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
     }
     // Only in memory can they be lent textures or lose their pivots for a write.
     const std::list<KZemContentHold> geometries = KZemHoldContents<KZemGeometry>(*scene);
+    const KZemNameHold names(*scene);
     const native::KOnExit restore([this, scene] {
         if (PostprocessScene(*scene)) mImpl->RestoreScene();
     });

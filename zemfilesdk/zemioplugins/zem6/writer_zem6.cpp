@@ -13,6 +13,7 @@
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_events.h"
+#include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -166,6 +167,7 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mReferences.Clear();
     });
     BeginWrite(document, file);
+    const native::KTakeSpans spans(document);
     const KString& version = mWriter->mFileVersion;
     const int versionCode = Zem6ExportVersionCode(version);
     mUsesProperties70 = version == kVersionWithProperties70;
@@ -313,6 +315,8 @@ void KZemWriterZem6Impl::HideUnsupportedProperties(KZemScene* scene, EHideMode m
         for (KZemProperty& property : mHiddenProperties) {
             property.ModifyFlag(kHidden, false);
             property.SetFlagInheritType(kHidden, eInheritTypeInherit);
+            // One that shows what its original hides.
+            if (property.GetFlag(kHidden)) property.ModifyFlag(kHidden, false);
         }
         mHiddenProperties.clear();
         return;
@@ -363,6 +367,12 @@ bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options)
     manager.EmitPluginsEvent(KZemEventPreExport(document));
     bool isWritten = false;
     {
+        // These are called after their textures, and stay: they need names before those are encoded.
+        if (scene) scene->ConnectVideos();
+        const native::KOnExit keepCameras([scene] {
+            if (scene) native::KeepCamerasOfSwitcher(*scene);
+        });
+        const KZemNameHold names(*document);
         const native::KOnExit restore([this, scene] {
             if (scene) PostprocessScene(*scene);
         });

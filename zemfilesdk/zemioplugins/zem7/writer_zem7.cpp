@@ -73,6 +73,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mNamesWithBars.clear();
     });
     BeginWrite(document, file);
+    const native::KTakeSpans spans(document);
 
     std::optional<native::KMotionSettings> motionOnly;
     if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) motionOnly.emplace();

@@ -1,0 +1,97 @@
+// A scene that goes on being edited is after a save what it was before.
+
+#include "tests/zemioplugins/export_fixture.h"
+#include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/images/video.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class SaveLeavesScene : public ExportFixture {
+protected:
+    /// Of all members, in their order.
+    std::vector<std::string> GetNames() const
+    {
+        std::vector<std::string> names;
+        for (int i = 0; const KZemObject* member = scene->GetSrcObject(i); ++i)
+            names.push_back(std::string(member->GetName()) + " in " + member->GetNameSpaceOnly().Buffer());
+        return names;
+    }
+};
+
+TEST_F(SaveLeavesScene, NamesStayThoseOfTheUserInEveryFormat)
+{
+    for (const char* name : {"left arm", "left arm", "rig:left arm", "Left Arm", "1", ""})
+        AddNode(name, MakeQuads(1), {builder.Material(name)});
+    builder.Material("wood")->GetDiffuseColor().ConnectSrcObject(MakeTexture("wood.png"));
+    for (const char* name : {"wood", "wood"}) MakeTexture("wood.png")->SetName(name);
+    folder.Write("file", "");
+    const std::vector<std::string> before = GetNames();
+
+    KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
+        const std::string extension = formats.GetWriterFormatExtension(format);
+        for (const char* place : {"", "file/"}) {
+            const bool isWritten = Export(place + ("scene." + extension), format);
+            EXPECT_EQ(isWritten, !*place) << extension << message;
+            std::vector<std::string> after = GetNames();
+            ASSERT_GE(after.size(), before.size());
+            // Native writers give textures their videos.
+            after.resize(before.size());
+            EXPECT_EQ(after, before) << formats.GetWriterFormatDescription(format);
+        }
+    }
+    for (int i = 0; i < scene->GetVideoCount(); ++i)
+        EXPECT_EQ(std::string(scene->GetVideo(i)->GetName()).find("_ncl"), std::string::npos);
+}
+
+TEST_F(SaveLeavesScene, TheSwitcherListsItsCamerasByTheirNames)
+{
+    scene->GetGlobalCameraSettings().CreateProducerCameras();
+    KZemCameraSwitcher& switcher = *scene->GetGlobalCameraSettings().GetCameraSwitcher();
+    for (const char* name : {"front", "front"}) {
+        AddNode(name)->AddNodeAttribute(KZemCamera::Create(scene, name));
+        switcher.AddCameraName(name);
+    }
+    ASSERT_TRUE(
+        Export("scene.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM binary (*.zem)")));
+    ASSERT_EQ(switcher.GetCameraNameCount(), 2u);
+    for (unsigned i = 0; i < 2; ++i) EXPECT_STREQ(switcher.GetCameraName(i), "front");
+}
+
+TEST_F(SaveLeavesScene, ATakeIsAsLongAsItsKeysAtEachSave)
+{
+    KZemNode* node = AddNode("ball", MakeQuads(1));
+    scene->CreateTake("roll");
+    for (const int64_t end : {1, 5}) {
+        KFCurve& curve = *node->mLclTranslation.GetKFCurveNode(true, "roll")->Get(0)->FCurveGet();
+        curve.KeyClear();
+        for (const int64_t second : {int64_t(0), end})
+            curve.KeyAppendFast(KTime(second * KTime::kSecondTicks), 1);
+        ASSERT_TRUE(Export("roll.zem"));
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        ASSERT_TRUE(importer->Initialize((folder / "roll.zem").c_str()));
+        ASSERT_EQ(importer->GetTakeCount(), 1);
+        EXPECT_EQ(importer->GetTakeInfo(0)->mLocalTimeSpan.GetStop().Get(), end * KTime::kSecondTicks);
+        importer->Destroy();
+    }
+}
+
+TEST_F(SaveLeavesScene, TheManagerKeepsNothingOfASave)
+{
+    folder.Write("file", "");
+    AddNode("ball", MakeQuads(1));
+    scene->SetSceneInfo(KZemDocumentInfo::Create(manager, ""));
+    const int count = CountLiving<KZemObject>();
+    for (const char* name : {"a.zem", "file/a.zem"}) Export(name);
+    EXPECT_EQ(CountLiving<KZemObject>(), count);
+}
+
+}  // namespace
