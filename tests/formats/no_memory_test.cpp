@@ -1,6 +1,7 @@
 // Memory that runs out for a moment, at any place of a read or a write.
 
 #include <cstdlib>
+#include <new>
 #include <utility>
 
 #include <gtest/gtest.h>
@@ -61,7 +62,11 @@ TEST_F(NoMemory, ObjectsAreMadeWholeOrNotAtAll)
     KZemScene* scene = KZemScene::Create(manager, "");
     const int before = manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr));
     RefuseEach(1, [&] {
-        KZemNode* node = KZemNode::Create(manager, "node");
+        KZemNode* node = nullptr;
+        try {
+            node = KZemNode::Create(manager, "node");
+        } catch (const std::bad_alloc&) {
+        }
         RefusedBlock::number = 0;
         if (node) node->Destroy();
         EXPECT_EQ(manager->GetSrcObjectCount(static_cast<const KZemNode*>(nullptr)), before);

@@ -65,6 +65,7 @@ KZemPlug* kZemClassId::Create(KZemSdkManager& manager, const char* name, const K
         if (made || !IsOwn(info->mCreate)) return made;
     } catch (const std::bad_alloc&) {
         construction.Undo();
+        throw;
     }
     return KMemoryDemand::NoMemory();
 }

@@ -6,7 +6,6 @@
 #include <new>
 #include <vector>
 
-#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/object.h"
@@ -163,8 +162,8 @@ KZemPlug* Enter(KZemSdkManager& manager, KZemPlug* object, const kZemClassId& ru
         return object;
     } catch (const std::bad_alloc&) {
         object->Destroy();
+        throw;
     }
-    return KMemoryDemand::NoMemory();
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/document.h"
 
 namespace zemsdk_vq_infra {
@@ -20,6 +21,11 @@ KZemNameHold::KZemNameHold(KZemDocument& document) : mDocument(document)
 }
 
 KZemNameHold::~KZemNameHold()
+{
+    KInsist([this] { PutBack(); });
+}
+
+void KZemNameHold::PutBack() const
 {
     const auto isBefore = [](const KEntry& entry, uint64_t id) { return entry.mId < id; };
     for (int i = 0; KZemObject* member = mDocument.GetSrcObject(i); ++i) {

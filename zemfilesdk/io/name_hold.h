@@ -26,6 +26,8 @@ private:
         size_t mStart;
     };
 
+    void PutBack() const;
+
     KZemDocument& mDocument;
     std::vector<KEntry> mEntries;
     /// All in one, since a scene may have very many members.
