@@ -43,6 +43,7 @@ protected:
     template <class Action>
     static void RefuseEach(int64_t step, Action action)
     {
+        const ToleratedRemains remains;
         for (int64_t block = 1;; block += step) {
             RefusedBlock::asked = 0;
             RefusedBlock::number = block;
