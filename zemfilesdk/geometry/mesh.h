@@ -70,7 +70,7 @@ public:
     KArrayTemplate<int> mEdges;
 
     KZemMesh& operator=(const KZemMesh& other);
-    /// Clones of either type are full copies.
+    /// Clones of either type are full copies, but have no takes: the weights of their shapes stand still.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Drops control points, polygons, edges and layers.
     void Reset();

@@ -7,8 +7,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Tells a host how far long operations have come. They nest, each on a scale of its own, and the callback
-/// hears only of whole steps of an operation's granularity.
+/// Tells a callback how far long operations of the host's own code have come. Nothing in the library reports
+/// here: imports and exports run without a word.
+///
+/// Operations nest, each on a scale of its own, and the callback hears only of whole steps of an operation's
+/// granularity.
 class ZEMSDK_API KZemProgressReporter {
 public:
     enum Message : int32_t { eBeginOp, eProgress, eEndOp };
