@@ -208,14 +208,15 @@ void TakeSamples(std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTime peri
 {
     std::sort(nodes.begin(), nodes.end(),
               [](const auto& a, const auto& b) { return a.second->mStart < b.second->mStart; });
-    std::vector<std::pair<KZemNode*, KSamples*>> active;
+    std::vector<std::pair<KColladaMatrix, KSamples*>> active;
     KTime time;
     for (size_t next = 0; next < nodes.size() || !active.empty(); time += period) {
         if (active.empty()) time = nodes[next].second->mStart;
-        while (next < nodes.size() && nodes[next].second->mStart <= time) active.push_back(nodes[next++]);
-        for (const auto& [node, samples] : active) {
+        for (; next < nodes.size() && nodes[next].second->mStart <= time; ++next)
+            active.emplace_back(*nodes[next].first, nodes[next].second);
+        for (const auto& [matrix, samples] : active) {
             samples->mSeconds.Add(time.GetSecondDouble());
-            samples->mMatrices.Add(KZemWriterColladaPrivate::GetLocalMatrix(*node, time));
+            samples->mMatrices.Add(matrix.Get(time));
         }
         active.erase(std::remove_if(active.begin(), active.end(),
                                     [&](const auto& item) { return item.second->mStop - time < period; }),

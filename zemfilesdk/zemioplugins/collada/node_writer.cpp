@@ -256,19 +256,22 @@ const char* KZemWriterColladaPrivate::FindTransformId(const KZemNode& node)
     return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
-KZemXMatrix KZemWriterColladaPrivate::GetLocalMatrix(KZemNode& node, KTime time)
+KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node), mParent(node.GetParent())
 {
-    KZemXMatrix local = node.GetGlobalFromCurrentTake(time, kSet);
-    if (KZemNode* parent = node.GetParent()) {
-        KZemXMatrix inverse;
-        const bool isInvertible = KgeAffineInverse(inverse, parent->GetGlobalFromCurrentTake(time, kSet));
-        local = isInvertible ? inverse * local : ComputeLocalMatrix(node, time);
-    }
-    if (node.GetChildCount() > 0) return local;
+    if (node.GetChildCount() > 0) return;
     const KZemVector4 turn = GetTurn(node);
-    KZemXMatrix matrix;
-    KgeEulerXYZToMatrix(matrix, turn.x, turn.y, turn.z);
-    return local * matrix;
+    KgeEulerXYZToMatrix(mTurn.emplace(), turn.x, turn.y, turn.z);
+}
+
+KZemXMatrix KColladaMatrix::Get(KTime time) const
+{
+    KZemXMatrix local = mNode->GetGlobalFromCurrentTake(time, kSet);
+    if (mParent) {
+        KZemXMatrix inverse;
+        const bool isInvertible = KgeAffineInverse(inverse, mParent->GetGlobalFromCurrentTake(time, kSet));
+        local = isInvertible ? inverse * local : ComputeLocalMatrix(*mNode, time);
+    }
+    return mTurn ? local * *mTurn : local;
 }
 
 // Nodes.
@@ -341,7 +344,7 @@ bool KZemWriterCollada::ExportNodeTransforms(xmlNode* element, KZemNode* node)
 void KZemWriterCollada::AddTransforms(xmlNode* element, KZemNode& node)
 {
     if (mPrivate->mSingleMatrix) {
-        std::string text = DaeMatrixText(KZemWriterColladaPrivate::GetLocalMatrix(node, KTime(0))).Buffer();
+        std::string text = DaeMatrixText(KColladaMatrix(node).Get(KTime(0))).Buffer();
         text.pop_back();
         AddStep(element, "matrix", "matrix", text);
         return;

@@ -84,6 +84,22 @@ struct KColladaPolygons {
     std::unordered_map<const KZemSurfaceMaterial*, std::vector<int>> mByMaterial;
 };
 
+/// What the single matrix of a node holds. For a camera or a light without children it includes the turn to
+/// the axis along which the format has them look.
+class KColladaMatrix {
+public:
+    explicit KColladaMatrix(KZemNode& node);
+
+    /// At a time of the current take.
+    KZemXMatrix Get(KTime time) const;
+
+private:
+    KZemNode* mNode;
+    KZemNode* mParent;
+    /// Only of a node without children.
+    std::optional<KZemXMatrix> mTurn;
+};
+
 /// All that is known of a document while it is written.
 struct ZEMSDK_API KZemWriterColladaPrivate {
     // How the elements of a node stand for it: node_writer.cpp.
@@ -99,9 +115,6 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     static bool IsAnimated(KZemProperty& property, int component = -1);
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.
     const char* FindTransformId(const KZemNode& node);
-    /// What a single matrix holds at a time of the current take. For a camera or a light without children it
-    /// includes the turn to the axis along which the format has them look.
-    static KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time);
 
     // The parameters of effects: material_writer.cpp.
 
