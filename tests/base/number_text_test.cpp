@@ -27,6 +27,30 @@ TEST(NumberText, ReadsAndWritesAsPrintfDoesInTheCLocale)
     EXPECT_EQ(FormatShortest(0.1f), "0.1");
 }
 
+TEST(NumberText, SixDecimalsAreRoundedFromAllDigits)
+{
+    // Halves that doubles hold exactly, their neighbours, and both ends of what fits in whole millionths.
+    const double values[] = {0,
+                             0.0000005,
+                             std::nextafter(0.0000005, 1),
+                             0.5078125,
+                             1.5234375,
+                             std::nextafter(1.5234375, 0),
+                             0.9999995,
+                             123456789.0078125,
+                             999999999999.9999,
+                             1e12,
+                             5e-324,
+                             1e300};
+    for (const double value : values) {
+        for (const double signedValue : {value, -value}) {
+            char expected[512];
+            std::snprintf(expected, sizeof expected, "%f", signedValue);
+            EXPECT_EQ(FormatFixed(signedValue), expected);
+        }
+    }
+}
+
 TEST(NumberText, TellsWhereTheNumberEnds)
 {
     const char* end = nullptr;

@@ -82,6 +82,8 @@ TEST(XmlWriter, StopsAtTheFirstFailure)
         {"attribute name", [](EasyXmlWriter& w) { return w.AddAttr("<", "x"); }},
         {"no UTF-8", [](EasyXmlWriter& w) { return w.AddAttr("x", "caf\xE9"); }},
         {"control character", [](EasyXmlWriter& w) { return w.WriteContent("a\x01"); }},
+        {"control character in a long text",
+         [](EasyXmlWriter& w) { return w.WriteContent("1.000000 2.000000\n3.000000 \x1F.000000 5.000000"); }},
         {"surrogate", [](EasyXmlWriter& w) { return w.WriteContent("\xED\xA0\x80"); }},
         {"overlong", [](EasyXmlWriter& w) { return w.WriteContent("\xC1\x81"); }},
         {"no first byte", [](EasyXmlWriter& w) { return w.WriteContent("\x82\x80"); }},

@@ -45,6 +45,21 @@ Text GetAttribute(xmlNode* node, const char* name)
     return Text(node && name ? xmlGetProp(node, ToXml(name)) : nullptr);
 }
 
+/// Printable ASCII in lines, as most text is: numbers by the million.
+bool IsPlainText(const char* text)
+{
+    // Blocks of a fixed size, without a way out in the middle, are what compilers take in one step.
+    constexpr size_t kBlock = 16;
+    const auto isOther = [](char c) { return (static_cast<signed char>(c) < ' ') & (c != '\n'); };
+    const char* const end = text + std::strlen(text);
+    for (; size_t(end - text) >= kBlock; text += kBlock) {
+        signed char others = 0;
+        for (size_t i = 0; i < kBlock; ++i) others |= isOther(text[i]);
+        if (others) return false;
+    }
+    return std::none_of(text, end, isOther);
+}
+
 /// The root of a document that was just read. Without a root nobody could free it.
 xmlNode* GetRoot(xmlDoc* document)
 {
@@ -57,9 +72,10 @@ xmlNode* GetRoot(xmlDoc* document)
 
 bool IsXmlText(const char* bytes)
 {
+    if (!bytes || IsPlainText(bytes)) return true;
     const xmlChar* text = ToXml(bytes);
-    while (text && *text) {
-        if (*text >= ' ' && *text < 0x80) {  // Most text is: numbers by the million.
+    while (*text) {
+        if (*text >= ' ' && *text < 0x80) {
             ++text;
             continue;
         }

@@ -19,7 +19,7 @@ protected:
         const std::string text = "<" + library + "><" + element + " id='" + std::to_string(++count) + "'>" +
                                  content + "</" + element + "></" + library + ">";
         if (!steps.ImportLibrary(Parse(text))) return nullptr;
-        return KZemCheckedCast<T>(*steps.GetDocument().mAttributeList.Find(std::to_string(count).c_str()));
+        return KZemCheckedCast<T>(*steps.mAttributeList.Find(std::to_string(count).c_str()));
     }
 
     KZemCamera* ReadCamera(const std::string& common, const std::string& own = "")
@@ -76,7 +76,7 @@ TEST_F(ColladaAttributes, ACameraHasItsFrameAndFilm)
     EXPECT_NEAR(camera->GetApertureWidth(), 1.41732, 1e-9);
     EXPECT_EQ(camera->GetSqueezeRatio(), 2);
     EXPECT_EQ(camera->FocusDistance.Get(), 5);
-    EXPECT_EQ(steps.GetDocument().mAnimationTargets.Find("1/zoom")->kind, "xmag");
+    EXPECT_EQ(steps.mAnimationTargets.Find("1/zoom")->kind, "xmag");
 
     EXPECT_TRUE(
         ReadCamera("<perspective><aspect_ratio>0</aspect_ratio><joke/></perspective><perspective><joke/>"

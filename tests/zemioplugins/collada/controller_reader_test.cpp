@@ -48,7 +48,7 @@ protected:
     const ColladaController* Read(const std::string& content)
     {
         if (!steps.ReadController(Parse("<controller id='c'>" + content + "</controller>"))) return nullptr;
-        return steps.GetDocument().mControllerList.Find("c")->get();
+        return steps.mControllerList.Find("c")->get();
     }
 
     const std::string joints =
@@ -159,7 +159,7 @@ TEST_F(ColladaControllers, TheMethodOfAMorphSaysHowItsWeightsCount)
          {"Warning: Morph c has method relative, which is not supported. Morph will be read as RELATIVE."}},
     };
     for (const auto& c : cases) {
-        steps.GetDocument().mControllerList = {};
+        steps.mControllerList = {};
         const ColladaController* controller =
             Read(std::string("<morph source='#x' ") + c.method + ">" + Names("t", 1, "a") +
                  Source("w", 1, 1, "0.5") + "<targets>" + Input("MORPH_TARGET", "t", 0) +
@@ -187,14 +187,14 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
         {byCorner, byCorner, 6, Element::eByControlPoint},
     };
     for (const auto& c : cases) {
-        steps.GetDocument().mAttributeList = {};
-        steps.GetDocument().mShapeChannels = {};
+        steps.mAttributeList = {};
+        steps.mShapeChannels = {};
         const auto read = [&](const char* id, const char* z, const std::string& input) {
             return ReadTriangle(id, z, input, input.empty() ? "0 1 2 2 1 0" : "0 0 1 0 2 0 2 0 1 0 0 0");
         };
         KZemMesh* base = read("base", "0", c.baseInput);
         read("high", "5", c.targetInput);
-        steps.GetDocument().mAttributeList.Add("camera", KZemCamera::Create(manager, ""));
+        steps.mAttributeList.Add("camera", KZemCamera::Create(manager, ""));
         const ColladaController* morph =
             Read("<morph source='#base' method='RELATIVE'>" + Names("t", 3, "none camera high") +
                  Source("w", 3, 1, "1 2 4") + "<targets>" + Input("MORPH_TARGET", "t", 0) +
@@ -214,11 +214,11 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
         EXPECT_EQ(mesh->GetShape(0)->GetControlPointsCount(), c.pointCount);
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[c.pointCount - 1].z, 5);
         EXPECT_EQ(mesh->GetShape(0)->GetLayer(0)->GetNormals()->GetMappingMode(), c.targetNormals);
-        const auto& channels = *steps.GetDocument().mShapeChannels.Find("w");
+        const auto& channels = *steps.mShapeChannels.Find("w");
         ASSERT_EQ(channels.size(), 1u);
         EXPECT_EQ(channels[0].node, node);
         EXPECT_STREQ(channels[0].targetId, "high");
-        steps.GetDocument().mControllerList = {};
+        steps.mControllerList = {};
     }
 }
 
@@ -246,7 +246,7 @@ TEST_F(ColladaControllers, CopiesOfAMeshHaveTheirOwnMaterialSlots)
     steps.CopyMesh(copy, mesh);
     EXPECT_EQ(copy->GetPolygonCount(), 1);
     EXPECT_TRUE(copy->GetLayer(0)->GetMaterials());
-    auto& slots = steps.GetDocument().mMaterialSlots;
+    auto& slots = steps.mMaterialSlots;
     ASSERT_EQ(slots[copy].size(), 1u);
     slots[copy][0] = nullptr;
     EXPECT_TRUE(slots[mesh][0]);

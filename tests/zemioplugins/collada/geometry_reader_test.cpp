@@ -56,7 +56,7 @@ TEST_F(ColladaGeometry, PrimitivesWithInputsOfTheirOwnKeepTheirValues)
     KZemLayer& layer = *mesh->GetLayer(0);
     EXPECT_EQ(layer.GetMaterials()->GetMappingMode(), Element::eByPolygon);
     EXPECT_THAT(Items(layer.GetMaterials()->GetIndexArray()), ElementsAre(0, 0, 1));
-    const auto& slots = steps.GetDocument().mMaterialSlots[mesh];
+    const auto& slots = steps.mMaterialSlots[mesh];
     ASSERT_EQ(slots.size(), 2u);
     EXPECT_STREQ(slots[0]->GetName(), "red");
     EXPECT_STREQ(slots[1]->GetName(), "blue");
@@ -126,8 +126,8 @@ TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.content);
-        steps.GetDocument().mWarnedElements.clear();
-        steps.GetDocument().mAttributeList = {};
+        steps.mWarnedElements.clear();
+        steps.mAttributeList = {};
         KZemMesh* mesh = ReadMesh(vertices + Source("uv", 4, 2, "0 0 1 0 1 1 0 1") + "<" + c.element +
                                   " count='2000000000'>" + vertexInput + Input("TEXCOORD", "uv", 1) +
                                   c.content + "</" + c.element + ">");
@@ -263,7 +263,7 @@ TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
     KZemTexture* oldWood = makeTexture("sampler", "wood.png");
     KZemTexture* glass = makeTexture("sampler", "glass.png");
     glass->SetBlendMode(KZemTexture::eBlendModulate);
-    auto& bindings = steps.GetDocument().mMaterialTextureList;
+    auto& bindings = steps.mMaterialTextureList;
     bindings.Add("wood", {{wood, 0, Element::eDiffuseTextures}});
     bindings.Add("old", {{oldWood, 0, Element::eDiffuseTextures}, {glass, 0, Element::eEmissiveTextures}});
     bindings.Add("glass", {{glass, 0, Element::eDiffuseTextures}});

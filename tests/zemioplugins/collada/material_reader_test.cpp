@@ -24,11 +24,11 @@ protected:
     /// The image with this path, in a document that lies in `folder`.
     KZemTexture* ReadImage(const std::string& path)
     {
-        steps.reader.FileOpen(folder.Write("scene.dae").c_str());
+        steps.mFileName = folder.Write("scene.dae").c_str();
         const std::string id = "image" + std::to_string(++count);
         EXPECT_TRUE(steps.ImportLibrary(Parse("<library_images><image id='" + id + "'><init_from>" + path +
                                               "</init_from></image></library_images>")));
-        return *steps.GetDocument().mImageList.Find(id.c_str());
+        return *steps.mImageList.Find(id.c_str());
     }
 
     static std::string WithSlashes(const KString& path)
@@ -48,13 +48,13 @@ protected:
         EXPECT_TRUE(
             steps.ImportLibrary(Parse("<library_materials><material id='" + id + "'><instance_effect url='#" +
                                       id + "-fx'/></material></library_materials>")));
-        return *steps.GetDocument().mMaterialList.Find(id.c_str());
+        return *steps.mMaterialList.Find(id.c_str());
     }
 
     /// Of the last material.
     std::vector<ColladaTextureBinding> GetTextures()
     {
-        auto* textures = steps.GetDocument().mMaterialTextureList.Find(("m" + std::to_string(count)).c_str());
+        auto* textures = steps.mMaterialTextureList.Find(("m" + std::to_string(count)).c_str());
         return textures ? *textures : std::vector<ColladaTextureBinding>();
     }
 

@@ -18,7 +18,7 @@ protected:
     using KColor = zemVectorTemplate3<double>;
 
     /// The effects so far.
-    ColladaDocument TakeEffects() { return Take(steps.GetDocument().mLibraryEffects.Take()); }
+    ColladaDocument TakeEffects() { return Take(steps.mLibraryEffects.Take()); }
 
     KColladaWriterSteps steps{*manager, scene};
 };
@@ -69,7 +69,7 @@ TEST_F(ColladaMaterialWriter, OtherMaterialsHaveTheParametersOfTheirModel)
             KZemProperty::Create(material, name, DTDouble).Set(&value, eZemDouble);
         }
         steps.ExportMaterial(material);
-        xmlNode* library = steps.GetDocument().mLibraryEffects.Take();
+        xmlNode* library = steps.mLibraryEffects.Take();
         std::string parameters;
         xmlNode* technique =
             DaeFindChild(DaeFindChild(DaeFindChild(library, "effect"), "profile_COMMON"), "technique");
@@ -121,7 +121,7 @@ TEST_F(ColladaMaterialWriter, ImagesAreNamedByTheirAddress)
     }
     builder.Paint(mesh, 0, Element::eDiffuseTextures, textures, {0});
     xmlFreeNode(steps.ExportMesh(AddNode("quad", mesh, {builder.Material("wood")})));
-    const ColladaDocument images = Take(steps.GetDocument().mLibraryImages.Take());
+    const ColladaDocument images = Take(steps.mLibraryImages.Take());
     EXPECT_EQ(images.FindAll("//init_from"), addresses);
 }
 

@@ -157,7 +157,7 @@ TEST_F(ColladaNodes, ChildrenOfASkinnedMeshKeepItsTransform)
     EXPECT_EQ(document.Find("//node[@id='skin']/node[translate='0.000000 3.000000 0.000000']/node/@id"),
               "child");
     EXPECT_EQ(document.Find("//node[@type='JOINT']/@sid"), "bone");
-    EXPECT_STREQ(steps.GetDocument().FindTransformId(*skin), "skin-Children");
+    EXPECT_STREQ(steps.FindTransformId(*skin), "skin-Children");
 }
 
 TEST_F(ColladaNodes, AGeometricOffsetMovesTheContentAlone)

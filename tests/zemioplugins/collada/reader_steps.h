@@ -15,36 +15,13 @@
 namespace zemsdk_vq_infra {
 
 /// A reader in the middle of a document, whose steps a test calls itself.
-struct KColladaReaderSteps {
-    explicit KColladaReaderSteps(KZemSdkManager& manager) : reader(manager, 0)
+struct KColladaReaderSteps : KZemReaderColladaPrivate {
+    explicit KColladaReaderSteps(KZemSdkManager& manager)
+        : KZemReaderColladaPrivate(reader, manager, ""), reader(manager, 0)
     {
-        reader.mPrivate = std::make_unique<KZemReaderColladaPrivate>();
     }
 
-    KZemReaderColladaPrivate& GetDocument() { return *reader.mPrivate; }
-
-    bool ImportLibrary(xmlNode* library) { return reader.ImportLibrary(nullptr, library); }
-    bool ImportGeometry(xmlNode* element) { return reader.ImportGeometry(element); }
-    void AddTextures(KZemMesh* mesh, const std::vector<KString>& ids) { reader.AddTextures(mesh, ids); }
-    bool ReadController(xmlNode* element) { return reader.ReadController(element); }
-    void CopyMesh(KZemMesh* destination, KZemMesh* source) { reader.CopyMesh(destination, source); }
-    void CopyCluster(KZemCluster* destination, KZemCluster* source)
-    {
-        reader.CopyCluster(destination, source);
-    }
-    void CopyCameraProperties(KZemCamera* destination, KZemCamera* source)
-    {
-        reader.CopyCameraProperties(destination, source);
-    }
-    bool AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph)
-    {
-        return reader.AddMorphShapes(mesh, node, morph);
-    }
-
-    static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member)
-    {
-        KZemReaderCollada::SplitTarget(target, nodeId, path, member);
-    }
+    bool ImportLibrary(xmlNode* library) { return KZemReaderColladaPrivate::ImportLibrary(nullptr, library); }
 
     KZemReaderCollada reader;
 };
@@ -90,7 +67,7 @@ protected:
     {
         const std::string text = "<geometry id='" + id + "'><mesh>" + content + "</mesh></geometry>";
         if (!steps.ImportGeometry(Parse(text))) return nullptr;
-        return static_cast<KZemMesh*>(*steps.GetDocument().mAttributeList.Find(id.c_str()));
+        return static_cast<KZemMesh*>(*steps.mAttributeList.Find(id.c_str()));
     }
 
     /// The errors and warnings so far, which are then forgotten.

@@ -13,27 +13,12 @@
 namespace zemsdk_vq_infra {
 
 /// A writer in the middle of a document, whose steps a test calls itself.
-struct KColladaWriterSteps {
-    KColladaWriterSteps(KZemSdkManager& manager, KZemScene* scene) : writer(manager, 0)
+struct KColladaWriterSteps : KZemWriterColladaPrivate {
+    KColladaWriterSteps(KZemSdkManager& manager, KZemScene* scene)
+        : KZemWriterColladaPrivate(writer, manager), writer(manager, 0)
     {
-        writer.mPrivate = std::make_unique<KZemWriterColladaPrivate>();
-        writer.mPrivate->mScene = scene;
+        mScene = scene;
     }
-
-    KZemWriterColladaPrivate& GetDocument() { return *writer.mPrivate; }
-
-    xmlNode* ExportNodeRecursive(xmlNode* parent, KZemNode* node)
-    {
-        return writer.ExportNodeRecursive(parent, node);
-    }
-    xmlNode* ExportCamera(KZemNode* node) { return writer.ExportCamera(node); }
-    xmlNode* ExportLight(KZemNode* node) { return writer.ExportLight(node); }
-    xmlNode* ExportMesh(KZemNode* node) { return writer.ExportMesh(node); }
-    xmlNode* ExportGeometry(KZemNode* node) { return writer.ExportGeometry(node); }
-    xmlNode* ExportMaterial(KZemSurfaceMaterial* material) { return writer.ExportMaterial(material); }
-    bool ExportSkin(KZemNode* node, KZemMesh* mesh) { return writer.ExportSkin(node, mesh); }
-    bool ExportMorph(KZemNode* node, KZemMesh* mesh) { return writer.ExportMorph(node, mesh); }
-    bool ExportAnimation(KZemNode* node) { return writer.ExportAnimation(node); }
 
     KZemWriterCollada writer;
 };

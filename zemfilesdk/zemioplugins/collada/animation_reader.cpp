@@ -409,7 +409,7 @@ void CopyToProperty(const ColladaCurveTarget& target, const KFCurve& curve)
 
 }  // namespace
 
-void KZemReaderCollada::ListDrivenTransforms(xmlNode* animation)
+void KZemReaderColladaPrivate::ListDrivenTransforms(xmlNode* animation)
 {
     std::vector<xmlNode*> pending = {animation};
     while (!pending.empty()) {
@@ -420,16 +420,16 @@ void KZemReaderCollada::ListDrivenTransforms(xmlNode* animation)
             if (!DaeIsNamed(child, "channel")) continue;
             KString nodeId, path, member;
             SplitTarget(DaeGetAttribute(child, "target"), nodeId, path, member);
-            const ColladaAnimationTarget* target = mPrivate->mAnimationTargets.Find(path);
-            if (target && target->transform) mPrivate->mDrivenTransforms.insert(target->transform);
+            const ColladaAnimationTarget* target = mAnimationTargets.Find(path);
+            if (target && target->transform) mDrivenTransforms.insert(target->transform);
         }
     }
 }
 
-bool KZemReaderCollada::ReadAnimation(xmlNode* animation, KZemScene* scene)
+bool KZemReaderColladaPrivate::ReadAnimation(xmlNode* animation, KZemScene* scene)
 {
     if (!DaeIsNamed(animation, "animation")) {
-        AddNotificationError("Node is not an animation node: " + DaeGetAttribute(animation, "id"));
+        mReader.AddNotificationError("Node is not an animation node: " + DaeGetAttribute(animation, "id"));
         return false;
     }
     std::vector<xmlNode*> pending = {animation};
@@ -450,7 +450,7 @@ bool KZemReaderCollada::ReadAnimation(xmlNode* animation, KZemScene* scene)
     return true;
 }
 
-bool KZemReaderCollada::ReadChannel(xmlNode* animation, xmlNode* channel, KZemScene* scene)
+bool KZemReaderColladaPrivate::ReadChannel(xmlNode* animation, xmlNode* channel, KZemScene* scene)
 {
     const KString target = DaeGetAttribute(channel, "target");
     KString nodeId, path, member;
@@ -458,22 +458,22 @@ bool KZemReaderCollada::ReadChannel(xmlNode* animation, xmlNode* channel, KZemSc
     const std::vector<ColladaShapeChannel>* shapes = nullptr;
     KZemNode* node = nullptr;
     if (nodeId.IsEmpty()) {
-        shapes = mPrivate->mShapeChannels.Find(path);
+        shapes = mShapeChannels.Find(path);
         if (!shapes) {
-            AddNotificationError("shape not found for animation: " + target);
+            mReader.AddNotificationError("shape not found for animation: " + target);
             return false;
         }
         // A morph that no node instances has none.
-        const auto copy = mPrivate->mMergedNodes.find(shapes->empty() ? nullptr : shapes->front().node);
-        if (copy != mPrivate->mMergedNodes.end()) node = copy->second;
+        const auto copy = mMergedNodes.find(shapes->empty() ? nullptr : shapes->front().node);
+        if (copy != mMergedNodes.end()) node = copy->second;
     } else {
         // What is no node of the document may be something that its nodes have.
         const KArrayTemplate<KZemNode*> owners = FindInstancingNodes(nodeId);
-        const bool isOwned = !mPrivate->mNodes.Find(nodeId) && owners.GetCount() > 0;
+        const bool isOwned = !mNodes.Find(nodeId) && owners.GetCount() > 0;
         node = isOwned ? owners[0] : FindNode(scene, nodeId);
     }
     if (!node) {
-        AddNotificationWarning("node channel not found for animation: " + target);
+        mReader.AddNotificationWarning("node channel not found for animation: " + target);
         return true;
     }
 
@@ -482,19 +482,19 @@ bool KZemReaderCollada::ReadChannel(xmlNode* animation, xmlNode* channel, KZemSc
     if (shapes) {
         const int index = DaeParseInt(member);
         if (!AddShapeRecord(records, *node, *shapes, index)) {
-            AddNotificationWarning("Could not get shape channel for shape " + KString(index) +
-                                   ", node: " + node->GetName());
+            mReader.AddNotificationWarning("Could not get shape channel for shape " + KString(index) +
+                                           ", node: " + node->GetName());
         }
     } else {
-        const ColladaAnimationTarget* found = mPrivate->mAnimationTargets.Find(path);
-        const bool drivesMatrix = DrivesMatrix(*mPrivate, animation, channel);
+        const ColladaAnimationTarget* found = mAnimationTargets.Find(path);
+        const bool drivesMatrix = DrivesMatrix(*this, animation, channel);
         if (!found && !drivesMatrix) {
-            AddNotificationWarning("unknown animation channel: " + path);
+            mReader.AddNotificationWarning("unknown animation channel: " + path);
             return true;
         }
         // Matrices for any other element are those of the node.
         xmlNode* transform = found && drivesMatrix == (found->kind == "matrix") ? found->transform : nullptr;
-        if (transform && HasPlaces(*mPrivate, *node, transform->parent)) transform = nullptr;
+        if (transform && HasPlaces(*this, *node, transform->parent)) transform = nullptr;
         if (drivesMatrix) {
             AddMatrixRecords(records, *node, transform);
         } else {
@@ -503,17 +503,17 @@ bool KZemReaderCollada::ReadChannel(xmlNode* animation, xmlNode* channel, KZemSc
                 case KFound::eYes:
                     break;
                 case KFound::eNoMember:
-                    AddNotificationWarning("unknown target in animation channel: " + member);
+                    mReader.AddNotificationWarning("unknown target in animation channel: " + member);
                     break;
                 case KFound::eNoKind:
-                    AddNotificationWarning("unknown animation channel: " + found->kind +
-                                           ". This animation will be lost.");
+                    mReader.AddNotificationWarning("unknown animation channel: " + found->kind +
+                                                   ". This animation will be lost.");
                     return true;
             }
         }
     }
     if (records.GetCount() == 0) {
-        AddNotificationWarning("could not find curve for target " + target);
+        mReader.AddNotificationWarning("could not find curve for target " + target);
         return true;
     }
     // Of a camera or light, all are without an object or none is.
@@ -524,7 +524,8 @@ bool KZemReaderCollada::ReadChannel(xmlNode* animation, xmlNode* channel, KZemSc
 }
 
 /// "node/translate.X" is the path "node/translate" with the member "X"; "weights(2)" has no node.
-void KZemReaderCollada::SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member)
+void KZemReaderColladaPrivate::SplitTarget(const KString& target, KString& nodeId, KString& path,
+                                           KString& member)
 {
     constexpr size_t kNone = std::string::npos;
     const std::string text = target.Buffer();
@@ -548,23 +549,23 @@ void KZemReaderCollada::SplitTarget(const KString& target, KString& nodeId, KStr
     member = tail.c_str();
 }
 
-KArrayTemplate<KZemNode*> KZemReaderCollada::FindInstancingNodes(const KString& id)
+KArrayTemplate<KZemNode*> KZemReaderColladaPrivate::FindInstancingNodes(const KString& id)
 {
     KArrayTemplate<KZemNode*> found;
-    const std::vector<KZemNode*>* nodes = mPrivate->mInstancingNodes.Find(id);
+    const std::vector<KZemNode*>* nodes = mInstancingNodes.Find(id);
     if (!nodes) return found;
     for (const KZemNode* node : *nodes) {
-        const auto copy = mPrivate->mMergedNodes.find(node);
-        if (copy != mPrivate->mMergedNodes.end() && copy->second) found.Add(copy->second);
+        const auto copy = mMergedNodes.find(node);
+        if (copy != mMergedNodes.end() && copy->second) found.Add(copy->second);
     }
     return found;
 }
 
-bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArrayTemplate<KFCurve*>& curves,
-                                    KArrayTemplate<ColladaCurveTarget*>& records, bool isPercent)
+bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
+                                           KArrayTemplate<KFCurve*>& curves,
+                                           KArrayTemplate<ColladaCurveTarget*>& records, bool isPercent)
 {
-    KZemReaderColladaPrivate& document = *mPrivate;
-    xmlNode* element = FindInAnimation(document, animation, DaeGetReference(channel, "source"));
+    xmlNode* element = FindInAnimation(*this, animation, DaeGetReference(channel, "source"));
     if (!element) {
         WarnOnce("sampler", "sampler not found for animation: " + DaeGetAttribute(channel, "target"));
         return true;
@@ -574,9 +575,9 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     const bool isMatrix = curveCount == kMatrixCurveCount;
     KSampler sampler;
     const auto complain = [this](bool isError, const KString& text) {
-        isError ? AddNotificationError(text) : AddNotificationWarning(text);
+        isError ? mReader.AddNotificationError(text) : mReader.AddNotificationWarning(text);
     };
-    if (!ReadSources(document, animation, element, isMatrix, sampler, complain)) return false;
+    if (!ReadSources(*this, animation, element, isMatrix, sampler, complain)) return false;
 
     // Matrices have one tangent and one interpolation for all that they drive.
     const int keyCount = sampler.times.GetCount(), positionsInKey = isMatrix ? 1 : curveCount;
@@ -588,11 +589,11 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     const int interpolationCount = sampler.interpolations.GetCount();
     if (outputCount != expected || !in.IsComplete() || !out.IsComplete() ||
         (interpolationCount != 0 && interpolationCount != expected && interpolationCount != keyCount)) {
-        AddNotificationWarning("Number of outputs (" + KString(outputCount) + ")," + " in tangents (" +
-                               KString(sampler.inTangents.GetCount()) + ")," + " out tangents (" +
-                               KString(sampler.outTangents.GetCount()) + ") " + " or interpolation (" +
-                               KString(interpolationCount) + ")" + " not the number expected (" +
-                               KString(expected) + ").");
+        mReader.AddNotificationWarning("Number of outputs (" + KString(outputCount) + ")," +
+                                       " in tangents (" + KString(sampler.inTangents.GetCount()) + ")," +
+                                       " out tangents (" + KString(sampler.outTangents.GetCount()) + ") " +
+                                       " or interpolation (" + KString(interpolationCount) + ")" +
+                                       " not the number expected (" + KString(expected) + ").");
     }
 
     for (int i = 0; i < sampler.outputs.GetCount(); ++i) sampler.outputs[i] *= unit;
@@ -606,9 +607,9 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     if (keys.empty()) return true;
 
     const KTime start = keys.front().time, stop = keys.back().time;
-    document.mAnimStart = document.mHasKeys ? std::min(document.mAnimStart, start) : start;
-    document.mAnimStop = document.mHasKeys ? std::max(document.mAnimStop, stop) : stop;
-    document.mHasKeys = true;
+    mAnimStart = mHasKeys ? std::min(mAnimStart, start) : start;
+    mAnimStop = mHasKeys ? std::max(mAnimStop, stop) : stop;
+    mHasKeys = true;
 
     // Handles of the numbers in a matrix say nothing about angles.
     const bool hasTangents = sampler.hasTangents && (!isMatrix || (in.IsComplete() && out.IsComplete()));
@@ -654,8 +655,8 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     for (int i = 0; i < curveCount; ++i) {
         const ColladaCurveTarget& target = *records[i];
         if (target.transform) {
-            auto& curve = document.mTransformCurves[KZemCheckedCast<KZemNode>(target.object)]
-                                                   [{target.transform, target.component}];
+            auto& curve = mTransformCurves[KZemCheckedCast<KZemNode>(target.object)]
+                                          [{target.transform, target.component}];
             curve = std::make_unique<KFCurve>();
             curve->CopyFrom(*curves[i], true);
         } else {
@@ -665,14 +666,14 @@ bool KZemReaderCollada::ReadSampler(xmlNode* animation, xmlNode* channel, KArray
     return true;
 }
 
-void KZemReaderCollada::SampleProducts()
+void KZemReaderColladaPrivate::SampleProducts()
 {
     // What a few numbers of a document can cost is bounded.
     constexpr size_t kMaxFrameCount = 200'000;
-    const size_t nodeCount = mPrivate->mTransformCurves.size();
-    for (const auto& [node, drivers] : mPrivate->mTransformCurves) {
+    const size_t nodeCount = mTransformCurves.size();
+    for (const auto& [node, drivers] : mTransformCurves) {
         const std::vector<xmlNode*> transforms =
-            DaeListTransforms(drivers.begin()->first.first->parent, mPrivate->mDrivenTransforms);
+            DaeListTransforms(drivers.begin()->first.first->parent, mDrivenTransforms);
         const auto getProduct = [&transforms](const ColladaTransformCurves& moving, KTime time) {
             KZemXMatrix product;
             for (xmlNode* transform : transforms) {

@@ -208,14 +208,15 @@ void TakeSamples(std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTime peri
 {
     std::sort(nodes.begin(), nodes.end(),
               [](const auto& a, const auto& b) { return a.second->mStart < b.second->mStart; });
-    std::vector<std::pair<KZemNode*, KSamples*>> active;
+    std::vector<std::pair<KColladaMatrix, KSamples*>> active;
     KTime time;
     for (size_t next = 0; next < nodes.size() || !active.empty(); time += period) {
         if (active.empty()) time = nodes[next].second->mStart;
-        while (next < nodes.size() && nodes[next].second->mStart <= time) active.push_back(nodes[next++]);
-        for (const auto& [node, samples] : active) {
+        for (; next < nodes.size() && nodes[next].second->mStart <= time; ++next)
+            active.emplace_back(*nodes[next].first, nodes[next].second);
+        for (const auto& [matrix, samples] : active) {
             samples->mSeconds.Add(time.GetSecondDouble());
-            samples->mMatrices.Add(KZemWriterColladaPrivate::GetLocalMatrix(*node, time));
+            samples->mMatrices.Add(matrix.Get(time));
         }
         active.erase(std::remove_if(active.begin(), active.end(),
                                     [&](const auto& item) { return item.second->mStop - time < period; }),
@@ -238,68 +239,66 @@ bool KZemWriterColladaPrivate::IsAnimated(KZemProperty& property, int component)
     return node && (component < 0 ? node->KeyGetCount(true) : node->KeyGetCountOnChild(component)) > 0;
 }
 
-bool KZemWriterCollada::ExportAnimation(KZemNode* node)
+bool KZemWriterColladaPrivate::ExportAnimation(KZemNode* node)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    if (state.mSingleMatrix && !SampleTransforms(node)) return false;
+    if (mSingleMatrix && !SampleTransforms(node)) return false;
     for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
         KZemNodeAttribute* attribute = next->GetNodeAttribute();
         if (!HasKeys(*next) && !(attribute && HasKeys(*attribute))) continue;
         std::unique_ptr<xmlNode, decltype(&xmlFreeNode)> animation(DaeNewElement("animation"), &xmlFreeNode);
-        DaeAddAttribute(animation.get(), "id", state.mIds.Get(*next, "-anim").c_str());
-        DaeAddAttribute(animation.get(), "name", state.mIds.Get(*next).c_str());
+        DaeAddAttribute(animation.get(), "id", mIds.Get(*next, "-anim").c_str());
+        DaeAddAttribute(animation.get(), "name", mIds.Get(*next).c_str());
         ExportNodeAnimation(next, animation.get());
-        if (animation->children) xmlAddChild(state.mLibraryAnimations.Get(), animation.release());
+        if (animation->children) xmlAddChild(mLibraryAnimations.Get(), animation.release());
     }
     return true;
 }
 
-bool KZemWriterCollada::SampleTransforms(KZemNode* root)
+bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    const int64_t period = state.mSamplingPeriod.Get();
+    const int64_t period = mSamplingPeriod.Get();
     const auto intervals = ListIntervals(root);
     // By what the times of their samples leave when they are divided by the period.
     std::map<int64_t, std::vector<std::pair<KZemNode*, KSamples*>>> groups;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
-        if (!IsTransformAnimated(*node) || !state.FindTransformId(*node)) continue;
+        if (!IsTransformAnimated(*node) || !FindTransformId(*node)) continue;
         const KTimeSpan& span = intervals.at(node);
         const int64_t start = span.GetStart().Get(), stop = span.GetStop().Get();
         if ((uint64_t(stop) - uint64_t(start)) / uint64_t(period) >= kMostSamples) {
-            AddNotificationError(KString("The animation is too long to be sampled: node ") + node->GetName());
-            GetError().SetLastErrorID(eUnidentifiedError);
+            mWriter.AddNotificationError(KString("The animation is too long to be sampled: node ") +
+                                         node->GetName());
+            mWriter.GetError().SetLastErrorID(KZemWriter::eUnidentifiedError);
             return false;
         }
-        KSamples& samples = state.mSamples[node];
+        KSamples& samples = mSamples[node];
         samples.mStart = start;
         samples.mStop = stop;
         groups[(start % period + period) % period].emplace_back(node, &samples);
     }
-    for (auto& [phase, nodes] : groups) TakeSamples(nodes, state.mSamplingPeriod);
+    for (auto& [phase, nodes] : groups) TakeSamples(nodes, mSamplingPeriod);
     return true;
 }
 
-bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
+bool KZemWriterColladaPrivate::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    KSingleCurves curves(state.mSamplingPeriod);
+    KSingleCurves curves(mSamplingPeriod);
     const auto exportCurve = [&](KFCurve* curve, const char* target, const char* member = "",
                                  bool isPercent = false) {
         if (curve) ExportCurve(animation, node, curve, target, member, false, isPercent, true);
     };
 
-    if (const auto samples = state.mSamples.find(node); samples != state.mSamples.end()) {
+    if (const auto samples = mSamples.find(node); samples != mSamples.end()) {
         const KSamples& taken = samples->second;
         KStringList interpolations;
         for (int i = 0; i < taken.mSeconds.GetCount(); ++i) interpolations.Add("LINEAR");
-        KChannelElements elements(animation, state.mIds, *node);
+        KChannelElements elements(animation, mIds, *node);
         elements.AddNumbers("INPUT", "-Matrix-animation-input", "TIME", taken.mSeconds);
         elements.AddMatrices("-Matrix-animation-output-transform", taken.mMatrices);
         elements.AddInterpolations("-Interpolations", interpolations);
-        elements.Finish("-Matrix-animation-transform", std::string(state.FindTransformId(*node)) + "/matrix");
-        state.mSamples.erase(samples);
+        elements.Finish("-Matrix-animation-transform", std::string(FindTransformId(*node)) + "/matrix");
+        mSamples.erase(samples);
     }
-    if (!state.mSingleMatrix && state.FindTransformId(*node)) {
+    if (!mSingleMatrix && FindTransformId(*node)) {
         for (const KTransformChannel& channel : kTransformChannels) {
             KFCurve* curve = curves.Find(node->*channel.property, channel.component);
             if (curve)
@@ -334,7 +333,7 @@ bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
                 if (KFCurve* focalLength = curves.Find(camera->FocalLength)) {
                     KFCurve fieldOfView;
                     ConvertFocalLengthCurve(&fieldOfView, focalLength, camera);
-                    AddNotificationWarning("Camera Focal Length converted to Field Of View");
+                    mWriter.AddNotificationWarning("Camera Focal Length converted to Field Of View");
                     exportCurve(&fieldOfView, "xfov");
                 }
                 break;
@@ -348,13 +347,14 @@ bool KZemWriterCollada::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
                     true, false);
     }
     if (curves.HasTooLong()) {
-        AddNotificationWarning(KString("The animation is too long to be sampled: node ") + node->GetName());
+        mWriter.AddNotificationWarning(KString("The animation is too long to be sampled: node ") +
+                                       node->GetName());
     }
     return true;
 }
 
-void KZemWriterCollada::ConvertFocalLengthCurve(KFCurve* destination, KFCurve* focalLength,
-                                                KZemCamera* camera)
+void KZemWriterColladaPrivate::ConvertFocalLengthCurve(KFCurve* destination, KFCurve* focalLength,
+                                                       KZemCamera* camera)
 {
     const auto convert = [camera](double length) { return camera->ComputeFieldOfView(length); };
     // With the interpolations: a cut between two lenses stays one.
@@ -388,8 +388,9 @@ void KZemWriterCollada::ConvertFocalLengthCurve(KFCurve* destination, KFCurve* f
     destination->KeyModifyEnd();
 }
 
-bool KZemWriterCollada::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve* curve, const KString& target,
-                                    const KString& member, bool isMorph, bool isPercent, bool isAttribute)
+bool KZemWriterColladaPrivate::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve* curve,
+                                           const KString& target, const KString& member, bool isMorph,
+                                           bool isPercent, bool isAttribute)
 {
     const double unit = isMorph || isPercent ? kPercent : 1;
     const int count = curve->KeyGetCount();
@@ -422,10 +423,9 @@ bool KZemWriterCollada::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve*
         interpolations.Add(GetInterpolationName(curve->KeyGetInterpolation(i)));
     }
 
-    KDocumentIds& ids = mPrivate->mIds;
     const std::string word = target.Buffer(), part = member.Buffer();
     const std::string prefix = (isMorph || isAttribute ? "-lib-" : "-") + word + "-animation";
-    KChannelElements elements(animation, ids, *node);
+    KChannelElements elements(animation, mIds, *node);
     elements.AddNumbers("INPUT", prefix + "-input" + part, "TIME", times);
     elements.AddNumbers("OUTPUT", prefix + "-output" + part, member, values);
     if (hasWeights) {
@@ -439,13 +439,11 @@ bool KZemWriterCollada::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve*
 
     std::string path;
     if (isMorph) {
-        path = ids.Get(*node, "-lib-" + word) + "(" + part + ")";
+        path = mIds.Get(*node, "-lib-" + word) + "(" + part + ")";
     } else {
         // The transform of a skinned mesh stands on another element than the mesh.
         const bool isTransform = !isAttribute && word != kVisibility;
-        path = isAttribute   ? ids.Get(*node, "-lib")
-               : isTransform ? mPrivate->FindTransformId(*node)
-                             : ids.Get(*node);
+        path = isAttribute ? mIds.Get(*node, "-lib") : isTransform ? FindTransformId(*node) : mIds.Get(*node);
         path += "/" + word + (part.empty() ? "" : "." + part);
     }
     elements.Finish(prefix + part, path);

@@ -107,17 +107,17 @@ void SetLens(KZemCamera& camera)
 
 }  // namespace
 
-bool KZemReaderCollada::ImportCamera(xmlNode* element)
+bool KZemReaderColladaPrivate::ImportCamera(xmlNode* element)
 {
     const KString id = DaeGetAttribute(element, "id");
     xmlNode* optics = DaeFindChild(element, "optics");
     if (!optics) {
-        AddNotificationError("Camera node " + id + " has no <optics> node.");
+        mReader.AddNotificationError("Camera node " + id + " has no <optics> node.");
         return false;
     }
     xmlNode* common = DaeGetTechniqueCommon(optics);
     if (!common) {
-        AddNotificationError("no <technique> node found for camera node " + id);
+        mReader.AddNotificationError("no <technique> node found for camera node " + id);
         return false;
     }
 
@@ -127,8 +127,8 @@ bool KZemReaderCollada::ImportCamera(xmlNode* element)
     for (xmlNode* projection : DaeChildren(common)) {
         const bool isOrthographic = DaeIsNamed(projection, "orthographic");
         if (!isOrthographic && !DaeIsNamed(projection, "perspective")) {
-            AddNotificationWarning(KString("unknown camera type: ") + DaeGetName(projection) +
-                                   ". Camera type will be set to Perspective.");
+            mReader.AddNotificationWarning(KString("unknown camera type: ") + DaeGetName(projection) +
+                                           ". Camera type will be set to Perspective.");
         }
         camera->CameraProjectionType.Set(isOrthographic ? KZemCamera::eOrthogonal : KZemCamera::ePerspective);
         KView view;
@@ -137,7 +137,7 @@ bool KZemReaderCollada::ImportCamera(xmlNode* element)
             if (!ReadCameraParameter(parameter, *camera, view)) {
                 WarnOnce(name, KString("Unrecognized camera parameter: ") + name);
             }
-            AddTarget(*mPrivate, id, parameter);
+            AddTarget(*this, id, parameter);
         }
         ApplyView(view, *camera);
         hasAngle |= view.xfov >= 0 || view.yfov >= 0;
@@ -159,16 +159,16 @@ bool KZemReaderCollada::ImportCamera(xmlNode* element)
             } else {
                 WarnOnce(name, KString("Unrecognized ") + kDaeOwnProfile + " camera parameter: " + name);
             }
-            AddTarget(*mPrivate, id, parameter);
+            AddTarget(*this, id, parameter);
         }
         camera->FieldOfView.Set(fieldOfView);
     }
     if (hasAngle) SetLens(*camera);
-    mPrivate->mAttributeList.Add(id, camera);
+    mAttributeList.Add(id, camera);
     return true;
 }
 
-bool KZemReaderCollada::ImportLight(KZemScene* scene, xmlNode* element)
+bool KZemReaderColladaPrivate::ImportLight(KZemScene* scene, xmlNode* element)
 {
     const KString id = DaeGetAttribute(element, "id");
     const auto warnOfUnsupported = [this](const KString& name) {
@@ -191,7 +191,7 @@ bool KZemReaderCollada::ImportLight(KZemScene* scene, xmlNode* element)
         } else if (DaeIsNamed(kind, "spot")) {
             createLight(KZemLight::eSpotLight);
         } else {
-            AddNotificationWarning(KString("Unknown light type: ") + DaeGetName(kind));
+            mReader.AddNotificationWarning(KString("Unknown light type: ") + DaeGetName(kind));
         }
         for (xmlNode* parameter : DaeChildren(kind)) {
             const KString name = DaeGetName(parameter);
@@ -211,9 +211,10 @@ bool KZemReaderCollada::ImportLight(KZemScene* scene, xmlNode* element)
                        name == "quadratic_attenuation" || name == "falloff_exponent") {
                 warnOfUnsupported(name);
             } else {
-                AddNotificationWarning("Unknown light parameter <" + name + "> on light \"" + id + "\"");
+                mReader.AddNotificationWarning("Unknown light parameter <" + name + "> on light \"" + id +
+                                               "\"");
             }
-            AddTarget(*mPrivate, id, parameter);
+            AddTarget(*this, id, parameter);
         }
     }
 
@@ -224,9 +225,9 @@ bool KZemReaderCollada::ImportLight(KZemScene* scene, xmlNode* element)
         } else if (light) {
             light->Intensity.Set(ReadNumber(parameter) * kPercent);
         }
-        AddTarget(*mPrivate, id, parameter);
+        AddTarget(*this, id, parameter);
     }
-    mPrivate->mAttributeList.Add(id, light);
+    mAttributeList.Add(id, light);
     return true;
 }
 

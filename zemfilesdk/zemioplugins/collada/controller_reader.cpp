@@ -76,12 +76,12 @@ bool HasCornerNormals(KZemGeometryBase& geometry)
 
 }  // namespace
 
-bool KZemReaderCollada::ReadController(xmlNode* element)
+bool KZemReaderColladaPrivate::ReadController(xmlNode* element)
 {
     auto controller = std::make_unique<ColladaController>();
     const KString& id = controller->id = DaeGetAttribute(element, "id");
     const auto fail = [this](const KString& text) {
-        AddNotificationError(text);
+        mReader.AddNotificationError(text);
         return false;
     };
     bool hasSkin = false, hasMorph = false;
@@ -102,8 +102,8 @@ bool KZemReaderCollada::ReadController(xmlNode* element)
             const KString method = DaeGetAttribute(child, "method");
             const bool isNormalized = method.IsEmpty() || method == "NORMALIZED";
             if (!isNormalized && method != "RELATIVE") {
-                AddNotificationWarning("Morph " + id + " has method " + method +
-                                       ", which is not supported. Morph will be read as RELATIVE.");
+                mReader.AddNotificationWarning("Morph " + id + " has method " + method +
+                                               ", which is not supported. Morph will be read as RELATIVE.");
             }
             controller->source = DaeGetAttribute(child, "source");
             KArrayTemplate<double>& weights = controller->morphWeights;
@@ -111,9 +111,10 @@ bool KZemReaderCollada::ReadController(xmlNode* element)
                 return false;
             for (int i = 0; isNormalized && i < weights.GetCount(); ++i) weights[i] *= kPercent;
             // Known even if no node ever has these shapes.
-            mPrivate->mShapeChannels[controller->morphWeightSource];
+            mShapeChannels[controller->morphWeightSource];
         } else {
-            AddNotificationWarning(KString("unknown structure in controller: <") + DaeGetName(child) + ">");
+            mReader.AddNotificationWarning(KString("unknown structure in controller: <") + DaeGetName(child) +
+                                           ">");
         }
     }
     if (controller->source.IsEmpty()) return fail("Controller is missing a source");
@@ -129,14 +130,14 @@ bool KZemReaderCollada::ReadController(xmlNode* element)
             controller->bindPose->Add(cluster->GetLink(), cluster->GetTransformLinkMatrix(link), false, true);
         }
     }
-    mPrivate->mControllerList.Add(id, std::move(controller));
+    mControllerList.Add(id, std::move(controller));
     return true;
 }
 
-bool KZemReaderCollada::ReadVertexWeights(xmlNode* skin, KArrayTemplate<KZemCluster*>& clusters)
+bool KZemReaderColladaPrivate::ReadVertexWeights(xmlNode* skin, KArrayTemplate<KZemCluster*>& clusters)
 {
     const auto fail = [this](const KString& text) {
-        AddNotificationError(text);
+        mReader.AddNotificationError(text);
         return false;
     };
     xmlNode* element = DaeFindChild(skin, "vertex_weights");
@@ -182,7 +183,7 @@ bool KZemReaderCollada::ReadVertexWeights(xmlNode* skin, KArrayTemplate<KZemClus
     KArrayTemplate<int> counts, indices;
     DaeParseInts(DaeGetContent(DaeFindChild(element, "vcount")), counts);
     DaeParseInts(DaeGetContent(DaeFindChild(element, "v")), indices);
-    const KZemMesh* mesh = FindMesh(*mPrivate, DaeGetReference(skin, "source"));
+    const KZemMesh* mesh = FindMesh(*this, DaeGetReference(skin, "source"));
     const int pointCount = std::min(counts.GetCount(), mesh ? mesh->GetControlPointsCount() : INT_MAX);
     const int* influence = indices.GetArray();
     int influencesLeft = indices.GetCount() / stride;
@@ -199,10 +200,10 @@ bool KZemReaderCollada::ReadVertexWeights(xmlNode* skin, KArrayTemplate<KZemClus
     return true;
 }
 
-bool KZemReaderCollada::ReadJoints(xmlNode* skin, KArrayTemplate<KZemCluster*>& clusters)
+bool KZemReaderColladaPrivate::ReadJoints(xmlNode* skin, KArrayTemplate<KZemCluster*>& clusters)
 {
     const auto fail = [this](const KString& text) {
-        AddNotificationError(text);
+        mReader.AddNotificationError(text);
         return false;
     };
     xmlNode* element = DaeFindChild(skin, "joints");
@@ -244,11 +245,11 @@ bool KZemReaderCollada::ReadJoints(xmlNode* skin, KArrayTemplate<KZemCluster*>& 
     return true;
 }
 
-bool KZemReaderCollada::ReadMorph(xmlNode* morph, KArrayTemplate<KString*>& targets, KString& weightSource,
-                                  KArrayTemplate<double>& weights)
+bool KZemReaderColladaPrivate::ReadMorph(xmlNode* morph, KArrayTemplate<KString*>& targets,
+                                         KString& weightSource, KArrayTemplate<double>& weights)
 {
     const auto fail = [this](const KString& text) {
-        AddNotificationError(text);
+        mReader.AddNotificationError(text);
         return false;
     };
     xmlNode* element = DaeFindChild(morph, "targets");
@@ -274,13 +275,13 @@ bool KZemReaderCollada::ReadMorph(xmlNode* morph, KArrayTemplate<KString*>& targ
     return true;
 }
 
-bool KZemReaderCollada::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph)
+bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph)
 {
     if (morph.morphTargets.GetCount() == 0) return true;
     bool hasCornerNormals = HasCornerNormals(*mesh);
     for (int i = 0; i < morph.morphTargets.GetCount(); ++i) {
         const KString& id = *morph.morphTargets[i];
-        KZemNodeAttribute** attribute = mPrivate->mAttributeList.Find(id);
+        KZemNodeAttribute** attribute = mAttributeList.Find(id);
         KZemMesh* target = attribute ? KZemCheckedCast<KZemMesh>(*attribute) : nullptr;
         if (!target) continue;
         KZemShape* shape = KZemShape::Create(&mManager, "");
@@ -288,36 +289,35 @@ bool KZemReaderCollada::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const Col
         const int index = mesh->AddShape(shape, id);
         if (index < 0) {
             shape->Destroy();
-            AddNotificationError("could not add shape " + id + " to mesh " + node->GetName() +
-                                 ";\nError code is " + mesh->GetLastErrorString());
+            mReader.AddNotificationError("could not add shape " + id + " to mesh " + node->GetName() +
+                                         ";\nError code is " + mesh->GetLastErrorString());
             return false;
         }
         mesh->SetDefaultShape(id, morph.morphWeights[i]);
-        mPrivate->mShapeChannels[morph.morphWeightSource].push_back(
-            {morph.morphWeightSource, node, id, index, i});
+        mShapeChannels[morph.morphWeightSource].push_back({morph.morphWeightSource, node, id, index, i});
         hasCornerNormals = hasCornerNormals && HasCornerNormals(*shape);
     }
 
     // Normals of control points are in their places already.
     if (!hasCornerNormals) return true;
-    mPrivate->mStatus = KZemGeometryConverter(&mManager).EmulateNormalsByPolygonVertex(mesh);
-    if (!mPrivate->mStatus) {
-        AddNotificationError(
+    mStatus = KZemGeometryConverter(&mManager).EmulateNormalsByPolygonVertex(mesh);
+    if (!mStatus) {
+        mReader.AddNotificationError(
             "Badly formed mesh or shape; Could not convert shape normals to polygon vertex.");
     }
-    return mPrivate->mStatus;
+    return mStatus;
 }
 
-void KZemReaderCollada::CopyMesh(KZemMesh* destination, KZemMesh* source)
+void KZemReaderColladaPrivate::CopyMesh(KZemMesh* destination, KZemMesh* source)
 {
     *destination = *source;
-    const auto slots = mPrivate->mMaterialSlots.find(source);
-    if (slots == mPrivate->mMaterialSlots.end()) return;
+    const auto slots = mMaterialSlots.find(source);
+    if (slots == mMaterialSlots.end()) return;
     const std::vector<KZemSurfaceMaterial*> copy = slots->second;
-    mPrivate->mMaterialSlots[destination] = copy;
+    mMaterialSlots[destination] = copy;
 }
 
-void KZemReaderCollada::CopyCluster(KZemCluster* destination, KZemCluster* source)
+void KZemReaderColladaPrivate::CopyCluster(KZemCluster* destination, KZemCluster* source)
 {
     const int first = destination->GetControlPointIndicesCount();
     const int count = source->GetControlPointIndicesCount();
@@ -331,7 +331,7 @@ void KZemReaderCollada::CopyCluster(KZemCluster* destination, KZemCluster* sourc
     destination->SetLinkMode(source->GetLinkMode());
 }
 
-void KZemReaderCollada::CopyShapeGeometry(KZemGeometryBase* destination, KZemGeometryBase* source)
+void KZemReaderColladaPrivate::CopyShapeGeometry(KZemGeometryBase* destination, KZemGeometryBase* source)
 {
     destination->InitControlPoints(source->GetControlPointsCount());
     std::copy_n(source->GetControlPoints(), source->GetControlPointsCount(), destination->GetControlPoints());

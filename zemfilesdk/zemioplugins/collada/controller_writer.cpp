@@ -98,28 +98,28 @@ void AddReferenceSource(xmlNode* parent, const std::string& id, const std::vecto
 
 }  // namespace
 
-bool KZemWriterCollada::ExportSkin(KZemNode* node, KZemMesh* mesh)
+bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
 {
-    KDocumentIds& ids = mPrivate->mIds;
     bool hasWarned = false;
     std::vector<KZemCluster*> joints;
     for (KZemCluster* cluster : KZemListSkinClusters(mesh)) {
-        const KZemNode* link = KZemWriterColladaPrivate::GetJoint(*node, *cluster);
+        const KZemNode* link = GetJoint(*node, *cluster);
         if (link) joints.push_back(cluster);
         if (!link && cluster->GetLink()) {
             const KString text = node->GetNameWithoutNameSpacePrefix() + " will not follow " +
                                  cluster->GetLink()->GetName() + ", which belongs to another scene.";
-            AddNotificationWarning(text);
-            GetMessage() += text + "\n";
+            mWriter.AddNotificationWarning(text);
+            mWriter.GetMessage() += text + "\n";
             continue;
         }
         const KZemCluster::ELinkMode mode = cluster->GetLinkMode();
         if (link && mode != KZemCluster::eNormalize && mode != KZemCluster::eTotal1) {
-            AddNotificationWarning("link " + link->GetNameWithoutNameSpacePrefix() +
-                                   "'s mode is not supported. It will be treated as mode eTOTAL1.");
+            mWriter.AddNotificationWarning("link " + link->GetNameWithoutNameSpacePrefix() +
+                                           "'s mode is not supported. It will be treated as mode eTOTAL1.");
             hasWarned = true;
         } else if (!link && !hasWarned) {
-            AddNotificationWarning(("Not able to export all links for mesh " + ids.Get(*node)).c_str());
+            mWriter.AddNotificationWarning(
+                ("Not able to export all links for mesh " + mIds.Get(*node)).c_str());
             hasWarned = true;
         }
     }
@@ -138,18 +138,18 @@ bool KZemWriterCollada::ExportSkin(KZemNode* node, KZemMesh* mesh)
         // There is one matrix for the mesh, which a further skin may have been bound with elsewhere.
         if (!AreSame(transform, bindShape)) link = link * transform * bindShape.Inverse();
         bindMatrices.Add(link);
-        const char* id = mPrivate->FindTransformId(*joint->GetLink());
-        names.Add(id ? id : ids.Get(*joint->GetLink()).c_str());
+        const char* id = FindTransformId(*joint->GetLink());
+        names.Add(id ? id : mIds.Get(*joint->GetLink()).c_str());
     }
 
-    const std::string jointsId = ids.Get(*node, "Controller-Joints");
-    const std::string matricesId = ids.Get(*node, "Controller-Matrices");
-    const std::string weightsId = ids.Get(*node, "Controller-Weights");
-    xmlNode* controller = DaeAddElement(mPrivate->mLibraryControllers.Get(), "controller");
-    DaeAddAttribute(controller, "id", ids.Get(*node, "Controller").c_str());
+    const std::string jointsId = mIds.Get(*node, "Controller-Joints");
+    const std::string matricesId = mIds.Get(*node, "Controller-Matrices");
+    const std::string weightsId = mIds.Get(*node, "Controller-Weights");
+    xmlNode* controller = DaeAddElement(mLibraryControllers.Get(), "controller");
+    DaeAddAttribute(controller, "id", mIds.Get(*node, "Controller").c_str());
     xmlNode* skin = DaeAddElement(controller, "skin");
     DaeAddReference(skin, "source",
-                    ids.Get(*node, mesh->GetShapeCount() > 0 ? "-lib-morph" : "-lib").c_str());
+                    mIds.Get(*node, mesh->GetShapeCount() > 0 ? "-lib-morph" : "-lib").c_str());
     DaeAddElement(skin, "bind_shape_matrix", DaeMatrixText(bindShape));
     DaeAddNameSource(skin, jointsId.c_str(), names, "name", true);
     DaeAddXMatrixSource(skin, matricesId.c_str(), bindMatrices);
@@ -181,16 +181,15 @@ bool KZemWriterCollada::ExportSkin(KZemNode* node, KZemMesh* mesh)
     return true;
 }
 
-bool KZemWriterCollada::ExportMorph(KZemNode* node, KZemMesh* mesh)
+bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
 {
-    KDocumentIds& ids = mPrivate->mIds;
     // The copy has the points, and the node's own geometry the weights.
     KZemGeometry& geometry = *node->GetGeometry();
     std::vector<std::string> targets;
     KArrayTemplate<double> weights;
     for (int i = 0; i < mesh->GetShapeCount(); ++i) {
         KZemMesh* target = KZemMesh::Create(&mManager, "");
-        mPrivate->mShapeGeometryList.emplace_back("", target);
+        mShapeGeometryList.emplace_back("", target);
         CopyMeshForShape(target, mesh);
         KZemShape& shape = *mesh->GetShape(i);
         std::copy_n(shape.GetControlPoints(),
@@ -199,20 +198,20 @@ bool KZemWriterCollada::ExportMorph(KZemNode* node, KZemMesh* mesh)
         if (AreAlike(GetNormals(shape), GetNormals(*target))) target->InitNormals(&shape);
 
         const char* name = mesh->GetShapeName(i);
-        targets.push_back(ids.Get(target, name, "-lib"));
-        mPrivate->mShapeGeometryList.back().first = targets.back().c_str();
+        targets.push_back(mIds.Get(target, name, "-lib"));
+        mShapeGeometryList.back().first = targets.back().c_str();
         // A single key makes no channel.
         const KFCurve* curve = geometry.GetShapeChannel(name);
         const bool isStill = curve && curve->KeyGetCount() == 1;
         weights.Add((isStill ? double(curve->KeyGetValue(0)) : geometry.GetDefaultShape(name)) / kPercent);
     }
 
-    const std::string targetsId = ids.Get(*node, "-lib-morph-targets");
-    const std::string weightsId = ids.Get(*node, "-lib-morph-weights");
-    xmlNode* controller = DaeAddElement(mPrivate->mLibraryControllers.Get(), "controller");
-    DaeAddAttribute(controller, "id", ids.Get(*node, "-lib-morph").c_str());
+    const std::string targetsId = mIds.Get(*node, "-lib-morph-targets");
+    const std::string weightsId = mIds.Get(*node, "-lib-morph-weights");
+    xmlNode* controller = DaeAddElement(mLibraryControllers.Get(), "controller");
+    DaeAddAttribute(controller, "id", mIds.Get(*node, "-lib-morph").c_str());
     xmlNode* morph = DaeAddElement(controller, "morph");
-    DaeAddReference(morph, "source", ids.Get(*node, "-lib").c_str());
+    DaeAddReference(morph, "source", mIds.Get(*node, "-lib").c_str());
     DaeAddAttribute(morph, "method", "NORMALIZED");
     AddReferenceSource(morph, targetsId, targets);
     KStringList parameters;
@@ -224,7 +223,7 @@ bool KZemWriterCollada::ExportMorph(KZemNode* node, KZemMesh* mesh)
     return true;
 }
 
-void KZemWriterCollada::CopyMeshForShape(KZemMesh* destination, KZemMesh* source)
+void KZemWriterColladaPrivate::CopyMeshForShape(KZemMesh* destination, KZemMesh* source)
 {
     destination->InitControlPoints(source->GetControlPointsCount());
     std::copy_n(source->GetControlPoints(), source->GetControlPointsCount(), destination->GetControlPoints());

@@ -6,6 +6,8 @@
 #include <new>
 #include <string>
 
+#include <libxml/parserInternals.h>
+
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
@@ -53,6 +55,7 @@ public:
     KCleanText& operator=(const KCleanText&) = delete;
 
     const xmlChar* Get() const { return ToXml(mText); }
+    int CountBytes() const { return int(std::strlen(mText)); }
 
 private:
     /// As the first byte has it, but not beyond the end.
@@ -67,6 +70,14 @@ private:
     std::string mCleaned;
 };
 
+/// There is nothing to escape in numbers, and libxml2 needn't look for it when it saves them.
+xmlNode* AddNumbers(xmlNode* parent, const char* arrayId, const std::string& text, int count)
+{
+    xmlNode* array = DaeAddArray(parent, "float", text.c_str(), arrayId, count);
+    if (array->children) array->children->name = xmlStringTextNoenc;
+    return array;
+}
+
 /// One item a line, its components separated by blanks.
 template <class T>
 xmlNode* AddLines(xmlNode* parent, const char* arrayId, const KArrayTemplate<T>& items, int size)
@@ -79,7 +90,7 @@ xmlNode* AddLines(xmlNode* parent, const char* arrayId, const KArrayTemplate<T>&
             text += k + 1 < size ? ' ' : '\n';
         }
     }
-    return DaeAddArray(parent, "float", text.c_str(), arrayId, items.GetCount() * size);
+    return AddNumbers(parent, arrayId, text, items.GetCount() * size);
 }
 
 struct KSource {
@@ -164,7 +175,10 @@ xmlNode* DaeAddElement(xmlNode* parent, const char* name, const char* text)
 {
     xmlNode* element = Check(xmlNewDocNode(parent->doc, nullptr, ToXml(name), nullptr));
     xmlAddChild(parent, element);
-    if (text && *text) xmlAddChild(element, Check(xmlNewDocText(parent->doc, KCleanText(text).Get())));
+    if (text && *text) {
+        const KCleanText clean(text);
+        xmlAddChild(element, Check(xmlNewDocTextLen(parent->doc, clean.Get(), clean.CountBytes())));
+    }
     return element;
 }
 
@@ -212,12 +226,14 @@ xmlNode* DaeAddArray(xmlNode* parent, const char* type, const char* text, const 
 xmlNode* DaeAddFloatArray(xmlNode* parent, const char* arrayId, const KArrayTemplate<double>& values)
 {
     constexpr int kValuesInLine = 16;
+    constexpr size_t kUsualLength = 10;
     std::string text = "\n";
+    text.reserve(size_t(values.GetCount()) * kUsualLength);
     for (int i = 0; i < values.GetCount(); ++i) {
         text += i % kValuesInLine == 0 ? '\n' : ' ';
         text += DaeFormat(values[i]);
     }
-    return DaeAddArray(parent, "float", text.c_str(), arrayId, values.GetCount());
+    return AddNumbers(parent, arrayId, text, values.GetCount());
 }
 
 xmlNode* DaeAddFloatArray2(xmlNode* parent, const char* arrayId, const KArrayTemplate<KZemVector2>& vectors)

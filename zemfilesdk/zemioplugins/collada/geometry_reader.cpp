@@ -361,40 +361,40 @@ private:
 
 }  // namespace
 
-bool KZemReaderCollada::ImportGeometry(xmlNode* geometry)
+bool KZemReaderColladaPrivate::ImportGeometry(xmlNode* geometry)
 {
     const KString id = DaeGetAttribute(geometry, "id");
     KZemMesh* mesh = nullptr;
     for (xmlNode* child : DaeChildren(geometry)) {
         if (!DaeIsNamed(child, "mesh")) {
-            AddNotificationError(KString("Unrecognized geometry element: ") + DaeGetName(child));
+            mReader.AddNotificationError(KString("Unrecognized geometry element: ") + DaeGetName(child));
             continue;
         }
         if (mesh) {
-            AddNotificationError("more than one mesh defined for library " + id);
+            mReader.AddNotificationError("more than one mesh defined for library " + id);
             return false;
         }
         mesh = KZemMesh::Create(&mManager, "");
         if (!mesh) return false;
         AddTemporary(mesh);
         if (!ImportMesh(child, mesh)) return false;
-        mPrivate->mAttributeList.Add(id, mesh);
+        mAttributeList.Add(id, mesh);
     }
-    if (!mesh) AddNotificationError("no mesh found for library " + id);
+    if (!mesh) mReader.AddNotificationError("no mesh found for library " + id);
     return mesh != nullptr;
 }
 
-bool KZemReaderCollada::ImportMesh(xmlNode* element, KZemMesh* mesh)
+bool KZemReaderColladaPrivate::ImportMesh(xmlNode* element, KZemMesh* mesh)
 {
-    mPrivate->mStatus = ImportVertices(element, mesh) && ImportPolygons(element, mesh);
-    return mPrivate->mStatus;
+    mStatus = ImportVertices(element, mesh) && ImportPolygons(element, mesh);
+    return mStatus;
 }
 
-bool KZemReaderCollada::ImportVertices(xmlNode* element, KZemMesh* mesh)
+bool KZemReaderColladaPrivate::ImportVertices(xmlNode* element, KZemMesh* mesh)
 {
     xmlNode* vertices = DaeFindChild(element, "vertices");
     if (!vertices) {
-        AddNotificationError("<vertex> node not found");
+        mReader.AddNotificationError("<vertex> node not found");
         return false;
     }
 
@@ -410,20 +410,20 @@ bool KZemReaderCollada::ImportVertices(xmlNode* element, KZemMesh* mesh)
         }
         const bool isNormal = semantic == "NORMAL", isColor = semantic == "COLOR";
         if (!isNormal && !isColor && semantic != "POSITION") {
-            AddNotificationError(semantic + " not supported in vertices input");
+            mReader.AddNotificationError(semantic + " not supported in vertices input");
             return false;
         }
         const KString reference = DaeGetAttribute(input, "source");
         xmlNode* source = sources.Find(input);
         if (!source) {
-            AddNotificationError("source " + reference + " not source in vertices input");
+            mReader.AddNotificationError("source " + reference + " not source in vertices input");
             return false;
         }
         // Of several inputs the last one counts.
         KArrayTemplate<KZemVector4>& vectors = isNormal ? normals : points;
         isColor ? colors.Clear() : vectors.Clear();
         if (!(isColor ? DaeReadColorSource(source, colors) : DaeReadVector3Source(source, vectors))) {
-            AddNotificationError("reading array in <source>: " + reference);
+            mReader.AddNotificationError("reading array in <source>: " + reference);
             return false;
         }
         if (isNormal) WarnOnce("vertices NORMAL", "normals in vertices input are not supported");
@@ -440,7 +440,7 @@ bool KZemReaderCollada::ImportVertices(xmlNode* element, KZemMesh* mesh)
     return true;
 }
 
-bool KZemReaderCollada::ImportPolygons(xmlNode* element, KZemMesh* mesh)
+bool KZemReaderColladaPrivate::ImportPolygons(xmlNode* element, KZemMesh* mesh)
 {
     for (const char* name : kUnreadPrimitives) {
         if (DaeFindChild(element, name)) WarnOnce(name, KString("structure ") + name + " is not supported.");
@@ -458,13 +458,13 @@ bool KZemReaderCollada::ImportPolygons(xmlNode* element, KZemMesh* mesh)
     for (int i = 0; i < primitives.GetCount(); ++i) {
         KPrimitive primitive(primitives[i]);
         if (!primitive.HasPoints()) {
-            AddNotificationError("No vertices defined in mesh ");
+            mReader.AddNotificationError("No vertices defined in mesh ");
             return false;
         }
         int material = kNone;
         const KString symbol = DaeGetAttribute(primitives[i], "material");
         if (!symbol.IsEmpty()) {
-            std::vector<KZemSurfaceMaterial*>& slots = mPrivate->mMaterialSlots[mesh];
+            std::vector<KZemSurfaceMaterial*>& slots = mMaterialSlots[mesh];
             const auto [slot, isNew] = slotsBySymbol.try_emplace(symbol.Buffer(), int(slots.size()));
             if (isNew) {
                 slots.push_back(KZemSurfaceMaterial::Create(&mManager, symbol));
@@ -486,12 +486,13 @@ bool KZemReaderCollada::ImportPolygons(xmlNode* element, KZemMesh* mesh)
             mesh->GetOrCreateLayer(set);
             xmlNode* source = sources.Find(input);
             if (!source) {
-                AddNotificationError("source \"" + reference + "\" not found as <source> for <input>");
+                mReader.AddNotificationError("source \"" + reference +
+                                             "\" not found as <source> for <input>");
                 return false;
             }
             const KMeshBuilder::EResult result = builder.AddInput(primitive, input, set, source);
             if (result == KMeshBuilder::eUnreadable) {
-                AddNotificationError("reading array in <source>: " + reference);
+                mReader.AddNotificationError("reading array in <source>: " + reference);
                 return false;
             }
             if (result == KMeshBuilder::eUnknown) {
@@ -504,8 +505,8 @@ bool KZemReaderCollada::ImportPolygons(xmlNode* element, KZemMesh* mesh)
     return true;
 }
 
-void KZemReaderCollada::AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds,
-                                    const std::vector<ColladaUVSets>& uvSets)
+void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds,
+                                           const std::vector<ColladaUVSets>& uvSets)
 {
     /// The textures of one channel in one layer.
     struct KChannel {
@@ -524,7 +525,7 @@ void KZemReaderCollada::AddTextures(KZemMesh* mesh, const std::vector<KString>& 
     };
     std::map<std::pair<int, KElement::ELayerElementType>, KChannel> channels;
     for (size_t slot = 0; slot < materialIds.size(); ++slot) {
-        const auto* bindings = mPrivate->mMaterialTextureList.Find(materialIds[slot]);
+        const auto* bindings = mMaterialTextureList.Find(materialIds[slot]);
         if (!bindings) continue;
         for (const ColladaTextureBinding& binding : *bindings) {
             KChannel& channel = channels[{findLayer(binding, slot), binding.channel}];

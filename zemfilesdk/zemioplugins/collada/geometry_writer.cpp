@@ -147,64 +147,62 @@ void SeparateUVSets(KZemMesh& mesh, const std::vector<std::optional<std::string>
 
 }  // namespace
 
-xmlNode* KZemWriterCollada::ExportGeometry(KZemNode* node)
+xmlNode* KZemWriterColladaPrivate::ExportGeometry(KZemNode* node)
 {
-    KDocumentIds& ids = mPrivate->mIds;
     KOwnedElement geometry(DaeNewElement("geometry"), &xmlFreeNode);
-    DaeAddAttribute(geometry.get(), "id", ids.Get(*node, kLibrarySuffix).c_str());
-    DaeAddAttribute(geometry.get(), "name", (ids.Get(*node) + "Mesh").c_str());
+    DaeAddAttribute(geometry.get(), "id", mIds.Get(*node, kLibrarySuffix).c_str());
+    DaeAddAttribute(geometry.get(), "name", (mIds.Get(*node) + "Mesh").c_str());
     xmlNode* mesh = ExportMesh(node);
     if (!mesh) return nullptr;
     xmlAddChild(geometry.get(), mesh);
-    return xmlAddChild(mPrivate->mLibraryGeometries.Get(), geometry.release());
+    return xmlAddChild(mLibraryGeometries.Get(), geometry.release());
 }
 
-xmlNode* KZemWriterCollada::ExportMesh(KZemNode* node)
+xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    state.mBoundMaterials.clear();
-    state.mBoundUVSets.clear();
-    KZemExportMesh source(*node, {state.mTriangulate, state.BakesOffset(*node), false});
+    mBoundMaterials.clear();
+    mBoundUVSets.clear();
+    KZemExportMesh source(*node, {mTriangulate, BakesOffset(*node), false});
     KZemMesh* mesh = source.GetMesh();
     if (!mesh) {
-        AddNotificationError(KString("Could not get mesh for node ") + node->GetName());
+        mWriter.AddNotificationError(KString("Could not get mesh for node ") + node->GetName());
         return nullptr;
     }
 
     KOwnedElement element(DaeNewElement("mesh"), &xmlFreeNode);
-    const auto names = state.mUVNames.find(node->GetGeometry());
-    SeparateUVSets(*mesh, names == state.mUVNames.end() ? nullptr : &names->second, state.mPolygons.mUVSets);
+    const auto names = mUVNames.find(node->GetGeometry());
+    SeparateUVSets(*mesh, names == mUVNames.end() ? nullptr : &names->second, mPolygons.mUVSets);
     if (!ExportPositions(element.get(), mesh, *node)) return nullptr;
     ExportLayerElements(element.get(), mesh, *node);
     if (!ExportVertices(element.get(), mesh, *node)) return nullptr;
 
     AssignMaterials(*node, source);
-    for (KZemSurfaceMaterial* material : state.mBoundMaterials) {
+    for (KZemSurfaceMaterial* material : mBoundMaterials) {
         if (!ExportPolygons(element.get(), mesh, material, *node)) return nullptr;
     }
-    const bool hasBarePolygons = state.mPolygons.mByMaterial.count(nullptr) > 0;
-    if ((hasBarePolygons || state.mBoundMaterials.empty()) &&
-        !ExportPolygons(element.get(), mesh, nullptr, *node))
+    const bool hasBarePolygons = mPolygons.mByMaterial.count(nullptr) > 0;
+    if ((hasBarePolygons || mBoundMaterials.empty()) && !ExportPolygons(element.get(), mesh, nullptr, *node))
         return nullptr;
     ExportNodeMaterials(node, node->GetMaterialCount());
 
-    state.mStatus = ExportTextures(node, source);
-    if (state.mStatus && !KZemListSkinClusters(mesh).empty()) state.mStatus = ExportSkin(node, mesh);
-    if (state.mStatus && node->GetGeometry()->GetShapeCount() > 0) state.mStatus = ExportMorph(node, mesh);
-    return state.mStatus ? element.release() : nullptr;
+    mStatus = ExportTextures(node, source);
+    if (mStatus && !KZemListSkinClusters(mesh).empty()) mStatus = ExportSkin(node, mesh);
+    if (mStatus && node->GetGeometry()->GetShapeCount() > 0) mStatus = ExportMorph(node, mesh);
+    return mStatus ? element.release() : nullptr;
 }
 
-xmlNode* KZemWriterCollada::ExportPositions(xmlNode* element, KZemMesh* mesh, const KZemObject& owner)
+xmlNode* KZemWriterColladaPrivate::ExportPositions(xmlNode* element, KZemMesh* mesh, const KZemObject& owner)
 {
     KArrayTemplate<KZemVector4> points;
     points.Resize(mesh->GetControlPointsCount());
     std::copy_n(mesh->GetControlPoints(), points.GetCount(), points.GetArray());
-    return DaeAddVector3Source(element, mPrivate->mIds.Get(owner, kPositionSuffix).c_str(), points);
+    return DaeAddVector3Source(element, mIds.Get(owner, kPositionSuffix).c_str(), points);
 }
 
-xmlNode* KZemWriterCollada::ExportLayerElements(xmlNode* element, KZemMesh* mesh, const KZemObject& owner)
+xmlNode* KZemWriterColladaPrivate::ExportLayerElements(xmlNode* element, KZemMesh* mesh,
+                                                       const KZemObject& owner)
 {
-    std::vector<KColladaPolygons::KInput>& inputs = mPrivate->mPolygons.mInputs;
+    std::vector<KColladaPolygons::KInput>& inputs = mPolygons.mInputs;
     inputs.clear();
     /// Whether the element has values that can be written.
     const auto addInput = [&](const auto* layerElement, int layer, const char* semantic, const char* suffix,
@@ -213,10 +211,10 @@ xmlNode* KZemWriterCollada::ExportLayerElements(xmlNode* element, KZemMesh* mesh
         const KZemCornerValues values(layerElement);
         if (values.GetValues().empty()) return false;
         if (!IsSupported(values.GetMappingMode())) {
-            AddNotificationWarning(KString(complaint) + KString(int(values.GetMappingMode())));
+            mWriter.AddNotificationWarning(KString(complaint) + KString(int(values.GetMappingMode())));
             return false;
         }
-        inputs.push_back({semantic, mPrivate->mIds.Get(owner, suffix + std::to_string(layer)), layer, set,
+        inputs.push_back({semantic, mIds.Get(owner, suffix + std::to_string(layer)), layer, set,
                           ReadIndices(*mesh, values)});
         return true;
     };
@@ -244,72 +242,72 @@ xmlNode* KZemWriterCollada::ExportLayerElements(xmlNode* element, KZemMesh* mesh
     }
     for (int i = 0; i < count; ++i) {
         if (!mesh->GetLayer(i)->GetPolygonGroups()) continue;
-        AddNotificationWarning(
-            ("Polygon groups are not supported (node " + mPrivate->mIds.Get(owner) + ")").c_str());
+        mWriter.AddNotificationWarning(
+            ("Polygon groups are not supported (node " + mIds.Get(owner) + ")").c_str());
     }
     std::stable_sort(inputs.begin(), inputs.end(),
                      [](const auto& a, const auto& b) { return a.mLayer < b.mLayer; });
     return element;
 }
 
-xmlNode* KZemWriterCollada::ExportNormals(xmlNode* element, KZemMesh* mesh, const KZemObject& owner,
-                                          const char* suffix, int layerIndex)
+xmlNode* KZemWriterColladaPrivate::ExportNormals(xmlNode* element, KZemMesh* mesh, const KZemObject& owner,
+                                                 const char* suffix, int layerIndex)
 {
     KZemLayer* layer = mesh->GetLayer(layerIndex);
     KZemLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
     if (!normals) return nullptr;
     KArrayTemplate<KZemVector4> values;
     CopyItems(normals->GetDirectArray(), values);
-    const std::string& id = mPrivate->mIds.Get(owner, suffix + std::to_string(layerIndex));
+    const std::string& id = mIds.Get(owner, suffix + std::to_string(layerIndex));
     return DaeAddVector3Source(element, id.c_str(), values);
 }
 
-xmlNode* KZemWriterCollada::ExportUVs(xmlNode* element, KZemMesh* mesh, const KZemObject& owner,
-                                      int layerIndex)
+xmlNode* KZemWriterColladaPrivate::ExportUVs(xmlNode* element, KZemMesh* mesh, const KZemObject& owner,
+                                             int layerIndex)
 {
     KZemLayer* layer = mesh->GetLayer(layerIndex);
     KZemLayerElementUV* uvs = layer ? layer->GetUVs() : nullptr;
     if (!uvs) return nullptr;
     KArrayTemplate<KZemVector2> values;
     CopyItems(uvs->GetDirectArray(), values);
-    const std::string& id = mPrivate->mIds.Get(owner, kUVSuffix + std::to_string(layerIndex));
+    const std::string& id = mIds.Get(owner, kUVSuffix + std::to_string(layerIndex));
     return DaeAddVector2Source(element, id.c_str(), values);
 }
 
-xmlNode* KZemWriterCollada::ExportVertexColors(xmlNode* element, KZemMesh* mesh, const KZemObject& owner,
-                                               int layerIndex)
+xmlNode* KZemWriterColladaPrivate::ExportVertexColors(xmlNode* element, KZemMesh* mesh,
+                                                      const KZemObject& owner, int layerIndex)
 {
     KZemLayer* layer = mesh->GetLayer(layerIndex);
     KZemLayerElementVertexColor* colors = layer ? layer->GetVertexColors() : nullptr;
     if (!colors) return nullptr;
     KArrayTemplate<KZemColor> values;
     CopyVertexColors(colors->GetDirectArray(), values);
-    const std::string& id = mPrivate->mIds.Get(owner, kColorSuffix + std::to_string(layerIndex));
+    const std::string& id = mIds.Get(owner, kColorSuffix + std::to_string(layerIndex));
     return DaeAddColorSource(element, id.c_str(), values);
 }
 
-void KZemWriterCollada::CopyVertexColors(KZemLayerElementArray& array, KArrayTemplate<KZemColor>& colors)
+void KZemWriterColladaPrivate::CopyVertexColors(KZemLayerElementArray& array,
+                                                KArrayTemplate<KZemColor>& colors)
 {
     CopyItems(array, colors);
 }
 
-xmlNode* KZemWriterCollada::ExportVertices(xmlNode* element, KZemMesh*, const KZemObject& owner)
+xmlNode* KZemWriterColladaPrivate::ExportVertices(xmlNode* element, KZemMesh*, const KZemObject& owner)
 {
     xmlNode* vertices = DaeAddElement(element, "vertices");
-    DaeAddAttribute(vertices, "id", mPrivate->mIds.Get(owner, kVertexSuffix).c_str());
-    DaeAddInput(vertices, "POSITION", mPrivate->mIds.Get(owner, kPositionSuffix).c_str());
+    DaeAddAttribute(vertices, "id", mIds.Get(owner, kVertexSuffix).c_str());
+    DaeAddInput(vertices, "POSITION", mIds.Get(owner, kPositionSuffix).c_str());
     return vertices;
 }
 
-xmlNode* KZemWriterCollada::ExportPolygons(xmlNode* element, KZemMesh* mesh, KZemSurfaceMaterial* material,
-                                           const KZemObject& owner)
+xmlNode* KZemWriterColladaPrivate::ExportPolygons(xmlNode* element, KZemMesh* mesh,
+                                                  KZemSurfaceMaterial* material, const KZemObject& owner)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    const std::vector<KColladaPolygons::KInput>& inputs = state.mPolygons.mInputs;
+    const std::vector<KColladaPolygons::KInput>& inputs = mPolygons.mInputs;
     xmlNode* polygons = DaeAddElement(element, "polygons");
-    if (material) DaeAddAttribute(polygons, "material", state.mIds.Get(*material).c_str());
+    if (material) DaeAddAttribute(polygons, "material", mIds.Get(*material).c_str());
     int offset = 0;
-    DaeAddInput(polygons, "VERTEX", state.mIds.Get(owner, kVertexSuffix).c_str(), offset);
+    DaeAddInput(polygons, "VERTEX", mIds.Get(owner, kVertexSuffix).c_str(), offset);
     for (const KColladaPolygons::KInput& input : inputs) {
         DaeAddInput(polygons, input.mSemantic, input.mSourceId.c_str(), ++offset, input.mSet);
     }
@@ -317,10 +315,10 @@ xmlNode* KZemWriterCollada::ExportPolygons(xmlNode* element, KZemMesh* mesh, KZe
     int count = 0;
     std::string text;
     const int* points = mesh->GetPolygonVertices();
-    for (const int polygon : state.mPolygons.mByMaterial[material]) {
+    for (const int polygon : mPolygons.mByMaterial[material]) {
         const int start = mesh->GetPolygonIndex(polygon), size = mesh->GetPolygonSize(polygon);
         if (size < 0) {
-            GetError().SetLastErrorID(eFileCorrupted);
+            mWriter.GetError().SetLastErrorID(KZemWriter::eFileCorrupted);
             return nullptr;
         }
         text.clear();
@@ -343,11 +341,11 @@ xmlNode* KZemWriterCollada::ExportPolygons(xmlNode* element, KZemMesh* mesh, KZe
 
 // Morph targets.
 
-xmlNode* KZemWriterCollada::ExportLibraryGeometry(KZemMesh* mesh, const KString& id)
+xmlNode* KZemWriterColladaPrivate::ExportLibraryGeometry(KZemMesh* mesh, const KString& id)
 {
     KOwnedElement geometry(DaeNewElement("geometry"), &xmlFreeNode);
     DaeAddAttribute(geometry.get(), "id", id);
-    DaeAddAttribute(geometry.get(), "name", (mPrivate->mIds.Get(*mesh) + "Mesh").c_str());
+    DaeAddAttribute(geometry.get(), "name", (mIds.Get(*mesh) + "Mesh").c_str());
     xmlNode* element = DaeAddElement(geometry.get(), "mesh");
     if (!ExportPositions(element, mesh, *mesh)) return nullptr;
     ExportLayerElements(element, mesh, *mesh);
@@ -356,25 +354,24 @@ xmlNode* KZemWriterCollada::ExportLibraryGeometry(KZemMesh* mesh, const KString&
     // The materials are those of the mesh that it deforms.
     std::vector<int> all(size_t(std::max(mesh->GetPolygonCount(), 0)));
     for (size_t i = 0; i < all.size(); ++i) all[i] = int(i);
-    mPrivate->mPolygons.mByMaterial = {{nullptr, std::move(all)}};
+    mPolygons.mByMaterial = {{nullptr, std::move(all)}};
     return ExportPolygons(element, mesh, nullptr, *mesh) ? geometry.release() : nullptr;
 }
 
-bool KZemWriterCollada::ExportPendingGeometries(xmlNode* visualScene)
+bool KZemWriterColladaPrivate::ExportPendingGeometries(xmlNode* visualScene)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    if (state.mShapeGeometryList.empty()) return true;
-    if (state.mLibraryGeometries.IsEmpty()) {
-        AddNotificationError("Could not find geometry library");
+    if (mShapeGeometryList.empty()) return true;
+    if (mLibraryGeometries.IsEmpty()) {
+        mWriter.AddNotificationError("Could not find geometry library");
         return false;
     }
-    for (const auto& [id, mesh] : state.mShapeGeometryList) {
+    for (const auto& [id, mesh] : mShapeGeometryList) {
         const std::string text = id.Buffer();
         mesh->SetName(text.substr(0, text.find(kLibrarySuffix)).c_str());
         xmlNode* geometry = ExportLibraryGeometry(mesh, id);
         if (!geometry) continue;
-        xmlAddChild(state.mLibraryGeometries.Get(), geometry);
-        const char* nodeId = state.mIds.Get(*mesh).c_str();
+        xmlAddChild(mLibraryGeometries.Get(), geometry);
+        const char* nodeId = mIds.Get(*mesh).c_str();
         xmlNode* node = DaeAddElement(visualScene, "node");
         DaeAddAttribute(node, "id", nodeId);
         DaeAddAttribute(node, "name", nodeId);

@@ -207,12 +207,12 @@ bool FindImageId(const KArrayTemplate<xmlNode*>& newParams, KString& name)
 
 }  // namespace
 
-bool KZemReaderCollada::ImportImage(xmlNode* image)
+bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
 {
     const KString id = DaeGetAttribute(image, "id");
     xmlNode* source = DaeFindChild(image, "init_from");
     if (!source) {
-        AddNotificationError(KString("Image ") + id + " has no input file.");
+        mReader.AddNotificationError(KString("Image ") + id + " has no input file.");
         return false;
     }
 
@@ -241,16 +241,16 @@ bool KZemReaderCollada::ImportImage(xmlNode* image)
     texture->SetFileName(isRelative && !platform::IsRegularFile(place) ? path.c_str() : place.c_str());
     texture->SetRelativeFileName(isRelative ? path.c_str()
                                             : GetRelativePath(mFileName, path.c_str()).Buffer());
-    mPrivate->mImageList.Add(id, texture);
+    mImageList.Add(id, texture);
     return true;
 }
 
-bool KZemReaderCollada::ImportEffect(xmlNode* effect)
+bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
 {
     const KString id = DaeGetAttribute(effect, "id");
     xmlNode* profile = DaeFindChild(effect, "profile_COMMON");
     if (!profile) {
-        AddNotificationError(KString("no common profile found for library ") + id);
+        mReader.AddNotificationError(KString("no common profile found for library ") + id);
         return false;
     }
     KArrayTemplate<xmlNode*> newParams;
@@ -303,20 +303,20 @@ bool KZemReaderCollada::ImportEffect(xmlNode* effect)
         }
     }
     ApplyOpacity(material, shading);
-    mPrivate->mEffectList.Add(id, material);
+    mEffectList.Add(id, material);
     return true;
 }
 
-bool KZemReaderCollada::ImportTexture(xmlNode* element, const KString& effectId,
-                                      KZemLayerElement::ELayerElementType channel,
-                                      const KArrayTemplate<xmlNode*>& newParams)
+bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& effectId,
+                                             KZemLayerElement::ELayerElementType channel,
+                                             const KArrayTemplate<xmlNode*>& newParams)
 {
     const KString name = DaeGetAttribute(element, "texture");
     KString imageId = name;
     if (!FindImageId(newParams, imageId)) return false;
-    KZemTexture** image = mPrivate->mImageList.Find(imageId);
+    KZemTexture** image = mImageList.Find(imageId);
     if (!image) {
-        AddNotificationError(KString("Image not found: ") + imageId);
+        mReader.AddNotificationError(KString("Image not found: ") + imageId);
         return false;
     }
 
@@ -353,29 +353,29 @@ bool KZemReaderCollada::ImportTexture(xmlNode* element, const KString& effectId,
         texture->SetMaterialUse(KZemTexture::eWithMaterial);
     }
     const std::string coordinates = DaeGetAttribute(element, "texcoord").Buffer();
-    mPrivate->mEffectTextureList[effectId].push_back({texture, 0, channel, coordinates});
+    mEffectTextureList[effectId].push_back({texture, 0, channel, coordinates});
     return true;
 }
 
-bool KZemReaderCollada::ImportMaterial(xmlNode* element)
+bool KZemReaderColladaPrivate::ImportMaterial(xmlNode* element)
 {
     const KString id = DaeGetAttribute(element, "id");
     xmlNode* instance = DaeFindChild(element, "instance_effect");
     if (!instance) {
-        AddNotificationError(KString("no instance effect found for library ") + id);
+        mReader.AddNotificationError(KString("no instance effect found for library ") + id);
         return false;
     }
     const KString effectId = DaeGetReference(instance, "url");
-    KZemSurfaceMaterial** effect = mPrivate->mEffectList.Find(effectId);
+    KZemSurfaceMaterial** effect = mEffectList.Find(effectId);
     if (!effect) {
-        AddNotificationError(KString("Effect not found: ") + DaeGetAttribute(instance, "url"));
+        mReader.AddNotificationError(KString("Effect not found: ") + DaeGetAttribute(instance, "url"));
         return false;
     }
     KZemSurfaceMaterial* material = (*effect)->TypedClone(nullptr, KZemObject::eDeepClone);
     material->SetName(id);
-    mPrivate->mMaterialList.Add(id, material);
-    if (const auto* textures = mPrivate->mEffectTextureList.Find(effectId)) {
-        mPrivate->mMaterialTextureList.Add(id, *textures);
+    mMaterialList.Add(id, material);
+    if (const auto* textures = mEffectTextureList.Find(effectId)) {
+        mMaterialTextureList.Add(id, *textures);
     }
     return true;
 }

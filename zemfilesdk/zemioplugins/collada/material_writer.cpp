@@ -127,14 +127,13 @@ const char* KZemWriterColladaPrivate::GetProperty(const KColladaChannel& channel
 
 // Materials.
 
-xmlNode* KZemWriterCollada::ExportMaterial(KZemSurfaceMaterial* material)
+xmlNode* KZemWriterColladaPrivate::ExportMaterial(KZemSurfaceMaterial* material)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    const std::string& id = state.mIds.Get(*material);
-    xmlNode*& element = state.mShading[id];
+    const std::string& id = mIds.Get(*material);
+    xmlNode*& element = mShading[id];
     if (element) return element;
-    const std::string& effectId = state.mIds.Get(*material, kEffectSuffix);
-    element = DaeAddElement(state.mLibraryMaterials.Get(), "material");
+    const std::string& effectId = mIds.Get(*material, kEffectSuffix);
+    element = DaeAddElement(mLibraryMaterials.Get(), "material");
     DaeAddAttribute(element, "id", id.c_str());
     DaeAddAttribute(element, "name", id.c_str());
     DaeAddReference(DaeAddElement(element, "instance_effect"), "url", effectId.c_str());
@@ -142,14 +141,13 @@ xmlNode* KZemWriterCollada::ExportMaterial(KZemSurfaceMaterial* material)
     return element;
 }
 
-void KZemWriterCollada::ExportEffect(KZemSurfaceMaterial* material, const KString& id)
+void KZemWriterColladaPrivate::ExportEffect(KZemSurfaceMaterial* material, const KString& id)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    xmlNode*& effect = state.mShading[id.Buffer()];
+    xmlNode*& effect = mShading[id.Buffer()];
     if (effect) return;
-    effect = DaeAddElement(state.mLibraryEffects.Get(), "effect");
+    effect = DaeAddElement(mLibraryEffects.Get(), "effect");
     DaeAddAttribute(effect, "id", id);
-    DaeAddAttribute(effect, "name", state.mIds.Get(*material).c_str());
+    DaeAddAttribute(effect, "name", mIds.Get(*material).c_str());
     xmlNode* technique = DaeAddElement(DaeAddElement(effect, "profile_COMMON"), "technique");
     DaeAddAttribute(technique, "sid", "standard");
 
@@ -176,7 +174,7 @@ void KZemWriterCollada::ExportEffect(KZemSurfaceMaterial* material, const KStrin
     }
 }
 
-bool KZemWriterCollada::ExportNodeMaterials(KZemNode* node, int count)
+bool KZemWriterColladaPrivate::ExportNodeMaterials(KZemNode* node, int count)
 {
     if (!node) return false;
     for (int i = 0; i < count; ++i) {

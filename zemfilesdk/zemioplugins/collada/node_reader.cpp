@@ -97,10 +97,10 @@ void DropMissingPoints(KZemCluster& cluster, int pointCount)
 
 }  // namespace
 
-bool KZemReaderCollada::ImportVisualScene(xmlNode* visualScene)
+bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
 {
     KZemScene* scene = KZemScene::Create(&mManager, "");
-    mPrivate->mVisualSceneList.Add(DaeGetAttribute(visualScene, "id"), scene);
+    mVisualSceneList.Add(DaeGetAttribute(visualScene, "id"), scene);
     KZemNode* root = scene->GetRootNode();
     bool isWhole = true;
     for (xmlNode* child : DaeChildren(visualScene)) {
@@ -112,24 +112,25 @@ bool KZemReaderCollada::ImportVisualScene(xmlNode* visualScene)
             node->SetTransformationInheritType(eInheritRSrs);
             // Before it has children: a tree joins a scene quickest from above.
             if (!root->AddChild(node)) {
-                AddNotificationError("could not add node " + DaeGetAttribute(child, "name") +
-                                     "\nError: " + root->GetLastErrorString());
+                mReader.AddNotificationError("could not add node " + DaeGetAttribute(child, "name") +
+                                             "\nError: " + root->GetLastErrorString());
                 return false;
             }
             isWhole = ImportNode(child, node, id) && isWhole;
         } else if (name == "extra") {
-            AddNotificationWarning(KString("Extra node is not supported in node ") + DaeGetName(visualScene));
+            mReader.AddNotificationWarning(KString("Extra node is not supported in node ") +
+                                           DaeGetName(visualScene));
         } else if (name == "boundingbox") {
             WarnOnce(name, "Bounding boxes are not supported");
         } else if (name != "asset" && name != "evaluate_scene") {
-            AddNotificationError("structure " + name + " unknown");
+            mReader.AddNotificationError("structure " + name + " unknown");
             return false;
         }
     }
     return isWhole;
 }
 
-bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KString& id)
+bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, const KString& id)
 {
     struct KPending {
         xmlNode* element;
@@ -141,7 +142,7 @@ bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KStri
     while (!pending.empty()) {
         const KPending current = std::move(pending.back());
         pending.pop_back();
-        auto& branches = mPrivate->mBranches;
+        auto& branches = mBranches;
         const size_t place = branches.size();
         if (!current.element) {
             branches[current.node].end = place;
@@ -153,10 +154,10 @@ bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KStri
 
         const bool hasId = !DaeGetAttribute(current.element, "id").IsEmpty();
         if (!current.id.IsEmpty()) {
-            (hasId ? mPrivate->mNodes : mPrivate->mNodesByName).Add(current.id, current.node);
+            (hasId ? mNodes : mNodesByName).Add(current.id, current.node);
         }
         const KString sid = DaeGetAttribute(current.element, "sid");
-        if (!sid.IsEmpty()) mPrivate->mNodesBySid[sid].push_back({place, current.node});
+        if (!sid.IsEmpty()) mNodesBySid[sid].push_back({place, current.node});
 
         // A node that lacks something still holds those below it.
         isWhole &= ImportNodeTransforms(current.element, current.node);
@@ -180,7 +181,7 @@ bool KZemReaderCollada::ImportNode(xmlNode* element, KZemNode* node, const KStri
     return isWhole;
 }
 
-bool KZemReaderCollada::ImportInstances(xmlNode* element, KZemNode* node)
+bool KZemReaderColladaPrivate::ImportInstances(xmlNode* element, KZemNode* node)
 {
     std::vector<ColladaInstance> instances;
     bool isWhole = true;
@@ -218,18 +219,18 @@ bool KZemReaderCollada::ImportInstances(xmlNode* element, KZemNode* node)
     return isWhole;
 }
 
-bool KZemReaderCollada::FindInstance(xmlNode* instance, ColladaInstance& found)
+bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& found)
 {
     const ColladaUrl url = DaeGetUrl(instance);
     found.element = instance;
     found.id = url.fragment;
-    if (KZemNodeAttribute** object = mPrivate->mAttributeList.Find(url.fragment)) {
+    if (KZemNodeAttribute** object = mAttributeList.Find(url.fragment)) {
         found.object = *object;
         return true;
     }
-    const auto* controller = mPrivate->mControllerList.Find(url.fragment);
+    const auto* controller = mControllerList.Find(url.fragment);
     if (!controller) {
-        AddNotificationError("Library not found: " + url.url);
+        mReader.AddNotificationError("Library not found: " + url.url);
         return false;
     }
 
@@ -246,18 +247,19 @@ bool KZemReaderCollada::FindInstance(xmlNode* instance, ColladaInstance& found)
         if (!found.morph && hasTargets) found.morph = &deformer;
         source = deformer.source;
         const char* id = source.IsEmpty() ? "" : source.Buffer() + 1;
-        KZemNodeAttribute** object = mPrivate->mAttributeList.Find(id);
+        KZemNodeAttribute** object = mAttributeList.Find(id);
         found.object = object ? KZemCheckedCast<KZemMesh>(*object) : nullptr;
         if (found.object) return true;
-        controller = mPrivate->mControllerList.Find(id);
+        controller = mControllerList.Find(id);
     }
-    AddNotificationError("Library not found for controller target: " + source);
+    mReader.AddNotificationError("Library not found for controller target: " + source);
     return false;
 }
 
-bool KZemReaderCollada::ImportInstance(xmlNode* element, KZemNode* node, const ColladaInstance& instance)
+bool KZemReaderColladaPrivate::ImportInstance(xmlNode* element, KZemNode* node,
+                                              const ColladaInstance& instance)
 {
-    mPrivate->mInstancingNodes[instance.id].push_back(node);
+    mInstancingNodes[instance.id].push_back(node);
     ImportNodeAttribute(element, node, instance.object);
     KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node->GetNodeAttribute());
     if (!mesh) return true;
@@ -266,12 +268,12 @@ bool KZemReaderCollada::ImportInstance(xmlNode* element, KZemNode* node, const C
     return BindMaterials(instance.element, node, mesh);
 }
 
-bool KZemReaderCollada::ImportNodeAttribute(xmlNode* element, KZemNode* node,
-                                            KZemNodeAttribute* libraryObject)
+bool KZemReaderColladaPrivate::ImportNodeAttribute(xmlNode* element, KZemNode* node,
+                                                   KZemNodeAttribute* libraryObject)
 {
     KZemNodeAttribute* attribute = AddAttributeCopy(node, libraryObject);
     if (!attribute) {
-        AddNotificationWarning(KString("unknown geometry for node ") + node->GetName());
+        mReader.AddNotificationWarning(KString("unknown geometry for node ") + node->GetName());
         return true;
     }
     if (KZemCamera* camera = KZemCheckedCast<KZemCamera>(attribute)) {
@@ -295,7 +297,7 @@ bool KZemReaderCollada::ImportNodeAttribute(xmlNode* element, KZemNode* node,
     return true;
 }
 
-void KZemReaderCollada::AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance)
+void KZemReaderColladaPrivate::AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance)
 {
     const ColladaController& controller = *instance.skin;
     KZemSkin* skin = KZemSkin::Create(&mManager, "");
@@ -312,12 +314,12 @@ void KZemReaderCollada::AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaIns
     pose->SetIsBindPose(true);
     CopyPoseEntries(pose, controller.bindPose);
     pose->Add(node, controller.bindShapeMatrix, false, true);
-    mPrivate->mBindPoses[node] = {pose, controller.hasJointIds ? nullptr : instance.element};
+    mBindPoses[node] = {pose, controller.hasJointIds ? nullptr : instance.element};
 }
 
-bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh)
+bool KZemReaderColladaPrivate::BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh)
 {
-    std::vector<KZemSurfaceMaterial*>& slots = mPrivate->mMaterialSlots[mesh];
+    std::vector<KZemSurfaceMaterial*>& slots = mMaterialSlots[mesh];
     // Of each slot: at first the symbol.
     std::vector<KString> ids;
     std::unordered_map<std::string, size_t> slotsBySymbol;
@@ -332,7 +334,7 @@ bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMes
     DaeFindChildren(instance, "bind_material", bindings);
     for (int i = 0; i < bindings.GetCount(); ++i) {
         xmlNode* common = DaeGetTechniqueCommon(bindings[i]);
-        if (!common) AddNotificationError("no <technique_common> node found for bind_material node ");
+        if (!common) mReader.AddNotificationError("no <technique_common> node found for bind_material node ");
         for (xmlNode* binding : DaeChildren(common)) {
             if (!DaeIsNamed(binding, "instance_material")) continue;
             const KString symbol = DaeGetAttribute(binding, "symbol");
@@ -350,9 +352,9 @@ bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMes
                 continue;
             }
             const KString id = DaeGetReference(binding, "target");
-            KZemSurfaceMaterial** material = mPrivate->mMaterialList.Find(id);
+            KZemSurfaceMaterial** material = mMaterialList.Find(id);
             if (!material) {
-                AddNotificationError("Library not found: " + id);
+                mReader.AddNotificationError("Library not found: " + id);
                 return false;
             }
             slots[slot->second] = *material;
@@ -374,7 +376,7 @@ bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMes
     for (size_t i = 0; i < slots.size(); ++i) {
         if (!isBound[i]) {
             // The one in the slot ends with the reading. No id has a blank.
-            KZemSurfaceMaterial*& material = mPrivate->mMaterialList["symbol " + ids[i]];
+            KZemSurfaceMaterial*& material = mMaterialList["symbol " + ids[i]];
             if (!material) material = KZemSurfaceMaterial::Create(&mManager, ids[i]);
             slots[i] = material;
         }
@@ -397,20 +399,20 @@ bool KZemReaderCollada::BindMaterials(xmlNode* instance, KZemNode* node, KZemMes
     return true;
 }
 
-bool KZemReaderCollada::ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest,
-                                     KZemVector4& up, KZemXMatrix& orientation)
+bool KZemReaderColladaPrivate::ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest,
+                                            KZemVector4& up, KZemXMatrix& orientation)
 {
     // Each camera of an element asks.
-    if (mPrivate->mLookAtOwner != element) {
-        mPrivate->mLookAtOwner = element;
-        mPrivate->mLookAt = DaeFindChild(element, "lookat");
+    if (mLookAtOwner != element) {
+        mLookAtOwner = element;
+        mLookAt = DaeFindChild(element, "lookat");
     }
-    xmlNode* lookAt = mPrivate->mLookAt;
+    xmlNode* lookAt = mLookAt;
     if (lookAt) DaeParseLookAt(lookAt, eye, interest, up, orientation);
     return lookAt != nullptr;
 }
 
-bool KZemReaderCollada::IsNotDefaultCameraName(const KString& id, xmlNode* element)
+bool KZemReaderColladaPrivate::IsNotDefaultCameraName(const KString& id, xmlNode* element)
 {
     const bool isDefault = std::any_of(std::begin(kDefaultCameras), std::end(kDefaultCameras),
                                        [&](const char* name) { return id == name; });
@@ -418,7 +420,7 @@ bool KZemReaderCollada::IsNotDefaultCameraName(const KString& id, xmlNode* eleme
     bool hasCamera = false;
     for (xmlNode* child : DaeChildren(element)) {
         if (!IsInstance(child)) continue;
-        KZemNodeAttribute** object = mPrivate->mAttributeList.Find(DaeGetUrl(child).fragment);
+        KZemNodeAttribute** object = mAttributeList.Find(DaeGetUrl(child).fragment);
         // One that the document lacks doesn't matter either.
         const bool isCamera =
             object ? KZemCheckedCast<KZemCamera>(*object) != nullptr : DaeIsNamed(child, "instance_camera");
@@ -426,13 +428,13 @@ bool KZemReaderCollada::IsNotDefaultCameraName(const KString& id, xmlNode* eleme
         hasCamera = true;
     }
     if (!hasCamera) return true;
-    AddNotificationWarning("Camera " + id + " will not be imported.");
+    mReader.AddNotificationWarning("Camera " + id + " will not be imported.");
     // Its channels mustn't drive a camera that the scene has already.
-    mPrivate->mNodes.Add(id, nullptr);
+    mNodes.Add(id, nullptr);
     return false;
 }
 
-void KZemReaderCollada::CopyCameraProperties(KZemCamera* destination, KZemCamera* source)
+void KZemReaderColladaPrivate::CopyCameraProperties(KZemCamera* destination, KZemCamera* source)
 {
     *destination = *source;
     destination->FocalLength.CopyValue(source->FocalLength);
@@ -441,7 +443,7 @@ void KZemReaderCollada::CopyCameraProperties(KZemCamera* destination, KZemCamera
     destination->FieldOfViewY.CopyValue(source->FieldOfViewY);
 }
 
-void KZemReaderCollada::CopyLightProperties(KZemLight* destination, KZemLight* source)
+void KZemReaderColladaPrivate::CopyLightProperties(KZemLight* destination, KZemLight* source)
 {
     using Light = KZemLight;
     const auto copy = [&](auto... members) { ((destination->*members).CopyValue(source->*members), ...); };
@@ -453,31 +455,31 @@ void KZemReaderCollada::CopyLightProperties(KZemLight* destination, KZemLight* s
          &Light::CastShadows, &Light::ShadowColor);
 }
 
-void KZemReaderCollada::CopyPoseEntries(KZemPose* destination, KZemPose* source)
+void KZemReaderColladaPrivate::CopyPoseEntries(KZemPose* destination, KZemPose* source)
 {
     for (int i = 0; i < source->GetCount(); ++i) {
         KZemNode* node = source->GetNode(i);
-        const auto copy = mPrivate->mMergedNodes.find(node);
-        if (copy != mPrivate->mMergedNodes.end()) node = copy->second;
+        const auto copy = mMergedNodes.find(node);
+        if (copy != mMergedNodes.end()) node = copy->second;
         if (node) destination->Add(node, source->GetMatrix(i), false, true);
     }
 }
 
-KZemNode* KZemReaderCollada::FindNode(KZemScene* scene, const KString& id)
+KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id)
 {
     if (id.IsEmpty()) return nullptr;
-    KZemNode** node = mPrivate->FindNode(id);
+    KZemNode** node = FindNode(id);
     if (!node) {
-        std::vector<ColladaNamesake>* namesakes = mPrivate->mNodesBySid.Find(id);
+        std::vector<ColladaNamesake>* namesakes = mNodesBySid.Find(id);
         if (namesakes && namesakes->size() == 1) node = &namesakes->front().node;
     }
     if (node) {
-        const auto copy = mPrivate->mMergedNodes.find(*node);
-        return copy == mPrivate->mMergedNodes.end() ? nullptr : copy->second;
+        const auto copy = mMergedNodes.find(*node);
+        return copy == mMergedNodes.end() ? nullptr : copy->second;
     }
 
     // Only the tree counts: the links that stand in for joints are in the scene too for a while.
-    auto& nodes = mPrivate->mSceneNodes;
+    auto& nodes = mSceneNodes;
     if (nodes.empty()) {
         KZemNodeWalk walk(scene->GetRootNode());
         walk.Next();

@@ -53,8 +53,6 @@ KZemVector4 Negate(const KZemVector4& vector)
     return {0 - vector.x, 0 - vector.y, 0 - vector.z};
 }
 
-using KState = KZemWriterColladaPrivate;
-
 /// The value, unless the current take has a single key for it: that makes no channel.
 double GetStill(KZemProperty& property, double value, int component = -1)
 {
@@ -157,7 +155,8 @@ public:
         if (UsesRotationSpace(mNode)) mNode.GetRotationOrder(kSet, order);
         if (order < eEulerXYZ || order > eEulerZYX) order = eEulerXYZ;
         for (const int axis : kAxisSequences[order]) {
-            Rotate("rotate", axis, angles[axis], KState::IsAnimated(mNode.mLclRotation, axis));
+            Rotate("rotate", axis, angles[axis],
+                   KZemWriterColladaPrivate::IsAnimated(mNode.mLclRotation, axis));
         }
     }
 
@@ -256,26 +255,28 @@ const char* KZemWriterColladaPrivate::FindTransformId(const KZemNode& node)
     return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
-KZemXMatrix KZemWriterColladaPrivate::GetLocalMatrix(KZemNode& node, KTime time)
+KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node), mParent(node.GetParent())
 {
-    KZemXMatrix local = node.GetGlobalFromCurrentTake(time, kSet);
-    if (KZemNode* parent = node.GetParent()) {
-        KZemXMatrix inverse;
-        const bool isInvertible = KgeAffineInverse(inverse, parent->GetGlobalFromCurrentTake(time, kSet));
-        local = isInvertible ? inverse * local : ComputeLocalMatrix(node, time);
-    }
-    if (node.GetChildCount() > 0) return local;
+    if (node.GetChildCount() > 0) return;
     const KZemVector4 turn = GetTurn(node);
-    KZemXMatrix matrix;
-    KgeEulerXYZToMatrix(matrix, turn.x, turn.y, turn.z);
-    return local * matrix;
+    KgeEulerXYZToMatrix(mTurn.emplace(), turn.x, turn.y, turn.z);
+}
+
+KZemXMatrix KColladaMatrix::Get(KTime time) const
+{
+    KZemXMatrix local = mNode->GetGlobalFromCurrentTake(time, kSet);
+    if (mParent) {
+        KZemXMatrix inverse;
+        const bool isInvertible = KgeAffineInverse(inverse, mParent->GetGlobalFromCurrentTake(time, kSet));
+        local = isInvertible ? inverse * local : ComputeLocalMatrix(*mNode, time);
+    }
+    return mTurn ? local * *mTurn : local;
 }
 
 // Nodes.
 
-xmlNode* KZemWriterCollada::ExportNodeRecursive(xmlNode* parent, KZemNode* node)
+xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode* node)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
     xmlNode* first = nullptr;
     // The nodes above the next one, with the elements for their children.
     std::vector<std::pair<const KZemNode*, xmlNode*>> path;
@@ -283,7 +284,7 @@ xmlNode* KZemWriterCollada::ExportNodeRecursive(xmlNode* parent, KZemNode* node)
         while (!path.empty() && path.back().first != next->GetParent()) path.pop_back();
         xmlNode* element = ExportNode(path.empty() ? parent : path.back().second, next);
         if (!first) first = element;
-        const char* id = state.IsSkinned(*next) ? state.FindTransformId(*next) : nullptr;
+        const char* id = IsSkinned(*next) ? FindTransformId(*next) : nullptr;
         if (id) {
             element = AddNodeElement(element, id);
             if (IsJoint(*next)) DaeAddAttribute(element, "sid", id);
@@ -294,33 +295,31 @@ xmlNode* KZemWriterCollada::ExportNodeRecursive(xmlNode* parent, KZemNode* node)
     return first;
 }
 
-xmlNode* KZemWriterCollada::ExportNode(xmlNode* parent, KZemNode* node)
+xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    const char* id = state.mIds.Get(*node).c_str();
+    const char* id = mIds.Get(*node).c_str();
     xmlNode* element = AddNodeElement(parent, id);
     // Skins name their joints by it.
-    if (IsJoint(*node) && !state.IsSkinned(*node)) DaeAddAttribute(element, "sid", id);
+    if (IsJoint(*node) && !IsSkinned(*node)) DaeAddAttribute(element, "sid", id);
     if (node->GetTarget()) {
-        AddNotificationWarning(KString("Targets are not written: node ") + node->GetName() +
-                               " will not aim at " + node->GetTarget()->GetName() + ".");
+        mWriter.AddNotificationWarning(KString("Targets are not written: node ") + node->GetName() +
+                                       " will not aim at " + node->GetTarget()->GetName() + ".");
     }
-    state.mStatus = ExportNodeTransforms(element, node);
-    if (!state.mStatus) return element;
+    mStatus = ExportNodeTransforms(element, node);
+    if (!mStatus) return element;
 
     const KZemVector4 turn = GetTurn(*node);
     const bool isChildless = node->GetChildCount() == 0;
-    const bool isTurned = IsNonZero(turn) && !(isChildless && (state.mSingleMatrix || IsTurnUndone(*node)));
+    const bool isTurned = IsNonZero(turn) && !(isChildless && (mSingleMatrix || IsTurnUndone(*node)));
     const KZemVector4 translation = node->GetGeometricTranslation(kSet);
     const KZemVector4 rotation = node->GetGeometricRotation(kSet);
     const KZemVector4 scaling = node->GetGeometricScaling(kSet);
     const bool isScaled = DiffersFrom(scaling, 1);
-    const bool isOffset =
-        !state.BakesOffset(*node) && (IsNonZero(translation) || IsNonZero(rotation) || isScaled);
+    const bool isOffset = !BakesOffset(*node) && (IsNonZero(translation) || IsNonZero(rotation) || isScaled);
 
     xmlNode* content = element;
     if (isOffset || isTurned) {
-        content = AddNodeElement(element, state.mIds.Get(*node, "-Pivot").c_str());
+        content = AddNodeElement(element, mIds.Get(*node, "-Pivot").c_str());
     }
     if (isOffset) {
         AddStep(content, "translate", "", ToText(translation));
@@ -328,20 +327,20 @@ xmlNode* KZemWriterCollada::ExportNode(xmlNode* parent, KZemNode* node)
         if (isScaled) AddStep(content, "scale", "", ToText(scaling));
     }
     if (isTurned) AddRotation(content, turn);
-    state.mStatus = ExportNodeContent(content, node);
+    mStatus = ExportNodeContent(content, node);
     return element;
 }
 
-bool KZemWriterCollada::ExportNodeTransforms(xmlNode* element, KZemNode* node)
+bool KZemWriterColladaPrivate::ExportNodeTransforms(xmlNode* element, KZemNode* node)
 {
-    if (!mPrivate->IsSkinned(*node)) AddTransforms(element, *node);
+    if (!IsSkinned(*node)) AddTransforms(element, *node);
     return true;
 }
 
-void KZemWriterCollada::AddTransforms(xmlNode* element, KZemNode& node)
+void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
 {
-    if (mPrivate->mSingleMatrix) {
-        std::string text = DaeMatrixText(KZemWriterColladaPrivate::GetLocalMatrix(node, KTime(0))).Buffer();
+    if (mSingleMatrix) {
+        std::string text = DaeMatrixText(KColladaMatrix(node).Get(KTime(0))).Buffer();
         text.pop_back();
         AddStep(element, "matrix", "matrix", text);
         return;
@@ -377,7 +376,7 @@ void KZemWriterCollada::AddTransforms(xmlNode* element, KZemNode& node)
     stack.Translate("scalePivotInverse", Negate(scalingPivot), hasScalingPivot);
 }
 
-bool KZemWriterCollada::IsTurnUndone(const KZemNode& node)
+bool KZemWriterColladaPrivate::IsTurnUndone(const KZemNode& node)
 {
     const KZemVector4 turn = GetTurn(node);
     if (node.GetChildCount() > 0 || !IsNonZero(turn) || !UsesRotationSpace(node)) return false;
@@ -386,29 +385,28 @@ bool KZemWriterCollada::IsTurnUndone(const KZemNode& node)
            !IsNonZero(node.GetScalingOffset(kSet)) && !IsNonZero(node.GetScalingPivot(kSet));
 }
 
-bool KZemWriterCollada::IsTranslationAnimated(KZemNode* node)
+bool KZemWriterColladaPrivate::IsTranslationAnimated(KZemNode* node)
 {
-    return KState::IsAnimated(node->mLclTranslation);
+    return IsAnimated(node->mLclTranslation);
 }
 
-bool KZemWriterCollada::IsScalingAnimated(KZemNode* node)
+bool KZemWriterColladaPrivate::IsScalingAnimated(KZemNode* node)
 {
-    return KState::IsAnimated(node->mLclScaling);
+    return IsAnimated(node->mLclScaling);
 }
 
-bool KZemWriterCollada::DiffersFrom(const KZemVector4& vector, double value)
+bool KZemWriterColladaPrivate::DiffersFrom(const KZemVector4& vector, double value)
 {
     return IsNonZero({vector.x - value, vector.y - value, vector.z - value});
 }
 
-bool KZemWriterCollada::IsNonZero(const KZemVector4& vector)
+bool KZemWriterColladaPrivate::IsNonZero(const KZemVector4& vector)
 {
     return !(std::abs(vector.x) < kEpsilon && std::abs(vector.y) < kEpsilon && std::abs(vector.z) < kEpsilon);
 }
 
-bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
+bool KZemWriterColladaPrivate::ExportNodeContent(xmlNode* element, KZemNode* node)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
     const KZemNodeAttribute* attribute = node->GetNodeAttribute();
     if (!attribute) return true;
     const KString name = KString("Node ") + node->GetName();
@@ -417,7 +415,7 @@ bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
                " The node transforms will be saved.";
     };
     const auto reportLoss = [&](const char* reason) {
-        AddNotificationWarning(describeLoss(reason));
+        mWriter.AddNotificationWarning(describeLoss(reason));
         return true;
     };
     const auto addInstance = [&](KColladaLibrary& library, xmlNode* item, const char* kind) {
@@ -437,17 +435,17 @@ bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
         case KZemNodeAttribute::eCameraSwitcher:
             return reportLoss("Camera switcher not supported by COLLADA. ");
         case KZemNodeAttribute::eLight:
-            return addInstance(state.mLibraryLights, ExportLight(node), "instance_light");
+            return addInstance(mLibraryLights, ExportLight(node), "instance_light");
         case KZemNodeAttribute::eCamera:
-            return addInstance(state.mLibraryCameras, ExportCamera(node), "instance_camera");
+            return addInstance(mLibraryCameras, ExportCamera(node), "instance_camera");
         case KZemNodeAttribute::eSkeleton:
             DaeAddAttribute(element, "type", "JOINT");
             return true;
         case KZemNodeAttribute::eNurb:
         case KZemNodeAttribute::eNurbsSurface:
         case KZemNodeAttribute::ePatch:
-            AddNotificationWarning(KString("Nurbs and Patches not supported by COLLADA. ") + name +
-                                   " will be triangulated.");
+            mWriter.AddNotificationWarning(KString("Nurbs and Patches not supported by COLLADA. ") + name +
+                                           " will be triangulated.");
             return ExportGeometryInstance(element, node);
         case KZemNodeAttribute::eMesh:
             return ExportGeometryInstance(element, node);
@@ -456,41 +454,40 @@ bool KZemWriterCollada::ExportNodeContent(xmlNode* element, KZemNode* node)
     }
 }
 
-bool KZemWriterCollada::ExportGeometryInstance(xmlNode* element, KZemNode* node)
+bool KZemWriterColladaPrivate::ExportGeometryInstance(xmlNode* element, KZemNode* node)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
-    state.mBoundMaterials.clear();
+    mBoundMaterials.clear();
     xmlNode* geometry = ExportGeometry(node);
     if (!geometry) return false;
 
-    const bool isSkinned = state.IsSkinned(*node);
+    const bool isSkinned = IsSkinned(*node);
     const bool isDeformed = isSkinned || node->GetGeometry()->GetShapeCount() > 0;
     xmlNode* instance = DaeAddElement(element, isDeformed ? "instance_controller" : "instance_geometry");
     const char* suffix = isSkinned ? "Controller" : isDeformed ? "-lib-morph" : kLibrarySuffix;
-    DaeAddReference(instance, "url", state.mIds.Get(*node, suffix).c_str());
-    if (state.mBoundMaterials.empty()) return true;
+    DaeAddReference(instance, "url", mIds.Get(*node, suffix).c_str());
+    if (mBoundMaterials.empty()) return true;
 
     xmlNode* bindings = DaeAddElement(DaeAddElement(instance, "bind_material"), "technique_common");
     const std::vector<std::string> uvSets = ListUVSets(geometry);
-    for (const KZemSurfaceMaterial* material : state.mBoundMaterials) {
-        const std::string& id = state.mIds.Get(*material);
-        AddBinding(bindings, id, uvSets, state.mBoundUVSets[id]);
+    for (const KZemSurfaceMaterial* material : mBoundMaterials) {
+        const std::string& id = mIds.Get(*material);
+        AddBinding(bindings, id, uvSets, mBoundUVSets[id]);
     }
     return true;
 }
 
 // Cameras and lights.
 
-xmlNode* KZemWriterCollada::ExportCamera(KZemNode* node)
+xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
 {
     KZemCamera* camera = node->GetCamera();
     if (!camera) {
-        AddNotificationError(KString("Could not get camera for node ") + node->GetName());
+        mWriter.AddNotificationError(KString("Could not get camera for node ") + node->GetName());
         return nullptr;
     }
-    const std::string& base = mPrivate->mIds.Get(*node);
+    const std::string& base = mIds.Get(*node);
     xmlNode* element = DaeNewElement("camera");
-    DaeAddAttribute(element, "id", mPrivate->mIds.Get(*node, kLibrarySuffix).c_str());
+    DaeAddAttribute(element, "id", mIds.Get(*node, kLibrarySuffix).c_str());
     DaeAddAttribute(element, "name", (base + "Mesh").c_str());
 
     const int type = camera->CameraProjectionType.Get();
@@ -517,7 +514,8 @@ xmlNode* KZemWriterCollada::ExportCamera(KZemNode* node)
                          camera->ComputeFieldOfView(GetStill(camera->FocalLength)));
                 break;
             default:
-                AddNotificationWarning(("Warning: unknown camera aperture mode for camera: " + base).c_str());
+                mWriter.AddNotificationWarning(
+                    ("Warning: unknown camera aperture mode for camera: " + base).c_str());
         }
     }
     const double width = camera->GetApertureWidth(), height = camera->GetApertureHeight();
@@ -534,7 +532,7 @@ xmlNode* KZemWriterCollada::ExportCamera(KZemNode* node)
     return element;
 }
 
-xmlNode* KZemWriterCollada::ExportLight(KZemNode* node)
+xmlNode* KZemWriterColladaPrivate::ExportLight(KZemNode* node)
 {
     constexpr const char* kAmbient = "SceneAmbient";
     constexpr std::pair<KZemLight::ELightType, const char*> kKinds[] = {
@@ -546,26 +544,25 @@ xmlNode* KZemWriterCollada::ExportLight(KZemNode* node)
     KZemLight* light = node ? node->GetLight() : nullptr;
     const char* kind = node ? nullptr : "ambient";
     if (node && !light) {
-        AddNotificationError(KString("Could not get light for node ") + node->GetName());
+        mWriter.AddNotificationError(KString("Could not get light for node ") + node->GetName());
         return nullptr;
     }
     for (const auto& [type, name] : kKinds) {
         if (light && light->GetLightType() == type) kind = name;
     }
     if (!kind) {
-        AddNotificationError(KString("Unknown light type: ") + KString(int(light->GetLightType())));
+        mWriter.AddNotificationError(KString("Unknown light type: ") + KString(int(light->GetLightType())));
         return nullptr;
     }
 
-    KDocumentIds& ids = mPrivate->mIds;
     const std::string id =
-        node ? ids.Get(*node, kLibrarySuffix) : ids.Get(mPrivate->mScene, kAmbient, kLibrarySuffix);
+        node ? mIds.Get(*node, kLibrarySuffix) : mIds.Get(mScene, kAmbient, kLibrarySuffix);
     xmlNode* element = DaeNewElement("light");
     DaeAddAttribute(element, "id", id.c_str());
-    DaeAddAttribute(element, "name", ((node ? ids.Get(*node) : kAmbient) + "Mesh").c_str());
+    DaeAddAttribute(element, "name", ((node ? mIds.Get(*node) : kAmbient) + "Mesh").c_str());
     xmlNode* common = DaeAddElement(DaeAddElement(element, "technique_common"), kind);
     if (!light) {
-        const KZemColor color = mPrivate->mScene->GetGlobalLightSettings().GetAmbientColor();
+        const KZemColor color = mScene->GetGlobalLightSettings().GetAmbientColor();
         DaeAddElement(common, "color", ToText({color.red, color.green, color.blue}).c_str());
         return element;
     }

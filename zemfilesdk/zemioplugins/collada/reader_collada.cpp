@@ -130,15 +130,6 @@ xmlDoc* ParseDocument(FILE* file, KString& reason)
 
 }  // namespace
 
-/// The libraries of a kind, and how the elements in them are read.
-struct KZemReaderCollada::KLibraryKind {
-    const char* name;
-    /// Of the element `library`, which older documents have for all kinds.
-    const char* type;
-    const char* child;
-    bool (*import)(KZemReaderCollada& reader, KZemScene* scene, xmlNode* child);
-};
-
 KZemReaderCollada::KZemReaderCollada(KZemSdkManager& manager, int pluginID) : KZemReader(manager, pluginID) {}
 
 KZemReaderCollada::~KZemReaderCollada()
@@ -184,7 +175,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     const KCLocaleScope locale;
     KZemSceneAddition addition(*scene, kTake);
     KNamesBefore names(*scene);
-    mPrivate = std::make_unique<KZemReaderColladaPrivate>();
+    mPrivate = std::make_unique<KZemReaderColladaPrivate>(*this, mManager, mFileName);
     mPrivate->mHadContent = addition.HasContent();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
@@ -193,13 +184,13 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         KString reason;
         mPrivate->mXmlDocument = ParseDocument(mFile, reason);
         if (*reason.Buffer()) AddNotificationError(reason);
-        isRead =
-            mPrivate->mXmlDocument && ImportDocument(scene, xmlDocGetRootElement(mPrivate->mXmlDocument));
+        isRead = mPrivate->mXmlDocument &&
+                 mPrivate->ImportDocument(scene, xmlDocGetRootElement(mPrivate->mXmlDocument));
         // First: what is left isn't renamed because of them, and only wears what the host can see.
-        DestroyTemporaries();
+        mPrivate->DestroyTemporaries();
         // What came before a failure stays.
         if (isRead || !mPrivate->mMergedNodes.empty()) {
-            if (!addition.HasContent()) SetSpans(*scene);
+            if (!addition.HasContent()) mPrivate->SetSpans(*scene);
             KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eFromCollada);
             names.Restore();
             isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
@@ -207,8 +198,8 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     } catch (const std::bad_alloc&) {
         isRead = false;
     }
-    DestroyTemporaries();
-    DestroyUnused(!isConverted);
+    mPrivate->DestroyTemporaries();
+    mPrivate->DestroyUnused(!isConverted);
     mPrivate.reset();
     addition.Settle(isRead);
     if (!isRead) {
@@ -216,19 +207,6 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         AddNotificationError(kNotParsed);
     }
     return isRead;
-}
-
-void KZemReaderCollada::SetSpans(KZemScene& scene)
-{
-    const KTimeSpan span(mPrivate->mAnimStart, mPrivate->mAnimStop);
-    scene.GetGlobalTimeSettings().SetTimeMode(KTime::eRateDefault);
-    scene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(span);
-    KZemTakeInfo take;
-    take.mName = scene.GetCurrentTakeName();
-    take.mLocalTimeSpan = span;
-    take.mReferenceTimeSpan = span;
-    // False without animation, and then there is no take to describe.
-    scene.SetTakeInfo(take);
 }
 
 void KZemReaderCollada::AddNotificationError(const KString& text)
@@ -243,42 +221,64 @@ void KZemReaderCollada::AddNotificationWarning(const KString& text)
     DaeAddToMessage(GetMessage(), text);
 }
 
-void KZemReaderCollada::WarnOnce(const char* key, const KString& text)
+/// The libraries of a kind, and how the elements in them are read.
+struct KZemReaderColladaPrivate::KLibraryKind {
+    const char* name;
+    /// Of the element `library`, which older documents have for all kinds.
+    const char* type;
+    const char* child;
+    bool (*import)(KZemReaderColladaPrivate& reader, KZemScene* scene, xmlNode* child);
+};
+
+void KZemReaderColladaPrivate::SetSpans(KZemScene& scene)
 {
-    if (!mPrivate->mWarnedElements.insert(key).second) return;
+    const KTimeSpan span(mAnimStart, mAnimStop);
+    scene.GetGlobalTimeSettings().SetTimeMode(KTime::eRateDefault);
+    scene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(span);
+    KZemTakeInfo take;
+    take.mName = scene.GetCurrentTakeName();
+    take.mLocalTimeSpan = span;
+    take.mReferenceTimeSpan = span;
+    // False without animation, and then there is no take to describe.
+    scene.SetTakeInfo(take);
+}
+
+void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text)
+{
+    if (!mWarnedElements.insert(key).second) return;
     DaeNotifyWarning(mManager, text);
-    GetMessage() += text + "\n";
+    mReader.GetMessage() += text + "\n";
 }
 
-void KZemReaderCollada::AddTemporary(KZemObject* object)
+void KZemReaderColladaPrivate::AddTemporary(KZemObject* object)
 {
-    if (object) mPrivate->mTemporaries.emplace_back(object);
+    if (object) mTemporaries.emplace_back(object);
 }
 
-void KZemReaderCollada::DestroyTemporaries()
+void KZemReaderColladaPrivate::DestroyTemporaries()
 {
     const KZemPropertyPage::KTeardown teardown;
     // A scene would take the materials along that its nodes share with those of the host's scene.
-    for (const auto& [id, scene] : mPrivate->mVisualSceneList) {
+    for (const auto& [id, scene] : mVisualSceneList) {
         scene->DisconnectAllSrcObject(KZemSurfaceMaterial::ClassId);
         scene->DisconnectAllSrcObject(KZemTexture::ClassId);
         scene->Destroy(true);
     }
-    for (const KZemWeakPointer<KZemObject>& temporary : mPrivate->mTemporaries) {
+    for (const KZemWeakPointer<KZemObject>& temporary : mTemporaries) {
         if (KZemObject* object = temporary.Get()) object->Destroy();
     }
-    mPrivate->mVisualSceneList = {};
-    mPrivate->mTemporaries.clear();
+    mVisualSceneList = {};
+    mTemporaries.clear();
 }
 
-void KZemReaderCollada::DestroyUnused(bool hasLayerTextures)
+void KZemReaderColladaPrivate::DestroyUnused(bool hasLayerTextures)
 {
     const KZemPropertyPage::KTeardown teardown;
-    for (const auto& [id, material] : mPrivate->mMaterialList) {
+    for (const auto& [id, material] : mMaterialList) {
         if (material->GetDstObjectCount() == 0) material->Destroy();
     }
     if (hasLayerTextures) return;
-    for (const auto& [id, bindings] : mPrivate->mEffectTextureList) {
+    for (const auto& [id, bindings] : mEffectTextureList) {
         for (const ColladaTextureBinding& binding : bindings) {
             if (binding.texture->GetDstObjectCount() + binding.texture->GetDstPropertyCount() == 0) {
                 binding.texture->Destroy();
@@ -287,20 +287,20 @@ void KZemReaderCollada::DestroyUnused(bool hasLayerTextures)
     }
 }
 
-bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
+bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
 {
     if (!DaeIsNamed(root, "COLLADA")) {
-        AddNotificationError(KString("not a Collada document: <") + DaeGetName(root) + ">");
+        mReader.AddNotificationError(KString("not a Collada document: <") + DaeGetName(root) + ">");
         return false;
     }
-    mPrivate->mVersion = DaeGetAttribute(root, "version");
-    mPrivate->mStatus = CheckVersion();
-    if (!mPrivate->mStatus) return false;
+    mVersion = DaeGetAttribute(root, "version");
+    mStatus = CheckVersion();
+    if (!mStatus) return false;
 
     const bool hasMaterials = DaeFindChild(root, "library_materials");
     const bool hasEffects = DaeFindChild(root, "library_effects");
     if (hasMaterials && !hasEffects) {
-        AddNotificationError("library_materials exists but there is no library_effects");
+        mReader.AddNotificationError("library_materials exists but there is no library_effects");
         return false;
     }
 
@@ -311,22 +311,24 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
         const KString name = DaeGetName(element);
         if (element == asset) {
             if (name == "asset") continue;
-            AddNotificationError(KString("<asset> node not found, at node: <") + name + ">");
+            mReader.AddNotificationError(KString("<asset> node not found, at node: <") + name + ">");
             return false;
         }
         if (sceneElement) {
             if (name == "extra") continue;
-            AddNotificationError(KString("extra structure at the end of the main structure: <") + name + ">");
+            mReader.AddNotificationError(KString("extra structure at the end of the main structure: <") +
+                                         name + ">");
             return false;
         }
         if (name == "scene") {
             sceneElement = element;
         } else if (name == "library_effects" && !hasMaterials) {
-            AddNotificationWarning("library_effects exists but there is no library_materials using it."
-                                   " This library will not be read.");
+            mReader.AddNotificationWarning(
+                "library_effects exists but there is no library_materials using it."
+                " This library will not be read.");
         } else if (name == "library_images" && !hasEffects) {
-            AddNotificationWarning("library_images exists but there is no library_effects using it."
-                                   " This library will not be read.");
+            mReader.AddNotificationWarning("library_images exists but there is no library_effects using it."
+                                           " This library will not be read.");
         } else if (name == "library_images" && !hasMaterials) {
             // The effects have told.
         } else if (name == "library") {
@@ -335,7 +337,8 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
         } else if (FindLibraryKind(element) || IsUnsupportedLibrary(element)) {
             libraries.push_back(element);
         } else {
-            AddNotificationWarning(KString("unknown structure in the main structure: <") + name + ">");
+            mReader.AddNotificationWarning(KString("unknown structure in the main structure: <") + name +
+                                           ">");
         }
     }
 
@@ -343,8 +346,8 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
     std::unique_ptr<KZemDocumentInfo, KDestroyInfo> info;
     if (asset) {
         info.reset(KZemDocumentInfo::Create(&mManager, ""));
-        mPrivate->mStatus = ImportAsset(asset, scene, info.get());
-        if (!mPrivate->mStatus) return false;
+        mStatus = ImportAsset(asset, scene, info.get());
+        if (!mStatus) return false;
     }
 
     // Each kind only refers to those before it, in whatever order the document has them.
@@ -355,41 +358,41 @@ bool KZemReaderCollada::ImportDocument(KZemScene* scene, xmlNode* root)
     bool isWhole = true;
     for (xmlNode* library : libraries) isWhole = ImportLibrary(scene, library) && isWhole;
     if (sceneElement) isWhole = ImportSceneElement(scene, sceneElement) && isWhole;
-    for (xmlNode* animation : mPrivate->mAnimationElements) ListDrivenTransforms(animation);
-    for (xmlNode* animation : mPrivate->mAnimationElements)
-        isWhole = ReadAnimation(animation, scene) && isWhole;
+    for (xmlNode* animation : mAnimationElements) ListDrivenTransforms(animation);
+    for (xmlNode* animation : mAnimationElements) isWhole = ReadAnimation(animation, scene) && isWhole;
     SampleProducts();
-    mPrivate->mStatus = isWhole;
+    mStatus = isWhole;
     // What is added to a scene doesn't say whose it is.
-    if (info && !mPrivate->mHadContent) scene->SetDocumentInfo(info.release());
+    if (info && !mHadContent) scene->SetDocumentInfo(info.release());
     return isWhole;
 }
 
-bool KZemReaderCollada::CheckVersion()
+bool KZemReaderColladaPrivate::CheckVersion()
 {
-    const std::string version = mPrivate->mVersion.Buffer();
+    const std::string version = mVersion.Buffer();
     const size_t point = version.find('.');
     if (point == std::string::npos) {
-        AddNotificationError(("Bad syntax for version number (" + version + ")").c_str());
+        mReader.AddNotificationError(("Bad syntax for version number (" + version + ")").c_str());
         return false;
     }
     const int major = DaeParseInt(version.substr(0, point).c_str());
     const size_t end = std::min(version.find('.', point + 1), version.size());
     const int minor = DaeParseInt(version.substr(point, end - point).c_str());
     if (major < kMajorVersion || (major == kMajorVersion && minor < kMinorVersion)) {
-        AddNotificationWarning(("Old Collada format (" + version +
-                                "). This format is weakly supported and could cause read errors. There is "
-                                "strong support for Collada format 1.4.*.")
-                                   .c_str());
+        mReader.AddNotificationWarning(
+            ("Old Collada format (" + version +
+             "). This format is weakly supported and could cause read errors. There is "
+             "strong support for Collada format 1.4.*.")
+                .c_str());
     } else if (major > kMajorVersion || minor > kMinorVersion) {
-        AddNotificationWarning(
+        mReader.AddNotificationWarning(
             ("Collada format " + version + " newer than supported format 1.4.*. Might be weakly supported.")
                 .c_str());
     }
     return true;
 }
 
-bool KZemReaderCollada::ImportAsset(xmlNode* asset, KZemScene* scene, KZemDocumentInfo* info)
+bool KZemReaderColladaPrivate::ImportAsset(xmlNode* asset, KZemScene* scene, KZemDocumentInfo* info)
 {
     using Axes = KZemAxisSystem;
     constexpr double kSmallestFactor = 0.0001F;
@@ -405,15 +408,15 @@ bool KZemReaderCollada::ImportAsset(xmlNode* asset, KZemScene* scene, KZemDocume
             } else if (text == "Z_UP") {
                 axes = Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eRightHanded);
             } else if (text != "Y_UP") {
-                AddNotificationWarning(KString("Unrecognized up_axis value: ") + text);
+                mReader.AddNotificationWarning(KString("Unrecognized up_axis value: ") + text);
             }
             scene->GetGlobalSettings().SetAxisSystem(axes);
         } else if (name == "unit") {
             const KString text = DaeGetAttribute(element, "meter");
             double factor = ParseDouble(text);
             if (!(factor >= kSmallestFactor) || !std::isfinite(factor)) {
-                AddNotificationWarning(KString("Meter conversion factor is too small or invalid: ") + text +
-                                       ". Using 1 instead.");
+                mReader.AddNotificationWarning(KString("Meter conversion factor is too small or invalid: ") +
+                                               text + ". Using 1 instead.");
                 factor = 1;
             }
             scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(factor * kCentimetresInMetre));
@@ -436,9 +439,9 @@ bool KZemReaderCollada::ImportAsset(xmlNode* asset, KZemScene* scene, KZemDocume
 }
 
 /// Null for a library that isn't read. The kinds stand in the order in which they are read.
-const KZemReaderCollada::KLibraryKind* KZemReaderCollada::FindLibraryKind(xmlNode* library)
+const KZemReaderColladaPrivate::KLibraryKind* KZemReaderColladaPrivate::FindLibraryKind(xmlNode* library)
 {
-    using Reader = KZemReaderCollada;
+    using Reader = KZemReaderColladaPrivate;
     static constexpr KLibraryKind kKinds[] = {
         {"library_images", "IMAGE", "image",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportImage(child); }},
@@ -459,7 +462,7 @@ const KZemReaderCollada::KLibraryKind* KZemReaderCollada::FindLibraryKind(xmlNod
         // Only gathered: what they drive has to be in the scene first.
         {"library_animations", "ANIMATION", "animation",
          [](Reader& reader, KZemScene*, xmlNode* child) {
-             reader.mPrivate->mAnimationElements.push_back(child);
+             reader.mAnimationElements.push_back(child);
              return true;
          }},
     };
@@ -470,17 +473,17 @@ const KZemReaderCollada::KLibraryKind* KZemReaderCollada::FindLibraryKind(xmlNod
     return nullptr;
 }
 
-bool KZemReaderCollada::ImportLibrary(KZemScene* scene, xmlNode* library)
+bool KZemReaderColladaPrivate::ImportLibrary(KZemScene* scene, xmlNode* library)
 {
     const KString type = DaeGetAttribute(library, "type");
     bool isWhole = true;
     if (const KLibraryKind* kind = FindLibraryKind(library)) {
         for (xmlNode* child : DaeChildren(library)) {
             if (!DaeIsNamed(child, kind->child)) continue;
-            mPrivate->mStatus = kind->import(*this, scene, child);
-            if (mPrivate->mStatus) continue;
-            AddNotificationError(KString("could not read <") + kind->child + "> " +
-                                 DaeGetAttribute(child, "id"));
+            mStatus = kind->import(*this, scene, child);
+            if (mStatus) continue;
+            mReader.AddNotificationError(KString("could not read <") + kind->child + "> " +
+                                         DaeGetAttribute(child, "id"));
             isWhole = false;
         }
     } else if (type == "PHYSICS") {
@@ -488,29 +491,29 @@ bool KZemReaderCollada::ImportLibrary(KZemScene* scene, xmlNode* library)
     } else if (IsUnsupportedLibrary(library)) {
         WarnOnce(DaeGetName(library), KString(kNotSupported) + DaeGetName(library));
     } else {
-        AddNotificationError(KString("Unrecognized library element: ") + type);
+        mReader.AddNotificationError(KString("Unrecognized library element: ") + type);
         return false;
     }
     return isWhole;
 }
 
-bool KZemReaderCollada::ImportSceneElement(KZemScene* scene, xmlNode* sceneElement)
+bool KZemReaderColladaPrivate::ImportSceneElement(KZemScene* scene, xmlNode* sceneElement)
 {
     for (xmlNode* element : DaeChildren(sceneElement)) {
         const KString name = DaeGetName(element);
         if (name == "instance_visual_scene") {
             const ColladaUrl url = DaeGetUrl(element);
-            KZemScene** visualScene = mPrivate->mVisualSceneList.Find(url.fragment);
+            KZemScene** visualScene = mVisualSceneList.Find(url.fragment);
             if (!visualScene) {
-                AddNotificationError(KString("Scene not found: ") + url.url);
+                mReader.AddNotificationError(KString("Scene not found: ") + url.url);
                 return false;
             }
-            mPrivate->mStatus = MergeScene(scene, *visualScene);
-            if (!mPrivate->mStatus) return false;
+            mStatus = MergeScene(scene, *visualScene);
+            if (!mStatus) return false;
         } else if (name == "instance_physics_scene") {
-            AddNotificationWarning(KString("structure ") + name + " is not supported.");
+            mReader.AddNotificationWarning(KString("structure ") + name + " is not supported.");
         } else if (name != "extra") {
-            AddNotificationError(KString("structure ") + name + " unknown");
+            mReader.AddNotificationError(KString("structure ") + name + " unknown");
             return false;
         }
     }

@@ -12,14 +12,24 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/base/time.h"
 #include "zemfilesdk/core/weak_pointer.h"
+#include "zemfilesdk/geometry/layer_element.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada.h"
 
 namespace zemsdk_vq_infra {
 
+class KZemCamera;
+class KZemCluster;
+class KZemDocumentInfo;
+class KZemGeometryBase;
+class KZemLight;
+class KZemMesh;
+class KZemNodeAttribute;
+class KZemPose;
 class KZemSurfaceMaterial;
 class KZemTexture;
+struct ColladaInstance;
 
 /// What the ids of a document stand for, in the order of reading. Of equal ids the first counts.
 template <class T>
@@ -139,13 +149,132 @@ struct ColladaCurveTarget {
 /// are the nine of its translation, rotation and scaling.
 using ColladaTransformCurves = std::map<std::pair<xmlNode*, int>, std::unique_ptr<KFCurve>>;
 
-/// All that is known of a document while it is read.
+/// A document while it is read: all that is known of it, and the steps of reading it.
 struct ZEMSDK_API KZemReaderColladaPrivate {
-    KZemReaderColladaPrivate() = default;
+    KZemReaderColladaPrivate(KZemReaderCollada& reader, KZemSdkManager& manager, const KString& fileName)
+        : mReader(reader), mManager(manager), mFileName(fileName)
+    {
+    }
     KZemReaderColladaPrivate(const KZemReaderColladaPrivate&) = delete;
     KZemReaderColladaPrivate& operator=(const KZemReaderColladaPrivate&) = delete;
     /// Frees the document, and nothing else.
     ~KZemReaderColladaPrivate() { xmlFreeDoc(mXmlDocument); }
+
+    struct KLibraryKind;
+
+    // The document: reader_collada.cpp.
+
+    bool ImportDocument(KZemScene* scene, xmlNode* root);
+    /// Of the timeline and the take.
+    void SetSpans(KZemScene& scene);
+    bool CheckVersion();
+    bool ImportAsset(xmlNode* asset, KZemScene* scene, KZemDocumentInfo* info);
+    static const KLibraryKind* FindLibraryKind(xmlNode* library);
+    bool ImportLibrary(KZemScene* scene, xmlNode* library);
+    bool ImportSceneElement(KZemScene* scene, xmlNode* sceneElement);
+    /// Warns unless there was a warning with that key before.
+    void WarnOnce(const char* key, const KString& text);
+    /// The object only serves the reading of the document, and is destroyed after it.
+    void AddTemporary(KZemObject* object);
+    /// A second call has nothing to do.
+    void DestroyTemporaries();
+    /// Materials and textures of the document that no node wears.
+    void DestroyUnused(bool hasLayerTextures);
+
+    // Images, effects and materials: material_reader.cpp.
+
+    bool ImportImage(xmlNode* image);
+    bool ImportEffect(xmlNode* effect);
+    bool ImportTexture(xmlNode* texture, const KString& effectId, KZemLayerElement::ELayerElementType channel,
+                       const KArrayTemplate<xmlNode*>& newParams);
+    bool ImportMaterial(xmlNode* material);
+
+    // Meshes: geometry_reader.cpp.
+
+    bool ImportGeometry(xmlNode* geometry);
+    bool ImportMesh(xmlNode* element, KZemMesh* mesh);
+    bool ImportVertices(xmlNode* element, KZemMesh* mesh);
+    bool ImportPolygons(xmlNode* element, KZemMesh* mesh);
+    /// Gives the polygons the textures of their materials. There is an id for each material slot of the mesh:
+    /// that of the material bound to it, or else its symbol.
+    /// `uvSets` are those of the materials.
+    void AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds,
+                     const std::vector<ColladaUVSets>& uvSets = {});
+
+    // Skins and shapes: controller_reader.cpp.
+
+    bool ReadController(xmlNode* element);
+    bool ReadVertexWeights(xmlNode* skin, KArrayTemplate<KZemCluster*>& clusters);
+    bool ReadJoints(xmlNode* skin, KArrayTemplate<KZemCluster*>& clusters);
+    bool ReadMorph(xmlNode* morph, KArrayTemplate<KString*>& targets, KString& weightSource,
+                   KArrayTemplate<double>& weights);
+    /// Adds the targets of the morph controller to the mesh of the node.
+    bool AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph);
+    void CopyMesh(KZemMesh* destination, KZemMesh* source);
+    void CopyCluster(KZemCluster* destination, KZemCluster* source);
+    void CopyShapeGeometry(KZemGeometryBase* destination, KZemGeometryBase* source);
+
+    // Visual scenes and nodes: node_reader.cpp.
+
+    bool ImportVisualScene(xmlNode* visualScene);
+    /// Reads all below it too.
+    bool ImportNode(xmlNode* element, KZemNode* node, const KString& id);
+    /// Gives the node what its element instances.
+    bool ImportInstances(xmlNode* element, KZemNode* node);
+    bool FindInstance(xmlNode* instance, ColladaInstance& found);
+    bool ImportInstance(xmlNode* element, KZemNode* node, const ColladaInstance& instance);
+    void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance);
+    bool BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh);
+    bool ImportNodeAttribute(xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject);
+    bool ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
+                      KZemXMatrix& orientation);
+    /// False, with a warning, for a node that only holds one of the cameras that every program has.
+    bool IsNotDefaultCameraName(const KString& id, xmlNode* element);
+    void CopyCameraProperties(KZemCamera* destination, KZemCamera* source);
+    void CopyLightProperties(KZemLight* destination, KZemLight* source);
+    void CopyPoseEntries(KZemPose* destination, KZemPose* source);
+    /// The node that the document means by an id, or a joint by its `sid`: after the merge its copy in the
+    /// scene. Else the scene's node of that name; null when there is none.
+    KZemNode* FindNode(KZemScene* scene, const KString& id);
+
+    // The transforms of a node: transform_reader.cpp.
+
+    bool ImportNodeTransforms(xmlNode* element, KZemNode* node);
+    KZemVector4 ImportRotate(xmlNode* rotate, KZemNode* node, int& axisIndex, KZemVector4& vector);
+
+    // Cameras and lights: attribute_reader.cpp.
+
+    bool ImportCamera(xmlNode* element);
+    bool ImportLight(KZemScene* scene, xmlNode* element);
+
+    // From a visual scene into the scene of the host: scene_merge.cpp.
+
+    bool MergeScene(KZemScene* target, KZemScene* visualScene);
+    bool CopyNodeRecursive(KZemNode* destination, KZemNode* source);
+    bool CopyNodeAttribute(KZemNode* destination, KZemNode* source);
+    /// A copy, which the node gets. Null for a kind that documents don't have.
+    KZemNodeAttribute* AddAttributeCopy(KZemNode* node, KZemNodeAttribute* source);
+    void CopyNodeTransforms(KZemNode* destination, KZemNode* source);
+    /// Gives the copy of a node the joints of its skin, and the scene their bind pose.
+    void RelinkClusters(KZemScene* scene, KZemNode* node);
+    /// Where the joints of a skin are, as its instance says: in the order of the document, without overlaps.
+    std::vector<ColladaBranch> ListSkeletons(xmlNode* instance);
+
+    // Animation: animation_reader.cpp.
+
+    /// With all elements in it.
+    bool ReadAnimation(xmlNode* animation, KZemScene* scene);
+    bool ReadChannel(xmlNode* animation, xmlNode* channel, KZemScene* scene);
+    /// Notes what the channels in the element and below it drive.
+    void ListDrivenTransforms(xmlNode* animation);
+    /// Gives the nodes that have no places for their transforms the keys of the product.
+    void SampleProducts();
+    static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member);
+    /// In the scene of the host, with what they instance of a library.
+    KArrayTemplate<KZemNode*> FindInstancingNodes(const KString& id);
+    /// The records say what each of the curves drives.
+    bool ReadSampler(xmlNode* animation, xmlNode* channel, KArrayTemplate<KFCurve*>& curves,
+                     KArrayTemplate<ColladaCurveTarget*>& records, bool isPercent);
 
     /// By id, or by the name of a node without one.
     KZemNode** FindNode(const char* id)
@@ -154,6 +283,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
         return node ? node : mNodesByName.Find(id);
     }
 
+    /// Has the error record, and tells the host of problems.
+    KZemReaderCollada& mReader;
+    KZemSdkManager& mManager;
+    KString mFileName;
     /// Whether the scene of the host did, which then keeps what describes it.
     bool mHadContent = false;
     /// Of the last step.

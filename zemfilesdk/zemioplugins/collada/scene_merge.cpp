@@ -42,11 +42,11 @@ const KZemNode* FindBelow(const std::vector<ColladaBranch>& branches,
 
 }  // namespace
 
-bool KZemReaderCollada::MergeScene(KZemScene* target, KZemScene* visualScene)
+bool KZemReaderColladaPrivate::MergeScene(KZemScene* target, KZemScene* visualScene)
 {
     KZemNode* root = visualScene->GetRootNode();
-    mPrivate->mStatus = CopyNodeRecursive(target->GetRootNode(), root);
-    if (!mPrivate->mStatus) return false;
+    mStatus = CopyNodeRecursive(target->GetRootNode(), root);
+    if (!mStatus) return false;
 
     // Only the skins that came along: those of the host keep their bones.
     KZemNodeWalk walk(root);
@@ -55,9 +55,9 @@ bool KZemReaderCollada::MergeScene(KZemScene* target, KZemScene* visualScene)
     return true;
 }
 
-bool KZemReaderCollada::CopyNodeRecursive(KZemNode* destination, KZemNode* source)
+bool KZemReaderColladaPrivate::CopyNodeRecursive(KZemNode* destination, KZemNode* source)
 {
-    auto& copies = mPrivate->mMergedNodes;
+    auto& copies = mMergedNodes;
     for (KZemNodeWalk walk(source); KZemNode* node = walk.Next();) {
         KZemNode* copy = destination;
         if (node != source) {
@@ -67,9 +67,9 @@ bool KZemReaderCollada::CopyNodeRecursive(KZemNode* destination, KZemNode* sourc
         }
         copies[node] = copy;
         // The root node of a scene with content isn't the document's to change.
-        if (node == source && mPrivate->mHadContent) continue;
+        if (node == source && mHadContent) continue;
 
-        mPrivate->mStatus = CopyNodeAttribute(copy, node);
+        mStatus = CopyNodeAttribute(copy, node);
         ERotationOrder order;
         node->GetRotationOrder(KZemNode::eSourceSet, order);
         copy->SetRotationOrder(KZemNode::eSourceSet, order);
@@ -81,18 +81,18 @@ bool KZemReaderCollada::CopyNodeRecursive(KZemNode* destination, KZemNode* sourc
     return true;
 }
 
-bool KZemReaderCollada::CopyNodeAttribute(KZemNode* destination, KZemNode* source)
+bool KZemReaderColladaPrivate::CopyNodeAttribute(KZemNode* destination, KZemNode* source)
 {
     KZemNodeAttribute* attribute = source->GetNodeAttribute();
     if (!attribute) return true;
     if (!AddAttributeCopy(destination, attribute)) {
-        AddNotificationWarning(KString("unknown attribute type found in node ") + source->GetName());
+        mReader.AddNotificationWarning(KString("unknown attribute type found in node ") + source->GetName());
     }
     destination->SetShadingMode(source->GetShadingMode());
     return true;
 }
 
-KZemNodeAttribute* KZemReaderCollada::AddAttributeCopy(KZemNode* node, KZemNodeAttribute* source)
+KZemNodeAttribute* KZemReaderColladaPrivate::AddAttributeCopy(KZemNode* node, KZemNodeAttribute* source)
 {
     // On the node first: a mesh gives it the channels of its shapes.
     const auto add = [node](auto* attribute) {
@@ -122,7 +122,7 @@ KZemNodeAttribute* KZemReaderCollada::AddAttributeCopy(KZemNode* node, KZemNodeA
     return KZemCheckedCast<KZemNull>(source) ? add(KZemNull::Create(&mManager, "")) : nullptr;
 }
 
-void KZemReaderCollada::CopyNodeTransforms(KZemNode* destination, KZemNode* source)
+void KZemReaderColladaPrivate::CopyNodeTransforms(KZemNode* destination, KZemNode* source)
 {
     constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
     KZemVector4 vector;
@@ -138,11 +138,11 @@ void KZemReaderCollada::CopyNodeTransforms(KZemNode* destination, KZemNode* sour
     destination->SetRotationActive(source->GetRotationActive());
 }
 
-void KZemReaderCollada::RelinkClusters(KZemScene* scene, KZemNode* node)
+void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
 {
-    const auto bound = mPrivate->mBindPoses.find(node);
-    if (bound == mPrivate->mBindPoses.end()) return;
-    auto& copies = mPrivate->mMergedNodes;
+    const auto bound = mBindPoses.find(node);
+    if (bound == mBindPoses.end()) return;
+    auto& copies = mMergedNodes;
     const std::vector<ColladaBranch> skeletons = ListSkeletons(bound->second.instance);
     // A name may come again and again, and be sought in many places.
     std::unordered_map<std::string, KZemNode*> joints;
@@ -153,7 +153,7 @@ void KZemReaderCollada::RelinkClusters(KZemScene* scene, KZemNode* node)
         const auto [place, isNew] = joints.try_emplace(name.Buffer());
         KZemNode*& joint = place->second;
         if (isNew) {
-            const auto copy = copies.find(FindBelow(skeletons, mPrivate->mNodesBySid.Find(name)));
+            const auto copy = copies.find(FindBelow(skeletons, mNodesBySid.Find(name)));
             joint = copy == copies.end() ? FindNode(scene, name) : copy->second;
         }
         copies[link] = joint;
@@ -173,7 +173,7 @@ void KZemReaderCollada::RelinkClusters(KZemScene* scene, KZemNode* node)
     scene->AddPose(pose);
 }
 
-std::vector<ColladaBranch> KZemReaderCollada::ListSkeletons(xmlNode* instance)
+std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* instance)
 {
     std::vector<ColladaBranch> found, skeletons;
     for (xmlNode* child : DaeChildren(instance)) {
@@ -181,9 +181,9 @@ std::vector<ColladaBranch> KZemReaderCollada::ListSkeletons(xmlNode* instance)
         KDaeNames url;
         DaeParseTokens(DaeGetContent(child), url);
         const std::string text = url.GetCount() > 0 ? url[0]->Buffer() : "";
-        KZemNode** root = mPrivate->FindNode(text.substr(text.find('#') + 1).c_str());
+        KZemNode** root = FindNode(text.substr(text.find('#') + 1).c_str());
         if (root && *root) {
-            found.push_back(mPrivate->mBranches.at(*root));
+            found.push_back(mBranches.at(*root));
         } else {
             WarnOnce("skeleton", ("skeleton not found: " + text).c_str());
         }

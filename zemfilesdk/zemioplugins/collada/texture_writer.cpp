@@ -240,13 +240,12 @@ bool KZemWriterColladaPrivate::IsWorn(const KZemTexture& texture, int channel,
            });
 }
 
-void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& source)
+void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportMesh& source)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
     KZemMesh& mesh = *source.GetMesh();
     const KZemCornerValues<KZemSurfaceMaterial*> materials = source.ReadMaterials();
     std::vector<KPainting> paintings;
-    if (state.mPlainMeshes.count(node.GetGeometry()) == 0) paintings = ListPaintings(mesh, state.mScene);
+    if (mPlainMeshes.count(node.GetGeometry()) == 0) paintings = ListPaintings(mesh, mScene);
     const auto isBase = [](const KPainting& painting) {
         return painting.layer == 0 && kColladaChannels[painting.channel].mKind == KElement::eDiffuseTextures;
     };
@@ -254,7 +253,7 @@ void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& so
 
     const auto isOfMaterial = [&](const KZemTexture* texture) {
         return texture->GetMaterialUse() == KZemTexture::eWithMaterial ||
-               state.mMaterialTextures.count(texture) > 0;
+               mMaterialTextures.count(texture) > 0;
     };
 
     std::vector<KZemSurfaceMaterial*> made;
@@ -271,7 +270,7 @@ void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& so
         return own;
     };
 
-    KColladaPolygons& polygons = state.mPolygons;
+    KColladaPolygons& polygons = mPolygons;
     polygons.mByMaterial.clear();
     polygons.mMaterials.assign(size_t(std::max(mesh.GetPolygonCount(), 0)), nullptr);
     for (size_t i = 0; i < polygons.mMaterials.size(); ++i) {
@@ -283,20 +282,19 @@ void KZemWriterCollada::AssignMaterials(KZemNode& node, const KZemExportMesh& so
     // node's list from here.
     for (int i = 0; i < node.GetMaterialCount(); ++i) made.push_back(node.GetMaterial(i));
     std::set<const KZemSurfaceMaterial*> bound = {nullptr};
-    state.mBoundMaterials.clear();
+    mBoundMaterials.clear();
     for (KZemSurfaceMaterial* material : made) {
-        if (bound.insert(material).second) state.mBoundMaterials.push_back(material);
+        if (bound.insert(material).second) mBoundMaterials.push_back(material);
     }
 }
 
 // Textures.
 
-bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
+bool KZemWriterColladaPrivate::ExportTextures(KZemNode* node, KZemExportMesh& source)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
     KZemMesh& mesh = *source.GetMesh();
     const KString name = node->GetNameWithoutNameSpacePrefix();
-    const std::vector<KPainting> paintings = ListPaintings(mesh, state.mScene);
+    const std::vector<KPainting> paintings = ListPaintings(mesh, mScene);
     const bool isSurface = !node->GetMesh();
     bool hasOthers = HasOtherTextures(mesh), isLost = false;
     for (int i = 0; i < node->GetMaterialCount(); ++i) {
@@ -309,19 +307,19 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
         }
     }
     if (hasOthers) {
-        AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
+        mWriter.AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
     }
     if (isLost) {
-        AddNotificationWarning(KString("Textures on the material of this geometry are not supported (node ") +
-                               name + ")");
+        mWriter.AddNotificationWarning(
+            KString("Textures on the material of this geometry are not supported (node ") + name + ")");
     }
 
-    const bool isPlain = state.mPlainMeshes.count(node->GetGeometry()) > 0;
+    const bool isPlain = mPlainMeshes.count(node->GetGeometry()) > 0;
     std::set<std::pair<const KZemSurfaceMaterial*, int>> painted;
     const auto addTexture = [&](KZemSurfaceMaterial* material, KZemTexture* texture, int uvSet, int channel) {
-        state.mStatus = ExportEffectTexture(ExportMaterial(material), texture, ExportImage(*texture).c_str(),
-                                            uvSet, channel);
-        return state.mStatus;
+        mStatus = ExportEffectTexture(ExportMaterial(material), texture, ExportImage(*texture).c_str(), uvSet,
+                                      channel);
+        return mStatus;
     };
     for (const KPainting& painting : paintings) {
         const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
@@ -333,36 +331,36 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
         std::vector<std::vector<KZemSurfaceMaterial*>> wearers(textures.size());
         if (painting.IsPlaced()) {
             std::set<std::pair<int, const KZemSurfaceMaterial*>> seen;
-            for (size_t i = 0; i < state.mPolygons.mMaterials.size(); ++i) {
+            for (size_t i = 0; i < mPolygons.mMaterials.size(); ++i) {
                 const int entry = painting.textures.FindEntry({int(i)});
-                KZemSurfaceMaterial* material = state.mPolygons.mMaterials[i];
+                KZemSurfaceMaterial* material = mPolygons.mMaterials[i];
                 if (entry != painting.textures.kNone && material && seen.emplace(entry, material).second)
                     wearers[size_t(entry)].push_back(material);
             }
         } else {
-            AddNotificationWarning(KString("Mapping mode not supported for textures: ") +
-                                   KString(int(painting.textures.GetMappingMode())));
+            mWriter.AddNotificationWarning(KString("Mapping mode not supported for textures: ") +
+                                           KString(int(painting.textures.GetMappingMode())));
         }
 
         for (size_t i = 0; i < textures.size(); ++i) {
             if (!textures[i]) {
-                AddNotificationWarning(KString("Could not find texture ") + describe(i).c_str() +
-                                       " in mesh for node " + name + ".");
+                mWriter.AddNotificationWarning(KString("Could not find texture ") + describe(i).c_str() +
+                                               " in mesh for node " + name + ".");
                 continue;
             }
             if (!painting.IsPlaced()) {
                 if (!node->GetMaterial(0)) {
-                    AddNotificationError(KString("Could not find a material to export the texture ") +
-                                         describe(i).c_str() + " in mesh " + name + ".");
+                    mWriter.AddNotificationError(KString("Could not find a material to export the texture ") +
+                                                 describe(i).c_str() + " in mesh " + name + ".");
                     return false;
                 }
                 wearers[i] = {node->GetMaterial(0)};
             }
             if (!isPlain) ExportImage(*textures[i]);
-            const auto set = state.mPolygons.mUVSets.find({painting.layer, painting.channel});
-            const int uvSet = set == state.mPolygons.mUVSets.end() ? painting.layer : set->second;
+            const auto set = mPolygons.mUVSets.find({painting.layer, painting.channel});
+            const int uvSet = set == mPolygons.mUVSets.end() ? painting.layer : set->second;
             for (KZemSurfaceMaterial* material : wearers[i]) {
-                if (isPlain && !state.IsWorn(*textures[i], painting.channel, *material)) continue;
+                if (isPlain && !IsWorn(*textures[i], painting.channel, *material)) continue;
                 painted.emplace(material, painting.channel);
                 if (!addTexture(material, textures[i], uvSet, painting.channel)) return false;
             }
@@ -370,9 +368,9 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
     }
 
     // The layers have only what the polygons of one node wear.
-    for (KZemSurfaceMaterial* material : state.mBoundMaterials) {
-        const auto worn = state.mWornTextures.find(material);
-        if (isSurface || worn == state.mWornTextures.end()) continue;
+    for (KZemSurfaceMaterial* material : mBoundMaterials) {
+        const auto worn = mWornTextures.find(material);
+        if (isSurface || worn == mWornTextures.end()) continue;
         for (const auto& [channel, texture] : worn->second) {
             if (painted.count({material, channel}) == 0 &&
                 !addTexture(material, texture, FindUVSet(mesh, *texture), channel))
@@ -382,9 +380,8 @@ bool KZemWriterCollada::ExportTextures(KZemNode* node, KZemExportMesh& source)
     return true;
 }
 
-const std::string& KZemWriterCollada::ExportImage(KZemTexture& texture)
+const std::string& KZemWriterColladaPrivate::ExportImage(KZemTexture& texture)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
     std::string name = texture.GetNameWithoutNameSpacePrefix().Buffer();
     // Readers name textures by the id, which would grow with each trip. The encoded name has a '_' there.
     const size_t length = std::strlen(kImageSuffix);
@@ -392,34 +389,33 @@ const std::string& KZemWriterCollada::ExportImage(KZemTexture& texture)
         EndsWith(name, kImageSuffix + 1))
         name.resize(name.size() - length);
     const std::string file = KZemFindTextureFile(texture).Buffer();
-    std::string& id = state.mImageIds[name + '\n' + file];
+    std::string& id = mImageIds[name + '\n' + file];
     if (!id.empty()) return id;
-    id = state.mIds.Get(&texture, name, kImageSuffix);
-    xmlNode* image = DaeAddElement(state.mLibraryImages.Get(), "image");
+    id = mIds.Get(&texture, name, kImageSuffix);
+    xmlNode* image = DaeAddElement(mLibraryImages.Get(), "image");
     DaeAddAttribute(image, "id", id.c_str());
     DaeAddAttribute(image, "name", name.c_str());
     DaeAddElement(image, "init_from", MakeUrl(file).c_str());
     return id;
 }
 
-bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* texture, const KString& imageId,
-                                            int layerIndex, int channelIndex)
+bool KZemWriterColladaPrivate::ExportEffectTexture(xmlNode* material, KZemTexture* texture,
+                                                   const KString& imageId, int layerIndex, int channelIndex)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
     const bool isKnown = size_t(channelIndex) < std::size(kColladaChannels);
     const char* channel = isKnown ? kColladaChannels[channelIndex].mName : "INVALID";
     const KString ending = KString(". Could not export texture ") + texture->GetNameWithoutNameSpacePrefix() +
                            "-" + channel + ".";
     xmlNode* instance = DaeFindChild(material, "instance_effect");
     if (!instance) {
-        AddNotificationError(KString("could not find instance effect in material node ") +
-                             DaeGetName(material) + ending);
+        mWriter.AddNotificationError(KString("could not find instance effect in material node ") +
+                                     DaeGetName(material) + ending);
         return false;
     }
     const KString url = DaeGetReference(instance, "url");
-    const auto effect = state.mShading.find(url.Buffer());
-    if (effect == state.mShading.end()) {
-        AddNotificationError(KString("could not find library effect ") + url + ending);
+    const auto effect = mShading.find(url.Buffer());
+    if (effect == mShading.end()) {
+        mWriter.AddNotificationError(KString("could not find library effect ") + url + ending);
         return false;
     }
 
@@ -433,13 +429,13 @@ bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* text
         const char* complaint = !profile     ? "Could not find common profile in library effect "
                                 : !technique ? "Could not find technique in library effect "
                                              : "Could not find phong node in library effect ";
-        AddNotificationWarning(KString(complaint) + url + ending);
+        mWriter.AddNotificationWarning(KString(complaint) + url + ending);
         return true;
     }
 
-    std::map<std::string, int>& uvSets = state.mBoundUVSets[DaeGetAttribute(material, "id").Buffer()];
+    std::map<std::string, int>& uvSets = mBoundUVSets[DaeGetAttribute(material, "id").Buffer()];
     xmlNode* parameter = DaeFindChild(shading, channel);
-    if (!parameter) parameter = KState::AddParameter(shading, channel);
+    if (!parameter) parameter = AddParameter(shading, channel);
     for (xmlNode* other : DaeChildren(parameter)) {
         if (!DaeIsNamed(other, "texture") || DaeGetAttribute(other, "texture") != imageId) continue;
         // Another mesh may have its UV sets in another order.
@@ -456,11 +452,12 @@ bool KZemWriterCollada::ExportEffectTexture(xmlNode* material, KZemTexture* text
         xmlFreeNode(color);
     }
     const bool isTransparent = kColladaChannels[channelIndex].mKind == KElement::eTransparentTextures;
-    if (isTransparent && texture->GetAlphaSource() == KZemTexture::eAlphaBlack) KState::MarkAlpha(shading);
+    if (isTransparent && texture->GetAlphaSource() == KZemTexture::eAlphaBlack) MarkAlpha(shading);
     return true;
 }
 
-xmlNode* KZemWriterCollada::ExportTextureElement(KZemTexture* texture, const KString& imageId, int layerIndex)
+xmlNode* KZemWriterColladaPrivate::ExportTextureElement(KZemTexture* texture, const KString& imageId,
+                                                        int layerIndex)
 {
     const std::string layer = std::to_string(layerIndex);
     xmlNode* element = DaeNewElement("texture");
@@ -480,9 +477,9 @@ xmlNode* KZemWriterCollada::ExportTextureElement(KZemTexture* texture, const KSt
     return element;
 }
 
-KZemSurfaceMaterial* KZemWriterCollada::GetTextureMaterial(KZemTexture* texture, int channelIndex)
+KZemSurfaceMaterial* KZemWriterColladaPrivate::GetTextureMaterial(KZemTexture* texture, int channelIndex)
 {
-    KZemSurfaceMaterial*& material = mPrivate->mTextureMaterials[{texture, channelIndex}];
+    KZemSurfaceMaterial*& material = mTextureMaterials[{texture, channelIndex}];
     if (!material) {
         const std::string name = std::string(texture->GetNameWithoutNameSpacePrefix().Buffer()) + "-" +
                                  kColladaChannels[channelIndex].mName + "-Material";

@@ -309,7 +309,7 @@ bool DaeHasPivots(xmlNode* nodeElement)
     return false;
 }
 
-bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
+bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* node)
 {
     KZemVector4 origin(0, 0, 0);
     KRotationOrder order;
@@ -325,7 +325,7 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
                 origin = vector;
             } else {
                 node->SetDefaultT(origin + vector);
-                mPrivate->mAnimationTargets.Add(key, {name, 0, child});
+                mAnimationTargets.Add(key, {name, 0, child});
             }
         } else if (name == "rotate") {
             int axis = -1;
@@ -340,28 +340,28 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
                 node->GetDefaultR(angles);
                 node->SetDefaultR(angles + ImportRotate(child, node, axis, added));
                 order.Add(axis);
-                mPrivate->mAnimationTargets.Add(key, {name, axis, child});
+                mAnimationTargets.Add(key, {name, axis, child});
             }
             node->SetRotationActive(true);
         } else if (name == "scale") {
             node->SetDefaultS(ReadVector(child));
-            mPrivate->mAnimationTargets.Add(key, {name, 0, child});
+            mAnimationTargets.Add(key, {name, 0, child});
         } else if (name == "matrix") {
             const KZemXMatrix matrix = DaeGetTransform(child);
             node->SetDefaultT(matrix.GetT());
             node->SetDefaultR(DaeGetAngles(matrix));
             node->SetDefaultS(matrix.GetS());
             node->SetRotationActive(true);
-            mPrivate->mAnimationTargets.Add(key, {name, 0, child});
+            mAnimationTargets.Add(key, {name, 0, child});
         } else if (name == "perspective") {
-            AddNotificationWarning("<perspective> is not supported.");
+            mReader.AddNotificationWarning("<perspective> is not supported.");
         } else if (name == "skew") {
             WarnOnce(name, "transform is not supported by ZEM: " + name);
         } else if (name == "extra") {
             WarnOnce(name, "Extra node is not supported in node");
         } else if (name != "lookat") {
             if (IsAnyOf(name, kOtherElements)) continue;
-            AddNotificationError("structure " + name + " unknown\n");
+            mReader.AddNotificationError("structure " + name + " unknown\n");
             return false;
         }
         product = product * DaeGetTransform(child);
@@ -375,7 +375,8 @@ bool KZemReaderCollada::ImportNodeTransforms(xmlNode* element, KZemNode* node)
     return true;
 }
 
-KZemVector4 KZemReaderCollada::ImportRotate(xmlNode* rotate, KZemNode*, int& axisIndex, KZemVector4& vector)
+KZemVector4 KZemReaderColladaPrivate::ImportRotate(xmlNode* rotate, KZemNode*, int& axisIndex,
+                                                   KZemVector4& vector)
 {
     const KString text = DaeGetContent(rotate);
     const char* cursor = text;

@@ -135,7 +135,7 @@ void KZemWriterCollada::AddNotificationWarning(const KString& text)
 
 bool KZemWriterCollada::PreprocessScene(KZemScene& scene)
 {
-    if (!mPrivate) mPrivate = std::make_unique<KZemWriterColladaPrivate>();
+    if (!mPrivate) mPrivate = std::make_unique<KZemWriterColladaPrivate>(*this, mManager);
     KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eToCollada);
     mPrivate->FindTextures(scene);
     if (!mPrivate->mConverter) mPrivate->mConverter = std::make_unique<KZemMaterialConverter>(mManager);
@@ -169,23 +169,22 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     const KCLocaleScope locale;
     try {
         PreprocessScene(*scene);
-        return WriteScene(*scene);
+        return mPrivate->WriteScene(*scene, mFile);
     } catch (const std::bad_alloc&) {
         GetError().SetLastErrorID(eUnidentifiedError);
         return false;
     }
 }
 
-bool KZemWriterCollada::WriteScene(KZemScene& scene)
+bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
 {
-    KZemWriterColladaPrivate& state = *mPrivate;
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    state.mTriangulate = settings.GetBoolProp("Export|AdvOptGrp|Collada|Triangulate", true);
-    state.mSingleMatrix = settings.GetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", true);
-    state.mSamplingPeriod =
+    mTriangulate = settings.GetBoolProp("Export|AdvOptGrp|Collada|Triangulate", true);
+    mSingleMatrix = settings.GetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", true);
+    mSamplingPeriod =
         GetPeriod(settings.GetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", kDefaultFrameRate));
-    state.mScene = &scene;
-    for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) state.mIds.Get(*node);
+    mScene = &scene;
+    for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) mIds.Get(*node);
 
     // All is built inside of the document: libxml2 takes a finished tree over by recursion.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);
@@ -200,23 +199,22 @@ bool KZemWriterCollada::WriteScene(KZemScene& scene)
     if (!previous || !visualScene) return false;
     const KZemColor ambient = scene.GetGlobalLightSettings().GetAmbientColor();
     if (ambient.red != 0 || ambient.green != 0 || ambient.blue != 0) {
-        if (xmlNode* light = ExportLight(nullptr)) xmlAddChild(state.mLibraryLights.Get(), light);
+        if (xmlNode* light = ExportLight(nullptr)) xmlAddChild(mLibraryLights.Get(), light);
     }
-    state.mStatus = ExportPendingGeometries(visualScene) && ExportAnimation(scene.GetRootNode());
-    if (!state.mStatus) return false;
+    mStatus = ExportPendingGeometries(visualScene) && ExportAnimation(scene.GetRootNode());
+    if (!mStatus) return false;
 
     for (KColladaLibrary* library :
-         {&state.mLibraryImages, &state.mLibraryMaterials, &state.mLibraryEffects, &state.mLibraryGeometries,
-          &state.mLibraryControllers, &state.mLibraryAnimations, &state.mLibraryLights,
-          &state.mLibraryCameras}) {
+         {&mLibraryImages, &mLibraryMaterials, &mLibraryEffects, &mLibraryGeometries, &mLibraryControllers,
+          &mLibraryAnimations, &mLibraryLights, &mLibraryCameras}) {
         if (!library->IsEmpty()) previous = xmlAddNextSibling(previous, library->Take());
     }
-    state.mStatus = SaveDocument(mFile, document.get());
-    if (!state.mStatus) GetError().SetLastErrorID(eOutOfDiskSpace);
-    return state.mStatus;
+    mStatus = SaveDocument(file, document.get());
+    if (!mStatus) mWriter.GetError().SetLastErrorID(KZemWriter::eOutOfDiskSpace);
+    return mStatus;
 }
 
-xmlNode* KZemWriterCollada::ExportAsset(xmlNode* root, KZemDocumentInfo* info)
+xmlNode* KZemWriterColladaPrivate::ExportAsset(xmlNode* root, KZemDocumentInfo* info)
 {
     // The elements stand in the order of the schema.
     xmlNode* asset = DaeAddElement(root, "asset");
@@ -234,7 +232,7 @@ xmlNode* KZemWriterCollada::ExportAsset(xmlNode* root, KZemDocumentInfo* info)
         DaeAddElement(asset, "title", info->mTitle);
     }
 
-    const KZemGlobalSettings& settings = mPrivate->mScene->GetGlobalSettings();
+    const KZemGlobalSettings& settings = mScene->GetGlobalSettings();
     const double metres = settings.GetSystemUnit().GetScaleFactor() / kCentimetresInMetre;
     DaeAddAttribute(DaeAddElement(asset, "unit"), "meter", DaeFormat(metres).c_str());
 
@@ -251,22 +249,23 @@ xmlNode* KZemWriterCollada::ExportAsset(xmlNode* root, KZemDocumentInfo* info)
             up = "Z_UP";
             break;
         default:
-            AddNotificationWarning("Invalid up-axis: default Y up is used");
+            mWriter.AddNotificationWarning("Invalid up-axis: default Y up is used");
     }
-    if (sign < 0) AddNotificationWarning("Invalid direction for up-axis: exporter should convert scene.");
+    if (sign < 0)
+        mWriter.AddNotificationWarning("Invalid direction for up-axis: exporter should convert scene.");
     if (axes.GetCoorSystem() != KZemAxisSystem::eRightHanded) {
-        AddNotificationWarning("Axis system is Left Handed: exporter should convert scene.");
+        mWriter.AddNotificationWarning("Axis system is Left Handed: exporter should convert scene.");
     }
     DaeAddElement(asset, "up_axis", up);
     return asset;
 }
 
-xmlNode* KZemWriterCollada::ExportVisualScene(xmlNode* root, KZemScene* scene)
+xmlNode* KZemWriterColladaPrivate::ExportVisualScene(xmlNode* root, KZemScene* scene)
 {
     KZemNode* rootNode = scene->GetRootNode();
-    const char* id = mPrivate->mIds.Get(*rootNode).c_str();
-    xmlNode* library = mPrivate->mLibraryVisualScenes.Get();
-    xmlAddChild(root, mPrivate->mLibraryVisualScenes.Take());
+    const char* id = mIds.Get(*rootNode).c_str();
+    xmlNode* library = mLibraryVisualScenes.Get();
+    xmlAddChild(root, mLibraryVisualScenes.Take());
     xmlNode* visualScene = DaeAddElement(library, "visual_scene");
     DaeAddAttribute(visualScene, "id", id);
     DaeAddAttribute(visualScene, "name", id);

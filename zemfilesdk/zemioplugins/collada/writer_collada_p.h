@@ -21,7 +21,15 @@
 
 namespace zemsdk_vq_infra {
 
+class KFCurve;
+class KZemCamera;
 class KZemCluster;
+class KZemDocumentInfo;
+class KZemExportMesh;
+class KZemGeometryBase;
+class KZemMesh;
+class KZemSurfaceMaterial;
+class KZemTexture;
 
 /// A library of the document, which is only there when something is in it.
 class KColladaLibrary {
@@ -84,8 +92,55 @@ struct KColladaPolygons {
     std::unordered_map<const KZemSurfaceMaterial*, std::vector<int>> mByMaterial;
 };
 
-/// All that is known of a document while it is written.
+/// What the single matrix of a node holds. For a camera or a light without children it includes the turn to
+/// the axis along which the format has them look.
+class KColladaMatrix {
+public:
+    explicit KColladaMatrix(KZemNode& node);
+
+    /// At a time of the current take.
+    KZemXMatrix Get(KTime time) const;
+
+private:
+    KZemNode* mNode;
+    KZemNode* mParent;
+    /// Only of a node without children.
+    std::optional<KZemXMatrix> mTurn;
+};
+
+/// A document while it is written: all that is known of it, and the steps of writing it.
 struct ZEMSDK_API KZemWriterColladaPrivate {
+    KZemWriterColladaPrivate(KZemWriterCollada& writer, KZemSdkManager& manager)
+        : mWriter(writer), mManager(manager)
+    {
+    }
+
+    // The document: writer_collada.cpp. Elements are null after a failure.
+
+    bool WriteScene(KZemScene& scene, FILE* file);
+    xmlNode* ExportAsset(xmlNode* root, KZemDocumentInfo* info);
+    xmlNode* ExportVisualScene(xmlNode* root, KZemScene* scene);
+
+    // Nodes, cameras and lights: node_writer.cpp.
+
+    xmlNode* ExportNodeRecursive(xmlNode* parent, KZemNode* node);
+    xmlNode* ExportNode(xmlNode* parent, KZemNode* node);
+    bool ExportNodeContent(xmlNode* element, KZemNode* node);
+    bool ExportNodeTransforms(xmlNode* element, KZemNode* node);
+    /// Also for a skinned mesh, which has them on the element around its children.
+    void AddTransforms(xmlNode* element, KZemNode& node);
+    /// Whether the post-rotation of a camera or a light is the one that makes it look along the format's
+    /// axis.
+    static bool IsTurnUndone(const KZemNode& node);
+    bool ExportGeometryInstance(xmlNode* element, KZemNode* node);
+    static bool IsTranslationAnimated(KZemNode* node);
+    static bool IsScalingAnimated(KZemNode* node);
+    static bool DiffersFrom(const KZemVector4& vector, double value);
+    static bool IsNonZero(const KZemVector4& vector);
+    xmlNode* ExportCamera(KZemNode* node);
+    /// Without a node, the ambient light of the scene.
+    xmlNode* ExportLight(KZemNode* node);
+
     // How the elements of a node stand for it: node_writer.cpp.
 
     /// Whether the node's geometry has clusters with a joint. Its element has no transform then, since the
@@ -99,12 +154,31 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     static bool IsAnimated(KZemProperty& property, int component = -1);
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.
     const char* FindTransformId(const KZemNode& node);
-    /// What a single matrix holds at a time of the current take. For a camera or a light without children it
-    /// includes the turn to the axis along which the format has them look.
-    static KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time);
 
-    // The parameters of effects: material_writer.cpp.
+    // Meshes: geometry_writer.cpp. Ids are those of the owner: the node or, for a morph target, the mesh.
 
+    xmlNode* ExportGeometry(KZemNode* node);
+    xmlNode* ExportMesh(KZemNode* node);
+    xmlNode* ExportPositions(xmlNode* element, KZemMesh* mesh, const KZemObject& owner);
+    xmlNode* ExportLayerElements(xmlNode* element, KZemMesh* mesh, const KZemObject& owner);
+    xmlNode* ExportNormals(xmlNode* element, KZemMesh* mesh, const KZemObject& owner, const char* suffix,
+                           int layerIndex);
+    xmlNode* ExportUVs(xmlNode* element, KZemMesh* mesh, const KZemObject& owner, int layerIndex);
+    xmlNode* ExportVertexColors(xmlNode* element, KZemMesh* mesh, const KZemObject& owner, int layerIndex);
+    static void CopyVertexColors(KZemLayerElementArray& array, KArrayTemplate<KZemColor>& colors);
+    xmlNode* ExportVertices(xmlNode* element, KZemMesh* mesh, const KZemObject& owner);
+    /// The polygons of one material, or those without one.
+    xmlNode* ExportPolygons(xmlNode* element, KZemMesh* mesh, KZemSurfaceMaterial* material,
+                            const KZemObject& owner);
+    xmlNode* ExportLibraryGeometry(KZemMesh* mesh, const KString& id);
+    /// The morph targets, each with a node in the visual scene.
+    bool ExportPendingGeometries(xmlNode* visualScene);
+
+    // Materials and effects: material_writer.cpp.
+
+    xmlNode* ExportMaterial(KZemSurfaceMaterial* material);
+    void ExportEffect(KZemSurfaceMaterial* material, const KString& id);
+    bool ExportNodeMaterials(KZemNode* node, int count);
     /// Its place among the parameters that are there is that of the format.
     static xmlNode* AddParameter(xmlNode* shading, const char* name);
     /// For a texture whose alpha says how solid the material is.
@@ -112,12 +186,41 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// The property of a material that a channel stands for.
     static const char* GetProperty(const KColladaChannel& channel);
 
-    // What materials and meshes wear: texture_writer.cpp.
+    // Textures, images, and what polygons wear: texture_writer.cpp.
 
     /// Notes who has which textures, before those of materials move into the layers.
     void FindTextures(KZemScene& scene);
     bool IsWorn(const KZemTexture& texture, int channel, const KZemSurfaceMaterial& material) const;
+    /// Finds what each polygon wears: the material that is made for its texture, else its own.
+    void AssignMaterials(KZemNode& node, const KZemExportMesh& mesh);
+    bool ExportTextures(KZemNode* node, KZemExportMesh& mesh);
+    bool ExportEffectTexture(xmlNode* material, KZemTexture* texture, const KString& imageId, int layerIndex,
+                             int channelIndex);
+    xmlNode* ExportTextureElement(KZemTexture* texture, const KString& imageId, int layerIndex);
+    /// The id of the image.
+    const std::string& ExportImage(KZemTexture& texture);
+    /// The material that is written for a texture which has none. It goes when `Write` ends.
+    KZemSurfaceMaterial* GetTextureMaterial(KZemTexture* texture, int channelIndex);
 
+    // Skins and shapes: controller_writer.cpp.
+
+    bool ExportSkin(KZemNode* node, KZemMesh* mesh);
+    bool ExportMorph(KZemNode* node, KZemMesh* mesh);
+    void CopyMeshForShape(KZemMesh* destination, KZemMesh* source);
+
+    // Animation: animation_writer.cpp.
+
+    /// With all below it.
+    bool ExportAnimation(KZemNode* node);
+    bool SampleTransforms(KZemNode* node);
+    bool ExportNodeAnimation(KZemNode* node, xmlNode* animation);
+    void ConvertFocalLengthCurve(KFCurve* destination, KFCurve* focalLength, KZemCamera* camera);
+    bool ExportCurve(xmlNode* animation, KZemNode* node, KFCurve* curve, const KString& target,
+                     const KString& member, bool isMorph, bool isPercent, bool isAttribute);
+
+    /// Has the error record, and tells the host what isn't written.
+    KZemWriterCollada& mWriter;
+    KZemSdkManager& mManager;
     /// Moves the textures back when `Write` ends.
     std::unique_ptr<KZemMaterialConverter> mConverter;
     /// Of the last step.
