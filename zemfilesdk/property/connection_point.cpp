@@ -626,14 +626,20 @@ bool KZemConnectionPoint::InternalMoveSrcBefore(int from, int before)
         return false;
 
     const KZemConnection entry = side.At(*this, from);
+    const KZemConnection next = side.At(*this, before);
+    ConnectNotify(kBeforeMoveSrc, this, from, entry.point, kZemConnectionType(entry.type), nullptr);
+    // A handler may have changed the list.
+    from = side.Find(*this, entry);
+    if (from < 0) return false;
+    before = next.point ? side.Find(*this, next) : -1;
+    if (before < 0) before = GetSrcCount();
+
     for (KZemConnectionPoint* sub : mSubConnects) {
         const int subFrom = side.Find(*sub, entry);
         if (subFrom >= 0)
             sub->InternalMoveSrcBefore(subFrom, sub->FindIndexFromOwnerConnectIndex(side, *this, before));
     }
-
     const int to = before > from ? before - 1 : before;
-    ConnectNotify(kBeforeMoveSrc, this, from, entry.point, kZemConnectionType(entry.type), nullptr);
     RemoveSrcAt(from);
     InsertSrcAt(to, entry);
     ConnectNotify(kMovedSrc, this, to, entry.point, kZemConnectionType(entry.type), nullptr);
