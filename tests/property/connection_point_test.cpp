@@ -408,6 +408,25 @@ TEST(ConnectionPoint, HandlersMayDisconnectMore)
     for (Point& source : sources) EXPECT_EQ(source.GetDstCount(), 0);
 }
 
+TEST(ConnectionPoint, HandlersMayChangeSourcesWhileOneMoves)
+{
+    Point points[4];
+    Recorder target;
+    for (Point& source : points) target.ConnectSrc(&source);
+    Filter all(0, [](Point*, int) { return true; });
+    ASSERT_EQ(target.GetSrcCount(&all), 4);
+    target.onNotice = [&](int action) {
+        if (action == Point::kBeforeMoveSrc) target.DisconnectSrc(&points[0]);
+    };
+    // The handler's change moves both places on, and then takes away what was to move.
+    EXPECT_TRUE(target.MoveSrcAt(1, 3));
+    EXPECT_THAT(SourcesOf(target), ElementsAre(&points[2], &points[3], &points[1]));
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(target.GetSrc(i, &all), target.GetSrc(i));
+    target.ConnectSrc(&points[0]);
+    EXPECT_FALSE(target.MoveSrcAt(3, 0));
+    EXPECT_THAT(SourcesOf(target), ElementsAre(&points[2], &points[3], &points[1]));
+}
+
 TEST(ConnectionPoint, EqualFiltersShareOneListUntilItIsDropped)
 {
     Letters letters("ABC");

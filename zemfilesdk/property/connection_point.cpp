@@ -64,7 +64,7 @@ struct KZemConnectionSide {
     bool IsScanned(const KZemConnectionPoint& point, const KZemConnectionPointFilter* filter) const
     {
         constexpr int kFew = 16;
-        return filter && Count(point) <= kFew && KZemIsPlainQuery(*filter);
+        return Count(point) <= kFew && KZemIsPlainQuery(*filter);
     }
 
     static bool Passes(const KZemConnection& entry, const KZemConnectionPointFilter& filter)
@@ -74,6 +74,7 @@ struct KZemConnectionSide {
 
     int Count(KZemConnectionPoint& point, KZemConnectionPointFilter* filter) const
     {
+        if (!filter) return Count(point);
         if (!IsScanned(point, filter)) return Count(*point.SubConnectGetOrCreate(filter));
         int count = 0;
         for (int i = 0; i < Count(point); ++i) count += Passes(At(point, i), *filter);
@@ -82,6 +83,7 @@ struct KZemConnectionSide {
 
     KZemConnection At(KZemConnectionPoint& point, int index, KZemConnectionPointFilter* filter) const
     {
+        if (!filter) return At(point, index);
         if (!IsScanned(point, filter)) return At(*point.SubConnectGetOrCreate(filter), index);
         for (int i = 0; index >= 0 && i < Count(point); ++i) {
             const KZemConnection entry = At(point, i);
@@ -626,14 +628,20 @@ bool KZemConnectionPoint::InternalMoveSrcBefore(int from, int before)
         return false;
 
     const KZemConnection entry = side.At(*this, from);
+    const KZemConnection next = side.At(*this, before);
+    ConnectNotify(kBeforeMoveSrc, this, from, entry.point, kZemConnectionType(entry.type), nullptr);
+    // A handler may have changed the list.
+    from = side.Find(*this, entry);
+    if (from < 0) return false;
+    before = next.point ? side.Find(*this, next) : -1;
+    if (before < 0) before = GetSrcCount();
+
     for (KZemConnectionPoint* sub : mSubConnects) {
         const int subFrom = side.Find(*sub, entry);
         if (subFrom >= 0)
             sub->InternalMoveSrcBefore(subFrom, sub->FindIndexFromOwnerConnectIndex(side, *this, before));
     }
-
     const int to = before > from ? before - 1 : before;
-    ConnectNotify(kBeforeMoveSrc, this, from, entry.point, kZemConnectionType(entry.type), nullptr);
     RemoveSrcAt(from);
     InsertSrcAt(to, entry);
     ConnectNotify(kMovedSrc, this, to, entry.point, kZemConnectionType(entry.type), nullptr);

@@ -13,11 +13,6 @@ constexpr int kMostSlotsWithoutIndex = 128;
 
 thread_local KZemPropertyPage::KTeardown* sOutermostTeardown = nullptr;
 
-uint64_t GetHeldBit(int id)
-{
-    return uint64_t(1) << (id & 63);
-}
-
 }  // namespace
 
 KZemPropertyPage::KZemPropertyPage(KZemPropertyPage* instanceOf) : mInstanceOf(instanceOf)
@@ -201,28 +196,6 @@ void KZemPropertyPage::GiveCopiesTo(KZemPropertyPage& instance) const
 
 // Entries.
 
-int KZemPropertyPage::GetSlotAtOrAbove(int id) const
-{
-    const KSlot* slots = mSlots.GetArray();
-    const int count = mSlots.GetCount();
-    // The pages of classes and types hold ids without gaps.
-    if (id >= 0 && id < count && slots[id].mId == id) {
-        return id;
-    }
-    const KSlot* slot =
-        std::lower_bound(slots, slots + count, id, [](const KSlot& slot, int id) { return slot.mId < id; });
-    return static_cast<int>(slot - slots);
-}
-
-const KZemPropertyPage::KSlot* KZemPropertyPage::GetLocalSlot(int id) const
-{
-    if (!(mHeldIds & GetHeldBit(id))) {
-        return nullptr;
-    }
-    const int index = GetSlotAtOrAbove(id);
-    return index < mSlots.GetCount() && mSlots[index].mId == id ? &mSlots[index] : nullptr;
-}
-
 /// That of the first page of the chain that holds the property.
 const KZemPropertyPage::KSlot* KZemPropertyPage::GetSlot(int id) const
 {
@@ -252,12 +225,6 @@ int KZemPropertyPage::GetMinimumPropertyId(int id) const
 {
     const KSlot* next = GetNextSlot(id);
     return next ? next->mId : kNoId;
-}
-
-KZemPropertyEntry* KZemPropertyPage::GetLocalEntry(int id) const
-{
-    const KSlot* slot = GetLocalSlot(id);
-    return slot ? slot->mEntry : nullptr;
 }
 
 KZemPropertyEntry* KZemPropertyPage::GetPropertyEntry(int id) const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -12,6 +13,41 @@ constexpr int kNoId = -1;
 
 /// The parent's id and the own one of each slot.
 struct KZemPropertyPage::KChildIndex : std::set<std::pair<int, int>> {};
+
+inline uint64_t GetHeldBit(int id)
+{
+    return uint64_t(1) << (id & 63);
+}
+
+// Every read of a property looks for its slot.
+
+inline int KZemPropertyPage::GetSlotAtOrAbove(int id) const
+{
+    const KSlot* slots = mSlots.GetArray();
+    const int count = mSlots.GetCount();
+    // The pages of classes and types hold ids without gaps.
+    if (id >= 0 && id < count && slots[id].mId == id) {
+        return id;
+    }
+    const KSlot* slot =
+        std::lower_bound(slots, slots + count, id, [](const KSlot& slot, int id) { return slot.mId < id; });
+    return static_cast<int>(slot - slots);
+}
+
+inline const KZemPropertyPage::KSlot* KZemPropertyPage::GetLocalSlot(int id) const
+{
+    if (!(mHeldIds & GetHeldBit(id))) {
+        return nullptr;
+    }
+    const int index = GetSlotAtOrAbove(id);
+    return index < mSlots.GetCount() && mSlots[index].mId == id ? &mSlots[index] : nullptr;
+}
+
+inline KZemPropertyEntry* KZemPropertyPage::GetLocalEntry(int id) const
+{
+    const KSlot* slot = GetLocalSlot(id);
+    return slot ? slot->mEntry : nullptr;
+}
 
 /// The item as this page sees it, and the page that holds it.
 template <typename T>

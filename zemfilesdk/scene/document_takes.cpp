@@ -130,8 +130,8 @@ void KZemSettleMember(KZemObject& member, KZemDocument& document, uint64_t forme
     KZemTakeNodeContainer* animated = member.GetTakeNodeContainer();
     if (!animated) return;
     const bool isFromAnother = former != kZemNoDocument && former != document.GetUniqueID();
-    const KString take = document.GetCurrentTakeName();
-    if (isFromAnother || !take.IsEmpty()) {
+    const std::string_view take = document.GetCurrentTakeName();
+    if (isFromAnother || !take.empty()) {
         int index = std::max(animated->GetTakeNodeCount() - 1, 0);
         while (index > 0 && take != animated->GetTakeNodeName(index)) --index;
         animated->SetCurrentTakeNode(index);
