@@ -14,9 +14,10 @@ namespace {
 constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 constexpr size_t kBlockSize = 16384;
 
+/// Most characters are above the blank, and known by the first comparison.
 bool IsSpace(char c)
 {
-    return c == ' ' || (c >= '\t' && c <= '\r');
+    return c <= ' ' && (c == ' ' || (c >= '\t' && c <= '\r'));
 }
 
 void SkipSpace(std::string_view& text)
