@@ -71,14 +71,19 @@ void KeepIndexedValues(const KZemGeometry& source, KZemMesh& copy)
     }
 }
 
-void BakeOffset(const KZemNode& node, KZemMesh& mesh)
+/// The node's offset and the geometry's pivot together.
+KZemXMatrix GetOffset(const KZemNode& node, const KZemGeometry& geometry)
 {
     const KZemXMatrix offset(node.GetGeometricTranslation(KZemNode::eSourceSet),
                              node.GetGeometricRotation(KZemNode::eSourceSet),
                              node.GetGeometricScaling(KZemNode::eSourceSet));
     KZemXMatrix pivot;
-    pivot = offset * mesh.GetPivot(pivot);
-    mesh.SetPivot(pivot);
+    return offset * geometry.GetPivot(pivot);
+}
+
+void BakeOffset(const KZemNode& node, KZemMesh& mesh)
+{
+    mesh.SetPivot(GetOffset(node, mesh));
     mesh.ApplyPivot();
     mesh.SetPivot(KZemXMatrix());
 }
@@ -127,13 +132,61 @@ void Deform(const KZemExportMesh& owner, KZemNode& node)
 
 /// The material converter moves a UV set to the channel of the texture that uses it, and writers look for the
 /// diffuse set alone.
+bool HasMovedUVs(const KZemLayer& layer)
+{
+    return !layer.GetUVs() && layer.GetUVSetCount() > 0;
+}
+
 void RestoreDiffuseUVs(KZemMesh& mesh)
 {
     for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
-        if (layer->GetUVs() || layer->GetUVSetCount() == 0) continue;
+        if (!HasMovedUVs(*layer)) continue;
         const KElement::ELayerElementType channel = layer->GetUVSetChannels()[0];
         layer->SetUVs(layer->GetUVs(channel));
     }
+}
+
+/// Triangles without gaps between them, and with a value for each where the layers have such. Triangulating
+/// would fill up what is missing.
+bool IsTriangulated(const KZemMesh& mesh)
+{
+    const int count = mesh.GetPolygonCount();
+    if (int64_t(mesh.GetPolygonVertexCount()) != 3 * int64_t(count)) return false;
+    const KZemMesh::KPolygon* polygons = mesh.mPolygons.GetArray();
+    for (int i = 0; i < count; ++i) {
+        if (polygons[i].mStart != 3 * i || polygons[i].mSize != 3) return false;
+    }
+    for (const KZemElementView& view : KZemViewElements(mesh)) {
+        const KElement::EMappingMode mapping = view.mElement->GetMappingMode();
+        const int expected = mapping == KElement::eByPolygon         ? count
+                             : mapping == KElement::eByPolygonVertex ? 3 * count
+                                                                     : 0;
+        for (const KZemLayerElementArray* array : view.GetComponentArrays()) {
+            if (array->GetCount() < expected) return false;
+        }
+    }
+    return true;
+}
+
+/// The comparison of matrices has a tolerance, which files would show.
+bool IsExactIdentity(const KZemXMatrix& matrix)
+{
+    const KZemXMatrix identity;
+    const double* cells = identity;
+    return std::equal(cells, cells + 16, static_cast<const double*>(matrix));
+}
+
+/// The node's own mesh, unless it is away or one of the options would change it.
+KZemMesh* FindUnchangedMesh(const KZemNode& node, const KZemExportMesh::KOptions& options)
+{
+    KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node.GetGeometry());
+    if (!mesh || !mesh->ContentIsLoaded()) return nullptr;
+    if (options.mDeform && (mesh->GetShapeCount() > 0 || mesh->GetDeformerCount() > 0)) return nullptr;
+    if (options.mBakeOffset && !IsExactIdentity(GetOffset(node, *mesh))) return nullptr;
+    for (int i = 0; const KZemLayer* layer = mesh->GetLayer(i); ++i) {
+        if (HasMovedUVs(*layer)) return nullptr;
+    }
+    return !options.mTriangulate || IsTriangulated(*mesh) ? mesh : nullptr;
 }
 
 bool HasTextures(const KZemSurfaceMaterial& material)
@@ -147,9 +200,12 @@ bool HasTextures(const KZemSurfaceMaterial& material)
 
 }  // namespace
 
-KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options)
-    : mNode(node), mMesh(CopyAsMesh(node.GetGeometry(), options.mTriangulate))
+KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(node)
 {
+    if (options.mShare) mMesh = FindUnchangedMesh(node, options);
+    if (mMesh) return;
+    mCopy.reset(CopyAsMesh(node.GetGeometry(), options.mTriangulate));
+    mMesh = mCopy.get();
     if (!mMesh) return;
     KeepIndexedValues(*node.GetGeometry(), *mMesh);
     if (options.mBakeOffset) BakeOffset(node, *mMesh);

@@ -106,7 +106,8 @@ private:
 };
 
 /// The mesh that the writer of a foreign format gets for a node: a copy of the node's geometry, so that
-/// triangulating and baking leave the scene as it is.
+/// triangulating and baking leave the scene as it is. Copies cost memory and time, so a writer may ask to do
+/// without where it can.
 ///
 /// The copy has no node and joins no scene. Names, shape weights and shape channels are those of the node and
 /// its own geometry. A writer holds one at a time, and lets go of it before the node goes.
@@ -119,6 +120,8 @@ public:
         bool mBakeOffset = false;
         /// After that the shapes, then the first skin, which turns the normals too.
         bool mDeform = false;
+        /// For a writer that only reads: a mesh that none of this would change is the scene's own.
+        bool mShare = false;
     };
 
     KZemExportMesh(KZemNode& node, const KOptions& options);
@@ -129,7 +132,7 @@ public:
     static bool IsGeometryNode(const KZemNode* node);
 
     /// Null for any other node, and for a surface that gives no mesh.
-    KZemMesh* GetMesh() const { return mMesh.get(); }
+    KZemMesh* GetMesh() const { return mMesh; }
     /// Tells in a writer's message text when the node has a geometry and there is no mesh for it.
     void ReportOmission(KString& message) const;
 
@@ -152,7 +155,9 @@ private:
     };
 
     KZemNode& mNode;
-    std::unique_ptr<KZemMesh, KDestroy> mMesh;
+    std::unique_ptr<KZemMesh, KDestroy> mCopy;
+    /// The copy, or the scene's own.
+    KZemMesh* mMesh = nullptr;
 };
 
 /// Adds a line about a kind of content that a writer leaves out, unless the message text has that line.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <climits>
 #include <utility>
 
 #include "zemfilesdk/base/number_text.h"
@@ -15,14 +14,10 @@ namespace {
 constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 constexpr size_t kBlockSize = 16384;
 
+/// Most characters are above the blank, and known by the first comparison.
 bool IsSpace(char c)
 {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-
-bool IsDigit(char c)
-{
-    return c >= '0' && c <= '9';
+    return c <= ' ' && (c == ' ' || (c >= '\t' && c <= '\r'));
 }
 
 void SkipSpace(std::string_view& text)
@@ -156,18 +151,9 @@ bool KLineScanner::Read(double& value)
 bool KLineScanner::Read(int& value)
 {
     SkipSpace(mRest);
-    if (mRest.empty()) return false;
-    const bool isNegative = mRest.front() == '-';
-    const size_t first = isNegative || mRest.front() == '+' ? 1 : 0;
-    const int64_t limit = isNegative ? -int64_t(INT_MIN) : INT_MAX;
-    int64_t number = 0;
-    size_t length = first;
-    for (; length < mRest.size() && IsDigit(mRest[length]); ++length)
-        number = std::min(number * 10 + (mRest[length] - '0'), limit);
-    if (length == first) return false;
-    value = int(isNegative ? -number : number);
+    const size_t length = ScanNumber(mRest, value);
     mRest.remove_prefix(length);
-    return true;
+    return length > 0;
 }
 
 int KLineScanner::Read(double* values, int count)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
@@ -68,6 +70,24 @@ public:
 
     /// What hasn't been taken, without white space at either end.
     std::string_view Rest() const;
+
+    /// The length of the whole number that the text begins with, or 0 and the value stays. Inline for large
+    /// files, which are mostly such numbers.
+    static size_t ScanNumber(std::string_view text, int& value)
+    {
+        const char* const end = text.data() + text.size();
+        const char* at = text.data();
+        const bool isNegative = at != end && *at == '-';
+        if (isNegative || (at != end && *at == '+')) ++at;
+        const char* const digits = at;
+        const int64_t limit = isNegative ? -int64_t(INT_MIN) : INT_MAX;
+        int64_t number = 0;
+        for (; at != end && *at >= '0' && *at <= '9'; ++at)
+            number = std::min(number * 10 + (*at - '0'), limit);
+        if (at == digits) return 0;
+        value = int(isNegative ? -number : number);
+        return size_t(at - text.data());
+    }
 
 private:
     std::string_view mRest;

@@ -454,6 +454,48 @@ TEST_F(ObjWriter, SceneStays)
     }
 }
 
+TEST_F(ObjWriter, TrianglesChangeInTheFileAlone)
+{
+    const auto toPivot = [](KZemMesh* mesh, KZemNode*) {
+        KZemXMatrix pivot;
+        pivot.SetT({0, 0, 3});
+        mesh->SetPivot(pivot);
+    };
+    const struct {
+        std::function<void(KZemMesh*, KZemNode*)> change;
+        const char* firstPoint;
+    } cases[] = {
+        {[](KZemMesh*, KZemNode*) {}, "0.000000 0.000000 0.000000"},
+        {[](KZemMesh*, KZemNode* node) {
+             node->SetGeometricTranslation(KZemNode::eSourceSet, {1, 0, 0});
+         },
+         "1.000000 0.000000 0.000000"},
+        {toPivot, "0.000000 0.000000 3.000000"},
+        {[this](KZemMesh* mesh, KZemNode*) {
+             AddShape(mesh, "up", {0, 2, 0}, 100);
+         },
+         "0.000000 2.000000 0.000000"},
+        // Triangulating gives each corner a value.
+        {[](KZemMesh* mesh, KZemNode*) { mesh->GetLayer(0)->GetNormals()->GetDirectArray().Resize(1); },
+         "0.000000 0.000000 0.000000"},
+    };
+    for (const auto& c : cases) {
+        KZemMesh* mesh = KZemMesh::Create(scene, "");
+        for (int i = 0; i < 3; ++i) mesh->SetControlPointAt(KZemVector4(i / 2, i % 2, 0), i);
+        mesh->BeginPolygon();
+        for (const int corner : {0, 2, 1}) mesh->AddPolygon(corner);
+        mesh->EndPolygon();
+        mesh->GetLayer(0)->SetNormals(MakeElement<KZemLayerElementNormal>(
+            mesh, Element::eByPolygonVertex, Element::eDirect, [](int) { return KZemVector4(0, 0, 1); }));
+        KZemNode* node = AddNode("node", mesh);
+        c.change(mesh, node);
+        ExpectSceneStays("out.obj");
+        EXPECT_EQ(Lines("v").at(0), c.firstPoint);
+        EXPECT_EQ(Lines("vn").size(), 3u);
+        node->Destroy();
+    }
+}
+
 TEST_F(ObjWriter, ShapesAddUpByTheirPercentages)
 {
     for (KZemGeometry* geometry : std::vector<KZemGeometry*>{MakeQuads(1), MakeSurface()}) {

@@ -251,14 +251,15 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
     options.mTriangulate = mTriangulate;
     options.mBakeOffset = true;
     options.mDeform = mDeformation;
-    const KZemExportMesh copy(node, options);
-    const KZemMesh* mesh = copy.GetMesh();
-    if (!mesh) return copy.ReportOmission(GetMessage());
+    options.mShare = true;
+    const KZemExportMesh source(node, options);
+    const KZemMesh* mesh = source.GetMesh();
+    if (!mesh) return source.ReportOmission(GetMessage());
 
     const std::string layer = node.GetNameWithoutNameSpacePrefix().Buffer();
     const int pointCount = mesh->GetControlPointsCount();
     const int meshColor = GetNodeColor(node);
-    const KMaterials materials = copy.ReadMaterials();
+    const KMaterials materials = source.ReadMaterials();
     std::vector<int> colors;
     for (const KZemSurfaceMaterial* material : materials.GetValues())
         colors.push_back(GetMaterialColor(material));

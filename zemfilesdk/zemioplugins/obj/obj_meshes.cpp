@@ -152,8 +152,9 @@ KZemMesh* KZemReaderObj::CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* n
         if (!normals) throw std::bad_alloc();
         normals->SetMappingMode(areNormalsByPoint ? KZemLayerElement::eByControlPoint
                                                   : KZemLayerElement::eByPolygonVertex);
+        auto corner = corners.begin();
         KZemFill(normals->GetDirectArray(), count, [&](size_t i) {
-            const auto& [x, y, z] = state.normals[areNormalsByPoint ? points[i] : corners[i].vn];
+            const auto& [x, y, z] = state.normals[areNormalsByPoint ? points[i] : (corner++)->vn];
             return KZemVector4(x, y, z, 0);
         });
     }

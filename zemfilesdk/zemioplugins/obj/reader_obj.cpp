@@ -233,11 +233,13 @@ bool KZemReaderObj::ParseVertexGroup(KIndexGroup& group, std::string_view word)
     int count = 0;
     bool skipsUV = false;
     for (size_t start = 0, end = 0; start < word.size(); start = end + 1) {
-        for (end = start; end < word.size() && word[end] != '/';) ++end;
+        int number = 0;
+        end = start + KLineScanner::ScanNumber(word.substr(start), number);
+        while (end < word.size() && word[end] != '/') ++end;
         if (end == start) {
             skipsUV |= start > 0;
         } else if (count < 3) {
-            KLineScanner(word.substr(start, end - start)).Read(numbers[count++]);
+            numbers[count++] = number;
         }
     }
     group =

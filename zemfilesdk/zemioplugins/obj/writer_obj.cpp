@@ -389,6 +389,7 @@ bool KZemWriterObj::TriangulateGeometry(KZemNode* node)
     options.mTriangulate = state.mTriangulate;
     options.mBakeOffset = true;
     options.mDeform = state.mDeformation;
+    options.mShare = true;
     state.mMesh.emplace(*node, options).ReportOmission(GetMessage());
     return state.mMesh->GetMesh() != nullptr;
 }
