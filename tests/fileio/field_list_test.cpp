@@ -51,6 +51,30 @@ TEST(FieldList, RecordsAreGroupedByNameWithoutRegardToCase)
     }
 }
 
+TEST(FieldList, NamesThatBeginAlikeAreFoundApart)
+{
+    // In the order that the list has them.
+    const std::vector<std::string> names = {"",          "Layer",        "LayerEl",        "LayerEle",
+                                            "LayerEle_", "LayerEleA",    "layerEleMENTuv", "LayerElementUVs",
+                                            "LayerElf",  "Lay\xC3\x89r", "\xC3\x89"};
+    for (const bool isBackwards : {false, true}) {
+        Records records;
+        for (size_t i = 0; i < names.size(); ++i)
+            records.Record(names[isBackwards ? names.size() - 1 - i : i]);
+        TextFile file(records.Null().mBytes);
+        KZemFieldList list(file, 0, file.Size(), true, false);
+        ASSERT_TRUE(list.Parse());
+        ASSERT_EQ(list.GetFieldCount(), int(names.size()));
+        for (size_t i = 0; i < names.size(); ++i) {
+            int index = -1;
+            EXPECT_TRUE(list.FindField(KString(names[i].c_str()).Upper(), &index)) << names[i];
+            EXPECT_EQ(index, int(i)) << names[i];
+        }
+        for (const char* missing : {"LayerElementU", "LayerElementUW", "LayerElement", "LayerE", "LayerElg"})
+            EXPECT_FALSE(list.FindField(missing)) << missing;
+    }
+}
+
 TEST(FieldList, BlocksAreReadWhenTheyAreEntered)
 {
     for (const bool bigEndian : {false, true}) {

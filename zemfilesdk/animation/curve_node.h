@@ -307,7 +307,7 @@ public:
         eCandidateDerived = 3  ///< The layer's candidate has been worked out from the total.
     };
 
-    bool IsCandidate() const { return mCandidate.mTotalMethod == eCandidateTotal; }
+    bool IsCandidate() const { return mCandidate->mTotalMethod == eCandidateTotal; }
 
     /// Sets the total candidate of a base node. Channels without keys take the value for good.
     const double* CandidateSet(KTime time, const double* values, int layerId = 0, int unused = 0);
@@ -362,13 +362,13 @@ public:
     void SetCandidateState(const KFCurveNodeCandidateState& state, bool destroyMissingLayers = false);
 
     /// The fields one by one. Setting one makes the candidate a set one, which evaluation shows.
-    int GetCandidateSpecificMethod() const { return mCandidate.mSpecificMethod; }
+    int GetCandidateSpecificMethod() const { return mCandidate->mSpecificMethod; }
     void SetCandidateSpecificMethod(int method);
-    int GetCandidateTotalMethod() const { return mCandidate.mTotalMethod; }
+    int GetCandidateTotalMethod() const { return mCandidate->mTotalMethod; }
     void SetCandidateTotalMethod(int method);
-    KTime GetCandidateTotalTime() const { return mCandidate.mTime; }
+    KTime GetCandidateTotalTime() const { return mCandidate->mTime; }
     void SetCandidateTotalTime(KTime time);
-    double* GetCandidateTotalValue() { return mCandidate.mValues; }
+    double* GetCandidateTotalValue() { return mCandidate.Change().mValues; }
     void SetCandidateTotalValue(const double* values);
     int GetCandidateTotalValueSize() const { return kCandidateSize; }
 
@@ -438,6 +438,30 @@ private:
         KTime mTime = KFCURVE_INFINITE_TIME;
         bool mIsSet = false;
     };
+
+    /// Takes memory once it is changed: most nodes never show anything but their curves.
+    class CandidateHolder {
+    public:
+        CandidateHolder() = default;
+        CandidateHolder(const CandidateHolder& other) { *this = other; }
+        CandidateHolder& operator=(const CandidateHolder& other)
+        {
+            mHeld = other.mHeld ? std::make_unique<Candidate>(*other.mHeld) : nullptr;
+            return *this;
+        }
+        bool IsHeld() const { return mHeld != nullptr; }
+        const Candidate& operator*() const { return mHeld ? *mHeld : kNoCandidate; }
+        const Candidate* operator->() const { return &**this; }
+        Candidate& Change()
+        {
+            if (!mHeld) mHeld = std::make_unique<Candidate>();
+            return *mHeld;
+        }
+
+    private:
+        std::unique_ptr<Candidate> mHeld;
+    };
+    static const Candidate kNoCandidate;
 
     static const double* AsConst(const double* values) { return values; }
 
@@ -515,7 +539,6 @@ private:
     // How angles are read: the order, and the use of quaternions.
     void CopyRotationUse(const KFCurveNode& other);
 
-    bool mUseQuaternion = false;
     NameInfo* mNameInfo = nullptr;
     uint32_t mFlags = eFlagExpanded | eFlagMultiLayer;
     int mReferenceCount = 0;
@@ -533,9 +556,10 @@ private:
     int mLayerId = 0;
     int mNodeUpdateId = 0;
     int mRotationOrder = 0;
-    Candidate mCandidate;
+    CandidateHolder mCandidate;
     std::unique_ptr<KFCurveNodeCallbacks> mCallbacks;
     int mUserLockCount = 0;
+    bool mUseQuaternion = false;
 };
 
 // New nodes, to be ended with `Destroy` or by the node that they are added to.

@@ -8,19 +8,22 @@
 
 namespace zemsdk_vq_infra {
 
+constexpr KFCurveNode::Candidate KFCurveNode::kNoCandidate;
+
 // The total candidate.
 
 void KFCurveNode::CandidateStoreTotal(KTime time, const double* values, int count, bool isSet)
 {
-    mCandidate.mTotalMethod = eCandidateTotal;
-    mCandidate.mTime = time;
-    mCandidate.mIsSet = isSet;
-    if (count <= kCandidateSize) std::copy(values, values + count, mCandidate.mValues);
+    Candidate& candidate = mCandidate.Change();
+    candidate.mTotalMethod = eCandidateTotal;
+    candidate.mTime = time;
+    candidate.mIsSet = isSet;
+    if (count <= kCandidateSize) std::copy(values, values + count, candidate.mValues);
 }
 
 bool KFCurveNode::IsCandidateShown(KTime time) const
 {
-    return mCandidate.mIsSet && IsCandidate() && mCandidate.mTime == time && mLayerId == 0 &&
+    return mCandidate->mIsSet && IsCandidate() && mCandidate->mTime == time && mLayerId == 0 &&
            GetShownCount() <= kCandidateSize;
 }
 
@@ -28,7 +31,7 @@ double* KFCurveNode::CandidateGet(double* output, int) const
 {
     if (!IsCandidate()) return output;
     const int count = GetShownCount();
-    if (count <= kCandidateSize) return std::copy_n(mCandidate.mValues, count, output);
+    if (count <= kCandidateSize) return std::copy_n(mCandidate->mValues, count, output);
     if (mCurve) *output++ = mCurve->CandidateGet();
     for (int i = 0, channels = GetCount(); i < channels; ++i) output = Get(i)->CandidateGet(output);
     return output;
@@ -36,8 +39,8 @@ double* KFCurveNode::CandidateGet(double* output, int) const
 
 void KFCurveNode::CandidateGetTotalCandidate(double* output, KTime& time) const
 {
-    std::copy_n(mCandidate.mValues, kCandidateSize, output);
-    time = mCandidate.mTime;
+    std::copy_n(mCandidate->mValues, kCandidateSize, output);
+    time = mCandidate->mTime;
 }
 
 void KFCurveNode::CandidateGetChannels(double* channels, KTime time)
@@ -57,7 +60,7 @@ const double* KFCurveNode::CandidateSet(KTime time, const double* values, int la
 
     const int count = int(end - values);
     CandidateStoreTotal(time, values, count, true);
-    mCandidate.mSpecificMethod = eCandidateTotal;
+    mCandidate.Change().mSpecificMethod = eCandidateTotal;
     if (count > kCandidateSize) {
         // What the node can't keep is shown by its channels, onto which the other layers come.
         if (mNextLayer) ComputeCandidateForLayer(channels.Get(), channels.Get(), time, 0);
@@ -96,7 +99,10 @@ void KFCurveNode::CandidateSetKeyless(KTime time, const double* total, int layer
 
 void KFCurveNode::CandidateDropTotal()
 {
-    mCandidate.mSpecificMethod = mCandidate.mTotalMethod = eCandidateNone;
+    if (mCandidate.IsHeld()) {
+        Candidate& candidate = mCandidate.Change();
+        candidate.mSpecificMethod = candidate.mTotalMethod = eCandidateNone;
+    }
     for (int i = 0, count = GetCount(); i < count; ++i) Get(i)->CandidateDropTotal();
 }
 
@@ -144,11 +150,11 @@ double* KFCurveNode::CandidateGetSpecificLayer(double* output, KTime& time, int 
     if (layer == this) FromTotalCandidateToSpecificCandidate(layerId);
 
     // An upper layer is told its part of a total without getting it: curves without keys would keep that.
-    const int method = mCandidate.mSpecificMethod;
+    const int method = mCandidate->mSpecificMethod;
     const bool isPartOfTotal = layer ? layer != this && IsCandidate() && method != eCandidateNone
                                      : method == eCandidateTotal && !mNextLayer;
     if (isPartOfTotal) {
-        time = mCandidate.mTime;
+        time = mCandidate->mTime;
         CandidateGetChannels(output, time);
         ComputeCandidateForLayer(output, output, time, layerId);
         return output;
@@ -165,15 +171,15 @@ double* KFCurveNode::CandidateGetSpecificLayer(double* output, KTime& time, int 
 
 void KFCurveNode::FromTotalCandidateToSpecificCandidate(int layerId)
 {
-    if (mLayerId != 0 || !IsCandidate() || mCandidate.mSpecificMethod != eCandidateTotal) return;
+    if (mLayerId != 0 || !IsCandidate() || mCandidate->mSpecificMethod != eCandidateTotal) return;
     KFCurveNode* layer = GetCorrectLayer(layerId, true);
     if (!layer) return;
-    const KTime time = mCandidate.mTime;
+    const KTime time = mCandidate->mTime;
     KFCurveNodeValues channels(std::max(GetValueCount(), layer->GetValueCount()));
     CandidateGetChannels(channels.Get(), time);
     ComputeCandidateForLayer(channels.Get(), channels.Get(), time, layerId);
     layer->CandidateSetLayer(time, channels.Get());
-    mCandidate.mSpecificMethod = eCandidateDerived;
+    mCandidate.Change().mSpecificMethod = eCandidateDerived;
 }
 
 bool KFCurveNode::CandidateClear(int layerId, bool clearSubLayers)
@@ -190,11 +196,13 @@ void KFCurveNode::CandidateClearSubLayers()
 void KFCurveNode::CandidateClearLayer(bool clearSubLayers)
 {
     for (KFCurveNode* layer = this; layer; layer = clearSubLayers ? layer->mNextLayer : nullptr) {
-        Candidate& candidate = layer->mCandidate;
-        if (candidate.mIsSet && layer->IsCandidate()) KFCurve_CountChange();
-        candidate.mSpecificMethod = candidate.mTotalMethod = eCandidateNone;
-        candidate.mTime = KFCURVE_INFINITE_TIME;
-        candidate.mIsSet = false;
+        if (layer->mCandidate.IsHeld()) {
+            Candidate& candidate = layer->mCandidate.Change();
+            if (candidate.mIsSet && layer->IsCandidate()) KFCurve_CountChange();
+            candidate.mSpecificMethod = candidate.mTotalMethod = eCandidateNone;
+            candidate.mTime = KFCURVE_INFINITE_TIME;
+            candidate.mIsSet = false;
+        }
         if (layer->mCurve) layer->mCurve->CandidateClear();
         for (int i = 0, count = layer->GetCount(); i < count; ++i)
             layer->Get(i)->CandidateClearLayer(clearSubLayers);
@@ -209,18 +217,18 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
 {
     layerId = GetCorrectLayerID(layerId);
     const KTime keyTime = time != KFCURVE_INFINITE_TIME ? ObjectLayerGet()->GetWarpedTime(time, true)
-                          : IsCandidate()               ? mCandidate.mTime
+                          : IsCandidate()               ? mCandidate->mTime
                                                         : KFCURVE_INFINITE_TIME;
     const bool hadLayer = LayerGet(layerId) != nullptr;
     KFCurveNode* const layer = keyTime != KFCURVE_INFINITE_TIME ? GetCorrectLayer(layerId, true) : nullptr;
     if (layer) {
         const int count = std::max(GetValueCount(), layer->GetValueCount());
-        const bool hasTotal = mCandidate.mSpecificMethod != eCandidateNone;
+        const bool hasTotal = mCandidate->mSpecificMethod != eCandidateNone;
         KFCurveNodeValues channels(count);
         if (keyNeutralValues) {
             GetNeutralValues(channels.Get());
         } else if (hasTotal) {
-            CandidateGetChannels(channels.Get(), IsCandidate() ? mCandidate.mTime : keyTime);
+            CandidateGetChannels(channels.Get(), IsCandidate() ? mCandidate->mTime : keyTime);
             ComputeCandidateForLayer(channels.Get(), channels.Get(), keyTime, layerId);
         } else {
             layer->EvaluateLayer(channels.Get(), keyTime, nullptr, true);
@@ -401,31 +409,31 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
 
 void KFCurveNode::SetCandidateSpecificMethod(int method)
 {
-    mCandidate.mSpecificMethod = method;
+    mCandidate.Change().mSpecificMethod = method;
     CandidateFieldSet();
 }
 
 void KFCurveNode::SetCandidateTotalMethod(int method)
 {
-    mCandidate.mTotalMethod = method;
+    mCandidate.Change().mTotalMethod = method;
     CandidateFieldSet();
 }
 
 void KFCurveNode::SetCandidateTotalTime(KTime time)
 {
-    mCandidate.mTime = time;
+    mCandidate.Change().mTime = time;
     CandidateFieldSet();
 }
 
 void KFCurveNode::SetCandidateTotalValue(const double* values)
 {
-    std::copy_n(values, kCandidateSize, mCandidate.mValues);
+    std::copy_n(values, kCandidateSize, mCandidate.Change().mValues);
     CandidateFieldSet();
 }
 
 void KFCurveNode::CandidateFieldSet()
 {
-    mCandidate.mIsSet = true;
+    mCandidate.Change().mIsSet = true;
     KFCurve_CountChange();
 }
 
@@ -435,7 +443,7 @@ void KFCurveNode::GetCandidateState(KFCurveNodeCandidateState& state) const
 {
     KFCurveNodeCandidateState* to = &state;
     for (const KFCurveNode* layer = this; layer; layer = layer->mNextLayer, to = to->mLayer.get()) {
-        const Candidate& candidate = layer->mCandidate;
+        const Candidate& candidate = *layer->mCandidate;
         to->mSpecificMethod = candidate.mSpecificMethod;
         to->mTotalMethod = candidate.mTotalMethod;
         std::copy_n(candidate.mValues, kCandidateSize, to->mTotalValue);
@@ -478,7 +486,7 @@ void KFCurveNode::SetCandidateState(const KFCurveNodeCandidateState& state, bool
     for (const KFCurveNodeCandidateState* from = &state; from; from = from->mLayer.get()) {
         KFCurveNode* layer = from == &state ? this : LayerGet(from->mLayerId);
         if (!layer) continue;
-        Candidate& candidate = layer->mCandidate;
+        Candidate& candidate = layer->mCandidate.Change();
         candidate.mSpecificMethod = from->mSpecificMethod;
         candidate.mTotalMethod = from->mTotalMethod;
         std::copy_n(from->mTotalValue, kCandidateSize, candidate.mValues);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -14,10 +15,25 @@ namespace zemsdk_vq_infra {
 
 /// What a template and its instances share.
 struct KFCurveNode::NameInfo {
+    NameInfo(const char* name, const char* timeWarpName, KDataType* dataType)
+        : mName(name ? name : ""), mDataType(dataType)
+    {
+        SetTimeWarpName(timeWarpName ? timeWarpName : "");
+    }
+
+    const std::string& GetTimeWarpName() const { return mOtherTimeWarpName ? *mOtherTimeWarpName : mName; }
+    void SetTimeWarpName(const char* name)
+    {
+        mOtherTimeWarpName = name == mName ? nullptr : std::make_unique<std::string>(name);
+    }
+
     std::string mName;
-    std::string mTimeWarpName;
-    KDataType* mDataType = nullptr;
+    KDataType* mDataType;
     int mReferenceCount = 1;
+
+private:
+    /// Null while it is the same: every channel of every node has these names.
+    std::unique_ptr<std::string> mOtherTimeWarpName;
 };
 
 /// The channels of a node by name and by type, so that reading a record doesn't compare it with all of them.

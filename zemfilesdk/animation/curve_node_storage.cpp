@@ -224,7 +224,7 @@ bool KFCurveNode::ZemRetrieve(KZem* file, bool onlyDefaults, bool createMissingC
         ChannelIndex::NoteRenaming();
         mNameInfo->mName = name;
     }
-    mNameInfo->mTimeWarpName = mNameInfo->mName;
+    mNameInfo->SetTimeWarpName(name);
     ZemInternalRetrieve(file, onlyDefaults, createMissingChannels, withColor);
     file->FieldReadEnd();
     return true;

@@ -56,7 +56,10 @@ T Load(const char* bytes, uint64_t available, bool swap)
 template <typename T>
 T LoadWhole(const char* bytes, uint64_t available, bool swap)
 {
-    return available < sizeof(T) ? T() : Load<T>(bytes, available, swap);
+    T value{};
+    if (available < sizeof(T)) return value;
+    std::memcpy(&value, bytes, sizeof(T));
+    return swap ? Swapped(value) : value;
 }
 
 /// Numbers with less than full precision become 0.

@@ -654,7 +654,6 @@ void ReadPropertyTakeCurveNode(KZem& file, KZemProperty property, const char* ta
 void ReadObjectChannels(KZem& file, KZemObject& object, const char* takeName, bool insideTransformGroup)
 {
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
-    const KZemObject* attribute = node ? node->GetNodeAttribute() : nullptr;
     std::map<std::string, int> counts;
     while (const KReadRecord record{file, "Channel"}) {
         KString name = file.FieldReadC();
@@ -667,7 +666,8 @@ void ReadObjectChannels(KZem& file, KZemObject& object, const char* takeName, bo
             if (insideTransformGroup && name == row.mChannel) name = row.mProperty;
         }
         KZemProperty property = FindChannelOwner(object, name);
-        if (attribute && (before > 0 || !property.IsValid())) {
+        const bool mayBeOfAttribute = node && (before > 0 || !property.IsValid());
+        if (const KZemObject* attribute = mayBeOfAttribute ? node->GetNodeAttribute() : nullptr) {
             const KZemProperty other = FindChannelOwner(*attribute, name);
             if (other.IsValid()) property = other;
         }

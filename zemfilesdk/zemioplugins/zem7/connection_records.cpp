@@ -73,8 +73,10 @@ bool LinksDocuments(const KZemProperty& source, const KZemProperty& destination)
 {
     if (!source.IsRoot() || !destination.IsRoot()) return false;
     const KZemObject* user = destination.GetZemObject();
+    if (user->Is(KZemDocument::ClassId)) return false;
     const KZemDocument* home = source.GetZemObject()->GetDocument();
-    return home && !user->Is(KZemDocument::ClassId) && user->GetDocument() && user->GetDocument() != home;
+    const KZemDocument* homeOfUser = home ? user->GetDocument() : nullptr;
+    return homeOfUser && homeOfUser != home;
 }
 
 }  // namespace
