@@ -4,6 +4,7 @@
 #include "tests/io/scripted_format.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -90,7 +91,38 @@ void ExpectSameChildren(KZemNode& written, KZemNode& read)
     }
 }
 
+/// Destroys a node as soon as another one changes.
+class Destroyer : public kzemevents::KZemListener {
+public:
+    Destroyer(KZemNode& changed, KZemNode& victim) : mVictim(&victim)
+    {
+        BindHandler(changed, &Destroyer::OnChange);
+    }
+    void OnChange(const KZemObjectPropertyChanged&)
+    {
+        if (KZemNode* victim = std::exchange(mVictim, nullptr)) victim->Destroy();
+    }
+
+private:
+    KZemNode* mVictim;
+};
+
 }  // namespace
+
+TEST_F(RoundTrip, AListenerMayDestroyWhatIsBeingSaved)
+{
+    KZemNode* root = scene->GetRootNode();
+    for (const char* victim : {"Mast", "Flag"}) {
+        KZemNode* mast = root->FindChild("Mast", false);
+        KZemNode* flag = KZemNode::Create(root, "Flag");
+        const int count = root->GetChildCount();
+        Destroyer destroyer(*mast, victim == std::string("Mast") ? *mast : *flag);
+        EXPECT_TRUE(Export(kAscii7));
+        EXPECT_NE(folder.Read("a.zem").find("Model::" + std::string(victim)), std::string::npos);
+        EXPECT_EQ(root->GetChildCount(), count - 1);
+        KZemNode::Create(root, "Mast");
+    }
+}
 
 TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)
 {

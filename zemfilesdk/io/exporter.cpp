@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/core/document.h"
@@ -207,6 +208,8 @@ void KZemExporter::FileClose()
 
 bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options)
 try {
+    // Listeners may destroy what a writer still has to write, so they hear of its changes afterwards.
+    const KZemChangeHold changes;
     const KMemoryDemand demand;
     KZemExporterPrivate& state = *mPrivate;
     mError.ClearLastError();

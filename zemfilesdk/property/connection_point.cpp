@@ -61,10 +61,10 @@ struct KZemConnectionSide {
 
     /// Looking through a few costs less than a filtered list, which each object would keep for each class
     /// that it is asked for. What a host's filter costs is not known: it is asked once for each connection.
-    bool IsScanned(const KZemConnectionPoint& point, const KZemConnectionPointFilter* filter) const
+    bool IsScanned(const KZemConnectionPoint& point, const KZemConnectionPointFilter& filter) const
     {
         constexpr int kFew = 16;
-        return Count(point) <= kFew && KZemIsPlainQuery(*filter);
+        return Count(point) <= kFew && KZemIsPlainQuery(filter);
     }
 
     static bool Passes(const KZemConnection& entry, const KZemConnectionPointFilter& filter)
@@ -75,7 +75,7 @@ struct KZemConnectionSide {
     int Count(KZemConnectionPoint& point, KZemConnectionPointFilter* filter) const
     {
         if (!filter) return Count(point);
-        if (!IsScanned(point, filter)) return Count(*point.SubConnectGetOrCreate(filter));
+        if (!IsScanned(point, *filter)) return Count(*point.SubConnectGetOrCreate(filter));
         int count = 0;
         for (int i = 0; i < Count(point); ++i) count += Passes(At(point, i), *filter);
         return count;
@@ -84,7 +84,7 @@ struct KZemConnectionSide {
     KZemConnection At(KZemConnectionPoint& point, int index, KZemConnectionPointFilter* filter) const
     {
         if (!filter) return At(point, index);
-        if (!IsScanned(point, filter)) return At(*point.SubConnectGetOrCreate(filter), index);
+        if (!IsScanned(point, *filter)) return At(*point.SubConnectGetOrCreate(filter), index);
         for (int i = 0; index >= 0 && i < Count(point); ++i) {
             const KZemConnection entry = At(point, i);
             if (Passes(entry, *filter) && index-- == 0) return entry;
@@ -97,7 +97,7 @@ struct KZemConnectionSide {
                  KZemConnectionPointFilter* filter) const
     {
         if (!filter) return FindLast(point, other);
-        if (!IsScanned(point, filter)) {
+        if (!IsScanned(point, *filter)) {
             const KZemConnectionPoint& shown = *point.SubConnectGetOrCreate(filter);
             return Find(point, At(shown, FindLast(shown, other)));
         }

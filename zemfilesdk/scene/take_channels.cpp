@@ -81,6 +81,7 @@ KFCurveNode* FindInTransform(const KFCurveNode& root, const KTypedChannel& row, 
 {
     const KFCurveNode* group = FindTransformGroup(root);
     if (KFCurveNode* channel = group ? group->FindRecursive(row.mInTransform) : nullptr) return channel;
+    if (group && root.GetCount() == 1) return nullptr;
 
     // Files may have it elsewhere. But a property that is itself called "s" keeps its channel.
     KFCurveNode* channel = root.FindRecursive(row.mInTransform);

@@ -15,11 +15,11 @@
 #include "zemfilesdk/base/string_list.h"
 #include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+#include "zemfilesdk/zemioplugins/native/object_groups_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 
@@ -131,7 +131,8 @@ bool HasKnownType(const KZemSkeleton* skeleton)
            skeleton->GetSkeletonType() <= KZemSkeleton::eEffector;
 }
 
-void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form)
+void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form,
+                        std::optional<bool> withModels)
 {
     const KZemNode* node = attribute.GetNode();
     const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
@@ -158,8 +159,7 @@ void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteFor
             break;
     }
 
-    // The other kinds go out as nulls when no models are wanted.
-    if (!KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Model", true)) {
+    if (!(withModels ? *withModels : WritesAttributes())) {
         file.FieldWriteC("TypeFlags", "Null");
     } else if (const auto* switcher = KZemCheckedCast<KZemCameraSwitcher>(&attribute)) {
         WriteCameraSwitcher(file, *switcher);
@@ -382,9 +382,10 @@ void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
     write();
 }
 
-void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form)
+void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form,
+                           std::optional<bool> withModels)
 {
-    WithLoadedContent(attribute, form, [&] { WriteLoadedContent(file, attribute, form); });
+    WithLoadedContent(attribute, form, [&] { WriteLoadedContent(file, attribute, form, withModels); });
 }
 
 KAttributeRecordNames GetAttributeRecordNames(const KZemNodeAttribute& attribute)

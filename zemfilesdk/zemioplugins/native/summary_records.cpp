@@ -104,7 +104,8 @@ void WriteSummaryRecord(KZem& file, const KSummary& summary, RecordWriteForm* fo
 
 /// `constraintClass` names the class of the constraints that are in the file.
 bool WriteSceneSummary(KZem& file, KZemScene& scene, int mediaCount, const char* constraintClass,
-                       KZemDocumentInfo* info, RecordWriteForm* form)
+                       KZemDocumentInfo* info, RecordWriteForm* form,
+                       const std::vector<KZemTakeInfo*>* takes = nullptr)
 {
     if (!file.ProjectCreateExtensionSection(false)) return false;
     const bool isTemplate = IsTemplate(scene);
@@ -121,7 +122,7 @@ bool WriteSceneSummary(KZem& file, KZemScene& scene, int mediaCount, const char*
                                countMembers(constraintClass), mediaCount},
                               info,
                               scene.GetCurrentTakeName(),
-                              ListWrittenTakes(scene)};
+                              takes ? *takes : ListWrittenTakes(scene)};
     WriteSummaryRecord(file, summary, form);
     return file.ProjectCloseSection();
 }
@@ -182,9 +183,10 @@ bool HasTemplateModel(KZem& file)
 
 }  // namespace
 
-bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form, KZemDocumentInfo* info)
+bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form, KZemDocumentInfo* info,
+                  const std::vector<KZemTakeInfo*>* takes)
 {
-    return WriteSceneSummary(file, scene, mediaCount, "KZemConstraint", info, &form);
+    return WriteSceneSummary(file, scene, mediaCount, "KZemConstraint", info, &form, takes);
 }
 
 bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, KZemDocumentInfo* info)

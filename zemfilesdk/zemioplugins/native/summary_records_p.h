@@ -2,6 +2,8 @@
 
 // The summary of a scene and the list of its takes. Each of these opens and closes what it needs.
 
+#include <vector>
+
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
 namespace zemsdk_vq_infra {
@@ -10,6 +12,7 @@ class KZem;
 class KZemDocumentInfo;
 class KZemScene;
 class KZemStreamOptionsZemReader;
+class KZemTakeInfo;
 
 namespace native {
 
@@ -17,9 +20,11 @@ namespace native {
 inline constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
 
 /// A new extension section with "Summary", and the scene information in it when it is given; no section may
-/// be open. False when it can't be written, as in any ASCII file.
+/// be open. False when it can't be written, as in any ASCII file. `takes` is the answer of
+/// `ListWrittenTakes`, where it is known already.
 ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form,
-                             KZemDocumentInfo* info = nullptr);
+                             KZemDocumentInfo* info = nullptr,
+                             const std::vector<KZemTakeInfo*>* takes = nullptr);
 
 /// The same without property blocks, for files whose only constraints are characters.
 ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, KZemDocumentInfo* info);

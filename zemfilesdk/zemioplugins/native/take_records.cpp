@@ -4,6 +4,7 @@
 #include <cstring>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -226,10 +227,9 @@ public:
             file.WriteComments("");
             file.WriteComments(kGroups[i].mBanner);
             file.WriteComments(kRule);
-            for (KZemTakeNodeContainer* object : mGroups[i]) {
+            for (const auto& [object, attribute] : mGroups[i]) {
                 // The records of nodes hold those of their attributes.
                 if (mAttributes.count(object)) continue;
-                KZemTakeNodeContainer* attribute = GetAttribute(*object);
                 const bool isNeeded = object == mSwitcher ||
                                       NeedsRecord(*object, takeName, object == mRoot) ||
                                       (attribute && NeedsRecord(*attribute, takeName, false));
@@ -252,12 +252,11 @@ public:
     KTimeSpan GetSpan(const char* takeName) const
     {
         KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
-        for (KZemTakeNodeContainer* object : mGroups[0]) {
+        for (const auto& [object, attribute] : mGroups[0]) {
             const KZemNode* node = KZemCheckedCast<KZemNode>(object);
             if (!node || (node != mRoot && node != mSwitcher && !node->GetParent())) continue;
             GetShownTake(*object, takeName).GetAnimationInterval(start, stop);
-            if (const KZemTakeNodeContainer* attribute = GetAttribute(*object))
-                GetShownTake(*attribute, takeName).GetAnimationInterval(start, stop);
+            if (attribute) GetShownTake(*attribute, takeName).GetAnimationInterval(start, stop);
         }
         return start <= stop ? KTimeSpan(start, stop) : KTimeSpan(KTime(0), KTime(KTime::kSecondTicks));
     }
@@ -265,8 +264,8 @@ public:
     bool HasTimeWarps(const char* takeName) const
     {
         for (const auto& group : mGroups) {
-            for (const KZemTakeNodeContainer* object : group) {
-                const KZemTakeNode* take = FindTake(*object, takeName);
+            for (const KAnimated& animated : group) {
+                const KZemTakeNode* take = FindTake(*animated.mObject, takeName);
                 if (take && HasTimeWarp(*take->GetKFCurveNode())) return true;
             }
         }
@@ -276,23 +275,25 @@ public:
     static constexpr const char* kRule = "----------------------------------------------------";
 
 private:
-    static KZemTakeNodeContainer* GetAttribute(KZemTakeNodeContainer& object)
-    {
-        KZemNode* node = KZemCheckedCast<KZemNode>(&object);
-        return node ? node->GetNodeAttribute() : nullptr;
-    }
+    struct KAnimated {
+        KZemTakeNodeContainer* mObject;
+        /// That of a node, or null.
+        KZemTakeNodeContainer* mAttribute;
+    };
 
     void Add(KZemTakeNodeContainer& object)
     {
         size_t group = 0;
         while (!object.Is(*kGroups[group].mClassId) && group + 1 < std::size(kGroups)) ++group;
-        mGroups[group].push_back(&object);
-        if (const KZemTakeNodeContainer* attribute = GetAttribute(object)) mAttributes.insert(attribute);
+        KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+        KZemTakeNodeContainer* attribute = node ? node->GetNodeAttribute() : nullptr;
+        mGroups[group].push_back({&object, attribute});
+        if (attribute) mAttributes.insert(attribute);
     }
 
     const KZemNode* mRoot = nullptr;
     KZemNode* mSwitcher = nullptr;
-    std::vector<KZemTakeNodeContainer*> mGroups[std::size(kGroups)];
+    std::vector<KAnimated> mGroups[std::size(kGroups)];
     std::unordered_set<const KZemTakeNodeContainer*> mAttributes;
 };
 
@@ -461,7 +462,8 @@ std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document)
 }
 
 bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form, ETakeFiles files,
-                      KString& message, const KTakeObjects& writeObjects)
+                      KString& message, const KTakeObjects& writeObjects,
+                      const std::vector<KZemTakeInfo*>* takes)
 {
     if (!document) return false;
     const KAnimatedObjects objects(*document);
@@ -470,14 +472,16 @@ bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form,
     file.WriteComments("");
     const KWriteBlock section(file, "Takes");
     file.FieldWriteC("Current", document->GetCurrentTakeName());
-    for (KZemTakeInfo* take : ListWrittenTakes(*document)) {
+    for (KZemTakeInfo* take : takes ? *takes : ListWrittenTakes(*document)) {
         const KWriteRecord record(file, "Take");
         file.FieldWriteC(take->mName);
         const KWriteBlock block(file);
         if (files == eWithTakeFiles) file.FieldWriteC("FileName", GetTakeFileName(take->mName));
+        std::optional<KTimeSpan> spanOfKeys;
         for (KTimeSpan* span : {&take->mLocalTimeSpan, &take->mReferenceTimeSpan}) {
-            if (KZemCheckedCast<KZemScene>(document) && *span == KTimeSpan(KTime(0), KTime(0)))
-                *span = objects.GetSpan(take->mName);
+            if (!KZemCheckedCast<KZemScene>(document) || !(*span == KTimeSpan(KTime(0), KTime(0)))) continue;
+            if (!spanOfKeys) spanOfKeys = objects.GetSpan(take->mName);
+            *span = *spanOfKeys;
         }
         file.FieldWriteTS("LocalTime", take->mLocalTimeSpan);
         file.FieldWriteTS("ReferenceTime", take->mReferenceTimeSpan);

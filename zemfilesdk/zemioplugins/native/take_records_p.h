@@ -45,9 +45,11 @@ KZemProperty FindChannelOwner(const KZemObject& object, const char* name);
 ZEMSDK_API std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document);
 
 /// The whole section, its banner included; false only for null. No current take changes, but takes without a
-/// time span get that of their keys. `message` is told of each take that loses a time warp.
+/// time span get that of their keys. `message` is told of each take that loses a time warp. Whoever needs the
+/// answer of `ListWrittenTakes` again may hand it in as `takes`.
 ZEMSDK_API bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form, ETakeFiles files,
-                                 KString& message, const KTakeObjects& writeObjects = nullptr);
+                                 KString& message, const KTakeObjects& writeObjects = nullptr,
+                                 const std::vector<KZemTakeInfo*>* takes = nullptr);
 
 /// Into the open block: the channels that the object has in the take. False when it has no such take.
 ZEMSDK_API bool WriteObjectChannels(KZem& file, KZemObject& object, const char* takeName);

@@ -74,6 +74,8 @@ void KWriterState::ForgetWrite(const KZemStreamOptions* given)
     mDocument = mScene = nullptr;
     mRootNode = nullptr;
     mMissingOriginals.Clear();
+    mTakes.clear();
+    mWritesModels.reset();
 }
 
 bool KWriterState::TakeOptions(KZemStreamOptions* options)

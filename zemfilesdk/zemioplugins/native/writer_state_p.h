@@ -1,6 +1,8 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <vector>
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
@@ -12,6 +14,7 @@ namespace zemsdk_vq_infra {
 
 class KZemExporter;
 class KZemStreamOptions;
+class KZemTakeInfo;
 
 namespace native {
 
@@ -59,6 +62,10 @@ public:
     KZemScene* mScene = nullptr;
     const KZemObject* mRootNode = nullptr;
     KMissingOriginals mMissingOriginals;
+    /// Those that the section "Takes" lists, once it is written.
+    std::vector<KZemTakeInfo*> mTakes;
+    /// The export option "Model", once an attribute is written.
+    std::optional<bool> mWritesModels;
 
 protected:
     /// The original of a clone, or what stands for one that was missing when the clone was read.

@@ -93,7 +93,9 @@ void KZemWriterZem7Impl::WriteNodeAttribute(KZemNodeAttribute& attribute)
     const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
     WriteRecord(attribute, names.mTypeName, names.mSubType, [&] {
         WriteProperties(attribute);
-        if (type != KZemNodeAttribute::eUnidentified) native::WriteAttributeContent(*mFile, attribute, *this);
+        if (type == KZemNodeAttribute::eUnidentified) return;
+        if (!mWritesModels) mWritesModels = WritesAttributes();
+        native::WriteAttributeContent(*mFile, attribute, *this, *mWritesModels);
     });
 }
 

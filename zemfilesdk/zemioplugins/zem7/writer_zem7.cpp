@@ -93,7 +93,8 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     if (!goOn || !CheckFileIsSound()) return;
     // Only binary files have extension sections.
     if (!mScene || !mFile->IsBinary()) return;
-    if (!native::WriteSummary(*mFile, *mScene, 0, *this)) mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
+    if (!native::WriteSummary(*mFile, *mScene, 0, *this, nullptr, &mTakes))
+        mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     CheckFileIsSound();
 }
 
@@ -138,7 +139,11 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
     WriteEmbedding(document);
-    if (mScene) native::WriteTakeSection(*mFile, mScene, *this, native::eNoTakeFiles, mWriter->GetMessage());
+    if (mScene) {
+        mTakes = native::ListWrittenTakes(*mScene);
+        native::WriteTakeSection(*mFile, mScene, *this, native::eNoTakeFiles, mWriter->GetMessage(), nullptr,
+                                 &mTakes);
+    }
     if (mScene && native::IsExported("Global_Settings"))
         native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();
