@@ -436,10 +436,12 @@ int KZemLayerElementArray::InsertAt(int index, const void* item, EZemType type)
     SetStatus(Status::eBadValue);
     if (!mImplementation || !item || index < 0 || index > GetCurrentCount()) return -1;
     if (!Accepts(type) || !BeginChange()) return -1;
-    index = mImplementation->InsertAt(index, item);
+    const bool isDone = Succeeds([&] { index = mImplementation->InsertAt(index, item); });
     ReadWriteUnlock();
-    if (index < 0) SetStatus(Status::eBadValue);
-    return index;
+    if (isDone && index >= 0) return index;
+    SetStatus(Status::eBadValue);
+    KMemoryDemand::NoMemory();
+    return -1;
 }
 
 void KZemLayerElementArray::SetAt(int index, const void* item, EZemType type)
