@@ -132,6 +132,7 @@
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/modules.h"
 #include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_filter.h"
 #include "zemfilesdk/core/object_metadata.h"

@@ -2,12 +2,16 @@
 
 #include <cstdlib>
 #include <new>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include <gtest/gtest.h>
 
 #include "tests/formats/refused_block.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -16,6 +20,8 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
 
@@ -56,6 +62,21 @@ protected:
     KZemSdkManager* manager;
 };
 
+/// What a save that fails could leave behind: names, connections and properties of the members.
+std::vector<std::string> Describe(const KZemDocument& document)
+{
+    std::vector<std::string> members;
+    for (int i = 0; const KZemObject* member = document.GetSrcObject(i); ++i) {
+        std::string& text = members.emplace_back(member->GetName());
+        for (const int count : {member->GetSrcObjectCount(), member->GetDstObjectCount()})
+            text += ' ' + std::to_string(count);
+        for (KZemProperty property = member->GetFirstProperty(); property.IsValid();
+             property = member->GetNextProperty(property))
+            text += std::string(" ") + property.GetName().Buffer();
+    }
+    return members;
+}
+
 }  // namespace
 
 TEST_F(NoMemory, ObjectsAreMadeWholeOrNotAtAll)
@@ -90,6 +111,14 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         for (int i = 0; i < 3; ++i) mesh->AddPolygon(i);
         mesh->EndPolygon();
         node->SetNodeAttribute(mesh);
+        KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, name);
+        material->GetDiffuseColor().ConnectSrcObject(KZemTexture::Create(scene, name));
+        node->AddMaterial(material);
+        KZemSkin* skin = KZemSkin::Create(scene, name);
+        mesh->AddDeformer(skin);
+        KZemCluster* cluster = KZemCluster::Create(scene, name);
+        cluster->SetLink(scene->GetRootNode());
+        skin->AddCluster(cluster);
     }
 
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
@@ -100,7 +129,12 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         exporter->SetFileFormat(format);
         const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
         ASSERT_TRUE(write());
-        RefuseEach(kStep, [&] { EXPECT_NO_THROW(write()); });
+        const std::vector<std::string> before = Describe(*scene);
+        RefuseEach(kStep, [&] {
+            EXPECT_NO_THROW(write());
+            RefusedBlock::number = 0;
+            EXPECT_EQ(Describe(*scene), before) << "without block " << RefusedBlock::asked;
+        });
         exporter->Destroy();
 
         KZemScene* copy = KZemScene::Create(manager, "");

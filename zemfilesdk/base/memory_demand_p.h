@@ -24,6 +24,13 @@ private:
     const bool mOuter;
 };
 
+/// What was made, by `new (std::nothrow)` or else, or what to answer in its place.
+template <class T>
+T* KOrNoMemory(T* made)
+{
+    return made ? made : KMemoryDemand::NoMemory();
+}
+
 /// Does what has to be done whole, such as destroying something or putting it back, and may still need a
 /// little memory. The action may begin again after it has failed. False when it never came through.
 template <class Action>

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/export.h"
@@ -92,6 +93,7 @@ struct KZemObjectBinding {
         if (type == KZemObject::eReferenceClone) {
             clone = CreateForClone(original.GetZemSdkManager(), original.GetName(), &original);
         } else if (type == KZemObject::eDeepClone) {
+            const KZemNewObjects made(*original.GetZemSdkManager());
             clone = Create(original.GetZemSdkManager(), original.GetName());
             if (clone) *clone = original;
         }

@@ -1,6 +1,7 @@
 #include "zemfilesdk/core/object.h"
 
 #include <algorithm>
+#include <memory>
 #include <new>
 #include <unordered_set>
 #include <utility>
@@ -69,13 +70,15 @@ void KZemConstruction::Undo()
     if (sConstructed) sConstructed->Destroy();
 }
 
-KZemObject::KZemObject(KZemSdkManager& manager, const char* name) : mPrivate(new KZemObjectPrivate)
+KZemObject::KZemObject(KZemSdkManager& manager, const char* name)
 {
-    mPrivate->mManager = &manager;
-    mPrivate->mName = KName(name);
-    mPrivate->mUniqueId = sNextUniqueId++;
-    mPrivate->mObjectFlags = eObjectContentLoaded;
-    mPrivate->mContentLockCount = 1;
+    auto inside = std::make_unique<KZemObjectPrivate>();
+    inside->mManager = &manager;
+    inside->mName = KName(name);
+    inside->mUniqueId = sNextUniqueId++;
+    inside->mObjectFlags = eObjectContentLoaded;
+    inside->mContentLockCount = 1;
+    mPrivate = inside.release();
 }
 
 KZemObject::~KZemObject()

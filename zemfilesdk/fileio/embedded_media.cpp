@@ -17,6 +17,7 @@
 #include "zemfilesdk/fileio/engine_p.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 
 namespace zemsdk_vq_infra {
 
@@ -180,7 +181,9 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
             KString candidate;
             if (place.IsEmpty() || !engine.GetUnusedEmbeddedName(place, name, candidate)) return false;
             const KString beside = ExtractDirectory(candidate) + "/embedded";
-            const bool written = platform::ReplaceFile(candidate.Buffer(), bytes, beside.Buffer());
+            platform::FileReplacement copy(candidate.Buffer(), beside.Buffer());
+            // The project has it still.
+            const bool written = copy.Begin() && copy.Write(bytes) && copy.Commit(copy.eDontWait);
             if (!written && !Serves(candidate, bytes)) return false;
             path = candidate;
             engine.mEmbeddedNames.Add(fileName, path);

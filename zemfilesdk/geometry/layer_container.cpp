@@ -1,11 +1,13 @@
 #include "zemfilesdk/geometry/layer_container.h"
 
 #include <cstring>
+#include <memory>
 #include <new>
 #include <type_traits>
 #include <unordered_set>
 #include <utility>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/membership_hold.h"
@@ -122,12 +124,11 @@ KZemLayer* KZemLayerContainer::GetOrCreateLayer(int index)
 
 KZemLayer* KZemLayerContainer::MakeLayer(int index)
 {
+    const auto destroy = [](KZemLayer* layer) { delete layer; };
     while (index >= mLayers.GetCount()) {
-        KZemLayer* layer = new (std::nothrow) KZemLayer(*this);
-        if (!layer || mLayers.Add(layer) < 0) {
-            delete layer;
-            return nullptr;
-        }
+        std::unique_ptr<KZemLayer, decltype(destroy)> layer(new (std::nothrow) KZemLayer(*this), destroy);
+        if (!layer || mLayers.Add(layer.get()) < 0) return KMemoryDemand::NoMemory();
+        layer.release();
     }
     return index >= 0 ? mLayers[index] : nullptr;
 }

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "zemfilesdk/base/memory.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/destroyed_objects.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/layer_container_items_p.h"
@@ -391,7 +392,9 @@ void KZemLayerElementArray::ChangeAll(int count, Change change)
     if (!mImplementation || count < 0 || !BeginChange()) return;
     const bool isDone = Succeeds(change);
     ReadWriteUnlock();
-    if (!isDone) SetStatus(Status::eBadValue);
+    if (isDone) return;
+    SetStatus(Status::eBadValue);
+    KMemoryDemand::NoMemory();
 }
 
 void KZemLayerElementArray::SetCount(int count)
@@ -433,10 +436,12 @@ int KZemLayerElementArray::InsertAt(int index, const void* item, EZemType type)
     SetStatus(Status::eBadValue);
     if (!mImplementation || !item || index < 0 || index > GetCurrentCount()) return -1;
     if (!Accepts(type) || !BeginChange()) return -1;
-    index = mImplementation->InsertAt(index, item);
+    const bool isDone = Succeeds([&] { index = mImplementation->InsertAt(index, item); });
     ReadWriteUnlock();
-    if (index < 0) SetStatus(Status::eBadValue);
-    return index;
+    if (isDone && index >= 0) return index;
+    SetStatus(Status::eBadValue);
+    KMemoryDemand::NoMemory();
+    return -1;
 }
 
 void KZemLayerElementArray::SetAt(int index, const void* item, EZemType type)
@@ -618,7 +623,10 @@ bool KZemLayerElementArray::ReplaceOwnItems(const void* items, int count)
 {
     if (!mImplementation || mWriteLock || mReadLockCount > 0 || mOutstandingMode != 0) return false;
     ClearDestroyedItems();
-    if (!Succeeds([&] { AssignItems(*mImplementation, items, count); })) return false;
+    if (!Succeeds([&] { AssignItems(*mImplementation, items, count); })) {
+        KMemoryDemand::NoMemory();
+        return false;
+    }
     mImplementation->mLoan.reset();
     KZemCountLayerItemChange();
     return true;

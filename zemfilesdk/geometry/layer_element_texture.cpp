@@ -1,5 +1,6 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/property/data_type.h"
 
@@ -7,7 +8,7 @@ namespace zemsdk_vq_infra {
 
 KZemLayerElementTexture* KZemLayerElementTexture::Create(KZemLayerContainer* owner, const char* name)
 {
-    return SetUp(new (std::nothrow) KZemLayerElementTexture, owner, name, DTLayerElementTexture);
+    return KOrNoMemory(SetUp(new (std::nothrow) KZemLayerElementTexture, owner, name, DTLayerElementTexture));
 }
 
 int KZemLayerElementTexture::MemorySize() const

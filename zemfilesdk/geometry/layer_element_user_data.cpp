@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 
 namespace zemsdk_vq_infra {
@@ -85,16 +86,16 @@ KZemLayerElementUserData* KZemLayerElementUserData::Create(KZemLayerContainer* o
                                                            const KArrayTemplate<const char*>& names)
 {
     auto* element = new (std::nothrow) KZemLayerElementUserData;
-    if (!element) return nullptr;
+    if (!element) return KMemoryDemand::NoMemory();
     try {
         element->mId = id;
         element->mDataTypes.assign(types.GetArray(), types.GetArray() + types.GetCount());
         element->mDataNames.assign(names.GetArray(), names.GetArray() + names.GetCount());
     } catch (const std::bad_alloc&) {
         element->Destroy();
-        return nullptr;
+        return KMemoryDemand::NoMemory();
     }
-    return SetUp(element, owner, name, DTLayerElementUserData);
+    return KOrNoMemory(SetUp(element, owner, name, DTLayerElementUserData));
 }
 
 KZemLayerElementUserData* KZemLayerElementUserData::Create(KZemLayerContainer* owner,
@@ -106,7 +107,7 @@ KZemLayerElementUserData* KZemLayerElementUserData::Create(KZemLayerContainer* o
         *element = other;
     } catch (const std::bad_alloc&) {
         element->Destroy();
-        return nullptr;
+        return KMemoryDemand::NoMemory();
     }
     return element;
 }

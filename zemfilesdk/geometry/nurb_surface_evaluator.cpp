@@ -7,6 +7,8 @@
 #include <cstring>
 #include <new>
 
+#include "zemfilesdk/base/memory_demand_p.h"
+
 namespace zemsdk_vq_infra {
 
 namespace {
@@ -310,7 +312,7 @@ void KZEMNURBSurfaceEvaluator::EvaluateWeightedMapping(KZemWeightedMapping* mapp
 KZEMNURBSurfaceEvaluator* KZEMNURBSurfaceEvaluatorCreate(unsigned int uOrder, unsigned int vOrder)
 {
     auto* evaluator = new (std::nothrow) KZEMNURBSurfaceEvaluator;
-    if (!evaluator) return nullptr;
+    if (!evaluator) return KMemoryDemand::NoMemory();
     evaluator->SetUOrder(uOrder);
     evaluator->SetVOrder(vOrder);
     return evaluator;

@@ -8,6 +8,7 @@
 #include <new>
 
 #include "zemfilesdk/attributes/weighted_mapping.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -400,7 +401,7 @@ void KZEMSurfaceEvaluator::AddPatchWeights(KZemWeightedMapping* mapping, const d
 
 KZEMSurfaceEvaluator* KZEMSurfaceEvaluatorCreate()
 {
-    return new (std::nothrow) KZEMSurfaceEvaluator;
+    return KOrNoMemory(new (std::nothrow) KZEMSurfaceEvaluator);
 }
 
 KZEMSurfaceEvaluator* ZEMCreateGeneralUniformSurface(KZemPatch::EPatchType uType, KZemPatch::EPatchType vType)

@@ -10,10 +10,12 @@
 
 namespace zemsdk_vq_infra {
 
+constexpr char kZemOutOfMemory[] = "Out of memory";
+
 inline void KZemTellNoMemory(KError& error, int id)
 {
     try {
-        error.SetLastError(id, "Out of memory");
+        error.SetLastError(id, kZemOutOfMemory);
     } catch (const std::bad_alloc&) {  // The id comes first, and has to do.
     }
 }

@@ -290,7 +290,12 @@ int KZemPropertyPage::AddEntry(int parentId, KZemPropertyInfo* info, KZemPropert
     KZemPropertyEntry* entry = InsertEntry(id, parentId, info, value);
     entry->Get<KZemPropertyFlags>()->SetMask(ZemPropertyFlags::eFlagAll);
     if (info) {
-        AddName(GetFirstNameKey(parentId, info->GetName()), id);
+        try {
+            AddName(GetFirstNameKey(parentId, info->GetName()), id);
+        } catch (const std::bad_alloc&) {
+            ChangePropertyEntryState(id, eInheritTypeRemove);
+            throw;
+        }
     }
     return id;
 }
@@ -346,20 +351,18 @@ bool KZemPropertyPage::Remove(int id)
     if (!entry) {
         return false;
     }
+    // What the instances hold of it would be left without a name and a type. They are listed first: without
+    // the memory for that, nothing goes.
     const bool isOwn = entry->Get<KZemPropertyInfo>() != nullptr;
-    ChangePropertyEntryState(id, eInheritTypeRemove);
-    // What the instances hold of it would be left without a name and a type.
-    std::vector<const KZemPropertyPage*> pages;
-    if (isOwn) {
-        pages.push_back(this);
-    }
-    while (!pages.empty()) {
-        const KArrayTemplate<KZemPropertyPage*>& instances = pages.back()->GetInstances();
-        pages.pop_back();
+    std::vector<KZemPropertyPage*> pages = {this};
+    for (size_t next = 0; isOwn && next < pages.size(); ++next) {
+        const KArrayTemplate<KZemPropertyPage*>& instances = pages[next]->GetInstances();
         for (int i = 0; i < instances.GetCount(); ++i) {
-            instances[i]->ChangePropertyEntryState(id, eInheritTypeRemove);
             pages.push_back(instances[i]);
         }
+    }
+    for (KZemPropertyPage* page : pages) {
+        page->ChangePropertyEntryState(id, eInheritTypeRemove);
     }
     return true;
 }

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/property/property_info.h"
@@ -142,7 +143,7 @@ KZemQueryClassId::~KZemQueryClassId() = default;
 
 KZemQueryClassId* KZemQueryClassId::Create(const kZemClassId& classId)
 {
-    return new (std::nothrow) KZemQueryClassId(classId);
+    return KOrNoMemory(new (std::nothrow) KZemQueryClassId(classId));
 }
 
 int KZemQueryClassId::GetUniqueId() const
@@ -173,7 +174,7 @@ KZemQueryIsA::~KZemQueryIsA() = default;
 
 KZemQueryIsA* KZemQueryIsA::Create(const kZemClassId& classId)
 {
-    return new (std::nothrow) KZemQueryIsA(classId);
+    return KOrNoMemory(new (std::nothrow) KZemQueryIsA(classId));
 }
 
 int KZemQueryIsA::GetUniqueId() const
@@ -206,7 +207,7 @@ KZemQueryProperty::~KZemQueryProperty() = default;
 
 KZemQueryProperty* KZemQueryProperty::Create()
 {
-    return new (std::nothrow) KZemQueryProperty;
+    return KOrNoMemory(new (std::nothrow) KZemQueryProperty);
 }
 
 int KZemQueryProperty::GetUniqueId() const
@@ -244,7 +245,7 @@ KZemQueryConnectionType::~KZemQueryConnectionType() = default;
 
 KZemQueryConnectionType* KZemQueryConnectionType::Create(kZemConnectionType mask)
 {
-    return new (std::nothrow) KZemQueryConnectionType(mask);
+    return KOrNoMemory(new (std::nothrow) KZemQueryConnectionType(mask));
 }
 
 int KZemQueryConnectionType::GetUniqueId() const
@@ -286,7 +287,7 @@ KZemQueryOperator::~KZemQueryOperator()
 
 KZemQueryOperator* KZemQueryOperator::Create(KZemQuery* a, eZemQueryOperator operation, KZemQuery* b)
 {
-    return new (std::nothrow) KZemQueryOperator(a, operation, b);
+    return KOrNoMemory(new (std::nothrow) KZemQueryOperator(a, operation, b));
 }
 
 int KZemQueryOperator::GetUniqueId() const
@@ -325,7 +326,7 @@ KZemUnaryQueryOperator::~KZemUnaryQueryOperator()
 
 KZemUnaryQueryOperator* KZemUnaryQueryOperator::Create(KZemQuery* a, eZemUnaryQueryOperator operation)
 {
-    return new (std::nothrow) KZemUnaryQueryOperator(a, operation);
+    return KOrNoMemory(new (std::nothrow) KZemUnaryQueryOperator(a, operation));
 }
 
 int KZemUnaryQueryOperator::GetUniqueId() const

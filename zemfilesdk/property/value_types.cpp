@@ -10,6 +10,7 @@
 #include <new>
 #include <string_view>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/platform/clock.h"
@@ -27,7 +28,8 @@ size_t zemGetSize(EZemType type)
 void* zemCreate(EZemType type)
 {
     void* value = nullptr;
-    VisitValueType(type, [&](auto tag) { value = new (std::nothrow) typename decltype(tag)::Type(); });
+    VisitValueType(type,
+                   [&](auto tag) { value = KOrNoMemory(new (std::nothrow) typename decltype(tag)::Type()); });
     return value;
 }
 

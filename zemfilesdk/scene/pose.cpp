@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <new>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -166,9 +167,17 @@ int KZemPose::Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix, bo
 
     const uint64_t number = mPrivate->mNextNumber++;
     auto& slots = mPrivate->GetSlots();
-    slots.push_back({number, std::make_unique<KZemPoseInfo>(KZemPoseInfo{matrix, localMatrix, node})});
-    mPrivate->mPlaces[node] = {number, slots.back().mInfo.get()};
-    KZemNodePrivate::Of(*node).mPoses.insert(this);
+    // A gap until all that leads to it is there.
+    slots.push_back({number, std::make_unique<KZemPoseInfo>(KZemPoseInfo{matrix, localMatrix, nullptr})});
+    KZemPoseInfo* info = slots.back().mInfo.get();
+    const auto place = mPrivate->mPlaces.insert({node, {number, info}}).first;
+    try {
+        KZemNodePrivate::Of(*node).mPoses.insert(this);
+    } catch (const std::bad_alloc&) {
+        mPrivate->mPlaces.erase(place);
+        throw;
+    }
+    info->mNode = node;
     return GetCount() - 1;
 }
 

@@ -1,6 +1,7 @@
 // Materials and textures on their way between the layers of a geometry and its nodes.
 
 #include <algorithm>
+#include <memory>
 #include <numeric>
 #include <type_traits>
 #include <unordered_map>
@@ -102,10 +103,11 @@ template <class Change>
 void ChangeIndices(KZemLayerElementArray& indices, Change change)
 {
     const int count = indices.GetCount();
-    void* data = count > 0 ? indices.GetLocked(KZemLayerElementArray::eReadWriteLock) : nullptr;
-    if (!data) return;
-    change(static_cast<int*>(data), static_cast<int*>(data) + count);
-    indices.Release(&data);
+    const auto release = [&indices](void* locked) { indices.Release(&locked); };
+    const std::unique_ptr<void, decltype(release)> data(
+        count > 0 ? indices.GetLocked(KZemLayerElementArray::eReadWriteLock) : nullptr, release);
+    int* const first = static_cast<int*>(data.get());
+    if (first) change(first, first + count);
 }
 
 /// Puts 0, 1, 2 ... before the indices. False without memory.

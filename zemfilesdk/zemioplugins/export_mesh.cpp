@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -28,6 +29,7 @@ using KElement = KZemLayerElement;
 KZemMesh* CopyAsMesh(KZemGeometry* geometry, bool triangulate)
 {
     if (!geometry) return nullptr;
+    const KZemNewObjects made(*geometry->GetZemSdkManager());
     KZemGeometryConverter converter(geometry->GetZemSdkManager());
     if (const KZemNurb* nurb = KZemCheckedCast<KZemNurb>(geometry)) return converter.TriangulateNurb(nurb);
     if (const KZemPatch* patch = KZemCheckedCast<KZemPatch>(geometry))

@@ -394,7 +394,7 @@ void KZemMaterialConverter::RestoreScene()
     // Everything is undone in the reverse order, so that each place is counted in the list that it was read
     // in.
     for (; !mChanges.empty(); mChanges.pop_back()) {
-        const KSceneChanges& changes = mChanges.back();
+        KSceneChanges& changes = mChanges.back();
         for (const KSceneChanges::KGuests& guests : changes.mGuests) {
             for (const auto& [weakNode, ownTextures] : guests.mNodes) {
                 KZemNode* node = weakNode.Get();
@@ -406,11 +406,12 @@ void KZemMaterialConverter::RestoreScene()
                 }
             }
         }
-        for (auto cut = changes.mCuts.rbegin(); cut != changes.mCuts.rend(); ++cut) {
-            const KZemObject* texture = cut->mTexture.Get();
-            const KZemSurfaceMaterial* material = cut->mMaterial.Get();
+        for (; !changes.mCuts.empty(); changes.mCuts.pop_back()) {
+            const KSceneChanges::KCut& cut = changes.mCuts.back();
+            const KZemObject* texture = cut.mTexture.Get();
+            const KZemSurfaceMaterial* material = cut.mMaterial.Get();
             if (!texture || !material) continue;
-            cut->mPlace.Connect(texture->GetPropertyHandle(), FindChannel(*material, cut->mChannel));
+            cut.mPlace.Connect(texture->GetPropertyHandle(), FindChannel(*material, cut.mChannel));
         }
         std::for_each(changes.mMeshes.rbegin(), changes.mMeshes.rend(), RestoreMesh);
     }

@@ -188,8 +188,8 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
     std::vector<std::string> targets;
     KArrayTemplate<double> weights;
     for (int i = 0; i < mesh->GetShapeCount(); ++i) {
-        KZemMesh* target = KZemMesh::Create(&mManager, "");
-        mShapeGeometryList.emplace_back("", target);
+        KZemMesh*& target = mShapeGeometryList.emplace_back("", nullptr).second;
+        target = KZemMesh::Create(&mManager, "");
         CopyMeshForShape(target, mesh);
         KZemShape& shape = *mesh->GetShape(i);
         std::copy_n(shape.GetControlPoints(),

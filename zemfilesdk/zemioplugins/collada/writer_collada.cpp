@@ -7,6 +7,7 @@
 
 #include <libxml/xmlsave.h>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
@@ -160,10 +161,15 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
         if (!state) return;
         {
             const KZemPropertyPage::KTeardown teardown;
-            for (const auto& [id, mesh] : state->mShapeGeometryList) KZemDestroyWithShapes()(mesh);
-            for (const auto& [texture, material] : state->mTextureMaterials) material->Destroy();
+            // The last of each may not have come to be.
+            for (const auto& [id, mesh] : state->mShapeGeometryList) {
+                if (mesh) KZemDestroyWithShapes()(mesh);
+            }
+            for (const auto& [texture, material] : state->mTextureMaterials) {
+                if (material) material->Destroy();
+            }
         }
-        if (state->mConverter) state->mConverter->RestoreScene();
+        if (state->mConverter) KInsist([&state] { state->mConverter->RestoreScene(); });
     };
     const std::unique_ptr<KZemWriterCollada, decltype(tidy)> tidier(this, tidy);
     const KCLocaleScope locale;

@@ -1,10 +1,13 @@
 #include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 
+#include <cstring>
 #include <memory>
+#include <new>
 
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/scene.h"
@@ -93,7 +96,10 @@ bool ReadCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordReadForm&
     const KSwitchedSettings settings(kImportSettings);
     const KKeptError error(file);
     const KLayoutMark mark(file, file.FieldGetInstanceCount("Definitions") == 0);
-    return importer->Import(scene, options.get(), &file);
+    if (importer->Import(scene, options.get(), &file)) return true;
+    // The file around it would count as read.
+    if (std::strcmp(importer->GetLastErrorString(), kZemOutOfMemory) == 0) throw std::bad_alloc();
+    return false;
 }
 
 void WriteCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordWriteForm& form)

@@ -8,6 +8,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -104,15 +105,16 @@ bool HasOwnMeaning(const KZemProperty& property, const KOldTerm& term)
            property.GetSrcObjectCount() > 0;
 }
 
-/// Gives the material the old terms in which it differs from the reference, and answers the properties that
-/// it had to make for them.
-std::vector<KZemProperty> AddOldTerms(KZemSurfaceMaterial& material, const KZemSurfaceMaterial* reference)
+/// Gives the material the old terms in which it differs from the reference. The properties that it had to
+/// make for them go into `made`.
+void AddOldTerms(KZemSurfaceMaterial& material, const KZemSurfaceMaterial* reference,
+                 std::vector<KZemProperty>& made)
 {
     const std::vector<KOldTerm> terms = GetOldTerms(&material);
     const std::vector<KOldTerm> referenceTerms = GetOldTerms(reference);
     const bool isSameKind = referenceTerms.size() == terms.size();
 
-    std::vector<KZemProperty> made;
+    made.reserve(terms.size());
     for (size_t i = 0; i < terms.size(); ++i) {
         const KOldTerm& term = terms[i];
         // A material that came from a file has them already.
@@ -128,7 +130,6 @@ std::vector<KZemProperty> AddOldTerms(KZemSurfaceMaterial& material, const KZemS
         }
         Combine(term, property);
     }
-    return made;
 }
 
 bool IsPhongModel(const KString& model)
@@ -142,14 +143,15 @@ bool IsLambertModel(const KString& model)
 }
 
 /// A plain material whose model is that of a class comes back as one, whose defaults are solid. Gives it the
-/// colour or the factor that its transparency goes without, and answers the property that it had to make.
-std::vector<KZemProperty> CompleteTransparency(KZemSurfaceMaterial& material)
+/// colour or the factor that its transparency goes without. The property that it had to make goes into
+/// `made`.
+void CompleteTransparency(KZemSurfaceMaterial& material, std::vector<KZemProperty>& made)
 {
     const KString model = material.GetShadingModel().Get();
     const bool hasColor = material.FindProperty(KZemSurfaceMaterial::sTransparentColor).IsValid();
     const bool hasFactor = material.FindProperty(KZemSurfaceMaterial::sTransparencyFactor).IsValid();
-    if (hasColor == hasFactor || !(IsPhongModel(model) || IsLambertModel(model))) return {};
-    KZemProperty property;
+    if (hasColor == hasFactor || !(IsPhongModel(model) || IsLambertModel(model))) return;
+    KZemProperty& property = made.emplace_back();
     if (hasFactor) {
         const KTriple white(1, 1, 1);
         property = KZemProperty::Create(&material, KZemSurfaceMaterial::sTransparentColor, DTColor3);
@@ -159,7 +161,6 @@ std::vector<KZemProperty> CompleteTransparency(KZemSurfaceMaterial& material)
         property = KZemProperty::Create(&material, KZemSurfaceMaterial::sTransparencyFactor, DTDouble);
         property.Set(&whole, eZemDouble);
     }
-    return {property};
 }
 
 KZemSurfaceMaterial* CloneMaterial(const KZemSurfaceMaterial& reference, const char* name,
@@ -238,10 +239,13 @@ void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& f
     if (!reference || !material.GetMultiLayer().CompareValue(reference->GetMultiLayer()))
         file.FieldWriteI("MultiLayer", material.GetMultiLayer().Get());
 
-    std::vector<KZemProperty> temporary = AddOldTerms(material, reference);
-    for (const KZemProperty& property : CompleteTransparency(material)) temporary.push_back(property);
+    std::vector<KZemProperty> temporary;
+    const KOnExit takeBack([&temporary] {
+        for (KZemProperty& property : temporary) property.Destroy();
+    });
+    AddOldTerms(material, reference, temporary);
+    CompleteTransparency(material, temporary);
     form.WriteProperties(material);
-    for (KZemProperty& property : temporary) property.Destroy();
 }
 
 KZemSurfaceMaterial* ReadMaterial(KZem& file, const char* name, const char* subType,

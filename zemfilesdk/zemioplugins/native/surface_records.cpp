@@ -9,6 +9,7 @@
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
@@ -134,6 +135,7 @@ void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface
     if (!surface.GetApplyFlip()) return write(surface);
 
     KZemGeometryConverter converter(&form.GetManager());
+    const KZemNewObjects made(form.GetManager());
     Surface* copy = (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
     // The shapes are flipped too, and may be what can't be loaded.
     if (!copy) return TellOfMissingContent(surface, form);

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/renaming_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -70,7 +71,7 @@ bool LooksMarked(const std::string& name)
 
 }  // namespace
 
-KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes)
+KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes) : KUniqueNames()
 {
     KTakenNames taken;
     std::unordered_set<const KZemObject*> named;
@@ -102,7 +103,9 @@ KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes)
 
 KUniqueNames::~KUniqueNames()
 {
-    for (const auto& [object, name] : mFormerNames) object->SetName(name);
+    KInsist([this] {
+        for (const auto& [object, name] : mFormerNames) object->SetName(name);
+    });
 }
 
 void KUniqueNames::Rename(KZemObject& object, const char* name)

@@ -31,6 +31,9 @@ public:
     KUniqueNames& operator=(const KUniqueNames&) = delete;
 
 private:
+    /// With the other constructor on top, names come back from one that fails too.
+    KUniqueNames() = default;
+
     void Rename(KZemObject& object, const char* name);
 
     std::vector<std::pair<KZemObject*, KString>> mFormerNames;

@@ -1,7 +1,9 @@
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -50,8 +52,10 @@ void WritePassword(KZem& file, KString& message)
     if (!file.IsBinary()) message += "An ASCII file has no password: anyone can read it.\n";
 }
 
-KConnectedMedia::KConnectedMedia(KZemDocument& document) : mBackgrounds(KZemTextureBackgrounds(document))
+KConnectedMedia::KConnectedMedia(KZemDocument& document)
 {
+    const KZemNewObjects made(*document.GetZemSdkManager());
+    mBackgrounds = KZemTextureBackgrounds(document);
     for (KZemDocument* each : GetDocumentsWithin(document)) {
         each->ConnectVideos();
         const std::vector<KZemVideo*> made = KZemConnectMissingVideos(*each);
@@ -62,10 +66,12 @@ KConnectedMedia::KConnectedMedia(KZemDocument& document) : mBackgrounds(KZemText
 KConnectedMedia::~KConnectedMedia()
 {
     for (KZemVideo* video : mMissingVideos) video->Destroy();
-    for (KZemTexture* texture : mBackgrounds) {
-        if (KZemObject* video = texture->GetSrcObject(KZemVideo::ClassId)) video->Destroy();
-        texture->Destroy();
-    }
+    KInsist([this] {
+        for (; !mBackgrounds.empty(); mBackgrounds.pop_back()) {
+            if (KZemObject* video = mBackgrounds.back()->GetSrcObject(KZemVideo::ClassId)) video->Destroy();
+            mBackgrounds.back()->Destroy();
+        }
+    });
 }
 
 KTakeSpans::KTakeSpans(KZemDocument& document)
@@ -86,11 +92,13 @@ KTakeSpans::KTakeSpans(KZemDocument& document)
 
 KTakeSpans::~KTakeSpans()
 {
-    for (const KOpenTake& open : mTakes) {
-        KZemTakeInfo* take = open.mDocument->GetTakeInfo(open.mName);
-        if (take && !open.mHasLocalSpan) take->mLocalTimeSpan = KTimeSpan();
-        if (take && !open.mHasReferenceSpan) take->mReferenceTimeSpan = KTimeSpan();
-    }
+    KInsist([this] {
+        for (const KOpenTake& open : mTakes) {
+            KZemTakeInfo* take = open.mDocument->GetTakeInfo(open.mName);
+            if (take && !open.mHasLocalSpan) take->mLocalTimeSpan = KTimeSpan();
+            if (take && !open.mHasReferenceSpan) take->mReferenceTimeSpan = KTimeSpan();
+        }
+    });
 }
 
 void KeepCamerasOfSwitcher(KZemScene& scene)

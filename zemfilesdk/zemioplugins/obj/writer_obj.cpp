@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -302,7 +303,7 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
         KZemWriterObjPrivate& state = *writer->mPrivate;
         state.mMesh.reset();
         if (state.mDefaultMaterial) std::exchange(state.mDefaultMaterial, nullptr)->Destroy();
-        writer->DestroyObjMaterials();
+        KInsist([writer] { writer->DestroyObjMaterials(); });
     };
     std::unique_ptr<KZemWriterObj, decltype(tidy)> tidier(this, tidy);
     PreprocessScene(*scene);

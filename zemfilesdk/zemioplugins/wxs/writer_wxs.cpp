@@ -7,6 +7,7 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/builtin_formats.h"
@@ -197,8 +198,10 @@ bool KZemWriterWXS::Write(KZemDocument* document, KZemStreamOptions*)
     const KZemNameHold names(*scene);
     // On every way out, an exception included. A file that isn't whole is closed too.
     const auto tidy = [](KZemWriterWXS* writer) {
-        writer->mPrivate->RestoreScene();
-        writer->mPrivate = std::make_unique<KZemWriterWXSPrivate>(writer->mManager);
+        KInsist([writer] {
+            writer->mPrivate->RestoreScene();
+            writer->mPrivate = std::make_unique<KZemWriterWXSPrivate>(writer->mManager);
+        });
     };
     const std::unique_ptr<KZemWriterWXS, decltype(tidy)> tidier(this, tidy);
     bool isWritten = false;

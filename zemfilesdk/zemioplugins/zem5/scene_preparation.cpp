@@ -7,10 +7,12 @@
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
@@ -291,7 +293,10 @@ struct KZemWriterZemImpl::KChanges {
             if (surface) mSurfaces.push_back({node, surface, nullptr});
         }
         for (KConvertedSurface& entry : mSurfaces) {
-            entry.mCopy = KZemGeometryConverter(&manager).ConvertNurbsSurfaceToNurb(entry.mSurface);
+            {
+                const KZemNewObjects made(manager);
+                entry.mCopy = KZemGeometryConverter(&manager).ConvertNurbsSurfaceToNurb(entry.mSurface);
+            }
             if (!entry.mCopy) continue;
             entry.mNode->AddNodeAttribute(entry.mCopy);
             KZemCopyShapeWeights(*entry.mSurface, *entry.mCopy);
@@ -301,11 +306,11 @@ struct KZemWriterZemImpl::KChanges {
 
     void Undo()
     {
-        for (const KConvertedSurface& entry : mSurfaces) {
+        for (KConvertedSurface& entry : mSurfaces) {
             if (!entry.mCopy) continue;
             entry.mNode->RemoveNodeAttribute(entry.mCopy);
             entry.mNode->SetDefaultNodeAttributeIndex(entry.mNode->GetNodeAttributeIndex(entry.mSurface));
-            KZemDestroyWithShapes()(entry.mCopy);
+            KZemDestroyWithShapes()(std::exchange(entry.mCopy, nullptr));
         }
         for (KSavedGeometry& geometry : mGeometries) geometry.Restore();
         for (KSavedNode& node : mNodes) node.Restore();
