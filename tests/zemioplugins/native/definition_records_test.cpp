@@ -62,9 +62,9 @@ TEST_F(Definitions, TheOwnClassDecidesWhatIsGeneric)
     KZemObject* hidden = Add(document, "Deformer_Odd");
     hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     EXPECT_THAT(Describe(), ElementsAre("2", testing::StartsWith("Deformer 2")));
-    EXPECT_FALSE(writer.IsGenericObject(*skin));
-    EXPECT_TRUE(writer.IsGenericObject(*odd));
-    EXPECT_FALSE(writer.IsGenericObject(*hidden));
+    EXPECT_FALSE(writer.mDefinitions.IsGeneric(*skin));
+    EXPECT_TRUE(writer.mDefinitions.IsGeneric(*odd));
+    EXPECT_FALSE(writer.mDefinitions.IsGeneric(*hidden));
 }
 
 TEST_F(Definitions, TheFirstTemplateOfAClassGivesWhatAnObjectHasNotSet)

@@ -7,6 +7,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 
 namespace zemsdk_vq_infra {
 namespace {
@@ -60,7 +61,7 @@ TEST_F(DeformerRecords, SkinAndClusterComeBackWhole)
             cluster->SetLinkMode(mode);
             KZemCluster* read = KZemCluster::Create(manager, "");
             Load(Store(binary, [&](KZem& file) { native::WriteCluster(file, *cluster, writer); }),
-                 [&](KZem&) { reader.ReadCluster(*read); });
+                 [&](KZem& file) { native::ReadCluster(file, *read, reader); });
             KZemXMatrix matrix;
             EXPECT_EQ(read->GetLinkMode(), mode);
             EXPECT_STREQ(read->GetUserData("id"), "data");
@@ -126,7 +127,7 @@ TEST_F(DeformerRecords, WeightsFollowTheCountOfIndices)
     };
     for (const auto& c : cases) {
         KZemCluster* cluster = KZemCluster::Create(manager, "");
-        LoadText(c.records, [&](KZem&) { reader.ReadCluster(*cluster); });
+        LoadText(c.records, [&](KZem& file) { native::ReadCluster(file, *cluster, reader); });
         EXPECT_EQ(GetEntries(*cluster), c.entries) << c.records;
     }
 }
@@ -137,7 +138,7 @@ TEST_F(DeformerRecords, LinkRecordsBecomeOneSkinWithItsBones)
                           "AssociateModel: \"helper\" {\n}\n}\nLink: \"nobody\"";
     KZemMesh* mesh = KZemMesh::Create(manager, "");
     mesh->InitControlPoints(3);
-    LoadText(records, [&](KZem&) { reader.ReadLinks(*mesh); });
+    LoadText(records, [&](KZem& file) { native::ReadLinks(file, *mesh, reader, reader.mClusters); });
     scene->ConnectSrcObject(mesh);
     KZemNode* bone = AddNode("bone");
     KZemNode* helper = AddNode("helper");
@@ -154,7 +155,7 @@ TEST_F(DeformerRecords, LinkRecordsBecomeOneSkinWithItsBones)
 
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Link", false);
     KZemMesh* bare = KZemMesh::Create(manager, "");
-    LoadText(records, [&](KZem&) { reader.ReadLinks(*bare); });
+    LoadText(records, [&](KZem& file) { native::ReadLinks(file, *bare, reader, reader.mClusters); });
     EXPECT_EQ(bare->GetDeformerCount(), 0);
 }
 
@@ -172,7 +173,7 @@ TEST_F(DeformerRecords, OnlyRestPosesKeepLocalMatrices)
             read->SetIsBindPose(isBindPose);
             pose->Add(node, matrix, true);
             Load(Store(binary, [&](KZem& file) { native::WritePose(file, *pose, writer); }),
-                 [&](KZem&) { reader.ReadPose(*read); });
+                 [&](KZem& file) { native::ReadPose(file, *read, reader); });
             ASSERT_EQ(read->GetCount(), 1);
             EXPECT_EQ(read->GetNode(0), node);
             EXPECT_TRUE(read->GetMatrix(0) == matrix);
@@ -188,7 +189,7 @@ TEST_F(DeformerRecords, APoseHasTheEntriesThatAreReallyThere)
     KZemPose* pose = KZemPose::Create(manager, "");
     LoadText("NbPoseNodes: 2147483647\nPoseNode: \nPoseNode: {\nNode: 2\n}\nPoseNode: {\nNode: 9\n}\n"
              "PoseNode: {\nNode: 1\nMatrix: 2\nLocal: 1\n}",
-             [&](KZem&) { reader.ReadPose(*pose); });
+             [&](KZem& file) { native::ReadPose(file, *pose, reader); });
     ASSERT_EQ(pose->GetCount(), 1);
     EXPECT_EQ(pose->GetMatrix(0).Get(0, 0), 2);
     EXPECT_EQ(pose->GetMatrix(0).Get(3, 3), 0);

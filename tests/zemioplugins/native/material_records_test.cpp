@@ -3,6 +3,7 @@
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/material_records_p.h"
 
 namespace zemsdk_vq_infra {
 namespace {
@@ -23,14 +24,15 @@ protected:
     {
         KZemSurfaceMaterial* read = nullptr;
         Load(Store(true, [&](KZem& file) { native::WriteMaterial(file, material, writer); }),
-             [&](KZem&) { read = reader.ReadMaterial("read", "", reference); });
+             [&](KZem& file) { read = native::ReadMaterial(file, "read", "", reference, reader); });
         return read;
     }
 
     KZemSurfaceMaterial* FromText(const char* records, const char* subType = "")
     {
         KZemSurfaceMaterial* read = nullptr;
-        LoadText(records, [&](KZem&) { read = reader.ReadMaterial("read", subType, nullptr); });
+        LoadText(records,
+                 [&](KZem& file) { read = native::ReadMaterial(file, "read", subType, nullptr, reader); });
         return read;
     }
 
@@ -174,7 +176,7 @@ TEST_F(MaterialRecords, ATextureComesBackWhole)
         const std::string bytes =
             Store(binary, [&](KZem& file) { native::WriteTexture(file, *texture, writer); });
         KZemTexture* read = KZemTexture::Create(manager, "");
-        Load(bytes, [&](KZem&) { reader.ReadTexture(*read); });
+        Load(bytes, [&](KZem& file) { native::ReadTexture(file, *read, reader); });
         EXPECT_TRUE(*read == *texture);
         EXPECT_STREQ(read->GetName(), "wood");
         EXPECT_STREQ(read->GetRelativeFileName(), "wood.png");
@@ -224,7 +226,8 @@ TEST_F(MaterialRecords, AVideoIsWrittenWithBothNames)
         ASSERT_TRUE(file.ProjectClose());
 
         KZemVideo* read = KZemVideo::Create(manager, "");
-        Load(folder.Read("scene.zem"), [&](KZem&) { reader.ReadVideo(*read); });
+        Load(folder.Read("scene.zem"),
+             [&](KZem& file) { native::ReadVideo(file, *read, reader, reader.mExtractedImages); });
         EXPECT_STREQ(read->GetFileName(), image.c_str());
         EXPECT_STREQ(read->GetRelativeFileName(), "wood.png");
         EXPECT_TRUE(read->ImageTextureGetMipMap());

@@ -7,7 +7,9 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 
 using namespace tagged_mesh;
 using Ints = std::vector<int>;
@@ -19,20 +21,20 @@ class MeshRecords : public RecordFixture {
 protected:
     std::string Save(KZemMesh& from, bool binary = true)
     {
-        return Store(binary, [&](KZem&) { writer.WriteMesh(from); });
+        return Store(binary, [&](KZem& file) { native::WriteMesh(file, from, writer); });
     }
 
     KZemMesh* Travel(KZemMesh& from, bool binary = true, KZemMesh* to = nullptr)
     {
         if (!to) to = KZemMesh::Create(manager, "");
-        EXPECT_EQ(Load(Save(from, binary), [&](KZem&) { reader.ReadMesh(*to); }), -1);
+        EXPECT_EQ(Load(Save(from, binary), [&](KZem& file) { native::ReadMesh(file, *to, reader); }), -1);
         return to;
     }
 
     KZemMesh* Parse(const std::string& records)
     {
         KZemMesh* read = KZemMesh::Create(manager, "");
-        LoadText(records, [&](KZem&) { reader.ReadMesh(*read); });
+        LoadText(records, [&](KZem& file) { native::ReadMesh(file, *read, reader); });
         return read;
     }
 
@@ -87,7 +89,9 @@ TEST_F(MeshRecords, PointsGoOutThroughThePivotAndPolygonsEndInAComplement)
     EXPECT_EQ(Travel(*mesh)->GetControlPoints()[2], KZemVector4(12, 2, 4, 0));
 
     const KZemVector4 point(1, 2, 3, 0.5);
-    Load(Store(true, [&](KZem&) { writer.WriteControlPoints("Points", 1, &point, pivot, true); }),
+    Load(Store(
+             true,
+             [&](KZem& file) { native::WriteControlPoints(file, "Points", 1, &point, pivot, true, writer); }),
          [](KZem& file) {
              const native::KReadRecord record(file, "Points");
              const auto numbers = native::ReadNumbers<double>(file);
@@ -116,7 +120,7 @@ TEST_F(MeshRecords, DirectionsGoOutThroughThePivotToo)
     mesh->SetPivot(KZemXMatrix({5, 0, 0}, {0, 0, 90}, {1, 1, 4}));
 
     KZemMesh* read = Travel(*mesh);
-    Load(Save(*mesh), [&](KZem&) { reader.ReadShapes(*read); });
+    Load(Save(*mesh), [&](KZem& file) { native::ReadShapes(file, *read, reader); });
     ASSERT_EQ(read->GetShapeCount(), 1);
     EXPECT_EQ(read->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(2), KZemVector4(-1, 1, 0));
     EXPECT_EQ(read->GetLayer(0)->GetTangents()->GetDirectArray().GetAt(0), KZemVector4(0, 1, 0));
@@ -367,7 +371,7 @@ TEST_F(MeshRecords, DamagedRecordsGiveMeshesThatCanBeWalkedClonedAndSaved)
             if (at != std::string::npos) text[at] = "0123456789-"[random() % 11];
         }
         KZemMesh* read = KZemMesh::Create(manager, "");
-        Load(text, [&](KZem&) { reader.ReadMesh(*read); });
+        Load(text, [&](KZem& file) { native::ReadMesh(file, *read, reader); });
         for (const Ints& polygon : PolygonsOf(*read)) {
             for (const int point : polygon) ASSERT_TRUE(point >= 0 && point < read->GetControlPointsCount());
         }

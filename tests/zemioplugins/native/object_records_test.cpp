@@ -22,6 +22,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 
 using namespace zemsdk_vq_infra;
@@ -56,8 +57,9 @@ protected:
         reader.mTemplates.Clear();
         KTypeReadReferences references;
         KZemReaderZem7Impl::KTypeNames types;
-        if (!reader.ReadDocuments(document) || !reader.ReadReferences(document, references)) return false;
-        reader.ResolveReferences(document, references);
+        if (!reader.ReadDocuments(document)) return false;
+        native::ReadReferences(*reader.mFile, document, references, true);
+        native::ResolveDocumentReferences(*reader.mFile, document, references, reader.mError);
         reader.ReadDefinitions(types);
         if (!reader.ReadObjectsSection(document, types, references)) return false;
         reader.ReadConnections(document);
@@ -388,7 +390,7 @@ TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndInformation)
 
     KZemScene* read = Read(Save(*scene));
     EXPECT_STREQ(read->GetName(), "scene");
-    const auto documents = KZemWriterZem7Impl::GetDocumentList(*read);
+    const auto documents = native::GetDocumentsWithin(*read);
     ASSERT_EQ(documents.size(), 3u);
     const KZemScene* copy = KZemCheckedCast<KZemScene>(documents[2]);
     ASSERT_TRUE(copy && copy->GetDocumentInfo());

@@ -71,7 +71,7 @@ TEST_F(OldSmoothing, GroupsGoOutAsEdgesAndStayInTheMesh)
     EXPECT_EQ(mesh->GetMeshEdgeCount(), 0);
 
     KZemMesh* read = KZemMesh::Create(manager, "");
-    Load(bytes, [&](KZem&) { reader.ReadMesh(*read); });
+    Load(bytes, [&](KZem& file) { native::ReadMesh(file, *read, reader); });
     const KZemLayerElementSmoothing& edges = *read->GetLayer(0)->GetSmoothing();
     EXPECT_STREQ(edges.GetName(), "groups");
     EXPECT_EQ(edges.GetMappingMode(), Element::eByEdge);

@@ -29,7 +29,7 @@ T Get(const KZemProperty& property, EZemType type)
 /// Animation layers stand for any class with defaults of its own.
 class PropertyRecords : public RecordFixture {
 protected:
-    PropertyRecords() { writer.AddTypeDefinition("AnimationLayer", KZemAnimLayer::ClassId); }
+    PropertyRecords() { writer.mDefinitions.AddType("AnimationLayer", KZemAnimLayer::ClassId); }
 
     KZemObject* New() { return KZemAnimLayer::Create(manager, ""); }
 

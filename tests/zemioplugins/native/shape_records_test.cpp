@@ -10,7 +10,10 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 #include "zemfilesdk/zemioplugins/native/weighted_map_records_p.h"
 
 using namespace tagged_mesh;
@@ -30,9 +33,9 @@ protected:
     KZemMesh* Travel(KZemMesh& from, bool binary = true, KZemMesh* to = nullptr)
     {
         if (!to) to = KZemMesh::Create(manager, "");
-        Load(Store(binary, [&](KZem&) { writer.WriteMesh(from); }), [&](KZem&) {
-            reader.ReadMesh(*to);
-            reader.ReadShapes(*to);
+        Load(Store(binary, [&](KZem& file) { native::WriteMesh(file, from, writer); }), [&](KZem& file) {
+            native::ReadMesh(file, *to, reader);
+            native::ReadShapes(file, *to, reader);
         });
         return to;
     }
@@ -114,7 +117,7 @@ TEST_F(ShapeRecords, AnOffsetGoesToAllCornersOfItsPoint)
     mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
     mesh->InitNormals(6);
     LoadText("Shape: \"a\" {\nIndexes: 1\nVertices: 0,0,1\nNormals: 0,3,0\n}",
-             [&](KZem&) { reader.ReadShapes(*mesh); });
+             [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
     for (int i = 0; i < 6; ++i) EXPECT_EQ(NormalAt(*mesh->GetShape(0), i).y, i == 1 || i == 5 ? 3 : 0) << i;
 }
 
@@ -147,7 +150,7 @@ Vertices: 0,0,0,0,0,0,0,0,0,0,0,0
 Shape: "unplaced" {
 Vertices: 1,1,1
 })",
-             [&](KZem&) { reader.ReadShapes(*mesh); });
+             [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
     EXPECT_EQ(readerError.GetLastErrorID(), 11);
     EXPECT_STREQ(readerError.GetLastErrorString(), "Invalid parameter while reading shape vertices");
     ASSERT_EQ(mesh->GetShapeCount(), 2);
@@ -198,13 +201,15 @@ TEST_F(ShapeRecords, ShadowPlanesEndWithTheirRecordsOrTheirCount)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemGlobalLightSettings& light = scene->GetGlobalLightSettings();
-    EXPECT_EQ(Store(false, [&](KZem&) { writer.WriteShadowPlanes(*scene); }).find("Shadow"),
-              std::string::npos);
+    EXPECT_EQ(
+        Store(false, [&](KZem& file) { native::WriteShadowPlanes(file, scene->GetGlobalLightSettings()); })
+            .find("Shadow"),
+        std::string::npos);
     for (const auto& [count, planes] : {std::pair{"2147483647", 2}, {"1", 1}, {"0", 0}}) {
         light.SetShadowIntensity(9);
         LoadText(std::string("ShadowPlanes: {\nCount: ") + count +
                      "\nPlane: 1,2,3,0,1,0,1\nPlane: 0,0,0,0,1,0,0\n}",
-                 [&](KZem&) { reader.ReadShadowPlanes(*scene); });
+                 [&](KZem& file) { native::ReadShadowPlanes(file, scene->GetGlobalLightSettings()); });
         EXPECT_EQ(light.GetShadowPlaneCount(), planes);
         EXPECT_EQ(light.GetShadowIntensity(), planes ? 0 : 9);
     }

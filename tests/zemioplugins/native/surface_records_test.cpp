@@ -4,6 +4,8 @@
 
 #include "tests/zemioplugins/native/record_fixture.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;
@@ -67,9 +69,9 @@ TEST_F(SurfaceRecords, PointsOnANurbAgreeWithScipyBeforeAndAfter)
         for (int i = 0; i < mesh->GetControlPointsCount() * 3; ++i)
             ASSERT_NEAR(mesh->GetControlPoints()[i / 3][i % 3], expected[i / 3 * 6 + i % 3], 1e-9) << i;
 
-        const std::string bytes = Store(binary, [&](KZem&) { writer.WriteNurb(*nurb); });
+        const std::string bytes = Store(binary, [&](KZem& file) { native::WriteNurb(file, *nurb, writer); });
         nurb = KZemNurb::Create(manager, "");
-        Load(bytes, [&](KZem&) { EXPECT_TRUE(reader.ReadNurb(*nurb)); });
+        Load(bytes, [&](KZem& file) { EXPECT_TRUE(native::ReadNurb(file, *nurb, reader)); });
     }
 }
 
@@ -90,13 +92,17 @@ TEST_F(SurfaceRecords, AFlippedSurfaceGoesOutAsACopyThatLeavesNothingBehind)
     surface->SetApplyFlipUV(true);
 
     const int before = CountObjects();
-    const std::string bytes = Store(true, [&](KZem&) { writer.WriteNurbsSurface(*surface); });
+    const std::string bytes =
+        Store(true, [&](KZem& file) { native::WriteNurbsSurface(file, *surface, writer); });
     EXPECT_EQ(CountObjects(), before);
     EXPECT_EQ(surface->GetUCount(), 4);
 
     // A clone has the flag, and would be flipped back by the next save.
     auto* read = native::Zem7CreateOrCloneObject<KZemNurbsSurface>("", surface, reader);
-    Load(bytes, [&](KZem&) { EXPECT_TRUE(reader.ReadNurbsSurface(*read)); });
+    Load(bytes, [&](KZem& file) {
+        EXPECT_TRUE(native::ReadNurbsSurface(file, *read, reader));
+        native::ReadShapes(file, *read, reader);
+    });
     EXPECT_FALSE(read->GetApplyFlip());
     EXPECT_EQ(read->GetCurveOnSurfaceCount(), 0);
     ASSERT_EQ(read->GetUCount(), 6);
@@ -120,7 +126,8 @@ TEST_F(SurfaceRecords, FormsOfANurbGoByItsVersion)
     };
     for (const auto& c : cases) {
         KZemNurb* nurb = KZemNurb::Create(manager, "");
-        LoadText(std::string("Dimensions: 2,2\n") + c.records, [&](KZem&) { reader.ReadNurb(*nurb); });
+        LoadText(std::string("Dimensions: 2,2\n") + c.records,
+                 [&](KZem& file) { native::ReadNurb(file, *nurb, reader); });
         EXPECT_EQ(std::pair(nurb->GetNurbUType(), nurb->GetNurbVType()), std::pair(c.u, c.v)) << c.records;
     }
 }
@@ -151,7 +158,11 @@ TEST_F(SurfaceRecords, AFailedCheckOfANurbIsToldAndTheRestIsRead)
         readerError.ClearLastError();
         KZemNurb* nurb = KZemNurb::Create(manager, "");
         const std::string rest = "\nNurbOrder: 2,2\nDimensions: 1,1\nStep: 7,8\nShape: \"last\"";
-        EXPECT_EQ(LoadText(c.records + rest, [&](KZem&) { EXPECT_EQ(reader.ReadNurb(*nurb), c.id < 0); }),
+        EXPECT_EQ(LoadText(c.records + rest,
+                           [&](KZem& file) {
+                               EXPECT_EQ(native::ReadNurb(file, *nurb, reader), c.id < 0);
+                               native::ReadShapes(file, *nurb, reader);
+                           }),
                   c.id);
         EXPECT_EQ(readerError.GetLastErrorID(), c.id < 0 ? -1 : 10);
         EXPECT_EQ(std::string(readerError.GetLastErrorString()).rfind(c.text, 0), 0u);
@@ -165,7 +176,7 @@ TEST_F(SurfaceRecords, AFailedCheckDoesNotHideDamage)
 {
     const int id = LoadText("Dimensions: 1,1\nPoints: 1", [&](KZem& file) {
         file.GetError().SetLastErrorID(KZem::eFileCorrupted);
-        EXPECT_FALSE(reader.ReadNurb(*KZemNurb::Create(manager, "")));
+        EXPECT_FALSE(native::ReadNurb(file, *KZemNurb::Create(manager, ""), reader));
     });
     EXPECT_EQ(id, KZem::eFileCorrupted);
 }
@@ -187,7 +198,9 @@ TEST_F(SurfaceRecords, ACurveStopsAtItsFirstError)
     for (const auto& c : cases) {
         KZemNurbsCurve* curve = KZemNurbsCurve::Create(manager, "");
         const std::string rest = "\nOrder: 2\nPoints: 0,0,0,1,1,1,1,1\nKnotVector: 0,0,5,5";
-        EXPECT_EQ(LoadText(c.records + rest, [&](KZem&) { reader.ReadNurbsCurve(*curve); }), c.id)
+        EXPECT_EQ(
+            LoadText(c.records + rest, [&](KZem& file) { native::ReadNurbsCurve(file, *curve, reader); }),
+            c.id)
             << c.records;
         ASSERT_EQ(curve->GetControlPointsCount(), c.points) << c.records;
         EXPECT_EQ(c.points ? curve->GetKnotVector()[3] : 0, c.lastKnot) << c.records;
@@ -198,14 +211,15 @@ TEST_F(SurfaceRecords, APatchTakesThePointsThatAreThere)
 {
     KZemPatch* patch = KZemPatch::Create(manager, "");
     LoadText("PatchType: \"bspline\", \"Bezeir\"\nDimensions: 3,3\nPoints: 1,2,3,4,5,6,7",
-             [&](KZem&) { EXPECT_TRUE(reader.ReadPatch(*patch)); });
+             [&](KZem& file) { EXPECT_TRUE(native::ReadPatch(file, *patch, reader)); });
     EXPECT_EQ(patch->GetPatchUType(), KZemPatch::eBSpline);
     EXPECT_EQ(patch->GetPatchVType(), KZemPatch::eLinear);
     ASSERT_EQ(patch->GetControlPointsCount(), 9);
     EXPECT_EQ(patch->GetControlPoints()[1], KZemVector4(4, 5, 6, 1));
     EXPECT_EQ(patch->GetControlPoints()[2], KZemVector4(0, 0, 0, 1));
 
-    LoadText("Dimensions: 1001,1000", [&](KZem&) { EXPECT_FALSE(reader.ReadPatch(*patch)); });
+    LoadText("Dimensions: 1001,1000",
+             [&](KZem& file) { EXPECT_FALSE(native::ReadPatch(file, *patch, reader)); });
     EXPECT_EQ(patch->GetControlPointsCount(), 9);
 }
 
@@ -215,12 +229,12 @@ TEST_F(SurfaceRecords, WhatLacksItsPartsHasNoBody)
     trimmed->SetNurbsSurface(MakeSurface<KZemNurbsSurface>());
     KZemBoundary* boundary = KZemBoundary::Create(manager, "");
     trimmed->AddBoundary(boundary);
-    const std::string text = Store(false, [&](KZem&) {
-        writer.WriteTrimNurbsSurface(*trimmed);
-        writer.WriteBoundary(*boundary);
-        writer.WriteNurb(*KZemNurb::Create(manager, ""));
-        writer.WriteNurbsCurve(*KZemNurbsCurve::Create(manager, ""));
-        writer.WritePatch(*KZemPatch::Create(manager, ""));
+    const std::string text = Store(false, [&](KZem& file) {
+        native::WriteTrimNurbsSurface(file, *trimmed, writer);
+        native::WriteBoundary(file, *boundary, writer);
+        native::WriteNurb(file, *KZemNurb::Create(manager, ""), writer);
+        native::WriteNurbsCurve(file, *KZemNurbsCurve::Create(manager, ""), writer);
+        native::WritePatch(file, *KZemPatch::Create(manager, ""), writer);
     });
     EXPECT_EQ(text.find("GeometryVersion"), text.npos);
 }

@@ -8,6 +8,7 @@
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 
 namespace zemsdk_vq_infra {
 namespace {
@@ -86,8 +87,8 @@ TEST_F(Zem5Settings, ProducerCamerasAndTimeTravel)
     times.AddTimeMarker({"start", KTime(1000), true});
     times.SetCurrentTimeMarker(0);
     scene->GetGlobalLightSettings().SetFogDensity(0.5);
-    const std::string text = Store(false, [&](KZem&) {
-        writer.WriteGlobalLightSettings(*scene);
+    const std::string text = Store(false, [&](KZem& file) {
+        native::WriteGlobalLightSettings(file, scene->GetGlobalLightSettings());
         writer.WriteCameraAndTimeSettings(*scene);
     });
     EXPECT_NE(text.find("TimeMode: 3"), text.npos) << text;

@@ -6,6 +6,7 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/fileio/disk_limit.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
 #include "zemfilesdk/zemsdk.h"
@@ -111,9 +112,9 @@ TEST_F(Zem6Media, TheSummaryTellsOfTheSceneBeforeItIsRead)
     inside.mFile = &file;
     inside.mOptions = options;
     const int sectionCount = file.ProjectGetExtensionSectionCount();
-    EXPECT_TRUE(inside.WriteSummary(true));
+    EXPECT_TRUE(native::WriteSummary(*inside.mFile, *inside.mOptions, true));
     EXPECT_EQ(file.ProjectGetExtensionSectionCount(), sectionCount);
-    EXPECT_TRUE(inside.WriteSummary(false));
+    EXPECT_TRUE(native::WriteSummary(*inside.mFile, *inside.mOptions, false));
     EXPECT_TRUE(file.ProjectClose());
     options->Destroy();
 

@@ -14,6 +14,9 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
@@ -54,31 +57,31 @@ TEST_F(Zem6Records, TheStepsOfAMeshMakeItsRecord)
                   Element::eBumpTextures);
     second.SetVisibility(MakeElement<KZemLayerElementVisibility>(mesh, Element::eByPolygon, {false, true}));
 
-    const std::string whole = Store(false, [&](KZem&) { writer.WriteMesh(*mesh); });
-    const std::string steps = Store(false, [&](KZem&) {
-        KZemWriterZem6Impl::KTypedIndices indices;
-        writer.WriteMeshSmoothness(*mesh);
-        writer.WriteMeshVertices(*mesh);
-        writer.WriteMeshPolygonVertexIndex(*mesh);
-        writer.WriteMeshEdges(*mesh);
+    const std::string whole = Store(false, [&](KZem& file) { native::WriteMesh(file, *mesh, writer); });
+    const std::string steps = Store(false, [&](KZem& file) {
+        native::KTypedIndices indices;
+        native::WriteMeshSmoothness(file, *mesh, writer);
+        native::WriteMeshVertices(file, *mesh, writer);
+        native::WriteMeshPolygonVertexIndex(file, *mesh, writer);
+        native::WriteMeshEdges(file, *mesh, writer);
         writer.mFile->FieldWriteI("GeometryVersion", 124);
-        writer.WriteLayerElementNormals(*mesh, indices);
-        writer.WriteLayerElementUVs(*mesh, indices);
-        writer.WriteLayerElementSmoothing(*mesh, indices);
-        writer.WriteLayerElementVisibility(*mesh, indices);
-        writer.WriteLayerElementTextures(*mesh, indices);
-        writer.WriteLayers(*mesh, indices);
+        native::WriteLayerElements(file, *mesh, "LayerElementNormal", indices, writer);
+        native::WriteChannelElements(file, *mesh, native::eChannelUVs, indices, writer);
+        native::WriteLayerElements(file, *mesh, "LayerElementSmoothing", indices, writer);
+        native::WriteLayerElements(file, *mesh, "LayerElementVisibility", indices, writer);
+        native::WriteChannelElements(file, *mesh, native::eChannelTextures, indices, writer);
+        native::WriteLayerRecords(file, *mesh, indices);
     });
     EXPECT_EQ(SkipHeader(steps), SkipHeader(whole));
 
     KZemMesh* read = KZemMesh::Create(manager, "");
-    KZemReaderZem6Impl::KLayerElements elements;
-    Load(whole, [&](KZem&) {
-        reader.ReadMeshVertices(*read);
-        reader.ReadMeshPolygonVertexIndex(*read);
-        reader.ReadMeshEdges(*read);
-        reader.ReadLayerElementVisibility(*read, elements);
-        reader.ReadLayerElementUV(*read, "LayerElementBumpUV", elements);
+    std::vector<KZemLayerElement*> elements;
+    Load(whole, [&](KZem& file) {
+        native::ReadMeshVertices(file, *read);
+        native::ReadMeshPolygonVertexIndex(file, *read);
+        native::ReadMeshEdges(file, *read);
+        native::ReadLayerElements(file, *read, "LayerElementVisibility", elements);
+        native::ReadLayerElements(file, *read, "LayerElementBumpUV", elements);
     });
     EXPECT_EQ(PolygonsOf(*read), PolygonsOf(*mesh));
     EXPECT_EQ(EdgesOf(*read), EdgesOf(*mesh));
@@ -96,8 +99,8 @@ TEST_F(Zem6Records, OlderProgramsGetHardAndSoftEdgesAndTheMeshKeepsItsGroups)
         for (const bool asBools : {true, false}) {
             writer.mWritesSmoothingAsBools = asBools;
             KZemMesh* read = KZemMesh::Create(manager, "");
-            Load(Store(binary, [&](KZem&) { writer.WriteMesh(*mesh); }),
-                 [&](KZem&) { reader.ReadMesh(*read); });
+            Load(Store(binary, [&](KZem& file) { native::WriteMesh(file, *mesh, writer); }),
+                 [&](KZem& file) { native::ReadMesh(file, *read, reader); });
             const KZemLayerElementSmoothing& smoothing = *read->GetLayer(0)->GetSmoothing();
             std::vector<int> values;
             for (int i = 0; i < smoothing.GetDirectArray().GetCount(); ++i)
@@ -118,18 +121,21 @@ KnotVectorU: 0,0,1,1,7
 KnotVectorV: 0,0,1,1
 )";
     KZemNurb* nurb = KZemNurb::Create(manager, "");
-    LoadText("NurbOrder: 2,2\n" + rest, [&](KZem&) { EXPECT_TRUE(reader.ReadNurb(*nurb)); });
+    LoadText("NurbOrder: 2,2\n" + rest,
+             [&](KZem& file) { EXPECT_TRUE(native::ReadNurb(file, *nurb, reader)); });
     EXPECT_EQ(nurb->GetUKnotVector()[3], 1);
     KZemNurbsSurface* surface = KZemNurbsSurface::Create(manager, "");
     LoadText("NurbsSurfaceOrder: 2,2\n" + rest,
-             [&](KZem&) { EXPECT_FALSE(reader.ReadNurbsSurface(*surface)); });
+             [&](KZem& file) { EXPECT_FALSE(native::ReadNurbsSurface(file, *surface, reader)); });
 }
 
 TEST_F(Zem6Records, AParentConstraintRepeatsTheOffsetsOfItsFirstSource)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemConstraintParent* tie = KZemConstraintParent::Create(scene, "tie");
-    const auto write = [&] { return Store(false, [&](KZem&) { writer.WriteConstraint(*tie, *scene); }); };
+    const auto write = [&] {
+        return Store(false, [&](KZem& file) { native::WriteConstraintRecord(file, *tie, *scene, writer); });
+    };
     EXPECT_EQ(write().find("Offset:"), std::string::npos);
     for (const char* name : {"first", "second"}) {
         KZemNode* source = KZemNode::Create(scene, name);
@@ -149,18 +155,18 @@ TEST_F(Zem6Records, SettingsTravelStepByStep)
     scene->GetGlobalLightSettings().SetFogDensity(0.5);
     scene->GetGlobalLightSettings().AddShadowPlane({false, {1, 2, 3}, {0, 0, 1}});
     scene->GetGlobalTimeSettings().AddTimeMarker({"in", 7, true});
-    const std::string bytes = Store(true, [&](KZem&) {
-        writer.WriteAmbientRenderSettings(*scene);
-        writer.WriteFogOptions(*scene);
-        writer.WriteShadowPlanes(*scene);
-        writer.WriteGlobalTimeSettings(*scene);
-        writer.WriteRendererSetting(*scene);
+    const std::string bytes = Store(true, [&](KZem& file) {
+        native::WriteAmbientRenderSettings(file, scene->GetGlobalLightSettings());
+        native::WriteFogOptions(file, scene->GetGlobalLightSettings());
+        native::WriteShadowPlanes(file, scene->GetGlobalLightSettings());
+        native::WriteGlobalTimeSettings(file, scene->GetGlobalTimeSettings());
+        native::WriteRendererSetting(file, scene->GetGlobalCameraSettings());
     });
     KZemScene* read = KZemScene::Create(manager, "");
-    Load(bytes, [&](KZem&) {
-        reader.ReadGlobalLightSettings(*read);
-        reader.ReadGlobalTimeSettings(*read);
-        reader.ReadRendererSetting(*read);
+    Load(bytes, [&](KZem& file) {
+        native::ReadGlobalLightSettings(file, read->GetGlobalLightSettings());
+        native::ReadGlobalTimeSettings(file, read->GetGlobalTimeSettings());
+        native::ReadRendererSetting(file, read->GetGlobalCameraSettings());
     });
     const KZemGlobalLightSettings& light = read->GetGlobalLightSettings();
     EXPECT_EQ(light.GetAmbientColor().blue, 0.5);

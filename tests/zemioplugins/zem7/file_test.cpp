@@ -648,7 +648,7 @@ TEST_F(Zem7File, ObjectsOfNestedDocumentsLoseItsName)
     KZemObject* own = KZemNull::Create(inner, "L::rest");
     KZemObject* other = KZemNull::Create(inner, "M::rest");
     KZemObject* top = KZemNull::Create(scene, "scene::rest");
-    native::StripDocumentNamePrefixes(*scene);
+    native::RemoveDocumentNamePrefix(*scene);
     EXPECT_STREQ(own->GetName(), "rest");
     EXPECT_STREQ(other->GetName(), "M::rest");
     EXPECT_STREQ(top->GetName(), "scene::rest");
