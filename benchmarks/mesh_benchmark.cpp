@@ -8,6 +8,7 @@
 #include "benchmarks/compare.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
@@ -164,7 +165,10 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
     out.CompressArrays(state.range(0));
     Writer writer(*meshes.manager, nullptr, nullptr, error);
     writer.mFile = &out;
-    writer.WriteMesh(*mesh);
+    if constexpr (kHasLayers)
+        native::WriteMesh(out, *mesh, writer);
+    else
+        writer.WriteMesh(*mesh);
     void* block = nullptr;
     uint64_t size = 0;
     if (!out.ProjectClose(&block, &size)) return state.SkipWithError(out.GetLastErrorString());
@@ -179,7 +183,10 @@ void ReadingAMeshAgainstItsArrays(benchmark::State& state)
         Reader reader(*meshes.manager, nullptr, nullptr, error);
         reader.mFile = &file;
         KZemMesh* read = KZemMesh::Create(meshes.manager, "");
-        reader.ReadMesh(*read);
+        if constexpr (kHasLayers)
+            native::ReadMesh(file, *read, reader);
+        else
+            reader.ReadMesh(*read);
         if (read->GetPolygonCount() != kMillion) state.SkipWithError("the mesh didn't come back");
         read->Destroy();
     };

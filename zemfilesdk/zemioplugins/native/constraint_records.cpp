@@ -155,8 +155,8 @@ void WriteConstraint(KZem& file, KZemConstraint& constraint, const KZemScene& sc
         WriteFirstParentOffsets(file, constraint);
 }
 
-void WriteCharacterGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group,
-                         const KZemScene& scene)
+void WriteCharacterLinkGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group,
+                             const KZemScene& scene)
 {
     WriteSlotGroup(file, group, GetSlotFilter(character, scene), GetSlotWriter(file, character, scene));
 }
@@ -190,7 +190,7 @@ void ReadCharacter(KZem& file, KZemCharacter& character, RecordReadForm& form)
     ReadSlots(file, eCharacterSlots, [&](ECharacterNodeId id) { ReadCharacterLink(file, character, id); });
 }
 
-void ReadCharacterGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group)
+void ReadCharacterLinkGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group)
 {
     ReadSlotGroup(file, group, [&](ECharacterNodeId id) { ReadCharacterLink(file, character, id); });
 }

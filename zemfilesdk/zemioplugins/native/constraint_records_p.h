@@ -50,8 +50,8 @@ ZEMSDK_API bool ReadConstraint(KZem& file, KZemConstraint& constraint, RecordRea
 // The steps of a character's record, in the open block.
 
 /// The "LINK" records of the slots that are written.
-ZEMSDK_API void WriteCharacterGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group,
-                                    const KZemScene& scene);
+ZEMSDK_API void WriteCharacterLinkGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group,
+                                        const KZemScene& scene);
 /// Nothing for a slot that isn't written, or for an id out of range.
 ZEMSDK_API void WriteCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id,
                                    const KZemScene& scene);
@@ -59,7 +59,7 @@ ZEMSDK_API void WriteCharacterLink(KZem& file, KZemCharacter& character, ECharac
 ZEMSDK_API void ReadCharacter(KZem& file, KZemCharacter& character, RecordReadForm& form);
 
 /// The "LINK" records of the open block: by name, or by position when the first has none.
-ZEMSDK_API void ReadCharacterGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group);
+ZEMSDK_API void ReadCharacterLinkGroup(KZem& file, KZemCharacter& character, ECharacterGroupId group);
 
 /// The open block of one slot; nothing for an id out of range.
 ZEMSDK_API void ReadCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id);

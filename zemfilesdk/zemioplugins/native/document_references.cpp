@@ -455,7 +455,8 @@ void ReadReferences(KZem& file, KZemDocument& document, KTypeReadReferences& ref
     }
 }
 
-void ResolveReferences(KZem& file, KZemDocument& document, KTypeReadReferences& references, KError& error)
+void ResolveDocumentReferences(KZem& file, KZemDocument& document, KTypeReadReferences& references,
+                               KError& error)
 {
     if (references.mEntries.empty()) return;
 

@@ -71,7 +71,7 @@ void WriteMeshVertices(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
                        mesh.GetPivot(pivot), false, form);
 }
 
-void WritePolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
+void WriteMeshPolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 {
     const std::vector<int> entries = EncodePolygons(mesh);
     WriteNumberRecord(file, form, kPolygonVertexIndex, entries.data(), int(entries.size()));
@@ -87,7 +87,7 @@ void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form)
     if (mesh.GetControlPointsCount() == 0) return;
     WriteMeshSmoothness(file, mesh, form);
     WriteMeshVertices(file, mesh, form);
-    WritePolygonVertexIndex(file, mesh, form);
+    WriteMeshPolygonVertexIndex(file, mesh, form);
     WriteMeshEdges(file, mesh, form);
     WriteLayers(file, mesh, form);
 }
@@ -112,7 +112,7 @@ void ReadMeshVertices(KZem& file, KZemMesh& mesh)
     if (KZemXMatrix pivot; mesh.GetPivot(pivot) != KZemXMatrix()) mesh.SetPivot(KZemXMatrix());
 }
 
-void ReadPolygonVertexIndex(KZem& file, KZemMesh& mesh)
+void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh)
 {
     const KReadRecord record(file, kPolygonVertexIndex);
     if (!record) return;
@@ -179,7 +179,7 @@ void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form)
 {
     ReadMeshSmoothness(file, mesh);
     ReadMeshVertices(file, mesh);
-    ReadPolygonVertexIndex(file, mesh);
+    ReadMeshPolygonVertexIndex(file, mesh);
     ReadMeshEdges(file, mesh);
     RepairIndices(mesh);
     ReadLayers(file, mesh, form);

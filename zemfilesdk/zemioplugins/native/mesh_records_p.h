@@ -23,7 +23,7 @@ ZEMSDK_API void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form);
 ZEMSDK_API void WriteMeshSmoothness(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 ZEMSDK_API void WriteMeshVertices(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 /// Polygons without corners are left out: the record marks an end by a corner.
-ZEMSDK_API void WritePolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
+ZEMSDK_API void WriteMeshPolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 ZEMSDK_API void WriteMeshEdges(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 
 /// Points, polygons and edges, then `ReadLayers`. "Link" records are the caller's next step (`ReadLinks`).
@@ -35,7 +35,7 @@ ZEMSDK_API void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form);
 ZEMSDK_API void ReadMeshSmoothness(KZem& file, KZemMesh& mesh);
 ZEMSDK_API void ReadMeshVertices(KZem& file, KZemMesh& mesh);
 /// The polygons of the record replace those that a clone has from its original.
-ZEMSDK_API void ReadPolygonVertexIndex(KZem& file, KZemMesh& mesh);
+ZEMSDK_API void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh);
 ZEMSDK_API void ReadMeshEdges(KZem& file, KZemMesh& mesh);
 
 /// After them: corners and edges name what is there. Missing points are added, but never more than the file

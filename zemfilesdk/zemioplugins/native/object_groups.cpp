@@ -277,7 +277,7 @@ void WriteSceneParts(KZem& file, const KObjectList& objects, ObjectWriteForm& fo
     });
 }
 
-void WriteAnimation(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
+void WriteAnimationStacksAndLayers(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
 {
     WriteRecordsOfClass(file, objects, form, "AnimationStack", WriteAnimStack);
     WriteRecordsOfClass(file, objects, form, "AnimationLayer", WritePlainBody<KZemAnimLayer>);

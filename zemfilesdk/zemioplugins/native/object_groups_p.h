@@ -71,8 +71,8 @@ void WriteObjectsOfClass(const KObjectList& objects, Write write)
 void WriteMaterialRecord(KZem& file, KZemSurfaceMaterial& material, ObjectWriteForm& form);
 void WriteTextureRecord(KZem& file, KZemTexture& texture, ObjectWriteForm& form);
 /// The scene is the one whose nodes a character names.
-void WriteConstraintRecord(KZem& file, KZemConstraint& constraint, const KZemScene& scene,
-                           ObjectWriteForm& form);
+ZEMSDK_API void WriteConstraintRecord(KZem& file, KZemConstraint& constraint, const KZemScene& scene,
+                                      ObjectWriteForm& form);
 
 // The records of all objects of a kind, in the order of the list.
 
@@ -101,7 +101,7 @@ void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, O
 /// constraints but for characters, which need a scene.
 void WriteSceneParts(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 /// Stacks, layers, curve nodes, and curves with keys.
-void WriteAnimation(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
+void WriteAnimationStacksAndLayers(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 /// The properties of what no record writer serves.
 void WriteGenericObjects(const KObjectList& objects, const KTypeDefinitions& types, ObjectWriteForm& form);
 

@@ -161,7 +161,7 @@ void NameConstraintSources(KZemDocument& document)
     }
 }
 
-void StripDocumentNamePrefixes(KZemDocument& document)
+void RemoveDocumentNamePrefix(KZemDocument& document)
 {
     const std::vector<KZemDocument*> documents = ListDocuments(document);
     // From the inside out: a document's objects carry the name that it had in the file.

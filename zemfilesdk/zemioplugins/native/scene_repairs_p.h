@@ -29,7 +29,7 @@ ZEMSDK_API void FinishCharacters(const std::vector<KZemCharacter*>& characters);
 void NameConstraintSources(KZemDocument& document);
 
 /// Takes the name of each nested document off the names of its objects.
-ZEMSDK_API void StripDocumentNamePrefixes(KZemDocument& document);
+ZEMSDK_API void RemoveDocumentNamePrefix(KZemDocument& document);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -58,22 +58,22 @@ void ReadGlobalSettings(KZem&, KZemGlobalSettings& settings, RecordReadForm& for
     form.ReadProperties(settings);
 }
 
-void WriteLightSettings(KZem& file, const KZemGlobalLightSettings& settings)
+void WriteGlobalLightSettings(KZem& file, const KZemGlobalLightSettings& settings)
 {
-    WriteAmbientLight(file, settings);
-    WriteFog(file, settings);
+    WriteAmbientRenderSettings(file, settings);
+    WriteFogOptions(file, settings);
     WriteShadowPlanes(file, settings);
 }
 
-void ReadLightSettings(KZem& file, KZemGlobalLightSettings& settings)
+void ReadGlobalLightSettings(KZem& file, KZemGlobalLightSettings& settings)
 {
     settings.RestoreDefaultSettings();
-    ReadAmbientLight(file, settings);
-    ReadFog(file, settings);
+    ReadAmbientRenderSettings(file, settings);
+    ReadFogOptions(file, settings);
     ReadShadowPlanes(file, settings);
 }
 
-void WriteAmbientLight(KZem& file, const KZemGlobalLightSettings& settings)
+void WriteAmbientRenderSettings(KZem& file, const KZemGlobalLightSettings& settings)
 {
     const KWriteBlock block(file, "AmbientRenderSettings");
     const KZemColor color = settings.GetAmbientColor();
@@ -81,14 +81,14 @@ void WriteAmbientLight(KZem& file, const KZemGlobalLightSettings& settings)
     WriteColor(file, "AmbientLightColor", color, color.alpha);
 }
 
-void ReadAmbientLight(KZem& file, KZemGlobalLightSettings& settings)
+void ReadAmbientRenderSettings(KZem& file, KZemGlobalLightSettings& settings)
 {
     const KReadBlock block(file, "AmbientRenderSettings");
     KZemColor color;
     if (block && ReadColor(file, "AmbientLightColor", color)) settings.SetAmbientColor(color);
 }
 
-void WriteFog(KZem& file, const KZemGlobalLightSettings& settings)
+void WriteFogOptions(KZem& file, const KZemGlobalLightSettings& settings)
 {
     const KWriteBlock block(file, "FogOptions");
     file.FieldWriteI("FlogEnable", settings.GetFogEnable());
@@ -99,7 +99,7 @@ void WriteFog(KZem& file, const KZemGlobalLightSettings& settings)
     WriteColor(file, "FogColor", settings.GetFogColor(), 1.0);
 }
 
-void ReadFog(KZem& file, KZemGlobalLightSettings& settings)
+void ReadFogOptions(KZem& file, KZemGlobalLightSettings& settings)
 {
     const KReadBlock block(file, "FogOptions");
     if (!block) return;
@@ -160,7 +160,7 @@ void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings)
     settings.SetShadowIntensity(file.FieldReadD("ShadowIntensity", 0.0));
 }
 
-void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings)
+void WriteGlobalTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings)
 {
     const KWriteBlock block(file, "Settings");
     WriteFramesAndMarkers(file, settings);
@@ -186,7 +186,7 @@ void WriteFramesAndMarkers(KZem& file, const KZemGlobalTimeSettings& settings)
     }
 }
 
-void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
+void ReadGlobalTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
 {
     settings.RestoreDefaultSettings();
     const KReadBlock block(file, "Settings");
@@ -223,14 +223,14 @@ void ReadFramesAndMarkers(KZem& file, KZemGlobalTimeSettings& settings)
     }
 }
 
-void WriteCameraSettings(KZem& file, const KZemGlobalCameraSettings& settings)
+void WriteRendererSetting(KZem& file, const KZemGlobalCameraSettings& settings)
 {
     const KWriteBlock block(file, "RendererSetting");
     file.FieldWriteS("DefaultCamera", GuardName(settings.GetDefaultCamera()));
     file.FieldWriteI("DefaultViewingMode", settings.GetDefaultViewingMode());
 }
 
-void ReadCameraSettings(KZem& file, KZemGlobalCameraSettings& settings)
+void ReadRendererSetting(KZem& file, KZemGlobalCameraSettings& settings)
 {
     const KReadBlock block(file, "RendererSetting");
     if (!block) return;
@@ -254,18 +254,18 @@ void WriteVersion5Settings(KZem& file, KZemScene& scene, RecordWriteForm&)
     file.WriteComments(std::string(kRuleLength, '-').c_str());
     file.WriteComments("");
     const KWriteBlock section(file, "Version5");
-    WriteLightSettings(file, scene.GetGlobalLightSettings());
-    WriteTimeSettings(file, scene.GetGlobalTimeSettings());
-    WriteCameraSettings(file, scene.GetGlobalCameraSettings());
+    WriteGlobalLightSettings(file, scene.GetGlobalLightSettings());
+    WriteGlobalTimeSettings(file, scene.GetGlobalTimeSettings());
+    WriteRendererSetting(file, scene.GetGlobalCameraSettings());
 }
 
 void ReadVersion5Settings(KZem& file, KZemScene& scene, RecordReadForm&)
 {
     const KReadBlock section(file, "Version5");
     if (!section) return;
-    ReadLightSettings(file, scene.GetGlobalLightSettings());
-    ReadTimeSettings(file, scene.GetGlobalTimeSettings());
-    ReadCameraSettings(file, scene.GetGlobalCameraSettings());
+    ReadGlobalLightSettings(file, scene.GetGlobalLightSettings());
+    ReadGlobalTimeSettings(file, scene.GetGlobalTimeSettings());
+    ReadRendererSetting(file, scene.GetGlobalCameraSettings());
 }
 
 }  // namespace zemsdk_vq_infra::native

@@ -22,24 +22,24 @@ ZEMSDK_API void ReadGlobalSettings(KZem& file, KZemGlobalSettings& settings, Rec
 // take their defaults, and camera settings stay.
 
 /// Ambient light, fog and shadow planes.
-ZEMSDK_API void WriteLightSettings(KZem& file, const KZemGlobalLightSettings& settings);
-ZEMSDK_API void ReadLightSettings(KZem& file, KZemGlobalLightSettings& settings);
-ZEMSDK_API void WriteAmbientLight(KZem& file, const KZemGlobalLightSettings& settings);
-ZEMSDK_API void ReadAmbientLight(KZem& file, KZemGlobalLightSettings& settings);
-ZEMSDK_API void WriteFog(KZem& file, const KZemGlobalLightSettings& settings);
-ZEMSDK_API void ReadFog(KZem& file, KZemGlobalLightSettings& settings);
+ZEMSDK_API void WriteGlobalLightSettings(KZem& file, const KZemGlobalLightSettings& settings);
+ZEMSDK_API void ReadGlobalLightSettings(KZem& file, KZemGlobalLightSettings& settings);
+ZEMSDK_API void WriteAmbientRenderSettings(KZem& file, const KZemGlobalLightSettings& settings);
+ZEMSDK_API void ReadAmbientRenderSettings(KZem& file, KZemGlobalLightSettings& settings);
+ZEMSDK_API void WriteFogOptions(KZem& file, const KZemGlobalLightSettings& settings);
+ZEMSDK_API void ReadFogOptions(KZem& file, KZemGlobalLightSettings& settings);
 /// Without a plane there is no record, and so the switch and the intensity of shadows are not kept.
 ZEMSDK_API void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings);
 /// What stands in the block of that.
 ZEMSDK_API void WriteShadowPlaneContent(KZem& file, const KZemGlobalLightSettings& settings);
 ZEMSDK_API void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings);
-ZEMSDK_API void WriteTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings);
-ZEMSDK_API void ReadTimeSettings(KZem& file, KZemGlobalTimeSettings& settings);
+ZEMSDK_API void WriteGlobalTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings);
+ZEMSDK_API void ReadGlobalTimeSettings(KZem& file, KZemGlobalTimeSettings& settings);
 /// What stands in the block of those, but for the span of the timeline.
 ZEMSDK_API void WriteFramesAndMarkers(KZem& file, const KZemGlobalTimeSettings& settings);
 ZEMSDK_API void ReadFramesAndMarkers(KZem& file, KZemGlobalTimeSettings& settings);
-ZEMSDK_API void WriteCameraSettings(KZem& file, const KZemGlobalCameraSettings& settings);
-ZEMSDK_API void ReadCameraSettings(KZem& file, KZemGlobalCameraSettings& settings);
+ZEMSDK_API void WriteRendererSetting(KZem& file, const KZemGlobalCameraSettings& settings);
+ZEMSDK_API void ReadRendererSetting(KZem& file, KZemGlobalCameraSettings& settings);
 
 /// The whole section "Version5" with its banner: light, time and camera settings. The caller looks at the
 /// option "Global_Settings".

@@ -164,7 +164,7 @@ void KTypeDefinitions::DeclareRecordNames()
     }
 }
 
-void KTypeDefinitions::MarkTemplates()
+void KTypeDefinitions::MarkTypeDefinitions()
 {
     for (KTypeDefinition& definition : mTypes) {
         for (const kZemClassId& classId : std::vector<kZemClassId>(definition.mTemplates)) {
@@ -193,7 +193,7 @@ void KTypeDefinitions::MoveTypeTo(const char* typeName, int position)
     for (size_t i = 0; i < mTypes.size(); ++i) mPlaces[mTypes[i].mTypeName.Buffer()] = i;
 }
 
-const KTypeDefinition* KTypeDefinitions::Find(const char* typeName) const
+const KTypeDefinition* KTypeDefinitions::FindTypeDefinition(const char* typeName) const
 {
     const auto found = mPlaces.find(std::string_view(typeName ? typeName : ""));
     return found != mPlaces.end() ? &mTypes[found->second] : nullptr;

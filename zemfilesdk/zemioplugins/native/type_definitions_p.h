@@ -59,11 +59,11 @@ public:
     void DeclareRecordNames();
     /// Settles the templates, once all objects are counted. Those of some classes never get one from a
     /// reader.
-    void MarkTemplates();
+    void MarkTypeDefinitions();
     /// Takes the type out and puts it back at that position, or at the end for a negative one.
     void MoveTypeTo(const char* typeName, int position);
 
-    const KTypeDefinition* Find(const char* typeName) const;
+    const KTypeDefinition* FindTypeDefinition(const char* typeName) const;
     /// Null when the file holds no template of the object's class.
     const KToldDefaults* FindToldDefaults(const KZemObject& object) const;
     /// The name of the records of a class that was counted; null when no record writer serves it.

@@ -8,6 +8,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"

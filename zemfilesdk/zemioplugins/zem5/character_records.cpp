@@ -206,13 +206,6 @@ void KZemWriterZemImpl::WriteControlSetLink(const KZemControlSet& controlSet, EC
     if (!link.TemplateName.IsEmpty()) mFile->FieldWriteC("NAME", link.TemplateName);
 }
 
-void KZemWriterZemImpl::WriteControlSetLinkGroup(const KZemControlSet& controlSet, ECharacterGroupId group,
-                                                 const KZemScene& scene, bool writeOldLinks)
-{
-    native::WriteSlotGroup(*mFile, group, GetControlSetFilter(controlSet, scene, writeOldLinks),
-                           [&](ECharacterNodeId id) { WriteControlSetLink(controlSet, id, scene); });
-}
-
 void KZemWriterZemImpl::WriteEffector(const KZemControlSet& controlSet, EEffectorNodeId id,
                                       const KZemScene& scene)
 {
@@ -411,11 +404,6 @@ void KZemReaderZemImpl::ReadControlSet(KZemControlSet& controlSet)
     };
     readLinks("EFFECTOR", &KZemReaderZemImpl::ReadEffector);
     readLinks("EFFECTOR_AUX1", &KZemReaderZemImpl::ReadEffectorAux);
-}
-
-void KZemReaderZemImpl::ReadControlSetLinkGroup(KZemControlSet& controlSet, ECharacterGroupId group)
-{
-    native::ReadSlotGroup(*mFile, group, [&](ECharacterNodeId id) { ReadControlSetLink(controlSet, id); });
 }
 
 void KZemReaderZemImpl::ReadControlSetLink(KZemControlSet& controlSet, ECharacterNodeId id)

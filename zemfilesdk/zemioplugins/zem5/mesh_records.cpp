@@ -12,6 +12,8 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
+#include "zemfilesdk/zemioplugins/native/layer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/layer_values_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
@@ -149,11 +151,11 @@ void KZemWriterZemImpl::WriteMesh(KZemMesh& mesh)
     if (mesh.GetControlPointsCount() == 0) return;
     WriteGeometryLayerData(mesh);
     mFile->FieldWriteI("GeometryVersion", kGeometryVersion);
-    WriteMeshVertices(mesh);
+    native::WriteMeshVertices(*mFile, mesh, *this);
     WriteMeshNormals(mesh);
     WriteMeshMaterials(mesh);
     WriteMeshTextureIds(mesh);
-    WriteMeshPolygonVertexIndex(mesh);
+    native::WriteMeshPolygonVertexIndex(*mFile, mesh, *this);
     WriteMeshPolygonGroups(mesh);
     WriteMeshUVInfo(mesh);
     WriteMeshVertexColors(mesh);
@@ -299,8 +301,8 @@ void KZemWriterZemImpl::WriteMeshVertexColors(KZemMesh& mesh)
 
 void KZemReaderZemImpl::ReadMesh(KZemMesh& mesh)
 {
-    ReadMeshVertices(mesh);
-    ReadMeshPolygonVertexIndex(mesh);
+    native::ReadMeshVertices(*mFile, mesh);
+    native::ReadMeshPolygonVertexIndex(*mFile, mesh);
     native::RepairIndices(mesh);
     if (!IsBeforeVersion6()) {
         ReadLayers(mesh);

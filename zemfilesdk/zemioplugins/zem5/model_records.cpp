@@ -16,6 +16,7 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/take_channels_p.h"
+#include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
@@ -193,9 +194,9 @@ void TakeValues(KZemTakeNodeContainer& object)
 void KZemWriterZemImpl::WriteModelContent(KZemNode& node)
 {
     WriteModelVersion();
-    WriteModelMultiLayer(node);
-    WriteModelShading(node);
-    WriteModelCulling(node);
+    native::WriteModelMultiLayer(*mFile, node);
+    native::WriteModelShading(*mFile, node);
+    native::WriteModelCulling(*mFile, node);
     WriteLimits(node);
     // A prepared scene moves without them.
     if (!mChanges && native::IsExported("Pivot")) WritePivots(node);
@@ -223,11 +224,6 @@ void KZemWriterZemImpl::WriteModelEnd()
 void KZemWriterZemImpl::WriteModelVersion()
 {
     mFile->FieldWriteI("Version", kModelVersion);
-}
-
-void KZemWriterZemImpl::WriteModelCulling(const KZemNode& node)
-{
-    native::WriteModelCulling(*mFile, node);
 }
 
 void KZemWriterZemImpl::WriteModelTargets(const KZemNode& node)
@@ -337,8 +333,8 @@ void KZemReaderZemImpl::ReadModel(KZemNode& node, const char* subType)
 {
     if (mFile->FieldReadI("Version", kOldestModelVersion) < kInheritTypeVersion)
         node.CorrectInheritType = true;
-    ReadModelShading(node);
-    ReadModelCulling(node);
+    native::ReadModelShading(*mFile, node);
+    native::ReadModelCulling(*mFile, node);
     ReadModelTargets(node);
     ReadModelChildren(node);
     ReadNodeAttribute(node, subType);
@@ -348,7 +344,7 @@ void KZemReaderZemImpl::ReadModel(KZemNode& node, const char* subType)
     } else {
         ReadModelProperties(node);
     }
-    ReadModelMultiLayer(node);
+    native::ReadModelMultiLayer(*mFile, node);
     ReadModelChannels(node);
 }
 

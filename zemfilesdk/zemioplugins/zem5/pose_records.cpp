@@ -43,14 +43,9 @@ void KZemWriterZemImpl::WritePoses(KZemScene& scene)
         KZemPose& pose = *scene.GetPose(i);
         WriteRecord(pose, "Pose", "", [&] {
             mFile->FieldWriteS("Type", pose.IsBindPose() ? kBindPose : kRestPose);
-            WritePoseNodes(pose);
+            native::WritePoseNodes(*mFile, pose, *this);
         });
     }
-}
-
-void KZemWriterZemImpl::WritePoseNodes(const KZemPose& pose)
-{
-    native::WritePoseNodes(*mFile, pose, *this);
 }
 
 // Reading.

@@ -1,4 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem5/reader_zem.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 
 #include <algorithm>
 #include <cstring>
@@ -280,16 +281,11 @@ void KZemReaderZemImpl::FinishScene(KZemScene& scene)
     }
     KZemMaterialConverter(*scene.GetZemSdkManager()).ConnectTexturesToMaterials(scene);
     // The switcher knows the cameras by the names that they have in the file.
-    RemapCameraSwitcherIndices(scene);
+    native::RemapCameraSwitcherIndices(scene);
     KZemRenamingStrategyZem5().DecodeScene(&scene);
     native::RemoveNameMarkers(scene);
     native::NameConstraintSources(scene);
     // From now on it goes by those that the user knows.
-    RemapCameraSwitcherIndices(scene);
-}
-
-void KZemReaderZemImpl::RemapCameraSwitcherIndices(KZemScene& scene)
-{
     native::RemapCameraSwitcherIndices(scene);
 }
 

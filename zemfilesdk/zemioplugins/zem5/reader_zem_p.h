@@ -102,7 +102,6 @@ public:
     void SetUpVectorTargets(KZemNode& rootNode);
 
     void ConnectCameraBackgroundTextures(KZemScene& scene);
-    void RemapCameraSwitcherIndices(KZemScene& scene);
 
     // merging.cpp
 
@@ -140,9 +139,6 @@ public:
     /// The sub-type is that of the record's header in the newer layout; the older one has none.
     void ReadModel(KZemNode& node, const char* subType = "");
     // The steps of that.
-    void ReadModelMultiLayer(KZemNode& node) { native::ReadModelMultiLayer(*mFile, node); }
-    void ReadModelCulling(KZemNode& node) { native::ReadModelCulling(*mFile, node); }
-    void ReadModelShading(KZemNode& node) { native::ReadModelShading(*mFile, node); }
     /// Names go into `mLookAtNames` and `mUpVectorNames`.
     void ReadModelTargets(KZemNode& node);
     /// The names of the children stay with the node.
@@ -166,9 +162,6 @@ public:
     void ReadNodeAttribute(KZemNode& node, const char* subType = "");
     /// The name of a producer camera or of the camera switcher without its prefix; any other as it is.
     static KString GetProducerCameraName(const char* fullName);
-    void ReadMarker(KZemMarker& marker) { native::ReadMarker(*mFile, marker); }
-    void ReadLight(KZemLight& light) { native::ReadLight(*mFile, light); }
-    void ReadCameraSwitcher(KZemCameraSwitcher& switcher) { native::ReadCameraSwitcher(*mFile, switcher); }
 
     // camera_records.cpp
 
@@ -178,9 +171,7 @@ public:
     // mesh_records.cpp: the geometry has its node.
 
     void ReadMesh(KZemMesh& mesh);
-    // The steps of that in the older layout, which has the first layer in records of its own.
-    void ReadMeshVertices(KZemMesh& mesh) { native::ReadMeshVertices(*mFile, mesh); }
-    void ReadMeshPolygonVertexIndex(KZemMesh& mesh) { native::ReadPolygonVertexIndex(*mFile, mesh); }
+    // Its steps in the older layout, which has the first layer in records of its own.
     void ReadMeshNormals(KZemMesh& mesh);
     void ReadMeshPolygonGroups(KZemMesh& mesh);
     void ReadMeshVertexColors(KZemMesh& mesh);
@@ -214,31 +205,19 @@ public:
 
     /// The layers of the newer layout.
     void ReadLayers(KZemGeometry& geometry);
-    // The records of one kind of element. Each appends to its list; nothing belongs to a layer yet.
-    using KLayerElements = std::vector<KZemLayerElement*>;
-    void ReadLayerElementMaterials(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementNormals(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementPolygonGroups(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementTexture(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementUV(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementVertexColors(KZemGeometry& geometry, KLayerElements& elements);
 
     // surface_records.cpp: with layers, links and shapes. False when a check failed; the object keeps what
     // could be read.
 
     bool ReadNurb(KZemNurb& nurb);
     bool ReadPatch(KZemPatch& patch);
-    KZemPatch::EPatchType ReadPatchType() { return native::ReadPatchType(*mFile); }
 
     // shape_records.cpp
 
     /// By the import option "Link". The clusters go into `mClusters`, and know their nodes by name.
     void ReadLinks(KZemGeometry& geometry);
-    void ReadLink(KZemCluster& cluster);
     /// By the import option "Shape".
     void ReadShapes(KZemGeometry& geometry);
-    /// False for a shape that doesn't fit the geometry: the caller destroys it.
-    bool ReadShape(KZemShape& shape, KZemGeometry& geometry);
     // Objects of the newer layout.
     void ReadCluster(KZemCluster& cluster);
     void ReadSkin(KZemSkin& skin);
@@ -251,13 +230,8 @@ public:
     void ReadCharacter(KZemCharacter& character, ECharacterInputType& inputType, int& inputIndex);
     void ReadCharacterLinkGroup(KZemCharacter& character, ECharacterGroupId group);
     void ReadCharacterLink(KZemCharacter& character, ECharacterNodeId id);
-    void ReadCharacterRotationSpace(KZemCharacterLink& link)
-    {
-        native::ReadCharacterRotationSpace(*mFile, link);
-    }
     void ReadCharacterFilterSet(KZemCharacter& character);
     void ReadControlSet(KZemControlSet& controlSet);
-    void ReadControlSetLinkGroup(KZemControlSet& controlSet, ECharacterGroupId group);
     void ReadControlSetLink(KZemControlSet& controlSet, ECharacterNodeId id);
     // The open block of one effector.
     void ReadEffector(KZemControlSet& controlSet);
@@ -283,15 +257,10 @@ public:
 
     /// By the layout: the records of the main section, or those of "Version5".
     void ReadSettings(KZemScene& scene);
-    void ReadGlobalLightSettings(KZemScene& scene);
-    void ReadAmbientRenderSettings(KZemScene& scene);
-    void ReadFogOptions(KZemScene& scene);
-    void ReadShadowPlanes(KZemScene& scene);
     /// "RendererSetting" and "Settings" of the older layout, producer cameras included.
     void ReadCameraAndTimeSettings(KZemScene& scene);
     /// "Settings" in the open block "Version5".
     void ReadGlobalTimeSettings(KZemScene& scene);
-    void ReadRendererSetting(KZemScene& scene);
     /// Whether the main section holds settings of producer cameras or of the switcher: the scene needs them
     /// before they are read.
     bool HasProducerCameraRecords();
@@ -327,28 +296,11 @@ public:
 
     /// The takes that the options list and select. False when one could not be read.
     bool ReadTakeSection(KZemScene& scene);
-    bool ReadTake(KZemScene& scene, KZemTakeInfo& take);
-    /// From the given file, which may be that of the take.
-    void ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take);
-    void ReadTimeWarps(KZem& file, KZemScene& scene, KZemTakeInfo& take);
     /// Builds the curve nodes of the open block below the given one.
     static void ReadChannels(KZem& file, KFCurveNode& parent);
     /// Files keep the channels of an attribute and of shapes with the node, and may call those of user
     /// properties otherwise. They move to where their properties look for them.
     static void MoveToOwners(KZemNode& node, const char* takeName);
-    static void PlotLayers(KFCurveNode& node) { native::MergeLayersAndTimeWarps(node); }
-    static void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* inheritedTimeWarp)
-    {
-        native::MergeLayersAndTimeWarps(node, inheritedTimeWarp);
-    }
-    static void BakeTimeWarp(KFCurveNode& node, KFCurveNode& timeWarp)
-    {
-        native::BakeTimeWarp(node, timeWarp);
-    }
-    static bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
-    {
-        return native::ApplyTakeOffset(scene, take);
-    }
 
     // summary.cpp: these fill `mOptions` and the import settings.
 
@@ -356,18 +308,15 @@ public:
     bool ReadSummary(int& section);
     /// From the open main section, which is left at its start.
     void CountMainSection();
-    void ReadTakesSummary();
     /// The scene information of "SceneGenericPersistence".
     void ReadPersistedSceneInfo();
     /// From an open block; null unless the type word is "UserData".
     KZemDocumentInfo* ReadSceneInfo(const char* typeWord);
     /// The next record "SceneInfo"; null when there is none.
     KZemDocumentInfo* ReadSceneInfoRecord();
-    KZemThumbnail* ReadThumbnail();
     /// Appends what `mOptions` and the import settings hold. Reading never calls it: it changes the file.
     bool WriteSummary(bool overwrite);
     void WriteSceneInfo(KZemDocumentInfo& info);
-    void WriteThumbnail(KZemThumbnail& thumbnail);
 
     // record_form_zem5.cpp: what is known by name, and the form. The first object of a name keeps it.
 

@@ -14,7 +14,9 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -53,35 +55,10 @@ KZemCamera* FindProducerCamera(const KZemGlobalCameraSettings& settings, const K
 
 // Writing.
 
-void KZemWriterZemImpl::WriteGlobalLightSettings(KZemScene& scene)
-{
-    native::WriteLightSettings(*mFile, scene.GetGlobalLightSettings());
-}
-
-void KZemWriterZemImpl::WriteAmbientRenderSettings(KZemScene& scene)
-{
-    native::WriteAmbientLight(*mFile, scene.GetGlobalLightSettings());
-}
-
-void KZemWriterZemImpl::WriteFogOptions(KZemScene& scene)
-{
-    native::WriteFog(*mFile, scene.GetGlobalLightSettings());
-}
-
-void KZemWriterZemImpl::WriteShadowPlanes(KZemScene& scene)
-{
-    native::WriteShadowPlanes(*mFile, scene.GetGlobalLightSettings());
-}
-
-void KZemWriterZemImpl::WriteShadowPlaneContent(KZemScene& scene)
-{
-    native::WriteShadowPlaneContent(*mFile, scene.GetGlobalLightSettings());
-}
-
 void KZemWriterZemImpl::WriteCameraAndTimeSettings(KZemScene& scene)
 {
     const KZemGlobalCameraSettings& cameras = scene.GetGlobalCameraSettings();
-    native::WriteCameraSettings(*mFile, cameras);
+    native::WriteRendererSetting(*mFile, cameras);
 
     const native::KWriteBlock section(*mFile, "Settings");
     for (const KProducerCamera& producer : kProducerCameras) {
@@ -96,9 +73,9 @@ void KZemWriterZemImpl::WriteCameraAndTimeSettings(KZemScene& scene)
         mFile->FieldWriteC(producer.mName);
         const native::KWriteBlock block(*mFile);
         WriteModelVersion();
-        WriteModelMultiLayer(*node);
-        WriteModelShading(*node);
-        WriteModelCulling(*node);
+        native::WriteModelMultiLayer(*mFile, *node);
+        native::WriteModelShading(*mFile, *node);
+        native::WriteModelCulling(*mFile, *node);
         WriteLimits(*node);
         WriteModelProperties(*node);
         WriteAnimatedAndUserProperties(*node);
@@ -161,33 +138,13 @@ void KZemWriterZemImpl::WriteGobo(const KGobo& gobo)
 void KZemReaderZemImpl::ReadSettings(KZemScene& scene)
 {
     if (IsBeforeVersion6()) {
-        ReadGlobalLightSettings(scene);
+        native::ReadGlobalLightSettings(*mFile, scene.GetGlobalLightSettings());
         ReadCameraAndTimeSettings(scene);
     } else if (const native::KReadBlock section{*mFile, "Version5"}) {
-        ReadGlobalLightSettings(scene);
+        native::ReadGlobalLightSettings(*mFile, scene.GetGlobalLightSettings());
         ReadGlobalTimeSettings(scene);
-        ReadRendererSetting(scene);
+        native::ReadRendererSetting(*mFile, scene.GetGlobalCameraSettings());
     }
-}
-
-void KZemReaderZemImpl::ReadGlobalLightSettings(KZemScene& scene)
-{
-    native::ReadLightSettings(*mFile, scene.GetGlobalLightSettings());
-}
-
-void KZemReaderZemImpl::ReadAmbientRenderSettings(KZemScene& scene)
-{
-    native::ReadAmbientLight(*mFile, scene.GetGlobalLightSettings());
-}
-
-void KZemReaderZemImpl::ReadFogOptions(KZemScene& scene)
-{
-    native::ReadFog(*mFile, scene.GetGlobalLightSettings());
-}
-
-void KZemReaderZemImpl::ReadShadowPlanes(KZemScene& scene)
-{
-    native::ReadShadowPlanes(*mFile, scene.GetGlobalLightSettings());
 }
 
 void KZemReaderZemImpl::ReadCameraAndTimeSettings(KZemScene& scene)
@@ -196,7 +153,7 @@ void KZemReaderZemImpl::ReadCameraAndTimeSettings(KZemScene& scene)
     KZemGlobalTimeSettings& times = scene.GetGlobalTimeSettings();
     cameras.RestoreDefaultSettings();
     times.RestoreDefaultSettings();
-    ReadRendererSetting(scene);
+    native::ReadRendererSetting(*mFile, scene.GetGlobalCameraSettings());
 
     const native::KReadBlock section(*mFile, "Settings");
     if (!section) return;
@@ -217,11 +174,6 @@ void KZemReaderZemImpl::ReadGlobalTimeSettings(KZemScene& scene)
     KZemGlobalTimeSettings& times = scene.GetGlobalTimeSettings();
     times.RestoreDefaultSettings();
     if (const native::KReadBlock section{*mFile, "Settings"}) native::ReadFramesAndMarkers(*mFile, times);
-}
-
-void KZemReaderZemImpl::ReadRendererSetting(KZemScene& scene)
-{
-    native::ReadCameraSettings(*mFile, scene.GetGlobalCameraSettings());
 }
 
 bool KZemReaderZemImpl::HasProducerCameraRecords()

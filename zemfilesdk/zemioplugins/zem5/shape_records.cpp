@@ -38,19 +38,9 @@ void KZemReaderZemImpl::ReadLinks(KZemGeometry& geometry)
     native::ReadLinks(*mFile, geometry, *this, mClusters);
 }
 
-void KZemReaderZemImpl::ReadLink(KZemCluster& cluster)
-{
-    native::ReadLink(*mFile, cluster);
-}
-
 void KZemReaderZemImpl::ReadShapes(KZemGeometry& geometry)
 {
     native::ReadShapes(*mFile, geometry, *this, native::eRefuseStrayPoints);
-}
-
-bool KZemReaderZemImpl::ReadShape(KZemShape& shape, KZemGeometry& geometry)
-{
-    return native::ReadShape(*mFile, shape, geometry, *this, native::eRefuseStrayPoints);
 }
 
 void KZemReaderZemImpl::ReadCluster(KZemCluster& cluster)

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 

@@ -294,22 +294,6 @@ bool KZemReaderZemImpl::ReadTakeSection(KZemScene& scene)
                                    GetObjectReader(*this, scene));
 }
 
-bool KZemReaderZemImpl::ReadTake(KZemScene& scene, KZemTakeInfo& take)
-{
-    return native::ReadTake(*mFile, scene, take, *this, native::eWithTakeFiles,
-                            GetObjectReader(*this, scene));
-}
-
-void KZemReaderZemImpl::ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take)
-{
-    native::ReadTakeContent(file, scene, take, *this, GetObjectReader(*this, scene));
-}
-
-void KZemReaderZemImpl::ReadTimeWarps(KZem& file, KZemScene& scene, KZemTakeInfo& take)
-{
-    native::ReadTimeWarps(file, scene, take.mImportName);
-}
-
 void KZemReaderZemImpl::ReadChannels(KZem& file, KFCurveNode& parent)
 {
     for (bool isLeft = true; isLeft;) {

@@ -1,4 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 
 #include <algorithm>
 #include <list>
@@ -71,7 +72,8 @@ bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options
     if (file) return isWritten;
     mFile->ProjectCloseSection();
     // Only binary files have extension sections.
-    if (mFile->IsBinary() && !WriteExtensionSection(*mScene, mMediaCount))
+    if (mFile->IsBinary() &&
+        !native::WritePlainSummary(*mFile, *mScene, mMediaCount, mScene->GetDocumentInfo()))
         mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     return CheckFileIsSound() && isWritten;
 }
@@ -101,7 +103,7 @@ bool KZemWriterZemImpl::WriteSections(KZemScene& scene)
     CollectAnimatedChannels(scene);
     WriteModels(*scene.GetRootNode());
     if (!CheckFileIsSound()) return false;
-    WritePassword();
+    native::WritePassword(*mFile, mWriter->GetMessage());
     if (native::IsExported("Animation")) WriteTakeSection(scene);
     if (!CheckFileIsSound()) return false;
     if (native::IsExported("Gobo")) WriteGoboManager(scene);
@@ -112,20 +114,10 @@ bool KZemWriterZemImpl::WriteSections(KZemScene& scene)
     if (withCharacters) WriteConstraintGroup(scene);
     if (!CheckFileIsSound()) return false;
     if (native::IsExported("Global_Settings")) {
-        WriteGlobalLightSettings(scene);
+        native::WriteGlobalLightSettings(*mFile, scene.GetGlobalLightSettings());
         WriteCameraAndTimeSettings(scene);
     }
     return CheckFileIsSound();
-}
-
-void KZemWriterZemImpl::WritePassword()
-{
-    native::WritePassword(*mFile, mWriter->GetMessage());
-}
-
-bool KZemWriterZemImpl::WriteExtensionSection(KZemScene& scene, int mediaCount)
-{
-    return native::WritePlainSummary(*mFile, scene, mediaCount, scene.GetDocumentInfo());
 }
 
 // Nodes.
@@ -159,11 +151,6 @@ void KZemWriterZemImpl::WriteCharacterPoses(KZemScene& scene)
         mFile->FieldWriteS("Type", "CharacterPose");
         native::WriteCharacterPose(*mFile, *pose, *this);
     }
-}
-
-void KZemWriterZemImpl::WriteCharacterPoseScene(KZemCharacterPose& pose)
-{
-    native::WriteCharacterPoseScene(*mFile, pose, *this);
 }
 
 // For hosts.

@@ -75,17 +75,12 @@ public:
     // These answer false with the writer's error set.
     bool WriteScene(KZemScene& scene);
     bool WriteSections(KZemScene& scene);
-    void WritePassword();
     /// The records of all nodes below the given one, each before its descendants.
     void WriteModels(KZemNode& node);
     /// The whole record of one node.
     void WriteModel(KZemNode& node);
     /// Whole records, into the open block.
     void WriteCharacterPoses(KZemScene& scene);
-    /// Into the open block "PoseScene".
-    void WriteCharacterPoseScene(KZemCharacterPose& pose);
-    /// False when the section can't be created.
-    bool WriteExtensionSection(KZemScene& scene, int mediaCount);
     void ReleaseAnimatedChannelSets() { mAnimatedChannels.clear(); }
     /// Appends the indices at which x, y or z differ.
     static void FindDifferingVectors(const std::vector<KZemVector4>& a, const std::vector<KZemVector4>& b,
@@ -130,9 +125,6 @@ public:
     void WriteModelBegin(const KZemNode& node);
     void WriteModelEnd();
     void WriteModelVersion();
-    void WriteModelMultiLayer(const KZemNode& node) { native::WriteModelMultiLayer(*mFile, node); }
-    void WriteModelShading(const KZemNode& node) { native::WriteModelShading(*mFile, node); }
-    void WriteModelCulling(const KZemNode& node);
     void WriteModelTargets(const KZemNode& node);
     void WriteAnimatedAndUserProperties(KZemNode& node);
     /// Nothing in the files of this version.
@@ -187,16 +179,11 @@ public:
 
     void WriteMesh(KZemMesh& mesh);
     // The steps of that.
-    void WriteMeshVertices(const KZemMesh& mesh) { native::WriteMeshVertices(*mFile, mesh, *this); }
     void WriteMeshNormals(KZemMesh& mesh);
     void WriteMeshMaterials(KZemMesh& mesh);
     void WriteMeshTextureIds(KZemMesh& mesh);
     /// For a node in `mDifferentInstances`, whose textures have been written in this order.
     void WriteInstanceTextureIds(KZemMesh& mesh, const std::vector<KZemTexture*>& textures);
-    void WriteMeshPolygonVertexIndex(const KZemMesh& mesh)
-    {
-        native::WritePolygonVertexIndex(*mFile, mesh, *this);
-    }
     void WriteMeshPolygonGroups(KZemMesh& mesh);
     void WriteMeshUVInfo(KZemMesh& mesh);
     void WriteMeshVertexColors(KZemMesh& mesh);
@@ -219,7 +206,6 @@ public:
 
     void WriteNurb(KZemNurb& nurb);
     void WritePatch(KZemPatch& patch);
-    void WritePatchType(KZemPatch::EPatchType type) { native::WritePatchType(*mFile, type); }
 
     // shape_records.cpp: whole records.
 
@@ -242,8 +228,6 @@ public:
     void WriteCharacterFilterSet(KZemCharacter& character);
     void WriteControlSet(const KZemControlSet& controlSet, const KZemScene& scene, bool writeOldLinks);
     void WriteControlSetLink(const KZemControlSet& controlSet, ECharacterNodeId id, const KZemScene& scene);
-    void WriteControlSetLinkGroup(const KZemControlSet& controlSet, ECharacterGroupId group,
-                                  const KZemScene& scene, bool writeOldLinks);
     // The "LINK" record of one effector; none when its node isn't in the scene.
     void WriteEffector(const KZemControlSet& controlSet, EEffectorNodeId id, const KZemScene& scene);
     void WriteEffectorAux(const KZemControlSet& controlSet, EEffectorNodeId id, const KZemScene& scene);
@@ -254,15 +238,9 @@ public:
     void WriteSceneGenericPersistence(KZemScene& scene);
     /// Bind and rest poses, as whole records.
     void WritePoses(KZemScene& scene);
-    void WritePoseNodes(const KZemPose& pose);
 
     // settings_records.cpp: whole records.
 
-    void WriteGlobalLightSettings(KZemScene& scene);
-    void WriteAmbientRenderSettings(KZemScene& scene);
-    void WriteFogOptions(KZemScene& scene);
-    void WriteShadowPlanes(KZemScene& scene);
-    void WriteShadowPlaneContent(KZemScene& scene);
     /// "RendererSetting" and "Settings", with the producer cameras.
     void WriteCameraAndTimeSettings(KZemScene& scene);
     void WriteGoboManager(KZemScene& scene);
@@ -303,7 +281,6 @@ public:
     // summary.cpp: whole records. Nothing for null.
 
     void WriteSceneInfo(KZemDocumentInfo* info);
-    void WriteThumbnail(KZemThumbnail* thumbnail);
 
     // record_form_zem5.cpp
 

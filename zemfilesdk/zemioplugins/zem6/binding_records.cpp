@@ -1,11 +1,11 @@
-// Implementations, binding operators, and binding tables with the files that describe them.
+// Binding tables, with the files that describe them.
 
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/writer.h"
-#include "zemfilesdk/shading/binding/binding_operator.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
-#include "zemfilesdk/shading/binding/implementation.h"
+#include "zemfilesdk/zemioplugins/native/binding_records_p.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
@@ -103,19 +103,6 @@ void ReadDescriptions(KZem& file, KZemBindingTable& table)
 
 // Writing.
 
-bool KZemWriterZem6Impl::WriteImplementations(KZemDocument& document)
-{
-    ForMembersByDepth<KZemImplementation>(
-        document, [this](KZemImplementation& implementation) { WriteImplementation(implementation); });
-    return true;
-}
-
-bool KZemWriterZem6Impl::WriteImplementation(KZemImplementation& implementation)
-{
-    WriteRecord(implementation, "Implementation", [&] { WriteVersionedPropertiesAndFlags(implementation); });
-    return true;
-}
-
 bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
 {
     // Another file sees the descriptions from another place, so the table only lends its property.
@@ -138,13 +125,6 @@ bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
     return isWhole;
 }
 
-bool KZemWriterZem6Impl::WriteBindingOperator(KZemBindingOperator& bindingOperator)
-{
-    WriteRecord(bindingOperator, "BindingOperator",
-                [&] { native::WriteBindingTable(*mFile, bindingOperator, *this); });
-    return true;
-}
-
 // Reading.
 
 bool KZemReaderZem6Impl::ReadBindingTable(KZemBindingTableBase& table)
@@ -152,12 +132,6 @@ bool KZemReaderZem6Impl::ReadBindingTable(KZemBindingTableBase& table)
     native::ReadBindingTable(*mFile, table, *this);
     if (KZemBindingTable* described = KZemCheckedCast<KZemBindingTable>(&table))
         ReadDescriptions(*mFile, *described);
-    return true;
-}
-
-bool KZemReaderZem6Impl::ReadBindingOperator(KZemBindingTableBase& bindingOperator)
-{
-    native::ReadBindingTable(*mFile, bindingOperator, *this);
     return true;
 }
 

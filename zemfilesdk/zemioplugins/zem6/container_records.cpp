@@ -1,7 +1,6 @@
-// Objects that are little more than their properties, and containers with the templates that describe them.
+// Documents, global settings, and containers with the templates that describe them.
 
 #include "zemfilesdk/attributes/container.h"
-#include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/fileio/safe_path.h"
@@ -9,6 +8,7 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
@@ -43,38 +43,9 @@ bool ExtractTemplate(KZem& file, const KString& templateName, const KString& sou
 
 // Writing.
 
-void KZemWriterZem6Impl::WriteCollections(KZemObject& holder)
-{
-    for (int i = 0; KZemObject* member = holder.GetSrcObject(KZemCollection::ClassId, i); ++i) {
-        KZemCollection* collection = KZemCheckedCast<KZemCollection>(member);
-        if (collection && native::HasCollectionRecord(member->GetRuntimeClassId()))
-            WriteCollection(*collection);
-    }
-}
-
-void KZemWriterZem6Impl::WriteCollection(KZemCollection& collection)
-{
-    WriteRecord(collection, "Collection", [&] { WriteVersionedPropertiesAndFlags(collection); });
-}
-
-void KZemWriterZem6Impl::WriteDocuments(KZemObject& holder)
-{
-    for (int i = 0; KZemObject* member = holder.GetSrcObject(KZemDocument::ClassId, i); ++i) {
-        if (KZemDocument* document = KZemCheckedCast<KZemDocument>(member)) WriteDocument(*document);
-    }
-}
-
 void KZemWriterZem6Impl::WriteDocument(KZemDocument& document)
 {
     WriteRecord(document, "Document", [&] { WriteVersionedPropertiesAndFlags(document); });
-}
-
-void KZemWriterZem6Impl::WriteGenericNodes(KZemScene& scene)
-{
-    for (int i = 0; i < scene.GetGenericNodeCount(); ++i) {
-        KZemGenericNode& node = *scene.GetGenericNode(i);
-        WriteRecord(node, "GenericNode", [&] { WriteVersionedPropertiesAndFlags(node); });
-    }
 }
 
 void KZemWriterZem6Impl::WriteGlobalSettings(KZemGlobalSettings& settings)
@@ -108,11 +79,6 @@ bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
 }
 
 // Reading.
-
-bool KZemReaderZem6Impl::ReadGenericObject(KZemObject& object)
-{
-    return ReadPropertiesAndFlags(object, true);
-}
 
 bool KZemReaderZem6Impl::ReadContainer(KZemContainer& container)
 {

@@ -19,6 +19,7 @@
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_info_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
@@ -158,7 +159,7 @@ void KZemWriterZem6Impl::WriteObjectSection(KZemDocument& document, Zem6TypeDefi
         WriteSceneObjects(*scene, objects);
     else
         WriteDocumentObjects(document, objects);
-    WriteAnimationStacksAndLayers(document);
+    native::WriteAnimationStacksAndLayers(*mFile, GetMembersByDepth(document), *this);
     native::WriteGenericObjects(objects, types, *this);
 }
 
@@ -205,11 +206,6 @@ void KZemWriterZem6Impl::WriteDocumentObjects(KZemDocument& document, const nati
     if (document.GetSrcObjectCount(KZemContainer::ClassId) > 0) WriteContainers(document);
 }
 
-void KZemWriterZem6Impl::WriteAnimationStacksAndLayers(KZemDocument& document)
-{
-    native::WriteAnimation(*mFile, GetMembersByDepth(document), *this);
-}
-
 void KZemWriterZem6Impl::WriteBindings(const native::KObjectList& objects)
 {
     native::WriteImplementations(*mFile, objects, *this);
@@ -249,7 +245,7 @@ KZemObject* ReadPluginParameters(const KRecord& record)
 
 KZemObject* ReadInformation(const KRecord& record)
 {
-    KZemDocumentInfo* info = record.mReader.ReadSceneInfo(record.mSubType);
+    KZemDocumentInfo* info = native::ReadSceneInfo(*record.mReader.mFile, record.mSubType, record.mReader);
     if (info) record.mDocument.SetDocumentInfo(info);
     return nullptr;
 }

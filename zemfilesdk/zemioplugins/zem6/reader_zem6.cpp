@@ -1,4 +1,7 @@
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
+#include "zemfilesdk/zemioplugins/native/take_records_p.h"
 
 #include <algorithm>
 #include <set>
@@ -95,7 +98,7 @@ bool KZemReaderZem6Impl::ReadDocument(KZemDocument& document, bool mayRead)
         if (mScene) mReader->PluginsReadEnd(*mScene);
     }
     HandOverMediaFolder(document);
-    if (isRead) RemoveDocumentNamePrefix(document);
+    if (isRead) native::RemoveDocumentNamePrefix(document);
     return isRead && CheckFileIsSound(mReader->GetMessage());
 }
 
@@ -109,8 +112,8 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     Zem6TypeReadReferences references;
     KTypeNames typeNames;
     ReadDocumentName(document);
-    if (!ReadReferences(document, references)) return false;
-    ResolveDocumentReferences(document, references);
+    native::ReadReferences(*mFile, document, references, false);
+    native::ResolveDocumentReferences(*mFile, document, references, mError);
     mReader->GetMessage() += references.mMessage;
     if (!ReadDefinitionSection(document, typeNames)) return false;
     if (mScene) ReadSwitcherSection();
@@ -139,7 +142,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     NoteDamage();
     bool isWhole = true;
     if (native::IsImported("Animation") && mOptions->mTakeInfo.GetCount() > 0)
-        isWhole = ReadTakeSection(document);
+        isWhole = native::ReadTakeSection(*mFile, document, *mOptions, *this, native::eWithTakeFiles);
     NoteDamage();
 
     if (mScene) {
@@ -150,7 +153,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     native::RemoveNameMarkers(document);
     native::NameConstraintSources(document);
     // The switcher knows the cameras by the names that they had before the write.
-    if (mScene) RemapCameraSwitcherIndices();
+    if (mScene) native::RemapCameraSwitcherIndices(*mScene);
     return isWhole;
 }
 

@@ -95,15 +95,6 @@ public:
     /// What a scene needs once everything is connected.
     void FinishScene();
     void MoveCameraBackgroundTextures();
-    void RemapCameraSwitcherIndices() { native::RemapCameraSwitcherIndices(*mScene); }
-    static void RemoveDocumentNamePrefix(KZemDocument& document)
-    {
-        native::StripDocumentNamePrefixes(document);
-    }
-    void ResolveDocumentReferences(KZemDocument& document, Zem6TypeReadReferences& references)
-    {
-        native::ResolveReferences(*mFile, document, references, mError);
-    }
     void HandOverMediaFolder(KZemDocument& document);
 
     // definition_records.cpp
@@ -139,34 +130,8 @@ public:
     bool ReadPropertiesAndFlags(KZemObject& object, bool acceptsAttributeProperties);
     void ReadObjectFlags(KZemObject& object);
 
-    // reference_records.cpp
-
-    /// Always true.
-    bool ReadReferences(KZemDocument& document, Zem6TypeReadReferences& references);
-    /// From an open block; null unless the type word is "UserData".
-    KZemDocumentInfo* ReadSceneInfo(const char* typeWord);
-    /// The next record "SceneInfo"; null when there is none.
-    KZemDocumentInfo* ReadSceneInfoRecord();
-    KZemThumbnail* ReadThumbnail() { return native::ReadEmbeddedThumbnail(*mFile, *this); }
-    bool ReadThumbnailObject(KZemThumbnail& thumbnail);
-    // In the form of a summary that is written back: without property blocks.
-    void WriteSceneInfo(KZemDocumentInfo& info);
-    void WriteThumbnail(KZemThumbnail& thumbnail);
-
-    // summary.cpp: these fill `mOptions` and the import settings.
-
-    void ReadTakesSummary();
-    /// Appends what `mOptions` and the import settings hold. Reading never calls it: it changes the file.
-    bool WriteSummary(bool overwrite);
-
     // container_records.cpp
 
-    /// "Version", the property block and "ObjectFlags".
-    bool ReadGenericObject(KZemObject& object);
-    void ReadGlobalSettings(KZemGlobalSettings& settings)
-    {
-        native::ReadGlobalSettings(*mFile, settings, *this);
-    }
     /// False when an embedded template can't be extracted.
     bool ReadContainer(KZemContainer& container);
 
@@ -184,18 +149,7 @@ public:
                                     KZemObject* reference);
     /// The name of a producer camera or of the camera switcher without its prefix; any other as it is.
     static KString GetProducerCameraName(const char* fullName);
-    // The steps of `ReadModel`.
-    void ReadModelMultiLayer(KZemNode& node);
-    void ReadModelCulling(KZemNode& node);
-    void ReadModelProperties(KZemNode& node, bool acceptsAttributeProperties);
-    void ReadModelShading(KZemNode& node);
-    void ReadModelTargets(KZemNode& node);
     void ReadNullSize(KZemNodeAttribute& attribute);
-    /// Remembers the three vectors that a producer camera keeps against its property block.
-    void ReadCamera(KZemCamera& camera);
-    void ReadLight(KZemLight& light) { native::ReadLight(*mFile, light); }
-    void ReadMarker(KZemMarker& marker) { native::ReadMarker(*mFile, marker); }
-    void ReadCameraSwitcher(KZemCameraSwitcher& switcher) { native::ReadCameraSwitcher(*mFile, switcher); }
 
     // connection_records.cpp
 
@@ -204,137 +158,14 @@ public:
     /// Some sources of a node belong to its attribute.
     static void RedirectToNodeAttribute(KZemObject*& source, KZemObject*& destination);
 
-    // geometry_records.cpp: between the property block of a geometry and its links.
+    // texture_files.cpp
 
-    void ReadMesh(KZemMesh& mesh) { native::ReadMesh(*mFile, mesh, *this); }
-    void ReadMeshSmoothness(KZemMesh& mesh);
-    void ReadMeshVertices(KZemMesh& mesh);
-    void ReadMeshPolygonVertexIndex(KZemMesh& mesh);
-    void ReadMeshEdges(KZemMesh& mesh);
-    void ReadLayers(KZemGeometry& geometry) { native::ReadLayers(*mFile, geometry, *this); }
-
-    // The records of one kind of element. Each appends to its list; nothing belongs to a layer yet.
-    using KLayerElements = std::vector<KZemLayerElement*>;
-    void ReadLayerElementNormals(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementBinormals(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementTangents(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementMaterials(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementPolygonGroups(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementVertexColors(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementSmoothing(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementUserData(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementVisibility(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementEdgeCrease(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementVertexCrease(KZemGeometry& geometry, KLayerElements& elements);
-    void ReadLayerElementTexture(KZemGeometry& geometry, const char* recordName, KLayerElements& elements);
-    void ReadLayerElementUV(KZemGeometry& geometry, const char* recordName, KLayerElements& elements);
-
-    bool ReadNurb(KZemNurb& nurb) { return native::ReadNurb(*mFile, nurb, *this); }
-    bool ReadNurbsSurface(KZemNurbsSurface& surface)
-    {
-        return native::ReadNurbsSurface(*mFile, surface, *this);
-    }
-    bool ReadNurbsCurve(KZemNurbsCurve& curve) { return native::ReadNurbsCurve(*mFile, curve, *this); }
-    bool ReadPatch(KZemPatch& patch) { return native::ReadPatch(*mFile, patch, *this); }
-    KZemPatch::EPatchType ReadPatchType() { return native::ReadPatchType(*mFile); }
-    void ReadShapes(KZemGeometry& geometry) { native::ReadShapes(*mFile, geometry, *this); }
-    bool ReadShape(KZemShape& shape, KZemGeometry& geometry)
-    {
-        return native::ReadShape(*mFile, shape, geometry, *this);
-    }
-    void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this, mClusters); }
-    void ReadLink(KZemCluster& cluster) { native::ReadLink(*mFile, cluster); }
-    void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
-    void ReadCache(KZemCache& cache) { native::ReadCache(*mFile, cache, *this); }
-
-    // character_records.cpp
-
-    void ReadCharacter(KZemCharacter& character) { native::ReadCharacter(*mFile, character, *this); }
-    void ReadCharacterLinkGroup(KZemCharacter& character, ECharacterGroupId group)
-    {
-        native::ReadCharacterGroup(*mFile, character, group);
-    }
-    void ReadCharacterLink(KZemCharacter& character, ECharacterNodeId id)
-    {
-        native::ReadCharacterLink(*mFile, character, id);
-    }
-    void ReadCharacterRotationSpace(KZemCharacterLink& link);
-    /// False when constraints aren't imported: the caller destroys the constraint.
-    bool ReadConstraint(KZemConstraint& constraint)
-    {
-        return native::ReadConstraint(*mFile, constraint, *this);
-    }
-    /// The pose has been told whether it is a bind pose.
-    void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
-    /// False when the pose could not be read: the caller destroys it.
-    bool ReadCharacterPose(KZemCharacterPose& pose) { return native::ReadCharacterPose(*mFile, pose, *this); }
-
-    // settings_records.cpp: in the open section "Version5".
-
-    void ReadGlobalLightSettings(KZemScene& scene);
-    void ReadAmbientRenderSettings(KZemScene& scene);
-    void ReadFogOptions(KZemScene& scene);
-    void ReadShadowPlanes(KZemScene& scene);
-    void ReadGlobalTimeSettings(KZemScene& scene);
-    void ReadRendererSetting(KZemScene& scene);
-
-    // shading_records.cpp
-
-    /// Makes the material.
-    KZemSurfaceMaterial* ReadMaterial(const char* name, const char* subType, KZemSurfaceMaterial* reference)
-    {
-        return native::ReadMaterial(*mFile, name, subType, reference, *this);
-    }
-    void ReadTexture(KZemTexture& texture) { native::ReadTexture(*mFile, texture, *this); }
-    void ReadLayeredTexture(KZemLayeredTexture& texture)
-    {
-        native::ReadLayeredTexture(*mFile, texture, *this);
-    }
-    void ReadVideo(KZemVideo& video) { native::ReadVideo(*mFile, video, *this, mExtractedImages); }
     /// Once all objects are there. Always true.
     bool ResolveTextureFileNames(KZemDocument& document);
 
     // binding_records.cpp
 
     bool ReadBindingTable(KZemBindingTableBase& table);
-    bool ReadBindingOperator(KZemBindingTableBase& bindingOperator);
-
-    // Takes: one-line calls of native/take_records and native/take_merging.
-
-    /// False when a take could not be read: the others are there. Nothing for a document that is no scene.
-    bool ReadTakeSection(KZemDocument& document)
-    {
-        return native::ReadTakeSection(*mFile, document, *mOptions, *this, native::eWithTakeFiles);
-    }
-    bool ReadTake(KZemScene& scene, KZemTakeInfo& take)
-    {
-        return native::ReadTake(*mFile, scene, take, *this, native::eWithTakeFiles);
-    }
-    bool ReadTakeContent(KZemScene& scene, KZemTakeInfo& take)
-    {
-        return native::ReadTakeContent(*mFile, scene, take, *this);
-    }
-    void ReadTakeLayerNames(KZemTakeInfo& take) { native::ReadTakeLayerNames(*mFile, take); }
-    void ReadPropertyTakeCurveNode(const KZemProperty& property, const char* takeName)
-    {
-        native::ReadPropertyTakeCurveNode(*mFile, property, takeName);
-    }
-    void ReadObjectChannels(KZemObject& object, const char* takeName, bool insideTransformGroup)
-    {
-        native::ReadObjectChannels(*mFile, object, takeName, insideTransformGroup);
-    }
-    static void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* inheritedTimeWarp)
-    {
-        native::MergeLayersAndTimeWarps(node, inheritedTimeWarp);
-    }
-    static void BakeTimeWarp(KFCurveNode& node, KFCurveNode& timeWarp)
-    {
-        native::BakeTimeWarp(node, timeWarp);
-    }
-    static bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
-    {
-        return native::ApplyTakeOffset(scene, take);
-    }
 
     // record_form_zem6.cpp
 

@@ -1,4 +1,6 @@
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 
 #include <algorithm>
 #include <optional>
@@ -196,7 +198,8 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
     if (!goOn || !CheckFileIsSound()) return false;
     // Only binary files have extension sections.
     if (!mScene || !mFile->IsBinary()) return true;
-    if (!WriteExtensionSection(*mScene, 0)) mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
+    if (!native::WriteSummary(*mFile, *mScene, 0, *this, mScene->GetDocumentInfo()))
+        mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     return CheckFileIsSound();
 }
 
@@ -213,13 +216,14 @@ bool KZemWriterZem6Impl::WriteSections(KZemDocument& document)
     WriteObjectSection(document, types);
     if (!CheckFileIsSound()) return false;
 
-    WritePassword();
+    native::WritePassword(*mFile, mWriter->GetMessage());
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
     native::ReportSceneOnlyObjects(document, mWriter->GetMessage());
-    WriteTakeSection(&document);
+    native::WriteTakeSection(*mFile, &document, *this, native::eWithTakeFiles, mWriter->GetMessage());
     if (!CheckFileIsSound()) return false;
-    if (mScene && native::IsExported("Global_Settings")) WriteSettingsSection(*mScene);
+    if (mScene && native::IsExported("Global_Settings"))
+        native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();
 }
 
@@ -228,11 +232,6 @@ void KZemWriterZem6Impl::WriteDocumentName(const KZemDocument& document)
     WriteBanner(" Document Description");
     const native::KWriteBlock record(*mFile, "Document");
     mFile->FieldWriteC("Name", document.GetName());
-}
-
-void KZemWriterZem6Impl::WritePassword()
-{
-    native::WritePassword(*mFile, mWriter->GetMessage());
 }
 
 // Nested documents.

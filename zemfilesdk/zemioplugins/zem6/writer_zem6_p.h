@@ -142,7 +142,6 @@ public:
     /// False with the writer's error set.
     bool WriteSections(KZemDocument& document);
     void WriteDocumentName(const KZemDocument& document);
-    void WritePassword();
     /// Moves the objects of all documents within into the top one, under names that tell where they were.
     void FlattenDocumentHierarchy(KZemDocument& document, Zem6TypeObjectHierarchy& hierarchy);
     void RestoreDocumentHierarchy(KZemDocument& document, Zem6TypeObjectHierarchy& hierarchy);
@@ -156,7 +155,7 @@ public:
 
     void CollectObjectTypes(KZemDocument& document, Zem6TypeDefinition& types);
     /// What is generic shows at each object: its type may be that of a record writer, and its class none.
-    void MarkGenericTypes(Zem6TypeDefinition& types) { types.MarkTemplates(); }
+    void MarkGenericTypes(Zem6TypeDefinition& types) { types.MarkTypeDefinitions(); }
     void WriteDefinitionSection(KZemDocument& document, const Zem6TypeDefinition& types);
     void WritePropertyTemplate(const kZemClassId& classId);
 
@@ -207,28 +206,10 @@ public:
     bool WriteReferences(KZemDocument& document, Zem6TypeWriteReferences& references);
     /// The whole record; nothing for null.
     void WriteSceneInfo(KZemDocumentInfo* info);
-    /// Always true.
-    bool WriteThumbnail(KZemThumbnail* thumbnail)
-    {
-        native::WriteEmbeddedThumbnail(*mFile, thumbnail, *this);
-        return true;
-    }
-    /// False, with nothing written, for a thumbnail without a picture.
-    bool WriteThumbnailObject(KZemThumbnail& thumbnail);
-    void WriteThumbnailObjects(KZemDocument& document);
-
-    // summary.cpp
-
-    /// False when the section can't be created.
-    bool WriteExtensionSection(KZemScene& scene, int mediaCount);
 
     // container_records.cpp: whole records.
 
-    void WriteCollections(KZemObject& holder);
-    void WriteCollection(KZemCollection& collection);
-    void WriteDocuments(KZemObject& holder);
     void WriteDocument(KZemDocument& document);
-    void WriteGenericNodes(KZemScene& scene);
     void WriteGlobalSettings(KZemGlobalSettings& settings);
     /// False, with the writer's error set, when a template could not be embedded.
     bool WriteContainers(KZemDocument& document);
@@ -237,26 +218,13 @@ public:
 
     /// The whole record of a node.
     void WriteModel(KZemNode& node);
-    void WriteSceneModels(KZemScene& scene, bool withRoot);
-    void WriteSourceModels(KZemObject& holder);
     void WriteModelContent(KZemNode& node);
-    // The steps of these.
-    void WriteModelBegin(KZemNode& node);
-    void WriteModelEnd();
-    void WriteModelVersion();
-    void WriteModelObjectFlags(KZemNode& node);
-    void WriteModelShading(const KZemNode& node);
-    void WriteModelMultiLayer(const KZemNode& node);
     /// What follows the property block of an attribute, and the records that link it to its node; "TypeFlags"
     /// alone for null. Always true.
     bool WriteNodeAttribute(KZemNodeAttribute* attribute);
     /// The records of the attributes that don't travel in that of their node.
     void WriteNodeAttributeObjects(KZemDocument& document);
     void WriteNull(const KZemNodeAttribute* attribute);
-    void WriteCamera(KZemCamera& camera);
-    void WriteCameraSwitcher(KZemCameraSwitcher& switcher);
-    void WriteLight(KZemLight& light);
-    void WriteSkeleton(KZemSkeleton& skeleton);
     void WriteTypeFlags(const KZemObject& object);
 
     // connection_records.cpp
@@ -270,122 +238,10 @@ public:
     bool WriteConnectionOP(const KZemObject* source, const KZemProperty& destination);
     bool WriteConnectionOD(const KZemObject* object, const KZemDocument* document);
 
-    // geometry_records.cpp: what follows the property block, in the open block.
+    // binding_records.cpp: a whole record.
 
-    void WriteMesh(KZemMesh& mesh) { native::WriteMesh(*mFile, mesh, *this); }
-    void WriteMeshSmoothness(const KZemMesh& mesh);
-    void WriteMeshVertices(const KZemMesh& mesh);
-    void WriteMeshPolygonVertexIndex(const KZemMesh& mesh)
-    {
-        native::WritePolygonVertexIndex(*mFile, mesh, *this);
-    }
-    void WriteMeshEdges(const KZemMesh& mesh) { native::WriteMeshEdges(*mFile, mesh, *this); }
-    /// The layers and shapes of any geometry.
-    void WriteGeometry(KZemGeometry& geometry) { native::WriteLayers(*mFile, geometry, *this); }
-
-    // The records of one kind of element, whose numbers go into `indices` for `WriteLayers`.
-    using KTypedIndices = native::KTypedIndices;
-    void WriteLayerElementNormals(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementBinormals(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementTangents(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementPolygonGroups(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementVertexColors(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementSmoothing(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementUserData(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementVisibility(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementEdgeCrease(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementVertexCrease(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementMaterials(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementTexture(KZemGeometry& geometry, const char* recordName, KTypedIndices& indices);
-    void WriteLayerElementTextures(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayerElementUV(KZemGeometry& geometry, const char* recordName, KTypedIndices& indices);
-    void WriteLayerElementUVs(KZemGeometry& geometry, KTypedIndices& indices);
-    void WriteLayers(KZemGeometry& geometry, const KTypedIndices& indices);
-
-    void WriteNurb(KZemNurb& nurb);
-    void WriteNurbsSurface(KZemNurbsSurface& surface);
-    void WriteNurbsCurve(KZemNurbsCurve& curve);
-    void WritePatch(KZemPatch& patch);
-    void WritePatchType(KZemPatch::EPatchType type) { native::WritePatchType(*mFile, type); }
-    bool WriteTrimNurbsSurface(KZemTrimNurbsSurface& surface)
-    {
-        return native::WriteTrimNurbsSurface(*mFile, surface, *this);
-    }
-    bool WriteBoundary(KZemBoundary& boundary) { return native::WriteBoundary(*mFile, boundary, *this); }
-    void WriteShape(KZemShape& shape, const char* name, KZemGeometry& geometry)
-    {
-        native::WriteShape(*mFile, shape, name, geometry, *this);
-    }
-    void WriteCluster(KZemCluster& cluster);
-    /// Whole records: skins, clusters, then the players of vertex caches.
-    void WriteDeformers(KZemDocument& document);
-    void WriteGeometryWeightedMaps(KZemDocument& document);
-
-    // character_records.cpp
-
-    /// The whole record.
-    void WriteConstraint(KZemConstraint& constraint, const KZemScene& scene);
-    /// By the export options "Character" and "Constraint".
-    void WriteConstraints(KZemDocument& document, const KZemScene& scene);
-    void WriteControlSetPlugs(KZemScene& scene);
-    void WriteCharacterLinkGroup(KZemCharacter& character, ECharacterGroupId group, const KZemScene& scene);
-    void WriteCharacterLink(KZemCharacter& character, ECharacterNodeId id, const KZemScene& scene);
-    void WriteCharacterRotationSpace(const KZemCharacterLink& link);
-    /// Bind and rest poses.
-    void WritePoses(KZemScene& scene);
-    void WritePoseNodes(KZemPose& pose);
-    void WriteCharacterPoses(KZemScene& scene);
-    /// In the open block "PoseScene".
-    void WriteCharacterPoseScene(KZemCharacterPose& pose);
-
-    // settings_records.cpp
-
-    /// The whole section "Version5".
-    void WriteSettingsSection(KZemScene& scene);
-    void WriteGlobalLightSettings(KZemScene& scene);
-    void WriteAmbientRenderSettings(KZemScene& scene);
-    void WriteFogOptions(KZemScene& scene);
-    void WriteShadowPlanes(KZemScene& scene);
-    void WriteShadowPlaneContent(KZemScene& scene);
-    void WriteGlobalTimeSettings(KZemScene& scene);
-    void WriteRendererSetting(KZemScene& scene);
-
-    // shading_records.cpp: whole records but where it says otherwise. What could not be embedded sets the
-    // writer's error.
-
-    void WriteMaterials(KZemDocument& document);
-    /// In the open block.
-    void WriteMaterial(KZemSurfaceMaterial& material);
-    /// Layered textures too.
-    void WriteTextures(KZemDocument& document);
-    void WriteTexture(KZemTexture& texture);
-    void WriteLayeredTexture(KZemLayeredTexture& texture);
-    void WriteVideos(KZemDocument& document);
-    /// In the open block. Embeds the video's file when `contents` is given.
-    void WriteVideo(KZemVideo& video, native::KVideoContents* contents);
-
-    // binding_records.cpp: whole records.
-
-    bool WriteImplementations(KZemDocument& document);
-    bool WriteImplementation(KZemImplementation& implementation);
     /// False, with the writer's error set, when a description could not be embedded.
     bool WriteBindingTable(KZemBindingTable& table);
-    bool WriteBindingOperator(KZemBindingOperator& bindingOperator);
-
-    // Takes: one-line calls of native/take_records.
-
-    /// False only for null.
-    bool WriteTakeSection(KZemDocument* document)
-    {
-        return native::WriteTakeSection(*mFile, document, *this, native::eWithTakeFiles,
-                                        mWriter->GetMessage());
-    }
-    bool WriteObjectChannels(KZemObject& object, const char* takeName)
-    {
-        return native::WriteObjectChannels(*mFile, object, takeName);
-    }
-    /// As object records, with the curves of the layers (object_records.cpp).
-    void WriteAnimationStacksAndLayers(KZemDocument& document);
 
     // record_form_zem6.cpp
 

@@ -124,8 +124,8 @@ void KZemWriterZem7Impl::WriteConnections(KZemDocument& document)
 {
     WriteBanner(" Object connections");
     const native::KWriteBlock section(*mFile, "Connections");
-    const bool withAttributes = WritesAttributes();
-    const std::vector<KZemDocument*> list = GetDocumentList(document);
+    const bool withAttributes = native::WritesAttributes();
+    const std::vector<KZemDocument*> list = native::GetDocumentsWithin(document);
     const KDocuments documents(list.begin(), list.end());
     for (const KZemDocument* holder : list) {
         for (const KZemObject* object : ListMembersByConnections(*holder)) {

@@ -40,7 +40,7 @@ void KZemWriterZem7Impl::WriteDefinitions(KZemDocument* document)
     mDefinitions.Clear();
     CollectTypeDefinitions(*document);
     mDefinitions.DeclareRecordNames();
-    mDefinitions.MarkTemplates();
+    mDefinitions.MarkTypeDefinitions();
 
     WriteBanner(" Object definitions");
     const native::KWriteBlock section(*mFile, "Definitions");

@@ -5,6 +5,7 @@
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_info_records_p.h"
@@ -40,7 +41,7 @@ void KZemWriterZem7Impl::WriteSceneInfo(KZemDocumentInfo& info)
 
 void KZemWriterZem7Impl::WriteDocuments(KZemDocument& document)
 {
-    const std::vector<KZemDocument*> documents = GetDocumentList(document);
+    const std::vector<KZemDocument*> documents = native::GetDocumentsWithin(document);
     WriteBanner(" Documents Description");
     const native::KWriteBlock section(*mFile, "Documents");
     mFile->FieldWriteI("Count", int(documents.size()));
@@ -108,12 +109,6 @@ bool KZemReaderZem7Impl::ReadDocuments(KZemDocument& document)
         ReadProperties(*read);
         if (KZemDocumentInfo* info = ReadSceneInfo()) read->SetDocumentInfo(info);
     }
-    return true;
-}
-
-bool KZemReaderZem7Impl::ReadReferences(KZemDocument& document, KTypeReadReferences& references)
-{
-    native::ReadReferences(*mFile, document, references, true);
     return true;
 }
 

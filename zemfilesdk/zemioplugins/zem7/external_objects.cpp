@@ -60,7 +60,7 @@ void Relocate(KZemDocumentInfo& mirror, const KZemDocumentInfo& written)
 bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
 {
     std::vector<KZemObject*> referenced;
-    for (const KZemDocument* inner : GetDocumentList(document)) {
+    for (const KZemDocument* inner : native::GetDocumentsWithin(document)) {
         for (int i = 0, count = inner->GetSrcObjectCount(); i < count; ++i) {
             KZemObject* reference = inner->GetSrcObject(i)->GetReferenceTo();
             if (reference && !IsWithin(reference->GetDocument(), document)) referenced.push_back(reference);

@@ -15,7 +15,7 @@ native::KObjectList KZemWriterZem7Impl::CollectObjectsByReferenceDepth(KZemDocum
 {
     native::KObjectList objects;
     KZemReferenceDepths depths;
-    for (KZemDocument* holder : GetDocumentList(document)) {
+    for (KZemDocument* holder : native::GetDocumentsWithin(document)) {
         // Every scene brings its root node along: a record would give it a second one.
         const KZemScene* scene = KZemCheckedCast<KZemScene>(holder);
         const KZemObject* rootNode = scene ? scene->GetRootNode() : nullptr;
@@ -42,12 +42,12 @@ void KZemWriterZem7Impl::WriteObjects(KZemDocument& document)
         WriteSceneObjects(*scene, objects);
     else
         WriteDocumentObjects(objects);
-    WriteGenericObjects(objects);
+    native::WriteGenericObjects(objects, mDefinitions, *this);
 }
 
 void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const native::KObjectList& objects)
 {
-    if (WritesAttributes()) {
+    if (native::WritesAttributes()) {
         native::WriteObjectsOfClass<KZemNodeAttribute>(objects,
                                                        [&](auto& object) { WriteNodeAttribute(object); });
         native::WriteGeometryWeightedMaps(*mFile, objects, *this);
@@ -68,7 +68,7 @@ void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const native::KObje
     native::WriteLayeredTextures(*mFile, objects, *this);
     native::WriteCollections(*mFile, objects, *this);
     native::WriteRigs(*mFile, scene, objects, *this);
-    native::WriteAnimation(*mFile, objects, *this);
+    native::WriteAnimationStacksAndLayers(*mFile, objects, *this);
     native::WriteThumbnails(*mFile, objects, *this);
 
     const native::KWriteBlock settings(*mFile, "GlobalSettings");
@@ -90,12 +90,7 @@ void KZemWriterZem7Impl::WriteDocumentObjects(const native::KObjectList& objects
                                                    [&](auto& object) { WriteNodeAttribute(object); });
     native::WriteObjectsOfClass<KZemNode>(objects, [&](auto& node) { WriteModel(node); });
     native::WriteSceneParts(*mFile, objects, *this);
-    native::WriteAnimation(*mFile, objects, *this);
-}
-
-void KZemWriterZem7Impl::WriteCharacterPoseScene(KZemCharacterPose& pose)
-{
-    native::WriteCharacterPoseScene(*mFile, pose, *this);
+    native::WriteAnimationStacksAndLayers(*mFile, objects, *this);
 }
 
 void KZemWriterZem7Impl::WriteProducerCameras(KZemScene& scene)

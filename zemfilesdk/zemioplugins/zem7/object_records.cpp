@@ -7,6 +7,7 @@
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_types_p.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -63,11 +64,6 @@ bool KZemWriterZem7Impl::WriteObjectHeader(KZemObject& object, const char* typeN
         mFile->FieldWriteLL(GetObjectId(document));
     }
     return true;
-}
-
-bool KZemWriterZem7Impl::WriteObjectHeaderWithTypeName(KZemObject& object, const char* typeName)
-{
-    return WriteObjectHeader(object, typeName, object.GetTypeName());
 }
 
 void KZemWriterZem7Impl::WriteRecord(KZemObject& object, const char* typeName, const char* subType,

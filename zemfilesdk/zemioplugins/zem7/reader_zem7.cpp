@@ -1,4 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
 
 #include <utility>
 
@@ -109,7 +110,7 @@ bool KZemReaderZem7Impl::ReadDocument(KZemDocument& document, bool mayRead)
     ReadAssets(document, mediaFolder);
     HandOverMediaFolder(document, mediaFolder);
     if (isRead) {
-        native::StripDocumentNamePrefixes(document);
+        native::RemoveDocumentNamePrefix(document);
         native::NameConstraintSources(document);
     }
     return isRead && native::CheckReadFile(*mFile, mFile == mOwnFile.get(), mError, mReader->GetMessage());
@@ -146,8 +147,9 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     KTypeReadReferences references;
     KTypeNames typeNames;
-    if (!ReadDocuments(document) || !ReadReferences(document, references)) return false;
-    ResolveReferences(document, references);
+    if (!ReadDocuments(document)) return false;
+    native::ReadReferences(*mFile, document, references, true);
+    native::ResolveDocumentReferences(*mFile, document, references, mError);
     mReader->GetMessage() += references.mMessage;
     if (!ReadDefinitions(typeNames)) return false;
     if (mScene) ReadSwitcherSection();

@@ -71,13 +71,6 @@ public:
     KZemDocumentInfo* ReadSceneInfo();
     /// Registers the ids of the documents and of their root nodes.
     bool ReadDocuments(KZemDocument& document);
-    bool ReadReferences(KZemDocument& document, KTypeReadReferences& references);
-    /// Searches the other documents of the manager. An external entry that stays without an object sets the
-    /// reader's error, and the read goes on.
-    void ResolveReferences(KZemDocument& document, KTypeReadReferences& references)
-    {
-        native::ResolveReferences(*mFile, document, references, mError);
-    }
 
     // definition_records.cpp
 
@@ -103,16 +96,6 @@ public:
     void UnregisterObject(const KZemObject* object);
     /// 0 is the root node when a scene is read; null for an unknown id.
     KZemObject* GetObjectFromId(int64_t id) const;
-
-    // surfaces_zem7.cpp: whole bodies, from the property block to the shapes. They answer whether every check
-    // passed.
-
-    bool ReadNurb(KZemNurb& nurb);
-    bool ReadNurbsSurface(KZemNurbsSurface& surface);
-    bool ReadNurbsCurve(KZemNurbsCurve& curve);
-    bool ReadPatch(KZemPatch& patch);
-    /// In the open section "Version5".
-    void ReadShadowPlanes(KZemScene& scene);
 
     // connection_records.cpp
 
@@ -145,61 +128,6 @@ public:
     KZemObject* ReadObjectKey() override;
     bool ReadsOldClosedNurbAsPeriodic() const override { return true; }
     bool AcceptsSurplusNurbKnots() const override { return false; }
-
-    // Bodies, in the open block of their record.
-
-    void ReadModel(KZemNode& node) { native::ReadModel(*mFile, node, *this); }
-    /// Makes the attribute; none for the id 0.
-    KZemObject* ReadNodeAttribute(const char* subType, const char* name, int64_t id, KZemObject* reference)
-    {
-        KZemObject* made = id ? native::ReadNodeAttribute(*mFile, subType, name, reference, *this) : nullptr;
-        if (made) ReadProperties(*made);
-        return made;
-    }
-    void ReadCamera(KZemCamera& camera) { native::ReadCamera(*mFile, camera); }
-    void ReadLight(KZemLight& light) { native::ReadLight(*mFile, light); }
-    void ReadMarker(KZemMarker& marker) { native::ReadMarker(*mFile, marker); }
-    void ReadCameraSwitcher(KZemCameraSwitcher& switcher) { native::ReadCameraSwitcher(*mFile, switcher); }
-    /// Between `ReadProperties` and `ReadLinks`.
-    void ReadMesh(KZemMesh& mesh) { native::ReadMesh(*mFile, mesh, *this); }
-    void ReadLayers(KZemGeometry& geometry) { native::ReadLayers(*mFile, geometry, *this); }
-    void ReadLinks(KZemGeometry& geometry) { native::ReadLinks(*mFile, geometry, *this, mClusters); }
-    bool ReadShapes(KZemGeometry& geometry)
-    {
-        native::ReadShapes(*mFile, geometry, *this);
-        return true;
-    }
-    bool ReadShape(KZemShape& shape, KZemGeometry& geometry)
-    {
-        return native::ReadShape(*mFile, shape, geometry, *this);
-    }
-    KZemPatch::EPatchType ConvertPatchType() { return native::ReadPatchType(*mFile); }
-    void ReadCluster(KZemCluster& cluster) { native::ReadCluster(*mFile, cluster, *this); }
-    void ReadPose(KZemPose& pose) { native::ReadPose(*mFile, pose, *this); }
-    void ReadCache(KZemCache& cache) { native::ReadCache(*mFile, cache, *this); }
-    /// False when constraints aren't imported.
-    bool ReadConstraint(KZemConstraint& constraint)
-    {
-        return native::ReadConstraint(*mFile, constraint, *this);
-    }
-    void ReadCharacter(KZemCharacter& character) { native::ReadCharacter(*mFile, character, *this); }
-    void ReadCharacterGroup(KZemCharacter& character, ECharacterGroupId group)
-    {
-        native::ReadCharacterGroup(*mFile, character, group);
-    }
-    void ReadCharacterLink(KZemCharacter& character, ECharacterNodeId id)
-    {
-        native::ReadCharacterLink(*mFile, character, id);
-    }
-    /// False when the pose could not be read: the caller destroys it.
-    bool ReadCharacterPose(KZemCharacterPose& pose) { return native::ReadCharacterPose(*mFile, pose, *this); }
-    /// Makes the material.
-    KZemSurfaceMaterial* ReadMaterial(const char* name, const char* subType, KZemSurfaceMaterial* reference)
-    {
-        return native::ReadMaterial(*mFile, name, subType, reference, *this);
-    }
-    void ReadTexture(KZemTexture& texture) { native::ReadTexture(*mFile, texture, *this); }
-    void ReadVideo(KZemVideo& video) { native::ReadVideo(*mFile, video, *this, mExtractedImages); }
 
     KZemReaderZem7* const mReader;
 

@@ -69,11 +69,6 @@ public:
 
     // document_records.cpp
 
-    /// The document and those within it, depth first, each once.
-    static std::vector<KZemDocument*> GetDocumentList(KZemDocument& document)
-    {
-        return native::GetDocumentsWithin(document);
-    }
     /// The whole record "SceneInfo", into the open block.
     void WriteSceneInfo(KZemDocumentInfo& info);
     void WriteDocuments(KZemDocument& document);
@@ -85,39 +80,18 @@ public:
     /// Counts anew, and writes the section. Nothing for null.
     void WriteDefinitions(KZemDocument* document);
     void CollectTypeDefinitions(KZemDocument& document);
-    void AddTypeDefinition(const char* typeName, const kZemClassId& classId)
-    {
-        mDefinitions.AddType(typeName, classId);
-    }
-    void MarkTypeDefinitions() { mDefinitions.MarkTemplates(); }
-    const KTypeDefinition* FindTypeDefinition(const char* typeName) const
-    {
-        return mDefinitions.Find(typeName);
-    }
     void WritePropertyTemplate(kZemClassId classId);
-    bool IsGenericObject(const KZemObject& object) const { return mDefinitions.IsGeneric(object); }
 
     // object_order.cpp: which objects are written, and when.
 
     /// The members of the document and of those within it but for the root nodes of scenes, by increasing
     /// depth; equals keep their order, so that a reader lists them as they were.
     static native::KObjectList CollectObjectsByReferenceDepth(KZemDocument& document);
-    static bool WritesAttributes() { return native::WritesAttributes(); }
     /// The clones of what isn't read back are written whole.
     void WriteObjects(KZemDocument& document);
     void WriteSceneObjects(KZemScene& scene, const native::KObjectList& objects);
     void WriteDocumentObjects(const native::KObjectList& objects);
-    void WriteGeometryWeightedMaps(KZemDocument& document)
-    {
-        native::WriteGeometryWeightedMaps(*mFile, CollectObjectsByReferenceDepth(document), *this);
-    }
     void WriteProducerCameras(KZemScene& scene);
-    /// In the open block "PoseScene".
-    void WriteCharacterPoseScene(KZemCharacterPose& pose);
-    void WriteGenericObjects(const native::KObjectList& objects)
-    {
-        native::WriteGenericObjects(objects, mDefinitions, *this);
-    }
 
     // object_records.cpp: whole records. Each writes the header, opens the block, calls the body, and closes
     // both.
@@ -127,34 +101,11 @@ public:
     /// Opens the record and writes its values; the caller closes it. False, with nothing opened, for an empty
     /// type word or a null sub-type.
     bool WriteObjectHeader(KZemObject& object, const char* typeName, const char* subType);
-    bool WriteObjectHeaderWithTypeName(KZemObject& object, const char* typeName);
     void WriteRecord(KZemObject& object, const char* typeName, const char* subType,
                      const std::function<void()>& writeBody) override;
     void WriteModel(KZemNode& node);
-    void WriteMaterial(KZemSurfaceMaterial& material)
-    {
-        native::WriteMaterialRecord(*mFile, material, *this);
-    }
-    void WriteTexture(KZemTexture& texture) { native::WriteTextureRecord(*mFile, texture, *this); }
-    void WriteConstraint(KZemConstraint& constraint, const KZemScene& scene)
-    {
-        native::WriteConstraintRecord(*mFile, constraint, scene, *this);
-    }
     /// `WriteProperties`, then `native::WriteAttributeContent`.
     void WriteNodeAttribute(KZemNodeAttribute& attribute);
-
-    // surfaces_zem7.cpp: what follows the property block of a surface, in the open block. Always true.
-
-    bool WriteNurb(KZemNurb& nurb);
-    bool WriteNurbsSurface(KZemNurbsSurface& surface);
-    bool WriteNurbsCurve(KZemNurbsCurve& curve);
-    bool WritePatch(KZemPatch& patch);
-    bool WritePatchType(KZemPatch::EPatchType type);
-    bool WriteTrimNurbsSurface(KZemTrimNurbsSurface& surface);
-    bool WriteBoundary(KZemBoundary& boundary);
-    bool WriteShape(KZemShape& shape, const char* name, KZemGeometry& geometry);
-    /// In the open section "Version5".
-    void WriteShadowPlanes(KZemScene& scene);
 
     // connection_records.cpp
 
@@ -192,18 +143,6 @@ public:
     KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const override;
     bool RepeatsParentOffsets() const override { return false; }
     bool WritesSmoothingAsBools() const override { return false; }
-
-    // Bodies of geometry, in the open block of their record.
-
-    void WriteMesh(KZemMesh& mesh) { native::WriteMesh(*mFile, mesh, *this); }
-    void WriteControlPoints(const char* name, int count, const KZemVector4* points, const KZemXMatrix& pivot,
-                            bool withWeight)
-    {
-        native::WriteControlPoints(*mFile, name, count, points, pivot, withWeight, *this);
-    }
-    void WritePolygonVertexIndex(KZemMesh& mesh) { native::WritePolygonVertexIndex(*mFile, mesh, *this); }
-    void WriteMeshEdges(KZemMesh& mesh) { native::WriteMeshEdges(*mFile, mesh, *this); }
-    void WriteLayers(KZemGeometry& geometry) { native::WriteLayers(*mFile, geometry, *this); }
 
     KZemWriterZem7* const mWriter;
 

@@ -1,0 +1,535 @@
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <map>
+#include <set>
+#include <sstream>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/shading/assets/failing_assets.h"
+#include "tests/shading/textured_scene.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/property/connection_place.h"
+#include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/shading/assets/asset_path_serializer.h"
+#include "zemfilesdk/shading/assets/asset_reference_context.h"
+#include "zemfilesdk/shading/assets/memory_asset_library.h"
+
+using namespace zemsdk_vq_infra;
+using namespace quillmar::platform::assets;
+using P = IPropertyConstTable::IProperty;
+
+namespace {
+
+using Facts = std::map<std::string, std::string>;
+
+std::string NameOf(const KZemPropertyHandle& end)
+{
+    const KZemProperty property = end;
+    const KZemObject* owner = property.GetZemObject();
+    const std::string name = owner ? owner->GetName() : "?";
+    return end.IsRoot() ? name : name + "." + property.GetName().Buffer();
+}
+
+bool IsHolder(const KZemObject& object)
+{
+    return std::string(object.GetName()).find("QMARAssetReferences") != std::string::npos;
+}
+
+/// By the names of the members: their classes, sources in order, users and blend modes, and the values and
+/// flags of each property of an asset. A file keeps no order among members and among users.
+Facts Tell(KZemScene& scene)
+{
+    Facts facts;
+    for (int i = 0; KZemObject* object = scene.GetSrcObject(i); ++i) {
+        if (IsHolder(*object)) continue;
+        const std::string name = object->GetName();
+        facts[name] = object->GetRuntimeClassId().GetName();
+        std::set<std::string> users;
+        for (KZemPropertyHandle p = object->GetPropertyHandle(); p.Valid(); p = p.GetNextConnected()) {
+            for (int k = 0; k < p.GetSrcCount(nullptr); ++k)
+                facts[NameOf(p) + " <"] += " " + NameOf(p.GetSrc(nullptr, k));
+            for (int k = 0; k < p.GetDstCount(nullptr); ++k) {
+                const KZemPropertyHandle user = p.GetDst(nullptr, k);
+                if (KZemProperty(user).GetZemObject() == &scene) continue;
+                users.insert(NameOf(user));
+            }
+        }
+        for (const std::string& user : users) facts[name + " > " + user];
+        if (auto* stack = KZemCheckedCast<KZemLayeredTexture>(object)) {
+            for (int k = 0; k < stack->GetBlendModes().GetCount(); ++k)
+                facts[name + " modes"] += std::to_string(stack->GetBlendModes()[k]);
+        }
+        if (!object->FindProperty("BaseSchema").IsValid()) continue;
+        for (KZemProperty p = object->GetFirstProperty(); p.IsValid(); p = object->GetNextProperty(p)) {
+            const std::string key = name + "." + p.GetHierarchicalName().Buffer();
+            KString text;
+            p.Get(&text, eZemString);
+            facts[key] = p.GetPropertyDataType().GetName() + (std::string("=") + text.Buffer());
+            if (p.GetPropertyDataType() == DTBlob) {
+                const zemBlob blob = KZemGet<zemBlob>(p);
+                facts[key] += std::string(static_cast<const char*>(blob.Access()), size_t(blob.Size()));
+            }
+            if (p.GetVespariPropFlags()) facts[key + " flags"] = std::to_string(p.GetVespariPropFlags());
+            if (p.GetFlag(ZemPropertyFlags::eFlagP)) facts[key + " P"];
+        }
+    }
+    return facts;
+}
+
+/// What one has and the other hasn't, or has otherwise.
+std::vector<std::string> ListMissing(const Facts& expected, const Facts& actual)
+{
+    std::vector<std::string> missing;
+    for (const auto& [name, fact] : expected) {
+        const auto found = actual.find(name);
+        if (found == actual.end())
+            missing.push_back(name + ": " + fact);
+        else if (found->second != fact)
+            missing.push_back(name + ": " + fact + " | " + found->second);
+    }
+    return missing;
+}
+
+/// Every connection of the scene and of what is in it, in both directions, in order, with its type; the blend
+/// modes; and what the objects count of changes.
+std::vector<std::string> DumpConnections(KZemScene& scene)
+{
+    std::vector<KZemObject*> objects = {&scene};
+    for (int i = 0; KZemObject* object = scene.GetSrcObject(i); ++i) objects.push_back(object);
+    std::vector<std::string> lines;
+    for (KZemObject* object : objects) {
+        std::ostringstream out;
+        out << object->GetName() << ' ' << object->GetUpdateId();
+        for (KZemPropertyHandle p = object->GetPropertyHandle(); p.Valid(); p = p.GetNextConnected()) {
+            for (int k = 0; k < p.GetSrcCount(nullptr); ++k) {
+                const KZemPropertyHandle source = p.GetSrc(nullptr, k);
+                out << ' ' << p.GetName() << '<' << NameOf(source) << source.GetPage()
+                    << KZemConnectionPlace::Find(source, p).mType;
+            }
+            for (int k = 0; k < p.GetDstCount(nullptr); ++k)
+                out << " >" << NameOf(p.GetDst(nullptr, k)) << p.GetDst(nullptr, k).GetPage();
+        }
+        if (auto* stack = KZemCheckedCast<KZemLayeredTexture>(object)) {
+            for (int k = 0; k < stack->GetBlendModes().GetCount(); ++k)
+                out << ' ' << stack->GetBlendModes()[k];
+        }
+        lines.push_back(out.str());
+    }
+    return lines;
+}
+
+class AssetReferences : public ManagerFixture {
+protected:
+    AssetReferences()
+    {
+        platform.pathResolver()->addSearchPath("textures");
+        platform.AddSchema("Bitmap", "texture", {{"File", P::eUri}, {"Mask", P::eReference}});
+        platform.AddSchema("Paint", "materialappearance",
+                           {{"Bytes", P::eBinary},
+                            {"Text", P::eString, 0x1000 | P::eHasTexts, 1, "first"},
+                            {"Texts", P::eText, P::eList, 0},
+                            {"Files", P::eUri, P::eList, 0},
+                            {"On", P::eBoolean},
+                            {"Whole", P::eInteger},
+                            {"Wholes", P::eInteger, P::eList, 3},
+                            {"Choice", P::eChoice},
+                            {"Choices", P::eChoice, P::eList, 3},
+                            {"Width", P::eScalar, P::eDistance},
+                            {"Mass", P::eScalar},
+                            {"Number", P::eScalar},
+                            {"Vector", P::eScalar, 0, 3},
+                            {"Quadruple", P::eScalar, 0, 4},
+                            {"Matrix", P::eScalar, 0, 16},
+                            {"Numbers", P::eScalar, P::eList, 0},
+                            {"Tint", P::eColor},
+                            {"Tints", P::eColor, P::eList, 0},
+                            {"Fixed", P::eInteger, P::eReadOnly},
+                            {"Maps", P::eReferenceList}});
+        Use(&platform);
+    }
+    ~AssetReferences() override { Use(nullptr); }
+
+    void Use(IAssetLibraryManager* used)
+    {
+        KZemSdkManager::SetQMARAssetLibraryManager(used);
+        KZemSdkManager::SetQMARAssetLibraryRequest(used ? platform.GetLibraryRequest() : nullptr);
+    }
+
+    template <class T>
+    static KZemProperty Put(KZemObject* object, const char* name, const KZemDataType& type, const T& value)
+    {
+        KZemProperty property = KZemProperty::Create(object, name, type);
+        property.Set(&value, KZemTypeOf<T>::value);
+        return property;
+    }
+
+    template <class T>
+    T* Asset(const char* name, const char* schema)
+    {
+        T* object = T::Create(scene, name);
+        Put(object, "BaseSchema", DTString, KString(schema));
+        return object;
+    }
+
+    /// Assets that share others and refer to each other, between objects that are none.
+    void Build()
+    {
+        auto *red = Asset<KZemSurfaceMaterial>("red", "Paint"),
+             *blue = Asset<KZemSurfaceMaterial>("blue", "Paint");
+        auto *wood = Asset<KZemTexture>("wood", "Bitmap"), *dents = Asset<KZemTexture>("dents", "Bitmap");
+        KZemSurfacePhong* plain = builder.Material("plain");
+        KZemTexture* own = builder.Texture("own");
+        KZemMesh* mesh = builder.Mesh(2, {0, 2});
+        mesh->SetName("mesh");
+        KZemNode* first = builder.Node({mesh}, {red, plain, blue});
+        first->SetName("first");
+        builder.Node({mesh}, {blue, plain, red})->SetName("second");
+        FillValues(blue);
+
+        for (KZemTexture* map : {dents, wood}) {
+            KZemProperty::Create(red, "Maps", DTReference).ConnectSrcObject(map);
+        }
+        KZemProperty::Create(blue, "Maps", DTReference).ConnectSrcObject(wood);
+        // A circle, and something that the platform doesn't know.
+        KZemProperty mask = KZemProperty::Create(wood, "Mask", DTReference);
+        mask.ConnectSrcObject(red);
+        Put(&*wood, "File", DTXRefUri, zemURI(folder.Write("elsewhere/wood.png", "wood").c_str()));
+        Put(&*dents, "File", DTXRefUri, zemURI("http://example.org/dents.png"));
+        KZemProperty::Create(blue, "Maps", DTReference).ConnectSrcObject(own);
+        plain->GetDiffuseColor().ConnectSrcObject(wood);
+        plain->GetBump().ConnectSrcObject(builder.Stack({{dents, 3}, {own, 1}, {wood, 2}}));
+
+        // A texture of a node is found by its place there.
+        auto* decal = Asset<KZemTexture>("decal", "Bitmap");
+        first->ConnectSrcObject(decal);
+        KZemProperty::Create(red, "Maps", DTReference).ConnectSrcObject(decal);
+    }
+
+    void FillValues(KZemObject* paint)
+    {
+        zemStringList texts;
+        for (const char* text : {"a", "", "wöod"}) texts.Add(text);
+        zemIntegerList wholes;
+        for (const int whole : {5, 4, 3, 2, 1}) wholes.Add(whole);
+        zemScalarList numbers;
+        for (const double number : {0.1, -2e300}) numbers.Add(number);
+        zemColor4List tints;
+        tints.Add({0.1, 2, 3, 0.5});
+        zemVectorTemplate4<zemVectorTemplate4<double>> matrix;
+        for (int i = 0; i < 16; ++i) matrix[i / 4][i % 4] = i + 0.5;
+
+        Put(paint, "Bytes", DTBlob, zemBlob("b\0x", 3));
+        Put(paint, "Text", DTString, KString("text"));
+        Put(paint, "Texts", DTStringList, texts);
+        Put(paint, "Files", DTXRefUri, zemURI("a.png|b.png"));
+        Put(paint, "On", DTBool, true);
+        Put(paint, "Whole", DTInteger, -7);
+        Put(paint, "Wholes", DTIntegerList, wholes);
+        Put(paint, "Choice", DTEnum, 2);
+        Put(paint, "Choices", DTIntegerList, wholes);
+        Put(paint, "Width", DTDistance, zemDistance(2.5, "inch"));
+        Put(paint, "Mass", DTDouble2, zemVectorTemplate2<double>(80, 12345));
+        Put(paint, "Number", DTDouble, 0.1);
+        Put(paint, "Vector", DTDouble3, zemVectorTemplate3<double>(1, 2, 3));
+        Put(paint, "Quadruple", DTDouble4, zemVectorTemplate4<double>(1, 2, 3, 4));
+        Put(paint, "Matrix", DTDouble44, matrix);
+        Put(paint, "Numbers", DTScalarList, numbers);
+        Put(paint, "Tint", DTColor4, zemVectorTemplate4<double>(0.25, 0.5, 0.75, 1));
+        Put(paint, "Tints", DTColor4List, tints);
+        Put(paint, "Fixed", DTInteger, 9);
+        Put(paint, "Unknown", DTInteger, 9);
+        const KZemProperty maps = KZemProperty::Create(paint, "Maps", DTReference);
+        const bool off = false;
+        KZemProperty::Create(maps, "connectionEnabled", DTBool).Set(&off, eZemBool);
+    }
+
+    bool Save(KZemScene* saved, const char* name = "scene.zem")
+    {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(
+            manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
+        const bool isWritten = exporter->Initialize((folder / name).c_str()) && exporter->Export(saved);
+        exporter->Destroy();
+        return isWritten;
+    }
+
+    KZemScene* Load(const char* name = "scene.zem")
+    {
+        KZemScene* loaded = KZemScene::Create(manager, "");
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        EXPECT_TRUE(importer->Initialize((folder / name).c_str()) && importer->Import(loaded));
+        error = importer->GetLastErrorID();
+        importer->Destroy();
+        return loaded;
+    }
+
+    static KZemObject* Find(KZemScene* in, const char* name) { return in->FindSrcObject(name); }
+
+    TemporaryFolder folder;
+    KZemMemoryAssetLibraryManager platform{(folder / "project").c_str()};
+    TexturedScene builder{manager};
+    KZemScene* const scene = builder.scene;
+    int error = 0;
+};
+
+TEST_F(AssetReferences, SceneComesBackEqualTwice)
+{
+    Build();
+    const Facts before = Tell(*scene);
+    ASSERT_TRUE(Save(scene));
+    KZemScene* once = Load();
+    EXPECT_EQ(error, KZemIO::eNoError);
+    const Facts after = Tell(*once);
+    // The platform sets the length of a list of choices, and has its own idea of what is fixed.
+    EXPECT_THAT(ListMissing(before, after),
+                testing::ElementsAre("blue.Choices: IntegerList=:5:4:3:2:1 | IntegerList=:5:4:3",
+                                     "blue.Fixed: Integer=9 | Integer=0", "blue.Unknown: Integer=9"));
+    EXPECT_EQ(after.at("blue.Width flags"), "1024");
+    EXPECT_EQ(after.count("blue.Text P"), 1u);
+    ASSERT_TRUE(Save(once, "again.zem"));
+    const Facts again = Tell(*Load("again.zem"));
+    EXPECT_THAT(ListMissing(after, again), testing::IsEmpty());
+    EXPECT_THAT(ListMissing(again, after), testing::IsEmpty());
+}
+
+TEST_F(AssetReferences, SceneStaysWhateverFails)
+{
+    Build();
+    FailingAssets failing(platform);
+    Use(&failing);
+    ASSERT_TRUE(Save(scene));
+    const auto before = DumpConnections(*scene);
+    const int objectCount = CountLiving<KZemObject>();
+    int call = 1;
+    for (bool hasFailed = true; hasFailed; ++call) {
+        failing.FailAt(call);
+        KZemAssetReferenceContext context(*manager);
+        const bool isDone = context.WriteAssetReferences(scene);
+        hasFailed = failing.HasFailed();
+        // Only what is given up at the end may fail unheard.
+        EXPECT_TRUE(isDone || hasFailed);
+        EXPECT_TRUE(isDone || DumpConnections(*scene) == before) << call;
+        EXPECT_EQ(failing.CountHeld(), 0) << call;
+        context.RestoreAfterWrite(scene);
+        ASSERT_THAT(DumpConnections(*scene), testing::ContainerEq(before)) << call;
+        ASSERT_EQ(CountLiving<KZemObject>(), objectCount) << call;
+    }
+    EXPECT_GT(call, 100);
+    failing.FailAt(20);
+    EXPECT_FALSE(Save(scene));
+}
+
+TEST_F(AssetReferences, SceneWithoutAPlatformLosesNothing)
+{
+    Build();
+    ASSERT_TRUE(Save(scene));
+    const Facts whole = Tell(*Load());
+    Use(nullptr);
+    KZemScene* poor = Load();
+    EXPECT_NE(Find(poor, "ProxyObject_red"), nullptr);
+    // The platform is back, but the scene still needs the library that it came with.
+    Use(&platform);
+    ASSERT_TRUE(Save(poor, "poor.zem"));
+    const Facts restored = Tell(*Load("poor.zem"));
+    EXPECT_THAT(ListMissing(whole, restored), testing::IsEmpty());
+    EXPECT_THAT(ListMissing(restored, whole), testing::IsEmpty());
+}
+
+TEST_F(AssetReferences, NestedDocumentKeepsTheLibraryOfItsProxies)
+{
+    KZemDocument* shelf = KZemDocument::Create(scene, "shelf");
+    KZemTexture* wood = KZemTexture::Create(shelf, "wood");
+    Put(wood, "BaseSchema", DTString, KString("Bitmap"));
+    ASSERT_TRUE(Save(scene));
+    Use(nullptr);
+    KZemScene* poor = Load();
+    Use(&platform);
+    ASSERT_TRUE(Save(poor));
+    KZemObject* loadedShelf = Find(Load(), "shelf");
+    ASSERT_NE(loadedShelf, nullptr);
+    EXPECT_NE(loadedShelf->FindSrcObject(KZemTexture::ClassId, "wood"), nullptr);
+}
+
+TEST_F(AssetReferences, ReadGivesAllAssetsOrNone)
+{
+    Build();
+    ASSERT_TRUE(Save(scene));
+    const Facts whole = Tell(*Load());
+    FailingAssets failing(platform);
+    KZemScene* poor = nullptr;
+    std::vector<std::string> before;
+    int objectCount = 0, call = 1;
+    for (bool hasFailed = true; hasFailed; ++call) {
+        if (!poor) {
+            Use(nullptr);
+            poor = Load();
+            Use(&failing);
+            before = DumpConnections(*poor);
+            objectCount = CountLiving<KZemObject>();
+        }
+        failing.FailAt(call);
+        const bool isRead = KZemAssetReferenceContext(*manager).ReadAssetReferences(poor);
+        hasFailed = failing.HasFailed();
+        EXPECT_EQ(failing.CountHeld(), 0) << call;
+        if (isRead) {
+            // What is only given up may fail unheard.
+            ASSERT_THAT(ListMissing(whole, Tell(*poor)), testing::IsEmpty()) << call;
+            std::exchange(poor, nullptr)->Destroy();
+            continue;
+        }
+        ASSERT_TRUE(hasFailed);
+        ASSERT_THAT(DumpConnections(*poor), testing::ContainerEq(before)) << call;
+        ASSERT_EQ(CountLiving<KZemObject>(), objectCount) << call;
+    }
+    EXPECT_GT(call, 100);
+}
+
+TEST_F(AssetReferences, ImporterTellsOfADamagedLibrary)
+{
+    Build();
+    ASSERT_TRUE(Save(scene));
+    Use(nullptr);
+    KZemScene* damaged = Load();
+    Put(Find(damaged, "QMARAssetReferencesVersion3.0"), "QMARAssetReferencesBlobVersion3.0", DTBlob,
+        zemBlob("no library", 10));
+    ASSERT_TRUE(Save(damaged));
+    Use(&platform);
+    KZemScene* loaded = Load();
+    EXPECT_NE(error, KZemIO::eNoError);
+    EXPECT_NE(Find(loaded, "ProxyObject_red"), nullptr);
+    EXPECT_EQ(
+        KZemGet<zemBlob>(
+            Find(loaded, "QMARAssetReferencesVersion3.0")->FindProperty("QMARAssetReferencesBlobVersion3.0")),
+        zemBlob("no library", 10));
+}
+
+TEST_F(AssetReferences, LibraryIsNoProxyWhateverTheFileSays)
+{
+    Asset<KZemTexture>("wood", "Bitmap");
+    ASSERT_TRUE(Save(scene));
+    Use(nullptr);
+    KZemScene* loaded = Load();
+    Use(&platform);
+    const KString id =
+        KZemGet<KString>(Find(loaded, "ProxyObject_wood")->FindProperty("QMARAssetReferenceID"));
+    Put(Find(loaded, "QMARAssetReferencesVersion3.0"), "QMARAssetReferenceID", DTString, id);
+    const int objectCount = CountLiving<KZemObject>();
+    EXPECT_TRUE(KZemAssetReferenceContext(*manager).ReadAssetReferences(loaded));
+    EXPECT_NE(Find(loaded, "wood"), nullptr);
+    EXPECT_EQ(Find(loaded, "QMARAssetReferencesVersion3.0"), nullptr);
+    // The asset for its proxy, and the library gone.
+    EXPECT_EQ(CountLiving<KZemObject>(), objectCount - 1);
+}
+
+TEST_F(AssetReferences, AssetOfAnUnknownClassWaitsForIt)
+{
+    platform.AddSchema("Tree", "RPCGeometry", {{"Height", P::eInteger}});
+    Put(Asset<KZemObject>("tree", "Tree"), "Height", DTInteger, 12);
+    Asset<KZemTexture>("bark", "Bitmap");
+    ASSERT_TRUE(Save(scene));
+    KZemScene* loaded = Load();
+    EXPECT_NE(Find(loaded, "ProxyObject_tree"), nullptr);
+    EXPECT_NE(Find(loaded, "bark"), nullptr);
+    ASSERT_TRUE(Save(loaded));
+
+    manager->Internal_RegisterZemClass("RPCGeometry", KZemObject::ClassId, nullptr);
+    loaded = Load();
+    EXPECT_EQ(Find(loaded, "ProxyObject_tree"), nullptr);
+    KZemObject* tree = Find(loaded, "tree");
+    ASSERT_NE(tree, nullptr);
+    EXPECT_EQ(KZemGet<int>(tree->FindProperty("Height")), 12);
+    const KZemProperty type = tree->FindProperty("assettype");
+    EXPECT_EQ(KZemGet<KString>(type), "RPCGeometry");
+    EXPECT_TRUE(type.GetFlag(ZemPropertyFlags::eFlagL));
+}
+
+TEST_F(AssetReferences, FilesTravelInsideTheLibrary)
+{
+    const std::string file = folder.Write("elsewhere/wood.png", "wood");
+    for (const char* name : {"wood", "same"})
+        Put(Asset<KZemTexture>(name, "Bitmap"), "File", DTXRefUri, zemURI(file.c_str()));
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Embed_Asset_Extern", true);
+    ASSERT_TRUE(Save(scene));
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Embed_Asset_Extern", false);
+    std::filesystem::remove(file);
+    KZemScene* loaded = Load();
+    for (const char* name : {"wood", "same"}) {
+        const KString path = KZemGet<zemURI>(Find(loaded, name)->FindProperty("File")).ConvertToFileName();
+        EXPECT_EQ(path, (folder / "scene.zmf/wood.png").c_str());
+    }
+    EXPECT_EQ(folder.Read("scene.zmf/wood.png"), "wood");
+}
+
+TEST_F(AssetReferences, OnlyWhatFeedsAssetsAloneLeavesTheDocument)
+{
+    auto* paint = Asset<KZemSurfaceMaterial>("paint", "Paint");
+    KZemTexture *alone = builder.Texture("alone"), *behind = builder.Texture("behind");
+    KZemTexture *shared = builder.Texture("shared"), *below = builder.Texture("below");
+    paint->ConnectSrcObject(alone);
+    alone->ConnectSrcObject(behind);
+    paint->ConnectSrcObject(shared);
+    shared->ConnectSrcObject(below);
+    builder.Material("plain")->GetDiffuseColor().ConnectSrcObject(shared);
+    const auto before = DumpConnections(*scene);
+
+    KZemAssetReferenceContext context(*manager);
+    ASSERT_TRUE(context.WriteAssetReferences(scene));
+    for (const auto& [object, stays] : std::map<KZemObject*, bool>{
+             {paint, false}, {alone, false}, {behind, false}, {shared, true}, {below, true}}) {
+        EXPECT_EQ(scene->IsMember(object), stays) << object->GetName();
+    }
+    context.RestoreAfterWrite(scene);
+    EXPECT_EQ(DumpConnections(*scene), before);
+}
+
+TEST_F(AssetReferences, OlderLibraryIsReplaced)
+{
+    constexpr char kCurrent[] = "QMARAssetReferencesVersion3.0", kLegacy[] = "QMARAssetReferences";
+    for (const char* name : {kCurrent, kLegacy}) scene->AddRootMember(KZemObject::Create(scene, name));
+    Asset<KZemTexture>("wood", "Bitmap");
+    for (const bool hasLegacy : {true, false}) {
+        if (!hasLegacy) KZemProperty::Create(scene, "OOP", DTBool);
+        KZemAssetReferenceContext context(*manager);
+        ASSERT_TRUE(context.WriteAssetReferences(scene));
+        for (const char* name : {kCurrent, kLegacy}) {
+            KZemObject* holder = Find(scene, name);
+            ASSERT_EQ(holder != nullptr, hasLegacy || name == kCurrent);
+            EXPECT_TRUE(!holder || scene->IsRootMember(holder));
+            EXPECT_TRUE(!holder || holder->GetFirstProperty().IsValid());
+        }
+        context.RestoreAfterWrite(scene);
+        for (const char* name : {kCurrent, kLegacy}) EXPECT_EQ(Find(scene, name), nullptr);
+    }
+}
+
+TEST_F(AssetReferences, PathsAreStoredFromTheSearchFolders)
+{
+    const std::string project = folder / "project";
+    platform.pathResolver()->addSearchPath("more");
+    for (const char* file : {"project/textures/a/wood.png", "project/more/oak.png", "elsewhere/x.png"})
+        folder.Write(file);
+    const struct {
+        std::string path, stored;
+    } cases[] = {
+        {project + "/more/oak.png", "oak.png"},
+        {"file://" + project + "/more/oak.png", "oak.png"},
+        {"a/wood.png", "a/wood.png"},
+        {folder / "elsewhere/x.png", folder / "elsewhere/x.png"},
+        {project + "/missing.png", project + "/missing.png"},
+        {"missing.png", "missing.png"},
+        {"http://example.org/x.png", "http://example.org/x.png"},
+    };
+    KZem7AssetPathSerializer serializer(platform);
+    for (const auto& c : cases) {
+        UTF8String stored;
+        serializer.serializePath(UTF8String(c.path.c_str()), stored);
+        EXPECT_STREQ(stored.value(), c.stored.c_str()) << c.path;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,122 @@
+#include "tests/fileio/disk_limit.h"
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/native/record_fixture.h"
+#include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/zemioplugins/native/binary_data_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class BinaryData : public RecordFixture {
+protected:
+    std::string StoreFile(bool binary, const std::string& content)
+    {
+        KZemFile source;
+        EXPECT_TRUE(source.Open(folder.Write("source", content).c_str(), "rb"));
+        return Store(binary, [&](KZem& file) {
+            const native::KWriteRecord record(file, "Content");
+            KZemBinaryFileReader chunks(source);
+            EXPECT_TRUE(native::WriteBinaryData(file, chunks));
+        });
+    }
+
+    bool ReadContent(KZem& file, KZemBinaryTarget& target)
+    {
+        const native::KReadRecord record(file, "Content");
+        return native::ReadBinaryData(file, target, readerError);
+    }
+
+    TemporaryFolder folder;
+};
+
+TEST_F(BinaryData, FilesOfAnyLengthComeBack)
+{
+    for (const size_t size : {0, 1, 0x80000, 0x100001}) {
+        std::string content(size, 0);
+        for (size_t i = 0; i < size; ++i) content[i] = char(i % 251);
+        for (const bool binary : {true, false}) {
+            KZemBinaryFileTarget target((folder / "new/copy").c_str());
+            Load(StoreFile(binary, content), [&](KZem& file) { EXPECT_TRUE(ReadContent(file, target)); });
+            EXPECT_TRUE(folder.Has("new/copy") && folder.Read("new/copy") == content)
+                << size << " " << binary;
+        }
+    }
+}
+
+TEST_F(BinaryData, EndsWithWhatIsThere)
+{
+    const struct {
+        const char* content;
+        std::string bytes;
+        int fileError, readerError;
+    } cases[] = {
+        {"2000000000 {\nBinaryData: \"YWJj\"\n}", "abc", -1, -1},
+        {"5 {\nBinaryData: \"YWJj\"\nBinaryData: \"ZGVm\",\"\"\n}", "abcde", -1, -1},
+        {"3", "", -1, -1},
+        {"-1 {\n}", "", KZem::eOutOfDiskSpace, KZemReader::eFileNotCreated},
+        {"6 {\nBinaryData: \"YWJj\",\"\"\n}", "abc", KZem::eFileCorrupted, KZemReader::eFileCorrupted},
+    };
+    for (const auto& c : cases) {
+        readerError.ClearLastError();
+        KZemBinaryBlobTarget target;
+        const int error = LoadText(std::string("Content: ") + c.content + "\nNext: 7", [&](KZem& file) {
+            EXPECT_EQ(ReadContent(file, target), c.fileError < 0) << c.content;
+            EXPECT_EQ(file.FieldReadI("Next", 0), 7) << c.content;
+        });
+        EXPECT_EQ(error, c.fileError) << c.content;
+        EXPECT_EQ(readerError.GetLastErrorID(), c.readerError) << c.content;
+        EXPECT_TRUE(target.GetBlob() == zemBlob(c.bytes.data(), int(c.bytes.size()))) << c.content;
+    }
+}
+
+TEST_F(BinaryData, AFullDiskIsNoSuccess)
+{
+    const std::string bytes = StoreFile(true, std::string(100, 'x'));
+    KZemBinaryFileTarget target((folder / "copy").c_str());
+    bool read = true;
+    {
+        const DiskLimit limit(10);
+        Load(bytes, [&](KZem& file) { read = ReadContent(file, target); });
+    }
+    EXPECT_FALSE(read);
+    EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileNotCreated);
+}
+
+TEST_F(BinaryData, AFileThatShrankIsNoSuccess)
+{
+    KZemFile source;
+    ASSERT_TRUE(source.Open(folder.Write("source", std::string(100000, 'x')).c_str(), "rb"));
+    KZemBinaryFileReader chunks(source);
+    folder.Write("source", "x");
+    Store(true, [&](KZem& file) {
+        const native::KWriteRecord record(file, "Content");
+        EXPECT_FALSE(native::WriteBinaryData(file, chunks));
+    });
+}
+
+using Numbers = RecordFixture;
+
+TEST_F(Numbers, ArraysAndSingleValuesReadAlike)
+{
+    const double points[] = {1, 2, 9, 3.5, 4, 9};
+    for (const bool binary : {true, false}) {
+        const std::string bytes = Store(binary, [&](KZem& file) {
+            native::WriteNumberRecord(file, writer, "Points", points, 2, 2, 3 * sizeof(double));
+            native::WriteNumberRecord(file, writer, "Points", points, 0);
+            const double singles[] = {1, 2, 3.5, 4};
+            file.FieldWriteDn("Points", singles, 4);
+        });
+        Load(bytes, [&](KZem& file) {
+            EXPECT_EQ(file.FieldGetInstanceCount("Points"), 2);
+            while (const native::KReadRecord record{file, "Points"}) {
+                std::vector<double> read(5, -1);
+                native::ReadFixedArray(file, 5, read.data());
+                EXPECT_THAT(read, testing::ElementsAre(1, 2, 3.5, 4, 0)) << binary;
+            }
+        });
+    }
+}
+
+}  // namespace

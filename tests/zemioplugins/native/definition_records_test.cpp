@@ -1,0 +1,154 @@
+#include "tests/zemioplugins/native/record_fixture.h"
+#include "zemfilesdk/animation/anim_layer.h"
+#include "zemfilesdk/core/document.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+class Definitions : public RecordFixture {
+protected:
+    KZemObject* Add(KZemDocument* to, const char* className)
+    {
+        KZemObject* object = Make(className);
+        to->ConnectSrcObject(object);
+        return object;
+    }
+
+    /// The total, then for each type its word, its count and the class of its template.
+    std::vector<std::string> Describe()
+    {
+        std::vector<std::string> lines;
+        Load(Store(true, [&](KZem&) { writer.WriteDefinitions(document); }), [&](KZem& file) {
+            const native::KReadBlock section(file, "Definitions");
+            lines.push_back(std::to_string(file.FieldReadI("Count", -1)));
+            while (const native::KReadRecord record{file, "ObjectType"}) {
+                lines.emplace_back(file.FieldReadS());
+                const native::KReadBlock block(file);
+                lines.back() += " " + std::to_string(file.FieldReadI("Count", -1));
+                lines.back() += std::string(" ") + file.FieldReadS("PropertyTemplate", "-");
+            }
+        });
+        return lines;
+    }
+
+    KZemDocument* document = KZemDocument::Create(manager, "");
+};
+
+TEST_F(Definitions, CountByTypeWordInTheOrderOfTheObjects)
+{
+    writer.mRootNode = Add(document, "KZemCache");
+    Add(document, "KZemCluster");
+    KZemDocument* nested = KZemDocument::Create(document, "nested");
+    KZemAnimLayer::Create(nested, "");
+    Add(document, "KZemEnvironment");
+    Add(document, "KZemEnvironment")->SetObjectFlags(KZemObject::eObjectNotSaved, true);
+    KZemAnimLayer::Create(document, "");
+
+    const auto expected =
+        ElementsAre("4", testing::StartsWith("SubDeformer 1"), "AnimationLayer 2 KZemAnimLayer",
+                    "KZemEnvironment 1 -", "Deformer 0 -");
+    EXPECT_THAT(Describe(), expected);
+    EXPECT_THAT(Describe(), expected);
+}
+
+TEST_F(Definitions, TheOwnClassDecidesWhatIsGeneric)
+{
+    manager->Internal_RegisterZemClass("Deformer_Odd", KZemObject::ClassId, nullptr, "Deformer", "Odd");
+    KZemObject* skin = Add(document, "KZemSkin");
+    KZemObject* odd = Add(document, "Deformer_Odd");
+    KZemObject* hidden = Add(document, "Deformer_Odd");
+    hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
+    EXPECT_THAT(Describe(), ElementsAre("2", testing::StartsWith("Deformer 2")));
+    EXPECT_FALSE(writer.mDefinitions.IsGeneric(*skin));
+    EXPECT_TRUE(writer.mDefinitions.IsGeneric(*odd));
+    EXPECT_FALSE(writer.mDefinitions.IsGeneric(*hidden));
+}
+
+TEST_F(Definitions, TheFirstTemplateOfAClassGivesWhatAnObjectHasNotSet)
+{
+    const std::string text = R"(Definitions: {
+        ObjectType: "AnimationLayer" {
+            PropertyTemplate: "Unheard of" {
+            }
+            PropertyTemplate: "KZemAnimLayer" {
+                Properties70: {
+                    P: "Weight", "Number", "", "A", 40
+                    P: "Mute", "bool", "", "L", 1
+                    P: "Group", "Compound", "", ""
+                    P: "Group|Size", "int", "", "U", 3
+                }
+            }
+            PropertyTemplate: "KZemAnimLayer" {
+                Properties70: {
+                    P: "Solo", "bool", "", "", 1
+                }
+            }
+        }
+        ObjectType: "Bare"
+        ObjectType: "AnimationLayer" {
+            PropertyTemplate: "KZemDocument" {
+            }
+        }
+    })";
+    KZemReaderZem7Impl::KTypeNames names;
+    LoadText(text, [&](KZem&) { EXPECT_TRUE(reader.ReadDefinitions(names)); });
+    EXPECT_THAT(names, ElementsAre(KString("AnimationLayer"), KString("Bare")));
+    EXPECT_FALSE(reader.mTemplates.ApplyTo(document));
+
+    KZemAnimLayer* layer = KZemAnimLayer::Create(manager, "");
+    layer->mWeight.Set(70);
+    ASSERT_TRUE(reader.mTemplates.ApplyTo(layer));
+    reader.mTemplates.Clear();
+    EXPECT_EQ(KZemAnimLayer::ClassId.GetInstanceRef(), 1);
+
+    EXPECT_EQ(layer->mWeight.Get(), 70);
+    EXPECT_TRUE(layer->mMute.Get());
+    EXPECT_TRUE(layer->mMute.GetFlag(ZemPropertyFlags::eFlagL));
+    EXPECT_FALSE(layer->mSolo.Get());
+    int size = 0;
+    layer->FindPropertyHierarchical("Group|Size").Get(&size, eZemInteger);
+    EXPECT_EQ(size, 3);
+    EXPECT_FALSE(KZemAnimLayer::Create(manager, "")->mMute.Get());
+}
+
+TEST_F(Definitions, ACloneFollowsItsOriginalAndNotTheTemplate)
+{
+    KZemAnimLayer* model = KZemAnimLayer::Create(manager, "");
+    model->mMute.Set(true);
+    reader.mTemplates.Add(KZemAnimLayer::ClassId, model);
+
+    KZemAnimLayer* original = KZemAnimLayer::Create(manager, "");
+    reader.ApplyTemplate(*original);
+    ASSERT_TRUE(original->mMute.Get());
+    original->mMute.Set(false);
+    reader.mIdsByObject[original] = 1;
+
+    KZemAnimLayer* clone = KZemAnimLayer::CreateForClone(manager, "", original);
+    reader.ApplyTemplate(*clone);
+    EXPECT_FALSE(clone->mMute.Get());
+}
+
+TEST_F(Definitions, ATemplateMayNameAnyClassAndLeavesNothingBehind)
+{
+    const auto countObjects = [&] {
+        int count = 0;
+        for (kZemClassId id = manager->GetNextZemClass({}); id; id = manager->GetNextZemClass(id))
+            count += id.GetInstanceRef();
+        return count;
+    };
+    std::string text = "Definitions: {\nObjectType: \"Any\" {\n";
+    for (kZemClassId id = manager->GetNextZemClass({}); id; id = manager->GetNextZemClass(id))
+        text += std::string("PropertyTemplate: \"") + id.GetName() + "\" {\n}\n";
+
+    const int before = countObjects();
+    KZemReaderZem7Impl::KTypeNames names;
+    LoadText(text + "}\n}", [&](KZem&) { reader.ReadDefinitions(names); });
+    EXPECT_GT(countObjects(), before);
+    reader.mTemplates.Clear();
+    EXPECT_EQ(countObjects(), before);
+}
+
+}  // namespace

@@ -1,0 +1,387 @@
+#include <random>
+
+#include "tests/geometry/tagged_mesh.h"
+#include "tests/zemioplugins/native/record_fixture.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
+
+using namespace tagged_mesh;
+using Ints = std::vector<int>;
+using Texts = std::vector<std::string>;
+
+namespace {
+
+class MeshRecords : public RecordFixture {
+protected:
+    std::string Save(KZemMesh& from, bool binary = true)
+    {
+        return Store(binary, [&](KZem& file) { native::WriteMesh(file, from, writer); });
+    }
+
+    KZemMesh* Travel(KZemMesh& from, bool binary = true, KZemMesh* to = nullptr)
+    {
+        if (!to) to = KZemMesh::Create(manager, "");
+        EXPECT_EQ(Load(Save(from, binary), [&](KZem& file) { native::ReadMesh(file, *to, reader); }), -1);
+        return to;
+    }
+
+    KZemMesh* Parse(const std::string& records)
+    {
+        KZemMesh* read = KZemMesh::Create(manager, "");
+        LoadText(records, [&](KZem& file) { native::ReadMesh(file, *read, reader); });
+        return read;
+    }
+
+    /// Each entry of each "Layer" record that the mesh gets, without the start that all types share.
+    Texts Entries()
+    {
+        Texts entries;
+        Load(Save(*mesh), [&](KZem& file) {
+            while (const native::KReadRecord record{file, "Layer"}) {
+                const std::string number = std::to_string(file.FieldReadI());
+                const native::KReadBlock block(file);
+                while (const native::KReadBlock entry{file, "LayerElement"}) {
+                    entries.push_back(number + " " +
+                                      (file.FieldReadC("Type", "") + std::strlen("LayerElement")));
+                    entries.back() += " " + std::to_string(file.FieldReadI("TypedIndex", -1));
+                }
+            }
+        });
+        return entries;
+    }
+
+    Element* Add(int layer, Type type, int reference, bool isUV = false, int mapping = Element::eByPolygon)
+    {
+        Element* element = mesh->GetOrCreateLayer(layer)->CreateLayerElementOfType(type, isUV);
+        element->SetMappingMode(Element::EMappingMode(mapping));
+        element->SetReferenceMode(Element::EReferenceMode(reference));
+        return element;
+    }
+
+    static std::string Entry(int layer, const std::string& type, int typedIndex)
+    {
+        return "Layer: " + std::to_string(layer) + " {\nLayerElement: {\nType: \"LayerElement" + type +
+               "\"\nTypedIndex: " + std::to_string(typedIndex) + "\n}\n}\n";
+    }
+
+    KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2, 3}, {4, 5, 0}});
+};
+
+TEST_F(MeshRecords, PointsGoOutThroughThePivotAndPolygonsEndInAComplement)
+{
+    KZemXMatrix pivot;
+    pivot.SetT(KZemVector4(10, 0, 0));
+    mesh->SetPivot(pivot);
+    Load(Save(*mesh), [](KZem& file) {
+        EXPECT_FALSE(native::KReadRecord(file, "Edges"));
+        EXPECT_FALSE(native::KReadRecord(file, "Smoothness"));
+        EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 124);
+        const native::KReadRecord record(file, "PolygonVertexIndex");
+        const auto entries = native::ReadNumbers<int>(file);
+        EXPECT_EQ(Ints(entries.begin(), entries.end()), (Ints{0, 1, 2, -4, 4, 5, -1}));
+    });
+    EXPECT_EQ(Travel(*mesh)->GetControlPoints()[2], KZemVector4(12, 2, 4, 0));
+
+    const KZemVector4 point(1, 2, 3, 0.5);
+    Load(Store(
+             true,
+             [&](KZem& file) { native::WriteControlPoints(file, "Points", 1, &point, pivot, true, writer); }),
+         [](KZem& file) {
+             const native::KReadRecord record(file, "Points");
+             const auto numbers = native::ReadNumbers<double>(file);
+             EXPECT_EQ(std::vector<double>(numbers.begin(), numbers.end()),
+                       (std::vector<double>{11, 2, 3, 0.5}));
+         });
+
+    mesh->InitControlPoints(0);
+    Load(Save(*mesh), [](KZem& file) { EXPECT_EQ(file.FieldReadI("GeometryVersion", 0), 0); });
+}
+
+TEST_F(MeshRecords, DirectionsGoOutThroughThePivotToo)
+{
+    mesh = MakeMesh(manager, 3, {{0, 1, 2}});
+    KZemShape* shape = KZemShape::Create(manager, "");
+    KZemGeometryBase* const owners[] = {mesh, shape};
+    for (KZemGeometryBase* owner : owners) {
+        owner->InitControlPoints(3);
+        owner->InitNormals();
+        for (int i = 0; i < 3; ++i) owner->SetControlPointNormalAt({1, 1, 0}, i);
+    }
+    shape->SetControlPointAt({9, 9, 9}, {0, 1, 0}, 1);
+    mesh->AddShape(shape, "Smile");
+    Add(0, Type::eTangent, Element::eDirect, false, Element::eByControlPoint);
+    mesh->GetLayer(0)->GetTangents()->GetDirectArray().Add({1, 0, 0});
+    mesh->SetPivot(KZemXMatrix({5, 0, 0}, {0, 0, 90}, {1, 1, 4}));
+
+    KZemMesh* read = Travel(*mesh);
+    Load(Save(*mesh), [&](KZem& file) { native::ReadShapes(file, *read, reader); });
+    ASSERT_EQ(read->GetShapeCount(), 1);
+    EXPECT_EQ(read->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(2), KZemVector4(-1, 1, 0));
+    EXPECT_EQ(read->GetLayer(0)->GetTangents()->GetDirectArray().GetAt(0), KZemVector4(0, 1, 0));
+    EXPECT_EQ(read->GetShape(0)->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1), KZemVector4(-1, 0, 0));
+}
+
+TEST_F(MeshRecords, WhatIsReadIndexesNothingThatIsMissing)
+{
+    const struct {
+        const char* records;
+        int points;
+        Polygons polygons;
+        Ints edges;
+    } cases[] = {
+        {"Edges: 0,1", 2, {}, {}},
+        {"PolygonVertexIndex: 0,1,1", 2, {{0, 1, 1}}, {}},
+        {"PolygonVertexIndex: 0,1,-3,3,4\nEdges: 4,5,-1,2", 5, {{0, 1, 2}, {3, 4}}, {4, 0, 0, 2}},
+        {"PolygonVertexIndex: 2,4,2147483647,-2147483648", 3, {{2, 0, 0, 0}}, {}},
+    };
+    for (const auto& c : cases) {
+        const KZemMesh* read = Parse(std::string("Vertices: 1,2,3,4,5,6,7\n") + c.records);
+        EXPECT_EQ(read->GetControlPointsCount(), c.points) << c.records;
+        EXPECT_EQ(PolygonsOf(*read), c.polygons);
+        EXPECT_EQ(EdgesOf(*read), c.edges);
+        EXPECT_EQ(read->GetLayerCount(), c.polygons.empty() ? 0 : 1);
+    }
+}
+
+TEST_F(MeshRecords, EveryValueComesBackOnItsComponent)
+{
+    // Materials, textures and groups travel as indices alone, visibility as values alone.
+    const auto travels = [](int type, bool isUV, const Element& element) {
+        if (type == Element::eSmoothing) return element.GetMappingMode() >= Element::eByPolygon;
+        if (type == Element::eVisibility) return element.GetReferenceMode() == Element::eDirect;
+        return isUV || (type != Element::eMaterial && type != Element::ePolygonGroup &&
+                        type < Element::eDiffuseTextures);
+    };
+    Polygons polygons = kCube;
+    polygons.insert(polygons.begin() + 2, Ints());
+    KZemMesh* cube = MakeMesh(manager, 8, polygons);
+    Tag(*cube);
+    cube->SetMeshSmoothness(KZemMesh::MeshSmoothness(2));
+    cube->SetMeshPreviewDivisionLevels(3);
+    cube->GetLayer(2)->GetUVs()->SetName("maps::first");
+    Tags tags = ReadTags(*cube, travels);
+    for (auto tag = tags.begin(); tag != tags.end();) {
+        const bool hasNoCorners = tag->first.substr(tag->first.rfind(' ')) == " polygon";
+        tag = hasNoCorners ? tags.erase(tag) : std::next(tag);
+    }
+
+    for (KZemMesh* to :
+         {KZemMesh::Create(manager, ""), cube->TypedClone(nullptr, KZemObject::eReferenceClone)}) {
+        KZemMesh* read = Travel(*cube, true, to);
+        EXPECT_EQ(PolygonsOf(*read), kCube);
+        EXPECT_EQ(read->GetLayerCount(), 8);
+        EXPECT_EQ(FirstDifference(ReadTags(*read, travels), tags), "");
+        EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetMaterials()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
+        EXPECT_EQ(ItemsOf(read->GetLayer(5)->GetPolygonGroups()->GetIndexArray()), (Ints{6, 5, 3, 2, 1, 0}));
+        EXPECT_STREQ(read->GetLayer(2)->GetUVs()->GetName(), "maps::first");
+        EXPECT_EQ((Ints{read->GetMeshSmoothness(), read->GetMeshPreviewDivisionLevels()}), (Ints{2, 3}));
+    }
+}
+
+TEST_F(MeshRecords, EntriesNameOnlyTheirOwnRecords)
+{
+    Add(1, Element::eMaterial, Element::eDirect);
+    Add(1, Element::eDiffuseTextures, Element::eIndex, true);
+    Add(1, Element::eVertexColor, Element::eIndex);
+    Add(1, Element::eNormalMapTextures, Element::eIndexToDirect);
+    Add(1, Element::eBumpTextures, Element::eIndexToDirect);
+    Add(2, Element::eVertexColor, Element::eDirect);
+    Add(2, Element::eBumpTextures, Element::eDirect, true);
+    Add(2, Element::eNormalMapTextures, Element::eDirect, true);
+    Add(2, Element::eDiffuseTextures, Element::eDirect, true);
+    Add(2, Element::eTangent, Element::eDirect);
+    Add(3, Element::eTangent, Element::eDirect);
+    Add(4, Element::eEdgeCrease, Element::eDirect);
+    EXPECT_EQ(Entries(),
+              (Texts{"0 Material 0", "0 BumpTextures 0", "0 NormalMapTextures 0", "1 Tangent 0", "1 UV 0",
+                     "1 NormalMapUV 0", "1 BumpUV 0", "1 Color 0", "2 Tangent 1", "3 EdgeCrease 0"}));
+
+    KZemLayer& layer = *Travel(*mesh, false)->GetLayer(0);
+    for (const Element* made : {layer.GetLayerElementOfType(Element::eMaterial),
+                                layer.GetLayerElementOfType(Element::eBumpTextures)}) {
+        ASSERT_TRUE(made);
+        EXPECT_EQ((Ints{made->GetMappingMode(), made->GetReferenceMode()}),
+                  (Ints{Element::eAllSame, Element::eDirect}));
+    }
+}
+
+TEST_F(MeshRecords, TexturesAreCountedAmongThoseOfTheNode)
+{
+    KZemNode* node = KZemNode::Create(manager, "");
+    node->SetNodeAttribute(mesh);
+    auto* textures = static_cast<KZemLayerElementTexture*>(Add(0, Element::eEmissiveTextures, 2, false, 2));
+    textures->SetBlendMode(KZemLayerElementTexture::eModulate2);
+    textures->SetAlpha(3);
+    for (int i = 0; i < 3; ++i) textures->GetDirectArray().Add(KZemTexture::Create(manager, ""));
+    for (const int i : {2, 0}) node->ConnectSrcObject(textures->GetDirectArray().GetAt(i));
+    for (const int index : {0, 1, 2, -1, 3}) textures->GetIndexArray().Add(index);
+    auto* materials =
+        static_cast<KZemLayerElementMaterial*>(Add(0, Element::eMaterial, 2, false, Element::eAllSame));
+    for (const int index : {4, 5}) materials->GetIndexArray().Add(index);
+
+    for (const bool binary : {true, false}) {
+        KZemLayer& layer = *Travel(*mesh, binary)->GetLayer(0);
+        EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, -1, 0, -1, -1}));
+        EXPECT_EQ(layer.GetEmissiveTextures()->GetBlendMode(), KZemLayerElementTexture::eModulate2);
+        EXPECT_EQ(layer.GetEmissiveTextures()->GetAlpha(), 3);
+        EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), Ints{4});
+    }
+}
+
+TEST_F(MeshRecords, WhatANodeHasTwiceCountsOnceSinceReadersConnectItOnce)
+{
+    KZemNode* node = KZemNode::Create(manager, "");
+    node->SetNodeAttribute(mesh);
+    for (const auto& classId : {KZemTexture::ClassId, KZemSurfaceMaterial::ClassId}) {
+        KZemObject* first = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
+        KZemObject* second = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
+        for (KZemObject* source : {first, first, second}) node->ConnectSrcObject(source);
+    }
+    auto* found =
+        static_cast<KZemLayerElementTexture*>(Add(0, Element::eBumpTextures, Element::eIndexToDirect));
+    found->GetDirectArray().Add(KZemCheckedCast<KZemTexture>(node->GetSrcObject(KZemTexture::ClassId, 2)));
+    for (const int index : {0, -1}) found->GetIndexArray().Add(index);
+    auto* counted =
+        static_cast<KZemLayerElementTexture*>(Add(0, Element::eEmissiveTextures, Element::eIndex));
+    auto* materials = static_cast<KZemLayerElementMaterial*>(Add(0, Element::eMaterial, Element::eIndex));
+    for (const int index : {2, 1}) {
+        counted->GetIndexArray().Add(index);
+        materials->GetIndexArray().Add(index);
+    }
+
+    KZemLayer& layer = *Travel(*mesh)->GetLayer(0);
+    EXPECT_EQ(ItemsOf(layer.GetTextures(Element::eBumpTextures)->GetIndexArray()), (Ints{1, -1}));
+    EXPECT_EQ(ItemsOf(layer.GetEmissiveTextures()->GetIndexArray()), (Ints{1, 0}));
+    EXPECT_EQ(ItemsOf(layer.GetMaterials()->GetIndexArray()), (Ints{1, 0}));
+}
+
+TEST_F(MeshRecords, ElementsFindTheirLayers)
+{
+    const std::string normals = "LayerElementNormal: 7 {\nVersion: 101\nName: \"Set::a\"\n}\n"
+                                "LayerElementNormal: 7 {\nVersion: 101\nName: \"b\"\n}\n";
+    const struct {
+        std::string layers;
+        Texts names;
+    } cases[] = {
+        {"", {"a", "b"}},
+        {Entry(0, "Normal", 1), {"b", "a"}},
+        {Entry(3, "Normal", 0) + Entry(2, "Normal", 0), {"b", "-", "a", "a"}},
+        {Entry(2, "Normal", -1) + Entry(1, "Normal", 2) + Entry(1, "normal", 0), {"a", "b", "-"}},
+        {Entry(256, "Normal", 0) + Entry(-1, "Normal", 0), {"a", "b"}},
+    };
+    for (const auto& c : cases) {
+        const KZemMesh* read = Parse(c.layers + normals);
+        Texts names;
+        for (int i = 0; i < read->GetLayerCount(); ++i) {
+            const Element* element = read->GetLayer(i)->GetNormals();
+            names.emplace_back(element ? element->GetName() : "-");
+        }
+        EXPECT_EQ(names, c.names) << c.layers;
+    }
+}
+
+TEST_F(MeshRecords, OlderAndOddElementsAreRead)
+{
+    KZemMesh* read = Parse(R"(LayerElementSmoothing: 0 {
+Version: 101
+ReferenceInformationType: "IndexToDirect"
+Smoothing: 1,0
+}
+LayerElementTexture: 0 {
+MappingInformationType: "byPolygon"
+BlendMode: "Additive"
+TextureAlpha: -0.5
+TextureId: 1
+}
+LayerElementUV: 0 {
+Name: "too old"
+UV: 1,2,3
+UVIndex: 1
+}
+LayerElementColor: 0
+)" + Entry(0, "Texture", 0) +
+                           Entry(0, "Texture", 0) + Entry(1, "Texture", 0));
+    KZemLayer& layer = *read->GetLayer(0);
+    EXPECT_EQ(ItemsOf(layer.GetSmoothing()->GetDirectArray()), (Ints{1, 0}));
+    EXPECT_EQ(layer.GetSmoothing()->GetReferenceMode(), Element::eDirect);
+    const KZemLayerElementTexture& textures = *layer.GetDiffuseTextures();
+    EXPECT_EQ((Ints{textures.GetMappingMode(), textures.GetBlendMode(), textures.GetIndexArray().GetCount()}),
+              Ints(3));
+    EXPECT_EQ(textures.GetAlpha(), 0);
+    EXPECT_STREQ(layer.GetUVs()->GetName(), "");
+    EXPECT_EQ(ItemsOf(layer.GetUVs()->GetDirectArray()), std::vector{KZemVector2(1, 2)});
+    EXPECT_EQ(layer.GetUVs()->GetIndexArray().GetCount(), 0);
+    EXPECT_TRUE(layer.GetVertexColors());
+}
+
+TEST_F(MeshRecords, UserDataKeepsItsLayerAndItsLongestField)
+{
+    const auto add = [&](int layer, std::vector<KZemDataType> fields) {
+        KArrayTemplate<KZemDataType> types;
+        KArrayTemplate<const char*> names;
+        for (const KZemDataType& type : fields) names.InsertAt(types.Add(type), type.GetName());
+        auto* data = KZemLayerElementUserData::Create(mesh, "", 40 + layer, types, names);
+        mesh->GetOrCreateLayer(layer)->SetUserData(data);
+        return data;
+    };
+    const auto floatsOf = [](KZemLayerElementUserData* data) {
+        return reinterpret_cast<KZemLayerElementArrayTemplate<float>*>(
+            data->GetDirectArrayVoid(DTFloat.GetName()));
+    };
+    add(0, {DTInteger, DTString});
+    KZemLayerElementUserData* data = add(1, {DTBool, DTInteger, DTFloat, DTDouble});
+    for (const float value : {1.5f, 2.5f}) floatsOf(data)->Add(value);
+
+    for (const bool binary : {true, false}) {
+        KZemMesh* read = Travel(*mesh, binary);
+        EXPECT_EQ(read->GetLayer(0)->GetUserData(), nullptr);
+        ASSERT_TRUE(data = read->GetLayer(1)->GetUserData());
+        EXPECT_EQ((Ints{data->GetId(), data->GetArrayCount(0), data->GetArrayCount(3)}), (Ints{41, 2, 2}));
+        EXPECT_EQ(ItemsOf(*floatsOf(data)), (std::vector{1.5f, 2.5f}));
+    }
+}
+
+TEST_F(MeshRecords, AnArrayThatIsBeingWrittenFailsTheSave)
+{
+    mesh->InitNormals();
+    Save(*mesh);
+    EXPECT_STREQ(writerError.GetLastErrorString(), "");
+    mesh->GetLayer(0)->GetNormals()->GetDirectArray().ReadWriteLock();
+    Save(*mesh);
+    EXPECT_STRNE(writerError.GetLastErrorString(), "");
+}
+
+TEST_F(MeshRecords, DamagedRecordsGiveMeshesThatCanBeWalkedClonedAndSaved)
+{
+    KZemNode::Create(manager, "")->SetNodeAttribute(mesh);
+    Tag(*mesh);
+    const std::string sound = Save(*mesh, false);
+    std::mt19937 random(3);
+    for (int round = 0; round < 30; ++round) {
+        std::string text = sound;
+        for (int i = 0; i < 2000; ++i) {
+            const size_t at = text.find_first_of("0123456789", text.find("Vertices") +
+                                                                   random() % (i % 200 ? text.size() : 200));
+            if (at != std::string::npos) text[at] = "0123456789-"[random() % 11];
+        }
+        KZemMesh* read = KZemMesh::Create(manager, "");
+        Load(text, [&](KZem& file) { native::ReadMesh(file, *read, reader); });
+        for (const Ints& polygon : PolygonsOf(*read)) {
+            for (const int point : polygon) ASSERT_TRUE(point >= 0 && point < read->GetControlPointsCount());
+        }
+        for (int edge = 0; edge < read->GetMeshEdgeCount(); ++edge)
+            ASSERT_GE(read->FindPolygonIndex(edge), 0);
+        KZemMesh* clone = read->TypedClone(nullptr, KZemObject::eDeepClone);
+        Save(*clone);
+        clone->Destroy();
+        read->Destroy();
+    }
+}
+
+}  // namespace

@@ -1,0 +1,489 @@
+// The frame of a version-7 file: documents, references, the records of objects, and connections.
+
+#include <map>
+
+#include "tests/zemioplugins/native/marked_objects.h"
+#include "tests/zemioplugins/native/record_fixture.h"
+#include "zemfilesdk/animation/anim_curve.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/attributes/null.h"
+#include "zemfilesdk/attributes/procedural_geometry.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/attributes/trim_nurbs_surface.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/io/io_events.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/pose.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/document_references_p.h"
+#include "zemfilesdk/zemioplugins/native/object_creation_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+class ObjectRecords : public RecordFixture {
+protected:
+    std::string Save(KZemDocument& document, bool binary = true)
+    {
+        writer.mDocument = &document;
+        writer.mScene = KZemCheckedCast<KZemScene>(&document);
+        writer.mRootNode = writer.mScene ? writer.mScene->GetRootNode() : nullptr;
+        writer.mReferences.clear();
+        return Store(binary, [&](KZem&) {
+            writer.WriteDocuments(document);
+            writer.WriteReferences(document);
+            writer.WriteDefinitions(&document);
+            writer.WriteObjects(document);
+            writer.WriteConnections(document);
+        });
+    }
+
+    bool ReadSections(KZemDocument& document)
+    {
+        reader.mDocument = &document;
+        reader.mScene = KZemCheckedCast<KZemScene>(&document);
+        reader.mObjectsById.clear();
+        reader.mIdsByObject.clear();
+        reader.mTemplates.Clear();
+        KTypeReadReferences references;
+        KZemReaderZem7Impl::KTypeNames types;
+        if (!reader.ReadDocuments(document)) return false;
+        native::ReadReferences(*reader.mFile, document, references, true);
+        native::ResolveDocumentReferences(*reader.mFile, document, references, reader.mError);
+        reader.ReadDefinitions(types);
+        if (!reader.ReadObjectsSection(document, types, references)) return false;
+        reader.ReadConnections(document);
+        return true;
+    }
+
+    KZemScene* Read(const std::string& bytes, KZemScene* into = nullptr)
+    {
+        if (!into) into = KZemScene::Create(manager, "");
+        EXPECT_EQ(Load(bytes, [&](KZem&) { EXPECT_TRUE(ReadSections(*into)); }), -1);
+        return into;
+    }
+
+    bool ReadText(const std::string& text, KZemDocument& document)
+    {
+        bool isRead = false;
+        LoadText(text, [&](KZem&) { isRead = ReadSections(document); });
+        return isRead;
+    }
+
+    static KZemObject* Clone(KZemObject* original, KZemObject* container, const char* name)
+    {
+        KZemObject* clone = original->Clone(container, KZemObject::eReferenceClone);
+        clone->SetInitialName(name);
+        return clone;
+    }
+
+    KZemScene* scene = KZemScene::Create(manager, "scene");
+};
+
+TEST_F(ObjectRecords, TypesAreReadInTheirOrder)
+{
+    KZemReaderZem7Impl::KTypeNames types = {"Folder",   "Pose",  "Video", "Constraint",
+                                            "Geometry", "Model", "Clip"};
+    KZemReaderZem7Impl::OrderObjectTypes(types);
+    EXPECT_EQ(types, KZemReaderZem7Impl::KTypeNames(
+                         {"Model", "Video", "Pose", "Geometry", "Constraint", "Clip", "Folder"}));
+}
+
+TEST_F(ObjectRecords, TypeAndSubTypeChooseTheClass)
+{
+    const struct {
+        const char* type;
+        const char* subType;
+        const char* inScene;
+        const char* inDocument;
+    } cases[] = {
+        {"Model", "Whatever", "KZemNode", "KZemNode"},
+        {"Collection", "", "KZemCollection", "KZemCollection"},
+        {"Deformer", "Skin", "KZemSkin", ""},
+        {"Deformer", "Twist", "Deformer_Twist", ""},
+        {"Pose", "RestPose", "KZemPose", ""},
+        {"Pose", "Other", "", ""},
+        {"ControlSetPlug", "Other", "", "ControlSetPlug_Other"},
+        {"SceneInfo", "", "", ""},
+        {"Geometry", "Fur", "Geometry_Fur", "Geometry_Fur"},
+        {"Geometry", "ProceduralGeometry", "KZemProceduralGeometry", "KZemProceduralGeometry"},
+        {"Rock", "", "Rock_", "Rock_"},
+        // A plain object would pass for a curve.
+        {"Rock", "KZemAnimCurve", "Rock_KZemAnimCurve", "Rock_KZemAnimCurve"},
+        {"Rock", "AnimCurve", "Rock_AnimCurve", "Rock_AnimCurve"},
+        {"KZemImageProcess", "", "KZemImageProcess_", "KZemImageProcess_"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.type) + " " + c.subType);
+        for (KZemDocument* document :
+             {static_cast<KZemDocument*>(scene), KZemDocument::Create(manager, "")}) {
+            ASSERT_TRUE(ReadText(OneRecord(c.type, c.subType), *document));
+            const KZemObject* made = reader.GetObjectFromId(5);
+            const char* expected = document == scene ? c.inScene : c.inDocument;
+            ASSERT_EQ(made != nullptr, *expected != 0);
+            if (!made) continue;
+            EXPECT_EQ(made->GetRuntimeClassId(), manager->FindClass(expected));
+            EXPECT_STREQ(made->GetName(), "a::b");
+            EXPECT_EQ(made->GetDocument(), document);
+        }
+    }
+    EXPECT_EQ(manager->FindClass("Geometry_Fur").GetParent(), KZemGeometry::ClassId);
+    EXPECT_EQ(manager->FindClass("Rock_").GetParent(), KZemTakeNodeContainer::ClassId);
+}
+
+TEST_F(ObjectRecords, OddHeadersDoNoHarm)
+{
+    const std::string text = R"(Definitions: {
+        ObjectType: "Model" {
+        }
+    }
+    Objects: {
+        Model: 1, "Model::bare", "Null"
+        Model: -2, "first", "Null", "ReferenceTo", "nothing", "Doc", 77 {
+        }
+        Model: -2, "second", "Null", "Doc", -2 {
+        }
+        Collection: 3, "undeclared", "" {
+        }
+    })";
+    ASSERT_TRUE(ReadText(text, *scene));
+    EXPECT_FALSE(scene->FindSrcObject("bare"));
+    EXPECT_FALSE(scene->FindSrcObject("undeclared"));
+    ASSERT_TRUE(scene->FindSrcObject("first") && scene->FindSrcObject("second"));
+    reader.UnregisterObject(scene->FindSrcObject("second"));
+    EXPECT_EQ(reader.GetObjectFromId(-2), scene->FindSrcObject("first"));
+
+    EXPECT_FALSE(ReadText("Documents: {\nCount: 0\n}", *scene));
+    EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eFileCorrupted);
+    EXPECT_FALSE(ReadText(text, *scene));
+}
+
+TEST_F(ObjectRecords, DocumentsWithoutASceneKeepWhatTheyHold)
+{
+    KZemDocument* copy = KZemDocument::Create(manager, "copy");
+    Load(Save(*MakeShelf(*manager)), [&](KZem&) { EXPECT_TRUE(ReadSections(*copy)); });
+    ExpectShelf(*copy);
+}
+
+TEST_F(ObjectRecords, UnknownObjectsKeepTheirKindThroughSaves)
+{
+    KZemSkin::Create(scene, "skin");
+    const std::map<std::string, std::string> kinds = {
+        {"Deformer", "Twist"}, {"Geometry", "Fur"}, {"NodeAttribute", "Fog"}, {"Rock", "Round"}};
+    for (const auto& [type, subType] : kinds) {
+        ASSERT_TRUE(ReadText(OneRecord(type, subType), *scene));
+        AddNumber(reader.GetObjectFromId(5), "Age", 7);
+    }
+    KZemShape::Create(scene, "shape");
+    KZemProceduralGeometry::Create(scene, "tree");
+
+    for (const bool binary : {true, false}) {
+        const KZemScene* read = Read(Save(*Read(Save(*scene, binary)), binary));
+        EXPECT_EQ(read->GetMemberCount(), scene->GetMemberCount() - 1);
+        EXPECT_EQ(read->GetSrcObjectCount(KZemSkin::ClassId), 1);
+        EXPECT_EQ(read->GetSrcObjectCount(KZemProceduralGeometry::ClassId), 1);
+        for (const auto& [type, subType] : kinds) {
+            const KZemObject* object = read->GetSrcObject(manager->FindClass((type + "_" + subType).c_str()));
+            ASSERT_TRUE(object) << type;
+            EXPECT_STREQ(object->GetName(), "a::b");
+            EXPECT_EQ(Number(object, "Age"), 7);
+        }
+    }
+}
+
+TEST_F(ObjectRecords, OriginalsComeBeforeTheirClones)
+{
+    KZemNode* a = KZemNode::Create(manager, "a");
+    Clone(Clone(a, scene, "clone"), scene, "deep");
+    scene->AddMember(a);
+    KZemNode::Create(scene, "b");
+    KZemNode::Create(KZemDocument::Create(scene, "inner"), "c");
+    KZemCollection::Create(scene, "one");
+    KZemCollection::Create(scene, "two");
+    KZemAnimCurveKFCurve::Create(scene, "without keys");
+
+    const std::string bytes = Save(*scene);
+    EXPECT_EQ(Records(bytes, "Model"), Texts({"Model::a Null", "Model::b Null", "Model::c Null",
+                                              "Model::clone Null", "Model::deep Null"}));
+    EXPECT_EQ(Records(bytes, "Collection"), Texts({"Collection::one ", "Collection::two "}));
+    EXPECT_EQ(Records(bytes, "AnimationCurve"), Texts());
+}
+
+TEST_F(ObjectRecords, ClonesFindTheirOriginalInTheFileWhileANamesakeIsOpen)
+{
+    KZemNode* original = KZemNode::Create(scene, "original");
+    AddNumber(original, "Age", 3);
+    Clone(original, scene, "clone");
+    // Neither of these is cloned by a reader, so they bring their properties.
+    KZemNode* homeless = KZemNode::Create(manager, "homeless");
+    AddNumber(homeless, "Age", 4);
+    Clone(homeless, scene, "orphan");
+    KZemPose* pose = KZemPose::Create(scene, "pose");
+    AddNumber(pose, "Age", 5);
+    Clone(pose, scene, "second pose");
+
+    const KZemScene* read = Read(Save(*scene));
+    ASSERT_TRUE(read->FindSrcObject("clone"));
+    EXPECT_EQ(read->FindSrcObject("clone")->GetReferenceTo(), read->FindSrcObject("original"));
+    EXPECT_EQ(Number(read->FindSrcObject("clone"), "Age"), 3);
+    EXPECT_EQ(Number(read->FindSrcObject("orphan"), "Age"), 4);
+    EXPECT_EQ(Number(read->FindSrcObject("second pose"), "Age"), 5);
+    EXPECT_EQ(readerError.GetLastErrorID(), -1);
+}
+
+TEST_F(ObjectRecords, InstancesOfClassesWithoutACloneKeepWhatTheyInherit)
+{
+    ASSERT_TRUE(ReadText(OneRecord("Rock", "Round"), *scene));
+    for (const char* name :
+         {"KZemObject", "KZemAnimStack", "KZemAnimLayer", "KZemAnimCurveNode", "Rock_Round"}) {
+        SCOPED_TRACE(name);
+        KZemScene* saved = KZemScene::Create(manager, "");
+        const kZemClassId classId = manager->FindClass(name);
+        auto* original = KZemCheckedCast<KZemObject>(manager->CreateClass(saved, classId, "original"));
+        AddNumber(original, "Age", 3);
+        saved->AddMember(KZemCheckedCast<KZemObject>(manager->CreateClassFrom(classId, "clone", original)));
+
+        const KZemScene* read = Read(Save(*saved));
+        const KZemObject* clone = read->FindSrcObject("clone");
+        ASSERT_EQ(Number(clone, "Age"), 3);
+        EXPECT_EQ(clone->GetClassId(), original->GetClassId());
+        EXPECT_EQ(clone->GetRuntimeClassId(), classId);
+        EXPECT_EQ(clone->GetReferenceTo(), read->FindSrcObject("original"));
+    }
+}
+
+TEST_F(ObjectRecords, ACloneHasNoKeysOrSourcesButThoseOfItsRecord)
+{
+    KZemNode* bone = KZemNode::Create(scene, "bone");
+    KZemNode* aimed = KZemNode::Create(scene, "aimed");
+    aimed->SetTarget(bone);
+    KZemCluster* cluster = KZemCluster::Create(scene, "cluster");
+    cluster->SetLink(bone);
+    cluster->AddControlPointIndex(3, 1);
+    KZemTrimNurbsSurface* trimmed = KZemTrimNurbsSurface::Create(scene, "trimmed");
+    trimmed->SetNurbsSurface(KZemNurbsSurface::Create(scene, "surface"));
+    KZemMesh* lost = KZemMesh::Create(manager, "content that can't be loaded");
+    lost->SetObjectFlags(KZemObject::eObjectContentLoaded, false);
+
+    for (KZemTakeNodeContainer* original : std::vector<KZemTakeNodeContainer*>{
+             aimed, cluster, trimmed, lost, KZemLight::Create(scene, "light")}) {
+        SCOPED_TRACE(original->GetName());
+        AddNumber(original, "Age", 3);
+        original->CreateTakeNode("walk");
+        auto* clone = KZemCheckedCast<KZemTakeNodeContainer>(
+            native::CreateOrCloneObject(original->GetClassId(), "clone", original, reader));
+        ASSERT_TRUE(clone);
+        ASSERT_EQ(clone->GetReferenceTo(), original);
+        EXPECT_EQ(Number(clone, "Age"), 3);
+        EXPECT_EQ(clone->GetTakeNodeCount(), 1);
+        EXPECT_EQ(clone->GetSrcObjectCount(), 0);
+        EXPECT_TRUE(clone->ContentIsLoaded());
+        if (auto* copy = KZemCheckedCast<KZemCluster>(clone)) {
+            EXPECT_STREQ(copy->GetLinkName(), "");
+            EXPECT_EQ(copy->GetControlPointIndicesCount(), 0);
+        }
+    }
+}
+
+TEST_F(ObjectRecords, ClonesOfWhatIsNotReadBackBringTheirProperties)
+{
+    KZemObject* hidden = KZemObject::Create(scene, "hidden");
+    hidden->SetObjectFlags(KZemObject::eObjectNotSaved, true);
+    KZemObject* const originals[] = {hidden, KZemSkin::Create(KZemDocument::Create(scene, "shelf"), "skin"),
+                                     KZemAnimCurveKFCurve::Create(scene, "without keys")};
+    for (KZemObject* original : originals) {
+        SCOPED_TRACE(original->GetName());
+        AddNumber(original, "Age", 3);
+        auto* clone =
+            KZemCheckedCast<KZemObject>(manager->CreateClassFrom(original->GetClassId(), "clone", original));
+        clone->SetObjectFlags(KZemObject::eObjectNotSaved, false);
+        if (auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(clone)) curve->KeyInsert(KTime(0));
+        scene->AddMember(clone);
+
+        const std::string bytes = Save(*scene);
+        clone->Destroy();
+        original->SetName("gone");
+        EXPECT_EQ(Number(Read(bytes)->FindSrcObject("clone"), "Age"), 3);
+    }
+}
+
+TEST_F(ObjectRecords, AMarkerKeepsTheColorThatItsClassHas)
+{
+    KZemMarker::Create(scene, "grey")->SetDefaultColor(KZemColor(0.8, 0.8, 0.8, 1));
+    const auto* read = KZemCheckedCast<KZemMarker>(Read(Save(*scene))->FindSrcObject("grey"));
+    ASSERT_TRUE(read);
+    KZemColor color;
+    EXPECT_EQ(read->GetDefaultColor(color).green, 0.8);
+}
+
+struct Borrower : kzemevents::KZemListener {
+    explicit Borrower(KZemDocument& document) { BindHandler(document, &Borrower::OnDocument); }
+    void OnDocument(const KZemEventReferencedDocument& event)
+    {
+        for (const KString& text :
+             {event.mNamePrefix, event.mObjectName, event.mObjectType, event.mFilePathUrl})
+            heard.emplace_back(text.Buffer());
+    }
+    Texts heard;
+};
+
+TEST_F(ObjectRecords, ExternalReferencesAreAnnouncedAndResolvedByPath)
+{
+    KZemDocument* shelf = KZemDocument::Create(KZemDocument::Create(manager, "store"), "shelf");
+    shelf->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
+    const zemURI places("parts/shelf.zem|http://host/shelf.zem");
+    shelf->GetDocumentInfo()->mSrcDocumentUrl.Set(&places, KZemTypeOf<zemURI>::value);
+    KZemNode* original = KZemNode::Create(shelf, "chair");
+    KZemNode::Create(KZemDocument::Create(manager, "shelf"), "chair");
+    Clone(original, scene, "clone");
+    const std::string bytes = Save(*scene);
+
+    KZemScene* read = KZemScene::Create(manager, "");
+    const Borrower borrower(*read);
+    Read(bytes, read);
+    ASSERT_EQ(borrower.heard.size(), 4u);
+    EXPECT_EQ(Texts(borrower.heard.begin(), borrower.heard.end() - 1), Texts({"store", "shelf", "Document"}));
+    EXPECT_NE(borrower.heard[3].find("parts\\shelf.zem|http://host/shelf.zem"), std::string::npos);
+    EXPECT_EQ(read->FindSrcObject("clone")->GetReferenceTo(), original);
+    EXPECT_EQ(readerError.GetLastErrorID(), -1);
+
+    ASSERT_TRUE(ReadText(R"(References: {
+        Reference: "R", "External" {
+            Object: "Model::chair"
+            Document: "store" {
+                Document: "shelf"
+            }
+        }
+    }
+    Definitions: {
+        ObjectType: "Model"
+    }
+    Objects: {
+        Model: 5, "older", "Null", "ReferenceTo", "R" {
+        }
+    })",
+                         *read));
+    ASSERT_TRUE(read->FindSrcObject("older"));
+    EXPECT_EQ(read->FindSrcObject("older")->GetReferenceTo(), original);
+
+    original->SetName("table");
+    EXPECT_FALSE(Read(bytes)->FindSrcObject("clone")->GetReferenceTo());
+    EXPECT_EQ(readerError.GetLastErrorID(), KZemReader::eUnidentifiedError);
+}
+
+TEST_F(ObjectRecords, NestedDocumentsKeepMembersAndInformation)
+{
+    KZemScene* inner = KZemScene::Create(KZemDocument::Create(scene, "outer"), "inner");
+    inner->GetRootNode()->AddChild(KZemNode::Create(inner, "child"));
+    inner->SetDocumentInfo(KZemDocumentInfo::Create(manager, ""));
+    inner->GetDocumentInfo()->mAuthor = "Ann";
+
+    KZemScene* read = Read(Save(*scene));
+    EXPECT_STREQ(read->GetName(), "scene");
+    const auto documents = native::GetDocumentsWithin(*read);
+    ASSERT_EQ(documents.size(), 3u);
+    const KZemScene* copy = KZemCheckedCast<KZemScene>(documents[2]);
+    ASSERT_TRUE(copy && copy->GetDocumentInfo());
+    EXPECT_EQ(copy->GetPathToRootDocument(), "scene::outer::inner");
+    EXPECT_EQ(copy->GetDocumentInfo()->mAuthor, "Ann");
+    EXPECT_EQ(copy->GetMemberCount(), inner->GetMemberCount());
+    EXPECT_TRUE(copy->GetRootNode()->FindSrcObject("child"));
+}
+
+TEST_F(ObjectRecords, DocumentOfAnotherTypeIsASceneOrADocument)
+{
+    ASSERT_TRUE(ReadText(R"(Documents: {
+        Count: 3
+        Document: 1, "top", "Scene" {
+        }
+        Document: 2, "a", "Model" {
+            SceneInfo: "SceneInfo::GlobalInfo", "UserData" {
+                Type: "userdata"
+            }
+        }
+        Document: 3, "b", "Stage" {
+            RootNode: 4
+        }
+    })",
+                         *scene));
+    const auto* plain = KZemCheckedCast<KZemDocument>(reader.GetObjectFromId(2));
+    const auto* stage = KZemCheckedCast<KZemScene>(reader.GetObjectFromId(3));
+    ASSERT_TRUE(plain && stage);
+    EXPECT_EQ(plain->GetClassId(), KZemDocument::ClassId);
+    EXPECT_TRUE(plain->GetDocumentInfo());
+    EXPECT_EQ(reader.GetObjectFromId(4), stage->GetRootNode());
+}
+
+TEST_F(ObjectRecords, EveryKindOfConnectionComesBack)
+{
+    KZemNode* a = KZemNode::Create(scene, "a");
+    KZemNode* b = KZemNode::Create(scene, "b");
+    scene->GetRootNode()->AddChild(a);
+    scene->GetRootNode()->AddChild(b);
+    const KZemProperty out = AddNumber(a, "Out", 1);
+    KZemProperty in = KZemProperty::Create(AddNumber(b, "Group", 2), "In", DTDouble);
+    in.ConnectSrcProperty(out);
+    in.ConnectSrcObject(a);
+    in.ConnectSrcObject(scene);
+    b->ConnectSrcProperty(out);
+
+    for (const bool binary : {true, false}) {
+        KZemScene* read = Read(Save(*scene, binary));
+        const KZemNode* root = read->GetRootNode();
+        ASSERT_EQ(root->GetChildCount(), 2);
+        ASSERT_STREQ(root->GetChild(0)->GetName(), "a");
+        const KZemProperty readOut = root->GetChild(0)->FindProperty("Out");
+        const KZemProperty readIn = root->GetChild(1)->FindPropertyHierarchical("Group|In");
+        ASSERT_TRUE(readOut.IsValid());
+        EXPECT_EQ(readIn.GetSrcProperty(), readOut);
+        EXPECT_EQ(readIn.GetSrcObject(0), root->GetChild(0));
+        EXPECT_EQ(readIn.GetSrcObject(1), read);
+        EXPECT_EQ(root->GetChild(1)->GetSrcProperty(), readOut);
+    }
+}
+
+TEST_F(ObjectRecords, ConnectionsAreMadeOnceOrNotAtAll)
+{
+    const struct {
+        const char* records;
+        int members;
+    } cases[] = {
+        {"C: \"OO\", 0, 5\nC: \"OO\", 0, 5", 1},
+        {"C: \"OD\", 0, 5", 1},
+        {"C: \"OOO\", 0, 5", 0},
+        {"C: \"OO\", 9, 5", 0},
+        {"C: \"OP\", 0, 5, \"Missing\"", 0},
+        {"C: \"OP\", 0, 5, \"\"", 0},
+        {"C: \"PO\", 0, \"Missing\", 5", 0},
+        {"C: \"OO\", 5", 0},
+    };
+    for (const auto& c : cases) {
+        ASSERT_TRUE(ReadText(OneRecord("Collection", "") + "Connections: {\n" + c.records + "\n}", *scene));
+        EXPECT_EQ(reader.GetObjectFromId(5)->GetPropertyHandle().GetSrcCount(nullptr), c.members)
+            << c.records;
+        EXPECT_EQ(scene->GetRootNode()->GetSrcObjectCount(), 0) << c.records;
+    }
+}
+
+TEST_F(ObjectRecords, AttributesStayOutWithoutTheOptionModel)
+{
+    KZemNode::Create(scene, "node")->SetNodeAttribute(KZemNull::Create(scene, "null"));
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Model", false);
+    const std::string bytes = Save(*scene, false);
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|Model", true);
+    EXPECT_EQ(Records(bytes, "NodeAttribute"), Texts());
+    EXPECT_EQ(bytes.find("\"OO\""), std::string::npos);
+    EXPECT_EQ(Read(Save(*scene))->FindSrcObject("node")->GetSrcObjectCount(KZemNull::ClassId), 1);
+}
+
+}  // namespace

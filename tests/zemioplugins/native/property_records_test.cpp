@@ -1,0 +1,427 @@
+#include <random>
+
+#include "tests/zemioplugins/native/record_fixture.h"
+#include "zemfilesdk/animation/anim_layer.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+
+using namespace zemsdk_vq_infra;
+using Flags = ZemPropertyFlags;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr Flags::eZemPropertyFlags kAnimatableByUser = Flags::eFlagAnimatable | Flags::eFlagUserDefined;
+
+template <class T>
+void Set(KZemProperty property, EZemType type, const T& value)
+{
+    EXPECT_TRUE(property.Set(&value, type)) << property.GetName().Buffer();
+}
+
+template <class T>
+T Get(const KZemProperty& property, EZemType type)
+{
+    T value{};
+    EXPECT_TRUE(property.Get(&value, type)) << property.GetName().Buffer();
+    return value;
+}
+
+/// Animation layers stand for any class with defaults of its own.
+class PropertyRecords : public RecordFixture {
+protected:
+    PropertyRecords() { writer.mDefinitions.AddType("AnimationLayer", KZemAnimLayer::ClassId); }
+
+    KZemObject* New() { return KZemAnimLayer::Create(manager, ""); }
+
+    KZemObject* CloneOf(KZemObject* original, bool listed = true)
+    {
+        if (listed) writer.mReferences[original] = "Reference_1";
+        return KZemAnimLayer::CreateForClone(manager, "", KZemCheckedCast<KZemAnimLayer>(original));
+    }
+
+    KZemObject* Travel(KZemObject* from, KZemObject* to, bool binary = true)
+    {
+        const std::string bytes = Store(binary, [&](KZem&) { writer.WriteProperties(*from); });
+        EXPECT_EQ(Load(bytes, [&](KZem&) { reader.ReadProperties(*to); }), KZem::eNoError);
+        return to;
+    }
+
+    /// The "P" records of an object, each with its values joined by ",".
+    std::vector<std::string> Records(KZemObject* object)
+    {
+        std::vector<std::string> records;
+        Load(Store(false, [&](KZem&) { writer.WriteProperties(*object); }), [&](KZem& file) {
+            const native::KReadBlock block(file, "Properties70");
+            while (const native::KReadRecord record{file, "P"}) {
+                records.emplace_back(file.FieldReadS());
+                while (file.FieldReadGetRemain() > 0) records.back() += std::string(",") + file.FieldReadS();
+            }
+            EXPECT_EQ(bool(block), !records.empty());
+        });
+        return records;
+    }
+
+    KZemObject* Read(const std::string& records)
+    {
+        KZemObject* object = New();
+        LoadText("Properties70: {\n" + records + "\n}", [&](KZem&) { reader.ReadProperties(*object); });
+        return object;
+    }
+};
+
+TEST_F(PropertyRecords, HoldNamesLettersValueLimitsAndTexts)
+{
+    KZemObject* object = New();
+    EXPECT_THAT(Records(object), ElementsAre());
+
+    const auto add = [&](const char* name, const KZemDataType& type, Flags::eZemPropertyFlags flags) {
+        KZemProperty property = KZemProperty::Create(object, name, type);
+        property.ModifyFlag(flags, true);
+        return property;
+    };
+    Set(add("number", DTDouble, Flags::eFlagAnimated | Flags::eFlagL), eZemDouble, 0.5);
+    add("moved", DTLocalTranslation, Flags::eFlagAnimatable | Flags::eFlagAnimated | Flags::eFlagP);
+    Set(add("free", DTInteger, kAnimatableByUser), eZemInteger, 7);
+    add("above", DTInteger, kAnimatableByUser).SetMinLimit(-3);
+    add("below", DTULongLong, kAnimatableByUser).SetMaxLimit(9);
+    KZemProperty choice = add("choice", DTEnum, Flags::eFlagUserDefined);
+    for (const char* text : {"a", "b"}) choice.AddEnumValue(text);
+    Set(add("files", DTBaseURI, Flags::eFlagNone), eZemURI, zemURI("a.png|b.png"));
+    Set(add("far", DTDistance, Flags::eFlagNone), eZemDistance, zemDistance(2, KZemSystemUnit(7)));
+    add("secret", DTInteger, Flags::eFlagNotSaved);
+
+    const std::string integer = DTInteger.GetName();
+    EXPECT_THAT(Records(object),
+                ElementsAre("number,double,Number,L,0.5", "moved,Lcl Translation,,A+P,0,0,0",
+                            "free," + integer + ",,AU,7,7,7", "above," + integer + ",,AU,0,-3,2147483647",
+                            "below,ULongLong,,AU,0,0,9", testing::EndsWith(",U,0,a~b"),
+                            "files,BaseURI,,,2,a.png,b.png", "far,Distance,,,14,cm"));
+    EXPECT_EQ(object->FindProperty("free").GetMaxLimit(), 7);
+}
+
+TEST_F(PropertyRecords, FlagsAloneAreReasonToWrite)
+{
+    KZemObject* original = New();
+    original->FindProperty("Mute").ModifyFlag(Flags::eFlagL, true);
+    EXPECT_THAT(Records(original), ElementsAre(testing::StartsWith("Mute,")));
+
+    KZemObject* clone = CloneOf(original);
+    EXPECT_THAT(Records(clone), ElementsAre());
+    clone->FindProperty("Mute").ModifyFlag(Flags::eFlagL, false);
+    EXPECT_THAT(Records(clone), ElementsAre(testing::StartsWith("Mute,")));
+}
+
+TEST_F(PropertyRecords, ClonesAreComparedByWholeNames)
+{
+    KZemObject* original = New();
+    for (const char* group : {"A", "B"}) {
+        KZemProperty size =
+            KZemProperty::Create(KZemProperty::Create(original, group, DTCompound), "Size", DTInteger);
+        Set(size, eZemInteger, int(*group));
+    }
+    KZemObject* clone = CloneOf(original);
+    Set(clone->FindPropertyHierarchical("A|Size"), eZemInteger, int('B'));
+    EXPECT_THAT(Records(clone), ElementsAre("A,Compound,,", testing::StartsWith("A|Size,"), "B,Compound,,"));
+}
+
+TEST_F(PropertyRecords, AClonesOwnPropertyStaysBesideALaterNamesake)
+{
+    const auto makeChain = [this](bool isFilled) {
+        std::vector<KZemObject*> chain = {New()};
+        for (int i = 0; i < 2; ++i) chain.push_back(CloneOf(chain.back()));
+        if (!isFilled) return chain;
+        KZemObject* middle = chain[1];
+        Set(KZemProperty::Create(middle, "note", DTString), eZemString, KString("fragile"));
+        Set(KZemProperty::Create(middle, "mass", DTDouble), eZemDouble, 2.5);
+        Set(KZemProperty::Create(KZemProperty::Create(middle, "box", DTCompound), "size", DTDouble),
+            eZemDouble, 0.5);
+        Set(KZemProperty::Create(chain[0], "note", DTInteger), eZemInteger, 7);
+        Set(KZemProperty::Create(chain[0], "mass", DTInteger), eZemInteger, 3);
+        Set(KZemProperty::Create(KZemProperty::Create(chain[0], "box", DTCompound), "size", DTInteger),
+            eZemInteger, 9);
+        return chain;
+    };
+    const std::vector<KZemObject*> from = makeChain(true);
+    const std::vector<KZemObject*> to = makeChain(false);
+    for (size_t i = 0; i < from.size(); ++i) Travel(from[i], to[i]);
+    for (const auto& chain : {from, to}) {
+        EXPECT_EQ(Get<int>(chain[0]->FindProperty("note"), eZemInteger), 7);
+        for (size_t i = 1; i < chain.size(); ++i) {
+            EXPECT_EQ(Get<KString>(chain[i]->FindProperty("note"), eZemString), "fragile");
+            EXPECT_EQ(Get<double>(chain[i]->FindProperty("mass"), eZemDouble), 2.5);
+            EXPECT_EQ(Get<double>(chain[i]->FindPropertyHierarchical("box|size"), eZemDouble), 0.5);
+        }
+    }
+}
+
+TEST_F(PropertyRecords, AClonesURIMayDifferInCaseAlone)
+{
+    KZemObject* original = New();
+    Set(KZemProperty::Create(original, "file", DTBaseURI), eZemURI, zemURI("Wood.png"));
+    KZemObject* clone = CloneOf(original);
+    EXPECT_THAT(Records(clone), ElementsAre());
+    Set(clone->FindProperty("file"), eZemURI, zemURI("wood.png"));
+    EXPECT_THAT(Records(clone), ElementsAre(testing::EndsWith(",wood.png")));
+}
+
+TEST_F(PropertyRecords, BothTypesCalledVisibilityComeBack)
+{
+    for (const KZemDataType& type : {DTVisibility, DTLayerElementVisibility}) {
+        for (const bool animatable : {false, true}) {
+            KZemObject* object = New();
+            KZemProperty::Create(object, "seen", type).ModifyFlag(Flags::eFlagAnimatable, animatable);
+            // Text doesn't tell an animatable bool from a number.
+            for (const bool binary : {true, animatable})
+                EXPECT_EQ(Travel(object, New(), binary)->FindProperty("seen").GetPropertyDataType(), type);
+        }
+    }
+}
+
+TEST_F(PropertyRecords, ARefusedBlobDoesNotHideEarlierDamage)
+{
+    const int error = LoadText("Properties70: {\nP: \"b\", \"Blob\", \"\", \"\", -1\n}", [&](KZem& file) {
+        file.GetError().SetLastErrorID(KZem::eFileCorrupted);
+        reader.ReadProperties(*New());
+    });
+    EXPECT_EQ(error, KZem::eFileCorrupted);
+    EXPECT_NE(readerError.GetLastErrorID(), -1);
+}
+
+TEST_F(PropertyRecords, ObjectFlagsTravelAlsoWhenOnlyTheOriginalHasSome)
+{
+    KZemObject* original = New();
+    original->SetObjectFlags(original->GetObjectFlags() | 0x30);
+    KZemObject* read = Travel(original, New());
+    EXPECT_EQ(read->GetObjectFlags(), original->GetObjectFlags());
+
+    KZemObject* clone = CloneOf(original);
+    clone->SetObjectFlags(KZemObject::eObjectContentLoaded);
+    EXPECT_EQ(Travel(clone, read)->GetObjectFlags(), KZemObject::eObjectContentLoaded);
+}
+
+TEST_F(PropertyRecords, WhatCantBePlacedIsSkipped)
+{
+    KZemObject* object = Read(R"(P: "odd", "nonsense", "", "", 1
+                                 P: "absent|child", "int", "", "", 1
+                                 P: "Weight", "Compound", "", "L"
+                                 P: "Mute", "double", "Unheard of", "", 1
+                                 P: "open", "double", "", "AU", 5)");
+    EXPECT_FALSE(object->FindProperty("odd").IsValid());
+    EXPECT_FALSE(object->FindProperty("absent").IsValid());
+    EXPECT_EQ(Get<double>(object->FindProperty("Weight"), eZemDouble), 1);
+    EXPECT_TRUE(object->FindProperty("Weight").GetFlag(Flags::eFlagL));
+    EXPECT_TRUE(Get<bool>(object->FindProperty("Mute"), eZemBool));
+    EXPECT_FALSE(object->FindProperty("open").HasMaxLimit());
+}
+
+TEST_F(PropertyRecords, AURIIsACountOrAFileName)
+{
+    const struct {
+        const char* values;
+        const char* names;
+    } cases[] = {
+        {R"("3dwood.png")", "3dwood.png"},
+        {R"("wood.png")", "wood.png"},
+        {R"("0")", ""},
+        {R"("-1", "a")", ""},
+        {R"(" +2", "a", "b", "c")", "a|b"},
+        {R"("2000000000", "a")", "a"},
+    };
+    for (const auto& c : cases) {
+        KZemObject* object = Read(std::string(R"(P: "uri", "BaseURI", "", "", )") + c.values);
+        EXPECT_TRUE(Get<zemURI>(object->FindProperty("uri"), eZemURI) == zemURI(c.names)) << c.values;
+    }
+}
+
+TEST_F(PropertyRecords, ListsEndWithWhatIsThere)
+{
+    KZemObject* object = Read(R"(P: "colors", "Color3List", "", "", 4000000000, 1, 2, 3, 4
+                                 P: "texts", "StringList", "", "", 3, "a")");
+    EXPECT_EQ(Get<zemColor3List>(object->FindProperty("colors"), eZemColor3List).Size(), 1u);
+    EXPECT_EQ(Get<zemStringList>(object->FindProperty("texts"), eZemStringList).Size(), 1u);
+}
+
+/// Gives objects properties of every data type, with values that a file can hold exactly.
+class Dice {
+public:
+    explicit Dice(unsigned seed) : mRandom(seed) {}
+
+    int Below(int bound) { return int(mRandom() % unsigned(bound)); }
+
+    void AddProperties(KZemObject* object, const std::string& prefix)
+    {
+        std::vector<KZemProperty> parents = {object->GetRootProperty()};
+        for (int i = 0; i < KZemDataTypeTable::GetCount(); ++i) {
+            const KZemDataType& type = KZemDataTypeTable::Get(i);
+            const KZemProperty parent = parents[size_t(Below(int(parents.size())))];
+            const std::string name = prefix + std::to_string(i);
+            if (Below(10) == 0)
+                parents.push_back(KZemProperty::Create(parent, (name + "s").c_str(), DTCompound));
+            // Its name reads as that of the double, unless the file says otherwise.
+            if (type == DTLayerElementVisibility) continue;
+
+            KZemProperty property = KZemProperty::Create(parent, name.c_str(), type);
+            ChangeFlags(property);
+            ChangeValue(property);
+            if (property.GetFlag(Flags::eFlagUserDefined)) {
+                for (int k = Below(4); k > 0; --k) property.AddEnumValue(Text().Buffer());
+            }
+            if (Below(2)) property.SetMinLimit(Below(50));
+            if (Below(2)) property.SetMaxLimit(50 + Below(50));
+        }
+    }
+
+    /// Limits and texts belong to the class or the original, so whether a user defined it stays.
+    void ChangeSome(KZemObject* object)
+    {
+        for (KZemProperty p = object->GetFirstProperty(); p.IsValid(); p = object->GetNextProperty(p)) {
+            if (Below(3) == 0) ChangeValue(p);
+            if (Below(5) == 0) p.ModifyFlag(Flags::eFlagL, Below(2));
+        }
+    }
+
+private:
+    void ChangeFlags(KZemProperty& property)
+    {
+        for (const auto flag :
+             {Flags::eFlagAnimatable, Flags::eFlagUserDefined, Flags::eFlagP, Flags::eFlagL})
+            property.ModifyFlag(flag, Below(2));
+        property.ModifyFlag(Flags::eFlagAnimated, property.GetFlag(Flags::eFlagAnimatable) && Below(2));
+    }
+
+    double Number() { return (Below(2001) - 1000) / 8.0; }
+
+    KString Text()
+    {
+        const char* const words[] = {"plain",    "two words", "a, b", "say \"hi\"",
+                                     "Model::x", "\xc3\xa9",  "12"};
+        return words[Below(int(std::size(words)))];
+    }
+
+    template <class List, class Make>
+    void SetList(KZemProperty& property, EZemType type, Make make)
+    {
+        List list;
+        for (int k = Below(4); k > 0; --k) list.Add(make());
+        Set(property, type, list);
+    }
+
+    void ChangeValue(KZemProperty& property)
+    {
+        using V3 = zemVectorTemplate3<double>;
+        using V4 = zemVectorTemplate4<double>;
+        const auto v3 = [&] { return V3(Number(), Number(), Number()); };
+        const auto v4 = [&] { return V4(Number(), Number(), Number(), Number()); };
+        const EZemType type = property.GetPropertyDataType().GetType();
+        if (property.GetPropertyDataType() == DTAction || property.GetPropertyDataType() == DTEvent) return;
+        switch (type) {
+            case eZemNone:
+            case eZemReference:
+                return;
+            case eZemBool:
+                return Set(property, type, Below(2) == 1);
+            case eZemEnum:
+                return Set(property, eZemInteger, Below(3));
+            case eZemHalfFloat:
+            case eZemFloat:
+            case eZemDouble:
+                return Set(property, eZemDouble, Number());
+            case eZemVector2:
+                return Set(property, type, zemVectorTemplate2<double>(Number(), Number()));
+            case eZemVector3:
+                return Set(property, type, v3());
+            case eZemVector4:
+                return Set(property, type, v4());
+            case eZemMatrix:
+                return Set(property, type, zemVectorTemplate4<V4>(v4(), v4(), v4(), v4()));
+            case eZemString:
+                return Set(property, type, Below(4) ? Text() : KString());
+            case eZemTime:
+                return Set(property, type, KTime(int64_t(mRandom())));
+            case eZemBlob: {
+                const uint64_t bytes[] = {mRandom(), mRandom()};
+                return Set(property, type, zemBlob(bytes, Below(sizeof bytes + 1)));
+            }
+            case eZemDistance:
+                return Set(property, type, zemDistance(Number(), KZemSystemUnit::sPredefinedUnits[Below(9)]));
+            case eZemDateTime:
+                return Set(property, type, zemDateTime(1 + Below(28), 5, 2001, Below(24), 4, 5, Below(1000)));
+            case eZemURI:
+                return Set(property, type, zemURI(Below(2) ? "/a/3.png|b c.png" : "7"));
+            case eZemStringList:
+                return SetList<zemStringList>(property, type, [&] { return Text(); });
+            case eZemColor3List:
+                return SetList<zemColor3List>(property, type, v3);
+            case eZemColor4List:
+                return SetList<zemColor4List>(property, type, v4);
+            case eZemScalarList:
+                return SetList<zemScalarList>(property, type, [&] { return Number(); });
+            case eZemIntegerList:
+                return SetList<zemIntegerList>(property, type, [&] { return int(mRandom()); });
+            default:  // Whole numbers of every width take any bits.
+                return Set(property, type, uint64_t(mRandom()));
+        }
+    }
+
+    std::mt19937_64 mRandom;
+};
+
+void ExpectSameLimits(const KZemProperty& written, const KZemProperty& read)
+{
+    const EZemType type = written.GetPropertyDataType().GetType();
+    if (type > eZemDouble || type == eZemBool || type == eZemFloat) return;
+    // One that is missing comes back as the end of the type, or is missing again.
+    if (written.HasMinLimit())
+        EXPECT_EQ(read.GetMinLimit(), written.GetMinLimit());
+    else
+        EXPECT_LE(read.GetMinLimit(), 0);
+    if (written.HasMaxLimit())
+        EXPECT_EQ(read.GetMaxLimit(), written.GetMaxLimit());
+    else
+        EXPECT_GE(read.GetMaxLimit(), 127);
+}
+
+void ExpectSameProperties(KZemObject* written, KZemObject* read)
+{
+    KZemProperty b = read->GetFirstProperty();
+    for (KZemProperty a = written->GetFirstProperty(); a.IsValid();
+         a = written->GetNextProperty(a), b = read->GetNextProperty(b)) {
+        const KZemDataType type = a.GetPropertyDataType();
+        SCOPED_TRACE(std::string(a.GetHierarchicalName().Buffer()) + " " + type.GetName());
+        ASSERT_STREQ(b.GetHierarchicalName().Buffer(), a.GetHierarchicalName().Buffer());
+        EXPECT_STREQ(b.GetPropertyDataType().GetName(), type.GetName());
+        EXPECT_EQ(b.GetPropertyDataType().GetType(), type.GetType());
+        EXPECT_TRUE(type.GetType() == eZemNone || type.GetType() == eZemReference || a.CompareValue(b));
+        for (const auto flag : {Flags::eFlagAnimatable, Flags::eFlagAnimated, Flags::eFlagUserDefined,
+                                Flags::eFlagP, Flags::eFlagL})
+            EXPECT_EQ(b.GetFlag(flag), a.GetFlag(flag)) << flag;
+        ASSERT_EQ(b.GetEnumCount(), a.GetEnumCount());
+        for (int i = 0; i < a.GetEnumCount(); ++i) EXPECT_STREQ(b.GetEnumValue(i), a.GetEnumValue(i));
+        if (a.GetFlag(Flags::eFlagAnimatable) && a.GetFlag(Flags::eFlagUserDefined)) ExpectSameLimits(a, b);
+    }
+    EXPECT_FALSE(b.IsValid());
+}
+
+TEST_F(PropertyRecords, RandomOnesComeBackEqualOnOriginalsAndClones)
+{
+    for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        const bool binary = seed % 2;
+        Dice dice(seed);
+        KZemObject* original = New();
+        dice.ChangeSome(original);
+        dice.AddProperties(original, "p");
+        KZemObject* clone = CloneOf(original);
+        dice.ChangeSome(clone);
+        dice.AddProperties(clone, "q");
+
+        KZemObject* readOriginal = Travel(original, New(), binary);
+        ExpectSameProperties(original, readOriginal);
+        ExpectSameProperties(clone, Travel(clone, CloneOf(readOriginal, false), binary));
+        // Without its original in the file, a clone brings everything.
+        writer.mReferences.clear();
+        ExpectSameProperties(clone, Travel(clone, New(), binary));
+    }
+}
+
+}  // namespace

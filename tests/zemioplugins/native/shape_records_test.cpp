@@ -1,0 +1,218 @@
+// Shapes, weighted maps and shadow planes.
+
+#include <random>
+
+#include "tests/geometry/tagged_mesh.h"
+#include "tests/zemioplugins/native/record_fixture.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/scene/global_light_settings.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
+#include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/settings_records_p.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
+#include "zemfilesdk/zemioplugins/native/weighted_map_records_p.h"
+
+using namespace tagged_mesh;
+
+namespace {
+
+class ShapeRecords : public RecordFixture {
+protected:
+    static KZemShape* AddShape(KZemMesh& to, const char* name)
+    {
+        KZemShape* shape = KZemShape::Create(to.GetZemSdkManager(), "");
+        shape->KZemGeometryBase::operator=(to);
+        to.AddShape(shape, name);
+        return shape;
+    }
+
+    KZemMesh* Travel(KZemMesh& from, bool binary = true, KZemMesh* to = nullptr)
+    {
+        if (!to) to = KZemMesh::Create(manager, "");
+        Load(Store(binary, [&](KZem& file) { native::WriteMesh(file, from, writer); }), [&](KZem& file) {
+            native::ReadMesh(file, *to, reader);
+            native::ReadShapes(file, *to, reader);
+        });
+        return to;
+    }
+
+    /// The normal of a control point or a corner.
+    static KZemVector4 NormalAt(const KZemGeometryBase& geometry, int place)
+    {
+        const KZemLayerElementNormal& normals = *geometry.GetLayer(0)->GetNormals();
+        const bool isDirect = normals.GetReferenceMode() == Element::eDirect;
+        return normals.GetDirectArray().GetAt(isDirect ? place : normals.GetIndexArray().GetAt(place));
+    }
+
+    int Any(int count) { return int(random() % count); }
+    /// In eighths, so that sums are exact.
+    KZemVector4 AnyVector() { return KZemVector4(Any(64) / 8.0, Any(64) / 8.0, Any(64) / 8.0); }
+
+    std::mt19937 random;
+    KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1, 2}});
+};
+
+TEST_F(ShapeRecords, RandomShapesAreTheSameAfterEverySave)
+{
+    for (int round = 0; round < 90; ++round) {
+        SCOPED_TRACE(round);
+        const auto mapping = Element::EMappingMode(Element::eByControlPoint + round % 5);
+        const auto reference = Element::EReferenceMode(round % 3);
+        const bool byCorner = mapping == Element::eByPolygonVertex;
+        constexpr int kPoints = 12, kCorners = 18;
+        Polygons polygons(kCorners / 3);
+        for (auto& polygon : polygons) polygon = {Any(4), 4 + Any(4), 8 + Any(4)};
+        mesh = MakeMesh(manager, kPoints, polygons);
+        const int* corners = mesh->GetPolygonVertices();
+
+        const int places = byCorner ? kCorners : kPoints;
+        const int entries = reference == Element::eDirect ? places : 7;
+        KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
+        normals->SetMappingMode(mapping);
+        normals->SetReferenceMode(reference);
+        for (int i = 0; i < entries; ++i) normals->GetDirectArray().Add(AnyVector());
+        for (int i = 0; reference != Element::eDirect && i < places; ++i)
+            normals->GetIndexArray().Add(Any(entries));
+        mesh->GetOrCreateLayer(0)->SetNormals(normals);
+
+        KZemShape* shape = AddShape(*mesh, "face::smile");
+        for (int i = 0; i < entries; ++i)
+            shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, AnyVector());
+        std::vector<int> moved;
+        for (int i = Any(3); i < kPoints; i += 1 + Any(3))
+            shape->GetControlPoints()[moved.emplace_back(i)].y += 1;
+
+        const KZemShape* first = nullptr;
+        KZemMesh* read = mesh;
+        for (const bool binary : {true, false, true}) {
+            read = Travel(*read, binary);
+            ASSERT_EQ(read->GetShapeCount(), 1);
+            EXPECT_STREQ(read->GetShapeName(0), "face::smile");
+            const KZemShape& found = *read->GetShape(0);
+            if (!first) first = &found;
+            for (int i = 0; i < 3 * kPoints; ++i)
+                ASSERT_EQ(found.GetControlPoints()[i / 3][i % 3], shape->GetControlPoints()[i / 3][i % 3]);
+            ASSERT_EQ(found.GetLayer(0)->GetNormals()->GetMappingMode(), mapping);
+            ASSERT_EQ(found.GetLayer(0)->GetNormals()->GetReferenceMode(), reference);
+            // Such an element has indices alone.
+            if (reference == Element::eIndex) continue;
+            for (int i = 0; i < places; ++i) ASSERT_EQ(NormalAt(found, i), NormalAt(*first, i));
+            for (const int point : moved) {
+                const int place =
+                    byCorner ? int(std::find(corners, corners + kCorners, point) - corners) : point;
+                if (place == places) continue;
+                const bool isKept = byCorner || mapping == Element::eByControlPoint;
+                ASSERT_EQ(NormalAt(found, place), isKept ? NormalAt(*shape, place) : NormalAt(*mesh, place));
+            }
+        }
+    }
+}
+
+TEST_F(ShapeRecords, AnOffsetGoesToAllCornersOfItsPoint)
+{
+    mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
+    mesh->InitNormals(6);
+    LoadText("Shape: \"a\" {\nIndexes: 1\nVertices: 0,0,1\nNormals: 0,3,0\n}",
+             [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(NormalAt(*mesh->GetShape(0), i).y, i == 1 || i == 5 ? 3 : 0) << i;
+}
+
+TEST_F(ShapeRecords, OffsetsAreInPivotSpaceAndAShapeOfAnotherSizeMovesNothing)
+{
+    KZemXMatrix pivot;
+    pivot.SetTRS(KZemVector4(10, 0, 0), KZemVector4(), KZemVector4(2, 2, 2));
+    mesh->SetPivot(pivot);
+    AddShape(*mesh, "moved")->GetControlPoints()[1].x += 1;
+    AddShape(*mesh, "longer")->SetControlPointAt(KZemVector4(9, 9, 9), 3);
+    const KZemMesh* read = Travel(*mesh);
+    EXPECT_EQ(read->GetShape(0)->GetControlPoints()[1].x, 14);
+    EXPECT_FALSE(read->GetShape(0)->GetLayer(0)->GetNormals());
+    ASSERT_EQ(read->GetShape(1)->GetControlPointsCount(), 3);
+    EXPECT_TRUE(std::equal(read->GetControlPoints(), read->GetControlPoints() + 3,
+                           read->GetShape(1)->GetControlPoints()));
+}
+
+TEST_F(ShapeRecords, WhatHasNoPlaceIsSkipped)
+{
+    LoadText(R"(Shape: "Shape::wild" {
+Indexes: -1,2,3
+Vertices: 1,1,1,5,0,0,1,1,1
+}
+Shape: "wild"
+Shape: ""
+Shape: "too many" {
+Vertices: 0,0,0,0,0,0,0,0,0,0,0,0
+}
+Shape: "unplaced" {
+Vertices: 1,1,1
+})",
+             [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
+    EXPECT_EQ(readerError.GetLastErrorID(), 11);
+    EXPECT_STREQ(readerError.GetLastErrorString(), "Invalid parameter while reading shape vertices");
+    ASSERT_EQ(mesh->GetShapeCount(), 2);
+    EXPECT_STREQ(mesh->GetShapeName(0), "wild");
+    EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[2].x, 7);
+    EXPECT_EQ(mesh->GetShape(1)->GetControlPoints()[0], mesh->GetControlPoints()[0]);
+}
+
+TEST_F(ShapeRecords, TheShapesOfARecordReplaceThoseOfACloneUnlessNoneAreWanted)
+{
+    KZemMesh* bare = Travel(*mesh);
+    AddShape(*mesh, "smile");
+    KZemMesh* clone = mesh->TypedClone(nullptr, KZemObject::eReferenceClone);
+    mesh->GetShape(0)->GetControlPoints()[0].x = 4;
+    ASSERT_EQ(Travel(*mesh, true, clone)->GetShapeCount(), 1);
+    EXPECT_EQ(clone->GetShape(0)->GetControlPoints()[0].x, 4);
+    EXPECT_EQ(Travel(*bare, true, clone)->GetShapeCount(), 0);
+
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", false);
+    EXPECT_EQ(Travel(*mesh)->GetShapeCount(), 0);
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", true);
+}
+
+TEST_F(ShapeRecords, AWeightedMapBelievesNoCount)
+{
+    const struct {
+        const char* records;
+        int relations, error;
+    } cases[] = {
+        {"SourceCount: 2\nDestinationCount: 2\nIndexMapping: 1,2000000000,0,0.5,7,1,1\nIndexMapping: 9,1,0,1",
+         1, -1},
+        {"SourceCount: 0\nDestinationCount: 0", -1, -1},
+        {"SourceCount: 2\nDestinationCount: 10000001", -1, 10},
+        {"SourceCount: -2\nDestinationCount: 1", -1, 10},
+    };
+    for (const auto& c : cases) {
+        readerError.ClearLastError();
+        KZemGeometryWeightedMap* map = KZemGeometryWeightedMap::Create(manager, "");
+        LoadText(c.records, [&](KZem& file) { native::ReadGeometryWeightedMap(file, *map, reader); });
+        const KZemWeightedMapping* values = map->GetValues();
+        EXPECT_EQ(values ? values->GetRelationCount(KZemWeightedMapping::eSource, 1) : -1, c.relations)
+            << c.records;
+        EXPECT_EQ(readerError.GetLastErrorID(), c.error) << c.records;
+    }
+}
+
+TEST_F(ShapeRecords, ShadowPlanesEndWithTheirRecordsOrTheirCount)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemGlobalLightSettings& light = scene->GetGlobalLightSettings();
+    EXPECT_EQ(
+        Store(false, [&](KZem& file) { native::WriteShadowPlanes(file, scene->GetGlobalLightSettings()); })
+            .find("Shadow"),
+        std::string::npos);
+    for (const auto& [count, planes] : {std::pair{"2147483647", 2}, {"1", 1}, {"0", 0}}) {
+        light.SetShadowIntensity(9);
+        LoadText(std::string("ShadowPlanes: {\nCount: ") + count +
+                     "\nPlane: 1,2,3,0,1,0,1\nPlane: 0,0,0,0,1,0,0\n}",
+                 [&](KZem& file) { native::ReadShadowPlanes(file, scene->GetGlobalLightSettings()); });
+        EXPECT_EQ(light.GetShadowPlaneCount(), planes);
+        EXPECT_EQ(light.GetShadowIntensity(), planes ? 0 : 9);
+    }
+}
+
+}  // namespace

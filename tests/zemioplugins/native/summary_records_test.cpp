@@ -1,0 +1,141 @@
+#include <sys/stat.h>
+
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/native/record_fixture.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/summary_records_p.h"
+
+namespace zemsdk_vq_infra {
+namespace {
+
+using KNames = std::vector<std::string>;
+
+class SummaryRecords : public RecordFixture {
+protected:
+    SummaryRecords() { scene->GetRootNode()->AddChild(node); }
+
+    void AddTake(const char* name, bool selected)
+    {
+        KZemTakeInfo take;
+        take.mName = name;
+        take.mSelected = selected;
+        take.mDescription = "slow";
+        take.mLocalTimeSpan = {KTime(1), KTime(2)};
+        take.mReferenceTimeSpan = {KTime(3), KTime(4)};
+        scene->CreateTake(name);
+        scene->SetTakeInfo(take);
+    }
+
+    /// The names of the takes that a reader lists for the scene.
+    KNames Travel()
+    {
+        const std::string bytes = Store(true, [&](KZem& file) {
+            file.FieldWriteI("Main", 1);
+            file.ProjectCloseSection();
+            EXPECT_TRUE(native::WriteSummary(file, *scene, 0, writer));
+        });
+        Load(bytes, [&](KZem& file) {
+            file.ProjectCloseSection();
+            EXPECT_TRUE(native::ReadSummary(file, *options, reader));
+        });
+        KNames names;
+        for (int i = 0; i < options->mTakeInfo.GetCount(); ++i)
+            names.push_back(options->mTakeInfo[i]->mImportName.Buffer());
+        return names;
+    }
+
+    static KString Import(const char* name) { return KString("Import|AdvOptGrp|FileFormat|Zem|") + name; }
+
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode* node = KZemNode::Create(scene, "node");
+    KZemStreamOptionsZemReader* options = KZemStreamOptionsZemReader::Create(manager, "");
+};
+
+TEST_F(SummaryRecords, SelectedTakesAreListed)
+{
+    AddTake("Walk", true);
+    AddTake("Run", false);
+    AddTake("Jump", true);
+    scene->SetCurrentTake("Jump");
+    ASSERT_EQ(Travel(), (KNames{"Walk", "Jump"}));
+    EXPECT_STREQ(options->mTakeInfo[0]->mDescription, "slow");
+    EXPECT_EQ(options->mTakeInfo[0]->mLocalTimeSpan.GetStop().Get(), 2);
+    EXPECT_EQ(options->mTakeInfo[0]->mReferenceTimeSpan.GetStart().Get(), 3);
+    EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Jump");
+
+    scene->SetCurrentTake("Run");
+    Travel();
+    EXPECT_STREQ(settings.GetStringProp(Import("Current_Take_Name"), ""), "Walk");
+}
+
+TEST_F(SummaryRecords, TheDefaultTakeComesLastOnceItHasKeys)
+{
+    AddTake("Walk", true);
+    node->mLclTranslation.GetKFCurveNode(true, "Default");
+    EXPECT_EQ(Travel(), KNames{"Walk"});
+    node->mLclTranslation.GetKFCurve("X", "Default")->KeyAdd(KTime(0));
+    EXPECT_EQ(Travel(), (KNames{"Walk", "Default"}));
+}
+
+TEST_F(SummaryRecords, TemplatePasswordAndCountsReachTheSettings)
+{
+    node->AddChild(KZemNode::Create(scene, "child"));
+    settings.SetStringProp("Export|AdvOptGrp|Zem|Password", "secret");
+    for (const bool on : {true, false}) {
+        node->SetName(on ? "a:~zemexport~" : "a~zemexport~");
+        settings.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", on);
+        Travel();
+        EXPECT_EQ(settings.GetBoolProp(Import("Template"), !on), on);
+        EXPECT_EQ(settings.GetBoolProp(Import("Password_Enable"), !on), on);
+        EXPECT_EQ(settings.GetIntProp(Import("Model_Count"), -1), 2);
+        EXPECT_EQ(settings.GetIntProp(Import("Constraint_Count"), -1), 0);
+    }
+}
+
+TEST_F(SummaryRecords, TextFilesTellTheTitleAmongTheirObjects)
+{
+    const std::string text =
+        "Objects: {\nSceneInfo: \"SceneInfo::GlobalInfo\", \"UserData\" {\nType: \"UserData\"\n"
+        "MetaData: {\nTitle: \"Harbour\"\n}\n}\n}\n";
+    LoadText(text, [&](KZem& file) { native::ReadSummaryOfMainSection(file, *options, reader); });
+    ASSERT_TRUE(options->GetDocumentInfo());
+    EXPECT_STREQ(options->GetDocumentInfo()->mTitle, "Harbour");
+}
+
+TEST_F(SummaryRecords, TheFileOfATakeIsARegularOneBesideTheScene)
+{
+    const TemporaryFolder folder;
+    folder.Write("outside.tak", "Comments: \"outside\"\n");
+    folder.Write("scene/walk.tak", "Comments: \"beside\"\n");
+    ASSERT_EQ(mkfifo((folder / "scene/pipe.tak").c_str(), 0600), 0);
+    const struct {
+        std::string name;
+        bool embedded;
+        const char* comments;
+    } cases[] = {
+        {"walk.tak", false, "beside"},       {"missing.tak", false, ""},    {"missing.tak", true, "inline"},
+        {folder / "outside.tak", false, ""}, {"../outside.tak", false, ""}, {"pipe.tak", false, ""},
+    };
+    for (const auto& c : cases) {
+        const std::string path =
+            folder.Write("scene/a.zem", "; ZEM 7.0.0 project file\nTakes: {\nTake: \"Walk\" {\nFileName: \"" +
+                                            c.name + "\"\nComments: \"inline\"\n}\n}\n");
+        KZem file;
+        file.Zem7Support(true);
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+        file.SetEmbedded(c.embedded);
+        native::ReadSummaryOfMainSection(file, *options, reader);
+        ASSERT_EQ(options->mTakeInfo.GetCount(), 1);
+        EXPECT_STREQ(options->mTakeInfo[0]->mDescription, c.comments) << c.name;
+        EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
+    }
+}
+
+}  // namespace
+}  // namespace zemsdk_vq_infra
