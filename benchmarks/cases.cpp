@@ -10,39 +10,41 @@
 
 namespace {
 
-KFigures Run(const std::function<KWork()>& prepare)
+/// With so much memory touched before: fresh pages would cost more than much of the work.
+KFigures Run(const std::function<KWork()>& prepare, double touchedBytes)
 {
     const TemporaryFolder folder;
     return RunApart<KFigures>([&] {
         std::filesystem::current_path(folder.Path());
         KeepMemory();
         const KWork work = prepare();
-        malloc_trim(0);  // what the preparation left over would help the smaller work more
+        if (touchedBytes > 0) {
+            const std::vector<char> block(size_t(touchedBytes), 1);
+            Use(block[0]);
+        } else {
+            malloc_trim(0);  // the peak counts what the preparation left over
+        }
         const Section section;
         work();
         return section.Finish();
     });
 }
 
-/// The best of the runs so far: what else the machine does only ever adds.
-void Improve(KFigures& best, const KFigures& run)
-{
-    best.mSeconds = std::min(best.mSeconds, run.mSeconds);
-    best.mPeakBytes = std::min(best.mPeakBytes, run.mPeakBytes);
-}
-
-/// Prints the row's figures, and answers whether it keeps its limit. One that doesn't gets more runs.
+/// Prints the row's figures, and answers whether it keeps its limit. The best of the runs counts, since what
+/// else the machine does only ever adds; a row beyond its limit gets more of them.
 bool Measure(const KCase& row)
 {
     constexpr int kRuns = 2;
     constexpr int kMostRuns = 8;
-    KFigures work, reference;
+    KFigures work = Run(row.mPrepare, 0), reference = Run(row.mPrepareReference, 0);
+    const bool isDone = std::isfinite(work.mSeconds + reference.mSeconds);
     bool isGood = false;
-    for (int i = 0; i < kRuns || (!isGood && i < kMostRuns); ++i) {
-        Improve(work, Run(row.mPrepare));
-        Improve(reference, Run(row.mPrepareReference));
-        isGood = work.mSeconds <= row.mLimit * reference.mSeconds && std::isfinite(reference.mSeconds);
-        if (!std::isfinite(work.mSeconds + reference.mSeconds)) break;
+    work.mSeconds = reference.mSeconds = std::numeric_limits<double>::infinity();
+    for (int i = 0; isDone && (i < kRuns || (!isGood && i < kMostRuns)); ++i) {
+        work.mSeconds = std::min(work.mSeconds, Run(row.mPrepare, work.mPeakBytes).mSeconds);
+        reference.mSeconds =
+            std::min(reference.mSeconds, Run(row.mPrepareReference, reference.mPeakBytes).mSeconds);
+        isGood = work.mSeconds <= row.mLimit * reference.mSeconds;
     }
     std::printf("%-48s %9.1f %7.2f %7.2f %9.1f %7.2f%s\n", row.mName.c_str(), work.mSeconds * 1000,
                 work.mSeconds / reference.mSeconds, row.mLimit, work.mPeakBytes / (1 << 20),

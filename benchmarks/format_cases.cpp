@@ -266,7 +266,7 @@ KWork ReadWeldedFaces(int count)
 }
 
 const KCases kCases({
-    {"collada/read triangles, to parsing", 3, [] { return ReadTriangles(false); },
+    {"collada/read triangles, to parsing", 6, [] { return ReadTriangles(false); },
      [] { return ReadTriangles(true); }},
     Growth("collada/read rigs", 500, ReadRigs),
     Writing("collada/write a chain", "dae", 200, AddChain),

@@ -349,7 +349,7 @@ const KCases kCases({
     {"record/write, to writing their bytes", 10, []() -> KWork { return WriteRecords; }, WriteBytes},
     Growth("native/write nodes of one name", 3000, WriteNamesakes),
     Growth("native/read nodes of one name", 3000, ReadNamesakes),
-    Growth("native/read shapes", 100, ReadShapes),
+    Growth("native/read shapes", 300, ReadShapes),
     Growth("native/read skinned meshes of version 5", 2000, ReadOldMeshes),
     Opening("native/open version 7 binary, to its reader", "ZEM 7.0 binary (*.zem)"),
     Opening("native/open version 7 text, to its reader", "ZEM 7.0 ascii (*.zem)"),

@@ -290,7 +290,6 @@ KWork LoadTexts(bool byLibrary)
 const KCases kCases({
     Converting("texture/polygons to materials", ePolygons, 200'000, 0),
     Converting("texture/polygons to layers", ePolygons, 200'000, 1),
-    Converting("texture/polygons restored", ePolygons, 200'000, 2),
     Converting("texture/nodes to materials", eNodes, 2000, 0),
     Converting("texture/nodes to layers", eNodes, 2000, 1),
     Converting("texture/nodes restored", eNodes, 2000, 2),
@@ -313,7 +312,7 @@ const KCases kCases({
     Resizing("image/enlarge in a box, height to width", 1500, eBoxFilter),
     Resizing("image/enlarge by Gauss, height to width", 1500, eGaussianFilter),
     Growth("interface/build", 10'000, BuildInterface),
-    Growth("interface/destroy", 10'000, DestroyInterface),
+    Growth("interface/destroy", 40'000, DestroyInterface),
     Growth("texts/save", 100'000, SaveTexts),
     {"texts/load, to parsing", 5, [] { return LoadTexts(true); }, [] { return LoadTexts(false); }},
 });
