@@ -346,7 +346,7 @@ const KCases kCases({
     Parsing("record/read an array, to its bytes", 2, FillArray, ReadArray),
     {"record/read a compressed array, to zlib", 1.5, Parsing("", 0, FillCompressed, ReadArray).mPrepare,
      Uncompress},
-    {"record/write, to writing their bytes", 10, []() -> KWork { return WriteRecords; }, WriteBytes},
+    {"record/write, to writing their bytes", 2, []() -> KWork { return WriteRecords; }, WriteBytes},
     Growth("native/write nodes of one name", 3000, WriteNamesakes),
     Growth("native/read nodes of one name", 3000, ReadNamesakes),
     Growth("native/read shapes", 300, ReadShapes),

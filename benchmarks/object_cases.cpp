@@ -302,7 +302,7 @@ const KCases kCases({
     Growth("object/make", 100'000, Make),
     Growth("object/destroy", 100'000, DestroyDocument),
     Growth("object/clone properties", 20'000, CloneProperties),
-    {"object/create cameras, to nulls", 2, CreateMany<KZemCamera>, CreateMany<KZemNull>},
+    {"object/create cameras, to nulls", 3, CreateMany<KZemCamera>, CreateMany<KZemNull>},
     Growth("notification/add details", 50'000, AddDetails),
     Evaluation("node/evaluate a tree, parents first", kTree, false),
     Evaluation("node/evaluate a tree, children first", kTree, true),
