@@ -8,22 +8,22 @@
 // of what the arrays of the mesh take. It is below 1 where the reader holds less than the file.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
-#include <limits>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include <malloc.h>
-#include <sys/mman.h>
 #include <zlib.h>
 
-#include "benchmarks/child_process.h"
+#include "benchmarks/measure.h"
+#include "benchmarks/scenes.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/zemsdk.h"
 
@@ -59,69 +59,28 @@ constexpr KForm kForms[] = {
 
 // Measuring.
 
-struct KFigures {
-    double mSeconds = std::numeric_limits<double>::infinity();
+struct KSceneFigures : KFigures {
     double mDestroySeconds = mSeconds;
-    double mPeakBytes = mSeconds;
+    double mKeptBytes = 0;
     double mArrayBytes = 0;
 };
 
-/// The best of some runs, each in a process of its own: a fresh page may cost the system ten times as much as
-/// one that it has at hand.
+/// The best of some runs: a fresh page may cost the system ten times as much as one that it has at hand.
 template <typename Work>
-KFigures Measure(Work work)
+KSceneFigures Measure(Work work)
 {
     constexpr int kRuns = 2;
-    void* shared = mmap(nullptr, sizeof(KFigures), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (shared == MAP_FAILED) std::abort();
-    KFigures best;
+    KSceneFigures best;
     for (int i = 0; i < kRuns; ++i) {
-        GetSeconds([&] { *static_cast<KFigures*>(shared) = work(); });
-        const KFigures& figures = *static_cast<KFigures*>(shared);
+        const auto figures = RunApart<KSceneFigures>(work);
         best.mSeconds = std::min(best.mSeconds, figures.mSeconds);
         best.mDestroySeconds = std::min(best.mDestroySeconds, figures.mDestroySeconds);
         best.mPeakBytes = std::min(best.mPeakBytes, figures.mPeakBytes);
+        best.mKeptBytes = figures.mKeptBytes;
         best.mArrayBytes = figures.mArrayBytes;
     }
-    munmap(shared, sizeof(KFigures));
     return best;
 }
-
-double GetPeak()
-{
-    double kilobytes = 0;
-    if (FILE* status = std::fopen("/proc/self/status", "r")) {
-        for (char line[200]; std::fgets(line, sizeof line, status);)
-            std::sscanf(line, "VmHWM: %lf", &kilobytes);
-        std::fclose(status);
-    }
-    return kilobytes * 1024;
-}
-
-/// The processor's time and the peak of memory from its construction on.
-class Section {
-public:
-    Section()
-    {
-        if (FILE* peak = std::fopen("/proc/self/clear_refs", "w")) {
-            std::fputs("5", peak);  // lets the peak begin anew
-            std::fclose(peak);
-        }
-        mMemory = GetPeak();
-        mStart = std::clock();
-    }
-    KFigures Finish() const
-    {
-        KFigures figures;
-        figures.mSeconds = double(std::clock() - mStart) / CLOCKS_PER_SEC;
-        figures.mPeakBytes = GetPeak() - mMemory;
-        return figures;
-    }
-
-private:
-    double mMemory = 0;
-    std::clock_t mStart = 0;
-};
 
 // The scenes.
 
@@ -176,7 +135,7 @@ void AddLargeMesh(KZemScene* scene, int rows)
     scene->GetRootNode()->AddChild(node);
 }
 
-void AddNodes(KZemScene* scene, int count)
+[[gnu::noinline]] void AddNodes(KZemScene* scene, int count)
 {
     scene->CreateTake("walk");
     scene->SetCurrentTake("walk");
@@ -217,64 +176,92 @@ double CountArrayBytes(KZemScene& scene)
 
 // The work.
 
-void Require(bool isGood, const KZemIO& io)
+[[gnu::noinline]] void Export(const KForm& form, KZemScene* scene, const std::string& path)
 {
-    if (isGood) return;
-    std::fprintf(stderr, "%s\n", io.GetLastErrorString());
-    std::exit(1);
+    if (form.mWriter) return WriteScene(scene, path, form.mWriter);
+    KZemExporter* exporter = KZemExporter::Create(scene->GetZemSdkManager(), "");
+    KZem file;
+    file.SetIsBeforeVersion6(true);
+    Require(file.ProjectCreate(path.c_str(), nullptr, true, false), "no file");
+    file.FieldWriteBegin(kSection);
+    file.FieldWriteBlockBegin();
+    Require(exporter->Export(scene, exporter->GetExportOptions(&file), &file),
+            exporter->GetLastErrorString());
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    Require(file.ProjectClose(), "the file isn't written");
 }
 
-KFigures Write(const KForm& form, const std::string& path, void (*fill)(KZemScene*, int), int size)
+[[gnu::noinline]] void Import(const KForm& form, KZemScene* scene, const std::string& path)
 {
-    KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemScene* scene = KZemScene::Create(manager, "");
+    if (form.mWriter) return ReadScene(scene, path);
+    KZemImporter* importer = KZemImporter::Create(scene->GetZemSdkManager(), "");
+    KZem file;
+    file.SetIsBeforeVersion6(true);
+    Require(file.ProjectOpen(path.c_str(), nullptr) && file.FieldReadBegin(kSection) &&
+                file.FieldReadBlockBegin(),
+            "no scene");
+    Require(importer->Import(scene, importer->GetImportOptions(&file), &file),
+            importer->GetLastErrorString());
+}
+
+[[gnu::noinline]] void DestroyScene(KZemScene* scene)
+{
+    scene->Destroy();
+}
+
+KSceneFigures Write(const KForm& form, const std::string& path, void (*fill)(KZemScene*, int), int size)
+{
+    KZemScene* scene = NewScene();
     fill(scene, size);
-
     const Section section;
-    KZemExporter* exporter = KZemExporter::Create(manager, "");
-    if (form.mWriter) {
-        exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(form.mWriter));
-        Require(exporter->Initialize(path.c_str()) && exporter->Export(scene), *exporter);
-    } else {
-        KZem file;
-        file.SetIsBeforeVersion6(true);
-        if (!file.ProjectCreate(path.c_str(), nullptr, true, false)) std::abort();
-        file.FieldWriteBegin(kSection);
-        file.FieldWriteBlockBegin();
-        Require(exporter->Export(scene, exporter->GetExportOptions(&file), &file), *exporter);
-        file.FieldWriteBlockEnd();
-        file.FieldWriteEnd();
-        if (!file.ProjectClose()) std::abort();
-    }
-    return section.Finish();
+    Export(form, scene, path);
+    return {section.Finish()};
 }
 
-KFigures Read(const KForm& form, const std::string& path)
+KSceneFigures Read(const KForm& form, const std::string& path)
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
     KZemScene* scene = KZemScene::Create(manager, "");
-
+    const double memory = GetMemory("VmRSS");
     const Section section;
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    if (form.mWriter) {
-        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension(form.mExtension));
-        Require(importer->Initialize(path.c_str()) && importer->Import(scene), *importer);
-    } else {
-        KZem file;
-        file.SetIsBeforeVersion6(true);
-        if (!file.ProjectOpen(path.c_str(), nullptr) || !file.FieldReadBegin(kSection) ||
-            !file.FieldReadBlockBegin())
-            std::abort();
-        Require(importer->Import(scene, importer->GetImportOptions(&file), &file), *importer);
-    }
-    importer->Destroy();
-    KFigures figures = section.Finish();
+    Import(form, scene, path);
+    KSceneFigures figures = {section.Finish()};
+    figures.mKeptBytes = GetMemory("VmRSS") - memory;
     figures.mArrayBytes = CountArrayBytes(*scene);
 
-    const std::clock_t start = std::clock();
+    const Section destruction;
     manager->Destroy();
-    figures.mDestroySeconds = double(std::clock() - start) / CLOCKS_PER_SEC;
+    figures.mDestroySeconds = destruction.Finish().mSeconds;
     return figures;
+}
+
+/// What happens to each node, and the operation that does it.
+constexpr const char* kSteps[][2] = {
+    {"built", "AddNodes"}, {"written", "Export"}, {"read", "Import"}, {"destroyed", "DestroyScene"}};
+constexpr int kStepCount = int(std::size(kSteps));
+
+using KStepSeconds = std::array<double, kStepCount>;
+
+/// Builds a scene of animated nodes, writes and reads it, and destroys what was read.
+KStepSeconds Travel(const KForm& form, KZemSdkManager* manager, int nodeCount)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / (std::string("scene.") + form.mExtension);
+    const auto measure = [](auto step) {
+        const Section section;
+        step();
+        return section.Finish().mSeconds;
+    };
+    KZemScene* built = KZemScene::Create(manager, "");
+    KStepSeconds seconds;
+    seconds[0] = measure([&] { AddNodes(built, nodeCount); });
+    seconds[1] = measure([&] { Export(form, built, path); });
+    built->Destroy();
+    KZemScene* read = KZemScene::Create(manager, "");
+    seconds[2] = measure([&] { Import(form, read, path); });
+    seconds[3] = measure([&] { DestroyScene(read); });
+    return seconds;
 }
 
 // The limits.
@@ -327,7 +314,7 @@ std::vector<KCompressed> FindCompressed(const std::string& file)
     return found;
 }
 
-KFigures ReadAlone(const std::string& path)
+KSceneFigures ReadAlone(const std::string& path)
 {
     const std::vector<KCompressed> arrays = FindCompressed(ReadBytes(path));
     const Section section;
@@ -338,10 +325,10 @@ KFigures ReadAlone(const std::string& path)
         const auto* stored = reinterpret_cast<const Bytef*>(&file[array.mStart]);
         if (uncompress(content.get(), &size, stored, array.mSize) != Z_OK) std::abort();
     }
-    return section.Finish();
+    return {section.Finish()};
 }
 
-KFigures WriteAlone(const std::string& path)
+KSceneFigures WriteAlone(const std::string& path)
 {
     const std::string file = ReadBytes(path);
     const std::vector<KCompressed> arrays = FindCompressed(file);
@@ -356,7 +343,7 @@ KFigures WriteAlone(const std::string& path)
     FILE* copy = std::fopen((path + ".copy").c_str(), "wb");
     if (!copy || std::fwrite(file.data(), 1, file.size(), copy) != file.size() || std::fclose(copy) != 0)
         std::abort();
-    return section.Finish();
+    return {section.Finish()};
 }
 
 // The report.
@@ -365,15 +352,15 @@ constexpr double kMegabyte = 1 << 20;
 
 void ReportMesh(const std::string& only)
 {
-    std::printf("A mesh of a million quads, with a normal and a UV for each corner\n"
+    std::printf("\nA mesh of a million quads, with a normal and a UV for each corner\n"
                 "%14s %8s %8s %7s %8s  %8s %7s %8s\n",
                 "", "file MB", "read s", "limit", "peak", "write s", "limit", "peak MB");
     for (const KForm& form : kForms) {
         if (std::string(form.mName).rfind(only, 0) != 0) continue;
         const TemporaryFolder folder;
         const std::string path = folder / (std::string("scene.") + form.mExtension);
-        const KFigures written = Measure([&] { return Write(form, path, AddLargeMesh, kRows); });
-        const KFigures read = Measure([&] { return Read(form, path); });
+        const KSceneFigures written = Measure([&] { return Write(form, path, AddLargeMesh, kRows); });
+        const KSceneFigures read = Measure([&] { return Read(form, path); });
         const double readLimit = Measure([&] { return ReadAlone(path); }).mSeconds;
         const double writeLimit = Measure([&] { return WriteAlone(path); }).mSeconds;
         const double fileBytes = double(std::filesystem::file_size(path));
@@ -388,26 +375,84 @@ void ReportMesh(const std::string& only)
 void ReportNodes(const std::string& only)
 {
     std::printf("\nAnimated nodes with small meshes\n"
-                "%14s %8s %8s %8s %7s %7s %8s  %8s %7s %7s %8s  %8s %7s\n",
-                "", "nodes", "file MB", "read s", "limit", "twice", "peak MB", "write s", "limit", "twice",
-                "peak MB", "destroy", "twice");
+                "%14s %8s %8s %8s %7s %7s %8s %8s  %8s %7s %7s %8s  %8s %7s\n",
+                "", "nodes", "file MB", "read s", "limit", "twice", "peak MB", "kept MB", "write s", "limit",
+                "twice", "peak MB", "destroy", "twice");
     for (const KForm& form : kForms) {
         if (std::string(form.mName).rfind(only, 0) != 0) continue;
         const TemporaryFolder folder;
         const std::string path = folder / (std::string("scene.") + form.mExtension);
-        const KFigures halfWritten = Measure([&] { return Write(form, path, AddNodes, form.mNodes / 2); });
-        const KFigures halfRead = Measure([&] { return Read(form, path); });
-        const KFigures written = Measure([&] { return Write(form, path, AddNodes, form.mNodes); });
-        const KFigures read = Measure([&] { return Read(form, path); });
+        const KSceneFigures halfWritten =
+            Measure([&] { return Write(form, path, AddNodes, form.mNodes / 2); });
+        const KSceneFigures halfRead = Measure([&] { return Read(form, path); });
+        const KSceneFigures written = Measure([&] { return Write(form, path, AddNodes, form.mNodes); });
+        const KSceneFigures read = Measure([&] { return Read(form, path); });
         const double readLimit = Measure([&] { return ReadAlone(path); }).mSeconds;
         const double writeLimit = Measure([&] { return WriteAlone(path); }).mSeconds;
-        std::printf("%-14s %8d %8.0f %8.2f %6.0fx %6.2fx %8.0f  %8.2f %6.0fx %6.2fx %8.0f  %8.2f %6.2fx\n",
-                    form.mName, form.mNodes, double(std::filesystem::file_size(path)) / kMegabyte,
-                    read.mSeconds, read.mSeconds / readLimit, read.mSeconds / halfRead.mSeconds,
-                    read.mPeakBytes / kMegabyte, written.mSeconds, written.mSeconds / writeLimit,
-                    written.mSeconds / halfWritten.mSeconds, written.mPeakBytes / kMegabyte,
-                    read.mDestroySeconds, read.mDestroySeconds / halfRead.mDestroySeconds);
+        std::printf(
+            "%-14s %8d %8.0f %8.2f %6.0fx %6.2fx %8.0f %8.0f  %8.2f %6.0fx %6.2fx %8.0f  %8.2f %6.2fx\n",
+            form.mName, form.mNodes, double(std::filesystem::file_size(path)) / kMegabyte, read.mSeconds,
+            read.mSeconds / readLimit, read.mSeconds / halfRead.mSeconds, read.mPeakBytes / kMegabyte,
+            read.mKeptBytes / kMegabyte, written.mSeconds, written.mSeconds / writeLimit,
+            written.mSeconds / halfWritten.mSeconds, written.mPeakBytes / kMegabyte, read.mDestroySeconds,
+            read.mDestroySeconds / halfRead.mDestroySeconds);
         std::fflush(stdout);
+    }
+}
+
+/// The second round finds its memory touched by the first.
+KStepSeconds MeasureSteps(const KForm& form)
+{
+    constexpr int kNodes = 5'000;
+    KStepSeconds seconds = RunApart<KStepSeconds>([&] {
+        KeepMemory();
+        KZemSdkManager* manager = KZemSdkManager::Create();
+        Travel(form, manager, kNodes);
+        return Travel(form, manager, kNodes);
+    });
+    for (double& step : seconds) step /= kNodes;
+    return seconds;
+}
+
+constexpr const char* kCounted = "--counted";
+constexpr int kCountedNodes = 2'000;
+
+/// For each node. Valgrind runs this program, which then only lets a scene travel.
+double CountInstructions(const KForm& form, const char* operation)
+{
+    const std::string command = std::string("valgrind --tool=callgrind --callgrind-out-file=/dev/null "
+                                            "--toggle-collect='(anonymous namespace)::") +
+                                operation + "(*' '" +
+                                std::filesystem::read_symlink("/proc/self/exe").string() + "' " + kCounted +
+                                " '" + form.mName + "' 2>&1";
+    double count = 0;
+    FILE* output = popen(command.c_str(), "r");
+    if (!output) return 0;
+    for (char line[1000]; std::fgets(line, sizeof line, output);) {
+        if (const char* found = std::strstr(line, "Collected : "))
+            std::sscanf(found, "Collected : %lf", &count);
+    }
+    pclose(output);
+    return count / kCountedNodes;
+}
+
+void ReportSteps(const std::string& only)
+{
+    const bool hasValgrind = std::system("valgrind --version > /dev/null 2>&1") == 0;
+    std::printf("Each animated node: microseconds%s\n%14s", hasValgrind ? " | thousands of instructions" : "",
+                "");
+    for (const auto& [name, operation] : kSteps) std::printf(" %17s", name);
+    std::printf("\n");
+    for (const KForm& form : kForms) {
+        if (std::string(form.mName).rfind(only, 0) != 0) continue;
+        std::printf("%-14s", form.mName);
+        const KStepSeconds seconds = MeasureSteps(form);
+        for (int i = 0; i < kStepCount; ++i) {
+            std::printf(" %8.1f", seconds[i] * 1e6);
+            if (hasValgrind) std::printf(" |%7.1f", CountInstructions(form, kSteps[i][1]) / 1000);
+            std::fflush(stdout);
+        }
+        std::printf("\n");
     }
 }
 
@@ -433,6 +478,14 @@ void ReportNode()
 int main(int count, char** arguments)
 {
     const std::string only = count > 1 ? arguments[1] : "";
+    if (only == kCounted && count > 2) {
+        for (const KForm& form : kForms) {
+            if (std::strcmp(form.mName, arguments[2]) == 0)
+                Travel(form, KZemSdkManager::Create(), kCountedNodes);
+        }
+        return 0;
+    }
+    ReportSteps(only);
     ReportMesh(only);
     ReportNodes(only);
     ReportNode();

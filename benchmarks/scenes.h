@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+
+#include "benchmarks/measure.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/scene/scene.h"
+
+/// In a manager of its own.
+inline zemsdk_vq_infra::KZemScene* NewScene()
+{
+    return zemsdk_vq_infra::KZemScene::Create(zemsdk_vq_infra::KZemSdkManager::Create(), "");
+}
+
+inline std::string GetExtension(const std::string& path)
+{
+    return path.substr(path.rfind('.') + 1);
+}
+
+/// The writer is that of the path's extension, or the one with this description.
+inline void WriteScene(zemsdk_vq_infra::KZemScene* scene, const std::string& path,
+                       const char* writer = nullptr)
+{
+    zemsdk_vq_infra::KZemSdkManager* manager = scene->GetZemSdkManager();
+    const auto* registry = manager->GetIOPluginRegistry();
+    auto* exporter = zemsdk_vq_infra::KZemExporter::Create(manager, "");
+    exporter->SetFileFormat(writer ? registry->FindWriterIDByDescription(writer)
+                                   : registry->FindWriterIDByExtension(GetExtension(path).c_str()));
+    Require(exporter->Initialize(path.c_str()) && exporter->Export(scene), exporter->GetLastErrorString());
+    exporter->Destroy();
+}
+
+inline void ReadScene(zemsdk_vq_infra::KZemScene* scene, const std::string& path)
+{
+    zemsdk_vq_infra::KZemSdkManager* manager = scene->GetZemSdkManager();
+    auto* importer = zemsdk_vq_infra::KZemImporter::Create(manager, "");
+    importer->SetFileFormat(
+        manager->GetIOPluginRegistry()->FindReaderIDByExtension(GetExtension(path).c_str()));
+    Require(importer->Initialize(path.c_str()) && importer->Import(scene), importer->GetLastErrorString());
+    importer->Destroy();
+}
