@@ -90,7 +90,7 @@ void KZemWriterZem7Impl::WriteNodeAttribute(KZemNodeAttribute& attribute)
     WriteRecord(attribute, names.mTypeName, names.mSubType, [&] {
         WriteProperties(attribute);
         if (type == KZemNodeAttribute::eUnidentified) return;
-        if (!mWritesModels) mWritesModels = WritesAttributes();
+        if (!mWritesModels) mWritesModels = native::WritesAttributes();
         native::WriteAttributeContent(*mFile, attribute, *this, *mWritesModels);
     });
 }
