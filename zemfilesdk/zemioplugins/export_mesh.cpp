@@ -11,6 +11,7 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
@@ -208,6 +209,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     mMesh = mCopy.get();
     if (!mMesh) return;
     KeepIndexedValues(*node.GetGeometry(), *mMesh);
+    KZemArrangeCorners(*mMesh);
     if (options.mBakeOffset) BakeOffset(node, *mMesh);
     if (options.mDeform) Deform(*this, node);
     RestoreDiffuseUVs(*mMesh);
