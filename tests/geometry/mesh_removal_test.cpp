@@ -1,4 +1,5 @@
 #include <numeric>
+#include <utility>
 
 #include "tests/geometry/edited_mesh.h"
 #include "zemfilesdk/scene/node.h"
@@ -62,6 +63,22 @@ TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
             EXPECT_EQ(ItemsOf(uvs.GetIndexArray()), c.after);
         }
     }
+}
+
+TEST_F(MeshRemoval, PolygonsThatAHostReorderedKeepTheirCorners)
+{
+    KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2}, {2, 1, 3, 4}, {4, 3, 5}});
+    mesh->BuildMeshEdgeArray();
+    std::swap(mesh->mPolygons[0], mesh->mPolygons[2]);
+    EXPECT_EQ(mesh->GetPolygonVertexCount(), 10);
+    EXPECT_EQ((Ints{mesh->FindPolygonIndex(0), mesh->FindPolygonIndex(3)}), (Ints{2, 1}));
+    mesh->RemovePolygon(1);
+    EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{4, 3, 5}, {0, 1, 2}}));
+    EXPECT_EQ(mesh->GetPolygonIndex(1), 3);
+
+    std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
+    mesh->ReservePolygonCount(1);
+    EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}}));
 }
 
 TEST_F(MeshRemoval, APolygonIsBadWhenItUsesAControlPointTwice)

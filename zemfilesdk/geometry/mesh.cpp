@@ -251,8 +251,9 @@ void KZemMesh::EndPolygon() {}
 
 void KZemMesh::ReservePolygonCount(int count)
 {
-    if (count > 0 && count < mPolygons.GetCount()) mPolygonVertices.SetCount(mPolygons[count].mStart);
+    const bool cuts = count > 0 && count < mPolygons.GetCount();
     mPolygons.Reserve(count);
+    if (cuts) mPolygonVertices.SetCount(GetPolygonVertexCount());
 }
 
 void KZemMesh::ReservePolygonVertexCount(int count)
@@ -302,7 +303,13 @@ int KZemMesh::GetPolygonVertexCount() const
 {
     if (mPolygons.GetCount() == 0) return 0;
     const KPolygon last = mPolygons.GetLast();
-    return last.mStart + last.mSize;
+    int end = last.mStart + last.mSize;
+    if (end == mPolygonVertices.GetCount()) return end;
+    // A host may have put the polygons into another order, or taken some out.
+    const KPolygon* polygons = mPolygons.GetArray();
+    for (int i = 0; i < mPolygons.GetCount(); ++i)
+        end = std::max(end, polygons[i].mStart + polygons[i].mSize);
+    return end;
 }
 
 int* KZemMesh::GetPolygonVertices() const

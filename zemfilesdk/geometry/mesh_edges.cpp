@@ -63,7 +63,14 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
                          [](const KPolygon& key, const KPolygon& polygon) {
                              return KZemMesh::PolygonIndexCompare(&key, &polygon) < 0;
                          });
-    return int(behind - polygons) - 1;
+    const auto hasCorner = [corner](const KPolygon& polygon) {
+        return IsBelow(corner - polygon.mStart, polygon.mSize);
+    };
+    if (behind != polygons && hasCorner(behind[-1])) return int(behind - polygons) - 1;
+    // A host may have put the polygons into another order.
+    const KPolygon* const end = polygons + mesh.mPolygons.GetCount();
+    const KPolygon* const found = std::find_if(polygons, end, hasCorner);
+    return found == end ? -1 : int(found - polygons);
 }
 
 int FindNextCorner(const KZemMesh& mesh, int corner)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/geometry/copy_items_p.h"
@@ -9,6 +10,7 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
@@ -51,14 +53,24 @@ void RemovePolygons(KZemMesh& mesh, const std::vector<int>& doomed)
     KZemRemapLayers(mesh, remap);
 
     CopyItems(mesh.mEdges, edges.mCorners);
-    for (int i = 0; i < keptCount; ++i) mesh.mPolygonVertices[i] = mesh.mPolygonVertices[corners[i]];
-    mesh.mPolygonVertices.SetCount(keptCount);
+    for (int& corner : corners) corner = mesh.mPolygonVertices[corner];
+    CopyItems(mesh.mPolygonVertices, corners);
     for (int i = 0, start = 0; i < int(polygons.size()); ++i) {
         mesh.mPolygons[i] = mesh.mPolygons[polygons[i]];
         mesh.mPolygons[i].mStart = start;
         start += std::max(mesh.mPolygons[i].mSize, 0);
     }
     mesh.mPolygons.SetCount(int(polygons.size()));
+}
+
+bool AreCornersInOrder(const KZemMesh& mesh)
+{
+    const KZemMesh::KPolygon* polygons = mesh.mPolygons.GetArray();
+    for (int i = 0, start = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
+        if (polygons[i].mSize > 0 && std::exchange(start, start + polygons[i].mSize) != polygons[i].mStart)
+            return false;
+    }
+    return true;
 }
 
 template <class T>
@@ -80,6 +92,11 @@ void RemoveEntries(const KZemMesh& mesh, KZemLayerElementTemplate<T>* element, i
 }
 
 }  // namespace
+
+void KZemArrangeCorners(KZemMesh& mesh)
+{
+    if (!AreCornersInOrder(mesh)) RemovePolygons(mesh, {});
+}
 
 int KZemMesh::RemovePolygon(int polygon)
 {

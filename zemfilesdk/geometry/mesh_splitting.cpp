@@ -115,9 +115,9 @@ std::vector<T> ReadForPoints(const KZemMesh& mesh, const KZemLayerElementTemplat
                              const KSplit& split)
 {
     const KElement::EMappingMode mapping = element.GetMappingMode();
-    std::vector<int> polygonOfCorner;
+    std::vector<int> polygonOfCorner(mapping == KElement::eByPolygon ? mesh.GetPolygonVertexCount() : 0, -1);
     for (int i = 0; mapping == KElement::eByPolygon && i < mesh.GetPolygonCount(); ++i)
-        polygonOfCorner.insert(polygonOfCorner.end(), std::max(mesh.GetPolygonSize(i), 0), i);
+        std::fill_n(polygonOfCorner.begin() + mesh.GetPolygonIndex(i), mesh.GetPolygonSize(i), i);
     const auto findComponent = [&](size_t point) {
         const int corner = split.mCornerOfPoint[point];
         switch (mapping) {

@@ -12,6 +12,7 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
@@ -210,6 +211,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     mMesh = mCopy.get();
     if (!mMesh) return;
     KeepIndexedValues(*node.GetGeometry(), *mMesh);
+    KZemArrangeCorners(*mMesh);
     if (options.mBakeOffset) BakeOffset(node, *mMesh);
     if (options.mDeform) Deform(*this, node);
     RestoreDiffuseUVs(*mMesh);

@@ -184,6 +184,20 @@ TEST_F(MeshRecords, EveryValueComesBackOnItsComponent)
     }
 }
 
+TEST_F(MeshRecords, PolygonsThatAHostReorderedKeepTheirCorners)
+{
+    auto* normals = static_cast<KZemLayerElementNormal*>(
+        Add(0, Element::eNormal, Element::eDirect, false, Element::eByPolygonVertex));
+    for (int i = 0; i < 7; ++i) normals->GetDirectArray().Add(KZemVector4(i, 0, 0, 0));
+    std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
+    const KZemMesh* read = Travel(*mesh);
+    EXPECT_EQ(PolygonsOf(*read), (Polygons{{4, 5, 0}, {0, 1, 2, 3}}));
+    Ints corners;
+    for (int i = 0; i < 7; ++i)
+        corners.push_back(int(read->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(i).x));
+    EXPECT_EQ(corners, (Ints{4, 5, 6, 0, 1, 2, 3}));
+}
+
 TEST_F(MeshRecords, EntriesNameOnlyTheirOwnRecords)
 {
     Add(1, Element::eMaterial, Element::eDirect);

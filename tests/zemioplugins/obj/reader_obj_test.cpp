@@ -201,7 +201,7 @@ TEST_F(ObjReader, NormalsFollowTheirNumbersWhenThereAreAsManyCornersAsPoints)
 
 TEST_F(ObjReader, MeshesOfALargeFileWithManyGroupsHoldWhatTheyUse)
 {
-    for (const int count : {100000, 100001}) {
+    for (const int count : {10000, 10001}) {
         std::string text;
         for (int i = 0; i < count; ++i) text += "v " + std::to_string(i) + " 0 1\n";
         for (int i = 0; i < 300; ++i)
@@ -217,7 +217,7 @@ TEST_F(ObjReader, MeshesOfALargeFileWithManyGroupsHoldWhatTheyUse)
         ASSERT_TRUE(Read(text));
         ExpectSameAsOtherProgram();
         const KZemMesh& mesh = *Node("g7").GetMesh();
-        const bool isCompact = count > 100000;
+        const bool isCompact = count > 10000;
         EXPECT_EQ(mesh.GetControlPointsCount(), isCompact ? 3 : count);
         EXPECT_EQ(mesh.GetTextureUVCount(), isCompact ? 3 : 300);
         EXPECT_EQ(mesh.GetPolygonVertex(0, 0), isCompact ? 2 : 209);

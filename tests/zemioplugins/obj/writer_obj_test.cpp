@@ -190,6 +190,16 @@ TEST_F(ObjWriter, FacesNameOnlyLinesThatAreThere)
     EXPECT_EQ(message, "Object not supported : polygon without its control points\n");
 }
 
+TEST_F(ObjWriter, PolygonsThatAHostReorderedKeepTheirCorners)
+{
+    SetOption("Triangulate", false);
+    KZemMesh* mesh = MakeQuads(2);
+    AddNode("node", mesh);
+    std::swap(mesh->mPolygons[0], mesh->mPolygons[1]);
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_THAT(Lines("f"), ElementsAre("3 5 6 4", "1 3 4 2"));
+}
+
 TEST_F(ObjWriter, PolygonsWearWhatTheirIndicesName)
 {
     const std::vector<KZemSurfaceMaterial*> materials = {builder.Material("a"), builder.Material("b")};

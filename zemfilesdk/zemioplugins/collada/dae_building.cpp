@@ -177,7 +177,10 @@ xmlNode* DaeAddElement(xmlNode* parent, const char* name, const char* text)
     xmlAddChild(parent, element);
     if (text && *text) {
         const KCleanText clean(text);
-        xmlAddChild(element, Check(xmlNewDocTextLen(parent->doc, clean.Get(), clean.CountBytes())));
+        xmlNode* node = Check(xmlNewDocTextLen(parent->doc, clean.Get(), clean.CountBytes()));
+        xmlAddChild(element, node);
+        // libxml2 also makes it when there is no room for the text, or when that has 2 GB.
+        Check(node->content);
     }
     return element;
 }

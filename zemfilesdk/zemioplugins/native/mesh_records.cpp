@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
@@ -85,6 +86,7 @@ void WriteMeshEdges(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form)
 {
     if (mesh.GetControlPointsCount() == 0) return;
+    KZemArrangeCorners(mesh);
     WriteMeshSmoothness(file, mesh, form);
     WriteMeshVertices(file, mesh, form);
     WriteMeshPolygonVertexIndex(file, mesh, form);

@@ -22,8 +22,8 @@ namespace {
 
 constexpr int kNone = -1;
 
-/// Up to this many vertices or UVs over all meshes, each mesh gets the whole pools.
-constexpr uint64_t kMostCopiedItems = 10'000'000;
+/// Up to this many vertices or UVs over all meshes, each mesh gets the whole pools. Some 50 MB.
+constexpr uint64_t kMostCopiedItems = 1'000'000;
 
 std::vector<int> ListAll(size_t count)
 {

@@ -8,6 +8,7 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
@@ -149,6 +150,7 @@ bool Zem5HasUVRecords(const KZemLayerElementUV& uvs)
 void KZemWriterZemImpl::WriteMesh(KZemMesh& mesh)
 {
     if (mesh.GetControlPointsCount() == 0) return;
+    KZemArrangeCorners(mesh);
     WriteGeometryLayerData(mesh);
     mFile->FieldWriteI("GeometryVersion", kGeometryVersion);
     native::WriteMeshVertices(*mFile, mesh, *this);
