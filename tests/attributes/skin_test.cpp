@@ -5,12 +5,21 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
 
 using namespace zemsdk_vq_infra;
+
+/// Clones are plain skins.
+class HostSkin : public KZemSkin {
+    KZEM_DECLARE_OBJECT(HostSkin);
+};
+KZEM_DEFINE_OBJECT(HostSkin);
+HostSkin::HostSkin(KZemSdkManager& manager, const char* name) : KZemSkin(manager, name) {}
+HostSkin::~HostSkin() = default;
 
 namespace {
 
@@ -157,6 +166,24 @@ TEST_F(Skin, WhatAGroupLeavesOutKeepsItsPlace)
     EXPECT_EQ(skin->GetCluster(1), set.Find(rig.skin->GetCluster(1))->GetValue().mClone);
     for (int i = 0; i < 3; ++i) EXPECT_EQ(skin->GetCluster(i)->GetLink(), rig.bones[i]);
     EXPECT_EQ(CountLiving<KZemCluster>(), 6);
+}
+
+TEST_F(Skin, ThatOfAHostBelongsToItsGeometryLikeAnyOther)
+{
+    HostSkin::ClassId = manager->Internal_RegisterZemClass("HostSkin", KZemSkin::ClassId,
+                                                           &KZemObjectBinding<HostSkin>::CreateFunction);
+    KZemGeometry* geometry = KZemGeometry::Create(document, "geometry");
+    HostSkin* skin = HostSkin::Create(geometry, "skin");
+    KZemCluster::Create(skin, "cluster");
+    KZemCloneManager::CloneSet set;
+    for (KZemObject* member : std::initializer_list<KZemObject*>{geometry, skin})
+        set.Insert(member, KZemCloneManager::CloneSetElement(kClones, 0, KZemObject::eDeepClone));
+    EXPECT_TRUE(KZemCloneManager().Clone(set, document));
+    KZemObject* clone = set.Find(geometry)->GetValue().mClone;
+    EXPECT_EQ(GetOnlySkin(clone), set.Find(skin)->GetValue().mClone);
+    EXPECT_EQ(CountLiving<KZemCluster>(), 2);
+    for (KZemObject* owner : {static_cast<KZemObject*>(geometry), clone}) owner->Destroy();
+    EXPECT_EQ(CountLiving<KZemSkin>() + CountLiving<KZemCluster>(), 0);
 }
 
 TEST_F(Skin, NothingIsLeftInWhateverOrderThePartsGo)

@@ -1,11 +1,12 @@
 #include "zemfilesdk/core/destroyed_objects.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <mutex>
 #include <unordered_map>
 
-#include "zemfilesdk/core/class_table_p.h"
+#include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/object.h"
 
 namespace zemsdk_vq_infra {
@@ -34,12 +35,11 @@ KNotes& GetNotes()
     return notes;
 }
 
-bool IsMaterialOrTexture(const KZemObject& object)
+bool IsNoted(const KZemObject& object)
 {
-    constexpr int kMaterialRow = KZemFindClassRow("KZemSurfaceMaterial");
-    constexpr int kTextureRow = KZemFindClassRow("KZemTexture");
     const kZemClassId classId = object.GetClassId();
-    return classId.Is(KZemGetRowClassId(kMaterialRow)) || classId.Is(KZemGetRowClassId(kTextureRow));
+    return std::any_of(kZemNotedClasses.begin(), kZemNotedClasses.end(),
+                       [&](const kZemClassId* noted) { return classId.Is(*noted); });
 }
 
 }  // namespace
@@ -68,7 +68,7 @@ void KZemDestroyedObjects::ClearPointers(void* pointers, int count, uint64_t see
 // The note is made here already, so that destroying needs no memory.
 void KZemDestroyedObjects::NoteConstructed(const KZemObject& object)
 {
-    if (!IsMaterialOrTexture(object)) return;
+    if (!IsNoted(object)) return;
     KNotes& notes = GetNotes();
     const std::lock_guard<std::mutex> lock(notes.mMutex);
     notes.mByAddress[&object].mIsAlive = true;
@@ -76,7 +76,7 @@ void KZemDestroyedObjects::NoteConstructed(const KZemObject& object)
 
 void KZemDestroyedObjects::NoteDestroyed(const KZemObject& object)
 {
-    if (!IsMaterialOrTexture(object)) return;
+    if (!IsNoted(object)) return;
     KNotes& notes = GetNotes();
     const std::lock_guard<std::mutex> lock(notes.mMutex);
     notes.mByAddress[&object] = {++sCount, false};

@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/document_walk.h"
@@ -91,9 +92,8 @@ void KZemNoteClosedOriginals(const KZemDocument& document)
 
 KString KZemGetDocumentTypeWord(const KZemDocument& document)
 {
-    return document.IsRuntime(document.GetZemSdkManager()->FindClass("KZemLibrary"))
-               ? "Library"
-               : document.GetRuntimeClassId().GetZemFileTypeName(true);
+    return document.IsRuntime(kZemLibraryClass) ? "Library"
+                                                : document.GetRuntimeClassId().GetZemFileTypeName(true);
 }
 
 std::vector<KString> KZemGetDocumentPathNames(const KZemDocument& document)

@@ -5,7 +5,7 @@
 #include <set>
 #include <vector>
 
-#include "zemfilesdk/core/class_table_p.h"
+#include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/named_file_p.h"
@@ -17,77 +17,15 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Finds the objects of one class that others belong to.
-class KContainers {
-public:
-    /// The first destination of the object that is of the class.
-    KZemObject* FindFirst(const KZemObject* object, const kZemClassId& classId)
-    {
-        if (!object || !classId) {
-            return nullptr;
-        }
-        // Looking through a few costs less than a filtered list, which each object would keep. An object that
-        // very many share gets one.
-        constexpr int kFew = 16;
-        const KZemPropertyHandle root = object->GetPropertyHandle();
-        const int count = root.GetDstCount(nullptr);
-        KZemConnectionPointFilter* filter = count > kFew ? GetFilter(classId) : nullptr;
-        for (int i = 0; i < count; ++i) {
-            const KZemPropertyHandle destination = root.GetDst(filter, i);
-            if (!destination.Valid()) {
-                break;
-            }
-            KZemObject* container = KZemGetObject(destination);
-            if (container && container->Is(classId)) {
-                return container;
-            }
-        }
-        return nullptr;
-    }
+KZemOwnerFinder sDocuments;
+KZemOwnerFinder sParents;
 
-private:
-    KZemConnectionPointFilter* GetFilter(const kZemClassId& classId)
-    {
-        if (mClassId != classId) {
-            KZemQuery* query = KZemQueryClassId::Create(classId);
-            mCriteria = KZemCriteria(query);
-            query->Unref();
-            mClassId = classId;
-        }
-        return mCriteria.GetQuery()->GetFilter();
-    }
-
-    kZemClassId mClassId;
-    KZemCriteria mCriteria;
-};
-
-KContainers sDocuments;
-KContainers sScenes;
-KContainers sLibraries;
-KContainers sParents;
-
-constexpr int kSceneRow = KZemFindClassRow("KZemScene");
-constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
-constexpr int kNodeRow = KZemFindClassRow("KZemNode");
-
-/// These tell something about their sources, and don't keep them.
-constexpr int kDescribingRows[] = {
-    KZemFindClassRow("KZemCollection"),          KZemFindClassRow("KZemContainer"),
-    KZemFindClassRow("KZemConstraint"),          KZemFindClassRow("KZemControlSetPlug"),
-    KZemFindClassRow("KZemGeometryWeightedMap"), KZemFindClassRow("KZemImplementation"),
-};
-
-/// Those that are of no use without their sources. Documents, though collections, have a place of their own.
-constexpr int kDependentRows[] = {
-    KZemFindClassRow("KZemCollection"),          KZemFindClassRow("KZemContainer"),
-    KZemFindClassRow("KZemConstraint"),          KZemFindClassRow("KZemImplementation"),
-    KZemFindClassRow("KZemGeometryWeightedMap"),
-};
-
-template <size_t N>
-bool IsAnyOf(const KZemObject& object, const int (&rows)[N])
+/// Null when the object's class is no describer.
+const KZemDescriber* FindDescriber(const KZemObject& object)
 {
-    return std::any_of(rows, rows + N, [&](int row) { return object.Is(KZemGetRowClassId(row)); });
+    const auto found = std::find_if(kZemDescribers.begin(), kZemDescribers.end(),
+                                    [&](const KZemDescriber& row) { return object.Is(row.mClass); });
+    return found != kZemDescribers.end() ? found : nullptr;
 }
 
 /// Whether any index passes. Objects that move one after another have done so at one end of the lists that
@@ -135,12 +73,11 @@ bool GoesAlong(const KZemObject& source, const KJoin& join)
 {
     if (!source.GetDocument()) return true;
     if (!IsFrom(source, join.mFormer) || source.Is(KZemDocument::ClassId)) return false;
-    const kZemClassId nodeClass = KZemGetRowClassId(kNodeRow);
-    if (source.Is(nodeClass)) {
-        if (join.mObject->Is(nodeClass) && join.mProperty.IsRoot()) return true;
+    if (source.Is(kZemTreeClass)) {
+        if (join.mObject->Is(kZemTreeClass) && join.mProperty.IsRoot()) return true;
         if (!join.mObject->Is(KZemCollection::ClassId)) {
             // Bones, targets and the like have a place of their own: where their parents are.
-            const KZemObject* parent = sParents.FindFirst(&source, nodeClass);
+            const KZemObject* parent = sParents.FindFirst(&source, kZemTreeClass);
             return parent && parent->GetDocument() == join.mDocument;
         }
     }
@@ -158,7 +95,7 @@ bool IsHeldBack(const KZemObject& object, const KZemDocument* target, int depth 
     const auto isHeldBy = [&](const KZemPropertyHandle& end) {
         const KZemObject* other = KZemGetObject(end);
         if (!other || !IsLeft(*other, home, target)) return false;
-        return other->Is(KZemGetRowClassId(kNodeRow)) || KZemIsUsedOutside(*other, target) ||
+        return other->Is(kZemTreeClass) || KZemIsUsedOutside(*other, target) ||
                (other->Is(KZemCollection::ClassId) && IsHeldBack(*other, target, depth + 1));
     };
     for (KZemPropertyHandle property = object.GetPropertyHandle(); property.Valid();
@@ -182,7 +119,9 @@ void TakeDependentsAlong(const KJoin& join)
     std::vector<KZemObject*> dependents;
     const auto add = [&](const KZemPropertyHandle& end) {
         KZemObject* other = KZemProperty(end).GetZemObject();
-        if (other && IsAnyOf(*other, kDependentRows) && !other->Is(KZemDocument::ClassId))
+        const KZemDescriber* describer = other ? FindDescriber(*other) : nullptr;
+        // Documents, though collections, have a place of their own.
+        if (describer && describer->mFollows && !other->Is(KZemDocument::ClassId))
             dependents.push_back(other);
     };
     const KZemPropertyHandle root = join.mObject->GetPropertyHandle();
@@ -237,6 +176,35 @@ void TakeSourcesAlong(KZemObject& object, uint64_t former, KZemDocument* documen
 
 }  // namespace
 
+KZemObject* KZemOwnerFinder::FindFirst(const KZemObject* object, const kZemClassId& classId)
+{
+    if (!object || !classId) return nullptr;
+    // Looking through a few costs less than a filtered list, which each object would keep. An object that
+    // very many share gets one.
+    constexpr int kFew = 16;
+    const KZemPropertyHandle root = object->GetPropertyHandle();
+    const int count = root.GetDstCount(nullptr);
+    KZemConnectionPointFilter* filter = count > kFew ? GetFilter(classId) : nullptr;
+    for (int i = 0; i < count; ++i) {
+        const KZemPropertyHandle destination = root.GetDst(filter, i);
+        if (!destination.Valid()) break;
+        KZemObject* owner = KZemGetObject(destination);
+        if (owner && owner->Is(classId)) return owner;
+    }
+    return nullptr;
+}
+
+KZemConnectionPointFilter* KZemOwnerFinder::GetFilter(const kZemClassId& classId)
+{
+    if (mClassId != classId) {
+        KZemQuery* query = KZemQueryClassId::Create(classId);
+        mCriteria = KZemCriteria(query);
+        query->Unref();
+        mClassId = classId;
+    }
+    return mCriteria.GetQuery()->GetFilter();
+}
+
 bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target, const KZemObject* mover)
 {
     const KZemDocument* home = object.GetDocument();
@@ -244,14 +212,14 @@ bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target, con
     const KZemPropertyHandle root = object.GetPropertyHandle();
     return AnyFromEnds(root.GetDstCount(nullptr), [&](int i) {
         const KZemObject* user = KZemProperty(root.GetDst(nullptr, i)).GetZemObject();
-        return user && user != &object && user != mover && !IsAnyOf(*user, kDescribingRows) &&
+        return user && user != &object && user != mover && !FindDescriber(*user) &&
                IsLeft(*user, home, target);
     });
 }
 
 KZemDocument* KZemObject::GetDocument() const
 {
-    return KZemCheckedCast<KZemDocument>(sDocuments.FindFirst(this, KZemDocument::ClassId));
+    return static_cast<KZemDocument*>(sDocuments.FindFirst(this, KZemDocument::ClassId));
 }
 
 KZemDocument* KZemObject::GetRootDocument() const
@@ -267,16 +235,6 @@ KZemDocument* KZemObject::GetRootDocument() const
         document = next;
     }
     return document;
-}
-
-KZemScene* KZemObject::GetScene() const
-{
-    return KZemObjectAs<KZemScene>(sScenes.FindFirst(this, KZemGetRowClassId(kSceneRow)));
-}
-
-KZemLibrary* KZemObject::GetParentLibrary() const
-{
-    return KZemObjectAs<KZemLibrary>(sLibraries.FindFirst(this, KZemGetRowClassId(kLibraryRow)));
 }
 
 KZemPeripheral* KZemObject::GetPeripheral()
@@ -335,12 +293,11 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
         }
     }
     // Only the document that it leaves can bring its content back. One that goes takes it along.
-    if (container && type == eZemDisconnectBefore && !ContentIsLoaded() &&
-        container == KZemAsObject(GetDocument()) && !container->mPrivate->mDestroying) {
+    if (container && type == eZemDisconnectBefore && !ContentIsLoaded() && container == GetDocument() &&
+        !container->mPrivate->mDestroying) {
         ContentLoad();
     }
-    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying &&
-        container == KZemAsObject(GetDocument())) {
+    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying && container == GetDocument()) {
         const KZemObjectWatch watch(*this);
         KZemKeepFiles(*this);
         if (!watch.IsThere()) return false;
@@ -348,8 +305,7 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
     if (container && type == eZemDisconnectAfter && container->Is(KZemDocument::ClassId)) {
         mPrivate->mFormerDocument = container->GetUniqueID();
     }
-    if (container && type == eZemDisconnectAfter &&
-        container == KZemAsObject(mPrivate->mDefaultImplementation)) {
+    if (container && type == eZemDisconnectAfter && container == mPrivate->mDefaultImplementation) {
         mPrivate->mDefaultImplementation = nullptr;
     }
     if (type == eZemConnectBefore || type == eZemDisconnectBefore) {

@@ -188,17 +188,17 @@ KZemPreviewManager& KZemSdkManager::GetPreviewManager()
 
 KZemLibrary* KZemSdkManager::GetRootLibrary() const
 {
-    return KZemObjectAs<KZemLibrary>(mPrivate->mRootLibrary);
+    return KZemAsLibrary(mPrivate->mRootLibrary);
 }
 
 KZemLibrary* KZemSdkManager::GetSystemLibraries() const
 {
-    return KZemObjectAs<KZemLibrary>(mPrivate->mSystemLibraries);
+    return KZemAsLibrary(mPrivate->mSystemLibraries);
 }
 
 KZemLibrary* KZemSdkManager::GetUserLibraries() const
 {
-    return KZemObjectAs<KZemLibrary>(mPrivate->mUserLibraries);
+    return KZemAsLibrary(mPrivate->mUserLibraries);
 }
 
 KZemMessageEmitter& KZemSdkManager::GetMessageEmitter()

@@ -30,6 +30,12 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
         eSurfaceMaterials,
         eListCount,
     };
+    struct KListedClass {
+        EList mList;
+        const kZemClassId& mClass;
+    };
+    /// Most of them stand above this folder: `scene/sdk_manager_lists.cpp`.
+    static const std::initializer_list<KListedClass> sListedClasses;
 
     KZemSdkManagerPrivate();
 

@@ -3,10 +3,9 @@
 #include <cstring>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/scene/conversion_p.h"
+#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_node_container.h"
@@ -18,7 +17,7 @@ namespace {
 /// Null outside a scene, and empty while the scene has no current take.
 const char* GetSceneTakeName(const KZemObject& object)
 {
-    const auto* scene = KZemCheckedCast<KZemDocument>(KZemAsObject(object.GetScene()));
+    const KZemScene* scene = object.GetScene();
     return scene ? scene->GetCurrentTakeName() : nullptr;
 }
 

@@ -7,7 +7,9 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/evaluation_info.h"
+#include "zemfilesdk/core/object_watch.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
@@ -238,6 +240,25 @@ bool KZemTakeNodeContainer::PropertyNotify(eZemPropertyNotify type, KZemProperty
     }
     // Listeners, whom the base tells, may evaluate, and destroy the object: nothing follows.
     return KZemObject::PropertyNotify(type, property);
+}
+
+// Any other object: its container is told after it.
+
+bool KZemObject::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
+{
+    // A listener may destroy the object: it is told last, and the container only by one that is still there.
+    KZemObject* container = GetTakeNodeContainer();
+    const bool hasOther = container && container != this;
+    if (type != eNotifySet) return !hasOther || container->PropertyNotify(type, property);
+    IncUpdateId();
+    if (!hasOther) {
+        KZemChangeHold::Tell(*this, *property);
+        return true;
+    }
+    const KZemObjectWatch watch(*this);
+    const KZemObjectWatch containerWatch(*container);
+    KZemChangeHold::Tell(*this, *property);
+    return !watch.IsThere() || !containerWatch.IsThere() || container->PropertyNotify(type, property);
 }
 
 // From curves to properties.

@@ -36,7 +36,7 @@ bool KZemObject::HasDefaultImplementation() const
 
 KZemImplementation* KZemObject::GetDefaultImplementation() const
 {
-    return mPrivate->mDefaultImplementation;
+    return KZemCheckedCast<KZemImplementation>(mPrivate->mDefaultImplementation);
 }
 
 bool KZemObject::SetDefaultImplementation(KZemImplementation* implementation)
