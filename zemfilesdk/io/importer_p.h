@@ -15,6 +15,7 @@
 
 namespace zemsdk_vq_infra {
 
+/// What an importer holds.
 struct KZemImporterPrivate {
     int mFileFormat = 0;
     bool mParseGlobalSettings = false;
