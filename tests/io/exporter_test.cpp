@@ -7,8 +7,8 @@
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/scripted_format.h"
 #include "zemfilesdk/core/peripheral.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/geometry/geometry_base.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
@@ -20,21 +20,38 @@ namespace {
 
 using Names = std::set<std::string>;
 
-KZemWriter* CreateNative(KZemSdkManager& manager, KZemExporter&, EZemFileMode, int pluginID)
-{
-    return new Writer(manager, pluginID);
-}
+/// Has the script's writers twice: as those of a host, and as the library's own.
+class Registry : public KZemIOPluginRegistry {
+public:
+    explicit Registry(int& firstWriter)
+    {
+        int firstOwn = 0;
+        Register(firstWriter);
+        mIsRegisteringBuiltins = true;
+        Register(firstOwn);
+        mIsRegisteringBuiltins = false;
+    }
+
+private:
+    void Register(int& first)
+    {
+        int count = 0;
+        RegisterWriter(CreateFor<KZemWriter, Writer, KZemExporter>, GetInfo<KZemWriter>, first, count);
+    }
+};
 
 constexpr Kind kAllKinds[] = {eForeign, eNative, eOwnForeign, eOwnNative};
 
 class Exporter : public Fixture {
 protected:
+    Exporter()
+    {
+        KZemSdkManagerPrivate::Of(*manager).mIOPluginRegistry = std::make_unique<Registry>(firstWriter);
+    }
+
     bool Export(Kind kind, const std::string& name = "a.zem")
     {
-        const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
-        exporter->SetFileFormat(kind == eOwnForeign  ? registry.FindWriterIDByExtension("hrl")
-                                : kind == eOwnNative ? registry.FindWriterIDByDescription(kNative)
-                                                     : firstWriter + kind);
+        exporter->SetFileFormat(firstWriter + kind);
         return exporter->Initialize((folder / name).c_str()) && exporter->Export(document);
     }
 
@@ -61,11 +78,6 @@ protected:
         }
         return true;
     }
-
-private:
-    static constexpr const char* kNative = "ZEM 7.0 binary (*.zem)";
-    const KZemFormatBinding foreignBinding{"KZemWriterHrl", &CreateFor<KZemWriter, Writer, KZemExporter>};
-    const KZemFormatBinding nativeBinding{"KZemWriterZem7", &CreateNative};
 };
 
 }  // namespace

@@ -4,8 +4,10 @@
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/io/native_formats_p.h"
+#include "zemfilesdk/io/native_probe_p.h"
+#include "zemfilesdk/scene/scene.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -28,10 +30,10 @@ protected:
     }
 
     /// Only notes its arguments.
-    template <class Base, class Front, typename Kind>
-    static Base* Note(KZemSdkManager&, Front&, Kind kind, int pluginID)
+    template <class Base, class Front>
+    static Base* Note(KZemSdkManager&, Front&, int subID, int pluginID)
     {
-        calls.push_back({kind, pluginID});
+        calls.push_back({subID, pluginID});
         return nullptr;
     }
 
@@ -95,12 +97,6 @@ TEST_F(Formats, EveryIdHasItsReaderOrWriter)
         EXPECT_TRUE(isMade(registry.CreateReader(*manager, *importer, id))) << id;
     for (int id = 0; id < registry.GetWriterFormatCount(); ++id)
         EXPECT_TRUE(isMade(registry.CreateWriter(*manager, *exporter, id))) << id;
-
-    // The native file decides on its reader, and version 5 is written into files of the host alone.
-    for (const char* name : {"KZemReaderZem", "KZemReaderZem6", "KZemReaderZem7"})
-        EXPECT_TRUE(isMade(KZemFormatBinding::CreateReader(name, *manager, *importer, 0, 0))) << name;
-    EXPECT_TRUE(isMade(
-        KZemFormatBinding::CreateNativeWriter("KZemWriterZem", *manager, *exporter, eZemFileBinary, 0)));
 }
 
 TEST_F(Formats, AFormatIsDetectedByTheLastExtension)
@@ -145,24 +141,41 @@ TEST_F(Formats, ALibraryNeedsBothEntryPoints)
     }
 }
 
-TEST_F(Formats, CreateCallbacksLearnTheirSubFormatOrFileMode)
+TEST_F(Formats, CreateCallbacksLearnTheirSubFormat)
 {
     auto* importer = KZemImporter::Create(manager, "");
     auto* exporter = KZemExporter::Create(manager, "");
-    const KZemFormatBinding bindings[] = {
-        {"KZemReaderZem6", Note<KZemReader, KZemImporter, int>},
-        {"KZemReaderObj", Note<KZemReader, KZemImporter, int>},
-        {"KZemWriterObj", Note<KZemWriter, KZemExporter, int>},
-        {"KZemWriterZem6", Note<KZemWriter, KZemExporter, EZemFileMode>},
-        {"KZemWriterZem7", Note<KZemWriter, KZemExporter, EZemFileMode>},
-    };
-    registry.RegisterReader(Note<KZemReader, KZemImporter, int>, GetInfo<KZemReader>, first, count);
-    for (const int id : {0, 2, 6, 7, -1}) registry.CreateReader(*manager, *importer, id);
-    for (const int id : {2, 3, 4, 8, 10}) registry.CreateWriter(*manager, *exporter, id);
-    const std::vector<std::pair<int, int>> expected = {
-        {0, 0}, {0, 2}, {1, 6}, {eZemFileEncrypted, 2}, {eZemFileBinary, 3}, {eZemFileAscii, 4}, {0, 8},
-    };
+    registry.RegisterReader(Note<KZemReader, KZemImporter>, GetInfo<KZemReader>, first, count);
+    registry.RegisterWriter(Note<KZemWriter, KZemExporter>, GetInfo<KZemWriter>, first, count);
+    for (const int id : {5, 6, 7, -1}) registry.CreateReader(*manager, *importer, id);
+    for (const int id : {10, 11, 12}) registry.CreateWriter(*manager, *exporter, id);
+    const std::vector<std::pair<int, int>> expected = {{0, 5}, {1, 6}, {0, 10}, {1, 11}};
     EXPECT_EQ(calls, expected);
+}
+
+TEST_F(Formats, EachNativeWriterHasItsVersionAndForm)
+{
+    const TemporaryFolder folder;
+    const struct {
+        int major;
+        bool isBinary, isEncrypted;
+    } expected[] = {
+        {6, true, false}, {6, false, false}, {6, true, true},
+        {7, true, false}, {7, false, false}, {7, true, true},
+    };
+    auto* exporter = KZemExporter::Create(manager, "");
+    for (int id = 0; id < 6; ++id) {
+        SCOPED_TRACE(id);
+        const std::string path = folder / "a.zem";
+        exporter->SetFileFormat(id);
+        ASSERT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(KZemScene::Create(manager, "")));
+        KZem file;
+        file.Zem7Support(true);
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+        EXPECT_EQ(file.IsBinary(), expected[id].isBinary);
+        EXPECT_EQ(file.IsEncrypted(), expected[id].isEncrypted);
+        EXPECT_EQ(KZemProbeNativeFile(path.c_str(), nullptr).mMajorVersion, expected[id].major);
+    }
 }
 
 TEST_F(Formats, FillingTheSettingsAgainChangesNothing)
@@ -192,23 +205,23 @@ TEST(NativeFormats, TheVersionChoosesTheReaderAndTheStreamStaysReadable)
     const struct {
         std::string bytes;
         int major;
-        const char* byName;
-        const char* byStream;
+        int byName;
+        int byStream;
     } cases[] = {
-        {MakeScene(folder, 5800, true), 5, "KZemReaderZem", "KZemReaderZem"},
-        {MakeScene(folder, 6100, false), 6, "KZemReaderZem6", "KZemReaderZem6"},
-        {MakeScene(folder, 6100, true, true), 6, "KZemReaderZem6", "KZemReaderZem6"},
-        {MakeScene(folder, 7000, true), 7, "KZemReaderZem7", "KZemReaderZem6"},
-        {MakeScene(folder, 7000, false), 7, "KZemReaderZem7", "KZemReaderZem6"},
-        {MakeScene(folder, 8000, false), 8, nullptr, nullptr},
-        {"no scene at all", 0, nullptr, nullptr},
-        {"", 0, nullptr, nullptr},
+        {MakeScene(folder, 5800, true), 5, 5, 5},
+        {MakeScene(folder, 6100, false), 6, 6, 6},
+        {MakeScene(folder, 6100, true, true), 6, 6, 6},
+        {MakeScene(folder, 7000, true), 7, 7, 6},
+        {MakeScene(folder, 7000, false), 7, 7, 6},
+        {MakeScene(folder, 8000, false), 8, 0, 0},
+        {"no scene at all", 0, 0, 0},
+        {"", 0, 0, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const std::string path = folder.Write("b.zem", c.bytes);
         const KZemNativeProbe named = KZemProbeNativeFile(path.c_str(), nullptr);
-        EXPECT_STREQ(named.mReaderClass, c.byName);
+        EXPECT_EQ(named.mReaderVersion, c.byName);
         EXPECT_EQ(named.mMajorVersion, c.major);
 
         std::string bytes = c.bytes;
@@ -217,13 +230,13 @@ TEST(NativeFormats, TheVersionChoosesTheReaderAndTheStreamStaysReadable)
         ASSERT_TRUE(inMemory.Open(bytes.data(), bytes.size(), false) && onDisk.Open(path.c_str(), "r+b"));
         for (KFile* stream : {static_cast<KFile*>(&inMemory), &onDisk}) {
             const KZemNativeProbe probe = KZemProbeNativeFile("", stream);
-            EXPECT_STREQ(probe.mReaderClass, c.byStream);
+            EXPECT_EQ(probe.mReaderVersion, c.byStream);
             EXPECT_EQ(probe.mMajorVersion, c.major);
             std::string again(c.bytes.size(), 0);
             stream->Read(again.data(), again.size());
             EXPECT_TRUE(again == c.bytes);
         }
     }
-    EXPECT_EQ(KZemProbeNativeFile((folder / "missing.zem").c_str(), nullptr).mReaderClass, nullptr);
-    EXPECT_STREQ(KZemProbeNativeFile("", nullptr).mReaderClass, "KZemReaderZem6");
+    EXPECT_EQ(KZemProbeNativeFile((folder / "missing.zem").c_str(), nullptr).mReaderVersion, 0);
+    EXPECT_EQ(KZemProbeNativeFile("", nullptr).mReaderVersion, 6);
 }

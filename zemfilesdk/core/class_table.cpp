@@ -6,7 +6,6 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/modules.h"
-#include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/platform/notice.h"
 
 namespace zemsdk_vq_infra {
@@ -58,20 +57,8 @@ void RegisterRows(KZemSdkManager& manager, int first, int last)
     }
 }
 
-void StartStep(KZemSdkManager& manager, KZemStartUpStep::EStep step)
-{
-    if (const KZemStartUpStep* record = KZemStartUpStep::Find(step)) record->Start(manager);
-}
-
-void StopStep(KZemSdkManager& manager, KZemStartUpStep::EStep step)
-{
-    if (const KZemStartUpStep* record = KZemStartUpStep::Find(step)) record->Stop(manager, nullptr);
-}
-
 // Where something else happens between two rows.
 constexpr int k3DRow = KZemFindClassRow("KZemShadingObject");
-constexpr int kLastMessageRow = KZemFindClassRow("KZemAnimCurveKFCurve");
-constexpr int kLastBindingRow = KZemFindClassRow("KZemBindingOperator");
 constexpr int kFirstProcessorRow = KZemFindClassRow("KZemProcessor");
 constexpr int kFirstImageRow = KZemFindClassRow("KZemImage");
 
@@ -117,11 +104,7 @@ bool KZemSdkManager::ClassInit()
 {
     RegisterRows(*this, 0, k3DRow - 1);
     Module_3DInit(this);
-    RegisterRows(*this, k3DRow + 1, kLastMessageRow);
-    StartStep(*this, KZemStartUpStep::eLogMessagePrefixes);
-    RegisterRows(*this, kLastMessageRow + 1, kLastBindingRow);
-    StartStep(*this, KZemStartUpStep::eBindingOperatorFunctions);
-    RegisterRows(*this, kLastBindingRow + 1, kFirstProcessorRow - 1);
+    RegisterRows(*this, k3DRow + 1, kFirstProcessorRow - 1);
     Module_ProcessorsInit(this);
     Module_ImageInit(this);
     return CheckBindings();
@@ -133,8 +116,6 @@ bool KZemSdkManager::ClassRelease()
     Module_ImageRelease(this);
     Module_ProcessorsRelease(this);
     KZemReleaseClasses();
-    StopStep(*this, KZemStartUpStep::eBindingOperatorFunctions);
-    StopStep(*this, KZemStartUpStep::eLogMessagePrefixes);
     return true;
 }
 

@@ -1,19 +1,8 @@
-// How managers come and go, and their services.
-
 #include "zemfilesdk/core/sdk_manager.h"
 
-#include <algorithm>
-#include <new>
-
 #include "zemfilesdk/base/memory.h"
-#include "zemfilesdk/base/start_up.h"
-#include "zemfilesdk/base/time.h"
-#include "zemfilesdk/core/class_table_p.h"
-#include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
-#include "zemfilesdk/property/property_page.h"
-#include "zemfilesdk/property/string_symbol.h"
 #include "zemfilesdk/shading/ui/localization.h"
 #include "zemfilesdk/shading/ui/localization_manager.h"
 
@@ -21,136 +10,10 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-const char* const kErrors[] = {"Object not found", ""};
-
-/// The first one alive started what all share, and the last one stops it.
-std::vector<KZemSdkManager*> gManagers;
-KZemSdkManager* gDefaultManager = nullptr;
-
 void* gAssetLibraryManager = nullptr;
 quillmar::platform::assets::ILibraryRequest* gAssetLibraryRequest = nullptr;
 
-constexpr int kLibraryRow = KZemFindClassRow("KZemLibrary");
-
 }  // namespace
-
-KZemSdkManagerPrivate::KZemSdkManagerPrivate() : mError(kErrors, 2) {}
-
-const std::vector<KZemSdkManager*>& KZemSdkManagerPrivate::GetManagers()
-{
-    return gManagers;
-}
-
-void KZemSdkManagerPrivate::StartService(KZemSdkManager& manager, KZemStartUpStep::EStep step)
-{
-    const KZemStartUpStep* record = KZemStartUpStep::Find(step);
-    if (record && !mServices[step]) mServices[step] = record->Start(manager);
-}
-
-void KZemSdkManagerPrivate::StopService(KZemSdkManager& manager, KZemStartUpStep::EStep step)
-{
-    if (const KZemStartUpStep* record = KZemStartUpStep::Find(step)) record->Stop(manager, mServices[step]);
-    mServices[step] = nullptr;
-}
-
-KZemSdkManager* KZemSdkManager::Create()
-{
-    KZemSdkManager* manager = new (std::nothrow) KZemSdkManager;
-    if (manager && !manager->mPrivate->mClassesAreSound) {
-        manager->Destroy();
-        return nullptr;
-    }
-    return manager;
-}
-
-void KZemSdkManager::Destroy()
-{
-    delete this;
-}
-
-KZemSdkManager* KZemSdkManager::GetDefaultKZemManager()
-{
-    return gDefaultManager;
-}
-
-KZemSdkManager::KZemSdkManager() : mPrivate(new KZemSdkManagerPrivate)
-{
-    const bool isFirst = gManagers.empty();
-    gManagers.push_back(this);
-    if (isFirst) {
-        gDefaultManager = this;
-        KBaseLib_Init();
-        KZemStringSymbol::AllocateGlobalStringSymbolMap();
-    }
-    mPrivate->StartService(*this, KZemStartUpStep::ePreviewManager);
-    mPrivate->StartService(*this, KZemStartUpStep::eXRefManager);
-    mPrivate->StartService(*this, KZemStartUpStep::eIOPluginRegistry);
-    if (isFirst) {
-        mPrivate->mClassesAreSound = ClassInit();
-        KZemTypesInit(this);
-    } else {
-        KZemAddTableFileClasses(mPrivate->mFileClasses);
-    }
-    KTime_GetGlobalTimeModeObject();
-    mPrivate->StartService(*this, KZemStartUpStep::eIOSettings);
-    if (void* settings = mPrivate->mServices[KZemStartUpStep::eIOSettings]) {
-        KZemIOSettings& made = *static_cast<KZemIOSettings*>(settings);
-        FillCommonIOSettings(made, true);
-        FillCommonIOSettings(made, false);
-        FillIOSettingsForReadersRegistered(made);
-        FillIOSettingsForWritersRegistered(made);
-    }
-
-    const auto createLibrary = [this](KZemObject* container, const char* name) {
-        return static_cast<KZemObject*>(CreateClass(container, KZemGetRowClassId(kLibraryRow), name));
-    };
-    mPrivate->mRootLibrary = createLibrary(nullptr, "Zem Libraries");
-    mPrivate->mSystemLibraries = createLibrary(mPrivate->mRootLibrary, "Zem System Libraries");
-    mPrivate->mUserLibraries = createLibrary(mPrivate->mRootLibrary, "Zem User   Libraries");
-
-    const KZemObjectList& objects = mPrivate->mLists[KZemSdkManagerPrivate::eAllObjects];
-    for (int i = 0; i < objects.GetCount(); ++i) mPrivate->mOwnObjects.push_back(objects.Get(i));
-}
-
-KZemSdkManager::~KZemSdkManager()
-{
-    const bool isLast = gManagers.size() == 1;
-    UnloadPlugins();
-    if (gDefaultManager == this) gDefaultManager = nullptr;
-    if (isLast) {
-        mPrivate->StopService(*this, KZemStartUpStep::eIOSettings);
-    } else {
-        mPrivate->HandOverSettings(*(gManagers.front() == this ? gManagers[1] : gManagers.front()));
-    }
-
-    {
-        // Originals in the libraries may have their clones anywhere.
-        const KZemPropertyPage::KTeardown teardown;
-        // Each pointer is forgotten with its object.
-        if (mPrivate->mUserLibraries) mPrivate->mUserLibraries->Destroy();
-        if (mPrivate->mSystemLibraries) mPrivate->mSystemLibraries->Destroy();
-        if (mPrivate->mRootLibrary) mPrivate->mRootLibrary->Destroy();
-        mPrivate->mOwnObjects.clear();
-        KZemSdkManager::Clear(nullptr, true);
-    }
-
-    if (isLast) {
-        KZemTypesRelease(this);
-        ClassRelease();
-    }
-    mPrivate->StopService(*this, KZemStartUpStep::eIOPluginRegistry);
-    mPrivate->StopService(*this, KZemStartUpStep::eXRefManager);
-    mPrivate->StopService(*this, KZemStartUpStep::ePreviewManager);
-    mPrivate->StopService(*this, KZemStartUpStep::eMessageEmitter);
-
-    gManagers.erase(std::find(gManagers.begin(), gManagers.end(), this));
-    if (isLast) {
-        // The XML parser stays as it is: the host shares it, and may be using it.
-        KZemStringSymbol::FreeGlobalStringSymbolMap();
-        KBaseLib_Terminate();
-    }
-    delete mPrivate;
-}
 
 // Errors.
 
@@ -173,17 +36,17 @@ const char* KZemSdkManager::GetLastErrorString() const
 
 KZemIOPluginRegistry* KZemSdkManager::GetIOPluginRegistry() const
 {
-    return static_cast<KZemIOPluginRegistry*>(mPrivate->mServices[KZemStartUpStep::eIOPluginRegistry]);
+    return mPrivate->mIOPluginRegistry.get();
 }
 
 KZemXRefManager& KZemSdkManager::GetXRefManager()
 {
-    return *static_cast<KZemXRefManager*>(mPrivate->mServices[KZemStartUpStep::eXRefManager]);
+    return *mPrivate->mXRefManager;
 }
 
 KZemPreviewManager& KZemSdkManager::GetPreviewManager()
 {
-    return *static_cast<KZemPreviewManager*>(mPrivate->mServices[KZemStartUpStep::ePreviewManager]);
+    return *mPrivate->mPreviewManager;
 }
 
 KZemLibrary* KZemSdkManager::GetRootLibrary() const
@@ -201,20 +64,14 @@ KZemLibrary* KZemSdkManager::GetUserLibraries() const
     return KZemAsLibrary(mPrivate->mUserLibraries);
 }
 
-KZemMessageEmitter& KZemSdkManager::GetMessageEmitter()
-{
-    mPrivate->StartService(*this, KZemStartUpStep::eMessageEmitter);
-    return *static_cast<KZemMessageEmitter*>(mPrivate->mServices[KZemStartUpStep::eMessageEmitter]);
-}
-
 KZemUserNotification* KZemSdkManager::GetUserNotification() const
 {
-    return static_cast<KZemUserNotification*>(mPrivate->mServices[KZemStartUpStep::eUserNotification]);
+    return mPrivate->mUserNotification;
 }
 
 void KZemSdkManager::SetUserNotification(KZemUserNotification* notification)
 {
-    mPrivate->mServices[KZemStartUpStep::eUserNotification] = notification;
+    mPrivate->mUserNotification = notification;
 }
 
 void* KZemSdkManager::GetQMARAssetLibraryManager()

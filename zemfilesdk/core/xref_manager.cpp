@@ -7,7 +7,6 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/named_file_p.h"
-#include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
@@ -18,22 +17,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr char kSeparator[] = "|";
-
-// Each manager has one, and the file engine may ask it for folders.
-void* StartXRefManager(KZemSdkManager&)
-{
-    gZemEngineHooks.mGetXRefProjectUrl = [](const KZemXRefManager& manager, const char* project) {
-        return manager.GetXRefProjectUrl(project);
-    };
-    return new KZemXRefManager;
-}
-
-void StopXRefManager(KZemSdkManager&, void* service)
-{
-    delete static_cast<KZemXRefManager*>(service);
-}
-
-const KZemStartUpStep sStep(KZemStartUpStep::eXRefManager, StartXRefManager, StopXRefManager);
 
 bool UrlExist(const char* url)
 {
@@ -142,7 +125,12 @@ const char* const KZemXRefManager::sConfigurationProject = "ConfigurationProject
 const char* const KZemXRefManager::sLocalizationProject = "LocalizationProject";
 const char* const KZemXRefManager::sEmbeddedFileProject = "EmbeddedFileProject";
 
-KZemXRefManager::KZemXRefManager() = default;
+KZemXRefManager::KZemXRefManager()
+{
+    gZemEngineHooks.mGetXRefProjectUrl = [](const KZemXRefManager& manager, const char* project) {
+        return manager.GetXRefProjectUrl(project);
+    };
+}
 
 KZemXRefManager::~KZemXRefManager() = default;
 

@@ -4,7 +4,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/io/native_formats_p.h"
+#include "zemfilesdk/io/native_probe_p.h"
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {

@@ -70,8 +70,6 @@ protected:
 private:
     /// Takes over the writer's error and message, once it has written. False when the file isn't whole.
     bool FinishWrite(KZemWriter& writer, bool isNative, bool isWritten);
-    /// One for files that the host has created.
-    std::unique_ptr<KZemWriter> CreateOpenFileWriter();
 
     std::unique_ptr<KZemExporterPrivate> mPrivate;
 };

@@ -1,7 +1,5 @@
-#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/importer_p.h"
 
-#include "zemfilesdk/attributes/statistics.h"
-#include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
@@ -9,61 +7,19 @@
 #include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/xref_manager.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/memory_guard_p.h"
-#include "zemfilesdk/io/open_file_hooks.h"
+#include "zemfilesdk/io/native_probe_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/property/typed_property.h"
-#include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 
 namespace zemsdk_vq_infra {
 
 KZEM_BIND_OBJECT(KZemImporter);
-
-struct KZemImporterPrivate {
-    int mFileFormat = 0;
-    bool mParseGlobalSettings = false;
-    bool mParseStatistics = false;
-
-    /// Where the file lies, wherever the host goes after naming it.
-    KString mPath;
-    std::unique_ptr<KFile> mStream;
-    /// Goes before the stream that it reads.
-    std::unique_ptr<KZemReader> mReader;
-    int mReadersFormat = 0;
-
-    KZemAxisSystem mAxisSystem = KZemAxisSystem::ToviYUp;
-    KZemSystemUnit mSystemUnit = KZemSystemUnit::cm;
-    KZemStatistics mStatistics;
-    KZemFileHeaderInfo mHeaderInfo;
-    int mMajor = 0;
-    int mMinor = 0;
-    int mRevision = 0;
-
-    bool mTakesAreGathered = false;
-    /// Owned.
-    KArrayTemplate<KZemTakeInfo*> mTakes;
-    KString mCurrentTakeName;
-    /// As in the options.
-    std::shared_ptr<KString> mOpeningTake;
-    /// Owned; it becomes null by itself when the manager destroys it first.
-    KZemDocumentInfo* mSceneInfo = nullptr;
-
-    /// False also for a reader of the format that the host has chosen before.
-    bool HasReader() const { return mReader && mReadersFormat == mFileFormat; }
-
-    void ForgetSceneInfo()
-    {
-        if (mSceneInfo) mSceneInfo->Destroy();
-        mSceneInfo = nullptr;
-    }
-};
 
 namespace {
 
@@ -74,26 +30,6 @@ struct KOptionsDestroyer {
     void operator()(KZemStreamOptions* options) const { options->Destroy(); }
 };
 using KOwnedOptions = std::unique_ptr<KZemStreamOptions, KOptionsDestroyer>;
-
-/// A reader empties the document, which destroys its members. While this lives, the object is none.
-class KLeaveOfAbsence {
-public:
-    KLeaveOfAbsence(KZemDocument* document, KZemObject* object)
-        : mDocument(document), mMember(document && object && document->IsMember(object) ? object : nullptr)
-    {
-        if (mMember) mMember->DisconnectAllDstObject();
-    }
-    KLeaveOfAbsence(const KLeaveOfAbsence&) = delete;
-    KLeaveOfAbsence& operator=(const KLeaveOfAbsence&) = delete;
-    ~KLeaveOfAbsence()
-    {
-        if (mMember) KInsist([this] { mDocument->ConnectSrcObject(mMember); });
-    }
-
-private:
-    KZemDocument* mDocument;
-    KZemObject* mMember;
-};
 
 KZemIO::EError TranslateOpenError(KZemReader::EError error)
 {
@@ -109,13 +45,6 @@ KZemIO::EError TranslateOpenError(KZemReader::EError error)
         default:
             return KZemIO::eUnidentifiedError;
     }
-}
-
-/// With the reader's text, where it has one.
-void PassOnError(KError& error, KZemIO::EError id, const KZemReader& reader)
-{
-    error.SetLastErrorID(id);
-    if (*reader.GetLastErrorString()) error.SetLastErrorString(reader.GetLastErrorString());
 }
 
 KString GetFileNameOf(const KZemProperty& url)
@@ -229,11 +158,14 @@ bool KZemImporter::OpenReader()
     };
 
     KZemSdkManager& manager = *GetZemSdkManager();
-    mProbedMajorVersion = 0;
-    state.mReader.reset(manager.GetIOPluginRegistry()->CreateReader(manager, *this, state.mFileFormat));
+    const KZemIOPluginRegistry& registry = *manager.GetIOPluginRegistry();
+    state.mReader.reset(registry.CreateReader(manager, *this, state.mFileFormat));
     state.mReadersFormat = state.mFileFormat;
     if (!state.mReader) {
-        state.mMajor = mProbedMajorVersion > kNewestMajorVersion ? mProbedMajorVersion : 0;
+        // Neither a file that is too new nor one that is damaged gets a reader.
+        const bool isOwnFormat = state.mFileFormat == registry.GetNativeReaderFormat();
+        const int major = isOwnFormat ? KZemProbeNativeFile(GetFileName(), GetFile()).mMajorVersion : 0;
+        state.mMajor = major > kNewestMajorVersion ? major : 0;
         state.mMinor = state.mRevision = 0;
         if (!isTooNew()) mError.SetLastError(eFileCorrupted, "Corrupted or invalid file.");
         return false;
@@ -249,7 +181,7 @@ bool KZemImporter::OpenReader()
                                               static_cast<KZemReader::EFileOpenSpecialFlags>(flags));
     });
     if (!isOpen) {
-        PassOnError(mError, TranslateOpenError(reader.GetLastErrorID()), reader);
+        KZemPassOnError(mError, TranslateOpenError(reader.GetLastErrorID()), reader);
         return false;
     }
 
@@ -485,8 +417,8 @@ try {
         state.mTakesAreGathered = true;
     }
 
-    const KLeaveOfAbsence ownLeave(document, this);
-    const KLeaveOfAbsence optionsLeave(document, options);
+    const KZemLeaveOfAbsence ownLeave(document, this);
+    const KZemLeaveOfAbsence optionsLeave(document, options);
     KZemReader& reader = *state.mReader;
     reader.GetError().ClearLastError();
     const KZemNamesOfFiles names;
@@ -511,83 +443,13 @@ try {
     reader.GetMessage(mMessage);
     const KZemReader::EError error = reader.GetLastErrorID();
     if (isRead) {
-        if (error != KZemReader::eNoError) PassOnError(mError, eUnidentifiedError, reader);
+        if (error != KZemReader::eNoError) KZemPassOnError(mError, eUnidentifiedError, reader);
     } else if (error == KZemReader::eWrongPassword) {
         mError.SetLastError(ePasswordError, "File is password protected and the provided password is wrong.");
     } else {
         mError.SetLastErrorID(eUnidentifiedError);
         if (error != KZemReader::eUnidentifiedError) AddReason(reader.GetLastErrorString());
     }
-    return isRead;
-} catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mError, eUnidentifiedError);
-    return false;
-}
-
-// Files that the host has opened.
-
-std::unique_ptr<KZemReader> KZemImporter::CreateOpenFileReader()
-{
-    return std::unique_ptr<KZemReader>(KZemFormatBinding::CreateReader("KZemReaderZem", *GetZemSdkManager(),
-                                                                       *this, 0, mPrivate->mFileFormat));
-}
-
-KZemStreamOptions* KZemImporter::GetImportOptions(KZem* file)
-try {
-    if (!file) {
-        mError.SetLastErrorID(eFileNotCreated);
-        return nullptr;
-    }
-    const std::unique_ptr<KZemReader> reader = CreateOpenFileReader();
-    const auto ask = [file](KZemReader& asked) { return gZemOpenFileHooks.mGetReadOptions(asked, *file); };
-    KZemStreamOptions* options = reader ? KZemAsk(*reader, ask) : nullptr;
-    if (!options) mError.SetLastErrorID(eUnidentifiedError);
-    return options;
-} catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mError, eUnidentifiedError);
-    return nullptr;
-}
-
-bool KZemImporter::UpdateImportOptions(KZemStreamOptions* options)
-try {
-    KZemReader* reader = mPrivate->mReader.get();
-    if (!IsZEM() || !mPrivate->HasReader() || !dynamic_cast<KZemStreamOptionsZemReader*>(options))
-        return false;
-    if (!gZemOpenFileHooks.mUpdateReadOptions) return false;
-    mError.ClearLastError();
-    reader->GetError().ClearLastError();
-    const bool isUpdated = KZemAsk(*reader, [options](KZemReader& asked) {
-        return gZemOpenFileHooks.mUpdateReadOptions(asked, *options);
-    });
-    if (reader->GetLastErrorID() == KZemReader::eFileNotCreated)
-        PassOnError(mError, eOutOfDiskSpace, *reader);
-    return isUpdated;
-} catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mError, eUnidentifiedError);
-    return false;
-}
-
-bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options, KZem* file)
-try {
-    const KMemoryDemand demand;
-    mError.ClearLastError();
-    if (!options || !file) {
-        mError.SetLastErrorID(options ? eFileNotCreated : eStreamOptionsNotSet);
-        return false;
-    }
-    const std::unique_ptr<KZemReader> reader = CreateOpenFileReader();
-    if (!reader || !KZemCheckedCast<KZemScene>(document)) {
-        mError.SetLastErrorID(eUnidentifiedError);
-        return false;
-    }
-    const KLeaveOfAbsence ownLeave(document, this);
-    const KLeaveOfAbsence optionsLeave(document, options);
-    const bool isRead = KZemAsk(*reader, [&](KZemReader& asked) {
-        return gZemOpenFileHooks.mRead(asked, *document, *options, *file);
-    });
-    reader->GetMessage(mMessage);
-    if (!isRead || reader->GetLastErrorID() != KZemReader::eNoError)
-        PassOnError(mError, eUnidentifiedError, *reader);
     return isRead;
 } catch (const std::bad_alloc&) {
     KZemTellNoMemory(mError, eUnidentifiedError);

@@ -5,15 +5,10 @@
 
 #include "zemfilesdk/base/library.h"
 #include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/core/start_up_step.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
-
-const KZemStartUpStep sStep(
-    KZemStartUpStep::eIOPluginRegistry, [](KZemSdkManager&) -> void* { return new KZemIOPluginRegistry; },
-    [](KZemSdkManager&, void* registry) { delete static_cast<KZemIOPluginRegistry*>(registry); });
 
 /// The formats of one direction: `Base` is `KZemReader` or `KZemWriter`, `Front` the importer or the
 /// exporter.
@@ -108,14 +103,13 @@ using KWriterList = KFormatList<KZemWriter, KZemExporter>;
 struct KZemIOPluginRegistry::Private {
     KReaderList mReaders;
     KWriterList mWriters;
-    bool mIsRegisteringBuiltins = false;
 };
 
 KZemIOPluginRegistry::KZemIOPluginRegistry() : mPrivate(new Private)
 {
-    mPrivate->mIsRegisteringBuiltins = true;
+    mIsRegisteringBuiltins = true;
     RegisterInternalIOPlugins();
-    mPrivate->mIsRegisteringBuiltins = false;
+    mIsRegisteringBuiltins = false;
 }
 
 KZemIOPluginRegistry::~KZemIOPluginRegistry() = default;
@@ -125,8 +119,7 @@ KZemIOPluginRegistry::~KZemIOPluginRegistry() = default;
 void KZemIOPluginRegistry::RegisterReader(CreateReaderFunction create, ReaderInfoFunction info,
                                           int& firstPluginID, int& registeredCount, FillSettingsFunction fill)
 {
-    mPrivate->mReaders.Add(create, info, fill, mPrivate->mIsRegisteringBuiltins, firstPluginID,
-                           registeredCount);
+    mPrivate->mReaders.Add(create, info, fill, mIsRegisteringBuiltins, firstPluginID, registeredCount);
 }
 
 void KZemIOPluginRegistry::RegisterReader(const char* pluginPath, int& firstPluginID, int& registeredCount)
@@ -193,8 +186,7 @@ bool KZemIOPluginRegistry::DetectFileFormat(const char* fileName, int& readerID)
 void KZemIOPluginRegistry::RegisterWriter(CreateWriterFunction create, WriterInfoFunction info,
                                           int& firstPluginID, int& registeredCount, FillSettingsFunction fill)
 {
-    mPrivate->mWriters.Add(create, info, fill, mPrivate->mIsRegisteringBuiltins, firstPluginID,
-                           registeredCount);
+    mPrivate->mWriters.Add(create, info, fill, mIsRegisteringBuiltins, firstPluginID, registeredCount);
 }
 
 void KZemIOPluginRegistry::RegisterWriter(const char* pluginPath, int& firstPluginID, int& registeredCount)

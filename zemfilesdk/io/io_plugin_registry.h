@@ -82,7 +82,12 @@ public:
     void FillIOSettingsForReadersRegistered(KZemIOSettings& settings) const;
     void FillIOSettingsForWritersRegistered(KZemIOSettings& settings) const;
 
+protected:
+    /// While this is set, what registers belongs to the library, and not to a plug-in.
+    bool mIsRegisteringBuiltins = false;
+
 private:
+    /// Defined with the table of the formats, in `zemioplugins/builtin_formats.cpp`.
     void RegisterInternalIOPlugins();
 
     struct Private;

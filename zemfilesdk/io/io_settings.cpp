@@ -6,7 +6,6 @@
 
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra {
@@ -32,18 +31,6 @@ const char kRoot[] = "IOSRoot";
 constexpr size_t kRootLength = sizeof(kRoot) - 1;
 
 KZemIOSettings* gSettings = nullptr;
-
-const KZemStartUpStep sStep(
-    KZemStartUpStep::eIOSettings,
-    [](KZemSdkManager& manager) -> void* {
-        if (gSettings) return nullptr;
-        KZemIOSettings::AllocateIOSettings(&manager);
-        return gSettings;
-    },
-    [](KZemSdkManager&, void*) {
-        if (gSettings) gSettings->FreeIOSettings();
-    },
-    []() -> void* { return gSettings; });
 
 void SetLabels(PropInfo& info, const KZemProperty& property)
 {

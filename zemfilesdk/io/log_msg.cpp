@@ -5,7 +5,6 @@
 #include <string>
 
 #include "zemfilesdk/base/error.h"
-#include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/shading/ui/localization.h"
 
 namespace zemsdk_vq_infra {
@@ -15,36 +14,7 @@ namespace {
 constexpr char kTextValue[] = "KZemLogMsgRawMessage";
 constexpr char kIdValue[] = "KZemLogMsgID";
 
-// clang-format off
-const struct { const char* className; const char* prefix; } kOwnPrefixes[] = {
-    {"KZemLogMsg",          "LOG"},
-    {"KZemLogMsg:Debug",    "DEBUG"},
-    {"KZemLogMsg:Info",     "INFO"},
-    {"KZemLogMsg:Warning",  "WARNING"},
-    {"KZemLogMsg:Fatal",    "FATAL"},
-    {"KZemLogMsg:Error",    "ERROR"},
-    {"KZemLogMsg:Progress", "PROGRESS"},
-    {"KZemLogMsg:BeginOp",  "BEGIN-OP"},
-    {"KZemLogMsg:EndOp",    "END-OP"},
-    {"KZemLogMsg:Journal",  "JOURNAL"},
-};
-// clang-format on
-
 std::map<KString, KString> gPrefixes;
-
-void* RegisterOwnPrefixes(KZemSdkManager&)
-{
-    for (const auto& row : kOwnPrefixes) KZemLogMsg::RegisterMessagePrefix(row.className, row.prefix);
-    return nullptr;
-}
-
-void UnregisterOwnPrefixes(KZemSdkManager&, void*)
-{
-    for (const auto& row : kOwnPrefixes) KZemLogMsg::UnregisterMessagePrefix(row.className);
-}
-
-const KZemStartUpStep gPrefixStep(KZemStartUpStep::eLogMessagePrefixes, RegisterOwnPrefixes,
-                                  UnregisterOwnPrefixes);
 
 KZemLogMsg* CreateWithText(const char* className, const char* text, const char* id)
 {

@@ -1,4 +1,4 @@
-// The manager's message emitter.
+// The manager's message emitter and user notification.
 
 #include <vector>
 
@@ -10,26 +10,32 @@
 
 namespace zemsdk_vq_infra {
 
-static const KZemStartUpStep gEmitterStep(
-    KZemStartUpStep::eMessageEmitter, [](KZemSdkManager&) -> void* { return new KZemMessageEmitter; },
-    [](KZemSdkManager&, void* emitter) { delete static_cast<KZemMessageEmitter*>(emitter); });
+KZemMessageEmitter& KZemSdkManager::GetMessageEmitter()
+{
+    std::unique_ptr<KZemMessageEmitter>& emitter = mPrivate->mMessageEmitter;
+    if (!emitter) emitter = std::make_unique<KZemMessageEmitter>();
+    return *emitter;
+}
 
 bool KZemSdkManager::SetMessageEmitter(KZemMessageEmitter* emitter)
 {
-    void*& service = mPrivate->mServices[KZemStartUpStep::eMessageEmitter];
-    auto* old = static_cast<KZemMessageEmitter*>(service);
+    KZemMessageEmitter* old = mPrivate->mMessageEmitter.get();
     if (old && old == emitter) return true;
 
     std::vector<KZemMessageListener*> listeners;
     for (int i = 0; old && i < old->GetListenerCount(); ++i) listeners.push_back(old->GetListener(i));
     if (!emitter) emitter = new KZemMessageEmitter;
-    service = emitter;
-    delete old;
+    mPrivate->mMessageEmitter.reset(emitter);
 
     for (KZemMessageListener* listener : listeners) emitter->AddListener(listener);
     if (KZemUserNotification* notification = GetUserNotification())
         notification->SetLogMessageEmitter(emitter);
     return true;
+}
+
+void KZemSdkManagerPrivate::DestroyUserNotification(KZemSdkManager& manager)
+{
+    KZemUserNotification::Destroy(&manager);
 }
 
 void KZemObject::EmitMessage(KZemMessage* message) const

@@ -39,11 +39,6 @@ const struct { AccumulatorEntry::AEClass entryClass; const char* name; const cha
 constexpr int kAll = -1;
 constexpr int kOutsideOfSequence = -2;
 
-const KZemStartUpStep gNotificationStep(KZemStartUpStep::eUserNotification, nullptr,
-                                        [](KZemSdkManager& manager, void*) {
-                                            KZemUserNotification::Destroy(&manager);
-                                        });
-
 bool IsSource(KZemUserNotification::OutputSource source)
 {
     return source == KZemUserNotification::eEntries || source == KZemUserNotification::eDetailSequence;

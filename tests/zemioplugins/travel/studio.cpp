@@ -1,6 +1,5 @@
 #include "tests/zemioplugins/travel/studio.h"
 
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 #include "zemfilesdk/zemsdk.h"
 

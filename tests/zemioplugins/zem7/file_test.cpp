@@ -22,7 +22,6 @@
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_events.h"

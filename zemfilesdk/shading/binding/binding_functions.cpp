@@ -4,7 +4,6 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/math/color.h"
 #include "zemfilesdk/property/string_symbol.h"
@@ -58,14 +57,6 @@ const KZemBindingOperator::FunctionCreatorBase* const kCreators[] = {
     &kCreator<KZemLightAreaTypeBOF>,
 };
 // clang-format on
-
-const KZemStartUpStep sStep(
-    KZemStartUpStep::eBindingOperatorFunctions,
-    [](KZemSdkManager&) -> void* {
-        KZemBindingOperator::RegisterFunctions();
-        return nullptr;
-    },
-    [](KZemSdkManager&, void*) { KZemBindingOperator::UnregisterFunctions(); });
 
 /// Owns the value of an input.
 struct KInput {

@@ -5,17 +5,11 @@
 #include <unordered_map>
 #include <vector>
 
-#include "zemfilesdk/core/start_up_step.h"
 #include "zemfilesdk/shading/materials/swatch_scene.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
-
-const KZemStartUpStep sStep(
-    KZemStartUpStep::ePreviewManager,
-    [](KZemSdkManager& manager) -> void* { return new KZemPreviewManager(manager); },
-    [](KZemSdkManager&, void* service) { delete static_cast<KZemPreviewManager*>(service); });
 
 using KFactories = std::vector<KZemPreviewGeneratorFactory*>;
 

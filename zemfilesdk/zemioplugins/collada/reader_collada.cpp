@@ -17,7 +17,6 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/scene_renamer.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -86,13 +85,6 @@ private:
 struct KDestroyInfo {
     void operator()(KZemDocumentInfo* info) const { info->Destroy(); }
 };
-
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter&, int, int pluginID)
-{
-    return new KZemReaderCollada(manager, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemReaderCollada", &CreateReader);
 
 int ReadBytes(void* file, char* bytes, int count)
 {

@@ -14,7 +14,6 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/io/scene_renamer.h"
@@ -39,13 +38,6 @@ constexpr const char* kVersion = "1.4.0";
 constexpr const char* kTool = "ZEM COLLADA exporter";
 constexpr double kDefaultFrameRate = 30;
 constexpr double kCentimetresInMetre = 100;
-
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter&, int, int pluginID)
-{
-    return new KZemWriterCollada(manager, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemWriterCollada", &CreateWriter);
 
 KTime GetPeriod(double frameRate)
 {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "zemfilesdk/base/file.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -13,17 +12,6 @@
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
-
-namespace {
-
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter&, int, int pluginID)
-{
-    return new KZemReaderHrl(manager, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemReaderHrl", &CreateReader);
-
-}  // namespace
 
 KZemReaderHrl::KZemReaderHrl(KZemSdkManager& manager, int pluginID) : KZemReader(manager, pluginID) {}
 

@@ -8,7 +8,6 @@
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/math/geometry.h"
@@ -26,13 +25,6 @@ namespace zemsdk_vq_infra {
 using namespace hrl;
 
 namespace {
-
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter&, int, int pluginID)
-{
-    return new KZemWriterHrl(manager, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemWriterHrl", &CreateWriter);
 
 struct KFixedPair {
     EGroup mCode;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/io/writer.h"
 
@@ -10,6 +12,13 @@ class KZem;
 namespace native {
 class KWriterState;
 }
+
+/// The forms in which the native writers write.
+enum EZemFileMode : int32_t {
+    eZemFileAscii = 0,
+    eZemFileBinary = 1,
+    eZemFileEncrypted = 2,
+};
 
 /// What the writers of all native versions have in common.
 class ZEMSDK_API KZemWriterNative : public KZemWriter {

@@ -6,9 +6,9 @@
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/object_groups_p.h"
+#include "zemfilesdk/zemioplugins/native/writer_native.h"
 
 namespace zemsdk_vq_infra {
 

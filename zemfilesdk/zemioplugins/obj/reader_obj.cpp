@@ -4,7 +4,6 @@
 #include <new>
 
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj_p.h"
@@ -16,13 +15,6 @@ namespace {
 
 constexpr size_t kLongestKeyword = 20;
 constexpr const char* kNotSupported = "Object not supported : ";
-
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter&, int, int pluginID)
-{
-    return new KZemReaderObj(manager, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemReaderObj", &CreateReader);
 
 std::string MakeGroupName(std::string_view rest)
 {

@@ -8,7 +8,6 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/platform/files.h"
@@ -25,13 +24,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 using KElement = KZemLayerElement;
-
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, int, int pluginID)
-{
-    return new KZemWriterObj(manager, pluginID, &exporter);
-}
-
-KZemFormatBinding sBinding("KZemWriterObj", &CreateWriter);
 
 /// For each polygon vertex the number of its "vt" or "vn" line.
 using KLineNumbers = std::vector<int64_t>;

@@ -12,7 +12,6 @@
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -39,13 +38,6 @@ constexpr int kDefaultLastFrame = 150;
 constexpr double kCentimetresPerInch = 2.54;
 
 using KState = KZemReaderWXSPrivate;
-
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter&, int, int pluginID)
-{
-    return new KZemReaderWXS(manager, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemReaderWXS", &CreateReader);
 
 /// While it lives, the toolkit reports to this reader.
 class KErrorHook {

@@ -10,7 +10,6 @@
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -43,13 +42,6 @@ constexpr char kDummyName[] = "$$$DUMMY";
 constexpr std::string_view kImportedDummy = "___DUMMY_";
 
 using KState = KZemWriterWXSPrivate;
-
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter&, int, int pluginID)
-{
-    return new KZemWriterWXS(manager, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemWriterWXS", &CreateWriter);
 
 std::vector<KZemNode*> ListNodes(KZemNode* top)
 {

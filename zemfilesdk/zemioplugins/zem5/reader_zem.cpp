@@ -14,10 +14,9 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/geometry/geometry.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/native_formats_p.h"
+#include "zemfilesdk/io/native_probe_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -34,17 +33,6 @@
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 
 namespace zemsdk_vq_infra {
-
-namespace {
-
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
-{
-    return new KZemReaderZem(manager, importer, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemReaderZem", &CreateReader);
-
-}  // namespace
 
 // Opening.
 
@@ -78,12 +66,6 @@ bool KZemReaderZemImpl::FileOpen(KFile* stream)
     KZemFileHeaderInfo header;
     mFileName = "";
     return Open(stream, header);
-}
-
-EZemFileMode KZemReaderZemImpl::GetFileMode() const
-{
-    if (mFile->IsEncrypted()) return eZemFileEncrypted;
-    return mFile->IsBinary() ? eZemFileBinary : eZemFileAscii;
 }
 
 bool KZemReaderZemImpl::TestPassword(const char* password)

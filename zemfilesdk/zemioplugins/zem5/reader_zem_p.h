@@ -11,7 +11,6 @@
 #include "zemfilesdk/attributes/control_set.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
@@ -87,7 +86,6 @@ public:
     bool RewriteSummary(const KZemStreamOptionsZemReader& options);
     /// Failures are in the error record.
     void StoreSummary(bool overwrite);
-    EZemFileMode GetFileMode() const;
     bool TestPassword(const char* password);
     void ReadVersion();
     using KReaderState::ReadSwitcherSection;

@@ -30,15 +30,6 @@ constexpr int kFileVersion = 5800;
 
 constexpr const char* kVersionWithoutPivots = "ZEM53_QD55";
 
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFileMode mode, int pluginID)
-{
-    auto writer = std::make_unique<KZemWriterZem>(manager, exporter, pluginID);
-    writer->SetFileMode(mode);
-    return writer.release();
-}
-
-KZemFormatBinding sBinding("KZemWriterZem", &CreateWriter);
-
 }  // namespace
 
 // Creating.

@@ -12,7 +12,6 @@
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -30,13 +29,6 @@
 namespace zemsdk_vq_infra {
 
 namespace {
-
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
-{
-    return new KZemReaderZem6(manager, importer, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemReaderZem6", &CreateReader);
 
 /// While they have the names of the file, which may lose a part to the decoder. A list that repeats itself
 /// is older: it has those from before the write.

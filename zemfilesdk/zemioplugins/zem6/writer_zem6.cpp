@@ -48,15 +48,6 @@ constexpr struct {
     {"ZEM200611", 200611},    {"ZEM200900", kVersion2009}, {"ZEM201000", kVersion2010},
 };
 
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFileMode mode, int pluginID)
-{
-    auto writer = std::make_unique<KZemWriterZem6>(manager, exporter, pluginID);
-    writer->SetFileMode(mode);
-    return writer.release();
-}
-
-KZemFormatBinding sBinding("KZemWriterZem6", &CreateWriter);
-
 /// Whether programs of that version know values of the type.
 bool IsKnownToVersion(const KZemDataType& type, int versionCode)
 {

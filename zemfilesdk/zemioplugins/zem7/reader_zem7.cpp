@@ -5,7 +5,6 @@
 
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info_holder.h"
-#include "zemfilesdk/io/builtin_formats.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -19,17 +18,6 @@
 #include "zemfilesdk/zemioplugins/zem7/reader_zem7_p.h"
 
 namespace zemsdk_vq_infra {
-
-namespace {
-
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
-{
-    return new KZemReaderZem7(manager, importer, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemReaderZem7", &CreateReader);
-
-}  // namespace
 
 class KZemReaderZem7Impl::KZem7FileHeaderInfo final : public KZemFileHeaderInfo {
 public:

@@ -39,13 +39,6 @@ constexpr const char* kOnByDefault[] = {
 /// The properties whose files are not embedded.
 constexpr const char* kSkippedProperties[] = {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"};
 
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, EZemFileMode mode, int pluginID)
-{
-    return new KZemWriterZem7(manager, exporter, mode, pluginID);
-}
-
-KZemFormatBinding sBinding("KZemWriterZem7", &CreateWriter);
-
 void SetOption(const char* path, bool on)
 {
     KZemIOSettings::IOSettingsRef().SetBoolProp(path, on);

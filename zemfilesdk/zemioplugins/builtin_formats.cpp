@@ -1,9 +1,25 @@
-#include "zemfilesdk/io/builtin_formats.h"
+// The library's own formats. The registry asks for them when it is made.
 
+#include <iterator>
 #include <utility>
 
-#include "zemfilesdk/io/native_formats_p.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/native_probe_p.h"
 #include "zemfilesdk/io/option_table_p.h"
+#include "zemfilesdk/zemioplugins/collada/reader_collada.h"
+#include "zemfilesdk/zemioplugins/collada/writer_collada.h"
+#include "zemfilesdk/zemioplugins/hrl/reader_hrl.h"
+#include "zemfilesdk/zemioplugins/hrl/writer_hrl.h"
+#include "zemfilesdk/zemioplugins/obj/reader_obj.h"
+#include "zemfilesdk/zemioplugins/obj/writer_obj.h"
+#include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"
+#include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
+#include "zemfilesdk/zemioplugins/zem5/reader_zem.h"
+#include "zemfilesdk/zemioplugins/zem6/reader_zem6.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
+#include "zemfilesdk/zemioplugins/zem7/reader_zem7.h"
+#include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
 namespace zemsdk_vq_infra {
 
@@ -26,16 +42,63 @@ struct KOptionGroup {
 
 constexpr int kMostSubFormats = 3;
 
-/// A plug-in of the library's own. Its lists end with a null.
+/// A reader or a writer. Its lists end with a null.
+template <class CreateFunction>
 struct KFormat {
-    /// Null where the file decides.
-    const char* mClassName;
+    CreateFunction mCreate;
     const char* mExtensions[kMostSubFormats + 1];
     const char* mDescriptions[kMostSubFormats + 1];
     KOptionGroup mOptions = {};
     bool mIsNative = false;
     const char* const* mVersions = nullptr;
 };
+
+template <class Reader>
+KZemReader* Create(KZemSdkManager& manager, KZemImporter&, int, int pluginID)
+{
+    return new Reader(manager, pluginID);
+}
+
+template <class Writer>
+KZemWriter* Create(KZemSdkManager& manager, KZemExporter&, int, int pluginID)
+{
+    return new Writer(manager, pluginID);
+}
+
+KZemWriter* CreateObjWriter(KZemSdkManager& manager, KZemExporter& exporter, int, int pluginID)
+{
+    return new KZemWriterObj(manager, pluginID, &exporter);
+}
+
+/// The version of the file decides on the class.
+KZemReader* CreateNativeReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
+{
+    switch (KZemProbeNativeFile(importer.GetFileName(), importer.GetFile()).mReaderVersion) {
+        case 5:
+            return new KZemReaderZem(manager, importer, pluginID);
+        case 6:
+            return new KZemReaderZem6(manager, importer, pluginID);
+        case 7:
+            return new KZemReaderZem7(manager, importer, pluginID);
+        default:
+            return nullptr;
+    }
+}
+
+/// By sub-format.
+constexpr EZemFileMode kFileModes[kMostSubFormats] = {eZemFileBinary, eZemFileAscii, eZemFileEncrypted};
+
+KZemWriter* CreateWriter6(KZemSdkManager& manager, KZemExporter& exporter, int subID, int pluginID)
+{
+    auto writer = std::make_unique<KZemWriterZem6>(manager, exporter, pluginID);
+    writer->SetFileMode(kFileModes[subID]);
+    return writer.release();
+}
+
+KZemWriter* CreateWriter7(KZemSdkManager& manager, KZemExporter& exporter, int subID, int pluginID)
+{
+    return new KZemWriterZem7(manager, exporter, kFileModes[subID], pluginID);
+}
 
 // clang-format off
 
@@ -163,56 +226,56 @@ const KOption kColladaWriterOptions[] = {
 
 // Hosts store the ids, which follow from the order of these rows: a new one goes to the end.
 
-constexpr KFormat kReaders[] = {
-    {nullptr, {"zem"}, {"ZEM (*.zem)"}, kZemReaderOptions, true},
-    {"KZemReaderHrl", {"hrl"}, {"Pendrow HRL (*.hrl)"}, kHrlReaderOptions},
-    {"KZemReaderObj", {"obj"}, {"Orvik OBJ (*.obj)"}, kObjReaderOptions},
-    {"KZemReaderWXS", {"wxs"}, {"Wexacraft WXS (*.wxs)"}, kWxsReaderOptions},
-    {"KZemReaderCollada", {"dae"}, {"Collada DAE (*.dae)"}},
+constexpr KFormat<KZemIOPluginRegistry::CreateReaderFunction> kReaders[] = {
+    {CreateNativeReader, {"zem"}, {"ZEM (*.zem)"}, kZemReaderOptions, true},
+    {Create<KZemReaderHrl>, {"hrl"}, {"Pendrow HRL (*.hrl)"}, kHrlReaderOptions},
+    {Create<KZemReaderObj>, {"obj"}, {"Orvik OBJ (*.obj)"}, kObjReaderOptions},
+    {Create<KZemReaderWXS>, {"wxs"}, {"Wexacraft WXS (*.wxs)"}, kWxsReaderOptions},
+    {Create<KZemReaderCollada>, {"dae"}, {"Collada DAE (*.dae)"}},
 };
 
-constexpr KFormat kWriters[] = {
-    {"KZemWriterZem6", {"zem", "zem", "zem"},
+constexpr KFormat<KZemIOPluginRegistry::CreateWriterFunction> kWriters[] = {
+    {CreateWriter6, {"zem", "zem", "zem"},
      {"ZEM binary (*.zem)", "ZEM ascii (*.zem)", "ZEM encrypted (*.zem)"},
      kZemWriterOptions, true, kVersions6},
-    {"KZemWriterZem7", {"zem", "zem", "zem"},
+    {CreateWriter7, {"zem", "zem", "zem"},
      {"ZEM 7.0 binary (*.zem)", "ZEM 7.0 ascii (*.zem)", "ZEM 7.0 encrypted (*.zem)"},
      kZemWriterOptions, true, kVersions7},
-    {"KZemWriterHrl", {"hrl"}, {"Pendrow HRL (*.hrl)"}, kHrlWriterOptions},
-    {"KZemWriterWXS", {"wxs"}, {"Wexacraft WXS (*.wxs)"}, kWxsWriterOptions},
-    {"KZemWriterObj", {"obj"}, {"Orvik OBJ (*.obj)"}, kObjWriterOptions},
-    {"KZemWriterCollada", {"dae"}, {"Collada DAE (*.dae)"}, kColladaWriterOptions},
+    {Create<KZemWriterHrl>, {"hrl"}, {"Pendrow HRL (*.hrl)"}, kHrlWriterOptions},
+    {Create<KZemWriterWXS>, {"wxs"}, {"Wexacraft WXS (*.wxs)"}, kWxsWriterOptions},
+    {CreateObjWriter, {"obj"}, {"Orvik OBJ (*.obj)"}, kObjWriterOptions},
+    {Create<KZemWriterCollada>, {"dae"}, {"Collada DAE (*.dae)"}, kColladaWriterOptions},
 };
 
 // clang-format on
 
 /// Options that are there keep what the host has set.
-void AddGroup(KZemIOSettings& settings, const KFormat& format)
+void AddGroup(KZemIOSettings& settings, const KOptionGroup& options, bool isNative)
 {
-    if (format.mOptions.mCount == 0) return;
-    const KOption* rows = format.mOptions.mRows;
+    if (options.mCount == 0) return;
+    const KOption* rows = options.mRows;
     const KZemProperty parent = settings.GetProperty(rows[0].mParent);
     KZemProperty group = settings.GetProperty(parent, rows[0].mName);
-    if (!parent.IsValid() || (group.IsValid() && format.mIsNative)) return;
+    if (!parent.IsValid() || (group.IsValid() && isNative)) return;
     if (!group.IsValid()) group = AddOption(settings, parent, rows[0]);
-    for (int i = 1; i < format.mOptions.mCount; ++i) {
+    for (int i = 1; i < options.mCount; ++i) {
         if (!settings.GetProperty(group, rows[i].mName).IsValid()) AddOption(settings, group, rows[i]);
     }
 }
 
 // A callback carries nothing with it, so each row has its own.
 
-template <const KFormat* TABLE, size_t ROW>
+template <const auto& TABLE, size_t ROW>
 void FillSettings(KZemIOSettings& settings)
 {
-    AddGroup(settings, TABLE[ROW]);
+    AddGroup(settings, TABLE[ROW].mOptions, TABLE[ROW].mIsNative);
 }
 
-template <class Base, const KFormat* TABLE, size_t ROW>
+template <class Base, const auto& TABLE, size_t ROW>
 void* GetInfo(typename Base::KInfoRequest request, int subID)
 {
     static const int kNativeMark = 1;
-    const KFormat& format = TABLE[ROW];
+    const auto& format = TABLE[ROW];
     const void* answer = nullptr;
     if (request == Base::eInfoExtensions) answer = format.mExtensions;
     if (request == Base::eInfoDescriptions) answer = format.mDescriptions;
@@ -221,26 +284,11 @@ void* GetInfo(typename Base::KInfoRequest request, int subID)
     return const_cast<void*>(answer);
 }
 
-template <size_t ROW>
-KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int subID, int pluginID)
-{
-    if (kReaders[ROW].mIsNative) return KZemNativeFormats::CreateReader(manager, importer, subID, pluginID);
-    return KZemFormatBinding::CreateReader(kReaders[ROW].mClassName, manager, importer, subID, pluginID);
-}
-
-template <size_t ROW>
-KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, int subID, int pluginID)
-{
-    const auto create =
-        kWriters[ROW].mIsNative ? KZemNativeFormats::CreateWriter : KZemFormatBinding::CreateWriter;
-    return create(kWriters[ROW].mClassName, manager, exporter, subID, pluginID);
-}
-
 template <size_t... ROWS>
 void RegisterReaders(KZemIOPluginRegistry& registry, std::index_sequence<ROWS...>)
 {
     int first = 0, count = 0;
-    (registry.RegisterReader(CreateReader<ROWS>, GetInfo<KZemReader, kReaders, ROWS>, first, count,
+    (registry.RegisterReader(kReaders[ROWS].mCreate, GetInfo<KZemReader, kReaders, ROWS>, first, count,
                              FillSettings<kReaders, ROWS>),
      ...);
 }
@@ -249,7 +297,7 @@ template <size_t... ROWS>
 void RegisterWriters(KZemIOPluginRegistry& registry, std::index_sequence<ROWS...>)
 {
     int first = 0, count = 0;
-    (registry.RegisterWriter(CreateWriter<ROWS>, GetInfo<KZemWriter, kWriters, ROWS>, first, count,
+    (registry.RegisterWriter(kWriters[ROWS].mCreate, GetInfo<KZemWriter, kWriters, ROWS>, first, count,
                              FillSettings<kWriters, ROWS>),
      ...);
 }

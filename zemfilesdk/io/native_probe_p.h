@@ -2,18 +2,11 @@
 
 #include "zemfilesdk/base/string.h"
 #include "zemfilesdk/export.h"
-#include "zemfilesdk/io/builtin_formats.h"
 
 namespace zemsdk_vq_infra {
 
-/// The create callbacks of the native format, which has a class for each version.
-struct KZemNativeFormats {
-    /// The reader for the version of the importer's file; null when it has none that the library reads.
-    static KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int subID, int pluginID);
-    /// A writer of the class, in the file mode of the sub-format.
-    static KZemWriter* CreateWriter(const char* className, KZemSdkManager& manager, KZemExporter& exporter,
-                                    int subID, int pluginID);
-};
+class KFile;
+class KZem;
 
 /// The file that the native readers and writers mean by a name. They clean it as a text, so ".." behind a
 /// link doesn't lead where the system would take it.
@@ -24,8 +17,8 @@ KString KZemResolveNativeName(const char* fileName);
 bool KZemHasOlderLayout(const KZem& file);
 
 struct KZemNativeProbe {
-    /// Null when no reader takes the file.
-    const char* mReaderClass = nullptr;
+    /// Of the reader that takes the file: 5, which reads all before 6, 6 or 7; 0 when none does.
+    int mReaderVersion = 0;
     /// Also of a file that is too new; 0 for one that is missing or damaged.
     int mMajorVersion = 0;
 };

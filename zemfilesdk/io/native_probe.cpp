@@ -1,23 +1,14 @@
-#include "zemfilesdk/io/native_formats_p.h"
+#include "zemfilesdk/io/native_probe_p.h"
 
-#include <iterator>
 #include <string_view>
 
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/io/importer.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
-
-constexpr char kReader5[] = "KZemReaderZem";
-constexpr char kReader6[] = "KZemReaderZem6";
-constexpr char kReader7[] = "KZemReaderZem7";
-
-/// By sub-format.
-constexpr EZemFileMode kFileModes[] = {eZemFileBinary, eZemFileAscii, eZemFileEncrypted};
 
 /// Lets the engine read a stream that the reader needs afterwards: it can neither close nor change it.
 class KBorrowedStream : public KFile {
@@ -67,7 +58,7 @@ bool MayHaveOlderLayout(const char* name)
 }
 
 template <typename Source>
-KZemNativeProbe Probe(Source source, const char* readerOfVersion7)
+KZemNativeProbe Probe(Source source, int readerOfVersion7)
 {
     KZem file;
     file.Zem7Support(true);
@@ -76,14 +67,14 @@ KZemNativeProbe Probe(Source source, const char* readerOfVersion7)
 
     int major = 0, minor = 0, revision = 0;
     KZem::ProjectConvertVersionNumber(file.ProjectGetSectionVersion(0), major, minor, revision);
-    if (major > 7) return {nullptr, major};
+    if (major > 7) return {0, major};
     if (!isOpen) return {};
     // Hosts have scenes of the older layout written into files of their own, whose headers tell the version
     // of the library.
     if (major >= 6 && (file.IsBinary() || MayHaveOlderLayout(source)) && file.ProjectOpenMainSection() &&
         KZemHasOlderLayout(file))
-        return {kReader5, major};
-    return {major < 6 ? kReader5 : major == 6 ? kReader6 : readerOfVersion7, major};
+        return {5, major};
+    return {major < 6 ? 5 : major == 6 ? 6 : readerOfVersion7, major};
 }
 
 }  // namespace
@@ -100,27 +91,11 @@ bool KZemHasOlderLayout(const KZem& file)
 
 KZemNativeProbe KZemProbeNativeFile(const char* fileName, KFile* stream)
 {
-    if (fileName && *fileName) return Probe<const char*>(KZemResolveNativeName(fileName), kReader7);
-    if (!stream) return {kReader6, 0};
+    if (fileName && *fileName) return Probe<const char*>(KZemResolveNativeName(fileName), 7);
+    if (!stream) return {6, 0};
     // The reader of version 7 opens named files only.
     KBorrowedStream borrowed(*stream);
-    return Probe<KFile*>(&borrowed, kReader6);
-}
-
-KZemReader* KZemNativeFormats::CreateReader(KZemSdkManager& manager, KZemImporter& importer, int subID,
-                                            int pluginID)
-{
-    const KZemNativeProbe probe = KZemProbeNativeFile(importer.GetFileName(), importer.GetFile());
-    importer.mProbedMajorVersion = probe.mMajorVersion;
-    if (!probe.mReaderClass) return nullptr;
-    return KZemFormatBinding::CreateReader(probe.mReaderClass, manager, importer, subID, pluginID);
-}
-
-KZemWriter* KZemNativeFormats::CreateWriter(const char* className, KZemSdkManager& manager,
-                                            KZemExporter& exporter, int subID, int pluginID)
-{
-    if (subID < 0 || size_t(subID) >= std::size(kFileModes)) return nullptr;
-    return KZemFormatBinding::CreateNativeWriter(className, manager, exporter, kFileModes[subID], pluginID);
+    return Probe<KFile*>(&borrowed, 6);
 }
 
 }  // namespace zemsdk_vq_infra
