@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/modules.h"
 #include "zemfilesdk/platform/notice.h"
+#include "zemfilesdk/shading/images/image.h"
 
 #include "tests/core/registered_object.h"
 
@@ -143,7 +144,7 @@ TEST_F(ClassRegistry, AModuleRegistersOnlyTheClassesThatAreMissing)
     const kZemClassId image = manager->FindClass("KZemImage");
     manager->UnregisterRuntimeZemClass("KZemRawImage");
     EXPECT_TRUE(Module_ImageInit(manager));
-    EXPECT_EQ(KZemGetRowClassId(KZemFindClassRow("KZemImage")), image);
+    EXPECT_EQ(KZemImage::ClassId, image);
     EXPECT_EQ(manager->FindClass("KZemRawImage").GetParent(), image);
 }
 

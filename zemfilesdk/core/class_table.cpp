@@ -64,11 +64,6 @@ constexpr int kFirstImageRow = KZemFindClassRow("KZemImage");
 
 }  // namespace
 
-kZemClassId KZemGetRowClassId(int row)
-{
-    return gRowClassIds[row];
-}
-
 bool KZemCanBuildClass(const kZemClassId& classId)
 {
     for (kZemClassId ancestor = classId; ancestor; ancestor = ancestor.GetParent()) {

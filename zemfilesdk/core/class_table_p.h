@@ -210,9 +210,6 @@ constexpr int KZemFindClassRow(std::string_view name)
     throw std::invalid_argument("no such class");
 }
 
-/// The class registered for a row; invalid while none is.
-ZEMSDK_API kZemClassId KZemGetRowClassId(int row);
-
 /// Makes the static ids of a class whose record goes invalid.
 void KZemUnbindClass(const kZemClassId& classId);
 
