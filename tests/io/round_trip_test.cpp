@@ -221,7 +221,10 @@ TEST_F(RoundTrip, MotionOptionsTurnAllButAnimationOffAndThoseOfOtherFormatsAreRe
     ASSERT_TRUE(exporter->Initialize(name.c_str()));
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
+    const int updateId = settings.GetUpdateId();
     EXPECT_TRUE(exporter->Export(scene, KZemStreamOptionsMotionWriter::Create(manager, "")));
+    // A write only tells whether the scene is a template.
+    EXPECT_EQ(settings.GetUpdateId(), updateId + 1);
     EXPECT_EQ(folder.Read("a.zem").find("Vertices"), std::string::npos);
 
     // The next export is an ordinary one again.

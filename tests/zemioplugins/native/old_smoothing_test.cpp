@@ -12,6 +12,7 @@ namespace {
 struct BoolForm : RecordWriteForm {
     explicit BoolForm(RecordWriteForm& form) : mForm(form) {}
 
+    const native::KWriteSettings& GetSettings() const override { return mForm.GetSettings(); }
     bool RepeatsParentOffsets() const override { return mForm.RepeatsParentOffsets(); }
     bool WritesSmoothingAsBools() const override { return true; }
 

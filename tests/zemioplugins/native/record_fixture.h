@@ -31,6 +31,7 @@ protected:
         EXPECT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, binary, false, &info));
         file.SetIsBeforeVersion6(kVersion < 6000);
         writer.mFile = &file;
+        writer.mSettings = native::GetWriteSettings();
         write(file);
         writer.mFile = nullptr;
         void* block = nullptr;
@@ -51,6 +52,7 @@ protected:
         if (!isOpen) return file.GetLastErrorID();
         file.SetIsBeforeVersion6(kVersion < 6000);
         reader.mFile = &file;
+        reader.mSettings = native::GetReadSettings();
         read(file);
         reader.mFile = nullptr;
         return file.GetLastErrorID();

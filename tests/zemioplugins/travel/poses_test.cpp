@@ -148,6 +148,20 @@ TEST_F(Poses, OptionsLeaveOutPosesOrKeepThemWhole)
     settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Character", true);
 }
 
+TEST_F(Poses, APoseTravelsWithoutAChangeOfOptions)
+{
+    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const auto countChanges = [&] {
+        const int before = settings.GetUpdateId();
+        EXPECT_EQ(studio.Save(name, eText), "");
+        EXPECT_EQ(Studio().Load(name), "");
+        return settings.GetUpdateId() - before;
+    };
+    const int withoutPose = countChanges();
+    AddPose(scene, "crouch");
+    EXPECT_EQ(countChanges(), withoutPose);
+}
+
 TEST_F(Poses, PosesWithinPosesEndBeforeTheStackDoes)
 {
     std::string records;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/constraint_position.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/null.h"
@@ -102,12 +104,15 @@ public:
     using Heard = std::vector<std::pair<std::string, int>>;
     Heard TakeHeard() { return std::exchange(mHeard, {}); }
 
+    std::function<void()> mOnEvent;
+
 private:
     template <class Event>
     void Hear(const Event& event)
     {
         mHeard.emplace_back(Event::ZemEventName(),
                             KZemCheckedCast<KZemScene>(event.mDocument)->GetNodeCount());
+        if (mOnEvent) mOnEvent();
     }
 
     decltype(KZemSdkManagerPrivate::mPluginEmitters)& mLoaded;
@@ -389,6 +394,21 @@ TEST_F(Zem7File, PluginsHearOfEveryStartAndOfAGoodEnd)
     std::filesystem::create_symlink("/dev/full", path);
     EXPECT_NE(Save(), KZemWriter::eNoError);
     EXPECT_EQ(plugin.TakeHeard(), (Plugin::Heard{{"KZemEventPreExport", 2}}));
+}
+
+TEST_F(Zem7File, APluginMayChooseOptionsAsAWriteOrAReadBegins)
+{
+    Plugin plugin(*manager);
+    KZemConstraintPosition::Create(scene, "held");
+    for (const char* option :
+         {"Export|AdvOptGrp|Zem|Constraint", "Import|AdvOptGrp|FileFormat|Zem|Constraint"}) {
+        for (const bool isOn : {false, true}) {
+            plugin.mOnEvent = [&] { settings.SetBoolProp(option, isOn); };
+            EXPECT_EQ(Save(), KZemWriter::eNoError);
+            EXPECT_TRUE(Load());
+            EXPECT_EQ(copy->GetSrcObjectCount(KZemConstraint::ClassId), isOn) << option;
+        }
+    }
 }
 
 TEST_F(Zem7File, TheFileOfACallerStandsInForOneCall)

@@ -12,9 +12,9 @@ class KZemCharacterPose;
 namespace native {
 
 /// Fills the scene of the pose from the open block "PoseScene". False when it could not be read: the caller
-/// destroys the pose. The import settings and the mark of the file are afterwards as they were before.
+/// destroys the pose. The mark of the file is afterwards as it was before.
 ZEMSDK_API bool ReadCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordReadForm& form);
-/// Into the open block; the same holds for the export settings. A failure goes into the form's error record.
+/// Into the open block; the same holds for the mark. A failure goes into the form's error record.
 ZEMSDK_API void WriteCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordWriteForm& form);
 
 // The record "PoseScene" around these, which is all that the open block of a pose holds.

@@ -3,10 +3,10 @@
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -169,8 +169,7 @@ void WriteCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId i
 
 bool ReadConstraint(KZem& file, KZemConstraint& constraint, RecordReadForm& form)
 {
-    if (!KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Constraint", true))
-        return false;
+    if (!form.GetSettings().mConstraint) return false;
     form.ReadProperties(constraint);
     if (constraint.GetConstraintType() == KZemConstraint::eParent &&
         file.FieldReadI("Version", 0) == kParentVersionWithOffset) {

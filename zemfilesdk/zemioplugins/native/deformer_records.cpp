@@ -6,11 +6,11 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/geometry/geometry.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 
@@ -275,10 +275,7 @@ void ReadLink(KZem& file, KZemCluster& cluster)
 
 void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadClusters& clusters)
 {
-    if (file.FieldGetInstanceCount("Link") < 1 ||
-        !KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Link", true)) {
-        return;
-    }
+    if (!form.GetSettings().mLink || file.FieldGetInstanceCount("Link") < 1) return;
     KZemSkin* skin = GetOrAddSkin(geometry, form.GetManager());
     while (const KReadRecord record{file, "Link"}) {
         KZemCluster* cluster = KZemCluster::Create(&form.GetManager(), "");

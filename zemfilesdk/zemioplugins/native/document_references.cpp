@@ -16,9 +16,9 @@
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -305,8 +305,8 @@ std::vector<KZemDocument*> GetDocumentsWithin(KZemDocument& document)
     return list;
 }
 
-void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, KMissingOriginals& missing,
-                     const KNoteReference& note)
+void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, const KWriteSettings& settings,
+                     KMissingOriginals& missing, const KNoteReference& note)
 {
     struct KLender {
         const KZemDocument* mDocument;
@@ -347,7 +347,7 @@ void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, K
     ForMembersWithin(document, [&](const KZemObject* member) {
         const KZemOriginalPlace* noted = KZemFindMissingOriginal(*member);
         // A clone of what was open is whole, as those of a file that stands alone should be.
-        if (noted && noted->mWasOpen && IsExported("COLLAPSE EXTERNALS")) return;
+        if (noted && noted->mWasOpen && settings.mCollapseExternals) return;
         const KZemObject* original = noted ? missing.Add(*member, *noted) : nullptr;
         if (!original || !listed.insert(original).second) return;
         KZemOriginalPlace place = *noted;

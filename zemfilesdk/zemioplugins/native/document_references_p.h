@@ -74,6 +74,8 @@ struct KTypeReadReferences {
 
 namespace native {
 
+struct KWriteSettings;
+
 ZEMSDK_API bool IsLibrary(const KZemDocument& document);
 
 /// The document and those within it, depth first, each once.
@@ -91,9 +93,11 @@ using KNoteReference =
     std::function<void(const KZemObject& object, const KString& referenceName, bool isInternal)>;
 
 /// The section "References" without its banner. What clones refer to in files that were missing is listed
-/// again, with an object of `missing` in place of each original.
+/// again, with an object of `missing` in place of each original; but not what was open when clones were
+/// collapsed.
 ZEMSDK_API void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form,
-                                KMissingOriginals& missing, const KNoteReference& note);
+                                const KWriteSettings& settings, KMissingOriginals& missing,
+                                const KNoteReference& note);
 /// Tells the document of the files in which external objects lie, so that a listener can load them. A section
 /// without ids may name further files, which count too unless only the file's own objects lie there.
 ZEMSDK_API void ReadReferences(KZem& file, KZemDocument& document, KTypeReadReferences& references,

@@ -17,6 +17,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/object_groups_p.h"
@@ -131,8 +132,7 @@ bool HasKnownType(const KZemSkeleton* skeleton)
            skeleton->GetSkeletonType() <= KZemSkeleton::eEffector;
 }
 
-void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form,
-                        std::optional<bool> withModels)
+void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form)
 {
     const KZemNode* node = attribute.GetNode();
     const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
@@ -159,7 +159,7 @@ void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteFor
             break;
     }
 
-    if (!(withModels ? *withModels : WritesAttributes())) {
+    if (!form.GetSettings().mModel) {
         file.FieldWriteC("TypeFlags", "Null");
     } else if (const auto* switcher = KZemCheckedCast<KZemCameraSwitcher>(&attribute)) {
         WriteCameraSwitcher(file, *switcher);
@@ -382,10 +382,9 @@ void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
     write();
 }
 
-void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form,
-                           std::optional<bool> withModels)
+void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form)
 {
-    WithLoadedContent(attribute, form, [&] { WriteLoadedContent(file, attribute, form, withModels); });
+    WithLoadedContent(attribute, form, [&] { WriteLoadedContent(file, attribute, form); });
 }
 
 KAttributeRecordNames GetAttributeRecordNames(const KZemNodeAttribute& attribute)

@@ -3,7 +3,6 @@
 // The bodies of nodes and of their attributes.
 
 #include <functional>
-#include <optional>
 
 #include "zemfilesdk/base/string.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
@@ -52,10 +51,9 @@ void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
                        const std::function<void()>& write);
 
 /// What follows the property block of an attribute, by its type; a geometry goes on to its own body
-/// (`WriteMesh`). It stands within `WithLoadedContent`. `withModels` is the answer of
-/// `WritesAttributes`, where it is known already: without models, geometry goes out as nulls.
-void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form,
-                           std::optional<bool> withModels = std::nullopt);
+/// (`WriteMesh`). It stands within `WithLoadedContent`. Without the export option "Model", geometry goes out
+/// as nulls.
+void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form);
 
 /// What the record of an attribute that has one of its own is called, and its sub-type.
 struct KAttributeRecordNames {

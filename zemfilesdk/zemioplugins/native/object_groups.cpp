@@ -19,7 +19,6 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
@@ -37,6 +36,7 @@
 #include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/thumbnail_records_p.h"
@@ -58,11 +58,6 @@ void WriteRecordsOfClass(KZem& file, const KObjectList& objects, ObjectWriteForm
         form.WriteRecord(object, typeName, subType ? KString(subType) : object.GetTypeName(),
                          [&] { writeBody(file, object, form); });
     });
-}
-
-bool WritesCharacters()
-{
-    return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Character", true);
 }
 
 template <class T>
@@ -103,11 +98,6 @@ bool HasCollectionRecord(const kZemClassId& classId)
 {
     return classId.Is(KZemCollection::ClassId) && !classId.Is(KZemDocument::ClassId) &&
            !classId.Is(KZemAnimStack::ClassId) && !classId.Is(KZemAnimLayer::ClassId);
-}
-
-bool WritesAttributes()
-{
-    return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Model", true);
 }
 
 std::vector<KZemNode*> GetProducerCameraNodes(const KZemScene& scene)
@@ -173,7 +163,7 @@ void WriteDeformers(KZem& file, const KObjectList& objects, ObjectWriteForm& for
 void WriteVideos(KZem& file, const KObjectList& objects, ObjectWriteForm& form)
 {
     KVideoContents contents;
-    const bool embeds = EmbedsMedia() && file.IsBinary();
+    const bool embeds = form.GetSettings().mEmbedded && file.IsBinary();
     WriteObjectsOfClass<KZemVideo>(objects, [&](KZemVideo& video) {
         form.WriteRecord(video, "Video", video.GetTypeName(),
                          [&] { WriteVideo(file, video, form, embeds ? &contents : nullptr); });
@@ -243,21 +233,19 @@ void WriteControlSetPlugs(KZem& file, const KObjectList& objects, ObjectWriteFor
 
 void WriteConstraints(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form)
 {
-    const bool withCharacters = WritesCharacters();
-    const bool withOthers =
-        KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Constraint", true);
+    const KWriteSettings& settings = form.GetSettings();
     WriteObjectsOfClass<KZemConstraint>(objects, [&](KZemConstraint& constraint) {
         const bool isCharacter = constraint.GetConstraintType() == KZemConstraint::eCharacter;
         // A scene within the one that is written has nodes of its own.
         const KZemScene* own = constraint.GetScene();
-        if (isCharacter ? withCharacters : withOthers)
+        if (isCharacter ? settings.mCharacter : settings.mConstraint)
             WriteConstraintRecord(file, constraint, own ? *own : scene, form);
     });
 }
 
 void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form)
 {
-    if (WritesCharacters()) {
+    if (form.GetSettings().mCharacter) {
         WriteCharacterPoses(file, objects, form);
         WriteControlSetPlugs(file, objects, form);
     }

@@ -51,9 +51,6 @@ bool IsCloned(const KZemObject& object);
 /// of their own.
 bool HasCollectionRecord(const kZemClassId& classId);
 
-/// The export option "Model".
-bool WritesAttributes();
-
 /// The nodes of the viewer's cameras that aren't members of the scene: those have their records already.
 ZEMSDK_API std::vector<KZemNode*> GetProducerCameraNodes(const KZemScene& scene);
 

@@ -133,6 +133,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
     const KOnExit forget([this, formerXRefManager] {
         if (mFile) mFile->ProjectSetXRefManager(formerXRefManager);
         mFile = mOwnFile.get();
+        mSettings = {};
         mOptions = nullptr;
         mDocument = mScene = nullptr;
         mNodes.clear();

@@ -12,6 +12,7 @@
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/zemioplugins/native/deformer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
@@ -48,6 +49,7 @@ public:
 
     KZemSdkManager& GetManager() const override { return mManager; }
     KError& GetError() const override { return mError; }
+    const KReadSettings& GetSettings() const override { return mSettings; }
     KZem& ReadFrom(KZem& file) override { return *std::exchange(mFile, &file); }
 
     KZemSdkManager& mManager;
@@ -69,6 +71,7 @@ public:
 
     // One read.
 
+    KReadSettings mSettings;
     KZemStreamOptionsZemReader* mOptions = nullptr;
     KZemDocument* mDocument = nullptr;
     /// Null when the document is no scene.

@@ -18,12 +18,6 @@
 
 namespace zemsdk_vq_infra::native {
 
-bool IsImported(const char* option)
-{
-    return KZemIOSettings::IOSettingsRef().GetBoolProp(KString("Import|AdvOptGrp|FileFormat|Zem|") + option,
-                                                       true);
-}
-
 void ReportReadError(const KZem& file, KError& error)
 {
     // The first five reasons of the engine are the reader's too.

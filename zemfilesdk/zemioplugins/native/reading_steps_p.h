@@ -21,9 +21,6 @@ namespace native {
 
 constexpr int kNoSection = -1;
 
-/// An import option that doesn't exist is on.
-bool IsImported(const char* option);
-
 /// Sets the reader's error to what the engine says.
 void ReportReadError(const KZem& file, KError& error);
 

@@ -11,6 +11,11 @@ class KZemNodeAttribute;
 class KZemObject;
 class KZemSdkManager;
 
+namespace native {
+struct KReadSettings;
+struct KWriteSettings;
+}  // namespace native
+
 /// What differs between the versions of the native format, as the bodies of records need it.
 ///
 /// Each body is written once, as a plain function of the namespace `native` over the open file, the object
@@ -46,6 +51,9 @@ protected:
 /// The form in which a version writes. It works on the same open file as the body.
 class ZEMSDK_API RecordWriteForm : public RecordForm {
 public:
+    /// What the host has chosen to write.
+    virtual const native::KWriteSettings& GetSettings() const = 0;
+
     /// Into the open record: `count` elements of `components` numbers, whose starts lie `stride` bytes apart
     /// (0: packed). Nothing for a count below 1.
     virtual void WriteNumbers(const unsigned char* data, int count, int components, int stride) = 0;
@@ -79,6 +87,9 @@ public:
 /// The form in which a version reads. Numbers need no form: `native::ReadNumbers` takes them in every one.
 class ZEMSDK_API RecordReadForm : public RecordForm {
 public:
+    /// What the host has chosen to read.
+    virtual const native::KReadSettings& GetSettings() const = 0;
+
     /// The property block and "ObjectFlags" of the open block, where present.
     virtual void ReadProperties(KZemObject& object) = 0;
 

@@ -7,8 +7,8 @@
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/math/affine_matrix.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
@@ -253,9 +253,7 @@ void WriteShape(KZem& file, const KZemShape& shape, const char* name, const KZem
 
 void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form, EStrayPoints strayPoints)
 {
-    // Most geometries have none, which saves them the look at the settings.
-    if (file.FieldGetInstanceCount(kShape) == 0 && geometry.GetShapeCount() == 0) return;
-    if (!KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Shape", true)) return;
+    if (!form.GetSettings().mShape) return;
     // A record without a body leaves a clone as it is.
     if (file.FieldGetInstanceCount(kShape) > 0 || file.FieldGetInstanceCount("GeometryVersion") > 0) {
         DestroyShapes(geometry);

@@ -7,6 +7,7 @@
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_info_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
@@ -104,20 +105,18 @@ void WriteSummaryRecord(KZem& file, const KSummary& summary, RecordWriteForm* fo
 
 /// `constraintClass` names the class of the constraints that are in the file.
 bool WriteSceneSummary(KZem& file, KZemScene& scene, int mediaCount, const char* constraintClass,
-                       KZemDocumentInfo* info, RecordWriteForm* form,
+                       const KWriteSettings& settings, KZemDocumentInfo* info, RecordWriteForm* form,
                        const std::vector<KZemTakeInfo*>* takes = nullptr)
 {
     if (!file.ProjectCreateExtensionSection(false)) return false;
     const bool isTemplate = IsTemplate(scene);
     Settings().SetBoolProp("Export|AdvOptGrp|Zem|Template", isTemplate);
-    const bool hasPassword = Settings().GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true) &&
-                             !Settings().GetStringProp("Export|AdvOptGrp|Zem|Password", "").IsEmpty();
     const auto countMembers = [&scene](const char* className) {
         return scene.GetSrcObjectCount(scene.GetZemSdkManager()->FindClass(className));
     };
     const KZemNode* root = scene.GetRootNode();
     const KSummary summary = {isTemplate,
-                              hasPassword,
+                              !settings.mPassword.IsEmpty(),
                               {root ? root->GetChildCount(true) : 0, 0, countMembers(kCharacterClass), 0,
                                countMembers(constraintClass), mediaCount},
                               info,
@@ -186,12 +185,14 @@ bool HasTemplateModel(KZem& file)
 bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form, KZemDocumentInfo* info,
                   const std::vector<KZemTakeInfo*>* takes)
 {
-    return WriteSceneSummary(file, scene, mediaCount, "KZemConstraint", info, &form, takes);
+    return WriteSceneSummary(file, scene, mediaCount, "KZemConstraint", form.GetSettings(), info, &form,
+                             takes);
 }
 
-bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, KZemDocumentInfo* info)
+bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, const KWriteSettings& settings,
+                       KZemDocumentInfo* info)
 {
-    return WriteSceneSummary(file, scene, mediaCount, kCharacterClass, info, nullptr);
+    return WriteSceneSummary(file, scene, mediaCount, kCharacterClass, settings, info, nullptr);
 }
 
 bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast)

@@ -16,9 +16,6 @@ class KZemTakeInfo;
 
 namespace native {
 
-/// The import setting with the name that the current take has in the file.
-inline constexpr const char* kImportCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
-
 /// A new extension section with "Summary", and the scene information in it when it is given; no section may
 /// be open. False when it can't be written, as in any ASCII file. `takes` is the answer of
 /// `ListWrittenTakes`, where it is known already.
@@ -27,7 +24,8 @@ ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, Recor
                              const std::vector<KZemTakeInfo*>* takes = nullptr);
 
 /// The same without property blocks, for files whose only constraints are characters.
-ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, KZemDocumentInfo* info);
+ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount,
+                                  const KWriteSettings& settings, KZemDocumentInfo* info);
 
 /// The same from what the options and the import settings tell about the file, which is open for reading.
 /// `overwriteLast` takes the last extension section away before. When it can't be written, the file is left

@@ -82,7 +82,7 @@ ZEMSDK_API bool ReadTakeContent(KZem& file, KZemScene& scene, KZemTakeInfo& take
 /// From the open record of an object: gives it and its attribute the take, calls `readChannels` in the block,
 /// and merges what that has read when the host asks for it.
 ZEMSDK_API void ReadAnimatedObject(KZem& file, KZemTakeNodeContainer& object, const char* takeName,
-                                   const std::function<void()>& readChannels);
+                                   RecordReadForm& form, const std::function<void()>& readChannels);
 /// The set goes with the scene.
 KSet& ReadTimeWarps(KZem& file, KZemScene& scene, const char* takeName);
 ZEMSDK_API void ReadTakeLayerNames(KZem& file, KZemTakeInfo& take);

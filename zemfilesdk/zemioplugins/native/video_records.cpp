@@ -9,7 +9,6 @@
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
@@ -17,6 +16,7 @@
 #include "zemfilesdk/shading/images/image_converter.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
 #include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
@@ -44,15 +44,6 @@ bool Convert(const KZemSdkManager& manager, KZemImageConverter::EDirection direc
 }
 
 // Writing.
-
-void AddTexts(const KZemProperty& option, KSet2<KString>& texts)
-{
-    if (option.GetPropertyDataType().GetType() == eZemString) {
-        if (const KString text = KZemGet<KString>(option); !text.IsEmpty()) texts.Insert(text);
-    }
-    for (KZemProperty child = option.GetChild(); child.IsValid(); child = child.GetSibling())
-        AddTexts(child, texts);
-}
 
 /// Where the file of that name lies, or would lie beside the scene file.
 KString FindSource(KZem& file, const KZemDocument* document, const KString& name, KZemSdkManager& manager)
@@ -305,20 +296,6 @@ bool GiveWayToFileInUse(const KString& extracted, const KString& inUse)
     return true;
 }
 
-bool EmbedsMedia()
-{
-    return KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", false);
-}
-
-KSet2<KString> GetSkippedProperties()
-{
-    KSet2<KString> names;
-    const KZemProperty option =
-        KZemIOSettings::IOSettingsRef().GetProperty("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties");
-    if (option.IsValid()) AddTexts(option, names);
-    return names;
-}
-
 bool ReadImageContent(KZem& file, KImageFile& image, const KZemSdkManager& manager, KExtractedImages& images)
 {
     const KReadRecord record(file, "Content");
@@ -371,7 +348,7 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const KOnExit inheritAgain([&] {
         if (isInherited) video.mPath.SetValueInheritType(eInheritTypeInherit);
     });
-    if (!copy.IsEmpty() && !EmbedsMedia()) {
+    if (!copy.IsEmpty() && !form.GetSettings().mEmbedded) {
         fileName = copy;
         video.SetFileName(copy);
     }

@@ -58,8 +58,9 @@ bool KWriterState::FileClose()
     return CloseWrittenFile(std::move(mOwnFile), mError);
 }
 
-void KWriterState::BeginWrite(KZemDocument& document, KZem* file)
+void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSettings& settings)
 {
+    mSettings = settings;
     mFile = file ? file : mOwnFile.get();
     mDocument = &document;
     mScene = KZemCheckedCast<KZemScene>(&document);
@@ -75,7 +76,7 @@ void KWriterState::ForgetWrite(const KZemStreamOptions* given)
     mRootNode = nullptr;
     mMissingOriginals.Clear();
     mTakes.clear();
-    mWritesModels.reset();
+    mSettings = {};
 }
 
 bool KWriterState::TakeOptions(KZemStreamOptions* options)

@@ -1,11 +1,11 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/object_groups_p.h"
 #include "zemfilesdk/zemioplugins/native/writer_native.h"
@@ -37,6 +37,7 @@ public:
 
     KZemSdkManager& GetManager() const override { return mManager; }
     KError& GetError() const override { return mError; }
+    const KWriteSettings& GetSettings() const override { return mSettings; }
 
     // Single values, unless the version has arrays.
     void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
@@ -56,6 +57,7 @@ public:
 
     // One write.
 
+    KWriteSettings mSettings;
     KZemStreamOptions* mOptions = nullptr;
     KZemDocument* mDocument = nullptr;
     /// The document as a scene, and its root node; both null when it is none.
@@ -64,8 +66,6 @@ public:
     KMissingOriginals mMissingOriginals;
     /// Those that the section "Takes" lists, once it is written.
     std::vector<KZemTakeInfo*> mTakes;
-    /// The export option "Model", once an attribute is written.
-    std::optional<bool> mWritesModels;
 
 protected:
     /// The original of a clone, or what stands for one that was missing when the clone was read.
@@ -81,7 +81,7 @@ protected:
     KZemFileHeaderInfo* PrepareHeader(KZemFileHeaderInfo& own, int version) const;
 
     /// Sets what is under "One write" but for the options; null stands for the writer's own file.
-    void BeginWrite(KZemDocument& document, KZem* file);
+    void BeginWrite(KZemDocument& document, KZem* file, const KWriteSettings& settings);
     /// Forgets it again, and destroys options that aren't the caller's.
     void ForgetWrite(const KZemStreamOptions* given);
 };

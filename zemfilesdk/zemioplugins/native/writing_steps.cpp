@@ -5,7 +5,6 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
@@ -43,11 +42,9 @@ bool CloseWrittenFile(std::unique_ptr<KZem> file, KError& error)
     return false;
 }
 
-void WritePassword(KZem& file, KString& message)
+void WritePassword(KZem& file, const KString& password, KString& message)
 {
-    const KString password =
-        KZemIOSettings::IOSettingsRef().GetStringProp("Export|AdvOptGrp|Zem|Password", "");
-    if (!IsExported("Password_Enable") || password.IsEmpty()) return;
+    if (password.IsEmpty()) return;
     file.WritePassword(password);
     if (!file.IsBinary()) message += "An ASCII file has no password: anyone can read it.\n";
 }
@@ -112,11 +109,6 @@ bool CheckWrittenFile(const KZem& file, KError& error)
     if (file.GetLastErrorID() == KZem::eNoError) return true;
     error.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     return false;
-}
-
-bool IsExported(const char* option)
-{
-    return KZemIOSettings::IOSettingsRef().GetBoolProp(KString("Export|AdvOptGrp|Zem|") + option, true);
 }
 
 }  // namespace zemsdk_vq_infra::native

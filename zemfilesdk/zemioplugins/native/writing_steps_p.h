@@ -22,8 +22,8 @@ void ReportCreationError(const KZem& file, KError& error);
 /// False, with the error set, also for null and when anything written was lost.
 bool CloseWrittenFile(std::unique_ptr<KZem> file, KError& error);
 
-/// By the export options. The message tells when the form of the file has none.
-void WritePassword(KZem& file, KString& message);
+/// Nothing for an empty one. The message tells when the form of the file has none.
+void WritePassword(KZem& file, const KString& password, KString& message);
 
 /// Gives textures and lights their videos, which stay, also in the documents within. Until the write ends,
 /// clones of textures, and those with the video of another document, have one here too, and cameras that only
@@ -64,8 +64,5 @@ void KeepCamerasOfSwitcher(KZemScene& scene);
 
 /// Whether everything so far is in the file; false with the error set.
 ZEMSDK_API bool CheckWrittenFile(const KZem& file, KError& error);
-
-/// An export option that doesn't exist is on.
-bool IsExported(const char* option);
 
 }  // namespace zemsdk_vq_infra::native

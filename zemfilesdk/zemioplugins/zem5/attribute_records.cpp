@@ -20,7 +20,6 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -157,8 +156,7 @@ bool IsAlwaysWritten(const KZemNodeAttribute& attribute)
 void KZemWriterZemImpl::WriteNodeAttribute(KZemNode& node)
 {
     KZemNodeAttribute* attribute = node.GetNodeAttribute();
-    if (!attribute || (!IsAlwaysWritten(*attribute) && !native::IsExported("Model")))
-        return WriteNull(nullptr);
+    if (!attribute || (!IsAlwaysWritten(*attribute) && !mSettings.mModel)) return WriteNull(nullptr);
 
     native::WithLoadedContent(*attribute, *this, [&] {
         std::optional<KLentPivot> pivot;

@@ -14,7 +14,6 @@
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
-#include "zemfilesdk/zemioplugins/native/reading_steps_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/layer_values_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
@@ -318,7 +317,7 @@ void KZemReaderZemImpl::ReadGeometryLayerData(KZemGeometry& geometry)
 
 void KZemReaderZemImpl::ReadGeometryMaterials(KZemGeometry& geometry)
 {
-    if (!native::IsImported("Material")) return;
+    if (!mSettings.mMaterial) return;
     std::vector<KZemSurfaceMaterial*> materials;
     while (const native::KReadRecord record{*mFile, "Material"}) {
         materials.push_back(&OrThrow(KZemSurfacePhong::Create(&mManager, "")));
@@ -339,7 +338,7 @@ void KZemReaderZemImpl::ReadGeometryMaterials(KZemGeometry& geometry)
 
 void KZemReaderZemImpl::ReadGeometryTextures(KZemGeometry&)
 {
-    if (!native::IsImported("Texture")) return;
+    if (!mSettings.mTexture) return;
     while (const native::KReadRecord record{*mFile, "Texture"}) {
         mModelTextures.push_back(&OrThrow(KZemTexture::Create(&mManager, "")));
         ReadTexture(*mModelTextures.back());

@@ -6,12 +6,10 @@
 #include <string>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/limits_utilities.h"
 #include "zemfilesdk/scene/node_limits.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -159,7 +157,7 @@ void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
 bool KZemWriterZemImpl::GetsPlainPlace(const KZemNode& node) const
 {
     // Keys would go on depending on what the place has taken in.
-    if (mChanges || native::IsExported("Pivot") || native::IsExported("Animation")) return false;
+    if (mChanges || mSettings.mPivot || mSettings.mAnimation) return false;
     const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
     // The limits of joints may have a space, but no order.
     const bool hasSpace =
@@ -300,7 +298,7 @@ void KZemReaderZemImpl::ReadLimits(KZemNode& node)
 
 void KZemReaderZemImpl::ReadPivots(KZemNode& node)
 {
-    if (!KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Pivot", true)) return;
+    if (!mSettings.mPivot) return;
     const native::KReadBlock block(*mFile, "Pivots");
     for (const auto& row : kPivotSets) {
         const native::KReadBlock set(*mFile, row.mRecord);

@@ -18,7 +18,6 @@
 #include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -199,7 +198,7 @@ void KZemWriterZemImpl::WriteModelContent(KZemNode& node)
     native::WriteModelCulling(*mFile, node);
     WriteLimits(node);
     // A prepared scene moves without them.
-    if (!mChanges && native::IsExported("Pivot")) WritePivots(node);
+    if (!mChanges && mSettings.mPivot) WritePivots(node);
     WriteModelTargets(node);
     WriteAnimatedAndUserProperties(node);
     mCurrentNode = &node;
@@ -287,7 +286,7 @@ void KZemWriterZemImpl::WriteModelChannels(KZemNode& node)
     // The record "Hidden" knows two states.
     if (const double visibility = node.mVisibility.Get(); visibility != 0 && visibility != 1)
         completion.Add(node, node.mVisibility);
-    if (KZemGeometry* geometry = node.GetGeometry(); geometry && native::IsExported("Model")) {
+    if (KZemGeometry* geometry = node.GetGeometry(); geometry && mSettings.mModel) {
         for (int i = 0; i < geometry->GetShapeCount(); ++i)
             completion.Add(*geometry, geometry->FindProperty(geometry->GetShapePropertyName(i)));
     }

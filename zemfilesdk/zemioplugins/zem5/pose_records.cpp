@@ -4,13 +4,11 @@
 
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/character_pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/pose_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -28,7 +26,7 @@ constexpr const char* kCharacterPose = "CharacterPose";
 
 void KZemWriterZemImpl::WriteSceneGenericPersistence(KZemScene& scene)
 {
-    const bool withCharacterPoses = native::IsExported("Character") && scene.GetCharacterPoseCount() > 0;
+    const bool withCharacterPoses = mSettings.mCharacter && scene.GetCharacterPoseCount() > 0;
     KZemDocumentInfo* info = scene.GetDocumentInfo();
     if (!withCharacterPoses && scene.GetPoseCount() == 0 && !info) return;
     const native::KWriteBlock section(*mFile, "SceneGenericPersistence");
@@ -93,8 +91,7 @@ void KZemReaderZemImpl::ReadSceneGenericPersistence(KZemScene& scene)
 
 bool KZemReaderZemImpl::ReadPosesIfCharacterOption(KZemScene& scene)
 {
-    return KZemIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Character", true) &&
-           ReadPoses(scene);
+    return mSettings.mCharacter && ReadPoses(scene);
 }
 
 bool KZemReaderZemImpl::ReadPoses(KZemScene& scene)

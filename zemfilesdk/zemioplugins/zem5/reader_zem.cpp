@@ -173,6 +173,13 @@ void KZemReaderZemImpl::StoreSummary(bool overwrite)
 
 bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
+    return Read(document, options, file, native::GetReadSettings());
+}
+
+bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file,
+                             const native::KReadSettings& settings)
+{
+    mSettings = settings;
     // Whatever the records find to complain about is then of this read.
     mError.ClearLastError();
     if (!document.Is(KZemScene::ClassId)) {
@@ -229,13 +236,13 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
         MergeEqualMaterials(scene, equals);
     };
     mergeEquals(eNamesakes);
-    if (native::IsImported("Texture")) ReadMedia(scene);
-    if (native::IsImported("Gobo")) ReadGoboManager(scene);
-    if (native::IsImported("Character")) ReadCharacters(scene);
+    if (mSettings.mTexture) ReadMedia(scene);
+    if (mSettings.mGobo) ReadGoboManager(scene);
+    if (mSettings.mCharacter) ReadCharacters(scene);
     NoteDamage();
     ReadSceneGenericPersistence(scene);
     NoteDamage();
-    if (native::IsImported("Global_Settings"))
+    if (mSettings.mGlobalSettings)
         native::ReadSettings(*mFile, mReader->GetMessage(), [&] { ReadSettings(scene); });
 
     if (!IsBeforeVersion6()) {
@@ -246,8 +253,7 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     native::FinishClusters(mClusters);
     NoteDamage();
     bool isWhole = true;
-    if (native::IsImported("Animation") && mOptions->mTakeInfo.GetCount() > 0)
-        isWhole = ReadTakeSection(scene);
+    if (mSettings.mAnimation && mOptions->mTakeInfo.GetCount() > 0) isWhole = ReadTakeSection(scene);
     NoteDamage();
     mergeEquals(eAllEquals);
     FinishScene(scene);
@@ -277,7 +283,7 @@ bool KZemReaderZemImpl::LinkNodes(KZemNode& rootNode)
 {
     if (!IsBeforeVersion6()) return true;
     LinkChildren(rootNode);
-    if (native::IsImported("Link")) LinkClusters(rootNode, rootNode);
+    if (mSettings.mLink) LinkClusters(rootNode, rootNode);
     SetLookAtTargets(rootNode);
     SetUpVectorTargets(rootNode);
     return true;

@@ -72,6 +72,8 @@ public:
     bool Open(Source source, KZemFileHeaderInfo& header);
     /// Without events. False, with the error set, for a document that is no scene.
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file) override;
+    bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file,
+              const native::KReadSettings& settings);
     bool ReadDocument(KZemDocument& document, bool mayRead) override;
     void ForgetRead() override;
     bool FillOptions(bool parseFile) override;

@@ -375,7 +375,7 @@ bool KZemWriterZemImpl::IsSetAside(const KZemNodeAttribute& attribute) const
 
 void KZemWriterZemImpl::LendTexturesToLayers(KZemScene& scene)
 {
-    if (!native::IsExported("Model")) return;
+    if (!mSettings.mModel) return;
     const auto isTextured = [](const KZemMesh* mesh) {
         return mesh->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0;
     };

@@ -117,7 +117,7 @@ void LetMove(KZemProperty property)
 void ReadObject(KZemReaderZemImpl& reader, KZemTakeNodeContainer* object, const char* takeName)
 {
     if (!object) return;
-    native::ReadAnimatedObject(*reader.mFile, *object, takeName, [&] {
+    native::ReadAnimatedObject(*reader.mFile, *object, takeName, reader, [&] {
         KFCurveNode& root = *native::FindTake(*object, takeName)->GetKFCurveNode();
         reader.ReadChannels(*reader.mFile, root);
         for (int i = 0; i < root.GetCount(); ++i)

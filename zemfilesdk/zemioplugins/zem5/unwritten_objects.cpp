@@ -26,7 +26,6 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/layer_values_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -205,7 +204,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
 {
     KUnwrittenList list;
     std::unordered_set<const KZemObject*> writtenTextures;
-    const bool withAttributes = native::IsExported("Model");
+    const bool withAttributes = mSettings.mModel;
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
         if (node != scene.GetRootNode()) {
             ListTransformSettings(*node, !mChanges, list);
@@ -233,13 +232,13 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
             CollectWrittenTextures(*node, writtenTextures);
     }
 
-    if (native::IsExported("Global_Settings")) ListSceneSettings(scene, list);
-    if (native::IsExported("Constraint")) {
+    if (mSettings.mGlobalSettings) ListSceneSettings(scene, list);
+    if (mSettings.mConstraint) {
         for (const KZemConstraint* constraint : KZemListSources<KZemConstraint>(scene)) {
             if (!constraint->Is(KZemCharacter::ClassId)) list.Add("constraint", constraint->GetName());
         }
     }
-    if (withAttributes && native::IsExported("Texture") && native::IsExported("Material")) {
+    if (withAttributes && mSettings.mTexture && mSettings.mMaterial) {
         for (const KZemTexture* texture : KZemListSources<KZemTexture>(scene)) {
             // A stack is as good as the textures in it.
             if (!writtenTextures.count(texture) && !IsBackground(*texture) &&

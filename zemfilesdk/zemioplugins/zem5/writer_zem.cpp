@@ -43,14 +43,17 @@ bool KZemWriterZemImpl::CreateProject(const char* path, bool binary, bool encryp
 
 // The write.
 
-bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file)
+bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file,
+                              const native::KWriteSettings& settings)
 {
+    const std::list<KZemContentHold> geometries = KZemHoldContents<KZemGeometry>(document);
+    const KCLocaleScope numbers;
     const native::KOnExit forget([this, options] {
         ForgetWrite(options);
         mCurrentNode = nullptr;
         mMediaCount = 0;
     });
-    BeginWrite(document, file);
+    BeginWrite(document, file, settings);
     const native::KTakeSpans spans(document);
     const bool hasOptions = TakeOptions(options);
     if (!mFile) {
@@ -64,7 +67,7 @@ bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options
     mFile->ProjectCloseSection();
     // Only binary files have extension sections.
     if (mFile->IsBinary() &&
-        !native::WritePlainSummary(*mFile, *mScene, mMediaCount, mScene->GetDocumentInfo()))
+        !native::WritePlainSummary(*mFile, *mScene, mMediaCount, mSettings, mScene->GetDocumentInfo()))
         mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     return CheckFileIsSound() && isWritten;
 }
@@ -88,23 +91,23 @@ bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
 
 bool KZemWriterZemImpl::WriteSections(KZemScene& scene)
 {
-    if (native::IsExported("Texture")) mMediaCount = WriteMedia(scene, native::EmbedsMedia());
+    if (mSettings.mTexture) mMediaCount = WriteMedia(scene, mSettings.mEmbedded);
     if (!CheckFileIsSound()) return false;
     WriteSwitcherSection(scene);
     CollectAnimatedChannels(scene);
     WriteModels(*scene.GetRootNode());
     if (!CheckFileIsSound()) return false;
-    native::WritePassword(*mFile, mWriter->GetMessage());
-    if (native::IsExported("Animation")) WriteTakeSection(scene);
+    native::WritePassword(*mFile, mSettings.mPassword, mWriter->GetMessage());
+    if (mSettings.mAnimation) WriteTakeSection(scene);
     if (!CheckFileIsSound()) return false;
-    if (native::IsExported("Gobo")) WriteGoboManager(scene);
+    if (mSettings.mGobo) WriteGoboManager(scene);
 
-    const bool withCharacters = native::IsExported("Character");
+    const bool withCharacters = mSettings.mCharacter;
     if (withCharacters) WriteCharacters(scene);
     WriteSceneGenericPersistence(scene);
     if (withCharacters) WriteConstraintGroup(scene);
     if (!CheckFileIsSound()) return false;
-    if (native::IsExported("Global_Settings")) {
+    if (mSettings.mGlobalSettings) {
         native::WriteGlobalLightSettings(*mFile, scene.GetGlobalLightSettings());
         WriteCameraAndTimeSettings(scene);
     }
@@ -203,9 +206,7 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
 bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 {
     if (!document || !document->Is(KZemScene::ClassId)) return false;
-    const std::list<KZemContentHold> geometries = KZemHoldContents<KZemGeometry>(*document);
-    const KCLocaleScope numbers;
-    return mImpl->Write(*document, options, file);
+    return mImpl->Write(*document, options, file, native::GetWriteSettings());
 }
 
 bool KZemWriterZem::PreprocessScene(KZemScene& scene)

@@ -71,7 +71,8 @@ public:
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
     /// Without the preparation for an export version.
-    bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
+    bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file,
+               const native::KWriteSettings& settings);
     // These answer false with the writer's error set.
     bool WriteScene(KZemScene& scene);
     bool WriteSections(KZemScene& scene);

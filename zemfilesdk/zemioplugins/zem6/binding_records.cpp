@@ -41,9 +41,8 @@ void SetFileName(zemURI& uris, size_t index, const KString& name)
 }
 
 /// False when a file could not be embedded.
-bool WriteDescriptions(KZem& file, const KZemBindingTable& table)
+bool WriteDescriptions(KZem& file, const KZemBindingTable& table, const KSet2<KString>& skipped)
 {
-    const KSet2<KString> skipped = native::GetSkippedProperties();
     if (skipped.Find(table.mDescRelativeURL.GetHierarchicalName()) ||
         skipped.Find(table.mDescAbsoluteURL.GetHierarchicalName()))
         return true;
@@ -119,7 +118,8 @@ bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
     bool isWhole = true;
     WriteRecord(table, "BindingTable", [&] {
         native::WriteBindingTable(*mFile, table, *this);
-        if (native::EmbedsMedia() && mFile->IsBinary()) isWhole = WriteDescriptions(*mFile, table);
+        if (mSettings.mEmbedded && mFile->IsBinary())
+            isWhole = WriteDescriptions(*mFile, table, mSettings.mSkippedProperties);
     });
     if (!isWhole) mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
     return isWhole;

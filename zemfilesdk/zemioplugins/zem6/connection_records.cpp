@@ -12,7 +12,6 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
@@ -92,8 +91,8 @@ void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
     const native::KWriteBlock section(*mFile, "Connections");
     const bool isScene = document.Is(KZemScene::ClassId);
     // What the options of scenes leave out has no record.
-    const bool withCharacters = !isScene || native::IsExported("Character");
-    const bool withOthers = !isScene || native::IsExported("Constraint");
+    const bool withCharacters = !isScene || mSettings.mCharacter;
+    const bool withOthers = !isScene || mSettings.mConstraint;
 
     // Constraints follow the objects that they hold together.
     std::vector<KZemObject*> plugs, constraints;
@@ -123,7 +122,7 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
 {
     const auto write = [this](const native::KConnection& connection) { WriteConnection(*mFile, connection); };
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
-    const bool hasAttributeRecords = !mScene || native::IsExported("Model");
+    const bool hasAttributeRecords = !mScene || mSettings.mModel;
     const auto isWritten = [&](const KZemObject& source) { return source.GetDocument() == &document; };
     native::ForEachSourceObject(object, isWritten, [&](const native::KConnection& connection) {
         const KZemObject& source = *connection.mSource.GetZemObject();

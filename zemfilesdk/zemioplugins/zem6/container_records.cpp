@@ -56,7 +56,7 @@ void KZemWriterZem6Impl::WriteGlobalSettings(KZemGlobalSettings& settings)
 
 bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
 {
-    const bool embeds = native::EmbedsMedia() && mFile->IsBinary();
+    const bool embeds = mSettings.mEmbedded && mFile->IsBinary();
     bool isWhole = true;
     const auto embed = [&](const KString& path) {
         // A template that is missing leaves an empty record: readers count on the order.

@@ -24,7 +24,6 @@
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
 
@@ -52,9 +51,8 @@ bool IsProducerCamera(std::string_view name)
 }
 
 /// Without the export option "Model" the others go out as nulls.
-bool HasOwnContent(const KZemNodeAttribute& attribute)
+bool HasContentWithoutModels(const KZemNodeAttribute& attribute)
 {
-    if (native::IsExported("Model")) return true;
     switch (attribute.GetAttributeType()) {
         case KZemNodeAttribute::eNull:
         case KZemNodeAttribute::eMarker:
@@ -147,7 +145,7 @@ bool KZemWriterZem6Impl::WriteNodeAttribute(KZemNodeAttribute* attribute)
         return true;
     }
     native::WriteAttributeContent(*mFile, *attribute, *this);
-    if (!HasOwnContent(*attribute)) return true;
+    if (!mSettings.mModel && !HasContentWithoutModels(*attribute)) return true;
     mFile->FieldWriteS(kAttributeName, attribute->GetNameWithNameSpacePrefix());
     KString referenceName;
     if (mReferences.GetReferenceName(GetWrittenReference(*attribute), referenceName))

@@ -101,6 +101,8 @@ void KZemReaderZem6Impl::ForgetRead()
 
 bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
 {
+    // Only now, since plug-ins may have set them as the read began.
+    mSettings = native::GetReadSettings();
     Zem6TypeReadReferences references;
     KTypeNames typeNames;
     ReadDocumentName(document);
@@ -123,8 +125,8 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
         native::AdoptViewerCameras(*mScene, mNodes,
                                    [this](const KZemObject* object) { UnregisterObject(object); });
     }
-    if (native::IsImported("Texture")) ResolveTextureFileNames(document);
-    if (mScene && native::IsImported("Global_Settings"))
+    if (mSettings.mTexture) ResolveTextureFileNames(document);
+    if (mScene && mSettings.mGlobalSettings)
         native::ReadSettingsSection(*mFile, *mScene, *this, mReader->GetMessage());
 
     ReadConnections(document);
@@ -133,7 +135,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     native::FinishCharacters(mCharacters);
     NoteDamage();
     bool isWhole = true;
-    if (native::IsImported("Animation") && mOptions->mTakeInfo.GetCount() > 0)
+    if (mSettings.mAnimation && mOptions->mTakeInfo.GetCount() > 0)
         isWhole = native::ReadTakeSection(*mFile, document, *mOptions, *this, native::eWithTakeFiles);
     NoteDamage();
 

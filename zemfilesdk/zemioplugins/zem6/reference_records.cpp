@@ -11,7 +11,7 @@ bool KZemWriterZem6Impl::WriteReferences(KZemDocument& document, Zem6TypeWriteRe
 {
     WriteBanner(" Document References");
     native::WriteReferences(
-        *mFile, document, native::eNestedPaths, mMissingOriginals,
+        *mFile, document, native::eNestedPaths, mSettings, mMissingOriginals,
         [&](const KZemObject& object, const KString& name, bool) { references.Add(&object, name); });
     return CheckFileIsSound();
 }

@@ -3,7 +3,6 @@
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 
 #include <algorithm>
-#include <optional>
 #include <string>
 
 #include "zemfilesdk/attributes/deformer.h"
@@ -13,7 +12,6 @@
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/format_renaming.h"
-#include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/name_hold.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -21,7 +19,6 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
-#include "zemfilesdk/zemioplugins/native/motion_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/moved_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -159,15 +156,13 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mCurrentNode = nullptr;
         mReferences.Clear();
     });
-    BeginWrite(document, file);
+    BeginWrite(document, file, native::GetWriteSettings(options));
     const native::KTakeSpans spans(document);
     const KString& version = mWriter->mFileVersion;
     const int versionCode = Zem6ExportVersionCode(version);
     mUsesProperties70 = version == kVersionWithProperties70;
     mWritesSmoothingAsBools = versionCode > 0 && versionCode < kVersion2009;
 
-    std::optional<native::KMotionSettings> motionOnly;
-    if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) motionOnly.emplace();
     FlattenDocumentHierarchy(document, mHierarchy);
     if (mScene) {
         mScene->ConnectMaterials();
@@ -207,14 +202,13 @@ bool KZemWriterZem6Impl::WriteSections(KZemDocument& document)
     WriteObjectSection(document, types);
     if (!CheckFileIsSound()) return false;
 
-    native::WritePassword(*mFile, mWriter->GetMessage());
+    native::WritePassword(*mFile, mSettings.mPassword, mWriter->GetMessage());
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
     native::ReportSceneOnlyObjects(document, mWriter->GetMessage());
     native::WriteTakeSection(*mFile, &document, *this, native::eWithTakeFiles, mWriter->GetMessage());
     if (!CheckFileIsSound()) return false;
-    if (mScene && native::IsExported("Global_Settings"))
-        native::WriteVersion5Settings(*mFile, *mScene, *this);
+    if (mScene && mSettings.mGlobalSettings) native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();
 }
 

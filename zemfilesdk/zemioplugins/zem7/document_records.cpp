@@ -64,7 +64,7 @@ void KZemWriterZem7Impl::WriteReferences(KZemDocument& document)
 {
     mReferences.clear();
     WriteBanner(" Document References");
-    native::WriteReferences(*mFile, document, native::eFlatPaths, mMissingOriginals,
+    native::WriteReferences(*mFile, document, native::eFlatPaths, mSettings, mMissingOriginals,
                             [this](const KZemObject& object, const KString& name, bool isInternal) {
                                 mReferences.emplace(&object, name);
                                 if (isInternal) mFile->FieldWriteLL(GetObjectId(&object));

@@ -288,8 +288,8 @@ bool TellsOfDamage(const KError& error)
 
 void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
 {
-    if (!native::EmbedsMedia()) return;
-    KZemEmbeddedFilesAccumulator accumulator(mManager, "", native::GetSkippedProperties());
+    if (!mSettings.mEmbedded) return;
+    KZemEmbeddedFilesAccumulator accumulator(mManager, "", mSettings.mSkippedProperties);
     accumulator.ProcessCollection(&document);
     const auto* found = accumulator.GetEmbeddedFiles().Minimum();
     if (!found) return;

@@ -47,7 +47,7 @@ void KZemWriterZem7Impl::WriteObjects(KZemDocument& document)
 
 void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const native::KObjectList& objects)
 {
-    if (native::WritesAttributes()) {
+    if (mSettings.mModel) {
         native::WriteObjectsOfClass<KZemNodeAttribute>(objects,
                                                        [&](auto& object) { WriteNodeAttribute(object); });
         native::WriteGeometryWeightedMaps(*mFile, objects, *this);

@@ -90,8 +90,7 @@ void KZemWriterZem7Impl::WriteNodeAttribute(KZemNodeAttribute& attribute)
     WriteRecord(attribute, names.mTypeName, names.mSubType, [&] {
         WriteProperties(attribute);
         if (type == KZemNodeAttribute::eUnidentified) return;
-        if (!mWritesModels) mWritesModels = native::WritesAttributes();
-        native::WriteAttributeContent(*mFile, attribute, *this, *mWritesModels);
+        native::WriteAttributeContent(*mFile, attribute, *this);
     });
 }
 

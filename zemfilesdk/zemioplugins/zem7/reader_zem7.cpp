@@ -6,7 +6,6 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info_holder.h"
 #include "zemfilesdk/io/importer.h"
-#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -132,7 +131,7 @@ void KZemReaderZem7Impl::ShowFirstAttributes()
 
 bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
 {
-    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    mSettings = native::GetReadSettings();
     KTypeReadReferences references;
     KTypeNames typeNames;
     if (!ReadDocuments(document)) return false;
@@ -142,7 +141,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     if (!ReadDefinitions(typeNames)) return false;
     if (mScene) ReadSwitcherSection();
     if (!ReadObjectsSection(document, typeNames, references)) return false;
-    if (mScene && settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Global_Settings", true)) {
+    if (mScene && mSettings.mGlobalSettings) {
         native::ReadSettingsSection(*mFile, *mScene, *this, mReader->GetMessage());
     }
     ReadConnections(document);
@@ -153,8 +152,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     if (mScene) {
         native::AdoptViewerCameras(*mScene, mNodes,
                                    [this](const KZemObject* object) { UnregisterObject(object); });
-        if (settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Zem|Animation", true) &&
-            mOptions->mTakeInfo.GetCount() > 0) {
+        if (mSettings.mAnimation && mOptions->mTakeInfo.GetCount() > 0) {
             native::ReadTakeSection(*mFile, *mScene, *mOptions, *this, native::eNoTakeFiles);
         }
     }

@@ -1,20 +1,17 @@
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
 #include <iterator>
-#include <optional>
 #include <string>
 
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
-#include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/asset_reference_context.h"
-#include "zemfilesdk/zemioplugins/native/motion_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_only_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
@@ -28,8 +25,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kFileVersion = 7000;
-constexpr int kDefaultCompressMinimumSize = 1024;
-constexpr int kDefaultCompressLevel = 1;
 
 constexpr const char* kOnByDefault[] = {
     "Export|AdvOptGrp|Zem|EMBEDDED",
@@ -65,18 +60,16 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mNodePlaces.clear();
         mNamesWithBars.clear();
     });
-    BeginWrite(document, file);
+    BeginWrite(document, file, native::GetWriteSettings(options));
     const native::KTakeSpans spans(document);
 
-    std::optional<native::KMotionSettings> motionOnly;
-    if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) motionOnly.emplace();
     bool goOn = TakeOptions(options);
     if (!mFile) {
         mError.SetLastErrorID(KZemWriter::eFileNotCreated);
         goOn = false;
     }
     goOn = goOn && WriteFileHeader(document);
-    goOn = goOn && (!native::IsExported("COLLAPSE EXTERNALS") || CollapseExternalObjects(document));
+    goOn = goOn && (!mSettings.mCollapseExternals || CollapseExternalObjects(document));
     const native::KConnectedMedia media(document);
     goOn = goOn && WriteSections(document);
 
@@ -93,11 +86,9 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
 
 bool KZemWriterZem7Impl::WriteFileHeader(KZemDocument& document)
 {
-    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-    mFile->CompressArrays(native::IsExported("Compress_Arrays"));
-    mFile->CompressMinimumSize(
-        settings.GetIntProp("Export|AdvOptGrp|Zem|Compress_Minsize", kDefaultCompressMinimumSize));
-    mFile->CompressLevel(settings.GetIntProp("Export|AdvOptGrp|Zem|Compress_Level", kDefaultCompressLevel));
+    mFile->CompressArrays(mSettings.mCompressArrays);
+    mFile->CompressMinimumSize(mSettings.mCompressMinsize);
+    mFile->CompressLevel(mSettings.mCompressLevel);
 
     if (mFile->ProjectWrite_BeginFileHeader()) {
         KZemFileHeaderInfo header;
@@ -127,7 +118,7 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
     WriteObjects(document);
     if (!CheckFileIsSound()) return false;
 
-    native::WritePassword(*mFile, mWriter->GetMessage());
+    native::WritePassword(*mFile, mSettings.mPassword, mWriter->GetMessage());
     native::ReportSceneOnlyObjects(document, mWriter->GetMessage());
     WriteConnections(document);
     if (!CheckFileIsSound()) return false;
@@ -137,8 +128,7 @@ bool KZemWriterZem7Impl::WriteSections(KZemDocument& document)
         native::WriteTakeSection(*mFile, mScene, *this, native::eNoTakeFiles, mWriter->GetMessage(), nullptr,
                                  &mTakes);
     }
-    if (mScene && native::IsExported("Global_Settings"))
-        native::WriteVersion5Settings(*mFile, *mScene, *this);
+    if (mScene && mSettings.mGlobalSettings) native::WriteVersion5Settings(*mFile, *mScene, *this);
     return CheckFileIsSound();
 }
 

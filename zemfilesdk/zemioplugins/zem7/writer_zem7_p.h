@@ -19,7 +19,6 @@
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 #include "zemfilesdk/zemioplugins/native/type_definitions_p.h"
 #include "zemfilesdk/zemioplugins/native/writer_state_p.h"
-#include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
 namespace zemsdk_vq_infra {
