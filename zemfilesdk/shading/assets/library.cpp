@@ -3,6 +3,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/clone_manager.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -122,8 +123,8 @@ void VisitShadingObjects(const KZemLibrary& library, const KZemImplementationFil
 template <class Visit>
 void VisitSubLibraries(const KZemLibrary& library, const KZemImplementationFilter& filter, Visit visit)
 {
-    for (int i = 0; KZemObject* member = library.GetSrcObject(KZemLibrary::ClassId, i); ++i) {
-        if (filter.Match(member) && visit(KZemCheckedCast<KZemLibrary>(member))) return;
+    for (KZemLibrary* member : KZemSources<KZemLibrary>(library)) {
+        if (filter.Match(member) && visit(member)) return;
     }
 }
 
