@@ -41,6 +41,7 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
+#include "zemfilesdk/attributes/constraint_channel.h"
 #include "zemfilesdk/attributes/constraint_custom.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
 #include "zemfilesdk/attributes/constraint_position.h"

@@ -10,7 +10,7 @@
 #include "tests/zemioplugins/import_file.h"
 #include "tests/zemioplugins/travel/studio.h"
 #include "tests/zemioplugins/travel/unwritten_records.h"
-#include "zemfilesdk/scene/scene_p.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemsdk.h"
 
 using namespace zemsdk_vq_infra;

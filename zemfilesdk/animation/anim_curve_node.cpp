@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -124,11 +125,9 @@ bool KZemAnimCurveNode::GetAnimationInterval(KTime& start, KTime& stop)
 {
     bool isAnimated = false;
     FindChannel(this, [&](const KZemAnimCurveNode& node) {
-        const int count = node.GetSrcObjectCount(KZemAnimCurve::ClassId);
-        for (int i = 0; i < count; ++i) {
-            const KZemAnimCurve* curve = GetCurve(&node, i);
+        for (const KZemAnimCurve* curve : KZemSources<KZemAnimCurve>(node)) {
             KTime first, last;
-            if (!curve || !curve->GetTimeInterval(first, last)) continue;
+            if (!curve->GetTimeInterval(first, last)) continue;
             start = isAnimated ? std::min(start, first) : first;
             stop = isAnimated ? std::max(stop, last) : last;
             isAnimated = true;

@@ -3,6 +3,7 @@
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/anim_layer.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/property/property.h"
 
 namespace zemsdk_vq_infra {
@@ -19,9 +20,8 @@ bool CanBeAnimated(const KZemProperty& property, const KZemAnimLayer* layer)
 template <class Visit>
 KZemAnimCurveNode* FindCurveNode(const KZemProperty& property, const KZemAnimLayer& layer, Visit visit)
 {
-    for (int i = 0; KZemObject* source = property.GetSrcObject(KZemAnimCurveNode::ClassId, i); ++i) {
-        KZemAnimCurveNode* node = KZemCheckedCast<KZemAnimCurveNode>(source);
-        if (!node || !layer.IsMember(node)) continue;
+    for (KZemAnimCurveNode* node : KZemSources<KZemAnimCurveNode>(property)) {
+        if (!layer.IsMember(node)) continue;
         if (KZemAnimCurveNode* found = visit(node)) return found;
     }
     return nullptr;

@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/property/property_page.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -195,7 +195,7 @@ bool KZemBoundary::IsValid(bool mustClose) const
 bool KZemBoundary::IsCounterClockwise() const
 {
     std::vector<KZemVector4> points;
-    for (const KZemNurbsCurve* curve : KZemListSources<KZemNurbsCurve>(*this)) {
+    for (const KZemNurbsCurve* curve : KZemSources<KZemNurbsCurve>(*this)) {
         const KZemVector4* first = curve->GetControlPoints();
         points.insert(points.end(), first, first + curve->GetControlPointsCount());
     }
@@ -220,7 +220,7 @@ bool KZemBoundary::IsCounterClockwise() const
 bool KZemBoundary::IsPointInControlHull(const KZemVector4& point) const
 {
     bool isInside = false;
-    for (const KZemNurbsCurve* curve : KZemListSources<KZemNurbsCurve>(*this)) {
+    for (const KZemNurbsCurve* curve : KZemSources<KZemNurbsCurve>(*this)) {
         const KZemVector4* points = curve->GetControlPoints();
         for (int i = 1, count = curve->GetControlPointsCount(); i < count; ++i) {
             const KZemVector4& a = points[i];

@@ -7,6 +7,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/math/geometry.h"
@@ -14,7 +15,6 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -102,7 +102,7 @@ std::optional<KZemVector4> ComputeCentre(const KZemScene& scene, bool selectedOn
 {
     float sum[3] = {};
     int meshCount = 0;
-    for (KZemNode* node : KZemListSources<KZemNode>(scene)) {
+    for (KZemNode* node : KZemSources<KZemNode>(scene)) {
         if (selectedOnly && !node->GetSelected()) continue;
         const KZemNodeAttribute* attribute = node->GetNodeAttribute();
         if (!attribute || attribute->GetAttributeType() != KZemNodeAttribute::eMesh) continue;

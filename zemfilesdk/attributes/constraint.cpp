@@ -10,6 +10,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/scene.h"
 
 namespace zemsdk_vq_infra {
@@ -330,7 +331,7 @@ void KZemConstraint::NameSourcesAnew()
 void KZemConstraint::MoveProperty(KZemProperty from, KZemProperty to)
 {
     CopyValueAndCurves(*this, from, to);
-    for (int i = 0; KZemObject* source = from.GetSrcObject(i); ++i) to.ConnectSrcObject(source);
+    for (KZemObject* source : KZemSources(from)) to.ConnectSrcObject(source);
     for (int i = 0, count = from.GetSrcPropertyCount(); i < count; ++i)
         to.ConnectSrcProperty(from.GetSrcProperty(i));
     for (int i = 0, count = from.GetDstPropertyCount(); i < count; ++i)

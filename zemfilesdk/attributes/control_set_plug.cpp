@@ -6,6 +6,7 @@
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -27,8 +28,7 @@ KZemProperty MakePlace(KZemObject& plug, const char* name, int id)
 void CopySources(KZemProperty& to, const KZemProperty& from)
 {
     to.DisconnectAllSrcObject();
-    for (int i = 0, count = from.GetSrcObjectCount(); i < count; ++i)
-        to.ConnectSrcObject(from.GetSrcObject(i));
+    for (KZemObject* source : KZemSources(from)) to.ConnectSrcObject(source);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
@@ -148,10 +149,7 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
         SetOnlyMaterial(*part->GetLayer(0), material);
         part->CopyPivot(mesh);
         FillPart(*part, *mesh, buckets[material], places);
-        for (int i = 0, count = mesh->GetDstObjectCount(KZemNode::ClassId); i < count; ++i) {
-            if (auto* user = KZemCheckedCast<KZemNode>(mesh->GetDstObject(KZemNode::ClassId, i)))
-                user->AddNodeAttribute(part);
-        }
+        for (KZemNode* user : KZemListDestinations<KZemNode>(*mesh)) user->AddNodeAttribute(part);
     }
     return true;
 }
@@ -160,9 +158,7 @@ bool KZemGeometryConverter::SplitMeshesPerMaterial(KZemScene* scene)
 {
     if (!scene) return false;
     bool isDone = true;
-    // The new meshes join the scene behind those that are there.
-    for (int i = 0, count = scene->GetSrcObjectCount(KZemMesh::ClassId); i < count; ++i)
-        isDone &= SplitMeshPerMaterial(KZemCheckedCast<KZemMesh>(scene->GetSrcObject(KZemMesh::ClassId, i)));
+    for (KZemMesh* mesh : KZemListSources<KZemMesh>(*scene)) isDone &= SplitMeshPerMaterial(mesh);
     return isDone;
 }
 

@@ -3,6 +3,7 @@
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
@@ -39,8 +40,7 @@ void CopyMotion(KZemGeometry& source, KZemGeometry& destination)
             KFCurveNode* copied = curves ? copy.GetKFCurveNode(true, takeName) : nullptr;
             if (copied) copied->CopyFrom(curves);
         }
-        for (int i = 0; i < property.GetSrcObjectCount(); ++i) {
-            KZemObject* object = property.GetSrcObject(i);
+        for (KZemObject* object : KZemSources(property)) {
             if (!copy.IsConnectedSrcObject(object)) copy.ConnectSrcObject(object);
         }
     }

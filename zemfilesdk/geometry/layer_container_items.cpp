@@ -1,5 +1,6 @@
 // Who else has a material or texture in its layers.
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_container_items_p.h"
 
 #include <atomic>
@@ -55,7 +56,7 @@ bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
     if (sFound.mDocument != document->GetUniqueID() ||
         sFound.mChangeCount != gChangeCount.load(std::memory_order_relaxed)) {
         sFound.mUsers.clear();
-        for (int i = 0; const KZemObject* member = document->GetSrcObject(i); ++i) {
+        for (const KZemObject* member : KZemSources(*document)) {
             const auto* container = KZemCheckedCast<KZemLayerContainer>(member);
             const auto add = [&](const auto* element) {
                 if (!element) return;

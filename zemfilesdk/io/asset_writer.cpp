@@ -14,6 +14,7 @@
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -135,11 +136,10 @@ public:
             documents.pop_back();
             Remember(document, mVideos);
             Remember(document, mTextures);
-            for (int i = 0; KZemObject* member = document.GetSrcObject(i); ++i)
+            for (KZemObject* member : KZemSources(document))
                 mPaths.emplace_back(member, KZemNamedPaths(*member));
-            for (int i = 0; const KZemObject* member = document.GetSrcObject(KZemDocument::ClassId, i); ++i) {
-                const KZemDocument* inner = KZemCheckedCast<KZemDocument>(member);
-                if (inner && seen.insert(inner).second) documents.push_back(inner);
+            for (const KZemDocument* inner : KZemSources<KZemDocument>(document)) {
+                if (seen.insert(inner).second) documents.push_back(inner);
             }
         }
     }
@@ -178,9 +178,7 @@ private:
     template <class T>
     static void Remember(const KZemDocument& document, KRelativeNames<T>& names)
     {
-        for (int i = 0; KZemObject* member = document.GetSrcObject(T::ClassId, i); ++i) {
-            if (T* object = KZemCheckedCast<T>(member)) names.emplace_back(object, object->GetRelativeURI());
-        }
+        for (T* object : KZemSources<T>(document)) names.emplace_back(object, object->GetRelativeURI());
     }
 
     template <class T>

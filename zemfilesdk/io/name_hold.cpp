@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 
 namespace zemsdk_vq_infra {
@@ -11,7 +12,7 @@ namespace zemsdk_vq_infra {
 KZemNameHold::KZemNameHold(KZemDocument& document) : mDocument(document)
 {
     mEntries.reserve(size_t(document.GetSrcObjectCount()));
-    for (int i = 0; const KZemObject* member = document.GetSrcObject(i); ++i) {
+    for (const KZemObject* member : KZemSources(document)) {
         mEntries.push_back({member->GetUniqueID(), mTexts.size()});
         mTexts.append(member->GetName()).push_back('\0');
         mTexts.append(member->GetNameSpaceOnly().Buffer()).push_back('\0');
@@ -28,7 +29,7 @@ KZemNameHold::~KZemNameHold()
 void KZemNameHold::PutBack() const
 {
     const auto isBefore = [](const KEntry& entry, uint64_t id) { return entry.mId < id; };
-    for (int i = 0; KZemObject* member = mDocument.GetSrcObject(i); ++i) {
+    for (KZemObject* member : KZemSources(mDocument)) {
         const uint64_t id = member->GetUniqueID();
         const auto entry = std::lower_bound(mEntries.begin(), mEntries.end(), id, isBefore);
         if (entry == mEntries.end() || entry->mId != id) continue;

@@ -56,12 +56,9 @@ void KZemStreamOptionsZem::SetTakes(const KArrayTemplate<KZemTakeInfo*>& takes)
 
 KZemDocumentInfo* KZemStreamOptionsZem::GetDocumentInfo() const
 {
-    // A manager that goes destroys its objects in the order of their making. The connection tells whether the
-    // information has gone first.
-    for (int i = 0; mDocumentInfo && i < GetSrcObjectCount(); ++i) {
-        if (GetSrcObject(i) == mDocumentInfo) return mDocumentInfo;
-    }
-    return nullptr;
+    // A manager that goes may have destroyed it first, and a host may have disconnected it.
+    KZemDocumentInfo* info = mDocumentInfo.Get();
+    return IsConnectedSrcObject(info) ? info : nullptr;
 }
 
 void KZemStreamOptionsZem::SetDocumentInfo(KZemDocumentInfo* info)

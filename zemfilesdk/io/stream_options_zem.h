@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/base/array.h"
 #include "zemfilesdk/base/string.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/io/stream_options.h"
 #include "zemfilesdk/scene/take_info.h"
@@ -41,7 +42,7 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
 
 private:
-    KZemDocumentInfo* mDocumentInfo = nullptr;
+    KZemWeakPointer<KZemDocumentInfo> mDocumentInfo;
 };
 
 /// The takes and the scene information that a native reader found. The host chooses among the takes here.

@@ -8,6 +8,7 @@
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -16,7 +17,6 @@
 #include "zemfilesdk/scene/objects_container_p.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -116,7 +116,7 @@ void ConvertCurveNode(KZemAnimCurveNode& node, const KZemMatrix& conversion)
     for (int axis = 0; axis < 3; ++axis) {
         channels[axis] = KZemConversion::GetChannel(node, axis);
         if (!channels[axis]) continue;
-        for (KZemAnimCurveKFCurve* curve : KZemListSources<KZemAnimCurveKFCurve>(*channels[axis]))
+        for (KZemAnimCurveKFCurve* curve : KZemSources<KZemAnimCurveKFCurve>(*channels[axis]))
             contents[axis].emplace_back(*curve);
     }
     for (int axis = 0; axis < 3; ++axis) {

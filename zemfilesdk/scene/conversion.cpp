@@ -7,12 +7,12 @@
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 
@@ -53,7 +53,7 @@ KFCurve& KZemConversion::GetFCurve(KZemAnimCurveKFCurve& curve)
 KZemAnimCurveNode* KZemConversion::GetChannel(KZemAnimCurveNode& node, int axis)
 {
     const char name[] = {"XYZ"[axis], '\0'};
-    for (KZemAnimCurveNode* channel : KZemListSources<KZemAnimCurveNode>(node)) {
+    for (KZemAnimCurveNode* channel : KZemSources<KZemAnimCurveNode>(node)) {
         if (std::strcmp(channel->GetName(), name) == 0) return channel;
     }
     return nullptr;

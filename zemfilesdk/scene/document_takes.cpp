@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_event.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -26,9 +27,8 @@ template <class Visit>
 bool ForAnimatedMembers(const KZemDocument& document, Visit visit)
 {
     bool all = true;
-    for (int i = 0; KZemObject* member = document.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
-        KZemTakeNodeContainer* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        all = (!animated || visit(*animated)) && all;
+    for (KZemTakeNodeContainer* animated : KZemSources<KZemTakeNodeContainer>(document)) {
+        all = visit(*animated) && all;
     }
     return all;
 }
@@ -122,9 +122,8 @@ void KZemDocument::FillTakeNameArray(KArrayTemplate<KString*>& names) const
 
 bool KZemDocument::FindTakeName(const KString& name) const
 {
-    for (int i = 0; KZemObject* member = GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
-        const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        if (animated && KZemFindTake(*animated, name.Buffer())) return true;
+    for (const KZemTakeNodeContainer* animated : KZemSources<KZemTakeNodeContainer>(*this)) {
+        if (KZemFindTake(*animated, name.Buffer())) return true;
     }
     return false;
 }

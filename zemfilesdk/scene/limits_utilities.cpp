@@ -1,11 +1,11 @@
 #include "zemfilesdk/scene/limits_utilities.h"
 
 #include "zemfilesdk/attributes/skeleton.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_limits.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -207,7 +207,7 @@ KZemVector4 KZemLimitsUtilities::GetEndPointTranslation(KZemNode* node) const
     if (!node) return GetEndSite(node);
     const ENodeKind kind = GetKind(*node);
     KZemVector4 ofKind, ofAll;
-    for (KZemNode* child : KZemListSources<KZemNode>(*node)) {
+    for (KZemNode* child : KZemSources<KZemNode>(*node)) {
         const KZemVector4& translation = child->GetLocalTFromDefaultTake();
         KeepLonger(ofAll, translation);
         if (kind != ENodeKind::eOther && GetKind(*child) == kind) KeepLonger(ofKind, translation);

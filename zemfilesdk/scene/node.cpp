@@ -8,6 +8,7 @@
 #include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 
@@ -51,10 +52,7 @@ KZemNode* FindParent(const KZemNode* node)
     for (int i = 0; i < std::min(count, kFew); ++i) {
         if (KZemNode* parent = AsNode(root.GetDst(nullptr, i))) return parent;
     }
-    for (int i = 0; count > kFew && i < node->GetDstObjectCount(KZemNode::ClassId); ++i) {
-        if (auto* parent = KZemCheckedCast<KZemNode>(node->GetDstObject(KZemNode::ClassId, i))) return parent;
-    }
-    return nullptr;
+    return count > kFew ? KZemDestinations<KZemNode>(*node).GetFirst() : nullptr;
 }
 
 /// Whether `node` is `top` or lies below it.

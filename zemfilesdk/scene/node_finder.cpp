@@ -1,7 +1,7 @@
 #include "zemfilesdk/scene/node_finder.h"
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 

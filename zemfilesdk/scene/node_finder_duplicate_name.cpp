@@ -10,13 +10,13 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -182,7 +182,7 @@ private:
                 walk.Next();
                 while (const KZemNode* node = walk.Next()) mSceneNames->Add(node);
             } else {
-                for (const T* object : KZemListSources<T>(*mScene)) mSceneNames->Add(object);
+                for (const T* object : KZemSources<T>(*mScene)) mSceneNames->Add(object);
             }
         }
         return mSceneNames->Has(name);

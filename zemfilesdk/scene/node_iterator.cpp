@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 

@@ -2,11 +2,11 @@
 #include "zemfilesdk/animation/anim_layer.h"
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/objects_container_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -57,12 +57,12 @@ void KZemObjectsContainer::CollectNodes(KZemNode* start, ECollectDepth depth, co
     mStartNode = start;
     mScene = nullptr;
     if (!start) return;
-    for (KZemNode* child : KZemListSources<KZemNode>(*start)) {
+    for (KZemNode* child : KZemSources<KZemNode>(*start)) {
         if (depth != eRrsDescendants) {
             CollectNodeAndBelow(child, depth, excluded);
             continue;
         }
-        for (KZemNode* below : KZemListSources<KZemNode>(*child)) CollectNodeAndBelow(below, depth, excluded);
+        for (KZemNode* below : KZemSources<KZemNode>(*child)) CollectNodeAndBelow(below, depth, excluded);
     }
 }
 
@@ -116,9 +116,8 @@ void KZemObjectsContainer::CollectCurves(KZemProperty& property, KAnimation& ani
             if (base->GetLayerType() == KFCURVENODE_LAYER_MULTIPLY) break;
         }
     }
-    for (int i = 0; KZemObject* source = property.GetSrcObject(KZemAnimCurveNode::ClassId, i); ++i) {
-        auto* node = KZemCheckedCast<KZemAnimCurveNode>(source);
-        if (!node || (&animation == &mScaling && IsInLaterLayer(*node))) continue;
+    for (KZemAnimCurveNode* node : KZemSources<KZemAnimCurveNode>(property)) {
+        if (&animation == &mScaling && IsInLaterLayer(*node)) continue;
         if (mSeenCurveNodes.insert(node).second) animation.mCurveNodes.push_back(node);
     }
 }

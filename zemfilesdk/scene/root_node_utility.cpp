@@ -4,10 +4,10 @@
 #include <cstring>
 #include <vector>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 

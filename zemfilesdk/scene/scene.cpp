@@ -9,6 +9,7 @@
 #include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
@@ -201,10 +202,8 @@ KZemNode* KZemScene::GetRootNode() const
 
 KZemGlobalSettings& KZemScene::GetGlobalSettings()
 {
-    for (int i = 0; KZemObject* member = GetSrcObject(KZemGlobalSettings::ClassId, i); ++i) {
-        if (auto* settings = KZemCheckedCast<KZemGlobalSettings>(member)) return *settings;
-    }
-    KZemGlobalSettings* settings = KZemGlobalSettings::Create(this, "GlobalSettings");
+    KZemGlobalSettings* settings = KZemSources<KZemGlobalSettings>(*this).GetFirst();
+    if (!settings) settings = KZemGlobalSettings::Create(this, "GlobalSettings");
     if (!settings) throw std::bad_alloc();
     return *settings;
 }

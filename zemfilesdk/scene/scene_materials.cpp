@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
@@ -14,7 +15,6 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -276,7 +276,7 @@ struct KZemScene::LayerItems {
 uint64_t KZemScene::GetFirstNewGeometryId() const
 {
     uint64_t id = 0;
-    for (const KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this))
+    for (const KZemGeometry* geometry : KZemSources<KZemGeometry>(*this))
         id = std::max(id, geometry->GetUniqueID() + 1);
     return id;
 }

@@ -4,11 +4,11 @@
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -27,7 +27,7 @@ template <class T>
 void Fill(const KZemScene& scene, KArrayTemplate<T*>& members)
 {
     members.Clear();
-    for (T* member : KZemListSources<T>(scene)) members.Add(member);
+    for (T* member : KZemSources<T>(scene)) members.Add(member);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -9,7 +10,6 @@
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -70,8 +70,8 @@ void KZemScene::FillNodeArray(KArrayTemplate<KZemNode*>& nodes, KZemNodeAttribut
 {
     if (recursive) return FillNodeArray(nodes, ConvertAttributeTypeToClassID(type), true);
     nodes.Clear();
-    for (KZemNode* node : KZemListSources<KZemNode>(*this)) {
-        for (const KZemNodeAttribute* attribute : KZemListSources<KZemNodeAttribute>(*node)) {
+    for (KZemNode* node : KZemSources<KZemNode>(*this)) {
+        for (const KZemNodeAttribute* attribute : KZemSources<KZemNodeAttribute>(*node)) {
             if (attribute->GetAttributeType() != type) continue;
             nodes.Add(node);
             break;
@@ -94,7 +94,7 @@ void KZemScene::FixInheritType(KZemNode* node)
 int KZemScene::GetCurveOnSurfaceCount() const
 {
     int count = 0;
-    for (const auto* surface : KZemListSources<KZemNurbsSurface>(*this))
+    for (const auto* surface : KZemSources<KZemNurbsSurface>(*this))
         count += surface->GetCurveOnSurfaceCount();
     return count;
 }

@@ -6,12 +6,12 @@
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -51,7 +51,7 @@ std::vector<KBinding> GetBindings(const KZemNode& node)
         geometry ? KZemCheckedCast<KZemSkin>(geometry->GetDeformer(0, KZemDeformer::eSkin)) : nullptr;
     if (!skin) return {};
     std::vector<KBinding> bindings;
-    for (KZemCluster* cluster : KZemListSources<KZemCluster>(*skin)) {
+    for (KZemCluster* cluster : KZemSources<KZemCluster>(*skin)) {
         KBinding& binding = bindings.emplace_back();
         binding.mBone = cluster->GetLink();
         cluster->GetTransformMatrix(binding.mNodeMatrix);

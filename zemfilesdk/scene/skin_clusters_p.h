@@ -4,8 +4,8 @@
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra {
 

@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -18,7 +19,6 @@
 #include "zemfilesdk/scene/plain_matrices_p.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/scene/system_unit.h"
 
 namespace zemsdk_vq_infra {
@@ -82,7 +82,7 @@ void ListCurves(const KZemObjectsContainer::KAnimation& animation, KArrayTemplat
         for (int axis = 0; axis < 3; ++axis) {
             const KZemAnimCurveNode* channel = KZemConversion::GetChannel(*node, axis);
             if (!channel) continue;
-            for (KZemAnimCurveKFCurve* curve : KZemListSources<KZemAnimCurveKFCurve>(*channel)) {
+            for (KZemAnimCurveKFCurve* curve : KZemSources<KZemAnimCurveKFCurve>(*channel)) {
                 if (seen.insert(curve).second) curves.Add(&KZemConversion::GetFCurve(*curve));
             }
         }

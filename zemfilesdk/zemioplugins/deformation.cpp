@@ -5,9 +5,9 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra::deformation {
 

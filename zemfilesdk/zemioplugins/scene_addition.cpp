@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -14,7 +15,6 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/scene/take_info.h"
 
 namespace zemsdk_vq_infra {

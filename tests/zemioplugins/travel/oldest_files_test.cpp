@@ -7,9 +7,9 @@
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/scene_facts.h"
 #include "tests/zemioplugins/travel/studio.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/dumper.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 #include "zemfilesdk/zemsdk.h"
 

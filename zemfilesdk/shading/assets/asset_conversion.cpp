@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/math/color.h"
 #include "zemfilesdk/property/property_page.h"
@@ -441,9 +442,8 @@ void KZemAssetConverter::WriteInstanceProperties(KZemObject& object, IAssetInsta
 
         const KZemProperty enabled = from.Find(kConnectionEnabled);
         to.setConnectionEnabled(!enabled.IsValid() || KZemGet<bool>(enabled));
-        for (int i = 0, count = from.GetSrcObjectCount(); i < count; ++i) {
-            if (IAssetInstance* source = FindOrCreateInstance(from.GetSrcObject(i), platform))
-                to.connect(source);
+        for (KZemObject* object : KZemSources(from)) {
+            if (IAssetInstance* source = FindOrCreateInstance(object, platform)) to.connect(source);
         }
     });
 }

@@ -4,6 +4,7 @@
 #include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/clone_manager.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/xref_manager.h"
@@ -124,8 +125,8 @@ void VisitShadingObjects(const KZemLibrary& library, const KZemImplementationFil
 template <class Visit>
 void VisitSubLibraries(const KZemLibrary& library, const KZemImplementationFilter& filter, Visit visit)
 {
-    for (int i = 0; KZemObject* member = library.GetSrcObject(KZemLibrary::ClassId, i); ++i) {
-        if (filter.Match(member) && visit(KZemCheckedCast<KZemLibrary>(member))) return;
+    for (KZemLibrary* member : KZemSources<KZemLibrary>(library)) {
+        if (filter.Match(member) && visit(member)) return;
     }
 }
 

@@ -7,6 +7,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/named_file.h"
@@ -21,16 +22,6 @@
 namespace zemsdk_vq_infra {
 
 namespace {
-
-template <class T>
-std::vector<T*> GetMembers(const KZemDocument& document)
-{
-    std::vector<T*> members;
-    for (int i = 0; KZemObject* member = document.GetSrcObject(T::ClassId, i); ++i) {
-        if (T* object = KZemCheckedCast<T>(member)) members.push_back(object);
-    }
-    return members;
-}
 
 /// The whole paths of what a video names; empty when one of them leads nowhere.
 KString GetPaths(const KZemVideo& video)
@@ -90,9 +81,8 @@ bool ComesWithOriginal(const KZemTexture& texture)
 /// Those of other documents don't come with this one.
 const KZemVideo* FindVideo(const KZemTexture& texture, const KZemDocument* document)
 {
-    for (int i = 0; const KZemObject* found = texture.GetSrcObject(KZemVideo::ClassId, i); ++i) {
-        const KZemVideo* video = KZemCheckedCast<KZemVideo>(found);
-        if (video && (!document || video->GetRootDocument() == document)) return video;
+    for (const KZemVideo* video : KZemSources<KZemVideo>(texture)) {
+        if (!document || video->GetRootDocument() == document) return video;
     }
     return nullptr;
 }
@@ -109,7 +99,7 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
 {
     const KZemNamesOfFiles names;
     std::vector<KZemTexture*> made;
-    for (KZemCamera* camera : GetMembers<KZemCamera>(document)) {
+    for (KZemCamera* camera : KZemListSources<KZemCamera>(document)) {
         const KString file = camera->GetBackgroundFileName();
         if (file.IsEmpty() || camera->IsAReferenceTo() || camera->BackgroundTexture.GetSrcObject()) continue;
         KZemTexture* texture = KZemTexture::Create(&document, ExtractFileName(file, false));
@@ -124,7 +114,7 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
 std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document)
 {
     std::vector<KZemVideo*> made;
-    for (KZemTexture* texture : GetMembers<KZemTexture>(document)) {
+    for (KZemTexture* texture : KZemListSources<KZemTexture>(document)) {
         const KString file = texture->GetFileName();
         if (file.IsEmpty() || FindVideo(*texture, texture->GetRootDocument()) ||
             (texture->IsAReferenceTo() && ComesWithOriginal(*texture))) {
@@ -151,7 +141,7 @@ void KZemGatherMediaNames(KZemDocument& document)
     document.ConnectVideos();
     KZemConnectMissingVideos(document);
     // That goes by nodes, which the lights of a library may lack.
-    for (KZemLight* light : GetMembers<KZemLight>(document)) {
+    for (KZemLight* light : KZemListSources<KZemLight>(document)) {
         const KString file = light->FileName.Get();
         if (file.IsEmpty() || light->GetNode() || light->IsAReferenceTo() ||
             light->GetSrcObject(KZemVideo::ClassId)) {
@@ -162,7 +152,7 @@ void KZemGatherMediaNames(KZemDocument& document)
         video->SetFileName(file);
         if (!light->ConnectSrcObject(video)) video->Destroy();
     }
-    for (KZemVideo* video : GetMembers<KZemVideo>(document)) {
+    for (KZemVideo* video : KZemListSources<KZemVideo>(document)) {
         if (video->GetFileName().IsEmpty()) video->SetFileName(video->GetRelativeFileName());
     }
 }
@@ -186,7 +176,7 @@ void KZemSpreadMediaName(KZemVideo& video)
 
 void KZemSpreadMediaNames(KZemDocument& document)
 {
-    for (KZemVideo* video : GetMembers<KZemVideo>(document)) KZemSpreadMediaName(*video);
+    for (KZemVideo* video : KZemListSources<KZemVideo>(document)) KZemSpreadMediaName(*video);
 }
 
 void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
@@ -195,7 +185,7 @@ void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
     const KString folder = ExtractDirectory(KFullPath(newFile));
     const KString media = ChangeFileExtension(KFullPath(newFile), kZemMediaExtension);
     if (file.IsEmpty() || ExtractDirectory(KFullPath(file)) == folder) return;
-    for (KZemObject* member : GetMembers<KZemObject>(document)) {
+    for (KZemObject* member : KZemListSources<KZemObject>(document)) {
         for (KZemProperty property : KZemGetPathProperties(*member)) {
             if (property.GetValueInheritType() != eInheritTypeLocal) continue;
             const KString names = KZemGet<KString>(property);
@@ -216,13 +206,13 @@ void KZemFollowMovedFiles(KZemDocument& document)
     const KZemDocumentInfo* info = document.GetDocumentInfo();
     const KZemNamesOfFiles names;
     if (KZemGetPlaces(document).AreUnknown()) {
-        for (KZemObject* member : GetMembers<KZemObject>(document)) {
+        for (KZemObject* member : KZemListSources<KZemObject>(document)) {
             if (!member->IsAReferenceTo()) KZemKeepFiles(*member);
         }
     }
     if (!info || GetFolderOf(info->mDocumentUrl) == GetFolderOf(info->mSrcDocumentUrl)) return;
     const KZemXRefManager& references = document.GetZemSdkManager()->GetXRefManager();
-    for (KZemObject* member : GetMembers<KZemObject>(document)) {
+    for (KZemObject* member : KZemListSources<KZemObject>(document)) {
         KZemVideo* video = KZemCheckedCast<KZemVideo>(member);
         for (KZemProperty property = member->GetFirstProperty(); property.IsValid();
              property = member->GetNextProperty(property)) {

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/binding/entry_view.h"
 #include "zemfilesdk/shading/binding/implementation.h"
@@ -52,10 +53,7 @@ private:
 
 const KZemImplementation* FindImplementation(const KZemBindingOperator& op)
 {
-    for (int i = 0; const KZemObject* object = op.GetDstObject(KZemImplementation::ClassId, i); ++i) {
-        if (const auto* implementation = KZemCheckedCast<KZemImplementation>(object)) return implementation;
-    }
-    return nullptr;
+    return KZemDestinations<KZemImplementation>(op).GetFirst();
 }
 
 bool HasSourceType(const KZemBindingTableEntry& entry, std::string_view type)

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/binding/binding_operator.h"
@@ -29,9 +30,8 @@ template <class T>
 T* FindSource(const KZemObject& owner, KZemTypedProperty<KString> T::*property, const char* text)
 {
     const KString wanted = text;
-    for (int i = 0; KZemObject* object = owner.GetSrcObject(T::ClassId, i); ++i) {
-        T* source = KZemCheckedCast<T>(object);
-        if (source && (source->*property).Get() == wanted) return source;
+    for (T* source : KZemSources<T>(owner)) {
+        if ((source->*property).Get() == wanted) return source;
     }
     return nullptr;
 }

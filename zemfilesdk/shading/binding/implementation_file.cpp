@@ -1,3 +1,4 @@
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/shading/binding/implementation_file_p.h"
 
 #include <memory>
@@ -230,8 +231,8 @@ const KZemImplementation* FindDescribed(const KZemObject& object, const char* ki
 {
     const KZemProperty property = object.FindProperty(kind);
     if (!property.IsValid() || !object.GetZemSdkManager()) return nullptr;
-    for (int i = 0; const KZemObject* source = object.GetSrcObject(KZemImplementation::ClassId, i); ++i) {
-        if (filter.Match(source)) return KZemCheckedCast<KZemImplementation>(source);
+    for (const KZemImplementation* source : KZemSources<KZemImplementation>(object)) {
+        if (filter.Match(source)) return source;
     }
 
     const KString url = KZemGet<KString>(property);

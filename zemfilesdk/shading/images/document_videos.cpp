@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/named_file.h"
@@ -21,10 +22,8 @@ template <class T>
 std::vector<T*> GetOriginalsWithoutVideo(const KZemDocument& document)
 {
     std::vector<T*> objects;
-    const int count = document.GetSrcObjectCount(T::ClassId);
-    for (int i = 0; i < count; ++i) {
-        T* object = KZemCheckedCast<T>(document.GetSrcObject(T::ClassId, i));
-        if (object && !object->IsAReferenceTo() && !object->GetSrcObject(KZemVideo::ClassId)) {
+    for (T* object : KZemSources<T>(document)) {
+        if (!object->IsAReferenceTo() && !object->GetSrcObject(KZemVideo::ClassId)) {
             objects.push_back(object);
         }
     }

@@ -3,6 +3,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_watch.h"
@@ -31,10 +32,7 @@ bool IsSameText(const zemURI& a, const zemURI& b)
 template <class Visit>
 void ForTexturesFedBy(const KZemVideo& video, Visit visit)
 {
-    const int count = video.GetDstObjectCount();
-    for (int i = 0; i < count; ++i) {
-        if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(video.GetDstObject(i))) visit(*texture);
-    }
+    for (KZemTexture* texture : KZemDestinations<KZemTexture>(video)) visit(*texture);
 }
 
 }  // namespace

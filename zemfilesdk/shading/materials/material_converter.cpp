@@ -3,6 +3,7 @@
 #include <string>
 
 #include "zemfilesdk/core/clone_manager.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/shading/materials/material_converter_p.h"

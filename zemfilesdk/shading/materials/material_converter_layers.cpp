@@ -3,6 +3,7 @@
 #include <bitset>
 #include <string_view>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/shading/materials/material_converter_p.h"
 
@@ -79,15 +80,6 @@ void Sort(std::vector<T>& items)
     std::sort(items.begin(), items.end(), std::less<T>());
 }
 
-template <class T>
-T* FindFirstSource(const KZemProperty& property)
-{
-    for (int i = 0; KZemObject* source = property.GetSrcObject(T::ClassId, i); ++i) {
-        if (T* found = KZemCheckedCast<T>(source)) return found;
-    }
-    return nullptr;
-}
-
 }  // namespace
 
 /// What the nodes of a scene share on the way from the materials to the layers.
@@ -118,9 +110,9 @@ struct KZemMaterialConverter::KAssignment {
             if (!described.mFedChannels[size_t(channel)]) continue;
             const KZemProperty property = FindChannel(material, channel);
             KTextureList list;
-            if (const KZemLayeredTexture* layered = FindFirstSource<KZemLayeredTexture>(property)) {
+            if (const KZemLayeredTexture* layered = KZemSources<KZemLayeredTexture>(property).GetFirst()) {
                 GetTextureList(list, *layered);
-            } else if (KZemTexture* texture = FindFirstSource<KZemTexture>(property)) {
+            } else if (KZemTexture* texture = KZemSources<KZemTexture>(property).GetFirst()) {
                 list.Add({texture, KZemLayerElementTexture::eTranslucent});
             }
             for (int i = 0; i < list.GetCount(); ++i) {
@@ -322,9 +314,9 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
     }
     if (!fillings.empty()) {
         Sort(guests.mTextures);
-        for (KZemNode* user : KZemListDestinations<KZemNode>(mesh)) {
+        for (KZemNode* user : KZemDestinations<KZemNode>(mesh)) {
             std::vector<uint64_t> own;
-            for (const KZemTexture* texture : KZemListSources<KZemTexture>(*user)) {
+            for (const KZemTexture* texture : KZemSources<KZemTexture>(*user)) {
                 own.push_back(texture->GetUniqueID());
             }
             Sort(own);

@@ -10,12 +10,12 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/property/connection_place.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -110,7 +110,7 @@ inline KZemLayerElementMaterial* GetMaterialElement(KZemGeometry& geometry)
 inline std::vector<KZemGeometry*> GetGeometries(const KZemNode& node)
 {
     std::vector<KZemGeometry*> geometries;
-    for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(node)) {
+    for (KZemGeometry* geometry : KZemSources<KZemGeometry>(node)) {
         if (geometry->GetAttributeType() != KZemNodeAttribute::eSubdiv) geometries.push_back(geometry);
     }
     return geometries;

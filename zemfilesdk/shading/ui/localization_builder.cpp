@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "zemfilesdk/base/xml.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/io/plugin.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -100,7 +101,7 @@ void KZemLocalizationBuilderPrivate::Walk(const KZemProperty& start)
 void KZemLocalizationBuilderPrivate::FollowSources(const KZemObject& object, bool isWhole)
 {
     const bool mayShare = isWhole && object.Is(KZemDocument::ClassId);
-    for (int i = 0; KZemObject* source = object.GetSrcObject(i); ++i) {
+    for (KZemObject* source : KZemSources(object)) {
         if (!source->ContentIsLoaded()) source->ContentLoad();
         if (!IsVisited(*source) && (!mayShare || IsUnshared(*source))) {
             mPending.push_back(source->GetRootProperty());
@@ -176,7 +177,7 @@ bool KZemLocalizationBuilder::buildLocalization(const KZemObject& object)
     mPrivate->Walk(object.GetRootProperty());
     // What a document shares with others belongs to the texts of that document, though not to those of one
     // that contains it.
-    for (int i = 0; const KZemObject* source = object.GetSrcObject(i); ++i) {
+    for (const KZemObject* source : KZemSources(object)) {
         if (!mPrivate->IsVisited(*source)) mPrivate->Walk(source->GetRootProperty());
     }
     return true;

@@ -3,6 +3,7 @@
 #include <string_view>
 #include <utility>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/ui/ui_definition.h"
@@ -118,11 +119,8 @@ void KZemUIBuilder::RecursiveBuild(const KZemUIObject& description, const KZemOb
 {
     const KStep step(mWalk, &description);
     if (!step.MayGoOn()) return;
-    const int count = description.GetSrcObjectCount(KZemUIWidgetDefinition::ClassId);
-    for (int i = 0; i < count; ++i) {
-        auto* widget = KZemCheckedCast<KZemUIWidgetDefinition>(
-            description.GetSrcObject(KZemUIWidgetDefinition::ClassId, i));
-        if (!widget || mWalk.mInside.count(widget) || mWalk.mCount == kMaxItems) continue;
+    for (KZemUIWidgetDefinition* widget : KZemSources<KZemUIWidgetDefinition>(description)) {
+        if (mWalk.mInside.count(widget) || mWalk.mCount == kMaxItems) continue;
         KZemUINode* node = parent.CreateNode(&parent);
         if (!node) continue;
         const KString id = KZemGet<KString>(widget->FindProperty("id"));
@@ -154,11 +152,8 @@ void KZemUIBuilder::CreatePropertyMap(KZemProperty property, const KString& pref
     if (!step.MayGoOn()) return;
 
     // What is connected comes first, and of two properties of one name the first counts.
-    const int count = property.GetSrcObjectCount();
-    for (int i = 0; i < count; ++i) {
-        const KZemObject* source = property.GetSrcObject(i);
-        if (source && (!property.IsRoot() || HasOneOwner(*source)))
-            CreatePropertyMap(source->GetRootProperty(), prefix);
+    for (const KZemObject* source : KZemSources(property)) {
+        if (!property.IsRoot() || HasOneOwner(*source)) CreatePropertyMap(source->GetRootProperty(), prefix);
     }
 
     for (KZemProperty child = property.GetChild(); child.IsValid(); child = child.GetSibling()) {

@@ -14,6 +14,7 @@
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/xml_silence_p.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
@@ -58,13 +59,13 @@ class KNamesBefore {
 public:
     explicit KNamesBefore(KZemScene& scene) : mScene(scene)
     {
-        for (int i = 0; const KZemObject* member = scene.GetSrcObject(i); ++i)
+        for (const KZemObject* member : KZemSources(scene))
             mMembers.emplace(member->GetUniqueID(), KNames{member->GetName(), member->GetNameSpaceOnly()});
     }
 
     void Restore()
     {
-        for (int i = 0; KZemObject* member = mScene.GetSrcObject(i); ++i) {
+        for (KZemObject* member : KZemSources(mScene)) {
             const auto found = mMembers.find(member->GetUniqueID());
             if (found == mMembers.end()) continue;
             member->SetName(found->second.mName);

@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -13,7 +14,6 @@
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"

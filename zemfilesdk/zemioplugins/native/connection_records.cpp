@@ -1,3 +1,4 @@
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
 
 #include <cstring>
@@ -30,7 +31,7 @@ void ForEachSourceObject(const KZemObject& object, const std::function<bool(cons
                          const KConnectionVisitor& visit)
 {
     if (object.GetPropertyHandle().GetSrcCount(nullptr) == 0) return;
-    for (int i = 0; const KZemObject* source = object.GetSrcObject(i); ++i) {
+    for (const KZemObject* source : KZemSources(object)) {
         if (source != &object && isWritten(*source))
             visit({kObjectToObject, source->GetRootProperty(), object.GetRootProperty()});
     }
@@ -51,7 +52,7 @@ void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
         if (handle.GetSrcCount(nullptr) == 0) continue;
         const KZemProperty property = handle;
         visitProperties(kPropertyToProperty, property);
-        for (int i = 0; const KZemObject* source = property.GetSrcObject(i); ++i) {
+        for (const KZemObject* source : KZemSources(property)) {
             visit({source == &document ? kDocumentToProperty : kObjectToProperty, source->GetRootProperty(),
                    property});
         }

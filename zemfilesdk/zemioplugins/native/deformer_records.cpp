@@ -5,6 +5,7 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -191,8 +192,8 @@ int GetCommonPointCount(const KZemCluster& cluster)
         if (geometry && geometry->ContentIsLoaded())
             count = std::min(count, geometry->GetControlPointsCount());
     };
-    for (int i = 0; const KZemObject* skin = cluster.GetDstObject(KZemSkin::ClassId, i); ++i) {
-        for (int j = 0; KZemObject* owner = skin->GetDstObject(j); ++j) {
+    for (const KZemSkin* skin : KZemDestinations<KZemSkin>(cluster)) {
+        for (KZemObject* owner : KZemDestinations(*skin)) {
             KZemNode* node = KZemCheckedCast<KZemNode>(owner);
             limitBy(node ? node->GetGeometry() : KZemCheckedCast<KZemGeometry>(owner));
         }

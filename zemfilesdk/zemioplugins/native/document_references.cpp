@@ -1,3 +1,4 @@
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
 
 #include <algorithm>
@@ -201,7 +202,7 @@ public:
             if (names == mFound.end() || !mSearched.insert(lender).second) continue;
             // Of several documents the last one counts.
             std::unordered_map<std::string, std::vector<KZemObject*>> found;
-            for (int i = 0; KZemObject* object = lender->GetSrcObject(i); ++i) {
+            for (KZemObject* object : KZemSources(*lender)) {
                 const std::string name = object->GetNameWithNameSpacePrefix().Buffer();
                 if (names->second.count(name)) found[name].push_back(object);
             }

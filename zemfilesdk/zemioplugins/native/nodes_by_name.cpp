@@ -1,8 +1,8 @@
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/nodes_by_name_p.h"
 
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -17,7 +17,7 @@ KNodesByName::KNodesByName(const KZemDocument& document)
         AddTree(scene->GetRootNode());
         return;
     }
-    for (KZemNode* node : KZemListSources<KZemNode>(document)) mNodes.try_emplace(node->GetName(), node);
+    for (KZemNode* node : KZemSources<KZemNode>(document)) mNodes.try_emplace(node->GetName(), node);
 }
 
 void KNodesByName::AddTree(const KZemNode* root)

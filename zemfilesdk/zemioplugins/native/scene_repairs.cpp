@@ -1,3 +1,4 @@
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 
 #include <algorithm>
@@ -18,7 +19,6 @@
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -57,9 +57,8 @@ std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
     std::unordered_set<const KZemDocument*> seen = {&document};
     for (size_t next = 0; next < documents.size(); ++next) {
         KZemDocument* outer = documents[next];
-        for (int i = 0, count = outer->GetSrcObjectCount(KZemDocument::ClassId); i < count; ++i) {
-            auto* inner = KZemCheckedCast<KZemDocument>(outer->GetSrcObject(KZemDocument::ClassId, i));
-            if (inner && seen.insert(inner).second) documents.push_back(inner);
+        for (KZemDocument* inner : KZemSources<KZemDocument>(*outer)) {
+            if (seen.insert(inner).second) documents.push_back(inner);
         }
     }
     return documents;
@@ -89,8 +88,7 @@ KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 void StripOwnName(KZemDocument& document)
 {
     const std::string prefix = std::string(document.GetNameOnly().Buffer()) + "::";
-    for (int i = 0, count = document.GetSrcObjectCount(); i < count; ++i) {
-        KZemObject* member = document.GetSrcObject(i);
+    for (KZemObject* member : KZemSources(document)) {
         const KString name = member->GetNameOnly();
         if (std::strncmp(name.Buffer(), prefix.c_str(), prefix.size()) == 0) {
             member->SetInitialName(name.Buffer() + prefix.size());

@@ -1,3 +1,4 @@
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/surface_records_p.h"
 
 #include <algorithm>
@@ -17,7 +18,6 @@
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"

@@ -1,3 +1,4 @@
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/unique_names_p.h"
 
 #include <string>
@@ -87,7 +88,7 @@ KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes) :
         }
     }
 
-    for (int i = 0; KZemObject* member = document.GetSrcObject(i); ++i) {
+    for (KZemObject* member : KZemSources(document)) {
         if (!named.insert(member).second) continue;
         const std::string prefix = member->GetNameSpacePrefix().Buffer();
         // Readers take everything up to the first "::" for the prefix.
@@ -117,7 +118,7 @@ void KUniqueNames::Rename(KZemObject& object, const char* name)
 void RemoveNameMarkers(KZemDocument& document)
 {
     for (const KZemDocument* holder : GetDocumentsWithin(document)) {
-        for (int i = 0; KZemObject* member = holder->GetSrcObject(i); ++i) {
+        for (KZemObject* member : KZemSources(*holder)) {
             const std::string_view name = member->GetName();
             const size_t marker = name.rfind(kDuplicateMarker);
             if (marker == name.npos) continue;

@@ -3,6 +3,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_walk.h"
 #include "zemfilesdk/core/named_file.h"
@@ -12,7 +13,6 @@
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/images/image_converter.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -275,7 +275,7 @@ std::set<std::string> GetFilesInUse(const KZemSdkManager& manager)
     for (int i = 0, count = manager.GetSrcObjectCount(kDocuments); i < count; ++i) {
         const KZemDocument* document = manager.GetSrcObject(kDocuments, i);
         if (!document) continue;
-        for (const KZemVideo* video : KZemListSources<KZemVideo>(*document)) {
+        for (const KZemVideo* video : KZemSources<KZemVideo>(*document)) {
             const KString whole = KZemMakePathsWhole(video->mPath);
             const KString path = whole.IsEmpty() ? video->GetFileName() : whole;
             if (!path.IsEmpty()) files.insert(platform::NativePath(KZemCleanPath(path)));

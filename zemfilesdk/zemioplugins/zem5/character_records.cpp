@@ -1,13 +1,13 @@
 // Characters with their control sets and the settings of their solver, and constraints.
 
 #include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 
 #include <algorithm>
 
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -235,7 +235,7 @@ void KZemWriterZemImpl::WriteConstraintGroup(KZemScene& scene)
     const native::KWriteRecord group(*mFile, "Group");
     mFile->FieldWriteC("Constraint Group");
     const native::KWriteBlock block(*mFile);
-    for (KZemCharacter* character : KZemListSources<KZemCharacter>(scene)) {
+    for (KZemCharacter* character : KZemSources<KZemCharacter>(scene)) {
         WriteRecord(*character, "Constraint", "", [this] {
             mFile->FieldWriteC("Type", "Character");
             mFile->FieldWriteB("MultiLayer", true);

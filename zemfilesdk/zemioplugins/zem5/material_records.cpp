@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
@@ -109,9 +109,9 @@ void KZemWriterZemImpl::CollectAnimatedChannels(KZemScene& scene)
     const auto collect = [this](const KZemObject* object, std::vector<const char*> names) {
         if (!names.empty()) mAnimatedChannels[object] = std::move(names);
     };
-    for (const KZemTexture* texture : KZemListSources<KZemTexture>(scene))
+    for (const KZemTexture* texture : KZemSources<KZemTexture>(scene))
         collect(texture, GetAnimatedChannels(*texture, kTextureChannels));
-    for (const KZemSurfaceMaterial* material : KZemListSources<KZemSurfaceMaterial>(scene))
+    for (const KZemSurfaceMaterial* material : KZemSources<KZemSurfaceMaterial>(scene))
         collect(material, GetAnimatedChannels(*material, kMaterialChannels));
 }
 

@@ -9,8 +9,8 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/assets/media_names.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"

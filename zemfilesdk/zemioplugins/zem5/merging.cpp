@@ -8,12 +8,12 @@
 #include <unordered_set>
 #include <vector>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"

@@ -1,4 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem5/reader_zem.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 
 #include <algorithm>
@@ -21,7 +22,6 @@
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/nodes_by_name_p.h"
@@ -336,7 +336,7 @@ void KZemReaderZemImpl::ConnectCameraBackgroundTextures(KZemScene& scene)
 {
     if (mBackgroundNames.empty()) return;
     std::unordered_multimap<std::string, KZemTexture*> texturesByName;
-    for (KZemTexture* texture : KZemListSources<KZemTexture>(scene))
+    for (KZemTexture* texture : KZemSources<KZemTexture>(scene))
         texturesByName.emplace(texture->GetName(), texture);
     for (const auto& [name, camera] : mBackgroundNames) {
         const auto [first, last] = texturesByName.equal_range(name.Buffer());

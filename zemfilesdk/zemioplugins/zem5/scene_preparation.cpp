@@ -12,6 +12,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
@@ -24,7 +25,6 @@
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
@@ -384,7 +384,7 @@ void KZemWriterZemImpl::LendTexturesToLayers(KZemScene& scene)
     // Materials give their textures away.
     std::unordered_map<const KZemSurfaceMaterial*, KZemTexture*> textures;
     std::unordered_set<const KZemSurfaceMaterial*> stacked;
-    for (const KZemSurfaceMaterial* material : KZemListSources<KZemSurfaceMaterial>(scene)) {
+    for (const KZemSurfaceMaterial* material : KZemSources<KZemSurfaceMaterial>(scene)) {
         textures.emplace(material, KZemFindDiffuseTexture(*material));
         if (KZemFindDiffuseTexture(*material, 1)) stacked.insert(material);
     }

@@ -8,12 +8,12 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"

@@ -11,11 +11,11 @@
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/generic_node.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -210,10 +210,10 @@ void KZemWriterZemImpl::WriteTakeSection(KZemScene& scene)
                 WriteObjectTake(*node, takeName, kModel, false);
             if (KZemNode* root = scene.GetRootNode()) WriteModelsTake(*root, takeName);
             writeBanner("Textures animation");
-            for (KZemTexture* texture : KZemListSources<KZemTexture>(scene))
+            for (KZemTexture* texture : KZemSources<KZemTexture>(scene))
                 WriteObjectTake(*texture, takeName, kTexture, false);
             writeBanner("Materials animation");
-            for (KZemSurfaceMaterial* material : KZemListSources<KZemSurfaceMaterial>(scene))
+            for (KZemSurfaceMaterial* material : KZemSources<KZemSurfaceMaterial>(scene))
                 WriteObjectTake(*material, takeName, kMaterial, true);
         });
 }

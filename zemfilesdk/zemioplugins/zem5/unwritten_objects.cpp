@@ -13,6 +13,7 @@
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/optical_reference.h"
 #include "zemfilesdk/attributes/skeleton.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -21,7 +22,6 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
@@ -234,12 +234,12 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
 
     if (mSettings.mGlobalSettings) ListSceneSettings(scene, list);
     if (mSettings.mConstraint) {
-        for (const KZemConstraint* constraint : KZemListSources<KZemConstraint>(scene)) {
+        for (const KZemConstraint* constraint : KZemSources<KZemConstraint>(scene)) {
             if (!constraint->Is(KZemCharacter::ClassId)) list.Add("constraint", constraint->GetName());
         }
     }
     if (withAttributes && mSettings.mTexture && mSettings.mMaterial) {
-        for (const KZemTexture* texture : KZemListSources<KZemTexture>(scene)) {
+        for (const KZemTexture* texture : KZemSources<KZemTexture>(scene)) {
             // A stack is as good as the textures in it.
             if (!writtenTextures.count(texture) && !IsBackground(*texture) &&
                 !texture->Is(KZemLayeredTexture::ClassId))

@@ -6,6 +6,7 @@
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/deformer.h"
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -96,7 +97,7 @@ void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
 
     // Constraints follow the objects that they hold together.
     std::vector<KZemObject*> plugs, constraints;
-    for (int i = 0; KZemObject* object = document.GetSrcObject(i); ++i) {
+    for (KZemObject* object : KZemSources(document)) {
         if (object->Is(KZemControlSetPlug::ClassId)) {
             if (withCharacters) plugs.push_back(object);
         } else if (const auto* constraint = KZemCheckedCast<KZemConstraint>(object)) {

@@ -1,5 +1,6 @@
 // The section "Definitions": the type words of a file, their counts, and the templates of their classes.
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -31,7 +32,7 @@ Zem6TypeDefinition::Zem6TypeDefinition()
 void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefinition& types)
 {
     if (const KZemDocumentInfo* info = document.GetDocumentInfo()) types.AddObject(*info);
-    for (int i = 0; const KZemObject* object = document.GetSrcObject(i); ++i) {
+    for (const KZemObject* object : KZemSources(document)) {
         if (object != mRootNode && !object->GetObjectFlags(KZemObject::eObjectNotSaved) &&
             Zem6IsTopLevelObject(*object))
             types.AddObject(*object);

@@ -7,6 +7,7 @@
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/core/class_id_info.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -36,9 +37,8 @@ const KZemNode* FindCarrier(const KZemObject& object)
     if (!attribute || Zem6IsSeparateGeometry(object) ||
         attribute->GetAttributeType() == KZemNodeAttribute::eUnidentified)
         return nullptr;
-    for (int i = 0; const KZemObject* user = attribute->GetDstObject(KZemNode::ClassId, i); ++i) {
-        const KZemNode* node = KZemCheckedCast<KZemNode>(user);
-        if (!node || node->GetNodeAttribute() != attribute) continue;
+    for (const KZemNode* node : KZemDestinations<KZemNode>(*attribute)) {
+        if (node->GetNodeAttribute() != attribute) continue;
         // A root node has no record.
         const KZemScene* scene = node->GetScene();
         if (!scene || scene->GetRootNode() != node) return node;
@@ -107,7 +107,7 @@ native::KObjectList KZemWriterZem6Impl::GetMembersByDepth(const KZemDocument& do
     const KZemObject* rootNode = scene ? scene->GetRootNode() : nullptr;
     native::KObjectList members;
     KZemReferenceDepths depths;
-    for (int i = 0; KZemObject* member = document.GetSrcObject(i); ++i) {
+    for (KZemObject* member : KZemSources(document)) {
         if (member == rootNode) continue;
         const KZemNode* node = KZemCheckedCast<KZemNode>(member);
         const KZemNodeAttribute* attribute = node ? node->GetNodeAttribute() : nullptr;

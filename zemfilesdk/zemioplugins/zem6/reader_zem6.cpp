@@ -1,4 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
@@ -18,7 +19,6 @@
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/reading_steps_p.h"

@@ -1,8 +1,8 @@
 // The names of the files of textures, once all objects are read.
 
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
 

@@ -1,4 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 
@@ -17,7 +18,6 @@
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/moved_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
@@ -232,7 +232,7 @@ void KZemWriterZem6Impl::FlattenDocumentHierarchy(KZemDocument& document, Zem6Ty
         // Those that are made later would stay in the outer document.
         inner->ConnectVideos();
         const std::string prefix = GetPathWithin(document, *inner);
-        for (int i = 0; KZemObject* member = inner->GetSrcObject(i); ++i) {
+        for (KZemObject* member : KZemSources(*inner)) {
             // A circle of documents holds the one that is written.
             if (member == &document) continue;
             hierarchy.mEntries.push_back({member, inner, inner->IsRootMember(member),

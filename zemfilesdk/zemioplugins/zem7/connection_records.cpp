@@ -4,6 +4,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
@@ -85,7 +86,7 @@ std::vector<KZemObject*> KZemWriterZem7Impl::ListMembersByConnections(const KZem
 {
     std::vector<KZemObject*> members;
     std::unordered_map<const KZemObject*, std::vector<KZemObject*>> predecessors;
-    for (int i = 0; KZemObject* member = document.GetSrcObject(i); ++i) {
+    for (KZemObject* member : KZemSources(document)) {
         members.push_back(member);
         if (!member->Is(KZemNodeAttribute::ClassId)) continue;
         const KZemPropertyHandle attribute = member->GetPropertyHandle();

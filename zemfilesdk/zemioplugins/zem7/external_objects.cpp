@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/object_p.h"
@@ -61,8 +62,8 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
 {
     std::vector<KZemObject*> referenced;
     for (const KZemDocument* inner : native::GetDocumentsWithin(document)) {
-        for (int i = 0, count = inner->GetSrcObjectCount(); i < count; ++i) {
-            KZemObject* reference = inner->GetSrcObject(i)->GetReferenceTo();
+        for (const KZemObject* member : KZemSources(*inner)) {
+            KZemObject* reference = member->GetReferenceTo();
             if (reference && !IsWithin(reference->GetDocument(), document)) referenced.push_back(reference);
         }
     }

@@ -1,6 +1,7 @@
 // The order of the records in "Objects": class by class, and every original before its clones.
 
 #include "zemfilesdk/attributes/character_pose.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -19,7 +20,7 @@ native::KObjectList KZemWriterZem7Impl::CollectObjectsByReferenceDepth(KZemDocum
         // Every scene brings its root node along: a record would give it a second one.
         const KZemScene* scene = KZemCheckedCast<KZemScene>(holder);
         const KZemObject* rootNode = scene ? scene->GetRootNode() : nullptr;
-        for (int i = 0; KZemObject* object = holder->GetSrcObject(i); ++i) {
+        for (KZemObject* object : KZemSources(*holder)) {
             if (object != rootNode)
                 objects.push_back({object, object->GetRuntimeClassId(), depths.Get(object)});
         }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
@@ -71,10 +72,8 @@ KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) 
             mNodePlaces.emplace(member, int(mNodePlaces.size()));
     }
     int lastPlace = -1;
-    for (int i = 0; KZemObject* user = geometry.GetDstObject(KZemNode::ClassId, i); ++i) {
-        KZemNode* node = KZemCheckedCast<KZemNode>(user);
-        if (!node || node->GetDocument() != document || node->GetObjectFlags(KZemObject::eObjectNotSaved))
-            continue;
+    for (KZemNode* node : KZemDestinations<KZemNode>(geometry)) {
+        if (node->GetDocument() != document || node->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;
         if (mNodePlaces[node] > lastPlace) {
             lastPlace = mNodePlaces[node];
             last = node;
