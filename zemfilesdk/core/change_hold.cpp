@@ -2,6 +2,7 @@
 
 #include <exception>
 
+#include "zemfilesdk/core/change_pause.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_property_changed.h"
 
@@ -56,6 +57,16 @@ void KZemChangeHold::Tell(KZemObject& object, const KZemProperty& property)
     const KListenerProbe probe;
     object.EmitEvent(probe);
     if (probe.mIsHeard) sOutermost->mChanges.push_back({&object, property});
+}
+
+KZemChangePause::KZemChangePause(bool isOn) : mHold(sOutermost)
+{
+    if (isOn) sOutermost = nullptr;
+}
+
+KZemChangePause::~KZemChangePause()
+{
+    sOutermost = mHold;
 }
 
 }  // namespace zemsdk_vq_infra

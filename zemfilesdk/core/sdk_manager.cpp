@@ -8,6 +8,7 @@
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/start_up.h"
 #include "zemfilesdk/base/time.h"
+#include "zemfilesdk/core/change_pause.h"
 #include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
@@ -279,6 +280,7 @@ int KZemSdkManager::GetPluginCount() const
 
 bool KZemSdkManager::EmitPluginsEvent(const kzemevents::KZemEventBase& event)
 {
+    const KZemChangePause pause;
     // By index: a handler may load plug-ins, or unload them all.
     const auto& emitters = mPrivate->mPluginEmitters;
     for (size_t i = 0; i < emitters.size(); ++i) emitters[i]->EmitEvent(event);

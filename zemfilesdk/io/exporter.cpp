@@ -298,6 +298,7 @@ try {
 
 bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 try {
+    const KZemChangeHold changes;
     const KMemoryDemand demand;
     mError.ClearLastError();
     if (!options || !file) {

@@ -3,6 +3,7 @@
 #include "zemfilesdk/attributes/statistics.h"
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info_holder.h"
@@ -459,6 +460,8 @@ void KZemImporter::ReleaseImportOptions(KZemStreamOptions* options)
 bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
                           quillmar::platform::assets::IPathResolver* resolver)
 try {
+    // Listeners may destroy what the reader still needs, so they hear of its changes afterwards.
+    const KZemChangeHold changes;
     const KMemoryDemand demand;
     mError.ClearLastError();
     if (!EnsureOpen()) return false;
@@ -569,6 +572,7 @@ try {
 
 bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 try {
+    const KZemChangeHold changes;
     const KMemoryDemand demand;
     mError.ClearLastError();
     if (!options || !file) {
