@@ -42,7 +42,8 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
     const bool isFailing = std::uncaught_exceptions() > 0;
     for (const KChange& change : mChanges) {
         const KZemObject* object = change.mObject.Get();
-        if (!object || !change.mProperty.IsValid()) continue;
+        // What a writer adds for a file and takes away again is gone by now.
+        if (!object || !(change.mProperty.IsRoot() || change.mProperty.GetParent().IsValid())) continue;
         try {
             object->EmitEvent(KZemObjectPropertyChanged(change.mProperty));
         } catch (...) {
