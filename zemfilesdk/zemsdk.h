@@ -117,6 +117,7 @@
 #include "zemfilesdk/base/zem_file.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_pause.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/class_id.h"
 #include "zemfilesdk/core/class_id_info.h"

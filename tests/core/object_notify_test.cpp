@@ -1,5 +1,6 @@
 #include "tests/core/registered_object.h"
 #include "tests/core/stand_in.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/shading/binding/implementation.h"
 
@@ -30,6 +31,20 @@ TEST_F(ObjectNotify, EachStoreCountsAndIsTold)
     node->SetNumber(3);
     EXPECT_EQ(node->GetUpdateId(), before + 3);
     EXPECT_EQ(log.text, "Number Number ");
+}
+
+TEST_F(ObjectNotify, PropertiesThatAreGoneWhenAHoldEndsAreNotTold)
+{
+    Node* node = Node::Create(manager, "node");
+    Log log(*node);
+    {
+        const KZemChangeHold changes;
+        KZemProperty passing = KZemProperty::Create(node, "Url", DTString);
+        node->SetUrl("a.zem");
+        passing.Destroy();
+        node->SetNumber(2);
+    }
+    EXPECT_EQ(log.text, "Number ");
 }
 
 TEST_F(ObjectNotify, EachConnectionCountsAtBothEnds)

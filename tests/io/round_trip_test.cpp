@@ -5,8 +5,11 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/object_property_changed.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/format_stream_options.h"
+#include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -17,6 +20,7 @@ using namespace scripted;
 
 namespace {
 
+constexpr int kAscii6 = 1;
 constexpr int kBinary7 = 3;
 constexpr int kAscii7 = 4;
 constexpr int kEncrypted7 = 5;
@@ -91,20 +95,41 @@ void ExpectSameChildren(KZemNode& written, KZemNode& read)
     }
 }
 
-/// Destroys a node as soon as another one changes.
+/// Destroys an object as soon as another one changes.
 class Destroyer : public kzemevents::KZemListener {
 public:
-    Destroyer(KZemNode& changed, KZemNode& victim) : mVictim(&victim)
+    Destroyer(KZemObject& changed, KZemObject& victim) : mVictim(&victim)
     {
         BindHandler(changed, &Destroyer::OnChange);
     }
     void OnChange(const KZemObjectPropertyChanged&)
     {
-        if (KZemNode* victim = std::exchange(mVictim, nullptr)) victim->Destroy();
+        if (KZemObject* victim = std::exchange(mVictim, nullptr)) victim->Destroy();
     }
 
 private:
-    KZemNode* mVictim;
+    KZemObject* mVictim;
+};
+
+/// Moves a node when a save begins, as a plug-in may, and has a second one follow each change of the first.
+class Mover : public kzemevents::KZemListener {
+public:
+    Mover(KZemSdkManager& manager, KZemNode& first, KZemNode& second)
+        : mLoaded(KZemSdkManagerPrivate::Of(manager).mPluginEmitters), mFirst(first), mSecond(second)
+    {
+        mLoaded.push_back(&mEmitter);
+        BindHandler(mEmitter, &Mover::OnSave);
+        BindHandler(first, &Mover::OnChange);
+    }
+    ~Mover() { mLoaded.pop_back(); }
+    void OnSave(const KZemEventPreExport&) { mFirst.mLclTranslation.Set({4.5, 0, 0}); }
+    void OnChange(const KZemObjectPropertyChanged&) { mSecond.mLclTranslation.Set({8.25, 0, 0}); }
+
+private:
+    std::vector<kzemevents::KZemEmitter*>& mLoaded;
+    kzemevents::KZemEmitter mEmitter;
+    KZemNode& mFirst;
+    KZemNode& mSecond;
 };
 
 }  // namespace
@@ -122,6 +147,39 @@ TEST_F(RoundTrip, AListenerMayDestroyWhatIsBeingSaved)
         EXPECT_EQ(root->GetChildCount(), count - 1);
         KZemNode::Create(root, "Mast");
     }
+}
+
+TEST_F(RoundTrip, AListenerMayDestroyWhatAWriterWritesForAHost)
+{
+    for (const int format : {kAscii6, kAscii7}) {
+        KZemNode* boat = KZemNode::Create(scene->GetRootNode(), "Boat");
+        Destroyer destroyer(*boat, *boat);
+        const std::unique_ptr<KZemWriter> writer(
+            manager->GetIOPluginRegistry()->CreateWriter(*manager, *exporter, format));
+        ASSERT_TRUE(writer->FileCreate(name.c_str()));
+        EXPECT_TRUE(writer->Write(scene, writer->GetWriteOptions()));
+        EXPECT_TRUE(writer->FileClose());
+        EXPECT_NE(folder.Read("a.zem").find("Model::Boat"), std::string::npos);
+        EXPECT_EQ(scene->GetRootNode()->FindChild("Boat", false), nullptr);
+    }
+}
+
+TEST_F(RoundTrip, WhatListenersAnswerToAPluginIsSavedToo)
+{
+    KZemNode* mast = scene->GetRootNode()->GetChild(0);
+    const Mover mover(*manager, *mast, *mast->GetChild(0));
+    EXPECT_TRUE(Export(kAscii7));
+    EXPECT_NE(folder.Read("a.zem").find("8.25"), std::string::npos);
+}
+
+TEST_F(RoundTrip, AListenerMayDestroyTheSceneThatIsRead)
+{
+    const std::string file = folder.Write("a.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("obj"));
+    const KZemWeakPointer<KZemObject> watched(scene);
+    const Destroyer destroyer(*scene->GetDocumentInfo(), *scene);
+    EXPECT_TRUE(importer->Initialize(file.c_str()) && importer->Import(scene));
+    EXPECT_EQ(watched.Get(), nullptr);
 }
 
 TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)

@@ -427,6 +427,18 @@ TEST(ConnectionPoint, HandlersMayChangeSourcesWhileOneMoves)
     EXPECT_THAT(SourcesOf(target), ElementsAre(&points[2], &points[3], &points[1]));
 }
 
+TEST(ConnectionPoint, HandlersMayChangeSourcesWhileTwoSwap)
+{
+    Point points[5];
+    Recorder target;
+    for (Point& source : points) target.ConnectSrc(&source);
+    target.onNotice = [&](int action) {
+        if (action == Point::kMovedSrc) target.DisconnectSrc(&points[0]);
+    };
+    EXPECT_TRUE(target.SwapSrc(1, 3));
+    EXPECT_THAT(SourcesOf(target), ElementsAre(&points[3], &points[2], &points[1], &points[4]));
+}
+
 TEST(ConnectionPoint, EqualFiltersShareOneListUntilItIsDropped)
 {
     Letters letters("ABC");

@@ -2,6 +2,7 @@
 
 #include <exception>
 
+#include "zemfilesdk/core/change_pause.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_property_changed.h"
 
@@ -41,7 +42,8 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
     const bool isFailing = std::uncaught_exceptions() > 0;
     for (const KChange& change : mChanges) {
         const KZemObject* object = change.mObject.Get();
-        if (!object || !change.mProperty.IsValid()) continue;
+        // What a writer adds for a file and takes away again is gone by now.
+        if (!object || !(change.mProperty.IsRoot() || change.mProperty.GetParent().IsValid())) continue;
         try {
             object->EmitEvent(KZemObjectPropertyChanged(change.mProperty));
         } catch (...) {
@@ -56,6 +58,16 @@ void KZemChangeHold::Tell(KZemObject& object, const KZemProperty& property)
     const KListenerProbe probe;
     object.EmitEvent(probe);
     if (probe.mIsHeard) sOutermost->mChanges.push_back({&object, property});
+}
+
+KZemChangePause::KZemChangePause(bool isOn) : mHold(sOutermost)
+{
+    if (isOn) sOutermost = nullptr;
+}
+
+KZemChangePause::~KZemChangePause()
+{
+    sOutermost = mHold;
 }
 
 }  // namespace zemsdk_vq_infra

@@ -1,6 +1,7 @@
 #include "zemfilesdk/io/importer_p.h"
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info_holder.h"
@@ -391,6 +392,8 @@ void KZemImporter::ReleaseImportOptions(KZemStreamOptions* options)
 bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
                           quillmar::platform::assets::IPathResolver* resolver)
 try {
+    // Listeners may destroy what the reader still needs, so they hear of its changes afterwards.
+    const KZemChangeHold changes;
     const KMemoryDemand demand;
     mError.ClearLastError();
     if (!EnsureOpen()) return false;

@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/core/change_pause.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/writer.h"
 
@@ -42,7 +43,9 @@ auto KZemAsk(Format& format, Ask ask) -> decltype(ask(format))
     constexpr int kId = std::is_base_of_v<KZemReader, Format> ? int(KZemReader::eFileEngineError)
                                                               : int(KZemWriter::eOutOfDiskSpace);
     return KZemGuardMemory(format.GetError(), kId, [&] {
-        const KMemoryDemand demand(format.IsGenuine());
+        const bool isGenuine = format.IsGenuine();
+        const KMemoryDemand demand(isGenuine);
+        const KZemChangePause pause(!isGenuine);
         return ask(format);
     });
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "zemfilesdk/core/change_pause.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -24,6 +25,7 @@ public:
 
         // The settings go with the last manager, and the handler with them.
         Unbind(mHandler);
+        const KZemChangePause pause;
         KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
         settings.SetStringProp(kPath, name);
         mHandler = BindHandler(settings, &KTakeSetting::OnChange);

@@ -616,7 +616,11 @@ bool KZemConnectionPoint::SwapSrc(int a, int b)
     const int low = std::min(a, b);
     const int high = std::max(a, b);
     if (low < 0 || high >= GetSrcCount()) return false;
-    if (MoveSrcAt(high, low)) MoveSrcAt(low + 1, high);
+    // Each is looked up again: a handler may have changed the list.
+    const auto& side = KZemConnectionSide::kSrc;
+    const KZemConnection lower = side.At(*this, low);
+    const KZemConnection last = side.At(*this, high - 1);
+    if (MoveSrcAt(high, low)) MoveSrcAt(side.Find(*this, lower), side.Find(*this, last));
     return true;
 }
 

@@ -1,6 +1,7 @@
 // How the importer reads from files that the host has opened, and the exporter writes into those that it has
 // created: a scene in them has the form of version 5.
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer_p.h"
 #include "zemfilesdk/io/memory_guard_p.h"
@@ -46,6 +47,7 @@ try {
 
 bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 try {
+    const KZemChangeHold changes;
     const KMemoryDemand demand;
     mError.ClearLastError();
     if (!options || !file) {
@@ -88,6 +90,7 @@ try {
 
 bool KZemExporter::Export(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 try {
+    const KZemChangeHold changes;
     const KMemoryDemand demand;
     mError.ClearLastError();
     if (!options || !file) {

@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/content_hold.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/geometry/geometry.h"
@@ -188,6 +189,7 @@ void KZemWriterZem::SetFileMode(int fileMode)
 
 bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
 {
+    const KZemChangeHold changes;
     KZemScene* scene = document ? KZemCheckedCast<KZemScene>(document) : nullptr;
     if (!scene) {
         GetError().SetLastErrorID(document ? eDocumentNotSupported : eInvalidDocumentHandle);
@@ -205,6 +207,7 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
 
 bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 {
+    const KZemChangeHold changes;
     if (!document || !document->Is(KZemScene::ClassId)) return false;
     return mImpl->Write(*document, options, file, native::GetWriteSettings());
 }

@@ -9,6 +9,7 @@
 #include "zemfilesdk/attributes/deformer.h"
 #include "zemfilesdk/attributes/sub_deformer.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
@@ -341,6 +342,7 @@ void KZemWriterZem6::SetFileMode(int fileMode)
 
 bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options)
 {
+    const KZemChangeHold changes;
     if (!document) {
         GetError().SetLastErrorID(eInvalidDocumentHandle);
         return false;
@@ -373,6 +375,7 @@ bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options)
 
 bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 {
+    const KZemChangeHold changes;
     if (!document) {
         GetError().SetLastErrorID(eInvalidDocumentHandle);
         return false;

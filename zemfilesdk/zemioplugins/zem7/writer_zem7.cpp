@@ -3,6 +3,7 @@
 #include <iterator>
 #include <string>
 
+#include "zemfilesdk/core/change_hold.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
@@ -173,6 +174,7 @@ KZemStreamOptions* KZemWriterZem7::GetWriteOptions()
 
 bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options)
 {
+    const KZemChangeHold changes;
     if (!document) {
         GetError().SetLastErrorID(eInvalidDocumentHandle);
         return false;
@@ -200,6 +202,7 @@ bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options)
 
 bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 {
+    const KZemChangeHold changes;
     if (!document) {
         GetError().SetLastErrorID(eInvalidDocumentHandle);
         return false;
