@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/object_property_changed.h"
 
 namespace zemsdk_vq_infra {
@@ -43,6 +44,7 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
         const KZemObject* object = change.mObject.Get();
         if (!object || !change.mProperty.IsValid()) continue;
         try {
+            const KZemHostCall call;
             object->EmitEvent(KZemObjectPropertyChanged(change.mProperty));
         } catch (...) {
             if (!isFailing) throw;
@@ -52,7 +54,10 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
 
 void KZemChangeHold::Tell(KZemObject& object, const KZemProperty& property)
 {
-    if (!sOutermost) return object.EmitEvent(KZemObjectPropertyChanged(property));
+    if (!sOutermost) {
+        const KZemHostCall call;
+        return object.EmitEvent(KZemObjectPropertyChanged(property));
+    }
     const KListenerProbe probe;
     object.EmitEvent(probe);
     if (probe.mIsHeard) sOutermost->mChanges.push_back({&object, property});

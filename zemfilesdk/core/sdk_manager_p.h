@@ -47,6 +47,8 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     /// Those of the class, and those that were made under it.
     void DestroyObjects(const kZemClassId& classId);
     void DestroyAll(EList list, bool recursive);
+    /// From that id on, but for those that a host has made in calls since then.
+    void DestroyNewObjects(uint64_t firstId);
     /// Makes another manager the owner of the settings that all of them share.
     void HandOverSettings(KZemSdkManager& heir);
 
