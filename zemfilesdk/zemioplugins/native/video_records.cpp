@@ -12,6 +12,7 @@
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene_p.h"
 #include "zemfilesdk/shading/images/image_converter.h"
@@ -92,6 +93,8 @@ void WriteImageFile(KZem& file, const KString& fileName, const KString& relative
         file.FieldWriteI("OriginalFormat", content->mOriginalFormat);
         file.FieldWriteS("OriginalFilename", content->mOriginalFileName);
     }
+    // It may be the only copy once this file replaces the one that it was extracted from.
+    if (!EmbedsMedia() || !file.IsBinary()) platform::WaitForDisk(fileName.Buffer());
     file.FieldWriteS("Filename", fileName);
     file.FieldWriteS("RelativeFilename", relativeName);
     if (content && !(hasBytes && WriteContent(file, *content, fileName)))
