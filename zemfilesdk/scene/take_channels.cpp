@@ -1,5 +1,7 @@
 #include "zemfilesdk/scene/take_channels_p.h"
 
+#include <memory>
+
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -121,10 +123,11 @@ KFCurveNode& KZemFindOrCreateChannel(KFCurveNode& root, const KZemProperty& prop
     const KTypedChannel* typed = FindTyped(name);
     const char* inTransform = typed ? typed->mInTransform : nullptr;
     KFCurveNode& parent = inTransform ? FindOrCreateTransformGroup(root) : root;
-    KFCurveNode* channel =
-        KFCurveNodeCreate(inTransform ? inTransform : name.Buffer(), typed ? *typed->mDataType : nullptr,
-                          typed ? typed->mLayerType : KFCURVENODE_LAYER_ADD);
-    parent.Add(channel);
+    std::unique_ptr<KFCurveNode> made(KFCurveNodeCreate(inTransform ? inTransform : name.Buffer(),
+                                                        typed ? *typed->mDataType : nullptr,
+                                                        typed ? typed->mLayerType : KFCURVENODE_LAYER_ADD));
+    parent.Add(made.get());
+    KFCurveNode* channel = made.release();
     if (channel->GetDataType() == KDataTypeLclRotation::DataType) {
         const auto* node = KZemCheckedCast<KZemNode>(property.GetZemObject());
         if (node) KZemFollowRotation(*node, *channel);
