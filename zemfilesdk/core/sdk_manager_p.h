@@ -44,11 +44,11 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
 
     /// For an object that is being destroyed: takes it out of all lists, however often it stands there.
     void ForgetObject(KZemPlug* object);
+    /// From that id on, but for those that a host has made in calls since then.
+    void DestroyNewObjects(uint64_t firstId);
     /// Those of the class, and those that were made under it.
     void DestroyObjects(const kZemClassId& classId);
     void DestroyAll(EList list, bool recursive);
-    /// From that id on, but for those that a host has made in calls since then.
-    void DestroyNewObjects(uint64_t firstId);
     /// Makes another manager the owner of the settings that all of them share.
     void HandOverSettings(KZemSdkManager& heir);
 
