@@ -18,6 +18,7 @@
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
@@ -96,6 +97,33 @@ TEST_F(NoMemory, ObjectsAreMadeWholeOrNotAtAll)
     KZemNode* node = KZemNode::Create(scene, "node");
     ASSERT_TRUE(node);
     EXPECT_TRUE(node->mLclTranslation.IsValid());
+}
+
+TEST_F(NoMemory, PropertiesAreAddedWithAllTheirPartsOrNotAtAll)
+{
+    constexpr int kRoot = 0, kNone = -1;
+    KZemPropertyPage* type = KZemPropertyPage::Create("type", eZemNone);
+    for (const char* part : {"a", "b"}) type->Add(kRoot, part, eZemDouble);
+    KZemPropertyPage* page = KZemPropertyPage::Create("page", eZemNone);
+    const auto count = [page] {
+        int held = 0;
+        for (int id = page->GetNextHeld(kNone); id != kNone; id = page->GetNextHeld(id)) ++held;
+        return held;
+    };
+    RefuseEach(1, [&] {
+        const int64_t block = std::exchange(RefusedBlock::number, 0);
+        const int before = count();
+        RefusedBlock::number = block;
+        int id = kNone;
+        try {
+            id = page->Add(kRoot, "whole", type);
+        } catch (const std::bad_alloc&) {
+        }
+        RefusedBlock::number = 0;
+        EXPECT_EQ(count() - before, id == kNone ? 0 : 3) << "without block " << block;
+    });
+    page->Destroy();
+    type->Destroy();
 }
 
 TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)

@@ -1,6 +1,7 @@
 #include "zemfilesdk/platform/replacement.h"
 
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -8,6 +9,30 @@
 #include "zemfilesdk/platform/files.h"
 
 using namespace zemsdk_vq_infra::platform;
+
+static int sDiskWaits = 0;
+
+/// The one that the library calls.
+extern "C" __attribute__((visibility("default"))) int fsync(int file)
+{
+    ++sDiskWaits;
+    return int(syscall(SYS_fsync, file));
+}
+
+TEST(Replacement, WhatDidNotWaitForTheDiskIsWaitedForWhenItCounts)
+{
+    const TemporaryFolder folder;
+    const std::string name = folder / "copy";
+    sDiskWaits = 0;
+    FileReplacement copy(name);
+    ASSERT_TRUE(copy.Begin() && copy.Write("picture") && copy.Commit(copy.eDontWait));
+    EXPECT_EQ(sDiskWaits, 0);
+    std::filesystem::rename(name, folder / "moved");
+    for (const char* wanted : {"moved", "moved", "missing"}) {
+        WaitForDisk(folder / wanted);
+        EXPECT_EQ(sDiskWaits, 1) << wanted;
+    }
+}
 
 TEST(Replacement, InAFolderThatTakesNoFilesTheOldContentComesBack)
 {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -96,9 +97,9 @@ KFCurve* KFCurveCreate(KZem* file, bool defaultOnly, bool withColor)
 KFCurve* KFCurveCreate(KZem* file, KFCurve* existing, bool defaultOnly, bool withColor)
 {
     if (!file->FieldReadBegin("Default")) return nullptr;
-    KFCurve* curve = existing ? existing : new KFCurve;
-    curve->ZemInternalRetrieve(file, defaultOnly, withColor);
-    return curve;
+    std::unique_ptr<KFCurve> made(existing ? nullptr : new KFCurve);
+    (existing ? existing : made.get())->ZemInternalRetrieve(file, defaultOnly, withColor);
+    return existing ? existing : made.release();
 }
 
 KFCurve::KFCurve()

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 #include <new>
 #include <string_view>
 #include <utility>
@@ -484,11 +485,12 @@ KFCurveNode* KFCurveNode::Clone(bool keepAttached)
 KFCurveNode* KFCurveNode::CloneTemplate(bool keepAttached, bool cloneCurves, bool createCurves, int layerId)
 {
     if (layerId == -1) layerId = mLayerId;
-    KFCurveNode* copy;
+    std::unique_ptr<KFCurveNode> copy;
     if (keepAttached) {
-        copy = new KFCurveNode(this);
+        copy = std::make_unique<KFCurveNode>(this);
     } else {
-        copy = new KFCurveNode(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, layerId);
+        copy =
+            std::make_unique<KFCurveNode>(GetName(), GetTimeWarpName(), GetDataType(), mLayerType, layerId);
         copy->mUserLockCount = mUserLockCount;
         copy->CopyRotationUse(*this);
         if (GetVisibility()) copy->mFlags |= eFlagVisible;
@@ -496,9 +498,13 @@ KFCurveNode* KFCurveNode::CloneTemplate(bool keepAttached, bool cloneCurves, boo
     }
     if (mCurve && (cloneCurves || createCurves))
         copy->FCurveSet(cloneCurves ? new KFCurve(*mCurve) : KFCurveCreate());
-    for (int i = 0, count = GetCount(); i < count; ++i)
-        copy->Add(Get(i)->CloneTemplate(keepAttached, cloneCurves, createCurves, layerId));
-    return copy;
+    for (int i = 0, count = GetCount(); i < count; ++i) {
+        std::unique_ptr<KFCurveNode> channel(
+            Get(i)->CloneTemplate(keepAttached, cloneCurves, createCurves, layerId));
+        copy->Add(channel.get());
+        channel.release();
+    }
+    return copy.release();
 }
 
 KFCurveNode* KFCurveNode::SingleLayerCopy(KTime start, KTime stop)

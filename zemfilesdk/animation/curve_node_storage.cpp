@@ -4,6 +4,7 @@
 #include <atomic>
 #include <climits>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node_p.h"
@@ -121,6 +122,7 @@ public:
             channel->ZemInternalRetrieve(&mFile, mOnlyDefaults, mCreateMissing, withColor);
             mFile.FieldReadEnd();
             if (mParent && channel->mLayerId > 0) LinkToBase(*channel, index);
+            mMade.release();
             return channel;
         }
         return nullptr;
@@ -135,8 +137,12 @@ private:
             channel = mParent->Get(index);
         } else if (mCreateMissing && !(mParent && (mParent->mCurve || name.IsEmpty()))) {
             // A channel without a name would damage every file that it is saved in.
-            channel = new KFCurveNode(name.Buffer(), name.Buffer(), nullptr);
-            if (mParent) index = mParent->Add(channel);
+            mMade = std::make_unique<KFCurveNode>(name.Buffer(), name.Buffer(), nullptr);
+            channel = mMade.get();
+            if (mParent) {
+                index = mParent->Add(channel);
+                mMade.release();
+            }
         }
         if (index >= 0) mRead.insert(mRead.end(), index);
         return channel;
@@ -182,6 +188,8 @@ private:
     KFCurveNode* mParent;
     bool mOnlyDefaults;
     bool mCreateMissing;
+    /// Belongs to nobody else yet.
+    std::unique_ptr<KFCurveNode> mMade;
     std::set<int> mRead;
     std::map<int, size_t> mReadNamesakes;  // By the first channel of a name: how many are known to be read.
 };

@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/core/change_pause.h"
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/object_property_changed.h"
 
 namespace zemsdk_vq_infra {
@@ -45,6 +46,7 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
         // What a writer adds for a file and takes away again is gone by now.
         if (!object || !(change.mProperty.IsRoot() || change.mProperty.GetParent().IsValid())) continue;
         try {
+            const KZemHostCall call;
             object->EmitEvent(KZemObjectPropertyChanged(change.mProperty));
         } catch (...) {
             if (!isFailing) throw;
@@ -54,7 +56,10 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
 
 void KZemChangeHold::Tell(KZemObject& object, const KZemProperty& property)
 {
-    if (!sOutermost) return object.EmitEvent(KZemObjectPropertyChanged(property));
+    if (!sOutermost) {
+        const KZemHostCall call;
+        return object.EmitEvent(KZemObjectPropertyChanged(property));
+    }
     const KListenerProbe probe;
     object.EmitEvent(probe);
     if (probe.mIsHeard) sOutermost->mChanges.push_back({&object, property});

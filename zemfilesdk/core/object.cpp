@@ -76,6 +76,7 @@ KZemObject::KZemObject(KZemSdkManager& manager, const char* name)
     inside->mManager = &manager;
     inside->mName = KName(name);
     inside->mUniqueId = sNextUniqueId++;
+    inside->mHostCallDepth = KZemHostCall::GetDepth();
     inside->mObjectFlags = eObjectContentLoaded;
     inside->mContentLockCount = 1;
     mPrivate = inside.release();

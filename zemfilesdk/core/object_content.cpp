@@ -26,7 +26,11 @@ public:
         mFlag = false;
     }
 
-    bool Run(KZemPeripheral& peripheral) { return mIsDone = peripheral.ReloadContent(&mObject); }
+    bool Run(KZemPeripheral& peripheral)
+    {
+        const KZemHostCall call;
+        return mIsDone = peripheral.ReloadContent(&mObject);
+    }
 
 private:
     KZemObject& mObject;

@@ -36,6 +36,8 @@ struct KZemObjectPrivate {
     bool mSelected = false;
     /// Set while the object is torn down, so that walks that come back to it leave it alone.
     bool mDestroying = false;
+    /// How many calls of hosts were under way when it was made.
+    uint16_t mHostCallDepth = 0;
     int32_t mContentLockCount = 0;
     /// While the peripheral fills the object.
     bool mIsContentLoading = false;
@@ -59,6 +61,21 @@ public:
 
 private:
     KZemObject* const mOuter;
+};
+
+/// While one stands, a handler or a peripheral of the host is at work. The objects that it makes are its own,
+/// not parts of what the library is about to make.
+class KZemHostCall {
+public:
+    KZemHostCall() { ++sDepth; }
+    KZemHostCall(const KZemHostCall&) = delete;
+    KZemHostCall& operator=(const KZemHostCall&) = delete;
+    ~KZemHostCall() { --sDepth; }
+
+    static uint16_t GetDepth() { return sDepth; }
+
+private:
+    static inline uint16_t sDepth = 0;
 };
 
 /// The id that the next object gets.

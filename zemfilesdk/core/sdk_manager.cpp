@@ -140,6 +140,7 @@ bool KZemSdkManager::EmitPluginsEvent(const kzemevents::KZemEventBase& event)
     const KZemChangePause pause;
     // By index: a handler may load plug-ins, or unload them all.
     const auto& emitters = mPrivate->mPluginEmitters;
+    const KZemHostCall call;
     for (size_t i = 0; i < emitters.size(); ++i) emitters[i]->EmitEvent(event);
     return true;
 }

@@ -93,6 +93,18 @@ void KZemSdkManagerPrivate::DestroyAll(EList list, bool recursive)
     while (KZemObject* first = mLists[list].Get(0)) first->Destroy(recursive);
 }
 
+void KZemSdkManagerPrivate::DestroyNewObjects(uint64_t firstId)
+{
+    const KZemPropertyPage::KTeardown teardown;
+    const KZemObjectList& objects = mLists[eAllObjects];
+    // The newest are the last, and any may take others along.
+    for (int i = objects.GetCount() - 1; i >= 0; i = std::min(i, objects.GetCount()) - 1) {
+        KZemObject* object = objects.Get(i);
+        if (object->GetUniqueID() < firstId) return;
+        if (object->mPrivate->mHostCallDepth <= KZemHostCall::GetDepth()) object->Destroy();
+    }
+}
+
 void KZemSdkManagerPrivate::DestroyObjects(const kZemClassId& classId)
 {
     const KZemPropertyPage::KTeardown teardown;

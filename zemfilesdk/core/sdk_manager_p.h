@@ -53,6 +53,8 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
 
     /// For an object that is being destroyed: takes it out of all lists, however often it stands there.
     void ForgetObject(KZemPlug* object);
+    /// From that id on, but for those that a host has made in calls since then.
+    void DestroyNewObjects(uint64_t firstId);
     /// Those of the class, and those that were made under it.
     void DestroyObjects(const kZemClassId& classId);
     void DestroyAll(EList list, bool recursive);

@@ -34,13 +34,16 @@ bool IsFile(const char* path)
     return std::filesystem::is_regular_file(platform::NativePath(path), ignored);
 }
 
-/// Whether a file that couldn't be replaced stands in for those bytes. One that is protected does; one that
-/// merely wasn't written may be from another scene.
+/// Whether a file that couldn't be replaced stands in for those bytes. One that is protected does, unless it
+/// is what a machine left that went down before the disk held the copy; one that merely wasn't written may be
+/// from another scene.
 bool Serves(const char* path, std::string_view bytes)
 {
+    if (!IsFile(path)) return false;
+    platform::FileStatus status;
+    if (!platform::IsWritable(path) && platform::GetStatus(path, status) && status.size > 0) return true;
     std::string content;
-    return IsFile(path) &&
-           (!platform::IsWritable(path) || (platform::ReadFile(path, content) && content == bytes));
+    return platform::ReadFile(path, content) && content == bytes;
 }
 
 bool OpenOrCreateFolder(const char* path)

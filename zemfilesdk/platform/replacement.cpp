@@ -5,6 +5,7 @@
 #include <climits>
 #include <cstdio>
 #include <memory>
+#include <set>
 #include <utility>
 
 #include <dirent.h>
@@ -26,6 +27,16 @@ constexpr char kExtension[] = ".tmp";
 constexpr size_t kMaxPrefixLength = 64;
 /// Noted at a file, with the name of this machine, as long as it is being written under a name of its own.
 constexpr char kUnfinished[] = "user.zemfilesdk.unfinished";
+
+/// The files that were committed without waiting for the disk, whatever they are called by now.
+std::set<std::pair<dev_t, ino_t>> sNotWaitedFor;
+
+std::pair<dev_t, ino_t> GetIdentity(const std::string& nativeName)
+{
+    struct stat status {};
+    if (stat(nativeName.c_str(), &status) != 0) return {};
+    return {status.st_dev, status.st_ino};
+}
 
 bool Fail(int reason)
 {
@@ -177,7 +188,10 @@ bool FileReplacement::Write(std::string_view content)
 bool FileReplacement::Commit(EWait wait)
 {
     if (!mTemporary.empty()) {
-        if (wait == eWaitForDisk && !SyncFile(mTemporary)) return false;
+        if (wait == eDontWait)
+            sNotWaitedFor.insert(GetIdentity(mTemporary));
+        else if (!SyncFile(mTemporary))
+            return false;
         // Some file systems know no rights.
         if (mExisted) CopyAccess(mFile, mTemporary);
         ReleaseTemporary();
@@ -287,6 +301,11 @@ bool ReplaceFileBy(const std::string& name, const std::function<bool(const std::
 {
     FileReplacement replacement(FollowLink(name));
     return replacement.Begin() && write(replacement.GetNameToWrite()) && replacement.Commit();
+}
+
+void WaitForDisk(const std::string& name)
+{
+    if (sNotWaitedFor.erase(GetIdentity(NativePath(name))) > 0) SyncFile(name);
 }
 
 }  // namespace zemsdk_vq_infra::platform

@@ -72,6 +72,10 @@ private:
     bool mKeptIsCopy = false;
 };
 
+/// For a file that can't be made anew any more: waits until the disk holds it, when this process committed it
+/// without.
+ZEMSDK_API void WaitForDisk(const std::string& name);
+
 /// Removes what processes that ended while they were writing have left in the folder of that file, and
 /// nothing else: such files carry a mark of this library, and nobody holds them any longer.
 ZEMSDK_API void RemoveAbandoned(const std::string& besideName);

@@ -1,6 +1,7 @@
 #include "zemfilesdk/property/property.h"
 
 #include <limits>
+#include <new>
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_watch.h"
@@ -27,7 +28,12 @@ KZemProperty::KZemProperty(const KZemProperty& parent, const char* name, const K
     KZemPropertyHandle parentHandle = parent.mHandle;
     mHandle = parentHandle.Add(name, type);
     if (label) {
-        mHandle.SetLabel(label);
+        try {
+            mHandle.SetLabel(label);
+        } catch (const std::bad_alloc&) {
+            mHandle.Destroy();
+            throw;
+        }
     }
     KZemObject* object = GetZemObject();
     if (object && IsValid()) {

@@ -1,6 +1,7 @@
 #include "zemfilesdk/property/property_info.h"
 
 #include <cstring>
+#include <memory>
 #include <new>
 
 #include "zemfilesdk/base/memory.h"
@@ -213,11 +214,12 @@ KZemPropertyValue::~KZemPropertyValue()
 
 KZemPropertyValue* KZemPropertyValue::Create(const void* data, EZemType type)
 {
-    KZemPropertyValue* value = new KZemPropertyValue(type);
+    const auto destroy = [](KZemPropertyValue* value) { value->Destroy(); };
+    std::unique_ptr<KZemPropertyValue, decltype(destroy)> value(new KZemPropertyValue(type), destroy);
     if (data) {
         value->Set(data, type);
     }
-    return value;
+    return value.release();
 }
 
 KZemPropertyValue* KZemPropertyValue::Clone(KZemPropertyPage*) const

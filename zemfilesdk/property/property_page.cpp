@@ -13,36 +13,46 @@ constexpr int kMostSlotsWithoutIndex = 128;
 
 thread_local KZemPropertyPage::KTeardown* sOutermostTeardown = nullptr;
 
+/// Takes hold of the numbers of a page whose constructor goes on with the action, which may fail.
+template <class Action>
+void WithNumbers(KZemPropertyIdGenerator& numbers, Action action)
+{
+    numbers.IncRef();
+    try {
+        action();
+    } catch (const std::bad_alloc&) {
+        numbers.DecRef();
+        throw;
+    }
+}
+
 }  // namespace
 
 KZemPropertyPage::KZemPropertyPage(KZemPropertyPage* instanceOf) : mInstanceOf(instanceOf)
 {
     if (instanceOf) {
-        mIdGenerator = instanceOf->mIdGenerator;
-        mIdGenerator->IncRef();
         mPlaceInInstances = instanceOf->mInstances.Add(this);
         if (mPlaceInInstances < 0) {
             throw std::bad_alloc();
         }
+        mIdGenerator = instanceOf->mIdGenerator;
+        mIdGenerator->IncRef();
     } else {
         mIdGenerator = new KZemPropertyIdGenerator;
-        mIdGenerator->IncRef();
-        Add(kNoId, "", eZemNone);
+        WithNumbers(*mIdGenerator, [&] { Add(kNoId, "", eZemNone); });
     }
 }
 
 KZemPropertyPage::KZemPropertyPage(const char* name, KZemPropertyPage* typeInfo)
     : mIdGenerator(new KZemPropertyIdGenerator)
 {
-    mIdGenerator->IncRef();
-    Add(kNoId, name, typeInfo);
+    WithNumbers(*mIdGenerator, [&] { Add(kNoId, name, typeInfo); });
 }
 
 KZemPropertyPage::KZemPropertyPage(const char* name, EZemType type)
     : mIdGenerator(new KZemPropertyIdGenerator)
 {
-    mIdGenerator->IncRef();
-    Add(kNoId, name, type);
+    WithNumbers(*mIdGenerator, [&] { Add(kNoId, name, type); });
 }
 
 KZemPropertyPage::~KZemPropertyPage()
@@ -237,19 +247,26 @@ KZemPropertyEntry* KZemPropertyPage::InsertEntry(int id, int parentId, KZemPrope
                                                  KZemPropertyValue* value)
 {
     KZemPropertyEntry* entry = KZemPropertyEntry::Create(parentId, info, value, nullptr);
-    if (mSlots.InsertAt(GetSlotAtOrAbove(id), KSlot{id, parentId, entry}) < 0) {
-        entry->Destroy();
-        throw std::bad_alloc();
-    }
     mHeldIds |= GetHeldBit(id);
-    if (mChildIndex) {
-        mChildIndex->emplace(parentId, id);
-    } else if (mSlots.GetCount() > kMostSlotsWithoutIndex) {
-        auto index = std::make_unique<KChildIndex>();
-        for (int i = 0; i < mSlots.GetCount(); ++i) {
-            index->emplace(mSlots[i].mParentId, mSlots[i].mId);
+    try {
+        if (mSlots.InsertAt(GetSlotAtOrAbove(id), KSlot{id, parentId, entry}) < 0) {
+            throw std::bad_alloc();
         }
-        mChildIndex = std::move(index);
+        if (mChildIndex) {
+            mChildIndex->emplace(parentId, id);
+        } else if (mSlots.GetCount() > kMostSlotsWithoutIndex) {
+            auto index = std::make_unique<KChildIndex>();
+            for (int i = 0; i < mSlots.GetCount(); ++i) {
+                index->emplace(mSlots[i].mParentId, mSlots[i].mId);
+            }
+            mChildIndex = std::move(index);
+        }
+    } catch (const std::bad_alloc&) {
+        if (GetLocalSlot(id)) {
+            mSlots.RemoveAt(GetSlotAtOrAbove(id));
+        }
+        entry->Destroy();
+        throw;
     }
     return entry;
 }
@@ -302,7 +319,8 @@ int KZemPropertyPage::AddEntry(int parentId, KZemPropertyInfo* info, KZemPropert
 
 int KZemPropertyPage::Add(int parentId, const char* name, EZemType type)
 {
-    return AddEntry(parentId, KZemPropertyInfo::Create(name, type), KZemPropertyValue::Create(nullptr, type));
+    return AddEntry(parentId, KZemHeldRecord(KZemPropertyInfo::Create(name, type)),
+                    KZemHeldRecord(KZemPropertyValue::Create(nullptr, type)));
 }
 
 int KZemPropertyPage::Add(int parentId, const char* name, KZemPropertyPage* typeInfo)
@@ -333,14 +351,22 @@ int KZemPropertyPage::Add(int parentId, const char* name, KZemPropertyPage* type
         last = tree.size() - 1;
     }
 
-    const int id = AddEntry(parentId, KZemPropertyInfo::Create(name, typeInfo),
-                            KZemPropertyValue::Create(nullptr, typeInfo->GetType(kRootId)));
+    const int id = AddEntry(parentId, KZemHeldRecord(KZemPropertyInfo::Create(name, typeInfo)),
+                            KZemHeldRecord(KZemPropertyValue::Create(nullptr, typeInfo->GetType(kRootId))));
     tree[0].mCopyId = id;
-    for (size_t i = 1; i < tree.size(); ++i) {
-        const KZemPropertyInfo* info = typeInfo->FindPropertyItem<KZemPropertyInfo>(tree[i].mId);
-        const KZemPropertyValue* value = typeInfo->FindPropertyItem<KZemPropertyValue>(tree[i].mId);
-        tree[i].mCopyId = AddEntry(tree[tree[i].mParent].mCopyId, info ? info->Clone(this) : nullptr,
-                                   value ? value->Clone(this) : nullptr);
+    try {
+        for (size_t i = 1; i < tree.size(); ++i) {
+            const KZemPropertyInfo* info = typeInfo->FindPropertyItem<KZemPropertyInfo>(tree[i].mId);
+            const KZemPropertyValue* value = typeInfo->FindPropertyItem<KZemPropertyValue>(tree[i].mId);
+            tree[i].mCopyId =
+                AddEntry(tree[tree[i].mParent].mCopyId, KZemHeldRecord(info ? info->Clone(this) : nullptr),
+                         KZemHeldRecord(value ? value->Clone(this) : nullptr));
+        }
+    } catch (const std::bad_alloc&) {
+        for (const KTemplate& place : tree) {
+            ChangePropertyEntryState(place.mCopyId, eInheritTypeRemove);
+        }
+        throw;
     }
     return id;
 }

@@ -14,6 +14,32 @@ constexpr int kNoId = -1;
 /// The parent's id and the own one of each slot.
 struct KZemPropertyPage::KChildIndex : std::set<std::pair<int, int>> {};
 
+/// Counts in a record that is on its way to an entry: where memory runs out on the way, it goes.
+template <typename T>
+class KZemHeldRecord {
+public:
+    explicit KZemHeldRecord(T* record) : mRecord(record)
+    {
+        if (mRecord) {
+            mRecord->IncRef();
+        }
+    }
+    KZemHeldRecord(const KZemHeldRecord&) = delete;
+    KZemHeldRecord& operator=(const KZemHeldRecord&) = delete;
+    ~KZemHeldRecord()
+    {
+        if (mRecord) {
+            mRecord->DecRef();
+        }
+    }
+
+    operator T*() const { return mRecord; }
+    T* operator->() const { return mRecord; }
+
+private:
+    T* const mRecord;
+};
+
 inline uint64_t GetHeldBit(int id)
 {
     return uint64_t(1) << (id & 63);

@@ -138,11 +138,10 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
     }
     // A conversion that fails must leave no override behind. One that succeeds may fill only a part of the
     // value; the rest is that of the present one.
-    KZemPropertyValue* changed = appends || type == propertyType
+    const KZemHeldRecord changed(appends || type == propertyType
                                      ? KZemPropertyValue::Create(nullptr, propertyType)
-                                     : value->Clone(this);
+                                     : value->Clone(this));
     if (!changed->Set(src, type)) {
-        changed->Destroy();
         return false;
     }
     ChangePropertyEntryState(id, eInheritTypeLocal)->Set(changed);

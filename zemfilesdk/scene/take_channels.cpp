@@ -1,5 +1,8 @@
 #include "zemfilesdk/scene/take_channels_p.h"
 
+#include <memory>
+#include <new>
+
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -120,11 +123,17 @@ KFCurveNode& KZemFindOrCreateChannel(KFCurveNode& root, const KZemProperty& prop
     const KString name = property.GetName();
     const KTypedChannel* typed = FindTyped(name);
     const char* inTransform = typed ? typed->mInTransform : nullptr;
+    std::unique_ptr<KFCurveNode> made(KFCurveNodeCreate(inTransform ? inTransform : name.Buffer(),
+                                                        typed ? *typed->mDataType : nullptr,
+                                                        typed ? typed->mLayerType : KFCURVENODE_LAYER_ADD));
     KFCurveNode& parent = inTransform ? FindOrCreateTransformGroup(root) : root;
-    KFCurveNode* channel =
-        KFCurveNodeCreate(inTransform ? inTransform : name.Buffer(), typed ? *typed->mDataType : nullptr,
-                          typed ? typed->mLayerType : KFCURVENODE_LAYER_ADD);
-    parent.Add(channel);
+    try {
+        parent.Add(made.get());
+    } catch (const std::bad_alloc&) {
+        if (inTransform && parent.GetCount() == 0) root.Delete(&parent);
+        throw;
+    }
+    KFCurveNode* channel = made.release();
     if (channel->GetDataType() == KDataTypeLclRotation::DataType) {
         const auto* node = KZemCheckedCast<KZemNode>(property.GetZemObject());
         if (node) KZemFollowRotation(*node, *channel);

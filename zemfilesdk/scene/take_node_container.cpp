@@ -1,6 +1,8 @@
 #include "zemfilesdk/scene/take_node_container.h"
 
 #include <cstring>
+#include <memory>
+#include <new>
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/base/error.h"
@@ -137,9 +139,10 @@ KZemTakeNode* KZemTakeNodeContainer::CreateTakeNode(const char* name)
         return nullptr;
     }
     const KZemTakeNode* model = FindTakeNode(kDefaultIndex);
-    KZemTakeNode* takeNode = model ? new KZemTakeNode(*model) : new KZemTakeNode;
-    takeNode->SetName(name);
-    mTakeNodes.Add(takeNode);
+    std::unique_ptr<KZemTakeNode> made(model ? new KZemTakeNode(*model) : new KZemTakeNode);
+    made->SetName(name);
+    if (mTakeNodes.Add(made.get()) < 0) throw std::bad_alloc();
+    KZemTakeNode* takeNode = made.release();
     KZemTakeIndex::NoteAppended(*this);
     // The current index, or the name of the scene's current take, may lead to it.
     KFCurve_CountChange();

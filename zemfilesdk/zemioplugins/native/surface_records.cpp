@@ -134,9 +134,12 @@ void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface
     if (surface.GetControlPointsCount() == 0) return;
     if (!surface.GetApplyFlip()) return write(surface);
 
-    KZemGeometryConverter converter(&form.GetManager());
-    const KZemNewObjects made(form.GetManager());
-    Surface* copy = (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
+    const auto makeFlipped = [&] {
+        const KZemNewObjects made(form.GetManager());
+        KZemGeometryConverter converter(&form.GetManager());
+        return (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
+    };
+    Surface* copy = makeFlipped();
     // The shapes are flipped too, and may be what can't be loaded.
     if (!copy) return TellOfMissingContent(surface, form);
     const KOnExit destroy([copy] {

@@ -12,6 +12,7 @@
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/image_converter.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
@@ -83,6 +84,8 @@ void WriteImageFile(KZem& file, const KString& fileName, const KString& relative
         file.FieldWriteI("OriginalFormat", content->mOriginalFormat);
         file.FieldWriteS("OriginalFilename", content->mOriginalFileName);
     }
+    // It may be the only copy once this file replaces the one that it was extracted from.
+    if (!EmbedsMedia() || !file.IsBinary()) platform::WaitForDisk(fileName.Buffer());
     file.FieldWriteS("Filename", fileName);
     file.FieldWriteS("RelativeFilename", relativeName);
     if (content && !(hasBytes && WriteContent(file, *content, fileName)))

@@ -142,6 +142,8 @@ public:
     ~KCompletion()
     {
         for (KFCurveNode* channel : mAdded) {
+            // The last may not have come to be.
+            if (!channel) continue;
             KFCurveNode* parent = channel->GetParent();
             parent->Delete(channel);
             // The group of the local transform.
@@ -154,7 +156,8 @@ public:
     {
         KZemTakeNode* take = object.GetDefaultTakeNode();
         if (!property.IsValid() || KZemFindChannel(*take->GetKFCurveNode(), property)) return;
-        mAdded.push_back(&KZemFindOrCreateChannel(*take->GetKFCurveNode(), property));
+        KFCurveNode*& added = mAdded.emplace_back(nullptr);
+        added = &KZemFindOrCreateChannel(*take->GetKFCurveNode(), property);
         object.UpdateFCurveFromProperty(property, take);
     }
 

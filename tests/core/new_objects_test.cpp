@@ -1,0 +1,58 @@
+#include "zemfilesdk/core/new_objects.h"
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "tests/core/stand_in.h"
+#include "zemfilesdk/core/object_property_changed.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+/// Makes objects at each change of a node, and gives up one of them.
+class Host : public kzemevents::KZemListener {
+public:
+    explicit Host(Node& node) { BindHandler(node, &Host::OnChange); }
+
+    void OnChange(const KZemObjectPropertyChanged& event)
+    {
+        KZemSdkManager* manager = event.mProperty.GetZemObject()->GetZemSdkManager();
+        Node::Create(manager, "host's");
+        EXPECT_THROW(
+            {
+                const KZemNewObjects made(*manager);
+                Node::Create(manager, "given up");
+                throw std::runtime_error("");
+            },
+            std::runtime_error);
+    }
+};
+
+}  // namespace
+
+using NewObjects = ObjectFixture;
+
+TEST_F(NewObjects, GoWithAnExceptionButForThoseOfAHost)
+{
+    Node* node = Node::Create(manager, "before");
+    const Host host(*node);
+    const auto listNew = [&] {
+        std::vector<std::string> names;
+        for (int i = 1; const KZemNode* made = manager->GetSrcObject(static_cast<KZemNode*>(nullptr), i); ++i)
+            names.push_back(made->GetName());
+        return names;
+    };
+    const auto make = [&](bool fails) {
+        const KZemNewObjects made(*manager);
+        Node* whole = Node::Create(manager, "whole");
+        node->SetNumber(2);
+        whole->ConnectSrcObject(Node::Create(manager, "part"));
+        if (fails) throw std::runtime_error("");
+    };
+    EXPECT_THROW(make(true), std::runtime_error);
+    EXPECT_EQ(listNew(), std::vector<std::string>({"host's"}));
+    EXPECT_NO_THROW(make(false));
+    EXPECT_EQ(listNew(), std::vector<std::string>({"host's", "whole", "host's", "part"}));
+}
