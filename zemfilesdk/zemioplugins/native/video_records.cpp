@@ -85,7 +85,7 @@ void WriteImageFile(KZem& file, const KString& fileName, const KString& relative
         file.FieldWriteS("OriginalFilename", content->mOriginalFileName);
     }
     // It may be the only copy once this file replaces the one that it was extracted from.
-    if (!EmbedsMedia() || !file.IsBinary()) platform::WaitForDisk(fileName.Buffer());
+    if (!form.GetSettings().mEmbedded || !file.IsBinary()) platform::WaitForDisk(fileName.Buffer());
     file.FieldWriteS("Filename", fileName);
     file.FieldWriteS("RelativeFilename", relativeName);
     if (content && !(hasBytes && WriteContent(file, *content, fileName)))
