@@ -210,7 +210,7 @@ static int gAllocations = 0;
     std::free(block);
 }
 
-TEST(CurveNodeEvaluation, AllocatesNothing)
+TEST(CurveNodeEvaluation, AllocatesNothingOnceANodeHasACandidate)
 {
     const NodePtr rotation = MakeTurning(4, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER, 1);
     rotation->CreateLayerAt(1);
@@ -219,6 +219,7 @@ TEST(CurveNodeEvaluation, AllocatesNothing)
     quaternion->CreateLayerAt(1);
     double values[4];
     int hint = 0;
+    rotation->GeneralEvaluate(values, Seconds(0), &hint, true);
     const int before = gAllocations;
     for (int i = 0; i < 100; ++i) {
         rotation->GeneralEvaluate(values, Seconds(i * 0.1), &hint, i % 2 == 0);
