@@ -4,6 +4,8 @@
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/message_emitter.h"
 
 #include "tests/core/registered_object.h"
 
@@ -22,6 +24,15 @@ struct Plugin : kzemevents::KZemListener {
         BindHandler(container, &Plugin::OnSaved);
     }
     void OnSaved(const Saved&) { action(); }
+
+    std::function<void()> action;
+};
+
+/// Does something when its manager destroys it: in the middle of the manager's end, or close to it.
+template <class Base>
+struct Farewell : Base {
+    using Base::Base;
+    ~Farewell() override { action(); }
 
     std::function<void()> action;
 };
@@ -81,6 +92,35 @@ TEST(SdkManagers, ComeAndGoAThousandTimes)
         manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr, "Rock");
         manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId, nullptr, "Rock");
         manager->Destroy();
+    }
+}
+
+TEST(SdkManagers, ComeAndGoWhileAnotherEnds)
+{
+    for (const bool isLate : {false, true}) {
+        SCOPED_TRACE(isLate);
+        KZemSdkManager* ending = KZemSdkManager::Create();
+        KZemSdkManager* other = KZemSdkManager::Create();
+        KZemSdkManager* late = nullptr;
+        const auto action = [&] {
+            other->Destroy();
+            late = KZemSdkManager::Create();
+        };
+        if (isLate) {
+            auto* emitter = new Farewell<KZemMessageEmitter>;
+            emitter->action = action;
+            ending->SetMessageEmitter(emitter);
+        } else {
+            RegisteredObject::Create<Farewell<RegisteredObject>>(*ending, "KZemNode")->action = action;
+        }
+        ending->Destroy();
+
+        EXPECT_TRUE(DTBool.Valid());
+        EXPECT_NE(KZemObject::Create(late, ""), nullptr);
+        EXPECT_TRUE(KZemIOSettings::IsIOSettingsAllocated());
+        late->Destroy();
+        EXPECT_FALSE(DTBool.Valid());
+        EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
     }
 }
 

@@ -18,6 +18,7 @@
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -124,6 +125,25 @@ TEST_F(NoMemory, PropertiesAreAddedWithAllTheirPartsOrNotAtAll)
     });
     page->Destroy();
     type->Destroy();
+}
+
+TEST_F(NoMemory, AManagerStartsWholeOrNotAtAll)
+{
+    const int classes = manager->GetZemClassCount();
+    for (const bool isFirst : {false, true}) {
+        if (isFirst) manager->Destroy();
+        RefuseEach(7, [&] {
+            KZemSdkManager* another = KZemSdkManager::Create();
+            const bool isRefused = RefusedBlock::asked >= RefusedBlock::number;
+            RefusedBlock::number = 0;
+            EXPECT_EQ(another == nullptr, isRefused) << "without block " << RefusedBlock::asked;
+            if (another) another->Destroy();
+            EXPECT_EQ(KZemSdkManager::GetDefaultKZemManager(), isFirst ? nullptr : manager);
+            EXPECT_EQ(KZemIOSettings::IsIOSettingsAllocated(), !isFirst);
+        });
+    }
+    manager = KZemSdkManager::Create();
+    EXPECT_EQ(manager->GetZemClassCount(), classes);
 }
 
 TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)

@@ -153,6 +153,20 @@ TEST_F(Formats, CreateCallbacksLearnTheirSubFormat)
     EXPECT_EQ(calls, expected);
 }
 
+TEST_F(Formats, APlugInMayHandNativeFilesOn)
+{
+    const auto handOn = [](KZemSdkManager& manager, KZemImporter& importer, int, int) {
+        return manager.GetIOPluginRegistry()->CreateReader(manager, importer, 0);
+    };
+    registry.RegisterReader(handOn, GetInfo<KZemReader>, first, count);
+    const TemporaryFolder folder;
+    auto* importer = KZemImporter::Create(manager, "");
+    importer->SetFileFormat(first + 1);
+    EXPECT_TRUE(importer->Initialize(folder.Write("b.zem", MakeScene(folder, 7000, false)).c_str()));
+    EXPECT_FALSE(importer->Initialize(folder.Write("b.zem", MakeScene(folder, 8000, false)).c_str()));
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eFileVersionNotSupportedYet);
+}
+
 TEST_F(Formats, EachNativeWriterHasItsVersionAndForm)
 {
     const TemporaryFolder folder;

@@ -41,6 +41,9 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
 
     KZemSdkManagerPrivate();
     ~KZemSdkManagerPrivate();
+    /// Throws when memory runs out; `Stop` ends what has begun by then.
+    void Start(KZemSdkManager& manager);
+    void Stop(KZemSdkManager& manager);
 
     static KZemSdkManagerPrivate& Of(KZemSdkManager& manager) { return *manager.mPrivate; }
     /// Every manager that lives, the oldest first.
@@ -86,6 +89,7 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
 
     /// False when a class binds itself to no row of the class table, or to a taken one.
     bool mClassesAreSound = true;
+    bool mIsEnding = false;
 
     std::unique_ptr<KZemPreviewManager> mPreviewManager;
     std::unique_ptr<KZemXRefManager> mXRefManager;

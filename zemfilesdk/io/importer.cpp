@@ -159,13 +159,11 @@ bool KZemImporter::OpenReader()
     };
 
     KZemSdkManager& manager = *GetZemSdkManager();
-    const KZemIOPluginRegistry& registry = *manager.GetIOPluginRegistry();
-    state.mReader.reset(registry.CreateReader(manager, *this, state.mFileFormat));
+    state.mReader.reset(manager.GetIOPluginRegistry()->CreateReader(manager, *this, state.mFileFormat));
     state.mReadersFormat = state.mFileFormat;
     if (!state.mReader) {
         // Neither a file that is too new nor one that is damaged gets a reader.
-        const bool isOwnFormat = state.mFileFormat == registry.GetNativeReaderFormat();
-        const int major = isOwnFormat ? KZemProbeNativeFile(GetFileName(), GetFile()).mMajorVersion : 0;
+        const int major = IsZEM() ? KZemProbeNativeFile(GetFileName(), GetFile()).mMajorVersion : 0;
         state.mMajor = major > kNewestMajorVersion ? major : 0;
         state.mMinor = state.mRevision = 0;
         if (!isTooNew()) mError.SetLastError(eFileCorrupted, "Corrupted or invalid file.");
