@@ -235,14 +235,6 @@ void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* inheritedTimeWarp)
     Merge(node, KClock().Under(isWarped ? inheritedTimeWarp : nullptr));
 }
 
-void BakeTimeWarp(KFCurveNode& node, KFCurveNode& timeWarp)
-{
-    const bool isOwn = node.TimeWarpGet() == &timeWarp;
-    if (!isOwn) node.TimeWarpSet(nullptr);
-    if (!node.FCurveGet() || timeWarp.GetValueCount() == 0) return node.TimeWarpSet(nullptr);
-    KBaking(node, KClock().Under(isOwn ? nullptr : &timeWarp)).Run();
-}
-
 bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
 {
     const bool isRelative = take.mImportOffsetType == KZemTakeInfo::eImportOffsetRelative;

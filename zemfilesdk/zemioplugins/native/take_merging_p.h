@@ -16,9 +16,6 @@ namespace native {
 /// period, and removes them. What would need more samples than `KFCurve_PlotInLayers` takes stays as it is.
 ZEMSDK_API void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* inheritedTimeWarp = nullptr);
 
-/// The same for the curve of one node under a time warp that takes the place of the node's own.
-ZEMSDK_API void BakeTimeWarp(KFCurveNode& node, KFCurveNode& timeWarp);
-
 /// Moves the take in time as its import offset says, and its local time span with it; always true.
 ZEMSDK_API bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take);
 

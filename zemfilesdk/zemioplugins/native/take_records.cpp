@@ -497,14 +497,6 @@ bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form,
     return true;
 }
 
-bool WriteObjectChannels(KZem& file, KZemObject& object, const char* takeName)
-{
-    auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(&object);
-    if (!animated || !FindTake(*animated, takeName)) return false;
-    KChannelWriter(file).Write(*animated, takeName);
-    return true;
-}
-
 bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemReader& options,
                      RecordReadForm& form, ETakeFiles files, const KTakeObjects& readObjects)
 {

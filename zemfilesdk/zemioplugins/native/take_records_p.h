@@ -51,9 +51,6 @@ ZEMSDK_API bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWrite
                                  KString& message, const KTakeObjects& writeObjects = nullptr,
                                  const std::vector<KZemTakeInfo*>* takes = nullptr);
 
-/// Into the open block: the channels that the object has in the take. False when it has no such take.
-ZEMSDK_API bool WriteObjectChannels(KZem& file, KZemObject& object, const char* takeName);
-
 /// A copy that bears the name, for writing.
 std::unique_ptr<KFCurveNode> CloneChannelAs(const char* name, KFCurveNode& channel);
 

@@ -403,12 +403,6 @@ bool KZemReaderZemImpl::ReadLayerTextureInfo(KZemGeometry& geometry, int layerIn
 
 // Reading the newer layout.
 
-int Zem5MappingModeFromName(const char* word)
-{
-    const int mode = native::FindMappingMode(word);
-    return mode == KElement::eByEdge ? KElement::eNone : mode;
-}
-
 void KZemReaderZemImpl::ReadLayers(KZemGeometry& geometry)
 {
     native::ReadLayers(*mFile, geometry, *this,

@@ -118,15 +118,6 @@ void KZemWriterZemImpl::WriteClip(const char* fileName, native::KVideoContents* 
     native::WriteClip(*mFile, fileName, mDocument, *this, contents);
 }
 
-void KZemWriterZemImpl::WriteLiveVideo()
-{
-    const native::KWriteRecord record(*mFile, "Video");
-    mFile->FieldWriteS("Video input 1");
-    const native::KWriteBlock block(*mFile);
-    mFile->FieldWriteS("Type", "Live");
-    for (const char* name : {"Input", "Format", "Interleave", "Delay", "Online"}) mFile->FieldWriteI(name, 0);
-}
-
 // Reading.
 
 void KZemReaderZemImpl::ReadMediaFiles(native::KMediaFiles& files)
@@ -182,19 +173,6 @@ KString KZemReaderZemImpl::ResolveClipFileName(const char* fileName, const char*
     const KString relativePath = getPath(relativeFileName);
     const bool isFallback = path.IsEmpty() || (!KZemFileExist(path) && KZemFileExist(relativePath));
     return isFallback ? relativePath : path;
-}
-
-int KZemReaderZemImpl::FindMediaName(const char* name, const std::vector<KString>& names)
-{
-    const auto found = std::find(names.begin(), names.end(), KString(name));
-    return found != names.end() ? int(found - names.begin()) : -1;
-}
-
-void KZemReaderZemImpl::MakeTifFileName(KString& fileName)
-{
-    const KString extension = KZemExtractFileExtension(fileName).Upper();
-    if (!extension.IsEmpty() && extension != "TIF" && extension != "TIFF")
-        fileName = KZemChangeFileExtension(fileName, "tif");
 }
 
 void KZemReaderZemImpl::ReadVideo(KZemVideo& video)

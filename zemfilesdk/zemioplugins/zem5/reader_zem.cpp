@@ -68,16 +68,6 @@ bool KZemReaderZemImpl::FileOpen(KFile* stream)
     return Open(stream, header);
 }
 
-bool KZemReaderZemImpl::TestPassword(const char* password)
-{
-    return mFile->CheckPassword(password);
-}
-
-void KZemReaderZemImpl::ReadVersion()
-{
-    mFile->FieldReadI("Version", 100);
-}
-
 void KZemReaderZemImpl::DetectLayout(bool reopen)
 {
     int major = 0, minor = 0, revision = 0;

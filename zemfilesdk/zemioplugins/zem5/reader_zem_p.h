@@ -36,9 +36,6 @@ class KZemSurfaceMaterial;
 class KZemTexture;
 class KZemThumbnail;
 
-/// The `KZemLayerElement::EMappingMode` of a word. This version maps nothing by edge.
-ZEMSDK_API int Zem5MappingModeFromName(const char* word);
-
 /// The state of `KZemReaderZem`, and the form in which it reads.
 ///
 /// There are two layouts, and `IsBeforeVersion6` tells which one the open file has. In the older one nodes
@@ -88,8 +85,6 @@ public:
     bool RewriteSummary(const KZemStreamOptionsZemReader& options);
     /// Failures are in the error record.
     void StoreSummary(bool overwrite);
-    bool TestPassword(const char* password);
-    void ReadVersion();
     using KReaderState::ReadSwitcherSection;
 
     /// The hierarchy, the links of clusters and the targets of nodes, in the older layout.
@@ -285,10 +280,6 @@ public:
     KString ReadClip();
     /// The first of the two that exists, with its whole path.
     KString ResolveClipFileName(const char* fileName, const char* relativeFileName);
-    /// -1 when the list hasn't got the name.
-    static int FindMediaName(const char* name, const std::vector<KString>& names);
-    /// For an image that was converted for embedding: its name as a TIFF file.
-    static void MakeTifFileName(KString& fileName);
     /// An object of the newer layout.
     void ReadVideo(KZemVideo& video);
 

@@ -148,22 +148,6 @@ void KZemWriterZemImpl::WriteCharacterPoses(KZemScene& scene)
     }
 }
 
-// For hosts.
-
-void KZemWriterZemImpl::FindDifferingVectors(const std::vector<KZemVector4>& a,
-                                             const std::vector<KZemVector4>& b, std::vector<int>& indices)
-{
-    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) {
-        if (a[i].x != b[i].x || a[i].y != b[i].y || a[i].z != b[i].z) indices.push_back(int(i));
-    }
-}
-
-int KZemWriterZemImpl::FindString(const std::vector<KString>& strings, const char* string)
-{
-    const auto found = std::find(strings.begin(), strings.end(), string);
-    return found != strings.end() ? int(found - strings.begin()) : -1;
-}
-
 // The writer.
 
 KZemWriterZem::KZemWriterZem(KZemSdkManager& manager, KZemExporter& exporter, int pluginID)

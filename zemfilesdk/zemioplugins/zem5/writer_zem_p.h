@@ -83,11 +83,6 @@ public:
     /// Whole records, into the open block.
     void WriteCharacterPoses(KZemScene& scene);
     void ReleaseAnimatedChannelSets() { mAnimatedChannels.clear(); }
-    /// Appends the indices at which x, y or z differ.
-    static void FindDifferingVectors(const std::vector<KZemVector4>& a, const std::vector<KZemVector4>& b,
-                                     std::vector<int>& indices);
-    /// The first equal entry, or -1.
-    static int FindString(const std::vector<KString>& strings, const char* string);
 
     // scene_preparation.cpp: what a write changes in the scene.
 
@@ -266,7 +261,6 @@ public:
     /// What follows the type of an entry. Embeds the file when `contents` is given; one that can't be
     /// embedded leaves `KZemWriter::eEmbeddedOutOfSpace` in the writer's error record.
     void WriteClip(const char* fileName, native::KVideoContents* contents);
-    void WriteLiveVideo();
 
     // take_records.cpp
 

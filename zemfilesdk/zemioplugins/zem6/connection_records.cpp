@@ -140,22 +140,6 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
     });
 }
 
-bool KZemWriterZem6Impl::WriteConnectionOO(const KZemObject* source, const KZemObject* destination)
-{
-    return source != destination &&
-           WriteIfWhole(*mFile, {native::kObjectToObject, GetRoot(source), GetRoot(destination)});
-}
-
-bool KZemWriterZem6Impl::WriteConnectionPO(const KZemProperty& source, const KZemObject* destination)
-{
-    return WriteIfWhole(*mFile, {native::kPropertyToObject, source, GetRoot(destination)});
-}
-
-bool KZemWriterZem6Impl::WriteConnectionPP(const KZemProperty& source, const KZemProperty& destination)
-{
-    return WriteIfWhole(*mFile, {native::kPropertyToProperty, source, destination});
-}
-
 bool KZemWriterZem6Impl::WriteConnectionOP(const KZemObject* source, const KZemProperty& destination)
 {
     const bool isDocument = source && source == mDocument;

@@ -71,11 +71,6 @@ const KZemObject* Zem6GetWrittenObject(const KZemObject& object)
     return carrier ? carrier : &object;
 }
 
-int Zem6GetReferenceDepth(const KZemObject& object)
-{
-    return KZemReferenceDepths().Get(&object);
-}
-
 // Writing.
 
 bool KZemWriterZem6Impl::WriteObjectHeader(KZemObject& object, const char* recordName, const char* subType)

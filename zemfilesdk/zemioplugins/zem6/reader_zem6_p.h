@@ -49,12 +49,6 @@ using Zem6PropertyTemplateMap = native::KPropertyTemplateMap;
 /// The class for a record of which only the properties are known; one is registered when none fits.
 ZEMSDK_API kZemClassId Zem6ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager);
 
-/// The `KZemLayerElement::EMappingMode` of a word.
-inline int Zem6MappingModeFromName(const char* word)
-{
-    return native::FindMappingMode(word);
-}
-
 /// See `native::CreateOrCloneObject`.
 template <class T>
 T* Zem6CreateOrCloneObject(const char* name, KZemObject* reference, RecordReadForm& form,
@@ -147,9 +141,6 @@ public:
     /// that none has.
     KZemObject* CreateNodeAttribute(const char* subType, const char* name, const char* fullName,
                                     KZemObject* reference);
-    /// The name of a producer camera or of the camera switcher without its prefix; any other as it is.
-    static KString GetProducerCameraName(const char* fullName);
-    void ReadNullSize(KZemNodeAttribute& attribute);
 
     // connection_records.cpp
 

@@ -52,12 +52,6 @@ enum ECharacterNodeId : int32_t;
 /// The number by which `HideUnsupportedProperties` compares an export version; 0 for a name that has none.
 ZEMSDK_API int Zem6ExportVersionCode(const char* versionName);
 
-/// The word for a `KZemLayerElement::EMappingMode`.
-inline const char* Zem6MappingModeName(int mode)
-{
-    return native::GetMappingModeWord(mode);
-}
-
 // Which record stands for an object (object_records.cpp).
 
 /// Whether the object is a geometry that always has a record of its own: any but meshes, patches and NURBS.
@@ -66,17 +60,6 @@ ZEMSDK_API bool Zem6IsSeparateGeometry(const KZemObject& object);
 ZEMSDK_API bool Zem6IsTopLevelObject(const KZemObject& object);
 /// The object itself, or the node whose record holds it.
 ZEMSDK_API const KZemObject* Zem6GetWrittenObject(const KZemObject& object);
-/// The length of the chain of references that starts at the object.
-ZEMSDK_API int Zem6GetReferenceDepth(const KZemObject& object);
-/// At any depth of the node.
-inline bool Zem6CurveNodeHasKeys(const KFCurveNode& node)
-{
-    return native::CurveNodeHasKeys(node);
-}
-inline bool Zem6ObjectHasAnimation(const KZemObject* object, const char* takeName)
-{
-    return native::ObjectHasAnimation(object, takeName);
-}
 
 /// The reference name of each object that the section "References" lists.
 class ZEMSDK_API Zem6TypeWriteReferences {
@@ -232,9 +215,6 @@ public:
     void WriteConnections(KZemDocument& document);
     void WriteObjectConnections(KZemDocument& document, KZemObject& object);
     // Single records; false, with nothing written, when an end is missing.
-    bool WriteConnectionOO(const KZemObject* source, const KZemObject* destination);
-    bool WriteConnectionPO(const KZemProperty& source, const KZemObject* destination);
-    bool WriteConnectionPP(const KZemProperty& source, const KZemProperty& destination);
     bool WriteConnectionOP(const KZemObject* source, const KZemProperty& destination);
     bool WriteConnectionOD(const KZemObject* object, const KZemDocument* document);
 
