@@ -248,12 +248,14 @@ KWork ConvertWithCarrier(int count)
 
 KCase Duplicates(const char* name, int children, bool againstScene = false)
 {
-    return Growth(name, 50'000, [=](int count) -> KWork {
+    const auto prepare = [=](int count) -> KWork {
         return [=, root = MakeNodes(count, children)[0]] {
             KZemNodeFinderDuplicateName finder(againstScene ? root->GetScene() : nullptr);
             Use(finder.Apply(*root).GetCount());
         };
-    });
+    };
+    // The names outgrow the caches between the two sizes.
+    return Growth(name, 50'000, prepare, 2.7);
 }
 
 /// Chains of 100 joints. Names come twice and in two spellings, and two chains share each name space.
