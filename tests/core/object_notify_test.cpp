@@ -1,6 +1,6 @@
 #include "tests/core/registered_object.h"
 #include "tests/core/stand_in.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/shading/binding/implementation.h"
 

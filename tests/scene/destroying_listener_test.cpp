@@ -10,7 +10,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/evaluation_info.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/sdk_manager.h"

@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "zemfilesdk/animation/anim_curve_node.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 
 namespace zemsdk_vq_infra {

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"

@@ -1,8 +1,8 @@
 #include "zemfilesdk/attributes/camera.h"
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
 

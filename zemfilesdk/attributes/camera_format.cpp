@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 
 namespace zemsdk_vq_infra {
 

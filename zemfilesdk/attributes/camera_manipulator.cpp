@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/weak_pointer.h"

@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/character.h"
 
 #include "zemfilesdk/attributes/control_set_plug.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/scene/node.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/character.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"

@@ -1,6 +1,6 @@
 #include "zemfilesdk/attributes/constraint_channel.h"
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {

@@ -5,7 +5,7 @@
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {

@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "zemfilesdk/attributes/character.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/membership_hold.h"

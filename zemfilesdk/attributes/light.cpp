@@ -1,10 +1,10 @@
 #include "zemfilesdk/attributes/light.h"
 
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/named_file.h"
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/video.h"

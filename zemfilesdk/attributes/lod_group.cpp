@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 

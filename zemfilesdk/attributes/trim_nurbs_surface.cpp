@@ -4,7 +4,7 @@
 #include <climits>
 
 #include "zemfilesdk/attributes/boundary.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"

@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
 
 #include "zemfilesdk/attributes/cache.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/property_table.h"

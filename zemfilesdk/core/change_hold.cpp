@@ -1,8 +1,8 @@
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 
 #include <exception>
 
-#include "zemfilesdk/core/change_pause.h"
+#include "zemfilesdk/core/change_pause_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/object_property_changed.h"

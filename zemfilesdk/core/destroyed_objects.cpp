@@ -1,4 +1,4 @@
-#include "zemfilesdk/core/destroyed_objects.h"
+#include "zemfilesdk/core/destroyed_objects_p.h"
 
 #include <algorithm>
 #include <atomic>

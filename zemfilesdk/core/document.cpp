@@ -1,7 +1,7 @@
 #include "zemfilesdk/core/document.h"
 
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/document_info_holder.h"
+#include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/named_file_p.h"

@@ -2,9 +2,9 @@
 
 #include <unordered_map>
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/document_info_holder.h"
+#include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/property/value_types.h"
 
 namespace zemsdk_vq_infra {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {

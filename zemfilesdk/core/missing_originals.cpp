@@ -9,7 +9,7 @@
 #include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/reference_depths_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"

@@ -1,4 +1,4 @@
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 
 #include <set>
 #include <unordered_map>
@@ -7,7 +7,6 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"

@@ -9,9 +9,9 @@
 
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/memory_demand_p.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/destroyed_objects.h"
+#include "zemfilesdk/core/destroyed_objects_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"

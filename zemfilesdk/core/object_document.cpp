@@ -11,7 +11,7 @@
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/object_watch_p.h"
 
 namespace zemsdk_vq_infra {
 

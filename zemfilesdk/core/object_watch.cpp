@@ -1,4 +1,4 @@
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/object_watch_p.h"
 
 namespace zemsdk_vq_infra {
 

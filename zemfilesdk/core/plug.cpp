@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 

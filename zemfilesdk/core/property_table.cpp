@@ -1,6 +1,6 @@
 #include "zemfilesdk/core/property_table.h"
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/property/property_page.h"
 
 namespace zemsdk_vq_infra {

@@ -1,7 +1,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 
 #include "zemfilesdk/base/memory.h"
-#include "zemfilesdk/core/change_pause.h"
+#include "zemfilesdk/core/change_pause_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/shading/ui/localization.h"

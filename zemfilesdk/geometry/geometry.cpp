@@ -6,7 +6,7 @@
 
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"

@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <new>
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/content_hold_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"

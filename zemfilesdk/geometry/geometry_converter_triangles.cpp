@@ -10,7 +10,7 @@
 #include <optional>
 #include <vector>
 
-#include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/content_hold_p.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"

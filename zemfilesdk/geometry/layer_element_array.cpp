@@ -5,7 +5,7 @@
 
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/memory_demand_p.h"
-#include "zemfilesdk/core/destroyed_objects.h"
+#include "zemfilesdk/core/destroyed_objects_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/layer_container_items_p.h"
 #include "zemfilesdk/geometry/layer_element_loan_p.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "zemfilesdk/core/destroyed_objects.h"
+#include "zemfilesdk/core/destroyed_objects_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/layer_element_loan_p.h"
 

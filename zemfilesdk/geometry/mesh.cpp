@@ -4,7 +4,7 @@
 #include <new>
 
 #include "zemfilesdk/base/string_list.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"

@@ -1,6 +1,6 @@
 #include "zemfilesdk/geometry/nurb.h"
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 

@@ -6,7 +6,7 @@
 #include <list>
 
 #include "zemfilesdk/attributes/shape.h"
-#include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/content_hold_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 
 namespace zemsdk_vq_infra {

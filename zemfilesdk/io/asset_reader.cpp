@@ -22,7 +22,7 @@
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/assets/library.h"
-#include "zemfilesdk/shading/assets/media_names.h"
+#include "zemfilesdk/shading/assets/media_names_p.h"
 
 namespace zemsdk_vq_infra {
 

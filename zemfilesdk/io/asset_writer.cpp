@@ -29,7 +29,7 @@
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
-#include "zemfilesdk/shading/assets/media_names.h"
+#include "zemfilesdk/shading/assets/media_names_p.h"
 #include "zemfilesdk/shading/assets/xref_copy.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"

@@ -5,18 +5,18 @@
 #include <optional>
 
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/content_hold_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/geometry/geometry_base.h"
 #include "zemfilesdk/io/export_target_p.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
-#include "zemfilesdk/shading/assets/media_names.h"
+#include "zemfilesdk/shading/assets/media_names_p.h"
 
 namespace zemsdk_vq_infra {
 

@@ -1,11 +1,10 @@
 #include "zemfilesdk/io/importer_p.h"
 
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/document_info_holder.h"
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -16,7 +15,7 @@
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
-#include "zemfilesdk/shading/assets/media_names.h"
+#include "zemfilesdk/shading/assets/media_names_p.h"
 
 namespace zemsdk_vq_infra {
 

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/property/typed_property.h"
 

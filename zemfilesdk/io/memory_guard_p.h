@@ -5,7 +5,7 @@
 #include <type_traits>
 
 #include "zemfilesdk/base/memory_demand_p.h"
-#include "zemfilesdk/core/change_pause.h"
+#include "zemfilesdk/core/change_pause_p.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/writer.h"
 

@@ -1,4 +1,4 @@
-#include "zemfilesdk/io/name_hold.h"
+#include "zemfilesdk/io/name_hold_p.h"
 
 #include <algorithm>
 #include <cstring>

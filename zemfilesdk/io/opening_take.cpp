@@ -3,7 +3,7 @@
 #include <cstring>
 #include <utility>
 
-#include "zemfilesdk/core/change_pause.h"
+#include "zemfilesdk/core/change_pause_p.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"

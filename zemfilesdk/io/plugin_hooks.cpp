@@ -1,6 +1,6 @@
 // How readers and writers let the manager's plug-ins take part.
 
-#include "zemfilesdk/core/change_pause.h"
+#include "zemfilesdk/core/change_pause_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/engine.h"

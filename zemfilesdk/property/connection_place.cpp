@@ -1,4 +1,4 @@
-#include "zemfilesdk/property/connection_place.h"
+#include "zemfilesdk/property/connection_place_p.h"
 
 #include "zemfilesdk/property/property_info.h"
 #include "zemfilesdk/property/property_page.h"

@@ -4,7 +4,7 @@
 #include <new>
 
 #include "zemfilesdk/core/object.h"
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/object_watch_p.h"
 
 namespace zemsdk_vq_infra {
 

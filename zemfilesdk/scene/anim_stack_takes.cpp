@@ -1,7 +1,7 @@
 // What an animation stack takes over from a take, whose description stands above it.
 
 #include "zemfilesdk/animation/anim_stack.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/scene/take_info.h"
 
 namespace zemsdk_vq_infra {

@@ -7,7 +7,7 @@
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/conversion_p.h"

@@ -4,7 +4,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"

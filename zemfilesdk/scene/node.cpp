@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "zemfilesdk/animation/curve_event.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/node_attribute.h"

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"

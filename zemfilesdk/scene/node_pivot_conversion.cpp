@@ -12,7 +12,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/matrix_converter.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node_p.h"

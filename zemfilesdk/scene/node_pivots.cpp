@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/node_p.h"
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"

@@ -1,6 +1,6 @@
 #include "zemfilesdk/scene/scene_effect.h"
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 
 namespace zemsdk_vq_infra {

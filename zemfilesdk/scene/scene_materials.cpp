@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/connected_objects_p.h"
-#include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/content_hold_p.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_material.h"

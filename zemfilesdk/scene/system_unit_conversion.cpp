@@ -9,7 +9,7 @@
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_settings.h"

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/evaluation_info.h"
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_index_p.h"

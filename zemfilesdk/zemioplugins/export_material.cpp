@@ -4,7 +4,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/replacement.h"

@@ -1,4 +1,4 @@
-#include "zemfilesdk/zemioplugins/scene_addition.h"
+#include "zemfilesdk/zemioplugins/scene_addition_p.h"
 
 #include <algorithm>
 #include <climits>

@@ -1,4 +1,4 @@
-#include "zemfilesdk/zemioplugins/text_lines.h"
+#include "zemfilesdk/zemioplugins/text_lines_p.h"
 
 #include <algorithm>
 #include <charconv>

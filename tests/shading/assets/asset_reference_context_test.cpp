@@ -13,7 +13,7 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/property/connection_place.h"
+#include "zemfilesdk/property/connection_place_p.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/assets/asset_path_serializer.h"
 #include "zemfilesdk/shading/assets/asset_reference_context.h"

@@ -10,7 +10,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/platform/files.h"
-#include "zemfilesdk/property/connection_place.h"
+#include "zemfilesdk/property/connection_place_p.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/node.h"

@@ -1,4 +1,4 @@
-#include "zemfilesdk/shading/assets/media_names.h"
+#include "zemfilesdk/shading/assets/media_names_p.h"
 
 #include <string>
 #include <vector>
@@ -10,7 +10,6 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"

@@ -10,7 +10,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/base/zem_path.h"
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/math/color.h"

@@ -7,7 +7,7 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"

@@ -2,7 +2,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/shading/images/video.h"

@@ -1,12 +1,11 @@
 #include "zemfilesdk/shading/images/video.h"
 
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
-#include "zemfilesdk/core/named_file.h"
 #include "zemfilesdk/core/named_file_p.h"
-#include "zemfilesdk/core/object_watch.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
 

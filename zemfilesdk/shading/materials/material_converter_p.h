@@ -13,7 +13,7 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/property/connection_place.h"
+#include "zemfilesdk/property/connection_place_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"

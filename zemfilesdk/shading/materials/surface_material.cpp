@@ -1,6 +1,6 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/math/color.h"

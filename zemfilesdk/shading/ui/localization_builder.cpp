@@ -13,7 +13,7 @@
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/ui/localization.h"
 #include "zemfilesdk/shading/ui/ui_object.h"
-#include "zemfilesdk/shading/ui/ui_text_key.h"
+#include "zemfilesdk/shading/ui/ui_text_key_p.h"
 #include "zemfilesdk/shading/ui/xliff.h"
 
 namespace zemsdk_vq_infra {

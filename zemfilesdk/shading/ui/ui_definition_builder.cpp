@@ -5,7 +5,7 @@
 #include <string>
 
 #include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/ui/ui_definition.h"

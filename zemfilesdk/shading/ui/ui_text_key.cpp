@@ -1,4 +1,4 @@
-#include "zemfilesdk/shading/ui/ui_text_key.h"
+#include "zemfilesdk/shading/ui/ui_text_key_p.h"
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/typed_property.h"

@@ -1,7 +1,7 @@
 #include "zemfilesdk/shading/ui/ui_view.h"
 
 #include "zemfilesdk/shading/ui/ui_node_p.h"
-#include "zemfilesdk/shading/ui/ui_text_key.h"
+#include "zemfilesdk/shading/ui/ui_text_key_p.h"
 
 namespace zemsdk_vq_infra {
 

@@ -31,7 +31,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
-#include "zemfilesdk/zemioplugins/scene_addition.h"
+#include "zemfilesdk/zemioplugins/scene_addition_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {

@@ -15,7 +15,7 @@
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/io/name_hold.h"
+#include "zemfilesdk/io/name_hold_p.h"
 #include "zemfilesdk/io/scene_renamer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/property_page.h"

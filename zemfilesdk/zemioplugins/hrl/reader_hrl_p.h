@@ -14,7 +14,7 @@
 #include "zemfilesdk/zemioplugins/hrl/hrl_arrays_p.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
 #include "zemfilesdk/zemioplugins/hrl/reader_hrl.h"
-#include "zemfilesdk/zemioplugins/text_lines.h"
+#include "zemfilesdk/zemioplugins/text_lines_p.h"
 
 namespace zemsdk_vq_infra {
 class KZemMesh;

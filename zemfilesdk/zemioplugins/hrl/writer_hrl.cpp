@@ -10,7 +10,7 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/io/name_hold.h"
+#include "zemfilesdk/io/name_hold_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"

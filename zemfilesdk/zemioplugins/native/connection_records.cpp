@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/document.h"
-#include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"

@@ -11,7 +11,7 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/reader.h"

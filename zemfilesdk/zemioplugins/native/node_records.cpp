@@ -13,7 +13,7 @@
 #include "zemfilesdk/attributes/optical_reference.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/base/string_list.h"
-#include "zemfilesdk/core/content_hold.h"
+#include "zemfilesdk/core/content_hold_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/node.h"

@@ -11,7 +11,7 @@
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/rotation_filter.h"
 #include "zemfilesdk/animation/time_shift_and_scale.h"
-#include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_info.h"

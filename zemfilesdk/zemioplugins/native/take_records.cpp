@@ -15,7 +15,7 @@
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/base/set.h"
-#include "zemfilesdk/core/document_walk.h"
+#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/stream_options_zem.h"

@@ -8,7 +8,7 @@
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
-#include "zemfilesdk/shading/assets/media_names.h"
+#include "zemfilesdk/shading/assets/media_names_p.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"

@@ -13,7 +13,7 @@
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/zemioplugins/fill_array.h"
+#include "zemfilesdk/zemioplugins/fill_array_p.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj_p.h"
 
 namespace zemsdk_vq_infra {

@@ -10,7 +10,7 @@
 #include "zemfilesdk/base/renaming_strategy.h"
 #include "zemfilesdk/math/vector.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
-#include "zemfilesdk/zemioplugins/text_lines.h"
+#include "zemfilesdk/zemioplugins/text_lines_p.h"
 
 namespace zemsdk_vq_infra {
 

@@ -9,7 +9,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/io/name_hold.h"
+#include "zemfilesdk/io/name_hold_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"

@@ -8,7 +8,7 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/math/affine_matrix.h"
-#include "zemfilesdk/zemioplugins/fill_array.h"
+#include "zemfilesdk/zemioplugins/fill_array_p.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
 
 namespace zemsdk_vq_infra {

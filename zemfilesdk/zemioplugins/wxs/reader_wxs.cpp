@@ -22,7 +22,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
-#include "zemfilesdk/zemioplugins/scene_addition.h"
+#include "zemfilesdk/zemioplugins/scene_addition_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table.h"

@@ -18,7 +18,7 @@
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/texture.h"
-#include "zemfilesdk/zemioplugins/fill_array.h"
+#include "zemfilesdk/zemioplugins/fill_array_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"

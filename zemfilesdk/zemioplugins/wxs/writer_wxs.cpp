@@ -10,7 +10,7 @@
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/io/name_hold.h"
+#include "zemfilesdk/io/name_hold_p.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"

@@ -9,7 +9,7 @@
 #include "zemfilesdk/geometry/layer_element_template.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/writer.h"
-#include "zemfilesdk/zemioplugins/fill_array.h"
+#include "zemfilesdk/zemioplugins/fill_array_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 
 namespace zemsdk_vq_infra {

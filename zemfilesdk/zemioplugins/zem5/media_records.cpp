@@ -11,7 +11,7 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/shading/assets/media_names.h"
+#include "zemfilesdk/shading/assets/media_names_p.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"

@@ -1,7 +1,7 @@
 // How the importer reads from files that the host has opened, and the exporter writes into those that it has
 // created: a scene in them has the form of version 5.
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer_p.h"
 #include "zemfilesdk/io/memory_guard_p.h"

@@ -2,7 +2,7 @@
 
 #include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/base/zem_path.h"
-#include "zemfilesdk/core/named_file.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/global_settings.h"

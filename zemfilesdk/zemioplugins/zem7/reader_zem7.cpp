@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "zemfilesdk/base/zem_path.h"
-#include "zemfilesdk/core/document_info_holder.h"
+#include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/scene/global_settings.h"

@@ -3,7 +3,7 @@
 #include <iterator>
 #include <string>
 
-#include "zemfilesdk/core/change_hold.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
