@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/document.h"
+#include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -22,12 +23,14 @@ void ForMembersWithin(const KZemDocument& top, Visit visit, Leave leave)
     std::unordered_set<const KZemDocument*> seen = {&top};
     while (!levels.empty()) {
         KLevel& level = levels.back();
-        KZemObject* member = level.mDocument->GetMember(level.mNext++);
-        if (!member) {
+        const KZemPropertyHandle source = level.mDocument->GetPropertyHandle().GetSrc(nullptr, level.mNext++);
+        if (!source.Valid()) {
             leave(level.mDocument);
             levels.pop_back();
             continue;
         }
+        KZemObject* member = KZemGetObject(source);
+        if (!member) continue;
         visit(member);
         const KZemDocument* inner = KZemCheckedCast<KZemDocument>(member);
         if (inner && seen.insert(inner).second) levels.push_back({inner, 0});

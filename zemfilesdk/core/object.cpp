@@ -74,7 +74,7 @@ KZemObject::KZemObject(KZemSdkManager& manager, const char* name)
 {
     auto inside = std::make_unique<KZemObjectPrivate>();
     inside->mManager = &manager;
-    inside->mName = KName(name);
+    inside->mName.SetInitialName(name);
     inside->mUniqueId = sNextUniqueId++;
     inside->mHostCallDepth = KZemHostCall::GetDepth();
     inside->mObjectFlags = eObjectContentLoaded;

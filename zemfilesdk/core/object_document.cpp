@@ -180,18 +180,20 @@ KZemObject* KZemOwnerFinder::FindFirst(const KZemObject* object, const kZemClass
 {
     if (!object || !classId) return nullptr;
     // Looking through a few costs less than a filtered list, which each object would keep. An object that
-    // very many share gets one.
+    // very many share gets one, unless its first destination is the one already.
     constexpr int kFew = 16;
     const KZemPropertyHandle root = object->GetPropertyHandle();
-    const int count = root.GetDstCount(nullptr);
-    KZemConnectionPointFilter* filter = count > kFew ? GetFilter(classId) : nullptr;
-    for (int i = 0; i < count; ++i) {
+    KZemConnectionPointFilter* filter = nullptr;
+    for (int i = 0;; ++i) {
+        if (i == 1 && !filter && root.GetDstCount(nullptr) > kFew) {
+            filter = GetFilter(classId);
+            i = 0;
+        }
         const KZemPropertyHandle destination = root.GetDst(filter, i);
-        if (!destination.Valid()) break;
+        if (!destination.Valid()) return nullptr;
         KZemObject* owner = KZemGetObject(destination);
         if (owner && owner->Is(classId)) return owner;
     }
-    return nullptr;
 }
 
 KZemConnectionPointFilter* KZemOwnerFinder::GetFilter(const kZemClassId& classId)

@@ -162,8 +162,10 @@ bool KZemNode::ConnecNotify(const KZemConnectEvent& event)
 
 bool KZemNode::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
+    // Requests concern nobody else: a node is its own container.
+    if (type != eNotifySet) return true;
     // Listeners, whom the base tells, may evaluate: all is brought up to date first.
-    if (type == eNotifySet && property) {
+    if (property) {
         if (GetTakeNodeCount() > 0 && property->GetFlag(ZemPropertyFlags::eFlagAnimatable)) {
             UpdateFCurveFromProperty(*property, GetDefaultTakeNode());
         }

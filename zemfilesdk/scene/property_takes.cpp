@@ -39,7 +39,11 @@ KFCurveNode* KZemProperty::GetKFCurveNode(bool create, const char* takeName)
     if (!owner || !takeName) return nullptr;
 
     const KZemTakeNode* take = KZemFindTake(*owner, takeName);
-    KFCurveNode* channel = take ? KZemFindChannel(*take->GetKFCurveNode(), *this) : nullptr;
+    KFCurveNode* channel = nullptr;
+    if (take) {
+        const KFCurveNode& root = *take->GetKFCurveNode();
+        channel = IsRoot() ? KZemFindChannel(root, *this) : KZemFindChannel(root, *this, mHandle.GetName());
+    }
     return channel || !create ? channel : CreateKFCurveNode(takeName);
 }
 

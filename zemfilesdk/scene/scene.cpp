@@ -163,6 +163,8 @@ void KZemScene::Destruct(bool recursive, bool dependents)
 
     // Each alone: children that are no members stay.
     if (recursive) DestroyMembers(*this, KZemObject::ClassId, false, false);
+    // Without it the document doesn't look for closed originals a second time.
+    SetDocumentInfo(nullptr);
     KZemDocument::Destruct(recursive, dependents);
 }
 

@@ -1,5 +1,6 @@
 #include "zemfilesdk/scene/take_channels_p.h"
 
+#include <cstring>
 #include <memory>
 #include <new>
 
@@ -31,10 +32,10 @@ constexpr KTypedChannel kTypedChannels[] = {
     {"IK Reach Rotation", nullptr, &KDataTypeIKReachRotation::DataType, KFCURVENODE_LAYER_ADD_GROUP},
 };
 
-const KTypedChannel* FindTyped(const KString& property)
+const KTypedChannel* FindTyped(const char* property)
 {
     for (const KTypedChannel& row : kTypedChannels) {
-        if (property == row.mProperty) return &row;
+        if (std::strcmp(property, row.mProperty) == 0) return &row;
     }
     return nullptr;
 }
@@ -72,10 +73,10 @@ KFCurveNode& FindOrCreateTransformGroup(KFCurveNode& root)
     return *group;
 }
 
-KFCurveNode* FindNamed(const KFCurveNode& root, const KString& name)
+KFCurveNode* FindNamed(const KFCurveNode& root, const char* name)
 {
     for (int i = 0; KFCurveNode* child = root.Get(i); ++i) {
-        if (name.CompareNoCase(child->GetName()) == 0 && !IsTransformGroup(*child)) return child;
+        if (KCompareNoCase(name, child->GetName()) == 0 && !IsTransformGroup(*child)) return child;
     }
     return nullptr;
 }
@@ -97,8 +98,12 @@ KFCurveNode* FindInTransform(const KFCurveNode& root, const KTypedChannel& row, 
 
 KFCurveNode* KZemFindChannel(const KFCurveNode& root, const KZemProperty& property)
 {
-    if (root.GetCount() == 0 || !property.IsValid()) return nullptr;
-    const KString name = property.GetName();
+    return root.GetCount() > 0 ? KZemFindChannel(root, property, property.GetName().Buffer()) : nullptr;
+}
+
+KFCurveNode* KZemFindChannel(const KFCurveNode& root, const KZemProperty& property, const char* name)
+{
+    if (!property.IsValid()) return nullptr;
     const KTypedChannel* typed = FindTyped(name);
     return typed && typed->mInTransform ? FindInTransform(root, *typed, property) : FindNamed(root, name);
 }
@@ -113,7 +118,7 @@ bool KZemHasOnlyTransform(const KFCurveNode& root)
 
 KFCurveNode* KZemFindNamedChannel(const KFCurveNode& root, const KZemProperty& property)
 {
-    return FindNamed(root, property.GetName());
+    return FindNamed(root, property.GetName().Buffer());
 }
 
 KFCurveNode& KZemFindOrCreateChannel(KFCurveNode& root, const KZemProperty& property)
@@ -121,7 +126,7 @@ KFCurveNode& KZemFindOrCreateChannel(KFCurveNode& root, const KZemProperty& prop
     if (KFCurveNode* channel = KZemFindChannel(root, property)) return *channel;
 
     const KString name = property.GetName();
-    const KTypedChannel* typed = FindTyped(name);
+    const KTypedChannel* typed = FindTyped(name.Buffer());
     const char* inTransform = typed ? typed->mInTransform : nullptr;
     std::unique_ptr<KFCurveNode> made(KFCurveNodeCreate(inTransform ? inTransform : name.Buffer(),
                                                         typed ? *typed->mDataType : nullptr,

@@ -10,6 +10,8 @@ namespace zemsdk_vq_infra {
 
 /// Null when the tree has none.
 KFCurveNode* KZemFindChannel(const KFCurveNode& root, const KZemProperty& property);
+/// For who has the name of the property without a copy of it.
+KFCurveNode* KZemFindChannel(const KFCurveNode& root, const KZemProperty& property, const char* name);
 
 /// The channel that bears the property's own name, which "T", "R" and "S" don't.
 KFCurveNode* KZemFindNamedChannel(const KFCurveNode& root, const KZemProperty& property);
