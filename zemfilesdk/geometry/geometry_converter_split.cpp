@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
@@ -149,7 +150,7 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
         SetOnlyMaterial(*part->GetLayer(0), material);
         part->CopyPivot(mesh);
         FillPart(*part, *mesh, buckets[material], places);
-        for (KZemNode* user : KZemListDestinations<KZemNode>(*mesh)) user->AddNodeAttribute(part);
+        for (KZemNode* user : KZemDestinations<KZemNode>(*mesh)) user->AddNodeAttribute(part);
     }
     return true;
 }
@@ -158,7 +159,12 @@ bool KZemGeometryConverter::SplitMeshesPerMaterial(KZemScene* scene)
 {
     if (!scene) return false;
     bool isDone = true;
-    for (KZemMesh* mesh : KZemListSources<KZemMesh>(*scene)) isDone &= SplitMeshPerMaterial(mesh);
+    // The new meshes join the scene, and a node of a host's that gets one may destroy any of the others.
+    std::vector<KZemWeakPointer<KZemMesh>> meshes;
+    for (KZemMesh* mesh : KZemSources<KZemMesh>(*scene)) meshes.emplace_back(mesh);
+    for (const auto& mesh : meshes) {
+        if (mesh.Get()) isDone &= SplitMeshPerMaterial(mesh.Get());
+    }
     return isDone;
 }
 

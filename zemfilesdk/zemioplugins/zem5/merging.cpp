@@ -48,7 +48,9 @@ private:
 size_t Hash(const KZemTexture& texture)
 {
     KHash hash;
-    // Texts without their case; names may differ in the number behind them.
+    // Names may differ in the number behind them, the other texts in their case.
+    const std::string name = texture.GetName();
+    hash << KString(name.substr(0, name.find_last_not_of("0123456789 \t\n\v\f\r") + 1).c_str());
     hash << texture.GetFileName().Lower() << texture.GetMediaName().Lower() << texture.mTranslation.Get()[0]
          << texture.mTranslation.Get()[1] << texture.mRotation.Get() << texture.GetScaleU()
          << texture.GetScaleV() << texture.GetDefaultAlpha() << texture.GetUVScaling()
