@@ -1,3 +1,5 @@
+#include <stdexcept>
+
 #include "tests/core/registered_object.h"
 #include "tests/core/stand_in.h"
 #include "zemfilesdk/core/change_hold_p.h"
@@ -14,6 +16,12 @@ public:
     void OnChange(const KZemObjectPropertyChanged& event) { text += event.mProperty.GetName() + " "; }
 
     KString text;
+};
+
+class Failing : public kzemevents::KZemListener {
+public:
+    explicit Failing(kzemevents::KZemEmitter& emitter) { BindHandler(emitter, &Failing::OnChange); }
+    void OnChange(const KZemObjectPropertyChanged&) { throw std::runtime_error(""); }
 };
 
 }  // namespace
@@ -44,6 +52,21 @@ TEST_F(ObjectNotify, PropertiesThatAreGoneWhenAHoldEndsAreNotTold)
         passing.Destroy();
         node->SetNumber(2);
     }
+    EXPECT_EQ(log.text, "Number ");
+}
+
+TEST_F(ObjectNotify, AHoldTellsAllBeforeItPassesOnAnException)
+{
+    Node* first = Node::Create(manager, "first");
+    Node* second = Node::Create(manager, "second");
+    Failing failing(*first);
+    Log log(*second);
+    const auto change = [&] {
+        const KZemChangeHold changes;
+        first->SetNumber(2);
+        second->SetNumber(2);
+    };
+    EXPECT_THROW(change(), std::runtime_error);
     EXPECT_EQ(log.text, "Number ");
 }
 

@@ -103,6 +103,7 @@ TEST(SdkManagers, ComeAndGoWhileAnotherEnds)
         KZemSdkManager* other = KZemSdkManager::Create();
         KZemSdkManager* late = nullptr;
         const auto action = [&] {
+            ending->Destroy();
             other->Destroy();
             late = KZemSdkManager::Create();
         };

@@ -182,6 +182,30 @@ TEST_F(RoundTrip, AListenerMayDestroyTheSceneThatIsRead)
     EXPECT_EQ(watched.Get(), nullptr);
 }
 
+TEST_F(RoundTrip, AListenerMayDestroyWhatAReaderReadsForAHost)
+{
+    KZemProperty::Create(scene, "Harbour", DTString).ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
+    const int collada = registry.FindWriterIDByExtension("dae");
+    for (const int format : {kAscii7, collada}) {
+        SCOPED_TRACE(format);
+        ASSERT_TRUE(Export(format));
+        KZemScene* target = KZemScene::Create(manager, "");
+        KZemProperty::Create(target, "Harbour", DTString);
+        const KZemWeakPointer<KZemObject> watched(target);
+        const Destroyer destroyer(*target, *target);
+        const Destroyer other(target->GetGlobalSettings(), *target);
+
+        importer->SetFileFormat(registry.FindReaderIDByExtension(format == collada ? "dae" : "zem"));
+        ASSERT_TRUE(importer->Initialize(name.c_str()));
+        const std::unique_ptr<KZemReader> reader(
+            registry.CreateReader(*manager, *importer, importer->GetFileFormat()));
+        ASSERT_TRUE(reader->FileOpen(KString(name.c_str()).Buffer()));
+        EXPECT_TRUE(reader->Read(target, reader->GetReadOptions(true)));
+        EXPECT_EQ(watched.Get(), nullptr);
+    }
+}
+
 TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)
 {
     for (const int format : {kBinary7, kAscii7, kEncrypted7}) {

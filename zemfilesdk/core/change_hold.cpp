@@ -39,8 +39,7 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
     if (sOutermost != this) return;
     // Of what the handlers change themselves, others hear at once.
     sOutermost = nullptr;
-    // Two exceptions at a time would end the program: the first one counts.
-    const bool isFailing = std::uncaught_exceptions() > 0;
+    std::exception_ptr failure;
     for (const KChange& change : mChanges) {
         const KZemObject* object = change.mObject.Get();
         // What a writer adds for a file and takes away again is gone by now.
@@ -49,9 +48,12 @@ KZemChangeHold::~KZemChangeHold() noexcept(false)
             const KZemHostCall call;
             object->EmitEvent(KZemObjectPropertyChanged(change.mProperty));
         } catch (...) {
-            if (!isFailing) throw;
+            // The others hear of their changes all the same.
+            if (!failure) failure = std::current_exception();
         }
     }
+    // Two exceptions at a time would end the program: the first one counts.
+    if (failure && std::uncaught_exceptions() == 0) std::rethrow_exception(failure);
 }
 
 void KZemChangeHold::Tell(KZemObject& object, const KZemProperty& property)

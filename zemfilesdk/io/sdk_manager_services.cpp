@@ -71,7 +71,8 @@ try {
 
 void KZemSdkManager::Destroy()
 {
-    delete this;
+    // Whoever hears of its end may want to end it too.
+    if (!mPrivate->mIsEnding) delete this;
 }
 
 KZemSdkManager* KZemSdkManager::GetDefaultKZemManager()

@@ -14,6 +14,7 @@
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/xml_silence_p.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -162,6 +163,7 @@ KZemStreamOptions* KZemReaderCollada::GetReadOptions(bool)
 
 bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
 {
+    const KZemChangeHold changes;
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
 

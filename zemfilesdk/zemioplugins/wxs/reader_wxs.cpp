@@ -11,6 +11,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -129,6 +130,7 @@ KZemStreamOptions* KZemReaderWXS::GetReadOptions(bool)
 
 bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 {
+    const KZemChangeHold changes;
     // Without a file the toolkit fails.
     KZemScene* scene = KZemFindScene(*this, document, true);
     if (!scene) return false;
