@@ -427,6 +427,18 @@ TEST(ConnectionPoint, HandlersMayChangeSourcesWhileOneMoves)
     EXPECT_THAT(SourcesOf(target), ElementsAre(&points[2], &points[3], &points[1]));
 }
 
+TEST(ConnectionPoint, ASourceMovesToThePlaceOfOneThatAHandlerTakesAway)
+{
+    Point points[4];
+    Recorder target;
+    for (Point& source : points) target.ConnectSrc(&source);
+    target.onNotice = [&](int action) {
+        if (action == Point::kBeforeMoveSrc) target.DisconnectSrc(&points[1]);
+    };
+    EXPECT_TRUE(target.MoveSrcAt(3, 1));
+    EXPECT_THAT(SourcesOf(target), ElementsAre(&points[0], &points[3], &points[2]));
+}
+
 TEST(ConnectionPoint, HandlersMayChangeSourcesWhileTwoSwap)
 {
     Point points[5];

@@ -637,8 +637,9 @@ bool KZemConnectionPoint::InternalMoveSrcBefore(int from, int before)
     // A handler may have changed the list.
     from = side.Find(*this, entry);
     if (from < 0) return false;
-    before = next.point ? side.Find(*this, next) : -1;
-    if (before < 0) before = GetSrcCount();
+    const int place = next.point ? side.Find(*this, next) : GetSrcCount();
+    // One that is gone has left its place to the one behind it.
+    before = place < 0 ? std::min(before, GetSrcCount()) : place;
 
     for (KZemConnectionPoint* sub : mSubConnects) {
         const int subFrom = side.Find(*sub, entry);
