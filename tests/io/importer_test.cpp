@@ -85,6 +85,17 @@ TEST_F(Importer, MemoryThatRunsOutIsAnErrorOfTheRead)
     EXPECT_TRUE(importer->Import(document));
 }
 
+TEST_F(Importer, TheDocumentMayBeGoneAfterTheReadOfAHost)
+{
+    for (const Kind kind : {eForeign, eNative}) {
+        script.duringTransfer = [](KZemDocument* read, KZemStreamOptions*) { read->Destroy(); };
+        ASSERT_TRUE(Open(kind));
+        KZemDocument* other = KZemDocument::Create(manager, "");
+        other->ConnectSrcObject(importer);
+        EXPECT_TRUE(importer->Import(other));
+    }
+}
+
 TEST_F(Importer, ANativeFileThatIsTooNewIsToldFromOneThatIsMissing)
 {
     EXPECT_FALSE(importer->Initialize(folder.Write("new.zem", "; ZEM 8.0.0 project file\n").c_str()));

@@ -6,6 +6,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -427,8 +428,11 @@ try {
         if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) KZemKeepFilesBeside(*document, state.mPath);
         KZemSetSource(*document, KCleanPath(state.mPath));
     }
+    const KZemWeakPointer<KZemDocument> target(document);
     const bool isRead = KZemAsk(reader, [&](KZemReader& asked) { return asked.Read(document, options); });
 
+    // Listeners hear at once of what a reader of the host or a plug-in changes, and may have destroyed it.
+    document = target.Get();
     if (document) {
         TakeMediaFolder(*document, manager->GetXRefManager(), resolver);
         if (isRead && !document->GetDocumentInfo()) {

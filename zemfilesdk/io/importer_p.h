@@ -7,6 +7,7 @@
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -61,18 +62,20 @@ public:
     KZemLeaveOfAbsence(KZemDocument* document, KZemObject* object)
         : mDocument(document), mMember(document && object && document->IsMember(object) ? object : nullptr)
     {
-        if (mMember) mMember->DisconnectAllDstObject();
+        if (KZemObject* member = mMember.Get()) member->DisconnectAllDstObject();
     }
     KZemLeaveOfAbsence(const KZemLeaveOfAbsence&) = delete;
     KZemLeaveOfAbsence& operator=(const KZemLeaveOfAbsence&) = delete;
     ~KZemLeaveOfAbsence()
     {
-        if (mMember) KInsist([this] { mDocument->ConnectSrcObject(mMember); });
+        KZemDocument* document = mDocument.Get();
+        KZemObject* member = mMember.Get();
+        if (document && member) KInsist([=] { document->ConnectSrcObject(member); });
     }
 
 private:
-    KZemDocument* mDocument;
-    KZemObject* mMember;
+    KZemWeakPointer<KZemDocument> mDocument;
+    KZemWeakPointer<KZemObject> mMember;
 };
 
 /// With the reader's text, where it has one.
