@@ -132,7 +132,43 @@ private:
     KZemNode& mSecond;
 };
 
+/// Destroys a scene when a plug-in hears that a save or a read begins.
+class Ender : public kzemevents::KZemListener {
+public:
+    Ender(KZemSdkManager& manager, KZemScene& scene)
+        : mLoaded(KZemSdkManagerPrivate::Of(manager).mPluginEmitters), mScene(scene)
+    {
+        mLoaded.push_back(&mEmitter);
+        BindHandler(mEmitter, &Ender::OnSave);
+        BindHandler(mEmitter, &Ender::OnRead);
+    }
+    ~Ender() { mLoaded.pop_back(); }
+    void OnSave(const KZemEventPreExport&) { mScene.Destroy(); }
+    void OnRead(const KZemEventPreImport&) { mScene.Destroy(); }
+
+private:
+    std::vector<kzemevents::KZemEmitter*>& mLoaded;
+    kzemevents::KZemEmitter mEmitter;
+    KZemScene& mScene;
+};
+
 }  // namespace
+
+TEST_F(RoundTrip, ASceneThatIsGoneWhenASaveOrAReadBeginsFailsIt)
+{
+    for (const int format : {kAscii6, kAscii7}) {
+        SCOPED_TRACE(format);
+        scene = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Export(format) && importer->Initialize(name.c_str()));
+        {
+            const Ender ender(*manager, *scene);
+            EXPECT_FALSE(Export(format));
+        }
+        scene = KZemScene::Create(manager, "");
+        const Ender ender(*manager, *scene);
+        EXPECT_FALSE(importer->Import(scene));
+    }
+}
 
 TEST_F(RoundTrip, AListenerMayDestroyWhatIsBeingSaved)
 {

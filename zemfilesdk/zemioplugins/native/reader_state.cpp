@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_events.h"
@@ -114,7 +115,12 @@ bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* opti
     // Plug-ins may open other files.
     if (options) KZemTakeChosenTake(*options);
     KZemSdkManager& manager = *document.GetZemSdkManager();
+    const KZemObjectWatch watch(document);
     manager.EmitPluginsEvent(KZemEventPreImport(&document));
+    if (!watch.IsThere()) {
+        mError.SetLastErrorID(KZemReader::eInvalidDocumentHandle);
+        return false;
+    }
     const bool isRead = ReadQuietly(document, options, file);
     if (isRead) manager.EmitPluginsEvent(KZemEventPostImport(&document));
     return isRead;

@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/sub_deformer.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
@@ -350,7 +351,12 @@ bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options)
     const KCLocaleScope numbers;
     KZemSdkManager& manager = *document->GetZemSdkManager();
     KZemScene* scene = KZemCheckedCast<KZemScene>(document);
+    const KZemObjectWatch watch(*document);
     manager.EmitPluginsEvent(KZemEventPreExport(document));
+    if (!watch.IsThere()) {
+        GetError().SetLastErrorID(eInvalidDocumentHandle);
+        return false;
+    }
     bool isWritten = false;
     {
         // These are called after their textures, and stay: they need names before those are encoded.

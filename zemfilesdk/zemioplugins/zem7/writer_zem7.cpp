@@ -4,6 +4,7 @@
 #include <string>
 
 #include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
@@ -183,7 +184,12 @@ bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options)
 
     KZemSdkManager& manager = *document->GetZemSdkManager();
     KZemScene* scene = KZemCheckedCast<KZemScene>(document);
+    const KZemObjectWatch watch(*document);
     manager.EmitPluginsEvent(KZemEventPreExport(document));
+    if (!watch.IsThere()) {
+        GetError().SetLastErrorID(eInvalidDocumentHandle);
+        return false;
+    }
     if (scene) PreprocessScene(*scene);
     {
         // However the write ends, the assets come back when the context goes.
