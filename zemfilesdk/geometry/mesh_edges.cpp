@@ -56,7 +56,7 @@ void ListNextCorners(const KZemMesh& mesh, KArrayTemplate<int>& list)
 /// -1 for a number that is no corner. Polygons without corners have none.
 int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
 {
-    if (!IsBelow(corner, mesh.GetPolygonVertexCount())) return -1;
+    if (corner < 0) return -1;
     const KPolygon* polygons = mesh.mPolygons.GetArray();
     const KPolygon* behind =
         std::upper_bound(polygons, polygons + mesh.mPolygons.GetCount(), KPolygon{corner, 0, -1},
@@ -67,6 +67,7 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
         return IsBelow(corner - polygon.mStart, polygon.mSize);
     };
     if (behind != polygons && hasCorner(behind[-1])) return int(behind - polygons) - 1;
+    if (corner >= mesh.GetPolygonVertexCount()) return -1;
     // A host may have put the polygons into another order.
     const KPolygon* const end = polygons + mesh.mPolygons.GetCount();
     const KPolygon* const found = std::find_if(polygons, end, hasCorner);
