@@ -50,6 +50,7 @@ void ForEachSide(const KZemMesh& mesh, Action action)
 void ListNextCorners(const KZemMesh& mesh, KArrayTemplate<int>& list)
 {
     list.SetCount(mesh.GetPolygonVertexCount());
+    std::iota(list.GetArray(), list.GetArray() + list.GetCount(), 0);
     ForEachSide(mesh, [&](int corner, int next) { list[corner] = next; });
 }
 
@@ -74,10 +75,11 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
     return found == end ? -1 : int(found - polygons);
 }
 
+/// The corner itself when a host has taken its polygon out; -1 for a number that is no corner.
 int FindNextCorner(const KZemMesh& mesh, int corner)
 {
     const int index = FindPolygonOfCorner(mesh, corner);
-    if (index < 0) return -1;
+    if (index < 0) return IsBelow(corner, mesh.GetPolygonVertexCount()) ? corner : -1;
     const KPolygon& polygon = mesh.mPolygons[index];
     return corner + 1 < polygon.mStart + polygon.mSize ? corner + 1 : polygon.mStart;
 }
@@ -418,15 +420,12 @@ int KZemMesh::PolygonIndexCompare(const void* key, const void* polygon)
 
 void KZemMesh::GetMeshEdgeVertices(int edge, int& start, int& end) const
 {
-    const int cornerCount = GetPolygonVertexCount();
-    if (!IsBelow(edge, mEdges.GetCount()) || !IsBelow(mEdges[edge], cornerCount)) {
-        start = end = -1;
-        return;
-    }
-    const int corner = mEdges[edge];
+    const int corner = IsBelow(edge, mEdges.GetCount()) ? mEdges[edge] : -1;
     const KArrayTemplate<int>& ends = mEdgeTables->mEnds;
-    start = mPolygonVertices[corner];
-    end = mPolygonVertices[ends.GetCount() == cornerCount ? ends[corner] : FindNextCorner(*this, corner)];
+    const bool isListed = IsBelow(corner, ends.GetCount()) && ends.GetCount() == GetPolygonVertexCount();
+    const int next = isListed ? ends[corner] : FindNextCorner(*this, corner);
+    start = next >= 0 ? mPolygonVertices[corner] : -1;
+    end = next >= 0 ? mPolygonVertices[next] : -1;
 }
 
 void KZemMesh::BeginGetMeshEdgeVertices()
