@@ -148,21 +148,24 @@ TEST_F(SplitPerMaterial, ASceneIsSplitToTheEndAfterAFailure)
     EXPECT_FALSE(converter.SplitMeshPerMaterial(MakeMesh(manager, 8, kCube)));
 }
 
-TEST_F(SplitPerMaterial, ANodeOfAHostMayDestroyAMeshWhoseTurnIsStillToCome)
+TEST_F(SplitPerMaterial, ANodeOfAHostMayDestroyAMeshThatIsSplitOrWillBe)
 {
     Jealous::ClassId = manager->Internal_RegisterZemClass("Jealous", KZemNode::ClassId,
                                                           &KZemObjectBinding<Jealous>::CreateFunction);
-    KZemMesh* first = MakeMesh(manager, 8, kCube);
-    Jealous* node = Jealous::Create(scene, "");
-    node->SetNodeAttribute(first);
-    Attach(first, 2, {0, 0, 1, 1, 0, 1});
-    KZemMesh* second = MakeMesh(manager, 8, kCube);
-    Attach(second, 2, {0, 0, 1, 1, 0, 1});
-    KZemNode* last = Attach(MakeMesh(manager, 8, kCube), 2, {0, 0, 1, 1, 0, 1});
-    node->mRival = second;
-    EXPECT_TRUE(converter.SplitMeshesPerMaterial(scene));
-    EXPECT_EQ(node->mRival, nullptr);
-    EXPECT_EQ(last->GetNodeAttributeCount(), 3);
+    for (const bool isOwn : {false, true}) {
+        KZemMesh* first = MakeMesh(manager, 8, kCube);
+        Jealous* node = Jealous::Create(scene, "");
+        node->SetNodeAttribute(first);
+        Attach(first, 2, {0, 0, 1, 1, 0, 1});
+        KZemMesh* second = MakeMesh(manager, 8, kCube);
+        Attach(second, 2, {0, 0, 1, 1, 0, 1});
+        KZemNode* last = Attach(MakeMesh(manager, 8, kCube), 2, {0, 0, 1, 1, 0, 1});
+        node->mRival = isOwn ? first : second;
+        EXPECT_TRUE(converter.SplitMeshesPerMaterial(scene));
+        EXPECT_EQ(node->mRival, nullptr);
+        EXPECT_EQ(node->GetNodeAttributeCount(), isOwn ? 2 : 3);
+        EXPECT_EQ(last->GetNodeAttributeCount(), 3);
+    }
 }
 
 }  // namespace

@@ -81,6 +81,25 @@ TEST_F(MeshRemoval, PolygonsThatAHostReorderedKeepTheirCorners)
     EXPECT_EQ(PolygonsOf(*mesh), (Polygons{{0, 1, 2}}));
 }
 
+TEST_F(MeshRemoval, EdgesOfAPolygonThatAHostTookOutLeadNowhere)
+{
+    KZemMesh* mesh = MakeMesh(manager, 7, {{0, 1, 2}, {3, 4, 5}, {4, 5, 6}});
+    mesh->BuildMeshEdgeArray();
+    mesh->mPolygons.RemoveAt(1);
+    for (const bool isListed : {false, true}) {
+        if (isListed) mesh->BeginGetMeshEdgeVertices();
+        int start = -1, end = -1;
+        mesh->GetMeshEdgeVertices(3, start, end);
+        EXPECT_EQ((Ints{start, end}), (Ints{3, 3})) << isListed;
+        mesh->GetMeshEdgeVertices(2, start, end);
+        EXPECT_EQ((Ints{start, end}), (Ints{2, 0})) << isListed;
+    }
+    bool isReversed = false;
+    EXPECT_EQ(mesh->GetMeshEdgeIndex(3, 4, isReversed), -1);
+    mesh->BeginAddMeshEdgeIndex();
+    EXPECT_EQ(mesh->GetMeshEdgeIndex(0, 2, isReversed), 2);
+}
+
 TEST_F(MeshRemoval, APolygonIsBadWhenItUsesAControlPointTwice)
 {
     Ints large(50);

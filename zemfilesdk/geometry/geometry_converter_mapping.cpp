@@ -216,7 +216,7 @@ std::optional<std::vector<std::pair<int, KZemVector2>>> ListUVsOfPoints(const KZ
 
     std::vector<std::pair<int, KZemVector2>> list;
     std::vector<bool> isUVMet(uvs.GetCount()), isPointMet(mesh.GetControlPointsCount());
-    for (int corner = 0; corner < mesh.GetPolygonVertexCount(); ++corner) {
+    for (int corner = 0, end = mesh.GetPolygonVertexCount(); corner < end; ++corner) {
         const int point = mesh.mPolygonVertices[corner];
         const int component = isByCorner ? corner : isByPoint ? point : -1;
         const int index = isDirect ? component : indices.Get(component, -1);

@@ -142,6 +142,10 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
     const std::vector<std::vector<int>> buckets = SortPolygons(*mesh, *layer->GetMaterials(), *node);
     if (buckets.size() < 2) return true;
 
+    // A node of a host's that gets a part may destroy any of them.
+    std::vector<KZemWeakPointer<KZemNode>> users;
+    for (KZemNode* user : KZemDestinations<KZemNode>(*mesh)) users.emplace_back(user);
+    std::vector<KZemWeakPointer<KZemMesh>> parts;
     std::vector<int> places(mesh->GetControlPointsCount(), -1);
     for (int material = 0; material < int(buckets.size()); ++material) {
         const std::string name = node->GetName() + ("_" + std::to_string(material));
@@ -150,7 +154,12 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
         SetOnlyMaterial(*part->GetLayer(0), material);
         part->CopyPivot(mesh);
         FillPart(*part, *mesh, buckets[material], places);
-        for (KZemNode* user : KZemDestinations<KZemNode>(*mesh)) user->AddNodeAttribute(part);
+        parts.emplace_back(part);
+    }
+    for (const auto& part : parts) {
+        for (const auto& user : users) {
+            if (user.Get() && part.Get()) user.Get()->AddNodeAttribute(part.Get());
+        }
     }
     return true;
 }

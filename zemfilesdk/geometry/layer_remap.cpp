@@ -63,7 +63,8 @@ void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, c
     const std::vector<int>& old = table.mOld;
     size_t count = old.size(), surplus = 0;
     if (table.mThinnedFrom) {
-        count = std::lower_bound(old.begin(), old.end(), oldCount) - old.begin();
+        // Not always ascending: polygons may have changed their order.
+        while (count > 0 && old[count - 1] >= oldCount) --count;
         surplus = std::max(oldCount - *table.mThinnedFrom, 0);
     }
 

@@ -50,13 +50,14 @@ void ForEachSide(const KZemMesh& mesh, Action action)
 void ListNextCorners(const KZemMesh& mesh, KArrayTemplate<int>& list)
 {
     list.SetCount(mesh.GetPolygonVertexCount());
+    std::iota(list.GetArray(), list.GetArray() + list.GetCount(), 0);
     ForEachSide(mesh, [&](int corner, int next) { list[corner] = next; });
 }
 
 /// -1 for a number that is no corner. Polygons without corners have none.
 int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
 {
-    if (!IsBelow(corner, mesh.GetPolygonVertexCount())) return -1;
+    if (corner < 0) return -1;
     const KPolygon* polygons = mesh.mPolygons.GetArray();
     const KPolygon* behind =
         std::upper_bound(polygons, polygons + mesh.mPolygons.GetCount(), KPolygon{corner, 0, -1},
@@ -67,16 +68,18 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
         return IsBelow(corner - polygon.mStart, polygon.mSize);
     };
     if (behind != polygons && hasCorner(behind[-1])) return int(behind - polygons) - 1;
+    if (corner >= mesh.GetPolygonVertexCount()) return -1;
     // A host may have put the polygons into another order.
     const KPolygon* const end = polygons + mesh.mPolygons.GetCount();
     const KPolygon* const found = std::find_if(polygons, end, hasCorner);
     return found == end ? -1 : int(found - polygons);
 }
 
+/// The corner itself when a host has taken its polygon out; -1 for a number that is no corner.
 int FindNextCorner(const KZemMesh& mesh, int corner)
 {
     const int index = FindPolygonOfCorner(mesh, corner);
-    if (index < 0) return -1;
+    if (index < 0) return IsBelow(corner, mesh.GetPolygonVertexCount()) ? corner : -1;
     const KPolygon& polygon = mesh.mPolygons[index];
     return corner + 1 < polygon.mStart + polygon.mSize ? corner + 1 : polygon.mStart;
 }
@@ -417,15 +420,12 @@ int KZemMesh::PolygonIndexCompare(const void* key, const void* polygon)
 
 void KZemMesh::GetMeshEdgeVertices(int edge, int& start, int& end) const
 {
-    const int cornerCount = GetPolygonVertexCount();
-    if (!IsBelow(edge, mEdges.GetCount()) || !IsBelow(mEdges[edge], cornerCount)) {
-        start = end = -1;
-        return;
-    }
-    const int corner = mEdges[edge];
+    const int corner = IsBelow(edge, mEdges.GetCount()) ? mEdges[edge] : -1;
     const KArrayTemplate<int>& ends = mEdgeTables->mEnds;
-    start = mPolygonVertices[corner];
-    end = mPolygonVertices[ends.GetCount() == cornerCount ? ends[corner] : FindNextCorner(*this, corner)];
+    const bool isListed = IsBelow(corner, ends.GetCount()) && ends.GetCount() == GetPolygonVertexCount();
+    const int next = isListed ? ends[corner] : FindNextCorner(*this, corner);
+    start = next >= 0 ? mPolygonVertices[corner] : -1;
+    end = next >= 0 ? mPolygonVertices[next] : -1;
 }
 
 void KZemMesh::BeginGetMeshEdgeVertices()

@@ -1,11 +1,13 @@
 // Removing polygons from a mesh, and finding those that use a control point twice.
 
 #include <algorithm>
+#include <cstring>
+#include <memory>
 #include <numeric>
 #include <utility>
 #include <vector>
 
-#include "zemfilesdk/geometry/copy_items_p.h"
+#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
@@ -18,6 +20,14 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+/// Hosts may hold the block of the array, and one that doesn't grow needs no memory.
+template <class T>
+void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
+{
+    array.SetCount(int(items.size()));
+    std::copy(items.begin(), items.end(), array.GetArray());
+}
+
 /// `doomed` is ascending.
 void RemovePolygons(KZemMesh& mesh, const std::vector<int>& doomed)
 {
@@ -28,7 +38,7 @@ void RemovePolygons(KZemMesh& mesh, const std::vector<int>& doomed)
 
     const int polygonCount = mesh.GetPolygonCount(), cornerCount = mesh.GetPolygonVertexCount();
     KZemLayerRemap remap;
-    std::vector<int>& polygons = remap.mPolygons.emplace(std::vector<int>(), polygonCount).mOld;
+    std::vector<int> polygons;
     std::vector<int>& corners = remap.mCorners.emplace(std::vector<int>(), cornerCount).mOld;
     polygons.reserve(polygonCount - doomed.size());
     corners.reserve(cornerCount);
@@ -50,11 +60,12 @@ void RemovePolygons(KZemMesh& mesh, const std::vector<int>& doomed)
         edges = KZemMoveEdges(mesh, places, keptCount);
         remap.mEdges.emplace(std::move(edges.mOld), mesh.GetMeshEdgeCount());
     }
+    if (!doomed.empty()) remap.mPolygons.emplace(polygons, polygonCount);
     KZemRemapLayers(mesh, remap);
 
-    CopyItems(mesh.mEdges, edges.mCorners);
+    AssignItems(mesh.mEdges, edges.mCorners);
     for (int& corner : corners) corner = mesh.mPolygonVertices[corner];
-    CopyItems(mesh.mPolygonVertices, corners);
+    AssignItems(mesh.mPolygonVertices, corners);
     for (int i = 0, start = 0; i < int(polygons.size()); ++i) {
         mesh.mPolygons[i] = mesh.mPolygons[polygons[i]];
         mesh.mPolygons[i].mStart = start;
@@ -97,6 +108,79 @@ void KZemArrangeCorners(KZemMesh& mesh)
 {
     if (!AreCornersInOrder(mesh)) RemovePolygons(mesh, {});
 }
+
+struct KZemArrangedCorners::KBefore {
+    explicit KBefore(KZemMesh& mesh)
+        : mMesh(mesh), mPolygons(List(mesh.mPolygons)), mCorners(List(mesh.mPolygonVertices)),
+          mEdges(List(mesh.mEdges))
+    {
+        KeepElements(mesh);
+        for (int i = 0; i < mesh.GetShapeCount(); ++i) KeepElements(*mesh.GetShape(i));
+    }
+    ~KBefore()
+    {
+        AssignItems(mMesh.mPolygons, mPolygons);
+        AssignItems(mMesh.mPolygonVertices, mCorners);
+        AssignItems(mMesh.mEdges, mEdges);
+        for (const auto& [element, mode] : mModes) element->SetReferenceMode(mode);
+        for (const KItems& items : mItems) KZemAssignItems(*items.mArray, items.mBytes.data(), items.mCount);
+    }
+
+private:
+    struct KItems {
+        KZemLayerElementArray* mArray;
+        int mCount;
+        std::vector<char> mBytes;
+    };
+
+    template <class T>
+    static std::vector<T> List(const KArrayTemplate<T>& array)
+    {
+        return {array.GetArray(), array.GetArray() + array.GetCount()};
+    }
+
+    void KeepElements(const KZemLayerContainer& container)
+    {
+        for (const KZemElementView& view : KZemViewElements(container)) {
+            const KZemLayerElement::EMappingMode mapping = view.mElement->GetMappingMode();
+            if (view.mType == KZemLayerElement::eMaterial) {
+                // Direct ones get indices.
+                mModes.emplace_back(view.mElement, view.mElement->GetReferenceMode());
+                Keep(*view.mIndices);
+            } else if (mapping == KZemLayerElement::eByPolygonVertex ||
+                       mapping == KZemLayerElement::eByEdge) {
+                for (KZemLayerElementArray* array : view.GetComponentArrays()) Keep(*array);
+            }
+        }
+    }
+
+    void Keep(KZemLayerElementArray& array)
+    {
+        if (KZemIsLocked(array)) return;
+        const int count = array.GetCount();
+        std::vector<char> bytes(count * array.GetStride());
+        void* locked = count > 0 ? array.GetLocked(KZemLayerElementArray::eReadLock) : nullptr;
+        if (locked) std::memcpy(bytes.data(), locked, bytes.size());
+        array.Release(&locked);
+        mItems.push_back({&array, count, std::move(bytes)});
+    }
+
+    KZemMesh& mMesh;
+    const std::vector<KZemMesh::KPolygon> mPolygons;
+    const std::vector<int> mCorners;
+    const std::vector<int> mEdges;
+    std::vector<std::pair<KZemLayerElement*, KZemLayerElement::EReferenceMode>> mModes;
+    std::vector<KItems> mItems;
+};
+
+KZemArrangedCorners::KZemArrangedCorners(KZemMesh& mesh)
+{
+    if (AreCornersInOrder(mesh)) return;
+    mBefore = std::make_unique<const KBefore>(mesh);
+    RemovePolygons(mesh, {});
+}
+
+KZemArrangedCorners::~KZemArrangedCorners() = default;
 
 int KZemMesh::RemovePolygon(int polygon)
 {

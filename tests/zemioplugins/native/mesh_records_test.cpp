@@ -198,6 +198,40 @@ TEST_F(MeshRecords, PolygonsThatAHostReorderedKeepTheirCorners)
     EXPECT_EQ(corners, (Ints{4, 5, 6, 0, 1, 2, 3}));
 }
 
+TEST_F(MeshRecords, AHostFindsItsReorderedPolygonsAsTheyWereBeforeTheSave)
+{
+    KZemMesh* cube = MakeMesh(manager, 8, kCube);
+    Tag(*cube);
+    std::swap(cube->mPolygons[0], cube->mPolygons[4]);
+    cube->mPolygons.RemoveAt(2);
+    const auto describe = [cube] {
+        std::string bytes;
+        const auto add = [&bytes](const auto& array) {
+            for (int i = 0; i < array.GetCount(); ++i) {
+                const auto item = array.GetAt(i);
+                bytes.append(reinterpret_cast<const char*>(&item), sizeof(item));
+            }
+            bytes += "; ";
+        };
+        add(cube->mPolygons);
+        add(cube->mPolygonVertices);
+        add(cube->mEdges);
+        for (int i = 0; i < cube->GetLayerCount(); ++i) {
+            ForEachTaggedElement(*cube->GetLayer(i), [&](int, bool, auto& element, auto& values) {
+                bytes += std::to_string(element.GetReferenceMode());
+                add(element.GetIndexArray());
+                add(values);
+            });
+        }
+        return bytes;
+    };
+    const std::string before = describe();
+    const int* corners = cube->GetPolygonVertices();
+    EXPECT_EQ(PolygonsOf(*Travel(*cube)), PolygonsOf(*cube));
+    EXPECT_TRUE(describe() == before);
+    EXPECT_EQ(cube->GetPolygonVertices(), corners);
+}
+
 TEST_F(MeshRecords, EntriesNameOnlyTheirOwnRecords)
 {
     Add(1, Element::eMaterial, Element::eDirect);

@@ -199,6 +199,16 @@ TEST_F(ObjReader, NormalsFollowTheirNumbersWhenThereAreAsManyCornersAsPoints)
     EXPECT_FALSE(Node().GetMesh()->GetLayer(0)->GetNormals());
 }
 
+TEST_F(ObjReader, MeshesOfALargeFileWithFewGroupsHoldAllPoints)
+{
+    constexpr int kCount = 500001;
+    std::string text;
+    for (int i = 0; i < kCount; ++i) text += "v 0 0 1\n";
+    ASSERT_TRUE(Read(text + "g a\nf 1 2 3\ng b\nf 500001 2 3\n"));
+    EXPECT_EQ(Node("b").GetMesh()->GetControlPointsCount(), kCount);
+    EXPECT_EQ(Node("b").GetMesh()->GetPolygonVertex(0, 0), kCount - 1);
+}
+
 TEST_F(ObjReader, MeshesOfALargeFileWithManyGroupsHoldWhatTheyUse)
 {
     for (const int count : {10000, 10001}) {

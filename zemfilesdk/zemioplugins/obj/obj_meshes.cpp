@@ -24,6 +24,8 @@ constexpr int kNone = -1;
 
 /// Up to this many vertices or UVs over all meshes, each mesh gets the whole pools. Some 50 MB.
 constexpr uint64_t kMostCopiedItems = 1'000'000;
+/// Up to so many groups may have ten times that: only a large file gets them there.
+constexpr size_t kFewGroups = 8;
 
 std::vector<int> ListAll(size_t count)
 {
@@ -84,8 +86,9 @@ bool KZemReaderObj::LoadScene(KZemScene& scene)
     }
 
     const size_t longerPool = std::max(state.vertices.size(), state.uvs.size());
-    state.isCompact =
-        state.groups.size() > 1 && uint64_t(state.groups.size()) * longerPool > kMostCopiedItems;
+    const size_t groupCount = state.groups.size();
+    state.isCompact = groupCount > 1 && uint64_t(groupCount) * longerPool >
+                                            kMostCopiedItems * (groupCount <= kFewGroups ? 10 : 1);
     if (state.isCompact) {
         state.newPlaces.assign(longerPool, kNone);
         state.message += "Vertices are numbered anew in each group\n";

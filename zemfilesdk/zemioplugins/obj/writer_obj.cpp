@@ -118,7 +118,7 @@ KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& global)
     const size_t count = size_t(mesh.GetControlPointsCount());
     std::vector<bool> isUsed(count, mesh.GetPolygonCount() == 0);
     const int* corners = mesh.GetPolygonVertices();
-    for (int i = 0; i < mesh.GetPolygonVertexCount(); ++i) {
+    for (int i = 0, cornerCount = mesh.GetPolygonVertexCount(); i < cornerCount; ++i) {
         const size_t point = size_t(std::max(corners[i], 0));
         if (point < count) isUsed[point] = true;
     }
