@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
@@ -119,11 +120,14 @@ struct KZemArrangedCorners::KBefore {
     }
     ~KBefore()
     {
-        AssignItems(mMesh.mPolygons, mPolygons);
-        AssignItems(mMesh.mPolygonVertices, mCorners);
-        AssignItems(mMesh.mEdges, mEdges);
-        for (const auto& [element, mode] : mModes) element->SetReferenceMode(mode);
-        for (const KItems& items : mItems) KZemAssignItems(*items.mArray, items.mBytes.data(), items.mCount);
+        KInsist([this] {
+            AssignItems(mMesh.mPolygons, mPolygons);
+            AssignItems(mMesh.mPolygonVertices, mCorners);
+            AssignItems(mMesh.mEdges, mEdges);
+            for (const auto& [element, mode] : mModes) element->SetReferenceMode(mode);
+            for (const KItems& items : mItems)
+                KZemAssignItems(*items.mArray, items.mBytes.data(), items.mCount);
+        });
     }
 
 private:
