@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/animation/curve_node_p.h"
 #include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
@@ -53,29 +53,31 @@ bool IsTransformAnimated(KZemNode& node)
            KZemWriterColladaPrivate::IsAnimated(node.mLclScaling);
 }
 
-/// The frame behind a sample. One that all but begins there counts as that sample.
+/// Times that differ by less are those of one frame: seconds may have been rounded to ticks.
+KTime GetTolerance(KTime period)
+{
+    return period / KTime(40);
+}
+
+/// The frame behind a sample.
 KTime GetNextSample(KTime time, KTime period)
 {
-    constexpr int64_t kNear = 40;
     const KTime frame = KFCurveGetFrameAt(time, period);
     const KTime next = frame > time ? frame : KFCurveGetNextFrame(frame, period);
-    return next - time < period / KTime(kNear) ? KFCurveGetNextFrame(next, period) : next;
+    return next - time < GetTolerance(period) ? KFCurveGetNextFrame(next, period) : next;
 }
 
 bool HasTooManySamples(KTime start, KTime stop, KTime period)
 {
-    return (uint64_t(stop.Get()) - uint64_t(start.Get())) / uint64_t(period.Get()) >= kMostSamples;
+    return KFCurveGetTicks(start, stop) / uint64_t(period.Get()) >= kMostSamples;
 }
 
-void MakeSteps(KFCurveNode& node)
+void MakeSteps(KFCurve& curve)
 {
-    if (KFCurve* curve = node.FCurveGet()) {
-        for (int i = 0; i < curve->KeyGetCount(); ++i) {
-            curve->KeySetInterpolation(i, KFCURVE_INTERP_CONSTANT);
-            curve->KeySetConstantMode(i, KFCURVE_CONST_HOLD);
-        }
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        curve.KeySetInterpolation(i, KFCURVE_INTERP_CONSTANT);
+        curve.KeySetConstantMode(i, KFCURVE_CONST_HOLD);
     }
-    for (int i = 0; i < node.GetCount(); ++i) MakeSteps(*node.Get(i));
 }
 
 /// The motion of properties, as single curves can tell it.
@@ -113,6 +115,8 @@ private:
             mHasTooLong = true;
             return sampled;
         }
+        const auto count = KFCurveGetTicks(time, stop) / uint64_t(mPeriod.Get()) + 2;
+        VisitCurves(*sampled, nullptr, false, [=](KFCurve& curve) { curve.ResizeKeyBuffer(int(count)); });
         const bool isRotation = followsQuaternions || node.GetLayerType() == KFCURVENODE_LAYER_EULER;
         std::vector<double> values(size_t(node.GetValueCount()));
         for (;; time = std::min(GetNextSample(time, mPeriod), stop)) {
@@ -120,7 +124,8 @@ private:
             sampled->KeyAppend(time, values.data(), isRotation);
             if (time == stop) break;
         }
-        if (KFCURVE_IsAllSameInterpolation(&node, KFCURVE_INTERP_CONSTANT, true)) MakeSteps(*sampled);
+        if (KFCURVE_IsAllSameInterpolation(&node, KFCURVE_INTERP_CONSTANT, true))
+            VisitCurves(*sampled, nullptr, false, MakeSteps);
         return sampled;
     }
 
@@ -244,7 +249,8 @@ void TakeSamples(const std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTim
         for (const KSampled* item : batch.mapped()) {
             item->mSamples->mSeconds.Add(time.GetSecondDouble());
             item->mSamples->mMatrices.Add(item->mMatrix.Get(time));
-            if (time < next && next <= item->mSamples->mStop) due[next].push_back(item);
+            if (time < next && next - GetTolerance(period) <= item->mSamples->mStop)
+                due[next].push_back(item);
         }
     }
 }
