@@ -185,6 +185,33 @@ TEST_F(ColladaRoundTrip, CutsStayOnTheFramesOfTheScene)
     }
 }
 
+TEST_F(ColladaRoundTrip, MotionBetweenFramesArrives)
+{
+    scene->SetCurrentTake("take");
+    const struct {
+        double start, stop;
+    } cases[] = {{0.01, 1.01}, {0, 0.02}, {-0.04, -0.03}};
+    for (const auto& c : cases) {
+        KZemNode* node = AddNode("door");
+        KFCurve& curve = *node->mLclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet();
+        KTime start, stop;
+        start.SetSecondDouble(c.start);
+        stop.SetSecondDouble(c.stop);
+        curve.ResizeKeyBuffer(2);
+        curve.KeySet(0, start, 1, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+        curve.KeySet(1, stop, 10, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        KZemScene* target = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Import(target, "scene.dae"));
+        KZemNode* copy = target->GetRootNode()->FindChild("door");
+        EXPECT_NEAR(copy->GetGlobalFromCurrentTake(start).GetT().x, 1, 1e-3) << c.stop;
+        EXPECT_NEAR(copy->GetGlobalFromCurrentTake(stop + KTime(KTime::kSecondTicks)).GetT().x, 10, 1e-3)
+            << c.stop;
+        target->Destroy(true);
+        node->Destroy();
+    }
+}
+
 TEST_F(ColladaRoundTrip, WhatRepeatsDoesSoUntilTheTakeEnds)
 {
     scene->CreateTake("take");

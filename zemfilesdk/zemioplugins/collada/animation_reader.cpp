@@ -146,14 +146,16 @@ bool ReadSources(KZemReaderColladaPrivate& document, xmlNode* animation, xmlNode
         xmlNode* source = FindInAnimation(document, animation, DaeGetReference(input, "source"));
         bool isRead = false;
         if (semantic == "INPUT") {
-            isRead = DaeReadFloatSource(source, sampler.times);
+            isRead = DaeReadFloatSource(source, sampler.times, DaeParseExactDouble);
         } else if (semantic == "OUTPUT") {
             sampler.matrices.Clear();
             isRead = isMatrix ? DaeReadMatrixSource(source, sampler.matrices)
                               : DaeReadFloatSource(source, sampler.outputs);
         } else if (semantic == "IN_TANGENT" || semantic == "OUT_TANGENT") {
+            // Some of their numbers may be times.
             isRead = DaeReadFloatSource(source,
-                                        semantic == "IN_TANGENT" ? sampler.inTangents : sampler.outTangents);
+                                        semantic == "IN_TANGENT" ? sampler.inTangents : sampler.outTangents,
+                                        DaeParseExactDouble);
             sampler.hasTangents = true;
         } else if (semantic == "INTERPOLATION") {
             isRead = DaeReadNameSource(source, sampler.interpolations);
@@ -315,7 +317,8 @@ public:
     /// `side` is -1 in front of the key. `third` is a third of the time to the next one there.
     KHandle Get(int position, int side, double time, double value, double third) const
     {
-        const double number = mNumbers[GetPlace(position)] * mUnit;
+        // As precise as the value that it is held against.
+        const double number = double(float(mNumbers[GetPlace(position)])) * mUnit;
         if (mForm != KHandleForm::ePoints && mForm != KHandleForm::eSharedTimes)
             return {third, side * number};
         const int timePlace = mForm == KHandleForm::ePoints ? 2 * position : GetFirst(position);

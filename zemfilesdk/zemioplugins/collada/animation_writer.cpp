@@ -235,13 +235,19 @@ void TakeSamples(const std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTim
     struct KSampled {
         KColladaMatrix mMatrix;
         KSamples* mSamples;
+        bool mEndsOnFrame;
     };
+    const KTime tolerance = GetTolerance(period);
     std::vector<KSampled> sampled;
     sampled.reserve(nodes.size());
     std::map<KTime, std::vector<const KSampled*>> due;
     for (const auto& [node, samples] : nodes) {
-        sampled.push_back({KColladaMatrix(*node), samples});
-        due[samples->mStart].push_back(&sampled.back());
+        // What begins on a frame ends with one. Any other motion, and a shorter one, would stay short of
+        // where it stops.
+        const KTime start = samples->mStart, second = GetNextSample(start, period);
+        const bool isOnFrames = second - start >= period - tolerance && second - tolerance <= samples->mStop;
+        sampled.push_back({KColladaMatrix(*node), samples, isOnFrames});
+        due[start].push_back(&sampled.back());
     }
     while (!due.empty()) {
         const auto batch = due.extract(due.begin());
@@ -249,8 +255,11 @@ void TakeSamples(const std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTim
         for (const KSampled* item : batch.mapped()) {
             item->mSamples->mSeconds.Add(time.GetSecondDouble());
             item->mSamples->mMatrices.Add(item->mMatrix.Get(time));
-            if (time < next && next - GetTolerance(period) <= item->mSamples->mStop)
+            const KTime stop = item->mSamples->mStop;
+            if (time < next && next - tolerance <= stop)
                 due[next].push_back(item);
+            else if (!item->mEndsOnFrame && stop - time >= tolerance)
+                due[stop].push_back(item);
         }
     }
 }

@@ -280,11 +280,11 @@ xmlNode* DaeFindArrayElement(xmlNode* source, const char* type)
     return nullptr;
 }
 
-bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values)
+bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values, double (*parse)(const char*&))
 {
     if (!source) return false;
     values.Empty();
-    const int count = FillList(ReadFloats(source).Get(), values, 0, DaeParseDouble);
+    const int count = FillList(ReadFloats(source).Get(), values, 0, parse);
     return IsCount(GetStride(source), GetSourceCount(source, "float_array"), count);
 }
 
@@ -331,7 +331,13 @@ bool DaeReadMatrixSource(xmlNode* source, KArrayTemplate<KZemXMatrix>& matrices)
     return GetSourceCount(source, "float_array") == DaeParseMatrices(ReadFloats(source).Get(), matrices);
 }
 
-double DaeParseDouble(const char*& cursor)
+// Inlined in pairs, GCC 12 leaves the rounding out.
+[[gnu::noinline]] double DaeParseDouble(const char*& cursor)
+{
+    return float(DaeParseExactDouble(cursor));
+}
+
+double DaeParseExactDouble(const char*& cursor)
 {
     // Beyond it neither part of a fraction could grow without becoming infinite.
     constexpr double kLargestDivisor = 1e290;

@@ -91,23 +91,12 @@ ZEMSDK_API xmlNode* DaeGetAccessor(xmlNode* source);
 ZEMSDK_API KString DaeArrayElementName(const char* type);
 ZEMSDK_API xmlNode* DaeFindArrayElement(xmlNode* source, const char* type);
 
-// The arrays of a source. False when there are not as many values as the source says. Either way the array
-// then holds those that are there, and nothing else; matrices are appended.
-
-/// All values, whatever the stride.
-ZEMSDK_API bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values);
-/// Also reads references by id. Deletes the names that the array held.
-ZEMSDK_API bool DaeReadNameSource(xmlNode* source, KArrayTemplate<KString*>& names);
-/// The first two values of each stride.
-ZEMSDK_API bool DaeReadVector2Source(xmlNode* source, KArrayTemplate<KZemVector2>& vectors);
-ZEMSDK_API bool DaeReadVector3Source(xmlNode* source, KArrayTemplate<KZemVector4>& vectors);
-/// Without a count the array stays, and the answer is true.
-ZEMSDK_API bool DaeReadColorSource(xmlNode* source, KArrayTemplate<KZemColor>& colors);
-ZEMSDK_API bool DaeReadMatrixSource(xmlNode* source, KArrayTemplate<KZemXMatrix>& matrices);
-
 // Texts. A cursor moves to the next value, and a missing value is 0.
 
+/// In single precision.
 ZEMSDK_API double DaeParseDouble(const char*& cursor);
+/// For times: after some hours single precision can't tell frames apart.
+ZEMSDK_API double DaeParseExactDouble(const char*& cursor);
 /// Takes all digits up to the next blank: "1.5" is 15. Saturates.
 ZEMSDK_API int DaeParseInt(const char*& cursor);
 /// Of an attribute, say.
@@ -116,6 +105,21 @@ ZEMSDK_API int DaeParseInt(const KString& text);
 ZEMSDK_API KZemVector4 DaeParseDouble3(const char* text);
 /// The text has the translation in the last column, the matrix in the last row.
 ZEMSDK_API void DaeParseMatrix(const char*& cursor, KZemXMatrix& matrix);
+
+// The arrays of a source. False when there are not as many values as the source says. Either way the array
+// then holds those that are there, and nothing else; matrices are appended.
+
+/// All values, whatever the stride.
+ZEMSDK_API bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values,
+                                   double (*parse)(const char*& cursor) = DaeParseDouble);
+/// Also reads references by id. Deletes the names that the array held.
+ZEMSDK_API bool DaeReadNameSource(xmlNode* source, KArrayTemplate<KString*>& names);
+/// The first two values of each stride.
+ZEMSDK_API bool DaeReadVector2Source(xmlNode* source, KArrayTemplate<KZemVector2>& vectors);
+ZEMSDK_API bool DaeReadVector3Source(xmlNode* source, KArrayTemplate<KZemVector4>& vectors);
+/// Without a count the array stays, and the answer is true.
+ZEMSDK_API bool DaeReadColorSource(xmlNode* source, KArrayTemplate<KZemColor>& colors);
+ZEMSDK_API bool DaeReadMatrixSource(xmlNode* source, KArrayTemplate<KZemXMatrix>& matrices);
 
 // Lists: the items of the array are overwritten, further ones appended. The answer is the number of both.
 
