@@ -257,6 +257,28 @@ TEST_F(AssetPackage, TakesAlongWhatIsNamedWithoutAUrl)
     }
 }
 
+TEST_F(AssetPackage, HoldsThePicturesOfTheLibraryNotTheirNamesakes)
+{
+    for (const bool isOldFormat : {false, true}) {
+        folder.Write("wood1.png", "another");
+        KZemLibrary* library = KZemLibrary::Create(manager, "");
+        for (const std::string place : {"a", "b"})
+            KZemTexture::Create(library, place.c_str())
+                ->SetFileName(folder.Write(place + "/wood.png", place).c_str());
+        writer.UseZem6Format(isOldFormat);
+        ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "woods.zem").c_str()));
+        ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "woods.zpk").c_str()));
+        const std::string path = folder / "elsewhere/woods.zem";
+        ASSERT_TRUE(reader.ReadPackagedLibrary((folder / "woods.zpk").c_str(), path.c_str()));
+        for (const char* place : {"a", "b"}) {
+            const auto* texture =
+                KZemCheckedCast<KZemTexture>(reader.GetLibrary()->FindSrcObject(KZemTexture::ClassId, place));
+            const std::string file = fs::relative(texture->GetFileName().Buffer(), folder.Path());
+            EXPECT_EQ(folder.Read(file), place) << isOldFormat;
+        }
+    }
+}
+
 TEST_F(AssetPackage, FilesOfASystemLibraryTravelInsideIt)
 {
     KZemLibrary* library = KZemLibrary::Create(manager, "");

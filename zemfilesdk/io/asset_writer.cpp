@@ -128,6 +128,7 @@ public:
         if (const KZemDocumentInfo* info = library.GetDocumentInfo()) {
             mDocumentUrl = KZemGet<zemURI>(info->mDocumentUrl);
             mSrcDocumentUrl = KZemGet<zemURI>(info->mSrcDocumentUrl);
+            mDocumentEmbeddedUrl = KZemGet<zemURI>(info->mDocumentEmbeddedUrl);
         }
         std::vector<const KZemDocument*> documents = {&library};
         std::set<const KZemDocument*> seen = {&library};
@@ -167,6 +168,7 @@ public:
             if (KZemDocumentInfo* info = library ? library->GetDocumentInfo() : nullptr) {
                 info->mDocumentUrl.Set(&mDocumentUrl, eZemURI);
                 info->mSrcDocumentUrl.Set(&mSrcDocumentUrl, eZemURI);
+                info->mDocumentEmbeddedUrl.Set(&mDocumentEmbeddedUrl, eZemURI);
             }
         });
     }
@@ -192,10 +194,38 @@ private:
     KZemWeakPointer<KZemLibrary> mLibrary;
     zemURI mDocumentUrl;
     zemURI mSrcDocumentUrl;
+    zemURI mDocumentEmbeddedUrl;
     KRelativeNames<KZemVideo> mVideos;
     KRelativeNames<KZemTexture> mTextures;
     std::vector<std::pair<KZemWeakPointer<KZemObject>, KZemNamedPaths>> mPaths;
 };
+
+/// The files that a library names were copied into the media folder of a new file. Their names count from
+/// there now; those that the processor has left alone still count from the old file, and get their whole
+/// paths.
+void CountFromNewFile(KZemLibrary& library, KZemProcessorXRefCopy& processor, const KString& file)
+{
+    if (!library.GetDocumentInfo()) return;
+    std::set<std::pair<const KZemObject*, std::string>> counted;
+    auto& updated = processor.GetUpdatedProperties();
+    for (auto object = updated.Begin(); object != updated.End(); ++object) {
+        const auto& updates = object->GetValue();
+        for (auto update = updates.Begin(); update != updates.End(); ++update) {
+            const KString name = update->GetValue().mProperty.GetHierarchicalName();
+            counted.emplace(object->GetKey(), name.Buffer());
+        }
+    }
+    for (KZemObject* member : KZemListSources<KZemObject>(library)) {
+        for (KZemProperty property : KZemGetPathProperties(*member)) {
+            if (property.GetValueInheritType() != eInheritTypeLocal ||
+                counted.count({member, property.GetHierarchicalName().Buffer()}))
+                continue;
+            const KString paths = KZemMakePathsWhole(property);
+            if (!paths.IsEmpty()) property.Set(&paths, eZemString);
+        }
+    }
+    KZemSetPlaces(library, {file, file, processor.mOutputDirectory.Get()});
+}
 
 /// A folder of this user alone, gone with all that it holds at the end of the block.
 class KTemporaryFolder {
@@ -437,7 +467,10 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
     if (mUseZem6Format && IsNativeName(libraryFile))
         borrowed.SkipOnly({"thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
 
-    if (processor) processor->ProcessCollection(&library);
+    if (processor) {
+        processor->ProcessCollection(&library);
+        CountFromNewFile(library, *processor, libraryFile);
+    }
     const bool isWritten = exporter->Export(&library, options);
     mError = exporter->GetError();
     exporter->ReleaseExportOptions(options);

@@ -16,7 +16,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
-#include "zemfilesdk/shading/assets/media_names_p.h"
+#include "zemfilesdk/shading/assets/media_places_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -231,8 +231,7 @@ try {
     state.ConfigureWriter();
 
     if (document && document->GetDocumentInfo()) {
-        KZemFollowMovedFiles(*document);
-        KZemKeepFilesBeside(*document, mFileName);
+        KZemKeepMedia(*document, mFileName);
         SetUrls(*document->GetDocumentInfo(), mFileName);
     }
     const KZemNamesOfFiles names;

@@ -63,6 +63,15 @@ KString GetRelativeName(KZem& file, const KZemDocument* document, const KString&
     return file.GetRelativeFilePath(source);
 }
 
+/// A file that is missing keeps both names: either may be the one that leads to it again.
+KString GetRelativeName(KZem& file, const KZemVideo& video, const KString& place, KZemSdkManager& manager)
+{
+    if (place.IsEmpty()) return place;
+    const KString second = platform::IsRegularFile(place.Buffer()) ? KString() : video.GetSecondPlace();
+    return second.IsEmpty() ? GetRelativeName(file, KZemGetHomeOfPaths(video.mPath), place, manager)
+                            : KString(file.GetRelativeFilePath(second));
+}
+
 bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KString& fileName)
 {
     const KWriteRecord record(file, "Content");
@@ -128,25 +137,6 @@ KString ConvertBack(const KString& extracted, const KString& originalFileName, c
     return name;
 }
 
-/// True when the full name leads nowhere, but the relative one to a file. That in the media folder keeps its
-/// short name.
-bool FollowRelativeName(KZem& file, KImageFile& image)
-{
-    const KString& name = image.mFileName;
-    if (name.IsEmpty() || image.mRelativeFileName.IsEmpty() || !IsDiskFile(name) ||
-        !IsDiskFile(image.mRelativeFileName) || KZemFileExist(file.GetFullFilePath(name))) {
-        return false;
-    }
-    const KString place = file.GetFullFilePath(image.mRelativeFileName);
-    const KString media = file.GetMediaDirectory(false);
-    const bool isMedium =
-        KZemIsRelativePath(name) && !media.IsEmpty() && KZemFileExist(KZemMakeFullPath(media, name));
-    // Nothing lies beside a file in memory.
-    if (isMedium || KZemIsRelativePath(place) || !platform::IsRegularFile(place.Buffer())) return false;
-    image.mFileName = place;
-    return true;
-}
-
 /// The folder that an image is extracted to.
 struct KPlace {
     KString mFolder;
@@ -181,6 +171,16 @@ KPlace FindPlace(KZem& file, const KString& image, const KExtractedImages& image
     place.mFolder = KZemExtractDirectory(path);
     KZemEnsureDirectoryExistance(path);
     return place;
+}
+
+/// Whether a clone that names these two places means the file of its original, and that is there.
+bool ShowsFileOf(const KZemVideo& original, const KString& fileName, const KString& place,
+                 KZemSdkManager& manager)
+{
+    const KString name = original.GetFileName();
+    const KString path = KZemFindNamedFile(manager, original.GetDocument(), name);
+    return platform::IsRegularFile(path.Buffer()) &&
+           (fileName == name || platform::IsSameFile(path.Buffer(), place.Buffer()));
 }
 
 void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
@@ -354,8 +354,11 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
         fileName = copy;
         video.SetFileName(copy);
     }
+    KZemSdkManager& manager = form.GetManager();
     if (form.GetWrittenReference(video)) {
         form.WriteProperties(video);
+        if (!isInherited && !fileName.IsEmpty())
+            file.FieldWriteS("RelativeFilename", GetRelativeName(file, video, fileName, manager));
         return;
     }
     file.FieldWriteS("Type", video.GetTypeName());
@@ -363,13 +366,12 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     if (fileName.IsEmpty() && !video.GetRelativeFileName().IsEmpty())
         fileName = file.GetFullFilePath(video.GetRelativeFileName());
 
-    KZemSdkManager& manager = form.GetManager();
     const auto* content =
         contents ? &contents->Prepare(FindSource(file, home, fileName, manager), manager) : nullptr;
     const bool isRenamed = content && content->HasBytes() && !content->mNewName.IsEmpty();
     if (isRenamed) fileName = content->mNewName;
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
-    const KString relativeName = place.IsEmpty() ? "" : GetRelativeName(file, home, place, manager);
+    const KString relativeName = GetRelativeName(file, video, place, manager);
 
     // Readers take the file name from the properties.
     if (isRenamed) {
@@ -391,23 +393,28 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
 void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedImages& images)
 {
     form.ReadProperties(video);
-    KString fileName = video.GetFileName();
+    const KString fileName = video.GetFileName();
+    const KString relativeName = file.FieldReadS("RelativeFilename", "");
     if (const auto* original = KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) {
-        // The record has no relative name, and that of the original would lead to another image.
-        if (!fileName.IsEmpty() && fileName != original->GetFileName())
-            video.SetRelativeFileName(file.GetRelativeFilePath(KString(file.GetFullFilePath(fileName))));
-        return;
+        if (relativeName.IsEmpty()) {
+            // That of the original would lead to another image.
+            if (!fileName.IsEmpty() && fileName != original->GetFileName())
+                video.SetRelativeFileName(file.GetRelativeFilePath(KString(file.GetFullFilePath(fileName))));
+            return;
+        }
+        if (ShowsFileOf(*original, fileName, file.GetFullFilePath(relativeName), form.GetManager())) {
+            if (fileName != original->GetFileName()) video.mPath.SetValueInheritType(eInheritTypeInherit);
+            return;
+        }
     }
 
-    video.ImageTextureSetMipMap(file.FieldReadB("UseMipMap", false));
+    video.ImageTextureSetMipMap(file.FieldReadB("UseMipMap", video.ImageTextureGetMipMap()));
     if (file.FieldReadI("Version", 0) >= kVersionWithOriginalFormat) {
         video.SetOriginalFormat(file.FieldReadB("OriginalFormat", false));
         video.SetOriginalFilename(file.FieldReadS("OriginalFilename", ""));
     }
-    KImageFile image{fileName, file.FieldReadS("RelativeFilename", ""), video.GetOriginalFormat(),
-                     video.GetOriginalFilename()};
-    if (ReadImageContent(file, image, form.GetManager(), images) || FollowRelativeName(file, image))
-        video.SetFileName(image.mFileName);
+    KImageFile image{fileName, relativeName, video.GetOriginalFormat(), video.GetOriginalFilename()};
+    if (ReadImageContent(file, image, form.GetManager(), images)) video.SetFileName(image.mFileName);
     video.SetRelativeFileName(image.mRelativeFileName);
 }
 
