@@ -65,6 +65,7 @@ void KZemEnginePrivate::ProjectClear()
         text->Empty();
     }
     mEmbeddedNames.Clear();
+    mUnpackedFiles.Clear();
     ProjectClearSection();
     mSectionPositions.clear();
     mSectionVersions.clear();

@@ -64,6 +64,9 @@ public:
     /// written or already there. Names that come from the file never lead out of that folder.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
                                        const char* mediaFolder = "", bool* created = nullptr);
+    /// Where files of the project go that find no place beside it. Each opening gives the same; empty when
+    /// there is none.
+    KString GetTemporaryMediaFolder();
 
     // Errors and settings. The settings survive the project.
 
