@@ -283,6 +283,20 @@ TEST_F(EmbeddedMedia, OnlyFilesThatFitAreEmbeddedAndOnlyInBinaryScenes)
     }
 }
 
+TEST_F(EmbeddedMedia, MediaLeaveTheRoomThatTheSceneNeeds)
+{
+    const std::string names[] = {mFolder.Write("a", "bytes"), mFolder.Write("b", "bytes")};
+    WriteScene([&](KZem& file) {
+        file.SetRoomForMedia(12);
+        for (const std::string& name : names) {
+            file.FieldWriteBegin("Content");
+            EXPECT_EQ(file.FieldWriteEmbeddedFile(name.c_str(), ""), name == names[0]);
+            file.FieldWriteEnd();
+        }
+        EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
+    });
+}
+
 TEST_F(EmbeddedMedia, TheFolderStandsBesideTheSceneOrWhereTheManagerSays)
 {
     static std::string projects;

@@ -2,12 +2,9 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstdio>
 #include <filesystem>
 #include <string>
 #include <vector>
-
-#include <zlib.h>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
@@ -25,9 +22,6 @@ namespace {
 constexpr int kCopyChunk = 512 * 1024;
 /// The type code and the length before the bytes of a raw value.
 constexpr int kRawHeadSize = 5;
-constexpr char kTemporaryMedia[] = "zem-media/";
-/// For users whose own folder can't be had.
-constexpr char kTemporaryMediaPrefix[] = "zem-media-";
 
 /// Neither a folder nor a pipe or a device, which might never end.
 bool IsFile(const char* path)
@@ -60,16 +54,6 @@ bool OpenSource(KFile& file, const char* name)
     return IsFile(name) && file.Open(name, "rb");
 }
 
-/// A short name for the folder of a project.
-std::string Number(const KString& projectName)
-{
-    const KString name = projectName.Lower();
-    const auto* bytes = reinterpret_cast<const Bytef*>(name.Buffer());
-    char number[20];
-    std::snprintf(number, sizeof(number), "%lX", crc32(0, bytes, uInt(name.GetLen())));
-    return number;
-}
-
 /// The way from the media folder to a file in it, which keeps its place there; for any other, its name.
 KString GetNameInFolder(const KString& folder, const KString& file)
 {
@@ -89,7 +73,7 @@ KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager&
     if (engine.mProjectName.IsEmpty()) return folder;
 
     // Scenes of one name from several folders get a subfolder each.
-    folder += Number(engine.mProjectName).c_str();
+    folder += KZemNumberName(engine.mProjectName).c_str();
     if (!OpenOrCreateOwnFolder(folder)) return KString();
     folder += "/";
     folder += ChangeFileExtension(engine.mFileName, kZemMediaExtension);
@@ -122,18 +106,10 @@ const char* KZemEmbeddedNames::FindPath(const char* name) const
     return found->second.empty() ? nullptr : found->second.c_str();
 }
 
-/// The project's own folder among the temporary files, where the names in a scene can't hit anybody's files.
-/// It is made on first need, and stays for the host that uses them and for the scenes that name them. The
-/// next opening finds them there. Empty when it can't be made.
+/// Made on first need.
 const KString& KZemEnginePrivate::GetTemporaryFolder()
 {
-    if (!mTemporaryFolder.IsEmpty()) return mTemporaryFolder;
-    const std::string own = platform::GetPrivateFolder();
-    const std::string media =
-        own + kTemporaryMedia + (mProjectName.IsEmpty() ? "" : Number(mProjectName) + '/');
-    const bool isMade = !own.empty() && platform::MakeFolders(media) && platform::IsWritable(media);
-    mTemporaryFolder =
-        isMade ? media.c_str() : platform::MakeTemporaryFolder("", kTemporaryMediaPrefix).c_str();
+    if (mTemporaryFolder.IsEmpty()) mTemporaryFolder = KZemOpenTemporaryMedia(mProjectName);
     return mTemporaryFolder;
 }
 
@@ -204,7 +180,13 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
 
 int64_t KZem::GetRoomLeft() const
 {
-    return mPrivate->mBinary ? INT_MAX - mPrivate->mWindow.GetPosition() : INT64_MAX;
+    const int64_t room = mPrivate->mBinary ? INT_MAX - mPrivate->mWindow.GetPosition() : INT64_MAX;
+    return std::min(room, mPrivate->mRoomForMedia);
+}
+
+void KZem::SetRoomForMedia(int64_t bytes)
+{
+    mPrivate->mRoomForMedia = std::max<int64_t>(bytes, 0);
 }
 
 bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relativeFileName)
@@ -222,6 +204,7 @@ bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relati
     const int64_t room = GetRoomLeft() - kRawHeadSize;
     if (size < 0 || size > room || !engine.CheckFieldOpened()) return false;
     engine.mEmbeddedNames.Add(fileName);
+    SetRoomForMedia(room - size);
 
     engine.Write("R", 1);
     engine.WriteUInt32(uint32_t(size));

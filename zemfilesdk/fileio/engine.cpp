@@ -66,6 +66,7 @@ void KZemEnginePrivate::ProjectClear()
     }
     mEmbeddedNames.Clear();
     mUnpackedFiles.Clear();
+    mRoomForMedia = INT64_MAX;
     ProjectClearSection();
     mSectionPositions.clear();
     mSectionVersions.clear();

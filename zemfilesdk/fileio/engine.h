@@ -88,8 +88,10 @@ public:
     int CompressLevel() const;
     /// The largest raw value that the current kind of file takes.
     int GetFieldRMaxChunkSize() const;
-    /// How many more bytes the file that is being written takes: a binary one ends at 2 GiB.
+    /// How many more bytes of media the file that is being written takes: a binary one ends at 2 GiB.
     int64_t GetRoomLeft() const;
+    /// For a file that needs the rest for its scene. Media that are written count.
+    void SetRoomForMedia(int64_t bytes);
 
     // What is open.
 

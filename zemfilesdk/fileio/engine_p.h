@@ -115,6 +115,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     KString mStoredPassword;
     KZemEmbeddedNames mEmbeddedNames;
     KZemUnpackedFiles mUnpackedFiles;
+    int64_t mRoomForMedia = INT64_MAX;
     bool mHaveLoadedEmbeddedFile = false;
     bool mBeforeVersion6 = false;
 

@@ -29,9 +29,8 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr const char* kUrlSeparator = "|";
-
-/// What a binary file keeps free for the heads of the chunks and for the sections that follow.
-constexpr int64_t kRoomForTheRest = 1 << 20;
+/// More than the head of a chunk takes, and less than a chunk holds.
+constexpr int64_t kBytesForHead = 1024;
 
 // Writing.
 
@@ -80,7 +79,10 @@ private:
 bool WriteContent(KZem& file, KZemFile& source)
 {
     KZemBinaryFileReader reader(source);
-    if (reader.GetSize() < 0 || reader.GetSize() > file.GetRoomLeft() - kRoomForTheRest) return false;
+    const int64_t room = file.GetRoomLeft();
+    const int64_t size = reader.GetSize();
+    if (size < 0 || size + size / kBytesForHead + kBytesForHead > room) return false;
+    file.SetRoomForMedia(room - size);
     const native::KWriteRecord record(file, "Content");
     return native::WriteBinaryData(file, reader);
 }
@@ -264,13 +266,7 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
     if (!found) return;
 
     WriteBanner(" Embedded Files");
-    // An exporter has the file written under a temporary name.
-    const bool isExporters =
-        mFile == mOwnFile.get() && mExporter && !KString(mExporter->GetFileName()).IsEmpty();
-    const KString scenePath =
-        KZemFullPath(isExporters ? KString(mExporter->GetFileName())
-                                 : KString(mFile->GetFullFilePath(mFile->GetFilename())));
-    const KString folder = KZemChangeFileExtension(scenePath, kZemMediaExtension) + "/";
+    const KString folder = KZemChangeFileExtension(GetScenePath(), kZemMediaExtension) + "/";
     KCopyNames names;
     const native::KWriteBlock section(*mFile, "Embedding");
     for (; found; found = found->Successor()) {
@@ -283,7 +279,9 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
         mFile->FieldWriteS("Filename", names.Give(KZemIsRelativePath(name) ? WithoutClimbing(name)
                                                                            : KZemExtractFileName(path)));
         mFile->FieldWriteS("Original", original);
-        if (KZemFile source; source.Open(path.Buffer(), "rb") && !WriteContent(*mFile, source))
+        // What didn't fit twice came with its video, where the engine knows it.
+        if (KZemFile source; source.Open(path.Buffer(), "rb") && !WriteContent(*mFile, source) &&
+                             !(mFile->IsBinary() && mFile->FieldWriteEmbeddedFile(path, path)))
             mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
 
         const native::KWriteBlock consumers(*mFile, "Consumers");
