@@ -65,6 +65,8 @@ void KZemEnginePrivate::ProjectClear()
         text->Empty();
     }
     mEmbeddedNames.Clear();
+    mUnpackedFiles.Clear();
+    mRoomForMedia = INT64_MAX;
     ProjectClearSection();
     mSectionPositions.clear();
     mSectionVersions.clear();

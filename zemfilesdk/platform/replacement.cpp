@@ -211,8 +211,15 @@ bool FileReplacement::Commit(EWait wait)
     return true;
 }
 
+bool FileReplacement::CommitNew(EWait wait)
+{
+    mMustBeNew = true;
+    return !mExisted && !IsInPlace() && Commit(wait);
+}
+
 bool FileReplacement::MoveTemporary()
 {
+    if (mMustBeNew) return RenameFile(mTemporary, mFile);
     if (std::rename(mTemporary.c_str(), mFile.c_str()) == 0) return true;
     if (errno != EXDEV) return false;
     const std::string copy = MakeCopyIn(GetFolder(mFile), mTemporary);

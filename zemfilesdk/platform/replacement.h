@@ -44,6 +44,9 @@ public:
     /// Makes what was written and closed the file for good. Only what can be made anew at any time needn't
     /// wait until the disk holds it.
     bool Commit(EWait wait = eWaitForDisk);
+    /// The same for a file that mustn't take the place of another: false when somebody has made one
+    /// meanwhile.
+    bool CommitNew(EWait wait = eWaitForDisk);
     /// Leaves the file as it was before, unless it is committed. False when the old content couldn't be put
     /// back: it then stays under `GetNameOfKept`.
     bool Undo();
@@ -61,6 +64,7 @@ private:
     std::string mBeside;
     unsigned mNewMode;
     bool mExisted = false;
+    bool mMustBeNew = false;
 
     std::string mTemporary;
     /// Holds it locked, so that nobody takes it for abandoned.

@@ -430,7 +430,7 @@ TEST_F(Media, NoNameLeadsOutOfTheMediaFolder)
     }
 }
 
-TEST_F(Media, OnlyACompleteCopyReplacesAnOlderOneOrTheUrl)
+TEST_F(Media, OnlyACompleteCopyTakesThePlaceOfTheUrlAndNoneThatOfAFile)
 {
     const std::string original = folder.Write("wood.png", "mine");
     const struct {
@@ -455,11 +455,13 @@ TEST_F(Media, OnlyACompleteCopyReplacesAnOlderOneOrTheUrl)
                 (DiskLimit(c.room), importer->Initialize(name.c_str()) && importer->Import(next.mScene));
             EXPECT_TRUE(isRead) << c.content;
             EXPECT_EQ(!*importer->GetLastErrorString(), c.isComplete) << c.content;
-            EXPECT_EQ(folder.Read("home/scene.zmf/wood.png"), c.isComplete ? "new" : older) << c.content;
+            const std::string place = older.empty() ? "wood.png" : "1/wood.png";
+            EXPECT_EQ(folder.Read("home/scene.zmf/" + place), c.isComplete ? "new" : "") << c.content;
+            EXPECT_TRUE(older.empty() || folder.Read("home/scene.zmf/wood.png") == older);
             EXPECT_EQ(std::distance(fs::directory_iterator(folder / "home/scene.zmf"), {}),
-                      c.isComplete || !older.empty() ? 2 : 1);
-            EXPECT_EQ(Find<KZemVideo>(next, "v")->GetFileName().Buffer(),
-                      "first.png|" + (c.isComplete ? "wood.png" : original));
+                      1 + c.isComplete + !older.empty());
+            EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
+                      "first.png|" + (c.isComplete ? place : original));
         }
     }
 }
@@ -504,10 +506,10 @@ TEST_F(Media, ScenesOpenFromReadOnlyFolders)
             for (const auto& [path, bytes] : images) {
                 const KString copy = Find<KZemTexture>(next, path)->GetFileName();
                 EXPECT_TRUE(BytesOf(copy) == bytes) << disc << " " << path << " " << copy.Buffer();
-                EXPECT_THAT(copy.Buffer(), HasSubstr(wasOpened ? "/scene.zmf/" : "/zem-media-"));
+                EXPECT_THAT(copy.Buffer(), HasSubstr(wasOpened ? "/scene.zmf/" : "/zem-media/"));
             }
             const KString media = KZemGet<KString>(next.mScene->GetSceneInfo()->mDocumentEmbeddedUrl);
-            if (media.Find("zem-media-") >= 0) fs::remove_all(platform::NativePath(media.Buffer()));
+            if (media.Find("zem-media") >= 0) fs::remove_all(platform::NativePath(media.Buffer()));
         }
     }
 }
@@ -520,10 +522,12 @@ TEST_F(Media, AProtectedFileIsTheCopyOnlyWithTheSameBytes)
         fs::remove_all(folder / "home/scene.zmf");
         fs::permissions(folder.Write("home/scene.zmf/wood.png", older), fs::perms::owner_read);
         Studio next;
-        EXPECT_EQ(next.Load(WriteSceneWith("wood.png", kContent, original)).empty(), older == "new");
+        EXPECT_EQ(next.Load(WriteSceneWith("wood.png", kContent, original)), "");
         EXPECT_EQ(folder.Read("home/scene.zmf/wood.png"), older);
-        EXPECT_EQ(Find<KZemVideo>(next, "v")->GetFileName().Buffer(),
-                  "first.png|" + (older == "new" ? "wood.png" : original));
+        const std::string place = older == "new" ? "wood.png" : "1/wood.png";
+        EXPECT_EQ(folder.Read("home/scene.zmf/" + place), "new");
+        EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
+                  "first.png|" + place);
     }
 }
 

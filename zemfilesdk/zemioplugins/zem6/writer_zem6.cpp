@@ -150,6 +150,21 @@ bool KZemWriterZem6Impl::CreateProject(const char* path, bool binary, bool encry
 
 // The write.
 
+bool KZemWriterZem6Impl::MeasureScene(KZemDocument& document, KZemStreamOptions* options,
+                                      const std::string& name)
+{
+    KError error(nullptr, 0);
+    // What there is to say comes again.
+    const KString message = mWriter->GetMessage();
+    const native::KOnExit takeBack([&] { mWriter->GetMessage() = message; });
+    KZemWriterZem6Impl other(mManager, nullptr, mWriter, error);
+    other.mIsMeasure = true;
+    other.mFileMode = mFileMode;
+    if (!other.FileCreate(name.c_str())) return false;
+    other.Write(document, options, nullptr);
+    return other.FileClose();
+}
+
 bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file)
 {
     const native::KOnExit forget([this, &document, options] {
@@ -158,7 +173,12 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mCurrentNode = nullptr;
         mReferences.Clear();
     });
-    BeginWrite(document, file, native::GetWriteSettings(options));
+    native::KWriteSettings settings = native::GetWriteSettings(options);
+    if (mIsMeasure) settings.mEmbedded = false;
+    if (!file)
+        KeepRoomForScene(document, settings,
+                         [&](const std::string& name) { return MeasureScene(document, options, name); });
+    BeginWrite(document, file, settings);
     const native::KTakeSpans spans(document);
     const KString& version = mWriter->mFileVersion;
     const int versionCode = Zem6ExportVersionCode(version);
@@ -171,6 +191,8 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mScene->ConnectTextures();
     }
     const native::KConnectedMedia media(document);
+    std::optional<KZemLastingMedia> lasting;
+    UseLastingMedia(lasting, mSettings.mEmbedded && mFile && mFile->IsBinary(), mWriter->GetMessage());
 
     bool goOn = TakeOptions(options);
     if (!mFile) {

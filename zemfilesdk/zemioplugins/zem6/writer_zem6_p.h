@@ -122,6 +122,8 @@ public:
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
+    /// Writes the scene without its media.
+    bool MeasureScene(KZemDocument& document, KZemStreamOptions* options, const std::string& name);
     /// False with the writer's error set.
     bool WriteSections(KZemDocument& document);
     void WriteDocumentName(const KZemDocument& document);

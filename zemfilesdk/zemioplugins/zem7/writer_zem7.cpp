@@ -53,6 +53,21 @@ bool KZemWriterZem7Impl::CreateProject(const char* path, bool binary, bool encry
 
 // The write.
 
+bool KZemWriterZem7Impl::MeasureScene(KZemDocument& document, KZemStreamOptions* options,
+                                      const std::string& name)
+{
+    KError error(nullptr, 0);
+    // What there is to say comes again.
+    const KString message = mWriter->GetMessage();
+    const native::KOnExit takeBack([&] { mWriter->GetMessage() = message; });
+    KZemWriterZem7Impl other(mManager, nullptr, mWriter, error);
+    other.mIsMeasure = true;
+    other.mFileMode = mFileMode;
+    if (!other.FileCreate(name.c_str())) return false;
+    other.Write(document, options, nullptr);
+    return other.FileClose();
+}
+
 void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file)
 {
     const native::KOnExit forget([this, options] {
@@ -62,7 +77,12 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mNodePlaces.clear();
         mNamesWithBars.clear();
     });
-    BeginWrite(document, file, native::GetWriteSettings(options));
+    native::KWriteSettings settings = native::GetWriteSettings(options);
+    if (mIsMeasure) settings.mEmbedded = false;
+    if (!file)
+        KeepRoomForScene(document, settings,
+                         [&](const std::string& name) { return MeasureScene(document, options, name); });
+    BeginWrite(document, file, settings);
     const native::KTakeSpans spans(document);
 
     bool goOn = TakeOptions(options);
@@ -73,6 +93,8 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     goOn = goOn && WriteFileHeader(document);
     goOn = goOn && (!mSettings.mCollapseExternals || CollapseExternalObjects(document));
     const native::KConnectedMedia media(document);
+    std::optional<KZemLastingMedia> lasting;
+    UseLastingMedia(lasting, mSettings.mEmbedded, mWriter->GetMessage());
     goOn = goOn && WriteSections(document);
 
     // The sections of a caller's file are the caller's to close.

@@ -50,6 +50,8 @@ public:
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
+    /// Writes the scene without its media.
+    bool MeasureScene(KZemDocument& document, KZemStreamOptions* options, const std::string& name);
     // These answer false with the writer's error set.
     bool WriteFileHeader(KZemDocument& document);
     bool WriteSections(KZemDocument& document);
