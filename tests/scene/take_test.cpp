@@ -441,6 +441,32 @@ TEST_F(Takes, AMissingNameFollowsTheScene)
     EXPECT_STREQ(late->GetCurrentTakeNodeName(), "Walk");
 }
 
+TEST_F(Takes, AnObjectPlaysThatOfItsSceneAsSoonAsItHasItAndDefaultBefore)
+{
+    const auto curve = [this](const char* take) { return actor->translation.GetKFCurve("X", take); };
+    actor->translation.GetKFCurveNode(true);
+    Key(curve("Default"), 1, 5.0f);
+    scene->SetCurrentTake("Walk");
+    EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Default"));
+    EXPECT_TRUE(actor->IsAnimated());
+
+    scene->CreateTake("Walk");
+    EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
+    EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Walk"));
+
+    // A host may show a single object in another take.
+    actor->CreateTakeNode("Run");
+    actor->SetCurrentTakeNode("Run");
+    EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Run"));
+    EXPECT_EQ(actor->translation.GetKFCurveNode(true), actor->translation.GetKFCurveNode(false, "Run"));
+
+    scene->SetCurrentTake("Walk");
+    scene->RemoveTake("Walk");
+    EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Default");
+    scene->CreateTake("Walk");
+    EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
+}
+
 TEST_F(Takes, EvaluatingCopesWithChannelsOfAnyWidth)
 {
     KZemEvaluationInfo info{Seconds(1)};

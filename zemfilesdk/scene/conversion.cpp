@@ -15,6 +15,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
 #include "zemfilesdk/scene/take_channels_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -126,9 +127,7 @@ void KZemCurveValues::Keep(KZemProperty& property)
     if (!owner) return;
     // Only these two follow the property.
     const KZemTakeNode* const defaultTake = owner->GetDefaultTakeNode();
-    const int current = owner->GetCurrentTakeNodeIndex();
-    const KZemTakeNode* const currentTake =
-        current >= 0 && current < owner->GetTakeNodeCount() ? owner->GetTakeNode(current) : defaultTake;
+    const KZemTakeNode* const currentTake = KZemFindCurrentTake(*owner);
     if (defaultTake) Keep(property, *defaultTake);
     if (currentTake && currentTake != defaultTake) Keep(property, *currentTake);
 }

@@ -21,6 +21,7 @@
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -127,14 +128,15 @@ void BakeGeometricOffset(KZemGeometry& geometry, const KZemNodePivotSet& from, c
 
 // Channels and curves.
 
-/// The scene's current take, and the node's own where no scene names one. Null when there is none.
+/// The take that the node plays, or that of the scene if the node doesn't have it yet. Null when there is
+/// none.
 const char* GetCurrentTakeName(const KZemNode& node)
 {
     const KZemScene* scene = node.GetScene();
-    const char* name = scene ? scene->GetCurrentTakeName() : nullptr;
-    if (name && *name) return name;
-    const int index = node.GetCurrentTakeNodeIndex();
-    return index >= 0 && index < node.GetTakeNodeCount() ? node.GetTakeNodeName(index) : nullptr;
+    const char* name = scene ? scene->GetCurrentTakeName() : "";
+    if (*name && !KZemFindTake(node, name)) return name;
+    const KZemTakeNode* take = KZemFindCurrentTake(node);
+    return take ? take->GetName() : nullptr;
 }
 
 bool HasTransformChannel(KZemNode& node, const char* take)

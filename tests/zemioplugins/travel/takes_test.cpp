@@ -7,6 +7,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/take_info.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -69,6 +70,79 @@ TEST_P(TravellingTakes, EveryNodeMovesAsBefore)
             ASSERT_EQ(next.Save(name, GetParam()), "");
         }
     }
+}
+
+void Key(KZemNode& node, const char* take, std::initializer_list<int> seconds)
+{
+    node.mLclTranslation.GetKFCurveNode(true, take);
+    KFCurve* curve = node.mLclTranslation.GetKFCurve("X", take);
+    for (const int second : seconds)
+        curve->KeySetValue(curve->KeyAdd(KTime(second * KTime::kSecondTicks)), float(second));
+}
+
+TEST_P(TravellingTakes, AFileOpensWithWhatTheSceneShows)
+{
+    const struct {
+        const char *scene, *node, *opened;
+    } cases[] = {{"run", "run", "run"},
+                 {"", "Default", "Default"},
+                 {"", "run", "run"},
+                 {"gone", "Default", "Default"}};
+    for (const auto& c : cases) {
+        Studio studio, next;
+        KZemNode* node = KZemNode::Create(studio.mScene->GetRootNode(), "node");
+        Key(*node, "Default", {0, 1});
+        for (const char* take : {"walk", "run"}) Key(*node, take, {0, 1});
+        studio.mScene->SetCurrentTake(c.scene);
+        node->SetCurrentTakeNode(c.node);
+        ASSERT_EQ(studio.Save(name, GetParam()), "");
+        EXPECT_STREQ(node->GetCurrentTakeNodeName(), c.node);
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_STREQ(next.mScene->GetCurrentTakeName(), c.opened) << c.scene << "/" << c.node;
+    }
+}
+
+TEST_P(TravellingTakes, TheirSpansFollowTheKeysUnlessAHostHasSetThem)
+{
+    KZemScene*& scene = maker.mScene;
+    const auto add = [&](std::initializer_list<int> seconds) {
+        Key(*scene->FindNodeByName("node"), "walk", seconds);
+    };
+    const auto set = [&](int start, int stop) {
+        KZemTakeInfo info = *scene->GetTakeInfo("walk");
+        info.mLocalTimeSpan = {KTime(start * KTime::kSecondTicks), KTime(stop * KTime::kSecondTicks)};
+        scene->SetTakeInfo(info);
+    };
+    const auto getSaved = [&] {
+        Studio next;
+        EXPECT_EQ(maker.Save(name, GetParam()), "");
+        EXPECT_EQ(next.Load(name), "");
+        const KTimeSpan& span = next.mScene->GetTakeInfo("walk")->mLocalTimeSpan;
+        return std::pair(span.GetStart().GetSecondDouble(), span.GetStop().GetSecondDouble());
+    };
+    using Span = std::pair<double, double>;
+
+    KZemNode::Create(scene->GetRootNode(), "node");
+    scene->CreateTake("walk");
+    EXPECT_EQ(getSaved(), Span(0, 1));
+    ASSERT_EQ(maker.Load(name), "");
+    add({4, 6});
+    EXPECT_EQ(getSaved(), Span(4, 6));
+    add({8});
+    EXPECT_EQ(getSaved(), Span(4, 8));
+    ASSERT_EQ(maker.Load(name), "");
+    add({2});
+    EXPECT_EQ(getSaved(), Span(2, 8));
+    scene->RemoveTake("walk");
+    scene->CreateTake("walk");
+    add({20, 24});
+    EXPECT_EQ(getSaved(), Span(20, 24));
+    set(20, 24);
+    add({30});
+    EXPECT_EQ(getSaved(), Span(20, 24));
+    ASSERT_EQ(maker.Load(name), "");
+    add({40});
+    EXPECT_EQ(getSaved(), Span(20, 24));
 }
 
 TEST_P(TravellingTakes, WhatLiesInNestedDocumentsMovesToo)
