@@ -128,6 +128,7 @@ void KZemWriterZemImpl::WriteModel(KZemNode& node)
 {
     WriteModelBegin(node);
     WriteModelContent(node);
+    if (KZemCameraSwitcher* switcher = node.GetCameraSwitcher()) WriteSwitcherOfModel(*switcher);
     WriteModelChannels(node);
     WriteModelChildren(node);
     WriteModelEnd();
