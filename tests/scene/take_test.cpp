@@ -324,6 +324,26 @@ TEST_F(Takes, APropertyNamedLikeAPartOfTheTransformLeavesItAlone)
     }
 }
 
+TEST_F(Takes, AChannelInOtherLettersCountsWhileNoPropertyHasItsVeryName)
+{
+    KZemProperty heat = actor->Add("heat", DTDouble);
+    KFCurveNode* channel = heat.GetKFCurveNode(true);
+    KZemProperty other = actor->Add("Heat", DTDouble);
+    EXPECT_EQ(other.GetKFCurveNode(), nullptr);
+    EXPECT_NE(other.GetKFCurveNode(true), channel);
+    Key(other.GetKFCurveNode()->FCurveGet(), 0, 5);
+    EXPECT_EQ(heat.GetKFCurve(nullptr)->KeyGetCount(), 0);
+    heat.Destroy();
+    EXPECT_EQ(Tree(), "Defaults(Heat=0)");
+    EXPECT_EQ(actor->Add("HEAT", DTDouble).GetKFCurveNode(), nullptr);
+    other.Destroy();
+    EXPECT_EQ(Tree(), "Defaults");
+
+    // As files may have it.
+    actor->GetDefaultTakeNode()->GetKFCurveNode()->FindOrCreate("Heat", true);
+    EXPECT_NE(actor->FindProperty("HEAT").GetKFCurveNode(), nullptr);
+}
+
 TEST_F(Takes, AChannelGoesFromEveryTakeWithTheLastPropertyOfItsName)
 {
     KZemProperty glow = actor->Add("Glow", DTDouble);

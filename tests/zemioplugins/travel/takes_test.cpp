@@ -1,11 +1,17 @@
 // The animation of takes on its way through exporter and importer.
 
+#include <gmock/gmock.h>
+
+#include <set>
+#include <vector>
+
 #include "tests/scene/random_scene.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/studio.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/take_info.h"
 
@@ -303,5 +309,104 @@ TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatAWriterRenames)
 
 INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes,
                          testing::Values(eBinary6, eText6, eBinary, eText, eEncrypted));
+
+/// Version 5 too.
+class TravellingFilms : public TravellingTakes {
+protected:
+    /// Below a node of its own, a switcher that shows the second camera and then the first.
+    static void AddFilm(KZemScene& scene, const char* switcherName, double place)
+    {
+        KZemNode* set = KZemNode::Create(scene.GetRootNode(), "set");
+        set->SetDefaultT(KZemVector4(place, 0, 0));
+        KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(&scene, "");
+        KZemNode::Create(set, switcherName)->SetNodeAttribute(switcher);
+        for (const char* name : {"wide", "close"}) {
+            KZemNode* node = KZemNode::Create(set, name);
+            node->SetNodeAttribute(KZemCamera::Create(&scene, name));
+            node->SetDefaultT(KZemVector4(*name == 'w' ? 1 : 2, 0, 0));
+            switcher->AddCamera(name, node);
+        }
+        scene.CreateTake("cut");
+        KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
+        for (int i = 0; i < 2; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(2 - i));
+    }
+
+    /// Where the cameras stand that the switchers show.
+    static std::multiset<std::vector<double>> GetCuts(KZemScene& scene)
+    {
+        std::multiset<std::vector<double>> cuts;
+        for (KZemCameraSwitcher* switcher : KZemListSources<KZemCameraSwitcher>(scene)) {
+            const std::vector<KZemNode*> cameras = switcher->FindCameras(scene);
+            const KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+            std::vector<double> places;
+            for (int i = 0; curve && i < curve->KeyGetCount(); ++i) {
+                const size_t number = size_t(curve->KeyGetValue(i));
+                const bool isShown = number > 0 && number <= cameras.size() && cameras[number - 1];
+                places.push_back(isShown ? cameras[number - 1]->GetGlobalFromDefaultTake().GetT()[0] : -1);
+            }
+            if (!places.empty()) cuts.insert(places);
+        }
+        return cuts;
+    }
+};
+
+TEST_P(TravellingFilms, ASwitcherThatAHostHasMadeKeepsItsCuts)
+{
+    AddFilm(*maker.mScene, "Cuts", 10);
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+    for (int generation = 1; generation <= 2; ++generation) {
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_THAT(GetCuts(*next.mScene), testing::ElementsAre(std::vector<double>{12, 11})) << generation;
+        EXPECT_TRUE(next.mScene->FindNodeByName("Cuts")) << generation;
+        ASSERT_EQ(next.Save(name, GetParam()), "");
+    }
+}
+
+TEST_P(TravellingFilms, MergedOnesKeepTheirOwnCameras)
+{
+    for (const double place : {10, 20, 30}) AddFilm(*maker.mScene, "Camera Switcher", place);
+    maker.mScene->GetGlobalCameraSettings().SetCameraSwitcher(
+        KZemListSources<KZemCameraSwitcher>(*maker.mScene)[1]);
+    const auto cuts = GetCuts(*maker.mScene);
+    ASSERT_EQ(cuts.size(), 3u);
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+    EXPECT_EQ(GetCuts(*maker.mScene), cuts);
+    for (int generation = 1; generation <= 2; ++generation) {
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_EQ(GetCuts(*next.mScene), cuts) << generation;
+        for (KZemCameraSwitcher* switcher : KZemListSources<KZemCameraSwitcher>(*next.mScene))
+            EXPECT_LE(switcher->GetCameraNameCount(), 2u) << generation;
+        ASSERT_EQ(next.Save(name, GetParam()), "");
+    }
+}
+
+TEST_P(TravellingFilms, WhatStandsStillIsMovedByItsProperties)
+{
+    for (const char* node : {"walker", "box"}) {
+        KZemNode* made = KZemNode::Create(maker.mScene->GetRootNode(), node);
+        made->SetNodeAttribute(KZemCamera::Create(maker.mScene, node));
+    }
+    maker.mScene->CreateTake("walk");
+    KZemNode* walker = maker.mScene->FindNodeByName("walker");
+    walker->mLclTranslation.GetKFCurveNode(true, "walk");
+    KFCurve* curve = walker->mLclTranslation.GetKFCurve("X", "walk");
+    for (int i = 0; i < 2; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i));
+    maker.mScene->FindNodeByName("box")->CreateTakeNode("walk");
+    maker.mScene->SetCurrentTake("walk");
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+
+    Studio next;
+    ASSERT_EQ(next.Load(name), "");
+    for (const char* node : {"walker", "box"}) {
+        KZemNode* read = next.mScene->FindNodeByName(node);
+        read->SetDefaultR({0, 0, 90});
+        EXPECT_NEAR(read->GetLocalRFromCurrentTake(KTime(0))[2], 90, 1e-9) << node;
+    }
+    EXPECT_NEAR(next.mScene->FindNodeByName("walker")->GetLocalTFromCurrentTake(KTime(1000))[0], 1, 1e-5);
+}
+
+INSTANTIATE_TEST_SUITE_P(Forms, TravellingFilms, testing::Values(eText6, eBinary, eText5, eBinary5));
 
 }  // namespace

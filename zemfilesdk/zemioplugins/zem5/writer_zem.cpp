@@ -130,6 +130,7 @@ void KZemWriterZemImpl::WriteModel(KZemNode& node)
 {
     WriteModelBegin(node);
     WriteModelContent(node);
+    if (KZemCameraSwitcher* switcher = node.GetCameraSwitcher()) WriteSwitcherOfModel(*switcher);
     WriteModelChannels(node);
     WriteModelChildren(node);
     WriteModelEnd();

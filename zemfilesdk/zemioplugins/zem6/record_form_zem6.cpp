@@ -58,8 +58,8 @@ KZemObject* KZemReaderZem6Impl::ReadObjectKey(const char* name)
 KZemObject* KZemReaderZem6Impl::ReadObjectKey()
 {
     const std::string name = mFile->FieldReadC();
-    if (const auto switcher = native::FindCameraSwitcher(mScene, name)) return *switcher;
-    return FindObject(name);
+    KZemObject* object = FindObject(name);
+    return native::FindCameraSwitcher(mScene, name, object).value_or(object);
 }
 
 }  // namespace zemsdk_vq_infra

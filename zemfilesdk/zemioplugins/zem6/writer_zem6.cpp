@@ -25,6 +25,7 @@
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_only_objects_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/unique_names_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
@@ -303,10 +304,10 @@ void KZemWriterZem6Impl::PreprocessScene(KZemScene& scene, const char* versionNa
         HideUnsupportedProperties(&scene, eHide, versionCode);
         mMaterialConverter.emplace(mManager).AssignTexturesToLayerElements(scene);
     }
-    native::KeepCamerasOfSwitcher(scene);
+    native::KeepCamerasOfSwitchers(scene);
     KZemRenamingStrategyZem6().EncodeScene(&scene);
     // Now that it knows them, it gets the names that they have in the file.
-    native::KeepCamerasOfSwitcher(scene);
+    native::KeepCamerasOfSwitchers(scene);
 }
 
 void KZemWriterZem6Impl::PostprocessScene()
@@ -384,7 +385,7 @@ bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options)
         // These are called after their textures, and stay: they need names before those are encoded.
         if (scene) scene->ConnectVideos();
         const native::KOnExit keepCameras([scene] {
-            if (scene) native::KeepCamerasOfSwitcher(*scene);
+            if (scene) native::KeepCamerasOfSwitchers(*scene);
         });
         const KZemNameHold names(*document);
         const native::KOnExit restore([this, scene] {

@@ -16,6 +16,7 @@
 #include "zemfilesdk/shading/assets/asset_reference_context.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_only_objects_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
@@ -243,7 +244,7 @@ bool KZemWriterZem7::PreprocessScene(KZemScene& scene)
 {
     scene.ConnectMaterials();
     scene.ConnectTextures();
-    native::KeepCamerasOfSwitcher(scene);
+    native::KeepCamerasOfSwitchers(scene);
     return true;
 }
 
