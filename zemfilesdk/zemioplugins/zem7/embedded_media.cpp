@@ -315,7 +315,7 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
                                                                            : KZemExtractFileName(path)));
         mFile->FieldWriteS("Original", original);
         if (KZemFile source; source.Open(path.Buffer(), "rb") && !WriteContent(*mFile, source))
-            mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
+            ReportLeftOut(path);
 
         const native::KWriteBlock consumers(*mFile, "Consumers");
         for (const auto* user = found->GetValue().mConsumers.Minimum(); user; user = user->Successor()) {
