@@ -368,8 +368,10 @@ TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
                                              "WARNING: phong.DescAbsoluteURL: File \"/none.txt" + end}));
 
     writer.ReportMissingAssets(false);
+    writer.UseZem6Format(false);
     EXPECT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
     EXPECT_EQ(log.Take(), MessageLog::Lines());
+    EXPECT_EQ(describe(), before);
     manager->GetMessageEmitter().RemoveListener(&log);
 }
 

@@ -464,8 +464,13 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
     }
     borrowed.Set("Export|AdvOptGrp|Zem|Animation", false);
     borrowed.Set("Export|AdvOptGrp|Zem|Global_Settings", false);
-    if (mUseZem6Format && IsNativeName(libraryFile))
+    if (IsNativeName(libraryFile)) {
         borrowed.SkipOnly({"thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
+        if (!mUseZem6Format) {
+            borrowed.Set("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", true);
+            borrowed.Set("Export|AdvOptGrp|Zem|Compress_Arrays", true);
+        }
+    }
 
     if (processor) {
         processor->ProcessCollection(&library);

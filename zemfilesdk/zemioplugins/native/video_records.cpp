@@ -97,7 +97,7 @@ void WriteImageFile(KZem& file, const KString& fileName, const KString& relative
     file.FieldWriteS("Filename", fileName);
     file.FieldWriteS("RelativeFilename", relativeName);
     if (content && !(hasBytes && WriteContent(file, *content, fileName)))
-        form.GetError().SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
+        form.ReportLeftOut(content->mPath.IsEmpty() ? fileName : content->mPath);
 }
 
 // Reading.
@@ -325,6 +325,12 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
         video.SetFileName(fileName);
         video.SetRelativeFileName(relativeName);
         form.WriteProperties(video);
+    }
+
+    // Text files list only the media that are there.
+    if (form.GetSettings().mEmbedded && !contents && IsDiskFile(fileName)) {
+        const KString source = FindSource(file, home, fileName, manager);
+        if (!platform::IsRegularFile(source.Buffer())) form.ReportLeftOut(source);
     }
 
     file.FieldWriteI("UseMipMap", video.ImageTextureGetMipMap());

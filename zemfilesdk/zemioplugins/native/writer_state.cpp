@@ -12,6 +12,7 @@
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/node.h"
@@ -94,6 +95,8 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
 {
     mSettings = settings;
     mFile = file ? file : mOwnFile.get();
+    // What doesn't travel within the file is named in it.
+    if (mFile && !mFile->IsBinary() && !PacksIntoText()) mSettings.mEmbedded = false;
     mDocument = &document;
     mScene = KZemCheckedCast<KZemScene>(&document);
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
@@ -142,6 +145,7 @@ void KWriterState::ForgetWrite(const KZemStreamOptions* given)
     mRootNode = nullptr;
     mMissingOriginals.Clear();
     mTakes.clear();
+    mLeftOut.clear();
     mSettings = {};
 }
 
@@ -159,6 +163,23 @@ bool KWriterState::TakeOptions(KZemStreamOptions* options)
 bool KWriterState::CheckFileIsSound()
 {
     return CheckWrittenFile(*mFile, mError);
+}
+
+void KWriterState::ReportLeftOut(const KString& path)
+{
+    // What names no file has none to leave out.
+    if (path.IsEmpty() || !mLeftOut.insert(path.Buffer()).second) return;
+    ObjectWriteForm::ReportLeftOut(path);
+    // Nothing is saved, and this is the least of it.
+    if (mFile->GetLastErrorID() != KZem::eNoError) return;
+    KString text = KString("The file \"") + path + "\" isn't packed: ";
+    if (platform::IsRegularFile(path.Buffer())) {
+        text += "there is no room for it.";
+    } else {
+        text += "it is missing.";
+        mError.SetLastErrorString(text);
+    }
+    GetMessage() += text + "\n";
 }
 
 void KWriterState::WriteBanner(const char* title)

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -45,6 +46,7 @@ public:
     KZemSdkManager& GetManager() const override { return mManager; }
     KError& GetError() const override { return mError; }
     const KWriteSettings& GetSettings() const override { return mSettings; }
+    void ReportLeftOut(const KString& path) override;
 
     // Single values, unless the version has arrays.
     void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
@@ -77,6 +79,7 @@ public:
     bool mMediaFit = true;
     /// Those that the section "Takes" lists, once it is written.
     std::vector<KZemTakeInfo*> mTakes;
+    std::set<std::string> mLeftOut;
 
 protected:
     /// The original of a clone, or what stands for one that was missing when the clone was read.
@@ -85,6 +88,11 @@ protected:
         KZemObject* original = object.GetReferenceTo();
         return original ? original : mMissingOriginals.Find(object);
     }
+
+    virtual KString& GetMessage() const = 0;
+
+    /// Whether files that aren't binary hold media too.
+    virtual bool PacksIntoText() const { return false; }
 
     /// Creates `mFile` in the form of the version.
     virtual bool CreateProject(const char* path, bool binary, bool encrypted) = 0;

@@ -70,6 +70,7 @@ public:
     // writer_zem.cpp: creating, the order of the sections, and the errors.
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
+    KString& GetMessage() const override { return mWriter->GetMessage(); }
     /// Without the preparation for an export version.
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file,
                const native::KWriteSettings& settings);

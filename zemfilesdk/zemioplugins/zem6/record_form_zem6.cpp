@@ -31,8 +31,11 @@ KZemObject* KZemWriterZem6Impl::GetListedReference(const KZemObject& object) con
 KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
 {
     // That of another document may be missing when the file is read, so its clones bring all their values.
+    // When it is missing now, they have only their own to bring: the rest would hide those of the original
+    // for good.
     KZemObject* reference = GetListedReference(object);
-    return reference && reference->GetDocument() == mDocument ? reference : nullptr;
+    const bool isMissing = reference && !object.GetReferenceTo();
+    return reference && (isMissing || reference->GetDocument() == mDocument) ? reference : nullptr;
 }
 
 KZemNode* KZemWriterZem6Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const

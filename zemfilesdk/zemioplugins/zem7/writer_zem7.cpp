@@ -1,8 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
-#include <iterator>
-#include <string>
-
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -28,19 +25,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kFileVersion = 7000;
-
-constexpr const char* kOnByDefault[] = {
-    "Export|AdvOptGrp|Zem|EMBEDDED",
-    "Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS",
-    "Export|AdvOptGrp|Zem|Compress_Arrays",
-};
-/// The properties whose files are not embedded.
-constexpr const char* kSkippedProperties[] = {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"};
-
-void SetOption(const char* path, bool on)
-{
-    KZemIOSettings::IOSettingsRef().SetBoolProp(path, on);
-}
 
 }  // namespace
 
@@ -174,26 +158,6 @@ KZemWriterZem7::~KZemWriterZem7()
 native::KWriterState& KZemWriterZem7::GetState()
 {
     return *mImpl;
-}
-
-KZemStreamOptions* KZemWriterZem7::GetWriteOptions()
-{
-    KZemStreamOptions* options = GetWriteOptions(nullptr);
-    if (!options) return nullptr;
-    for (const char* path : kOnByDefault) SetOption(path, true);
-
-    const KZemProperty skipped =
-        KZemIOSettings::IOSettingsRef().GetProperty("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties");
-    if (!skipped.IsValid()) return options;
-    const KString empty;
-    for (KZemProperty child = skipped.GetChild(); child.IsValid(); child = child.GetSibling()) {
-        child.Set(&empty, eZemString);
-    }
-    for (size_t i = 0; i < std::size(kSkippedProperties); ++i) {
-        const KString value = kSkippedProperties[i];
-        KZemProperty::Create(skipped, ("#" + std::to_string(i)).c_str(), DTString).Set(&value, eZemString);
-    }
-    return options;
 }
 
 bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options)

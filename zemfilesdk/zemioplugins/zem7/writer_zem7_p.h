@@ -49,6 +49,8 @@ public:
     // everything under "One write" below.
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
+    KString& GetMessage() const override { return mWriter->GetMessage(); }
+    bool PacksIntoText() const override { return true; }
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
     /// Writes the scene without its media.
     bool MeasureScene(KZemDocument& document, KZemStreamOptions* options, const std::string& name);
