@@ -7,6 +7,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/transform.h"
 
 namespace zemsdk_vq_infra {
@@ -43,9 +44,8 @@ bool KFCurveFilterResample::Apply(KFCurve& curve)
     }
     if (start <= KFCURVE_MINUS_INFINITE_TIME || stop >= KFCURVE_INFINITE_TIME) return Fail(eBadInterval);
 
-    const KTime rest(start.Get() % mPeriod.Get());
-    if (mKeysOnFrame && rest != KTime(0) && start - rest > KTime(0))
-        start = KFCurveMoveTime(start - rest, mPeriod);
+    const KTime frame = KFCurveGetFrameAt(start, mPeriod);
+    if (mKeysOnFrame && frame != start && frame > KTime(0)) start = KFCurveGetNextFrame(frame, mPeriod);
     if (stop <= start) return Fail(eBadInterval);
 
     KFCurve samples;

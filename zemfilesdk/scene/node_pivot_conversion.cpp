@@ -11,6 +11,7 @@
 #include "zemfilesdk/animation/constant_key_reducer.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/matrix_converter.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
@@ -213,13 +214,13 @@ void Sample(KFCurveNode& channel, KFCurve* const* curves, KTime period, Evaluate
     if (countPeriodsLeft(start) > uint64_t(KFCurveUtils::kMaxSampleCount)) return;
 
     KFCurve sampled[3];
-    KTime time = std::min(start - KTime(start.Get() % period.Get()), stop);
+    KTime time = std::min(KFCurveGetFrameAt(start, period), stop);
     for (int axis = 0; axis < 3; ++axis) {
         sampled[axis].CopyFrom(*curves[axis], false);
         sampled[axis].ResizeKeyBuffer(int(countPeriodsLeft(time)) + 2);
     }
     bool isWorthIt = false;
-    for (int key = 0;; ++key, time = countPeriodsLeft(time) > 0 ? time + period : stop) {
+    for (int key = 0;; ++key, time = std::min(KFCurveGetNextFrame(time, period), stop)) {
         isWorthIt |= evaluate(values, time);
         for (int axis = 0; axis < 3; ++axis)
             sampled[axis].KeySet(key, time, float(values[axis]), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
@@ -243,8 +244,7 @@ void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime perio
 
 KTime GetPeriod(double frameRate)
 {
-    KTime period;
-    period.SetSecondDouble(frameRate > 0 ? 1 / frameRate : 0);
+    const KTime period = KFCurveGetFramePeriod(frameRate);
     return period > KTime(0) ? period : kDefaultPeriod;
 }
 
