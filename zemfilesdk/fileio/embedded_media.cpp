@@ -118,6 +118,11 @@ KString KZem::GetTemporaryMediaFolder()
     return mPrivate->GetTemporaryFolder();
 }
 
+KString KZem::GetSourceFile() const
+{
+    return mPrivate->mSourceFile;
+}
+
 bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, const char* mediaFolder,
                                  bool* created)
 {
@@ -152,7 +157,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         const auto file = KZemBroughtFile::FromBytes({static_cast<const char*>(content), size_t(size)});
         const auto extract = [&](const KString& place) {
             KZemUnpackedFiles::KPlace copy;
-            if (place.IsEmpty() || !engine.mUnpackedFiles.Put(place, name, file, copy)) return false;
+            if (place.IsEmpty() || !engine.mUnpackedFiles.Put(place, name, file, copy, engine.mSourceFile))
+                return false;
             path = copy.mPath;
             engine.mEmbeddedNames.Add(fileName, path);
             if (created) *created = copy.mIsNew;

@@ -60,8 +60,8 @@ void KZemEnginePrivate::ProjectClear()
     mOpenMode = eOpenReadOnly;
 
     ReleaseFile();
-    for (KString* text : {&mProjectDirectory, &mProjectName, &mFileName, &mOpenedPath, &mPathResult,
-                          &mMediaDirectory, &mTemporaryFolder}) {
+    for (KString* text : {&mProjectDirectory, &mProjectName, &mFileName, &mOpenedPath, &mSourceFile,
+                          &mPathResult, &mMediaDirectory, &mTemporaryFolder}) {
         text->Empty();
     }
     mEmbeddedNames.Clear();

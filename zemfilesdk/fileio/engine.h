@@ -67,6 +67,8 @@ public:
     /// Where files of the project go that find no place beside it. Each opening gives the same; empty when
     /// there is none.
     KString GetTemporaryMediaFolder();
+    /// The file that is read; empty when that lies in memory, or a stream has no file.
+    KString GetSourceFile() const;
 
     // Errors and settings. The settings survive the project.
 

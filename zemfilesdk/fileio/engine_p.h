@@ -104,6 +104,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     KString mProjectName;
     KString mFileName;
     KString mOpenedPath;
+    KString mSourceFile;
     KString mPathResult;
     KString mMediaDirectory;
     KString mTemporaryFolder;

@@ -55,10 +55,24 @@ uint32_t GetChecksum(const KZemBroughtFile& file)
     return uint32_t(sum);
 }
 
-/// The only function that writes a medium. False when the name has been taken meanwhile, too.
-bool WriteNew(const KString& path, const KZemBroughtFile& file)
+/// Where links end to be followed on the way to the folder: somebody has chosen what lies above.
+std::string GetRoot(const KString& folder, const KString& sceneFile)
 {
-    platform::FileReplacement copy(path.Buffer(), (ExtractDirectory(path) + "/embedded").Buffer());
+    std::string media = platform::NativePath(folder.Buffer());
+    media.erase(media.find_last_not_of('/') + 1);
+    if (sceneFile.IsEmpty()) return media;
+    const std::string scene = platform::NativePath(sceneFile.Buffer());
+    const std::string besideScene = scene.substr(0, scene.rfind('/') + 1);
+    const bool isBeside = besideScene.empty() ? GetIsRelativePath(media.c_str())
+                                              : media.compare(0, besideScene.size(), besideScene) == 0;
+    return isBeside ? besideScene : media.substr(0, media.rfind('/') + 1);
+}
+
+/// The only function that writes a medium. False when the name has been taken meanwhile, too.
+bool WriteNew(const KString& path, const KZemBroughtFile& file, const platform::SceneOfMedium& scene)
+{
+    if (!platform::IsFolder(scene.folder)) platform::MakeFolders(scene.folder);
+    platform::FileReplacement copy(path.Buffer(), scene);
     if (!copy.Begin()) return false;
     FILE* const target = platform::OpenFile(copy.GetNameToWrite(), "r+b");
     if (!target) return false;
@@ -137,7 +151,8 @@ void KZemUnpackedFiles::Clear()
 }
 
 KZemUnpackedFiles::EResult KZemUnpackedFiles::Try(const KString& folder, const KString& name,
-                                                  const KZemBroughtFile& file, KPlace& place,
+                                                  const KZemBroughtFile& file, const KString& sceneFile,
+                                                  KPlace& place,
                                                   std::vector<std::pair<uint64_t, KFile>>& others)
 {
     KString path;
@@ -150,8 +165,7 @@ KZemUnpackedFiles::EResult KZemUnpackedFiles::Try(const KString& folder, const K
         const KString parent = ExtractDirectory(path);
         const bool hadFolder = platform::IsFolder(parent.Buffer());
         if (hadFolder && !platform::IsWritable(parent.Buffer())) return eIsTaken;
-        if (!hadFolder && !platform::MakeFolders(parent.Buffer())) return eCantBeWritten;
-        if (WriteNew(path, file)) {
+        if (WriteNew(path, file, {GetRoot(folder, sceneFile), sceneFile.Buffer()})) {
             mSeen.insert(seen);
             place = {path, name, true};
             return eIsPlaced;
@@ -159,7 +173,7 @@ KZemUnpackedFiles::EResult KZemUnpackedFiles::Try(const KString& folder, const K
         std::error_code ignored;
         if (!hadFolder) std::filesystem::remove(platform::NativePath(parent.Buffer()), ignored);
         // Another process may unpack the same scene.
-        return std::filesystem::exists(GetOwnStatus(path)) ? Try(folder, name, file, place, others)
+        return std::filesystem::exists(GetOwnStatus(path)) ? Try(folder, name, file, sceneFile, place, others)
                                                            : eCantBeWritten;
     }
     mSeen.insert(seen);
@@ -193,7 +207,7 @@ bool KZemUnpackedFiles::TakeOther(KNamesakes& namesakes, const KZemBroughtFile& 
 }
 
 bool KZemUnpackedFiles::Put(const KString& folder, const char* name, const KZemBroughtFile& file,
-                            KPlace& place)
+                            KPlace& place, const KString& sceneFile)
 {
     KString path;
     KString wanted;
@@ -201,11 +215,11 @@ bool KZemUnpackedFiles::Put(const KString& folder, const char* name, const KZemB
     const KString bare = WithoutNumber(wanted);
     KNamesakes& namesakes = mNamesakes[Fold(folder, bare)];
     std::vector<std::pair<uint64_t, KFile>> others;
-    EResult result = Try(folder, wanted, file, place, others);
+    EResult result = Try(folder, wanted, file, sceneFile, place, others);
     if (result == eIsTaken && TakeOther(namesakes, file, place)) result = eIsPlaced;
     while (result == eIsTaken) {
         const KString number(namesakes.mNextNumber);
-        result = Try(folder, number + "/" + bare, file, place, others);
+        result = Try(folder, number + "/" + bare, file, sceneFile, place, others);
         if (result != eCantBeWritten) ++namesakes.mNextNumber;
     }
     for (auto& [size, other] : others) {

@@ -48,7 +48,12 @@ public:
 
     /// The name is made safe, and may lead into folders below the given one. False when there is no safe
     /// place, or the file can't be written; nothing is left of it then.
-    bool Put(const KString& folder, const char* name, const KZemBroughtFile& file, KPlace& place);
+    ///
+    /// Others may be able to write there. Below the folder of the scene no link is followed, whoever lays one
+    /// meanwhile, and nobody can read the new file who can't read that of the scene; it is empty for one that
+    /// lies in memory.
+    bool Put(const KString& folder, const char* name, const KZemBroughtFile& file, KPlace& place,
+             const KString& sceneFile = KString());
 
     void Clear();
 
@@ -68,8 +73,8 @@ private:
     };
     enum EResult { eIsPlaced, eIsTaken, eCantBeWritten };
 
-    EResult Try(const KString& folder, const KString& name, const KZemBroughtFile& file, KPlace& place,
-                std::vector<std::pair<uint64_t, KFile>>& others);
+    EResult Try(const KString& folder, const KString& name, const KZemBroughtFile& file,
+                const KString& sceneFile, KPlace& place, std::vector<std::pair<uint64_t, KFile>>& others);
     static bool TakeOther(KNamesakes& namesakes, const KZemBroughtFile& file, KPlace& place);
 
     /// By folder and name, which differ on a disk of any kind.

@@ -131,8 +131,9 @@ KString PutBeside(KZem& file, const KString& source, KZemUnpackedFiles& places)
     KZemUnpackedFiles::KPlace place;
     const auto content = KZemBroughtFile::FromFile(source);
     const KString name = KZemExtractFileName(source);
-    const bool isPut = (!media.IsEmpty() && places.Put(media, name, content, place)) ||
-                       places.Put(file.GetTemporaryMediaFolder(), name, content, place);
+    const KString scene = file.GetSourceFile();
+    const bool isPut = (!media.IsEmpty() && places.Put(media, name, content, place, scene)) ||
+                       places.Put(file.GetTemporaryMediaFolder(), name, content, place, scene);
     return isPut ? place.mPath : KString();
 }
 

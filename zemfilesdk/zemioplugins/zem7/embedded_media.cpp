@@ -181,9 +181,9 @@ void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& places, KCopy
     };
     const KString name = copy.mName;
     KZemUnpackedFiles::KPlace place;
-    if (places.Put(folder, name, content, place)) {
+    if (places.Put(folder, name, content, place, file.GetSourceFile())) {
         copy = {place.mName, place.mPath, true};
-    } else if (places.Put(file.GetTemporaryMediaFolder(), name, content, place)) {
+    } else if (places.Put(file.GetTemporaryMediaFolder(), name, content, place, file.GetSourceFile())) {
         copy = {place.mPath, place.mPath, true};
     } else if (error.GetLastErrorID() == KZemReader::eNoError) {
         error.SetLastErrorID(KZemReader::eFileNotCreated);
