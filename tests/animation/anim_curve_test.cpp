@@ -87,11 +87,16 @@ TEST_F(AnimCurve, ComesBackFromAFile)
     KZemAnimCurve* any = curve;
     curve->KeySet(0, Seconds(1), 4.0f, KFCURVE_INTERP_LINEAR, 0);
     curve->KeySet(1, Seconds(3), 8.0f, KFCURVE_INTERP_LINEAR, 0);
+    any->SetPostExtrapolation(KZemAnimCurve::eExtrapolationRepetition);
+    any->SetPostExtrapolationCount(4);
     const std::string bytes = StoreRecords(true, [&](KZem& file) { EXPECT_TRUE(any->Store(&file)); });
     KZemAnimCurve* again = KZemAnimCurveKFCurve::Create(scene, "again");
     EXPECT_EQ(ReadRecords(bytes, [&](KZem& file) { EXPECT_TRUE(again->Retrieve(&file)); }), "");
     EXPECT_EQ(again->KeyGetCount(), 2);
     EXPECT_EQ(again->Evaluate(Seconds(2)), 6.0f);
+    EXPECT_EQ(again->GetPreExtrapolation(), KZemAnimCurve::eExtrapolationConstant);
+    EXPECT_EQ(again->GetPostExtrapolation(), KZemAnimCurve::eExtrapolationRepetition);
+    EXPECT_EQ(again->GetPostExtrapolationCount(), 4U);
 }
 
 TEST_F(AnimCurve, HasNoObjectsOfTheAbstractClass)

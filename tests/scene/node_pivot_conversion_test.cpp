@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 #include <random>
@@ -381,6 +381,41 @@ TEST_F(PivotConversion, CurvesAreSampledOnlyWhenTheSetsDifferEnough)
         node->SetRotationOrder(kSource, c.order);
         node->ConvertPivotAnimationRecursive(kTarget, c.rate, false);
         EXPECT_EQ(node->mLclRotation.GetKFCurve("X")->KeyGetCount(), c.keys) << &c - cases;
+    }
+}
+
+TEST_F(PivotConversion, CutsStayOnTheirFrames)
+{
+    // A frame of 23.976 a second isn't a whole number of ticks.
+    for (const KTime::ETimeMode mode : {KTime::eRate23976, KTime::eRateNtscFull, KTime::eRate24}) {
+        const double rate = KTime::GetFrameRate(mode);
+        const auto at = [&](int frame) {
+            KTime time;
+            time.SetTime(10, 0, 0, frame, 0, mode);
+            return time;
+        };
+        KZemNode* node = AddNode(scene->GetRootNode());
+        node->SetPivotState(kSource, KZemNode::ePivotActive);
+        node->SetPreRotation(kSource, {0, 0, 30});
+        KFCurve& curve = *node->mLclRotation.GetKFCurveNode(true, "walk")->Get(0)->FCurveGet();
+        for (int i = 0; i < 30; ++i) {
+            curve.ResizeKeyBuffer(i + 1);
+            curve.KeySet(i, at(3 * i), float(i), KFCURVE_INTERP_CONSTANT, KFCURVE_CONST_HOLD);
+        }
+        Choose("walk");
+        const auto look = [&] {
+            std::vector<double> heights;
+            for (int i = 0; i < 90; ++i) {
+                const KZemXMatrix& matrix = node->GetGlobalFromCurrentTake(at(i));
+                heights.push_back(matrix.MultT({0, 1, 0}).z);
+            }
+            return heights;
+        };
+        const std::vector<double> before = look();
+        node->ResetPivotSetAndConvertAnimation(std::round(rate * 1000) / 1000, false);
+        EXPECT_THAT(look(), testing::Pointwise(testing::DoubleNear(1e-5), before)) << rate;
+        node->Destroy();
+        nodes.clear();
     }
 }
 

@@ -197,12 +197,30 @@ float KZemAnimCurveKFCurve::EvaluateRightDerivative(KTime time, int* last) const
 
 bool KZemAnimCurveKFCurve::Store(KZem* file)
 {
-    return mCurve && mCurve->ZemStore(file, false, false, false);
+    if (!mCurve) return false;
+    const KFCurve& own = *mCurve;
+    if (own.GetPreExtrapolation() == GetPreExtrapolation() &&
+        own.GetPreExtrapolationCount() == GetPreExtrapolationCount() &&
+        own.GetPostExtrapolation() == GetPostExtrapolation() &&
+        own.GetPostExtrapolationCount() == GetPostExtrapolationCount())
+        return mCurve->ZemStore(file, false, false, false);
+    // Files have it with the keys, while `Evaluate` doesn't look at it.
+    KFCurve stored(own);
+    stored.SetPreExtrapolation(GetPreExtrapolation());
+    stored.SetPreExtrapolationCount(GetPreExtrapolationCount());
+    stored.SetPostExtrapolation(GetPostExtrapolation());
+    stored.SetPostExtrapolationCount(GetPostExtrapolationCount());
+    return stored.ZemStore(file, false, false, false);
 }
 
 bool KZemAnimCurveKFCurve::Retrieve(KZem* file)
 {
-    return mCurve && mCurve->ZemRetrieve(file, false, false);
+    if (!mCurve || !mCurve->ZemRetrieve(file, false, false)) return false;
+    SetPreExtrapolation(EExtrapolationType(mCurve->GetPreExtrapolation()));
+    SetPreExtrapolationCount(mCurve->GetPreExtrapolationCount());
+    SetPostExtrapolation(EExtrapolationType(mCurve->GetPostExtrapolation()));
+    SetPostExtrapolationCount(mCurve->GetPostExtrapolationCount());
+    return true;
 }
 
 }  // namespace zemsdk_vq_infra

@@ -8,6 +8,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/animation/curve_seams_p.h"
+#include "zemfilesdk/animation/frame_times_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -63,7 +64,8 @@ bool CanSample(KTime start, KTime stop, KTime period)
 std::vector<KTime> GetSampleTimes(KTime start, KTime stop, KTime period, bool withStop)
 {
     std::vector<KTime> times(CountPeriods(start, stop, period) + 1);
-    for (size_t i = 0; i < times.size(); ++i) times[i] = start + period * KTime(int64_t(i));
+    times[0] = start;
+    for (size_t i = 1; i < times.size(); ++i) times[i] = KFCurveGetNextFrame(times[i - 1], period);
     if (withStop && times.back() < stop) times.push_back(stop);
     return times;
 }

@@ -8,6 +8,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/resample.h"
 #include "zemfilesdk/animation/transform.h"
 #include "zemfilesdk/animation/unroll.h"
@@ -318,7 +319,7 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurve** curves)
     Sample previous;
     angles.Init();
     KTime time = start;
-    for (int key = 0; key < keyCount; ++key, time = KFCurveMoveTime(time, period)) {
+    for (int key = 0; key < keyCount; ++key, time = KFCurveGetNextFrame(time, period)) {
         if (key == keyCount - 1 && mGenerateLastKeyExactlyAtEndTime) time = stop;
         uint32_t interpolations[eChannelCount], tangentModes[eChannelCount];
         FillInterpAndTangeant(time, curves, interpolations, tangentModes, hints);
@@ -381,8 +382,7 @@ bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop, K
     }
     stop = std::min(stop, GetStopTime());
     start = std::max(std::min(start, stop), GetStartTime());
-    if (mResamplingOnFrameRateMultiple && !repeats)
-        start = start - KTime(start.Get() % GetEffectivePeriod().Get());
+    if (mResamplingOnFrameRateMultiple && !repeats) start = KFCurveGetFrameAt(start, GetEffectivePeriod());
     return hasKeys;
 }
 

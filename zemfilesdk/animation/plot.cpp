@@ -8,6 +8,7 @@
 
 #include "zemfilesdk/animation/curve_node_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/layer_values_p.h"
 #include "zemfilesdk/animation/merge.h"
 
@@ -150,8 +151,7 @@ NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTi
         for (size_t i = 0; i < curves.size(); ++i) Append(*curves[i], time, values[i]);
         if (smart) keySamples->Take(time, values, keyCurves);
         if (time > stop || time == KFCURVE_INFINITE_TIME) break;
-        if (regular == time)
-            regular = regular > KFCURVE_INFINITE_TIME - period ? KFCURVE_INFINITE_TIME : regular + period;
+        if (regular == time) regular = KFCurveGetNextFrame(regular, period);
         time = smart ? keySamples->Choose(time, regular) : regular;
     }
     if (!smart || smart->mKeepEverySample) return samples;

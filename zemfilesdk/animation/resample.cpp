@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/animation/curve_node_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/transform.h"
 
 namespace zemsdk_vq_infra {
@@ -32,9 +33,8 @@ bool KFCurveFilterResample::Apply(KFCurve& curve)
     }
     if (start <= KFCURVE_MINUS_INFINITE_TIME || stop >= KFCURVE_INFINITE_TIME) return Fail(eBadInterval);
 
-    const KTime rest(start.Get() % mPeriod.Get());
-    if (mKeysOnFrame && rest != KTime(0) && start - rest > KTime(0))
-        start = KFCurveMoveTime(start - rest, mPeriod);
+    const KTime frame = KFCurveGetFrameAt(start, mPeriod);
+    if (mKeysOnFrame && frame != start && frame > KTime(0)) start = KFCurveGetNextFrame(frame, mPeriod);
     if (stop <= start) return Fail(eBadInterval);
 
     KFCurve samples;

@@ -45,6 +45,17 @@ KZemMatrix KZemConversion::GetMatrix(const KZemAxisSystem& from, const KZemAxisS
     return matrix;
 }
 
+KZemAxisSystem KZemConversion::WithHandOf(const KZemAxisSystem& axes, const KZemAxisSystem& others)
+{
+    struct KAxes : KZemAxisSystem {
+        explicit KAxes(const KZemAxisSystem& same) : KZemAxisSystem(same) {}
+        void ChangeHand() { mCoord.mSign = -mCoord.mSign; }
+    };
+    KAxes result(axes);
+    if (axes.GetCoorSystem() != others.GetCoorSystem()) result.ChangeHand();
+    return result;
+}
+
 KFCurve& KZemConversion::GetFCurve(KZemAnimCurveKFCurve& curve)
 {
     return *curve.mCurve;

@@ -22,6 +22,10 @@ struct KZemConversion {
     /// Takes a point of one system, as a row, to another.
     static KZemMatrix GetMatrix(const KZemAxisSystem& from, const KZemAxisSystem& to);
 
+    /// Axes with the hand of others. From those to these, a conversion turns and never mirrors: places that
+    /// are mirrored fall apart, since meshes stay as they are.
+    static KZemAxisSystem WithHandOf(const KZemAxisSystem& axes, const KZemAxisSystem& others);
+
     static KFCurve& GetFCurve(KZemAnimCurveKFCurve& curve);
     /// The channel "X", "Y" or "Z", or null.
     static KZemAnimCurveNode* GetChannel(KZemAnimCurveNode& node, int axis);

@@ -15,6 +15,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/matrix_converter.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
@@ -220,13 +221,13 @@ void Sample(KFCurveNode& channel, KFCurve* const* curves, KTime period, Evaluate
     // What repeats has to stay as long as it is.
     const bool repeats =
         std::any_of(curves, curves + 3, [](const KFCurve* curve) { return KFCurveRepeats(*curve); });
-    KTime time = repeats ? start : std::min(start - KTime(start.Get() % period.Get()), stop);
+    KTime time = repeats ? start : std::min(KFCurveGetFrameAt(start, period), stop);
     for (int axis = 0; axis < 3; ++axis) {
         sampled[axis].CopyFrom(*curves[axis], false);
         sampled[axis].ResizeKeyBuffer(int(countPeriodsLeft(time)) + 2);
     }
     bool isWorthIt = false;
-    for (int key = 0;; ++key, time = countPeriodsLeft(time) > 0 ? time + period : stop) {
+    for (int key = 0;; ++key, time = std::min(KFCurveGetNextFrame(time, period), stop)) {
         isWorthIt |= evaluate(values, time);
         for (int axis = 0; axis < 3; ++axis)
             sampled[axis].KeySet(key, time, float(values[axis]), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
@@ -253,8 +254,7 @@ void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime perio
 
 KTime GetPeriod(double frameRate)
 {
-    KTime period;
-    period.SetSecondDouble(frameRate > 0 ? 1 / frameRate : 0);
+    const KTime period = KFCurveGetFramePeriod(frameRate);
     return period > KTime(0) ? period : kDefaultPeriod;
 }
 

@@ -105,17 +105,18 @@ void KZemSceneAddition::Restore()
 void KZemSceneAddition::Convert(const std::vector<KZemNode*>& nodes, const KZemAxisSystem& axes,
                                 const KZemSystemUnit& unit)
 {
-    if (nodes.empty() || (axes == mAxes && unit == mUnit)) return;
+    const KZemAxisSystem target = KZemConversion::WithHandOf(mAxes, axes);
+    if (nodes.empty() || (axes == target && unit == mUnit)) return;
     // All children of a node are converted, and the root node has others.
     KZemNode* root = mScene.GetRootNode();
     KZemNode* carrier = KZemNode::Create(mScene.GetZemSdkManager(), "");
     root->AddChild(carrier);
     for (KZemNode* node : nodes) carrier->AddChild(node);
     KZemMatrix conversion;
-    if (axes != mAxes) {
-        mAxes.ConvertChildren(carrier, axes);
+    if (axes != target) {
+        target.ConvertChildren(carrier, axes);
         // `ConvertChildren` leaves the poses alone.
-        conversion = KZemConversion::GetMatrix(axes, mAxes);
+        conversion = KZemConversion::GetMatrix(axes, target);
         KZemConversion::TransformPoses(mScene, conversion, nullptr, mPoseCount);
     }
     if (unit != mUnit) {

@@ -75,7 +75,7 @@ TEST_F(DaeElements, RealNumbersEndWithTheirToken)
         {"  -12.5e2 7", -1250, "7"},
         {"1.5abc 2", 1.5, "2"},
         {".", 0, ""},
-        {"0.1", 0.1F, ""},
+        {"0.1", 0.1, ""},
         {"+2.5\r\n3", 2.5, "3"},
         {"1e 5", 1, "5"},
         {"25E-1", 2.5, ""},
@@ -85,8 +85,8 @@ TEST_F(DaeElements, RealNumbersEndWithTheirToken)
         {"1,5 2", 1, "2"},
         {"-.5 .", -0.5, "."},
         {"7. 1", 7, "1"},
-        {"-12.345678\t1", -12.345678F, "1"},
-        {"1234567890123456", 1234567890123456.F, ""},
+        {"-12.345678\t1", -12.345678, "1"},
+        {"1234567890123456", 1234567890123456., ""},
     };
     for (const auto& c : cases) {
         const char* cursor = c.text;
@@ -95,7 +95,7 @@ TEST_F(DaeElements, RealNumbersEndWithTheirToken)
     }
     const std::string longest = "0." + std::string(400, '3');
     const char* cursor = longest.c_str();
-    EXPECT_EQ(DaeParseDouble(cursor), float(1 / 3.0));
+    EXPECT_NEAR(DaeParseDouble(cursor), 1 / 3.0, 1e-14);
 }
 
 TEST_F(DaeElements, WholeNumbersTakeAllDigitsAndSaturate)

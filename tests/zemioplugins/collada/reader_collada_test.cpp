@@ -195,6 +195,21 @@ TEST_F(ColladaDocument, WhatIsAddedToASceneIsConvertedAndLeavesItsSettings)
     }
 }
 
+TEST_F(ColladaDocument, WhatIsAddedToALeftHandedSceneStaysTogether)
+{
+    KZemNode::Create(scene->GetRootNode(), "house");
+    using Axes = KZemAxisSystem;
+    scene->GetGlobalSettings().SetAxisSystem(Axes::DirectX);
+    ASSERT_TRUE(Read("<COLLADA version='1.4.1'><asset><up_axis>Z_UP</up_axis></asset><library_visual_scenes>"
+                     "<visual_scene id='v'><node id='n'><translate sid='p'>1 2 3</translate></node>"
+                     "</visual_scene></library_visual_scenes><scene><instance_visual_scene url='#v'/></scene>"
+                     "</COLLADA>"));
+    // Turned, so that the points of a mesh are where its node is. A mirror would leave them behind.
+    const KZemXMatrix matrix = scene->GetRootNode()->FindChild("n")->GetGlobalFromDefaultTake();
+    EXPECT_LT((matrix.GetT() - KZemVector4(1, 3, -2)).Length(), 1e-6);
+    EXPECT_LT((matrix.MultT({0, 0, 1}) - KZemVector4(1, 4, -2)).Length(), 1e-6);
+}
+
 TEST_F(ColladaDocument, AnAddedCameraLooksAtWhatItLookedAt)
 {
     KZemNode::Create(scene->GetRootNode(), "house");

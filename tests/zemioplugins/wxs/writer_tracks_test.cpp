@@ -6,14 +6,17 @@
 
 #include "tests/zemioplugins/import_file.h"
 #include "tests/zemioplugins/wxs/export_scene_fixture.h"
+#include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/system_unit.h"
+#include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
@@ -379,6 +382,7 @@ TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
         double unit;
     } cases[] = {{Axes::ToviZUp, 100},
                  {Axes::Lightwave, 1},
+                 {Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded), 1},
                  {Axes(Axes::eUpX, Axes::eFrontFirst, Axes::eRightHanded), 2.54},
                  {Axes::Rovanthel, 100}};
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
@@ -396,7 +400,9 @@ TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
             below->SetDefaultT({3, 0, 1});
             below->SetDefaultR({0, 50, 0});
             KZemNode& copy = *Travel()->GetRootNode()->FindChild("below", true);
-            Axes::Rovanthel.ConvertScene(scene);
+            // Left-handed scenes come out mirrored, with all their parts together.
+            const bool isLeft = axes.GetCoorSystem() == Axes::eLeftHanded;
+            (isLeft ? Axes::DirectX : Axes::Rovanthel).ConvertScene(scene);
             KZemSystemUnit::cm.ConvertScene(scene);
             for (const int frame : {0, 1}) {
                 const KTime time = FrameToTime(frame);
@@ -412,6 +418,60 @@ TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
             below->Destroy();
         }
     }
+}
+
+TEST_F(WxsWriterTracks, WhatGoesOnBeyondItsKeysDoesSoInTheFile)
+{
+    SetOption("ReferenceNode", false);
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Brix_wxs|Filter", false);
+    KZemTakeInfo take;
+    take.mName = "take";
+    take.mLocalTimeSpan.Set(FrameToTime(0), FrameToTime(60));
+    scene->SetTakeInfo(take);
+    KZemNode *repeated = AddNode("repeated"), *warped = AddNode("warped");
+    Animate(repeated->mLclTranslation, {{0, 0, 0}, {5, 1, 2}});
+    for (const char* channel : {"X", "Y", "Z"}) {
+        KFCurve* curve = repeated->mLclTranslation.GetKFCurve(channel);
+        curve->SetPostExtrapolation(KFCURVE_EXTRAP_MIRROR);
+        curve->SetPostExtrapolationCount(100);
+    }
+    // At half the speed.
+    Animate(warped->mLclTranslation, {{0, 0, 0}, {5, 1, 2}});
+    KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeNumber::DataType);
+    warp->CreateFCurve();
+    for (const int second : {0, 1}) {
+        const int key = warp->FCurveGet()->KeyAdd(KTime(KTime::kSecondTicks * second));
+        warp->FCurveGet()->KeySetValue(key, float(second) / 2);
+        warp->FCurveGet()->KeySetInterpolation(key, KFCURVE_INTERP_LINEAR);
+    }
+    warped->mLclTranslation.GetKFCurveNode()->Get(0)->TimeWarpSet(warp);
+    const KZemScene* copy = Travel();
+    for (const int frame : {0, 5, 10, 15, 33, 58}) {
+        const KTime time = FrameToTime(frame);
+        for (KZemNode* node : {repeated, warped}) {
+            KZemNode* again =
+                copy->GetRootNode()->FindChild((std::string("$$$DUMMY.") + node->GetName()).c_str());
+            ASSERT_TRUE(again);
+            EXPECT_NEAR(again->GetGlobalFromCurrentTake(time).GetT().x,
+                        node->GetGlobalFromCurrentTake(time).GetT().x, 1e-3)
+                << node->GetName() << " " << frame;
+        }
+    }
+}
+
+TEST_F(WxsWriterTracks, TheMessageNamesMotionThatFilesHaveNoPlaceFor)
+{
+    KZemSurfacePhong* material = MakeMaterial("red", 9);
+    KZemNode* node = AddNode("quads", MakeQuads(1, {0}), {material});
+    KZemAnimStack::Create(scene, "Walk");
+    KZemProperty color = material->GetDiffuseColor();
+    color.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    Animate(color, {{0, 0, 0}, {1, 1, 1}});
+    node->mVisibility.GetKFCurveNode(true);
+    for (const int frame : {0, 5}) node->mVisibility.GetKFCurve()->KeyAdd(FrameToTime(frame));
+    Write();
+    for (const char* kind : {"animation stack", "color or transparency", "visibility"})
+        EXPECT_THAT(message, testing::HasSubstr(kind));
 }
 
 TEST_F(WxsWriterTracks, OneKeyDimsALight)

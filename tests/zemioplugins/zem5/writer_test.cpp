@@ -7,6 +7,7 @@
 #include <string>
 
 #include "tests/zemioplugins/export_fixture.h"
+#include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
 #include "zemfilesdk/attributes/light.h"
@@ -185,6 +186,7 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
     BuildEverything();
     KZemNode* sheet = AddSurface();
     KZemConstraintAim::Create(scene, "gaze");
+    KZemAnimStack::Create(scene, "Walk");
     KZemNode* twice = AddNode("twice", MakeQuads(1));
     twice->SetTransformationInheritType(eInheritRrs);
     twice->SetRotationOrder(KZemNode::eSourceSet, eEulerZYX);
@@ -203,6 +205,7 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
                             "    NurbsSurface of sheet\n"
                             "    inherit type of twice\n"
                             "    rotation order of twice\n"
+                            "    animation stack Walk\n"
                             "    constraint gaze\n"
                             "    texture texture0\n"
                             "    texture texture1\n"

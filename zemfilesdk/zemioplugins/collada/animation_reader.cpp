@@ -48,22 +48,28 @@ struct KSamplerKey {
     int index;
 };
 
+/// How the text may have rounded a time.
+enum class KRounding {
+    eDecimals,  ///< To six decimals.
+    eSingle     ///< To single precision.
+};
+
 /// The frame next to a time, if the text can have rounded it to that. Without a mode it is one of the grid
 /// that holds the frames of all whole rates that are common.
-std::optional<KTime> FindFrame(double seconds, KTime::ETimeMode mode = KTime::eRateDefault)
+std::optional<KTime> FindFrame(double seconds, KTime::ETimeMode mode, KRounding rounding)
 {
     constexpr int64_t kGridInSecond = 1200;
-    constexpr double kLongestTime = 1e7;
+    constexpr double kLongestTime = 1e7, kDecimals = 1e-6;
     if (!(std::abs(seconds) < kLongestTime)) return std::nullopt;
     KTime frame;
     if (mode == KTime::eRateDefault)
         frame = KTime(int64_t(std::round(seconds * kGridInSecond)) * (KTime::kSecondTicks / kGridInSecond));
     else
         frame.SetTime(0, 0, 0, int(std::lround(seconds * KTime::GetFrameRate(mode))), 0, mode);
-    // Of six decimals, and of single precision. Frames of the broken rates also come a little later here than
-    // in other programs.
-    const double rounding = 1e-6 + std::abs(seconds) * (mode == KTime::eRateDefault ? 1e-7 : 3e-7);
-    if (std::abs(frame.GetSecondDouble() - seconds) > rounding) return std::nullopt;
+    // Frames of the broken rates also come a little later here than in other programs.
+    const double share = rounding == KRounding::eDecimals ? 0 : mode == KTime::eRateDefault ? 1e-7 : 3e-7;
+    if (std::abs(frame.GetSecondDouble() - seconds) > kDecimals + std::abs(seconds) * share)
+        return std::nullopt;
     return frame;
 }
 
@@ -71,21 +77,29 @@ std::optional<KTime> FindFrame(double seconds, KTime::ETimeMode mode = KTime::eR
 /// leave it the old value. Frames of a broken rate are those of all keys, or of none.
 std::vector<KTime> ReadKeyTimes(const KArrayTemplate<double>& seconds, int count)
 {
+    constexpr KTime::ETimeMode kModes[] = {KTime::eRateDefault, KTime::eRateNtscFull, KTime::eRate23976};
     std::vector<KTime> times;
-    for (const KTime::ETimeMode mode : {KTime::eRateDefault, KTime::eRateNtscFull, KTime::eRate23976}) {
-        times.clear();
-        for (int i = 0; i < count; ++i) {
-            const std::optional<KTime> frame = FindFrame(seconds[i], mode);
-            if (!frame) break;
-            times.push_back(*frame);
+    for (const KRounding rounding : {KRounding::eDecimals, KRounding::eSingle}) {
+        for (const KTime::ETimeMode mode : kModes) {
+            times.clear();
+            for (int i = 0; i < count; ++i) {
+                const std::optional<KTime> frame = FindFrame(seconds[i], mode, rounding);
+                if (!frame) break;
+                times.push_back(*frame);
+            }
+            if (int(times.size()) == count) return times;
         }
-        if (int(times.size()) == count) return times;
     }
     times.clear();
     for (int i = 0; i < count; ++i) {
+        std::optional<KTime> frame;
+        for (const KTime::ETimeMode mode : kModes) {
+            if (!frame) frame = FindFrame(seconds[i], mode, KRounding::eDecimals);
+        }
+        if (!frame) frame = FindFrame(seconds[i], KTime::eRateDefault, KRounding::eSingle);
         KTime exact;
         exact.SetSecondDouble(seconds[i]);
-        times.push_back(FindFrame(seconds[i]).value_or(exact));
+        times.push_back(frame.value_or(exact));
     }
     return times;
 }
@@ -488,14 +502,18 @@ bool KZemReaderColladaPrivate::ReadChannel(xmlNode* animation, xmlNode* channel,
     } else {
         const ColladaAnimationTarget* found = mAnimationTargets.Find(path);
         const bool drivesMatrix = DrivesMatrix(*this, animation, channel);
-        if (!found && !drivesMatrix) {
+        // No element of a node stands for whether it is shown.
+        const bool isVisibility = !found && path == nodeId + "/visibility";
+        if (!found && !drivesMatrix && !isVisibility) {
             mReader.AddNotificationWarning("unknown animation channel: " + path);
             return true;
         }
         // Matrices for any other element are those of the node.
         xmlNode* transform = found && drivesMatrix == (found->kind == "matrix") ? found->transform : nullptr;
         if (transform && HasPlaces(*this, *node, transform->parent)) transform = nullptr;
-        if (drivesMatrix) {
+        if (isVisibility) {
+            AddRecord(records, node, node->mVisibility.GetName());
+        } else if (drivesMatrix) {
             AddMatrixRecords(records, *node, transform);
         } else {
             isPercent = found->kind == "intensity";

@@ -6,9 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/animation/plot.h"
-#include "zemfilesdk/animation/resample.h"
+#include "zemfilesdk/animation/curve_node_p.h"
+#include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/geometry/geometry.h"
@@ -28,6 +27,8 @@ constexpr uint64_t kMostSamples = 10000000;
 /// A curve with fewer has no channel.
 constexpr int kFewestKeys = 2;
 constexpr const char* kVisibility = "visibility";
+/// In seconds, between a key and the step right behind it.
+constexpr double kStepDelay = 0.001;
 
 /// A component of the transform, and the element that has it.
 struct KTransformChannel {
@@ -52,18 +53,37 @@ bool IsTransformAnimated(KZemNode& node)
            KZemWriterColladaPrivate::IsAnimated(node.mLclScaling);
 }
 
-/// When the keys of a node move it. Under a time warp that is as long as the warp runs.
-KTimeSpan GetMotionSpan(const KFCurveNode& node)
+/// Times that differ by less are those of one frame: seconds may have been rounded to ticks.
+KTime GetTolerance(KTime period)
 {
-    const KFCurveNode* warp = node.TimeWarpGet();
-    const KFCurveNode& timed = warp && warp->KeyGetCount(true) > 0 ? *warp : node;
-    return {timed.GetFirstKeyTime(nullptr, true), timed.GetLastKeyTime(nullptr, true)};
+    return period / KTime(40);
+}
+
+/// The frame behind a sample.
+KTime GetNextSample(KTime time, KTime period)
+{
+    const KTime frame = KFCurveGetFrameAt(time, period);
+    const KTime next = frame > time ? frame : KFCurveGetNextFrame(frame, period);
+    return next - time < GetTolerance(period) ? KFCurveGetNextFrame(next, period) : next;
+}
+
+bool HasTooManySamples(KTime start, KTime stop, KTime period)
+{
+    return KFCurveGetTicks(start, stop) / uint64_t(period.Get()) >= kMostSamples;
+}
+
+void MakeSteps(KFCurve& curve)
+{
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        curve.KeySetInterpolation(i, KFCURVE_INTERP_CONSTANT);
+        curve.KeySetConstantMode(i, KFCURVE_CONST_HOLD);
+    }
 }
 
 /// The motion of properties, as single curves can tell it.
 class KSingleCurves {
 public:
-    explicit KSingleCurves(KTime period) : mPeriod(period) {}
+    KSingleCurves(KTime period, const KZemMotionSpans& spans) : mPeriod(period), mSpans(spans) {}
 
     /// That of a component, or with -1 the property's own. Null when it has too few keys.
     KFCurve* Find(const KZemProperty& property, int component = -1)
@@ -85,30 +105,38 @@ private:
     /// Null where the curves tell it themselves.
     std::unique_ptr<KFCurveNode> Sample(KFCurveNode& node)
     {
-        std::unique_ptr<KFCurveNode> sampled;
-        if ((node.LayerGet() || node.TimeWarpGet()) && node.KeyGetCount(true) > 0) {
-            const KTimeSpan span = GetMotionSpan(node);
-            sampled.reset(node.CloneTemplate(false, false, true));
-            KFCurve_PlotInLayers(&node, nullptr, 0, 0, span.GetStart(), span.GetStop(), mPeriod,
-                                 sampled.get(), nullptr, true);
-            mHasTooLong |= sampled->KeyGetCount(true) == 0;
-        } else if (node.GetUseQuaternion() && node.GetCount() == 3) {
-            sampled.reset(node.Clone());
-            sampled->CreateFCurve();
-            KFCurveFilterResample filter;
-            filter.SetPeriodTime(mPeriod);
-            filter.Apply(*sampled);
+        const bool followsQuaternions = node.GetUseQuaternion() && node.GetCount() == 3;
+        KTime time = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
+        if (!(followsQuaternions || KZemHasLayersOrWarp(node) || mSpans.GoesOn(node)) ||
+            !mSpans.Widen(node, time, stop))
+            return nullptr;
+        std::unique_ptr<KFCurveNode> sampled(node.CloneTemplate(false, false, true));
+        if (HasTooManySamples(time, stop, mPeriod)) {
+            mHasTooLong = true;
+            return sampled;
         }
+        const auto count = KFCurveGetTicks(time, stop) / uint64_t(mPeriod.Get()) + 2;
+        VisitCurves(*sampled, nullptr, false, [=](KFCurve& curve) { curve.ResizeKeyBuffer(int(count)); });
+        const bool isRotation = followsQuaternions || node.GetLayerType() == KFCURVENODE_LAYER_EULER;
+        std::vector<double> values(size_t(node.GetValueCount()));
+        for (;; time = std::min(GetNextSample(time, mPeriod), stop)) {
+            node.GeneralEvaluate(values.data(), time);
+            sampled->KeyAppend(time, values.data(), isRotation);
+            if (time == stop) break;
+        }
+        if (KFCURVE_IsAllSameInterpolation(&node, KFCURVE_INTERP_CONSTANT, true))
+            VisitCurves(*sampled, nullptr, false, MakeSteps);
         return sampled;
     }
 
     KTime mPeriod;
+    const KZemMotionSpans& mSpans;
     bool mHasTooLong = false;
     std::unordered_map<KFCurveNode*, std::unique_ptr<KFCurveNode>> mSampled;
 };
 
-/// From each node to the span of its keys and of those below it. A node without any isn't there.
-std::unordered_map<const KZemNode*, KTimeSpan> ListIntervals(KZemNode* root)
+/// From each node to the span of its motion and of that below it. A node without any isn't there.
+std::unordered_map<const KZemNode*, KTimeSpan> ListIntervals(KZemNode* root, const KZemMotionSpans& spans)
 {
     std::vector<KZemNode*> nodes;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) nodes.push_back(node);
@@ -123,17 +151,15 @@ std::unordered_map<const KZemNode*, KTimeSpan> ListIntervals(KZemNode* root)
     for (auto next = nodes.rbegin(); next != nodes.rend(); ++next) {
         KZemNode* node = *next;
         KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
-        bool hasKeys = node->KZemTakeNodeContainer::GetAnimationInterval(start, stop);
-        if (KZemNodeAttribute* attribute = node->GetNodeAttribute()) {
-            hasKeys |= attribute->GetAnimationInterval(start, stop);
-        }
-        if (hasKeys) widen(node, start, stop);
+        bool moves = spans.Widen(*node, start, stop);
+        if (const KZemNodeAttribute* attribute = node->GetNodeAttribute())
+            moves |= spans.Widen(*attribute, start, stop);
+        // The take that the node plays may be another one than that of its properties.
         for (KZemProperty property : {node->mLclTranslation, node->mLclRotation, node->mLclScaling}) {
-            const KFCurveNode* curves = hasKeys ? property.GetKFCurveNode() : nullptr;
-            if (!curves || !curves->TimeWarpGet() || curves->KeyGetCount(true) == 0) continue;
-            const KTimeSpan span = GetMotionSpan(*curves);
-            widen(node, span.GetStart(), span.GetStop());
+            if (const KFCurveNode* curves = property.GetKFCurveNode())
+                moves |= spans.Widen(*curves, start, stop);
         }
+        if (moves) widen(node, start, stop);
         const auto own = intervals.find(node);
         if (own == intervals.end() || node == root) continue;
         const KTimeSpan span = own->second;
@@ -202,25 +228,30 @@ const char* GetInterpolationName(uint32_t interpolation)
                                                     : "BEZIER";
 }
 
-/// Takes the samples of nodes that are due at the same times. All at one time in a row: each node finds the
-/// matrix of its parent for that time.
-void TakeSamples(std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTime period)
+/// Takes the samples of nodes, at the beginning of their motion and at each frame of it. All at one time in a
+/// row: each node finds the matrix of its parent for that time.
+void TakeSamples(const std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTime period)
 {
-    std::sort(nodes.begin(), nodes.end(),
-              [](const auto& a, const auto& b) { return a.second->mStart < b.second->mStart; });
-    std::vector<std::pair<KColladaMatrix, KSamples*>> active;
-    KTime time;
-    for (size_t next = 0; next < nodes.size() || !active.empty(); time += period) {
-        if (active.empty()) time = nodes[next].second->mStart;
-        for (; next < nodes.size() && nodes[next].second->mStart <= time; ++next)
-            active.emplace_back(*nodes[next].first, nodes[next].second);
-        for (const auto& [matrix, samples] : active) {
-            samples->mSeconds.Add(time.GetSecondDouble());
-            samples->mMatrices.Add(matrix.Get(time));
+    struct KSampled {
+        KColladaMatrix mMatrix;
+        KSamples* mSamples;
+    };
+    std::vector<KSampled> sampled;
+    sampled.reserve(nodes.size());
+    std::map<KTime, std::vector<const KSampled*>> due;
+    for (const auto& [node, samples] : nodes) {
+        sampled.push_back({KColladaMatrix(*node), samples});
+        due[samples->mStart].push_back(&sampled.back());
+    }
+    while (!due.empty()) {
+        const auto batch = due.extract(due.begin());
+        const KTime time = batch.key(), next = GetNextSample(time, period);
+        for (const KSampled* item : batch.mapped()) {
+            item->mSamples->mSeconds.Add(time.GetSecondDouble());
+            item->mSamples->mMatrices.Add(item->mMatrix.Get(time));
+            if (time < next && next - GetTolerance(period) <= item->mSamples->mStop)
+                due[next].push_back(item);
         }
-        active.erase(std::remove_if(active.begin(), active.end(),
-                                    [&](const auto& item) { return item.second->mStop - time < period; }),
-                     active.end());
     }
 }
 
@@ -241,6 +272,7 @@ bool KZemWriterColladaPrivate::IsAnimated(KZemProperty& property, int component)
 
 bool KZemWriterColladaPrivate::ExportAnimation(KZemNode* node)
 {
+    mSpans.emplace(*mScene);
     if (mSingleMatrix && !SampleTransforms(node)) return false;
     for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
         KZemNodeAttribute* attribute = next->GetNodeAttribute();
@@ -256,32 +288,29 @@ bool KZemWriterColladaPrivate::ExportAnimation(KZemNode* node)
 
 bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
 {
-    const int64_t period = mSamplingPeriod.Get();
-    const auto intervals = ListIntervals(root);
-    // By what the times of their samples leave when they are divided by the period.
-    std::map<int64_t, std::vector<std::pair<KZemNode*, KSamples*>>> groups;
+    const auto intervals = ListIntervals(root, *mSpans);
+    std::vector<std::pair<KZemNode*, KSamples*>> nodes;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
         if (!IsTransformAnimated(*node) || !FindTransformId(*node)) continue;
         const KTimeSpan& span = intervals.at(node);
-        const int64_t start = span.GetStart().Get(), stop = span.GetStop().Get();
-        if ((uint64_t(stop) - uint64_t(start)) / uint64_t(period) >= kMostSamples) {
+        if (HasTooManySamples(span.GetStart(), span.GetStop(), mSamplingPeriod)) {
             mWriter.AddNotificationError(KString("The animation is too long to be sampled: node ") +
                                          node->GetName());
             mWriter.GetError().SetLastErrorID(KZemWriter::eUnidentifiedError);
             return false;
         }
         KSamples& samples = mSamples[node];
-        samples.mStart = start;
-        samples.mStop = stop;
-        groups[(start % period + period) % period].emplace_back(node, &samples);
+        samples.mStart = span.GetStart();
+        samples.mStop = span.GetStop();
+        nodes.emplace_back(node, &samples);
     }
-    for (auto& [phase, nodes] : groups) TakeSamples(nodes, mSamplingPeriod);
+    TakeSamples(nodes, mSamplingPeriod);
     return true;
 }
 
 bool KZemWriterColladaPrivate::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
 {
-    KSingleCurves curves(mSamplingPeriod);
+    KSingleCurves curves(mSamplingPeriod, *mSpans);
     const auto exportCurve = [&](KFCurve* curve, const char* target, const char* member = "",
                                  bool isPercent = false) {
         if (curve) ExportCurve(animation, node, curve, target, member, false, isPercent, true);
@@ -399,6 +428,16 @@ bool KZemWriterColladaPrivate::ExportCurve(xmlNode* animation, KZemNode* node, K
     KArrayTemplate<double> times, values, inTangents, outTangents;
     KArrayTemplate<KZemVector2> inPoints, outPoints;
     KStringList interpolations;
+    const auto addKey = [&](double time, double value, KZemVector2 before, KZemVector2 after,
+                            uint32_t interpolation) {
+        times.Add(time);
+        values.Add(value / unit);
+        inTangents.Add(before[1] / unit);
+        outTangents.Add(after[1] / unit);
+        inPoints.Add({time - before[0], (value - before[1]) / unit});
+        outPoints.Add({time + after[0], (value + after[1]) / unit});
+        interpolations.Add(GetInterpolationName(interpolation));
+    };
     for (int i = 0; i < count; ++i) {
         const double time = curve->KeyGetTime(i).GetSecondDouble(), value = double(curve->KeyGetValue(i));
         // How far the ends of the handles are from the key.
@@ -414,13 +453,15 @@ bool KZemWriterColladaPrivate::ExportCurve(xmlNode* animation, KZemNode* node, K
         hasWeights |= curve->KeyIsLeftTangeantWeighted(i) || curve->KeyIsRightTangeantWeighted(i);
         const double fall = i > 0 ? before * double(curve->KeyGetLeftDerivative(i)) : 0;
         const double rise = i + 1 < count ? after * double(curve->KeyGetRightDerivative(i)) : 0;
-        times.Add(time);
-        values.Add(value / unit);
-        inTangents.Add(fall / unit);
-        outTangents.Add(rise / unit);
-        inPoints.Add({time - before, (value - fall) / unit});
-        outPoints.Add({time + after, (value + rise) / unit});
-        interpolations.Add(GetInterpolationName(curve->KeyGetInterpolation(i)));
+        const uint32_t interpolation = curve->KeyGetInterpolation(i);
+        addKey(time, value, {before, fall}, {after, rise}, interpolation);
+        // Behind such a key the curve shows the next one's value, and a step of the format only its own.
+        if (i + 1 < count && interpolation == KFCURVE_INTERP_CONSTANT &&
+            curve->KeyGetConstantMode(i) == KFCURVE_CONST_NEXT) {
+            const double span = curve->KeyGetTime(i + 1).GetSecondDouble() - time;
+            addKey(time + std::min(kStepDelay, span / 2), double(curve->KeyGetValue(i + 1)), {0, 0}, {0, 0},
+                   interpolation);
+        }
     }
 
     const std::string word = target.Buffer(), part = member.Buffer();

@@ -340,7 +340,7 @@ double DaeParseDouble(const char*& cursor)
     double plain = 0;
     if (const char* plainEnd = ReadPlainNumber(c, plain)) {
         cursor = SkipBlanks(plainEnd);
-        return float(plain);
+        return plain;
     }
     const char* end = FindTokenEnd(c);
     cursor = SkipBlanks(end);
@@ -366,7 +366,7 @@ double DaeParseDouble(const char*& cursor)
         while (++c != end) exponent.Take(*c);
         value *= std::pow(10.0, exponent.Get());
     }
-    return float(isNegative ? -value : value);
+    return isNegative ? -value : value;
 }
 
 int DaeParseInt(const char*& cursor)

@@ -107,7 +107,6 @@ ZEMSDK_API bool DaeReadMatrixSource(xmlNode* source, KArrayTemplate<KZemXMatrix>
 
 // Texts. A cursor moves to the next value, and a missing value is 0.
 
-/// In single precision.
 ZEMSDK_API double DaeParseDouble(const char*& cursor);
 /// Takes all digits up to the next blank: "1.5" is 15. Saturates.
 ZEMSDK_API int DaeParseInt(const char*& cursor);

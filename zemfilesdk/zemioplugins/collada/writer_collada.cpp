@@ -7,6 +7,7 @@
 
 #include <libxml/xmlsave.h>
 
+#include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/xml_silence_p.h"
@@ -21,6 +22,7 @@
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
+#include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -37,14 +39,21 @@ constexpr const char* kNameSpace = "http://www.collada.org/2005/11/COLLADASchema
 constexpr const char* kVersion = "1.4.0";
 constexpr const char* kTool = "ZEM COLLADA exporter";
 constexpr double kDefaultFrameRate = 30;
+/// Scenes with such a rate count in milliseconds rather than frames.
+constexpr double kTooFastToSample = 1000;
 constexpr double kCentimetresInMetre = 100;
 
-KTime GetPeriod(double frameRate)
+/// The default of the option stands for the scene's own frame rate.
+KTime GetSamplingPeriod(const KZemScene& scene)
 {
-    KTime period;
-    if (frameRate > 0) period.SetSecondDouble(1 / frameRate);
-    if (period.Get() < 1) period.SetSecondDouble(1 / kDefaultFrameRate);
-    return period;
+    double rate = KZemIOSettings::IOSettingsRef().GetDoubleProp("Export|AdvOptGrp|Collada|FrameRate",
+                                                                kDefaultFrameRate);
+    if (rate == kDefaultFrameRate) {
+        const double own = KTime::GetFrameRate(scene.GetGlobalTimeSettings().GetTimeMode());
+        if (own < kTooFastToSample) rate = own;
+    }
+    const KTime period = KFCurveGetFramePeriod(rate);
+    return period > KTime(0) ? period : KFCurveGetFramePeriod(kDefaultFrameRate);
 }
 
 /// UTC.
@@ -179,9 +188,10 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     mTriangulate = settings.GetBoolProp("Export|AdvOptGrp|Collada|Triangulate", true);
     mSingleMatrix = settings.GetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", true);
-    mSamplingPeriod =
-        GetPeriod(settings.GetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", kDefaultFrameRate));
+    mSamplingPeriod = GetSamplingPeriod(scene);
     mScene = &scene;
+    for (const char* kind : KZemListUnwrittenMotion(scene))
+        mWriter.AddNotificationWarning(KString("Object not supported : ") + kind);
     for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) mIds.Get(*node);
 
     // All is built inside of the document: libxml2 takes a finished tree over by recursion.

@@ -18,6 +18,7 @@
 #include "zemfilesdk/zemioplugins/collada/dae_building_p.h"
 #include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
+#include "zemfilesdk/zemioplugins/written_motion_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -271,6 +272,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// `Write` ends.
     std::vector<std::pair<KString, KZemMesh*>> mShapeGeometryList;
 
+    /// While the animation is written.
+    std::optional<KZemMotionSpans> mSpans;
     /// The local matrices of a node whose transform is animated.
     struct KSamples {
         KTime mStart;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <type_traits>
 
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
@@ -13,6 +14,7 @@
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/zemioplugins/written_motion_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
@@ -169,7 +171,7 @@ bool MovesByMoreThanCurves(KZemNode& node)
 {
     for (auto* property : {&node.mLclTranslation, &node.mLclRotation, &node.mLclScaling}) {
         const KFCurveNode* channel = property->GetKFCurveNode();
-        if (channel && (channel->GetUseQuaternion() || channel->LayerGet())) return true;
+        if (channel && (channel->GetUseQuaternion() || KZemHasLayersOrWarp(*channel))) return true;
     }
     return false;
 }
@@ -192,6 +194,27 @@ KPlaceChannels ReadPlace(KState& state, KZemNode& node, ulongwxs count)
         scalings[i] = place.scaling;
     }
     return {KChannels(state, translations), KChannels(state, rotations), KChannels(state, scalings)};
+}
+
+/// What a property shows, which layers and time warps may have a part in.
+template <class Property>
+KChannels ReadValues(const KState& state, Property& property, ulongwxs count)
+{
+    const bool isAnimated = state.options.animation;
+    KFCurveNode* channel = isAnimated ? property.GetKFCurveNode() : nullptr;
+    if (channel && channel->KeyGetCount(true) > 0 && KZemHasLayersOrWarp(*channel)) {
+        std::vector<double> values(size_t(std::max(channel->GetValueCount(), 3)));
+        std::vector<KZemVector4> samples(count);
+        for (ulongwxs i = 0; i < count; ++i) {
+            channel->GeneralEvaluate(values.data(), state.GetTime(i));
+            samples[i] = KZemVector4(values[0], values[1], values[2]);
+        }
+        return {state, samples};
+    }
+    if constexpr (std::is_constructible_v<KChannels, Property&, bool>)
+        return {property, isAnimated};
+    else
+        return {property, isAnimated, property.Get()};
 }
 
 /// Whether files have an object for it, and not only a dummy.
@@ -294,10 +317,9 @@ double ToHorizontal(const KZemCamera& camera, double verticalAngle)
 /// The horizontal angle, from the property that the camera goes by.
 KChannels ReadFieldOfView(const KState& state, KZemCamera& camera, ulongwxs count)
 {
-    const bool isAnimated = state.options.animation;
     // Frame by frame: between two keys the angle goes another way than what it is computed from.
     const auto convert = [&](auto& property, auto toHorizontal) {
-        const KChannels given(property, isAnimated, property.Get());
+        const KChannels given = ReadValues(state, property, count);
         std::vector<double> angles(count);
         for (ulongwxs i = 0; i < count; ++i) angles[i] = toHorizontal(given[0]->Evaluate(state.GetTime(i)));
         return KChannels(state, angles);
@@ -306,11 +328,11 @@ KChannels ReadFieldOfView(const KState& state, KZemCamera& camera, ulongwxs coun
         case KZemCamera::eVertical:
             return convert(camera.FieldOfView, [&](double angle) { return ToHorizontal(camera, angle); });
         case KZemCamera::eHorizontalAndVertical:
-            return {camera.FieldOfViewX, isAnimated, camera.FieldOfViewX.Get()};
+            return ReadValues(state, camera.FieldOfViewX, count);
         case KZemCamera::eFocalLength:
             return convert(camera.FocalLength, [&](double lens) { return camera.ComputeFieldOfView(lens); });
         default:
-            return {camera.FieldOfView, isAnimated, camera.FieldOfView.Get()};
+            return ReadValues(state, camera.FieldOfView, count);
     }
 }
 
@@ -368,7 +390,6 @@ wxs::KPlace KZemWriterWXSPrivate::GetPlace(KZemNode& of, bool usesCurves, KTime 
 
     auto& [t, r, s] = place;
     t = axes->MultNormalize(t);
-    // Through a quaternion, which keeps only a rotation of a mirror.
     const KgeRVector turn{KgeQuaternion(KgeAMatrix(axes->Double44()))};
     KgeRMatrix rotation(r.x, r.y, r.z);
     KgeRotationMult(rotation, KgeRMatrix(turn.x, turn.y, turn.z), rotation);
@@ -379,8 +400,9 @@ wxs::KPlace KZemWriterWXSPrivate::GetPlace(KZemNode& of, bool usesCurves, KTime 
 
 void KZemWriterWXSPrivate::ReadAxes(const KZemAxisSystem& of)
 {
-    if (of == KZemAxisSystem::Rovanthel) return;
-    axes = KZemConversion::GetMatrix(of, KZemAxisSystem::Rovanthel);
+    const KZemAxisSystem target = KZemConversion::WithHandOf(KZemAxisSystem::Rovanthel, of);
+    if (of == target) return;
+    axes = KZemConversion::GetMatrix(of, target);
     // The settings may name one axis twice.
     if (KgeDeterminant(*axes) == 0) axes.reset();
 }
@@ -428,7 +450,7 @@ void KZemWriterWXSPrivate::PlaceNodes(const std::vector<KZemNode*>& nodes)
         KAbove& chain = chains[of] = above;
         chain.scaling = std::max(above.scaling, isUneven ? kUneven : s.x != 1 ? kEven : kNone);
         KTime start(0);
-        of->KZemTakeNodeContainer::GetAnimationInterval(start, chain.end);
+        spans->Widen(*of, start, chain.end);
 
         const int type = of->mInheritType.Get();
         const bool isScaled =
@@ -471,7 +493,7 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     KZemWriterWXSPrivate& state = *mPrivate;
     const ulongwxs count = CountKeys(*node);
     const KPlaceChannels place = ReadPlace(state, *node, count);
-    KChannels roll(camera->Roll, state.options.animation, camera->Roll.Get());
+    KChannels roll = ReadValues(state, camera->Roll, count);
     const KTarget target = [&] {
         if (KZemNode* aim = node->GetTarget())
             return ReadTarget(state, *node, *aim, CountTargetKeys(count, *aim));
@@ -515,7 +537,7 @@ kfomniwxs* KZemWriterWXS::ConvOmnilightNodeZMtoWXS(KZemNode* node)
 
     SetNames(*record, *node, GetParentName(state, *node));
     const KChannels t = ReadPlace(state, *node, count).translation;
-    const KChannels color(light->Color, state.options.animation);
+    const KChannels color = ReadValues(state, light->Color, count);
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSColorDataFromTCB(record->ckeys, record->color, color[0], color[1], color[2], count);
     DropIdleKeys(record->npkeys, record->pkeys, record->pos);
@@ -541,8 +563,8 @@ kfspotwxs* KZemWriterWXS::ConvSpotlightNodeZMtoWXS(KZemNode* node)
     if (ftkerrwxs) return nullptr;
     SetNames(*record, *node, GetParentName(state, *node));
     wxs::SetText(record->tparent, target.parentName, kLongestParentName);
-    const KChannels color(light->Color, state.options.animation);
-    const KChannels cone(light->ConeAngle, state.options.animation, light->ConeAngle.Get());
+    const KChannels color = ReadValues(state, light->Color, count);
+    const KChannels cone = ReadValues(state, light->ConeAngle, count);
     const KChannels &t = place.translation, &aim = target.position;
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSColorDataFromTCB(record->ckeys, record->color, color[0], color[1], color[2], count);

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/memory_demand_p.h"
@@ -115,6 +115,16 @@ void ShortenNames(KState& state, const KZemSdkManager& manager, const std::vecto
             materials.insert(node->GetMaterial(i));
     }
     ShortenNames(state, manager, materials, state.materialNames, KRenamingStrategyWXS::eMaterialNameLimit);
+}
+
+void ReportUnwrittenMotion(const KZemScene& scene, const std::vector<KZemNode*>& nodes, KString& message)
+{
+    for (const char* kind : KZemListUnwrittenMotion(scene)) KZemReportNotWritten(message, kind);
+    for (KZemNode* node : nodes) {
+        const KFCurveNode* visibility = node->mVisibility.GetKFCurveNode();
+        if (visibility && visibility->KeyGetCount(true) > 1)
+            KZemReportNotWritten(message, "animated visibility");
+    }
 }
 
 }  // namespace
@@ -263,13 +273,14 @@ bool KZemWriterWXS::InitWrite()
     state.hasUnit = !state.axes && CanBeUnit(nodes);
     ShortenNames(state, mManager, nodes);
 
+    state.spans.emplace(*state.scene);
     KTime start(INT64_MAX);
     for (auto next = nodes.rbegin(); next != nodes.rend(); ++next) {
         KZemNode* node = *next;
         KTime& end = state.animationEnds.emplace(node, KTime(wxs::kNever)).first->second;
-        node->KZemTakeNodeContainer::GetAnimationInterval(start, end);
-        if (KZemNodeAttribute* attribute = node->GetNodeAttribute())
-            attribute->GetAnimationInterval(start, end);
+        state.spans->Widen(*node, start, end);
+        if (const KZemNodeAttribute* attribute = node->GetNodeAttribute())
+            state.spans->Widen(*attribute, start, end);
         if (node == state.root) break;
         KTime& endOfParent = state.animationEnds.emplace(node->GetParent(), KTime(wxs::kNever)).first->second;
         endOfParent = std::max(endOfParent, end);
@@ -283,6 +294,7 @@ bool KZemWriterWXS::InitWrite()
     }
     if (state.GetLastFrame(state.animationStop) == 0) state.animationStop = state.GetTime(kDefaultLastFrame);
     state.PlaceNodes(nodes);
+    if (state.options.animation) ReportUnwrittenMotion(*state.scene, nodes, GetMessage());
 
     uint64_t frameCount = 0;
     for (KZemNode* node : nodes) frameCount += CountKeys(*node);

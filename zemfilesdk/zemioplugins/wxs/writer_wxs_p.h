@@ -19,6 +19,7 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
+#include "zemfilesdk/zemioplugins/written_motion_p.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/options_p.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
@@ -164,6 +165,8 @@ struct KZemWriterWXSPrivate {
     /// below the parents given here.
     std::unordered_map<const KZemNode*, KZemNode*> parentsInFile;
     KTime animationStop;
+    /// From `InitWrite` on.
+    std::optional<KZemMotionSpans> spans;
     /// When the animation of each node and all below it ends; gathered in one pass.
     std::unordered_map<const KZemNode*, KTime> animationEnds;
     /// Set when a target has to have the root of the scene as its parent.

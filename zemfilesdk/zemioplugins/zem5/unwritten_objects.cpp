@@ -5,6 +5,7 @@
 #include <string>
 #include <unordered_set>
 
+#include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/deformer.h"
@@ -233,6 +234,8 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
     }
 
     if (mSettings.mGlobalSettings) ListSceneSettings(scene, list);
+    for (const KZemAnimStack* stack : KZemSources<KZemAnimStack>(scene))
+        list.Add("animation stack", stack->GetName());
     if (mSettings.mConstraint) {
         for (const KZemConstraint* constraint : KZemSources<KZemConstraint>(scene)) {
             if (!constraint->Is(KZemCharacter::ClassId)) list.Add("constraint", constraint->GetName());
