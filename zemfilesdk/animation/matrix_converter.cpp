@@ -92,11 +92,7 @@ KgeRVector GetAngles(const KgeAMatrix& matrix, int order)
 {
     KgeRMatrix rotation;
     KgeMatrixRemoveScale(rotation, matrix, KgeSVector(matrix));
-
-    // The usual XYZ angles snap to the pole from a tenth of a degree away, which would show in the motion.
-    constexpr double kOnPole = 1e-6;
-    const bool isOnPole = std::abs(rotation.m[0][0]) + std::abs(rotation.m[0][1]) < kOnPole;
-    KgeRVector angles = isOnPole ? KgeRVector(rotation) : KgeRVector(rotation, eKgeXYZ);
+    KgeRVector angles(rotation, eKgeXYZ);
     if (order != eKgeXYZ) KQDRotationOrder(order).M2V(angles, KgeRMatrix(angles));
     return angles;
 }

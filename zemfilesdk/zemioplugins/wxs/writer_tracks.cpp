@@ -362,7 +362,6 @@ wxs::KPlace wxs::GetPlace(KZemNode& node, bool usesCurves, KTime time)
     engine.DoF2LRM(rotation, {r.x, r.y, r.z});
     KgeTVector position;
     engine.DoF2LT(position, {t.x, t.y, t.z}, rotation, {s.x, s.y, s.z});
-    // Unlike the form for XYZ alone, this one doesn't snap to 90 degrees.
     double angles[3];
     KgeMatrixToEuler(angles, rotation, eKgeXYZ);
     return {{position[0], position[1], position[2]}, {angles[0], angles[1], angles[2]}, s};
