@@ -1,6 +1,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
 
 #include "tests/animation/animated_scene.h"
 
@@ -10,7 +11,7 @@ using AnimStack = AnimatedScene;
 
 TEST_F(AnimStack, StartsEmptyAndTakesOverATake)
 {
-    KZemThumbnail* const shown = reinterpret_cast<KZemThumbnail*>(this);
+    KZemThumbnail* const shown = KZemThumbnail::Create(scene, "");
     const KTimeSpan local(Seconds(1), Seconds(2));
     const KTimeSpan reference(Seconds(-3), Seconds(4));
     EXPECT_EQ(stack->mDescription.Get(), "");
@@ -33,6 +34,9 @@ TEST_F(AnimStack, StartsEmptyAndTakesOverATake)
     EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan());
     EXPECT_EQ(stack->GetReferenceTimeSpan(), KTimeSpan());
     EXPECT_EQ(stack->GetTakeThumbnail(), shown);
+    shown->Destroy();
+    EXPECT_EQ(stack->GetTakeThumbnail(), nullptr);
+    EXPECT_EQ(take.GetTakeThumbnail(), nullptr);
 }
 
 TEST_F(AnimStack, CopyStaysApartFromItsOriginal)

@@ -75,6 +75,9 @@ TEST(KeyReducer, ChoosesTheKeysOfAPlainSubdivision)
             AddKeys(curve, {{i, float(maker.GetOneOf({0, 5, 10}))}}, KFCURVE_INTERP_CONSTANT);
         for (int i = 0; run % 3 == 2 && i < 900; ++i)
             AddKeys(curve, {{i, float(50 * std::sin(i / (run + 1.0)))}});
+        // As near to each other as frames are.
+        for (int i = 0; i < curve.KeyGetCount(); ++i)
+            curve.KeySetTime(i, Seconds(curve.KeyGetTime(i).GetSecondDouble() / 30));
 
         const int last = curve.KeyGetCount() - 1;
         const double precision = maker.Get(0.01, 6);
@@ -107,9 +110,57 @@ TEST(KeyReducer, StaysWithinThePrecisionAndTheSpan)
         ASSERT_TRUE(reducer.Apply(curve));
         for (int i = 0; i < old.KeyGetCount(); ++i)
             EXPECT_NEAR(curve.Evaluate(old.KeyGetTime(i)), old.KeyGetValue(i), 5.0001) << run;
+        EXPECT_LT(GetLargestDifference(curve, old, old.KeyGetTime(0), old.KeyGetTime(old.KeyGetCount() - 1)),
+                  6)
+            << run;
         const KTime first = old.KeyGetTime(reducer.GetStartKey(old));
         const KTime last = old.KeyGetTime(old.KeyFindPlace(stop).GetFirstKeyFrom());
         EXPECT_LT(GetChangeOutside(curve, old, {first, last}), 1) << run;
+    }
+}
+
+TEST(KeyReducer, WhatRestsForLongStaysWhereItIs)
+{
+    KFCurve old;
+    AddKeys(old, {{0, -90}, {1, 0}, {1.03, 0}, {30.97, 0}, {31, 0}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
+    for (int frame = 1; frame <= 60; ++frame)
+        AddKeys(old, {{31 + frame / 30.0, 1.5f * float(frame)}}, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_TCB);
+    KFCurve curve(old);
+    ASSERT_TRUE(KFCurveFilterKeyReducer().Apply(curve));
+    EXPECT_LT(GetLargestDifference(curve, old, Seconds(0), Seconds(33), 3300), 1.1);
+    EXPECT_LT(curve.KeyGetCount(), 12);
+}
+
+TEST(KeyReducer, RotationsThroughQuaternionsKeepTheirWay)
+{
+    CurveMaker maker(6);
+    for (int run = 0; run < 24; ++run) {
+        const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
+        const int order = kEulerOrders[run % 6];
+        node->SetRotationOrder(order);
+        node->SetUseQuaternion(true);
+        const double framesApart = run % 4 ? 1 : 20;
+        for (int i = 0; i < 3; ++i) {
+            // One of them is still now and then.
+            const double size = run % 5 == i ? 0 : maker.Get(10, 80), speed = maker.Get(0.02, 0.1);
+            for (int key = 0; key <= 90; ++key)
+                AddKeys(
+                    *node->Get(i)->FCurveGet(),
+                    {{key * framesApart / 30, float(size * std::sin(key * speed * std::sqrt(framesApart)))}});
+        }
+        const NodePtr old(node->Clone());
+        KFCurveFilterKeyReducer reducer;
+        reducer.SetPrecision(0.2);
+        ASSERT_TRUE(reducer.Apply(*node));
+        EXPECT_EQ(GetKeyTicks(*node->Get(0)->FCurveGet()), GetKeyTicks(*node->Get(2)->FCurveGet()));
+        EXPECT_LT(node->Get(0)->FCurveGet()->KeyGetCount(), framesApart > 1 ? 92 : 40) << run;
+        double most = 0;
+        for (double seconds = 0; seconds < 3 * framesApart; seconds += 0.013 * framesApart) {
+            const Eigen::Quaterniond is(ToRotation(Evaluate(*node, seconds), order));
+            const Eigen::Quaterniond was(ToRotation(Evaluate(*old, seconds), order));
+            most = std::max(most, is.angularDistance(was) * 180 / M_PI);
+        }
+        EXPECT_LT(most, 0.25) << run;
     }
 }
 

@@ -145,20 +145,53 @@ TEST_F(Constraint, OffsetLosesItsFourthComponentAndReachesTheClone)
     EXPECT_EQ(static_cast<KZemConstraintScale*>(cases[2].constraint)->GetOffset(), KZemVector4(1, 2, 3, 0));
 }
 
-TEST_F(Constraint, RemovedSourceTakesItsWeightAlong)
+TEST_F(Constraint, ASourceThatComesBackFindsWhatItHad)
 {
     auto* position = KZemConstraintPosition::Create(scene, "");
     position->AddConstraintSource(arm, 40);
+    const auto getWeight = [&] { return position->FindProperty("Arm.Weight"); };
+    const auto countKeys = [&] { return getWeight().GetKFCurveNode(true)->FCurveGet()->KeyGetCount(); };
+    getWeight().GetKFCurveNode(true)->FCurveGet()->KeyAdd(KTime(0));
     EXPECT_FALSE(position->RemoveConstraintSource(nullptr));
     EXPECT_TRUE(position->RemoveConstraintSource(leg));
     EXPECT_EQ(position->GetConstraintSourceCount(), 1);
     EXPECT_TRUE(position->RemoveConstraintSource(arm));
     EXPECT_EQ(position->GetConstraintSourceCount(), 0);
-    EXPECT_EQ(position->GetSourceWeight(arm), 100);
-    EXPECT_FALSE(position->FindProperty("Arm.Weight").IsValid());
+    EXPECT_EQ(position->GetSourceWeight(arm), 40);
+    EXPECT_TRUE(position->GetSourceNames().empty());
+    EXPECT_EQ(position->GetFormerSourceNames().size(), 1u);
+    arm->SetName("Hand");
+    position->Source.ConnectSrcObject(arm);
+    EXPECT_EQ(position->GetSourceWeight(arm), 40);
+    EXPECT_EQ(countKeys(), 1);
+    EXPECT_TRUE(position->GetFormerSourceNames().empty());
+
+    // Another source may take the name meanwhile.
+    position->RemoveConstraintSource(arm);
     leg->SetName("Arm");
+    position->Source.ConnectSrcObject(leg);
+    EXPECT_FALSE(getWeight().IsValid());
+    EXPECT_EQ(position->GetSourceWeight(arm), 100);
     position->AddConstraintSource(leg, 20);
-    EXPECT_EQ(KZemGet<double>(position->FindProperty("Arm.Weight")), 20);
+    EXPECT_EQ(KZemGet<double>(getWeight()), 20);
+    EXPECT_EQ(countKeys(), 0);
+    leg->Destroy();
+    EXPECT_FALSE(getWeight().IsValid());
+}
+
+TEST_F(Constraint, ANewObjectAtTheAddressOfADestroyedOneHasNothingOfIt)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    KZemNode* former = KZemNode::Create(scene, "former");
+    position->AddConstraintSource(former, 40);
+    position->RemoveConstraintSource(former);
+    former->Destroy();
+    KZemNode* node = KZemNode::Create(scene, "new");
+    if (node != former) GTEST_SKIP() << "No address was used again.";
+    EXPECT_EQ(position->GetSourceWeight(node), 100);
+    position->Source.ConnectSrcObject(node);
+    EXPECT_EQ(position->GetSourceWeight(node), 100);
+    EXPECT_FALSE(position->FindProperty("former.Weight").IsValid());
 }
 
 TEST_F(Constraint, WeightsAndOffsetsStayWithSourcesThatExchangeTheirNames)
@@ -219,6 +252,21 @@ TEST_F(Constraint, SourcesWhoseNamesDifferInCaseMoveByThemselves)
         ASSERT_TRUE(curve && curve->KeyGetCount() == 1);
         EXPECT_EQ(curve->KeyGetValue(0), node == arm ? 30 : 40);
     }
+    // Other readers know the sources by their names.
+    for (const char* name : {"Arm.Weight", "arm.Weight"})
+        EXPECT_TRUE(position->FindProperty(name).IsValid()) << name;
+}
+
+TEST_F(Constraint, SourcesThatAFileHasNumberedInSpiteOfTheirLettersKeepTheirWeights)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    leg->SetName("arm");
+    for (const auto& [name, value] : {std::pair("Arm.Weight", 10.0), std::pair("arm 2.Weight", 20.0)})
+        KZemTypedProperty<double>(KZemProperty::Create(position, name, DTDouble)).Set(value);
+    for (KZemNode* node : {arm, leg}) position->Source.ConnectSrcObject(node);
+    position->NameSourcesAnew();
+    EXPECT_EQ(position->GetSourceWeight(arm), 10);
+    EXPECT_EQ(position->GetSourceWeight(leg), 20);
 }
 
 TEST_F(Constraint, ANamesakeGetsTheFirstNumberThatIsFree)
@@ -232,9 +280,9 @@ TEST_F(Constraint, ANamesakeGetsTheFirstNumberThatIsFree)
     const auto getName = [&](const KZemNode* node) {
         return std::string(position->GetSourcePropertyName(node, "").Buffer());
     };
-    KZemNode* nodes[] = {add("Hand"), add("Hand"), add("hand"), add("Hand 4"), add("Hand")};
-    const char* names[] = {"Hand", "Hand 2", "hand 3", "Hand 4", "Hand 5"};
-    for (int i = 0; i < 5; ++i) EXPECT_EQ(getName(nodes[i]), names[i]);
+    KZemNode* nodes[] = {add("Hand"), add("Hand"), add("hand"), add("Hand 4"), add("Hand"), add("Hand")};
+    const char* names[] = {"Hand", "Hand 2", "hand", "Hand 4", "Hand 3", "Hand 5"};
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(getName(nodes[i]), names[i]);
     for (const int i : {3, 1, 0}) position->RemoveConstraintSource(nodes[i]);
     for (const char* name : {"Hand", "Hand 2", "Hand 4", "Hand 6"}) EXPECT_EQ(getName(add("Hand")), name);
 }

@@ -1,11 +1,15 @@
 // What is copied into another scene, and what stays in the first.
 
 #include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/constraint_parent.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
@@ -208,4 +212,34 @@ TEST_F(CopiesBetweenScenes, AClonedGroupKnowsItsClones)
     EXPECT_EQ(newMesh->GetNode()->GetMesh(), newMesh);
     EXPECT_EQ(newMesh->GetNode()->mLclTranslation.Get()[1], 5);
     EXPECT_TRUE(newMesh->GetNode()->FindProperty("Costume").IsValid());
+}
+
+TEST_F(CopiesBetweenScenes, CutsAndReachesOfAGroupStayAnimated)
+{
+    KZemNode* eye = AddNode("eye", KZemCamera::Create(scene, ""));
+    KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(scene, "");
+    switcher->AddCamera("eye", eye);
+    switcher->SetDefaultCameraIndex(7);
+    KZemMarker* marker = KZemMarker::Create(scene, "");
+    marker->SetType(KZemMarker::eIKEffector);
+    scene->CreateTake("cut");
+    for (KZemProperty property : {KZemProperty(switcher->CameraIndex), *marker->GetIKReachRotation()})
+        property.GetKFCurveNode(true, "cut")->FCurveGet()->KeyAdd(KTime(0));
+
+    const KZemCloneManager::CloneSetElement element(KZemCloneManager::eConnectToClones, 0,
+                                                    KZemObject::eDeepClone);
+    KZemCloneManager::CloneSet group;
+    for (KZemObject* object : std::initializer_list<KZemObject*>{eye, eye->GetCamera(), switcher, marker})
+        group.Insert(object, element);
+    ASSERT_TRUE(KZemCloneManager().Clone(group, nullptr));
+    auto* cuts = KZemCheckedCast<KZemCameraSwitcher>(group.Find(switcher)->GetValue().mClone);
+    auto* effector = KZemCheckedCast<KZemMarker>(group.Find(marker)->GetValue().mClone);
+    EXPECT_EQ(cuts->GetDefaultCameraIndex(), 7);
+    for (KZemProperty property : {KZemProperty(cuts->CameraIndex), *effector->GetIKReachRotation()}) {
+        const KFCurve* curve = property.GetKFCurve(nullptr, "cut");
+        EXPECT_TRUE(curve && curve->KeyGetCount() == 1) << property.GetName().Buffer();
+    }
+    KZemNode* newEye = KZemCheckedCast<KZemNode>(group.Find(eye)->GetValue().mClone);
+    other->GetRootNode()->AddChild(newEye);
+    EXPECT_EQ(cuts->FindCameras(*other), std::vector<KZemNode*>{newEye});
 }

@@ -3,6 +3,7 @@
 #include <csignal>
 #include <cstdlib>
 
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
@@ -26,6 +27,13 @@ extern "C" __attribute__((visibility("default"))) size_t fread(void* buffer, siz
 extern "C" __attribute__((visibility("default"))) int ferror(FILE* file) noexcept
 {
     return gHasReadFailed ? 1 : ferror_unlocked(file);
+}
+
+static bool gTellsNoSize = false;
+
+extern "C" __attribute__((visibility("default"))) int fstat(int file, struct stat* status) noexcept
+{
+    return gTellsNoSize ? -1 : fstatat(file, "", status, AT_EMPTY_PATH);
 }
 
 namespace {
@@ -247,6 +255,10 @@ TEST_F(ConfigFile, ADefaultNeverReplacesAValueThatCouldNotBeRead)
     gNextReadFails = true;
     EXPECT_FALSE(Open().GetOrSet("A", "Port", "1"));
     EXPECT_FALSE(gNextReadFails) << "the read was tried";
+    EXPECT_EQ(Content(), "[A]\nPort = 7\n");
+    gTellsNoSize = true;
+    EXPECT_FALSE(Open().Set("A", "Speed", "1"));
+    gTellsNoSize = false;
     EXPECT_EQ(Content(), "[A]\nPort = 7\n");
     EXPECT_TRUE(Open().GetOrSet("A", "Port", "1"));
     EXPECT_STREQ(Open().Get("A", "Port"), "7");

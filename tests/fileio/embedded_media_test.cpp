@@ -51,10 +51,10 @@ protected:
         return path;
     }
 
-    /// Matches a name in a folder that the engine has made among the temporary files.
+    /// Matches a name in the folder that the library has among the temporary files.
     auto InOwnFolder(const std::string& name) const
     {
-        return testing::MatchesRegex(mFolder / "temporary/[^/]+/" + name);
+        return testing::MatchesRegex(mFolder / "temporary/zemfilesdk-[0-9]+/zem-media/([0-9A-F]+/)?" + name);
     }
 
     TemporaryFolder mFolder;
@@ -135,7 +135,7 @@ TEST_F(EmbeddedMedia, ClashesPassOverNumbersThatAreNoFolders)
     EXPECT_EQ(mFolder.Read("temporary/notes.txt"), "mine");
 }
 
-TEST_F(EmbeddedMedia, EachSceneInMemoryIsExtractedToAPrivateFolder)
+TEST_F(EmbeddedMedia, ScenesInMemoryAreExtractedToAPrivateFolderOnce)
 {
     namespace fs = std::filesystem;
     std::string scene = WriteScene([](KZem& file) {
@@ -148,11 +148,14 @@ TEST_F(EmbeddedMedia, EachSceneInMemoryIsExtractedToAPrivateFolder)
 
     const fs::path first = ReadNext(file, "notes.txt").name.Buffer();
     EXPECT_THAT(first.string(), InOwnFolder("notes.txt"));
-    EXPECT_EQ(fs::status(first.parent_path()).permissions(), fs::perms::owner_all);
+    EXPECT_EQ(fs::status(first.parent_path().parent_path()).permissions(), fs::perms::owner_all);
     EXPECT_EQ(ReadNext(file, "skin.png").name.Buffer(), first.parent_path() / "skin.png");
 
     ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
-    EXPECT_NE(ReadNext(file, "notes.txt").name.Buffer(), first);
+    EXPECT_EQ(ReadNext(file, "notes.txt").name.Buffer(), first);
+    std::ofstream(first) << "painted over";
+    ASSERT_TRUE(file.ProjectOpen(scene.data(), scene.size(), nullptr));
+    EXPECT_EQ(ReadNext(file, "notes.txt").name.Buffer(), first.parent_path() / "1/notes.txt");
     EXPECT_EQ(mFolder.Read("temporary/notes.txt"), "mine");
 }
 
@@ -196,8 +199,7 @@ TEST_F(EmbeddedMedia, WhatCantBeExtractedIsLookedForElsewhere)
 
     const std::string skin = ReadNext(file, "skin.png").name.Buffer();
     ASSERT_THAT(skin, InOwnFolder("skin.png"));
-    // And a folder where the next file would.
-    std::filesystem::create_directory(std::filesystem::path(skin).replace_filename("taken.png"));
+    const DiskLimit full(0);
     const Extracted found = ReadNext(file, existing);
     EXPECT_TRUE(found.isFound);
     EXPECT_FALSE(found.isCreated);
@@ -279,6 +281,20 @@ TEST_F(EmbeddedMedia, OnlyFilesThatFitAreEmbeddedAndOnlyInBinaryScenes)
             },
             form);
     }
+}
+
+TEST_F(EmbeddedMedia, MediaLeaveTheRoomThatTheSceneNeeds)
+{
+    const std::string names[] = {mFolder.Write("a", "bytes"), mFolder.Write("b", "bytes")};
+    WriteScene([&](KZem& file) {
+        file.SetRoomForMedia(12);
+        for (const std::string& name : names) {
+            file.FieldWriteBegin("Content");
+            EXPECT_EQ(file.FieldWriteEmbeddedFile(name.c_str(), ""), name == names[0]);
+            file.FieldWriteEnd();
+        }
+        EXPECT_EQ(file.GetLastErrorID(), KZem::eNoError);
+    });
 }
 
 TEST_F(EmbeddedMedia, TheFolderStandsBesideTheSceneOrWhereTheManagerSays)

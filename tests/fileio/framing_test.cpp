@@ -96,6 +96,7 @@ TEST(Framing, AsciiHeadersNameTheVersion)
         {"; ZEM 4294967302.1.0 project file", -1}, {"; ZEM 999999999.1.0 project file", -1},
         {"; ZEM 6-1-0 project file", -1},          {"; ZEM 6.1.0 project", -1},
         {"# ZEM 6.1.0 project file", -1},          {"", -1},
+        {"\xEF\xBB; ZEM 6.1.0 project file", -1},  {"\xEF\xBB\xBF; ZEM 7.1.0 project file", 7100},
     };
     for (const auto& c : cases) {
         std::string scene = std::string(c.line) + "\nNumber: 5\n";

@@ -20,6 +20,15 @@ void WriteNumber(const std::string& path, int number)
     EXPECT_TRUE(file.ProjectClose());
 }
 
+/// A file that was saved in that year, or doesn't tell.
+std::string MakeText(int number, int year)
+{
+    const std::string time =
+        year ? "CreationTimeStamp: {\nVersion: 1000\nYear: " + std::to_string(year) + "\n}\n" : "";
+    return "; ZEM 6.1.0 project file\nZEMHeaderExtension: {\nZEMHeaderVersion: 1003\nZEMVersion: 6100\n" +
+           time + "}\nNumber: " + std::to_string(number) + "\n";
+}
+
 int ReadNumber(const std::string& path)
 {
     KZem file;
@@ -172,23 +181,21 @@ TEST(Project, NamesLeadToFilesAndToOlderFolders)
     EXPECT_EQ(ReadNumber(folder / "scene"), 1);
     EXPECT_EQ(ReadNumber(folder / "scene.zem"), 1);
 
+    // What was saved last counts, by what the files tell themselves.
+    folder.Write("scene.zem", MakeText(1, 2020));
     std::filesystem::create_directory(folder / "scene.zmd");
     WriteNumber(folder / "Project", 2);
     std::filesystem::rename(folder / "Project.zem", folder / "scene.zmd/Project.bin");
     EXPECT_EQ(ReadNumber(folder / "scene"), 2);
-    folder.Write("scene.zmd/Project.txt", "; ZEM 5.0.0 project file\nNumber: 3\n");
-    EXPECT_EQ(ReadNumber(folder / "scene"), 3);
-
     folder.Write("scene.zmd/Project.txt", "Notes of the user's own");
     EXPECT_EQ(ReadNumber(folder / "scene"), 2);
-    std::filesystem::remove(folder / "scene.zmd/Project.bin");
-    EXPECT_EQ(ReadNumber(folder / "scene"), 1);
-    folder.Write("scene.zmd/Project.txt", "; ZEM 5.0.0 project file\nNumber: 3\n");
-
-    // What was saved last counts.
-    const auto saved = std::filesystem::last_write_time(folder / "scene.zem");
-    std::filesystem::last_write_time(folder / "scene.zem", saved + std::chrono::hours(1));
-    EXPECT_EQ(ReadNumber(folder / "scene"), 1);
+    for (const auto& [year, found] : {std::pair{2021, 3}, {2019, 1}, {0, 1}}) {
+        folder.Write("scene.zmd/Project.txt", MakeText(3, year));
+        EXPECT_EQ(ReadNumber(folder / "scene"), found) << year;
+    }
+    std::filesystem::rename(folder / "scene.zem", folder / "other.zem");
+    EXPECT_EQ(ReadNumber(folder / "scene"), 3);
+    std::filesystem::rename(folder / "other.zem", folder / "scene.zem");
 
     KZem file;
     EXPECT_TRUE(file.ProjectOpenDirect((folder / "scene.zem").c_str(), nullptr));

@@ -258,6 +258,23 @@ TEST_F(SurfaceConversion, InPlaceKeepsPropertiesOtherAttributesOtherNodesAndExpr
     }
 }
 
+TEST_F(SurfaceConversion, InPlaceKeepsMotionInTheDefaultTakeWhereItIs)
+{
+    KZemNode* node = KZemNode::Create(manager, "");
+    KZemPatch* patch = MakePatch(KZemPatch::eBezier, 4);
+    node->SetNodeAttribute(patch);
+    patch->CreateTakeNode("rest");
+    KFCurve* curve = patch->GetShapeChannel(0, true, "Default");
+    curve->KeySetValue(curve->KeyAdd(KTime(5)), 70);
+
+    ASSERT_TRUE(converter.TriangulateInPlace(node));
+    KFCurve* made = node->GetGeometry()->GetShapeChannel(0, false, "Default");
+    ASSERT_NE(made, nullptr);
+    EXPECT_EQ(made->Evaluate(KTime(5)), 70);
+    EXPECT_EQ(node->GetGeometry()->GetTakeNodeCount(), 2);
+    EXPECT_EQ(node->GetGeometry()->GetShapeChannel(0, false, "rest"), nullptr);
+}
+
 TEST_F(SurfaceConversion, WhatIsOutOfMemoryGivesTheSame)
 {
     KZemNurb* nurb = Make<KZemNurb>();

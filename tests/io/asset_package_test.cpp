@@ -127,8 +127,12 @@ TEST_F(AssetPackage, HoldsTheLibraryAndThenItsMedia)
         folder.Write(name, std::string(1000, 'w'));
         platform::SetFileTime(folder / name, time);
     }
-    // Leads round in circles.
-    fs::create_symlink("..", folder / "lib/wood.zmf/tex/up");
+    // The archive that brought the library may have brought them too.
+    folder.Write("home/key", "private");
+    fs::create_symlink("../../../home", folder / "lib/wood.zmf/tex/home");
+    fs::create_symlink(folder / "home/key", folder / "lib/wood.zmf/key");
+    MessageLog log;
+    manager->GetMessageEmitter().AddListener(&log);
 
     const std::pair<std::string, std::string> packages[] = {{"wood", "wood.zpk"}, {"wood.pkg", "wood.pkg"}};
     for (const auto& [name, package] : packages) {
@@ -139,6 +143,9 @@ TEST_F(AssetPackage, HoldsTheLibraryAndThenItsMedia)
                   Lines({"wood.zem pressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
                          "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
         EXPECT_TRUE(reader.IsPackagedLibrary((folder / package).c_str()));
+        EXPECT_EQ(log.Take(),
+                  MessageLog::Lines({"WARNING: \"wood.zmf/key\" is a link, left out of the package.",
+                                     "WARNING: \"wood.zmf/tex/home\" is a link, left out of the package."}));
     }
 }
 
@@ -163,11 +170,9 @@ TEST_F(AssetPackage, OnlyACompleteOneReplacesAnOlderOne)
     ASSERT_EQ(std::system(("mkfifo '" + folder / "wood.zmf/pipe" + "'").c_str()), 0);
     EXPECT_EQ(pack(library), KZemAssetWriter::eContentNotAdded);
     fs::remove(folder / "wood.zmf/pipe");
-    fs::create_symlink("nowhere", folder / "wood.zmf/link");
-    EXPECT_EQ(pack(library), KZemAssetWriter::eFilesNotListed);
 
     EXPECT_EQ(folder.Read("wood.zpk"), "older");
-    EXPECT_EQ(List(".").size(), 5u);
+    EXPECT_EQ(List(".").size(), 4u);
 }
 
 TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)
@@ -254,6 +259,28 @@ TEST_F(AssetPackage, TakesAlongWhatIsNamedWithoutAUrl)
         EXPECT_EQ(content, "gobo");
         library->Destroy();
         fs::remove_all(folder / "to");
+    }
+}
+
+TEST_F(AssetPackage, HoldsThePicturesOfTheLibraryNotTheirNamesakes)
+{
+    for (const bool isOldFormat : {false, true}) {
+        folder.Write("wood1.png", "another");
+        KZemLibrary* library = KZemLibrary::Create(manager, "");
+        for (const std::string place : {"a", "b"})
+            KZemTexture::Create(library, place.c_str())
+                ->SetFileName(folder.Write(place + "/wood.png", place).c_str());
+        writer.UseZem6Format(isOldFormat);
+        ASSERT_TRUE(writer.WriteReferenceLibrary(library, (folder / "woods.zem").c_str()));
+        ASSERT_TRUE(writer.WritePackagedReferenceLibrary(library, (folder / "woods.zpk").c_str()));
+        const std::string path = folder / "elsewhere/woods.zem";
+        ASSERT_TRUE(reader.ReadPackagedLibrary((folder / "woods.zpk").c_str(), path.c_str()));
+        for (const char* place : {"a", "b"}) {
+            const auto* texture =
+                KZemCheckedCast<KZemTexture>(reader.GetLibrary()->FindSrcObject(KZemTexture::ClassId, place));
+            const std::string file = fs::relative(texture->GetFileName().Buffer(), folder.Path());
+            EXPECT_EQ(folder.Read(file), place) << isOldFormat;
+        }
     }
 }
 
@@ -346,8 +373,10 @@ TEST_F(AssetPackage, AStandaloneLibraryNamesItsCopiesAndTellsOfMissingFiles)
                                              "WARNING: phong.DescAbsoluteURL: File \"/none.txt" + end}));
 
     writer.ReportMissingAssets(false);
+    writer.UseZem6Format(false);
     EXPECT_TRUE(writer.WriteStandaloneLibrary(library, (folder / "to/wood.zem").c_str()));
     EXPECT_EQ(log.Take(), MessageLog::Lines());
+    EXPECT_EQ(describe(), before);
     manager->GetMessageEmitter().RemoveListener(&log);
 }
 

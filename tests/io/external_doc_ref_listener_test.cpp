@@ -330,6 +330,25 @@ TEST_F(BorrowingFiles, AReferenceOutlivesSavesWithoutItsFile)
     }
 }
 
+TEST_F(BorrowingFiles, ASaveWithoutItsFileGivesACloneNoValuesOfItsOwn)
+{
+    for (const int before : {kBinary6, kBinary7}) {
+        for (const int meanwhile : {kBinary6, kBinary7}) {
+            KZemScene* room = KZemScene::Create(manager, "room");
+            Borrow(MakeLibrary("lib.zem", 1, before), "chair", room, "seat");
+            Export(room, "room.zem", before);
+            CloseAll();
+            ASSERT_TRUE(platform::RenameFile(folder / "lib.zem", folder / "away"));
+            Export(Open("room.zem"), "room.zem", meanwhile);
+            CloseAll();
+            ASSERT_TRUE(platform::RenameFile(folder / "away", folder / "lib.zem"));
+            EXPECT_EQ(Find(Open("room.zem"), "seat")->GetLocalTFromDefaultTake().x, 1)
+                << before << " " << meanwhile;
+            CloseAll();
+        }
+    }
+}
+
 TEST_F(BorrowingFiles, ReferencesAreFollowedThroughAllFiles)
 {
     KZemDocument* wood = MakeLibrary("wood.zem", 7, kBinary7);

@@ -1,5 +1,9 @@
 // Importer and exporter together with the library's own format.
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/scripted_format.h"
 #include "zemfilesdk/animation/curve.h"
@@ -314,6 +318,25 @@ TEST_F(RoundTrip, ANameThatLeavesALinkedFolderMeansOneFileThroughout)
         EXPECT_TRUE(importer->Initialize((folder / way).c_str()) && importer->Import(read));
         ExpectSameChildren(*scene->GetRootNode(), *read->GetRootNode());
     }
+}
+
+TEST_F(RoundTrip, APipeGetsTheWholeFile)
+{
+    const std::string pipe = folder / "pipe.zem";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const int end = open(pipe.c_str(), O_RDWR | O_NONBLOCK);
+    for (const int format : {kAscii6, kBinary7, kEncrypted7}) {
+        exporter->SetFileFormat(format);
+        ASSERT_TRUE(exporter->Initialize(pipe.c_str()) && exporter->Export(scene)) << format;
+        std::string arrived(1 << 16, '\0');
+        arrived.resize(size_t(std::max<ssize_t>(read(end, arrived.data(), arrived.size()), 0)));
+        KZemScene* copy = KZemScene::Create(manager, "");
+        EXPECT_TRUE(importer->Initialize(folder.Write("arrived.zem", arrived).c_str()) &&
+                    importer->Import(copy));
+        ExpectSameChildren(*scene->GetRootNode(), *copy->GetRootNode());
+    }
+    close(end);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2) << "and nothing else";
 }
 
 TEST_F(RoundTrip, AnImporterAndOptionsThatBelongToTheSceneOutliveItsEmptying)

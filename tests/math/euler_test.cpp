@@ -159,6 +159,32 @@ TEST(Euler, AnglesMoveByWholeTurns)
     for (const auto& c : cases) EXPECT_EQ(KgeAngleNearest(c.angle, c.reference), c.nearest) << c.reference;
 }
 
+TEST(Euler, NextToTheLockTheRotationStays)
+{
+    Values values;
+    for (const double lean : {0.0, 1e-7, 1e-4, 0.01, 0.05, 0.0801, 0.1}) {
+        for (int order = 0; order < 12; ++order) {
+            SCOPED_TRACE(order);
+            const double locked = order & eKgeOrderRepeats ? 0 : 90;
+            KgeRMatrix m, again;
+            KgeEulerToMatrix(m, values.Number(-170, 170), locked - lean, values.Number(-170, 170), order);
+            // The first is exact, the second has been through a text.
+            for (const double step : {0.0, 1e-6}) {
+                for (int i = 0; step > 0 && i < 9; ++i)
+                    m.m[i / 3][i % 3] = std::round(m.m[i / 3][i % 3] / step) * step;
+                double angles[3];
+                KgeMatrixToEuler(angles, m, order);
+                KgeEulerToMatrix(again, angles[0], angles[1], angles[2], order);
+                EXPECT_CLOSE(Block(again), Block(m), step > 0 ? 3e-6 : 1e-8);
+                if (order != eKgeXYZ) continue;
+                KgeMatrixToEulerXYZ(angles, m);
+                KgeEulerXYZToMatrix(again, angles[0], angles[1], angles[2]);
+                EXPECT_CLOSE(Block(again), Block(m), step > 0 ? 3e-6 : 1e-8);
+            }
+        }
+    }
+}
+
 TEST(Euler, TheNearestAnglesAreTheSameRotation)
 {
     Values values;

@@ -1,5 +1,6 @@
 #include "zemfilesdk/platform/replacement.h"
 
+#include <grp.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/xattr.h>
@@ -67,6 +68,94 @@ TEST(Replacement, ALinkIsReplacedItself)
     }
     EXPECT_EQ(folder.Read("home/notes"), "mine");
     EXPECT_FALSE(folder.Has("home/nothing"));
+}
+
+TEST(Replacement, NobodyLeadsTheContentElsewhereByALink)
+{
+    const TemporaryFolder folder;
+    folder.Write("home/a", "mine");
+    folder.Write("shared/inner/b");
+    const auto exchange = [&] {
+        std::filesystem::rename(folder / "shared/inner", folder / "moved");
+        std::filesystem::create_directory_symlink(folder / "home", folder / "shared/inner");
+    };
+    {
+        FileReplacement file(folder / "shared/inner/a");
+        ASSERT_TRUE(file.Begin());
+        exchange();
+        EXPECT_TRUE(file.Write("new") && file.Commit());
+    }
+    EXPECT_EQ(folder.Read("moved/a"), "new");
+
+    // Links are followed above the folder of a scene, and not below it.
+    FileReplacement medium(folder / "shared/inner/a", {folder / "shared", ""});
+    EXPECT_FALSE(medium.Begin());
+    FileReplacement deep(folder / "shared/inner/new/a", {folder / "shared/inner", ""});
+    EXPECT_TRUE(deep.Begin() && deep.Write("new") && deep.Commit());
+    EXPECT_EQ(folder.Read("home/new/a"), "new");
+
+    FileReplacement unfinished(folder / "moved/b");
+    ASSERT_TRUE(unfinished.Begin());
+    std::filesystem::remove(unfinished.GetNameToWrite());
+    std::filesystem::create_symlink(folder / "home/a", unfinished.GetNameToWrite());
+    EXPECT_FALSE(unfinished.Write("new") || CopyContent(folder / "moved/a", unfinished.GetNameToWrite()) ||
+                 unfinished.Commit());
+    EXPECT_EQ(folder.Read("home/a"), "mine");
+}
+
+TEST(Replacement, AStrangersLinkInASharedFolderIsRefused)
+{
+    if (geteuid() != 0) GTEST_SKIP() << "only root can lay a link for somebody else";
+    constexpr uid_t kOwner = 1001, kStranger = 1002;
+    const TemporaryFolder folder;
+    const std::string link = folder / "all/settings", own = folder / "all/own";
+    const struct {
+        uid_t owner;
+        mode_t mode;
+        bool isFollowed;
+    } cases[] = {{kStranger, 01777, false}, {kStranger, 0777, true}, {kOwner, 01777, true}, {0, 01777, true}};
+    for (const auto& c : cases) {
+        folder.Write("home", "mine");
+        std::filesystem::remove_all(folder / "all");
+        std::filesystem::create_directory(folder / "all");
+        ASSERT_EQ(chown((folder / "all").c_str(), kOwner, 0) + chmod((folder / "all").c_str(), c.mode), 0);
+        ASSERT_EQ(symlink("../home", link.c_str()) + lchown(link.c_str(), c.owner, 0), 0);
+        std::filesystem::create_symlink("settings", own);
+        for (const std::string& name : {link, own}) EXPECT_EQ(ReplaceFile(name, "new"), c.isFollowed) << name;
+        EXPECT_EQ(folder.Read("home"), c.isFollowed ? "new" : "mine");
+    }
+}
+
+TEST(Replacement, AMediumIsOpenToNobodyWhoCannotReadItsScene)
+{
+    const TemporaryFolder folder;
+    const std::string scene = folder.Write("scene");
+    const mode_t mask = umask(022);
+    for (const auto& [mode, expected] : {std::pair{0644, 0644}, {0600, 0600}, {0440, 0640}, {0755, 0644}}) {
+        ASSERT_EQ(chmod(scene.c_str(), mode_t(mode)), 0);
+        const std::string name = folder / "media/" + std::to_string(mode);
+        FileReplacement medium(name, {folder.Path(), scene});
+        EXPECT_TRUE(medium.Begin() && medium.Write("picture") && medium.Commit());
+        EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(expected)) << mode;
+    }
+    umask(mask);
+}
+
+TEST(Replacement, AGroupThatCannotStayHandsItsRightsToNobody)
+{
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give the file to a group";
+    constexpr uid_t kUser = 1001;
+    constexpr gid_t kProject = 1002;
+    const TemporaryFolder folder;
+    const std::string name = folder.Write("scene", "old");
+    ASSERT_EQ(chown(folder.Path().c_str(), kUser, kUser) + chown(name.c_str(), kUser, kProject), 0);
+    ASSERT_EQ(chmod(name.c_str(), 0664), 0);
+    EXPECT_EXIT(_exit(setgroups(0, nullptr) == 0 && setgid(kUser) == 0 && setuid(kUser) == 0 &&
+                              ReplaceFile(name, "new")
+                          ? 0
+                          : 1),
+                testing::ExitedWithCode(0), "");
+    EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0644));
 }
 
 TEST(Replacement, TheAccessListAndTheUsersNotesStay)

@@ -8,6 +8,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/skin.h"
@@ -229,6 +230,19 @@ TEST_F(Conversion, ConvertedPoseEntriesGoToTheEndInReverse)
     expect(0, 2, {100, 200, 300}, true);
     expect(1, 0, {1, -3, 2}, false);
     expect(3, 1, {1, 2, 3}, false);
+}
+
+TEST_F(Conversion, CharacterPosesStandWhereTheSceneDoes)
+{
+    scene->GetGlobalSettings().SetAxisSystem(Axes::ToviZUp);
+    KZemNode* hips = KZemNode::Create(scene->GetRootNode(), "hips");
+    auto* pose = KZemCharacterPose::Create(scene, "stance");
+    KZemNode* posed = KZemNode::Create(pose->GetRootNode(), "hips");
+    for (KZemNode* node : {hips, posed}) node->SetDefaultT({1, 2, 3});
+    Unit::m.ConvertScene(scene);
+    Axes::Rovanthel.ConvertScene(scene);
+    EXPECT_TRUE(AreNear(posed->GetGlobalFromDefaultTake(), hips->GetGlobalFromDefaultTake(), 1e-9));
+    EXPECT_NEAR(hips->GetGlobalFromDefaultTake().GetT()[0], 0.01, 1e-9);
 }
 
 TEST_F(Conversion, CurvesOfAnimationStacksFollowEvenWhenMissingOrShared)

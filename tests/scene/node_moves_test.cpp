@@ -23,6 +23,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -126,7 +127,7 @@ TEST_F(NodeMoves, FindTheirPartsAlsoAfterTheyHaveLeftFirst)
     target->AddChild(node);
     EXPECT_EQ(mesh->GetDocument(), to);
     EXPECT_EQ(pose->GetDocument(), to);
-    EXPECT_STREQ(node->GetCurrentTakeNodeName(), "Default");
+    EXPECT_STREQ(node->GetCurrentTakeNodeName(), "Run");
 }
 
 TEST_F(NodeMoves, AGeometryJoinsAnotherSceneWhenNoNodeStaysBehindWithIt)
@@ -240,13 +241,55 @@ TEST_F(NodeMoves, PlayTheTakeOfTheirNewScene)
     KZemNode* node = AddNode("node", camera);
     for (const char* take : {"Walk", "Run"}) from->CreateTake(take);
     from->SetCurrentTake("Run");
-    for (const char* take : {"Walk", "", "Run", "Swim"}) {
+    for (const char* take : {"Walk", "Run", "Swim"}) {
         to->SetCurrentTake(take);
         target->AddChild(node);
-        const std::string played = *take && *take != 'S' ? take : "Default";
+        const std::string played = *take != 'S' ? take : "Default";
         EXPECT_EQ(node->GetCurrentTakeNodeName(), played) << take;
         EXPECT_EQ(camera->GetCurrentTakeNodeName(), played) << take;
         from->GetRootNode()->AddChild(node);
         EXPECT_STREQ(node->GetCurrentTakeNodeName(), "Run");
     }
+}
+
+TEST_F(NodeMoves, BringASceneWithoutTakesItsFirstOne)
+{
+    const struct {
+        const char *chosen, *own, *played;
+    } cases[] = {{"", nullptr, "Run"}, {"Default", nullptr, "Run"}, {"", "Fly", "Default"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.chosen) + "/" + (c.own ? c.own : ""));
+        KZemScene *animated = KZemScene::Create(manager, ""), *still = KZemScene::Create(manager, "");
+        KZemNode* nodes[] = {KZemNode::Create(animated->GetRootNode(), "late"),
+                             KZemNode::Create(animated->GetRootNode(), "first")};
+        nodes[1]->SetNodeAttribute(KZemCamera::Create(animated, ""));
+        for (const char* take : {"Walk", "Run"}) animated->CreateTake(take);
+        animated->SetCurrentTake("Run");
+        KZemTakeInfo info;
+        info.mName = "Walk";
+        info.mDescription = "slowly";
+        animated->SetTakeInfo(info);
+
+        if (c.own) still->CreateTake(c.own);
+        still->SetCurrentTake(c.chosen);
+        for (KZemNode* node : {nodes[1], nodes[0]}) still->GetRootNode()->AddChild(node);
+        EXPECT_STREQ(still->GetCurrentTakeName(), c.own ? c.chosen : c.played);
+        EXPECT_STREQ(nodes[1]->GetNodeAttribute()->GetCurrentTakeNodeName(), c.played);
+        for (const KZemNode* node : nodes) EXPECT_STREQ(node->GetCurrentTakeNodeName(), c.played);
+        ASSERT_TRUE(still->GetTakeInfo("Walk"));
+        EXPECT_EQ(still->GetTakeInfo("Walk")->mDescription, "slowly");
+    }
+}
+
+TEST_F(NodeMoves, LeaveTheTakesThatAHostPlaysOnSingleObjects)
+{
+    KZemNode *own = KZemNode::Create(target, "own"), *node = AddNode("node");
+    own->CreateTakeNode("Fly");
+    own->SetCurrentTakeNode("Fly");
+    from->CreateTake("Run");
+    from->SetCurrentTake("Run");
+    target->AddChild(node);
+    EXPECT_STREQ(own->GetCurrentTakeNodeName(), "Fly");
+    EXPECT_STREQ(node->GetCurrentTakeNodeName(), "Run");
+    EXPECT_STREQ(to->GetCurrentTakeName(), "");
 }

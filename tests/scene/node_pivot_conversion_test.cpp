@@ -254,6 +254,75 @@ TEST_F(PivotConversion, ACurveReducedToItsValueKeepsIt)
     EXPECT_LT(MostMoved(before, Look()), 1e-4);
 }
 
+TEST_F(PivotConversion, SmallMotionSurvivesTheReductionOfKeys)
+{
+    for (const double size : {1.0, 1e-2, 1e-4}) {
+        KZemNode* node = AddNode(scene->GetRootNode());
+        node->SetRotationPivot(kSource, KZemVector4(1, 2, 3) * size);
+        node->SetScalingPivot(kSource, KZemVector4(0, 1, 0) * size);
+        node->SetPreRotation(kSource, {0, 0, 30});
+        node->SetRotationActive(true);
+        for (const char* take : takes) {
+            AddKeys(node->mLclTranslation, take, {{0, 0, 0}, KZemVector4(1, 0, 0) * size, {0, 0, 0}});
+            AddKeys(node->mLclScaling, take,
+                    {KZemVector4(1, 1, 1) * size, KZemVector4(1.2, 1.2, 1.2) * size});
+        }
+        const Points before = Look();
+        node->ResetPivotSetAndConvertAnimation(30, true, true);
+        EXPECT_LT(MostMoved(before, Look()), 5e-3 * size);
+        EXPECT_EQ(node->mLclRotation.GetKFCurve("X")->KeyGetCount(), 0);
+        nodes.clear();
+    }
+}
+
+TEST_F(PivotConversion, RepeatedMotionGoesOnWithoutPivots)
+{
+    for (const uint32_t mode : {KFCURVE_EXTRAP_REPETITION, KFCURVE_EXTRAP_MIRROR}) {
+        for (const bool reducesKeys : {false, true}) {
+            KZemNode* node = AddNode(scene->GetRootNode());
+            node->SetRotationPivot(kSource, {5, 0, 0});
+            // What rests for longer doesn't keep it from repeating.
+            AddKeys(node->mLclTranslation, takes[0], {{1, 2, 3}, {1, 2, 3}});
+            for (const char* axis : {"X", "Y", "Z"})
+                node->mLclTranslation.GetKFCurve(axis, takes[0])->KeySetTime(1, Frame(31));
+            AddKeys(node->mLclRotation, takes[0], {{0, 0, 0}, {0, 60, 0}, {0, 20, 0}});
+            KFCurve* turn = node->mLclRotation.GetKFCurve("Y", takes[0]);
+            // It doesn't begin on a frame.
+            turn->KeySetTime(0, Frame(1) / 2);
+            turn->SetPostExtrapolation(mode);
+            turn->SetPostExtrapolationCount(10);
+            Choose(takes[0]);
+            const auto look = [&](int halfFrame) {
+                const KTime time = Frame(halfFrame) / 2;
+                return KZemVector4(node->GetGlobalFromCurrentTake(time).MultT({5, 1, 0}));
+            };
+            Points before;
+            for (int i = 0; i < 200; ++i) before.push_back(look(i));
+            node->ResetPivotSetAndConvertAnimation(30, reducesKeys, true);
+            for (int i = 0; i < 200; ++i)
+                EXPECT_LT(Distance(before[size_t(i)], look(i)), 0.1) << mode << " " << i;
+            nodes.clear();
+        }
+    }
+}
+
+TEST_F(PivotConversion, RestingAnglesOfAQuaternionKeepTheirKeysTogether)
+{
+    KZemNode* node = AddNode(scene->GetRootNode());
+    node->SetUseQuaternionForInterpolation(kSource, true);
+    node->SetUseQuaternionForInterpolation(kTarget, true);
+    node->SetPivotState(kSource, KZemNode::ePivotActive);
+    node->SetPivotState(kTarget, KZemNode::ePivotActive);
+    node->SetRotationPivot(kSource, {1, 0, 0});
+    takes = {"walk"};
+    // X comes to rest while the others go on.
+    AddKeys(node->mLclRotation, takes[0], {{0, 0, 0}, {40, 0, 10}, {40, 30, 0}, {40, 0, 60}, {40, 50, 0}});
+    const Points before = Look();
+    node->ConvertPivotAnimationRecursive(kTarget, 30, true);
+    EXPECT_TRUE(node->mLclRotation.GetKFCurveNode()->GetUseQuaternion());
+    EXPECT_LT(MostMoved(before, Look(kTarget)), 1e-2);
+}
+
 TEST_F(PivotConversion, ThePathOfQuaternionsIsKept)
 {
     KZemNode* node = AddNode(scene->GetRootNode());

@@ -460,6 +460,22 @@ TEST_F(Scene, CamerasThatAHostDestroysAreForgotten)
     scene->Clear();
 }
 
+TEST_F(Scene, ASwitcherThatHasMovedOutlivesItsOldScene)
+{
+    KZemScene* film = KZemScene::Create(manager, "");
+    film->GetGlobalCameraSettings().CreateProducerCameras();
+    const KZemCameraSwitcher* switcher = film->GetGlobalCameraSettings().GetCameraSwitcher();
+    KZemNode* node = switcher->GetNode();
+    film->GetRootNode()->AddChild(node);
+    // As before an undo.
+    film->GetRootNode()->RemoveChild(node);
+    EXPECT_EQ(film->GetGlobalCameraSettings().GetCameraSwitcher(), switcher);
+    root->AddChild(node);
+    EXPECT_EQ(film->GetGlobalCameraSettings().GetCameraSwitcher(), nullptr);
+    film->Destroy();
+    EXPECT_EQ(scene->GetSrcObjectCount(KZemCameraSwitcher::ClassId), 1);
+}
+
 TEST_F(Scene, TheDefaultCameraHasAKnownName)
 {
     AddNode(root, "eye");

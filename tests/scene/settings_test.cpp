@@ -134,6 +134,24 @@ TEST(GlobalTimeSettings, FollowTheGlobalModeOnlyWhenAsked)
     KTime::SetGlobalTimeMode(before);
 }
 
+TEST(GlobalTimeSettings, ACustomRateStaysWithItsScene)
+{
+    TimeSettings film, other, broadcast;
+    film.SetFrameRateString("15");
+    other.SetFrameRateString("12");
+    // Its frames are no whole ticks.
+    broadcast.SetFrameRateString("59.94");
+    EXPECT_EQ(film.GetTimeMode(), KTime::eRateCustom);
+    EXPECT_EQ(film.GetFrameRateString(), "15");
+    EXPECT_EQ(film.GetFrameRate(), 15);
+    EXPECT_EQ(broadcast.GetFrameRateString(), "59.94");
+    film.SetTimeMode(KTime::eRateCustom);
+    EXPECT_EQ(film.GetFrameRateString(), "12");
+    film.SetFrameRateString("PAL");
+    EXPECT_EQ(film.GetTimeMode(), KTime::eRate25);
+    EXPECT_EQ(film.GetFrameRateString(), "25");
+}
+
 TEST(GlobalTimeSettings, CopyingAndRestoringLeaveTheTimeline)
 {
     TimeSettings settings, copy;

@@ -324,6 +324,26 @@ TEST_F(Takes, APropertyNamedLikeAPartOfTheTransformLeavesItAlone)
     }
 }
 
+TEST_F(Takes, AChannelInOtherLettersCountsWhileNoPropertyHasItsVeryName)
+{
+    KZemProperty heat = actor->Add("heat", DTDouble);
+    KFCurveNode* channel = heat.GetKFCurveNode(true);
+    KZemProperty other = actor->Add("Heat", DTDouble);
+    EXPECT_EQ(other.GetKFCurveNode(), nullptr);
+    EXPECT_NE(other.GetKFCurveNode(true), channel);
+    Key(other.GetKFCurveNode()->FCurveGet(), 0, 5);
+    EXPECT_EQ(heat.GetKFCurve(nullptr)->KeyGetCount(), 0);
+    heat.Destroy();
+    EXPECT_EQ(Tree(), "Defaults(Heat=0)");
+    EXPECT_EQ(actor->Add("HEAT", DTDouble).GetKFCurveNode(), nullptr);
+    other.Destroy();
+    EXPECT_EQ(Tree(), "Defaults");
+
+    // As files may have it.
+    actor->GetDefaultTakeNode()->GetKFCurveNode()->FindOrCreate("Heat", true);
+    EXPECT_NE(actor->FindProperty("HEAT").GetKFCurveNode(), nullptr);
+}
+
 TEST_F(Takes, AChannelGoesFromEveryTakeWithTheLastPropertyOfItsName)
 {
     KZemProperty glow = actor->Add("Glow", DTDouble);
@@ -439,6 +459,32 @@ TEST_F(Takes, AMissingNameFollowsTheScene)
     EXPECT_STREQ(late->GetCurrentTakeNodeName(), "Default");
     EXPECT_NE(late->translation.GetKFCurveNode(true), nullptr);
     EXPECT_STREQ(late->GetCurrentTakeNodeName(), "Walk");
+}
+
+TEST_F(Takes, AnObjectPlaysThatOfItsSceneAsSoonAsItHasItAndDefaultBefore)
+{
+    const auto curve = [this](const char* take) { return actor->translation.GetKFCurve("X", take); };
+    actor->translation.GetKFCurveNode(true);
+    Key(curve("Default"), 1, 5.0f);
+    scene->SetCurrentTake("Walk");
+    EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Default"));
+    EXPECT_TRUE(actor->IsAnimated());
+
+    scene->CreateTake("Walk");
+    EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
+    EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Walk"));
+
+    // A host may show a single object in another take.
+    actor->CreateTakeNode("Run");
+    actor->SetCurrentTakeNode("Run");
+    EXPECT_EQ(actor->translation.GetKFCurve("X"), curve("Run"));
+    EXPECT_EQ(actor->translation.GetKFCurveNode(true), actor->translation.GetKFCurveNode(false, "Run"));
+
+    scene->SetCurrentTake("Walk");
+    scene->RemoveTake("Walk");
+    EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Default");
+    scene->CreateTake("Walk");
+    EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
 }
 
 TEST_F(Takes, EvaluatingCopesWithChannelsOfAnyWidth)

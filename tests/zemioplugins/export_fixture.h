@@ -123,7 +123,8 @@ protected:
         bone->SetDefaultR({30, 0, 0});
     }
 
-    /// In the format that the extension names, into `folder`; the exporter's text goes to `message`.
+    /// In the format that the extension names, into `folder`; the exporter's texts go to `message` and
+    /// `error`.
     bool Export(const std::string& name)
     {
         const std::string extension = name.substr(name.rfind('.') + 1);
@@ -142,6 +143,7 @@ protected:
         KString text;
         exporter->GetMessage(text);
         message = text.Buffer();
+        error = exporter->GetLastErrorString();
         exporter->Destroy();
         return isWritten;
     }
@@ -193,6 +195,7 @@ protected:
     TexturedScene builder{manager};
     KZemScene* const scene = builder.scene;
     std::string message;
+    std::string error;
     /// One that the format can write; empty for its own choice.
     KString version;
 

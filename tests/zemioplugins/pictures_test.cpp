@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <numeric>
 #include <set>
@@ -14,6 +15,7 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -153,6 +155,45 @@ TEST_F(Pictures, InUseAreNotReplacedByThoseOfAnotherFile)
         EXPECT_EQ(Show(Load("a/scene.zem")), "new=new ");
         EXPECT_EQ(Show(open), "old=old ");
     }
+}
+
+TEST_F(Pictures, OfAnotherSceneAreNotReplacedByANewVersionOfTheFirst)
+{
+    for (const int format : kFormats) {
+        Pack("a/scene.zem", "old", format);
+        KZemScene* scene = Load("a/scene.zem");
+        Save(scene, "a/other.zem", format, false);
+        scene->Destroy();
+        Pack("a/scene.zem", "new", format);
+        EXPECT_EQ(Show(Load("a/scene.zem")), "new=new ") << format;
+        EXPECT_EQ(Show(Load("a/other.zem")), "old=old ") << format;
+    }
+}
+
+TEST_F(Pictures, FromATemporaryFolderLastBesideTheFileThatNamesThem)
+{
+    const char* former = std::getenv("TMPDIR");
+    const std::string old = former ? former : "";
+    const std::string temporary = folder / "temporary";
+    const int collada = manager->GetIOPluginRegistry()->FindWriterIDByDescription("Collada DAE (*.dae)");
+    for (const int format : kFormats) {
+        std::filesystem::create_directory(temporary);
+        setenv("TMPDIR", temporary.c_str(), 1);
+        Pack("a/scene.zem", "a", format);
+        // No media folder can be made.
+        std::filesystem::remove_all(folder / "a/scene.zmf");
+        folder.Write("a/scene.zmf");
+        KZemScene* scene = Load("a/scene.zem");
+        const std::string picture = scene->GetTexture(0)->GetFileName().Buffer();
+        EXPECT_EQ(picture.rfind(temporary, 0), 0u) << picture;
+        Save(scene, "b/scene.zem", format, false);
+        Save(scene, "b/scene.dae", collada, false);
+        EXPECT_EQ(scene->GetTexture(0)->GetFileName().Buffer(), picture);
+        EXPECT_EQ(folder.Read("b/scene.dae").find("/temporary/"), std::string::npos);
+        std::filesystem::remove_all(temporary);
+        EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
+    }
+    old.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", old.c_str(), 1);
 }
 
 TEST_F(Pictures, OfInnerDocumentsAndClonesTravel)

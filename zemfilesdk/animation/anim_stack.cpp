@@ -7,10 +7,7 @@ namespace zemsdk_vq_infra {
 
 KZEM_BIND_OBJECT(KZemAnimStack);
 
-KZemAnimStack::KZemAnimStack(KZemSdkManager& manager, const char* name)
-    : KZemCollection(manager, name), mTakeThumbnail(nullptr)
-{
-}
+KZemAnimStack::KZemAnimStack(KZemSdkManager& manager, const char* name) : KZemCollection(manager, name) {}
 
 KZemAnimStack::~KZemAnimStack() = default;
 
@@ -65,16 +62,6 @@ void KZemAnimStack::SetReferenceTimeSpan(const KTimeSpan& span)
     const KZemChangeHold changes;
     mReferenceStart.Set(span.GetStart());
     mReferenceStop.Set(span.GetStop());
-}
-
-KZemThumbnail* KZemAnimStack::GetTakeThumbnail() const
-{
-    return mTakeThumbnail;
-}
-
-void KZemAnimStack::SetTakeThumbnail(KZemThumbnail* thumbnail)
-{
-    mTakeThumbnail = thumbnail;
 }
 
 }  // namespace zemsdk_vq_infra

@@ -138,6 +138,9 @@ public:
     void KeyIncTime(int index, KTime delta);
 
     uint32_t KeyGetInterpolation(int index) const { return InternalKeyGetPtr(index)->GetInterpolation(); }
+    /// For a plain step, `KeySetConstantMode(index, KFCURVE_CONST_HOLD)` belongs to
+    /// `KFCURVE_INTERP_CONSTANT`: the bit that makes a new key automatic also makes a constant one show the
+    /// next key's value.
     void KeySetInterpolation(int index, uint32_t interpolation);
     uint32_t KeyGetConstantMode(int index) const { return InternalKeyGetPtr(index)->GetConstantMode(); }
     void KeySetConstantMode(int index, uint32_t mode);

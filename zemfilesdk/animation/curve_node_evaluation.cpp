@@ -259,6 +259,20 @@ bool HasSetCandidate(const KFCurve& curve, KTime time)
 
 }  // namespace
 
+bool KFCurveGetRoundAngles(const KFCurveNode& node, KFCurve* (&angles)[3])
+{
+    return node.GetUseQuaternion() && node.GetLayerType() == KFCURVENODE_LAYER_EULER &&
+           node.GetCount() == 3 && node.GetValueCount() == (node.FCurveGet() ? 4 : 3) &&
+           GetAngleCurves(node, angles);
+}
+
+void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQuaternion (&points)[4])
+{
+    const RotationSegment segment(angles, order, key, key + 1, true);
+    const KgeQuaternion base(segment.GetBase());
+    for (int i = 0; i < 4; ++i) KgeQuaternionMult(points[i], base, segment.GetPoints()[i]);
+}
+
 int KFCurveNode::GetValueCount() const
 {
     int count = mCurve ? 1 : 0;

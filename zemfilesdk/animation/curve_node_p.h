@@ -97,6 +97,13 @@ void VisitCurves(const KFCurveNode& node, const bool* mask, bool includeLayers, 
     if (includeLayers && node.LayerGet()) VisitCurves(*node.LayerGet(), mask, true, visit);
 }
 
+/// The curves of three angles that go from key to key together, through quaternions; false for any other
+/// channel.
+bool KFCurveGetRoundAngles(const KFCurveNode& node, KFCurve* (&angles)[3]);
+
+/// The Bezier points of such a rotation from a key of its X angle to the next one, as it is shown.
+void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQuaternion (&points)[4]);
+
 /// What `KFCURVE_BreakTangents` does to one key. The step is above 0.
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance);
 

@@ -160,9 +160,16 @@ private:
         if (const std::vector<int>* namesakes = channels.Find(name.Buffer())) {
             size_t& next = mReadNamesakes[namesakes->front()];
             while (next < namesakes->size() && mRead.count((*namesakes)[next])) ++next;
-            if (next < namesakes->size()) return (*namesakes)[next];
+            const bool isLeft = next < namesakes->size();
+            const int channel = isLeft ? (*namesakes)[next] : namesakes->front();
             // A blank is no name: one more record of it is one more channel.
-            return name == " " ? -1 : namesakes->front();
+            if (name == mParent->Get(channel)->GetName()) return isLeft || name != " " ? channel : -1;
+            // In other letters, it counts while nothing moves there: "Heat" isn't "heat".
+            const auto exact = std::find_if(namesakes->begin(), namesakes->end(), [&](int candidate) {
+                return name == mParent->Get(candidate)->GetName();
+            });
+            if (exact != namesakes->end()) return *exact;
+            return isLeft && mParent->Get(channel)->KeyGetCount(true) == 0 ? channel : -1;
         }
         const char* end = std::strchr(name.Buffer(), '(');
         if (!end) return -1;

@@ -119,6 +119,16 @@ private:
     std::vector<KClampedKey> mClampedKeys;
 };
 
+/// Whether a curve shows more than one value.
+bool KFCurveMoves(const KFCurve& curve);
+
+/// Whether it moves, and repeats or mirrors its keys.
+bool KFCurveRepeats(const KFCurve& curve);
+
+/// What moves only since its values were computed from other curves goes on beyond its keys as those do that
+/// moved before. Both are the same channels.
+void KFCurveShareRepetition(const KFCurve* const* before, KFCurve* const* after, int count);
+
 /// The Bezier parameter, 0 to 1, at which a weighted segment reaches a fraction of its time.
 ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWeight);
 

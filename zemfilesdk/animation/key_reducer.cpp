@@ -6,10 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/animation/curve_node_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/key_sync.h"
+#include "zemfilesdk/animation/rotation_key_reducer_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -20,6 +20,13 @@ const char* const kErrorTexts[] = {"No key", "Left unchanged"};
 // Stretches nested deeper than this are too small to tell of.
 constexpr int kProgressDepth = 10;
 
+// Whether there is room for other motion between a key and the next one. Frames are nearer to each other.
+bool IsNextDistant(const KFCurve& curve, int key)
+{
+    constexpr uint64_t kDistance = KTime::kSecondTicks / 10;
+    return KFCurveGetTicks(curve.KeyGetTime(key), curve.KeyGetTime(key + 1)) > kDistance;
+}
+
 struct ValueRange {
     double low, high;
 };
@@ -29,19 +36,22 @@ ValueRange Join(const ValueRange& a, const ValueRange& b)
     return {std::min(a.low, b.low), std::max(a.high, b.high)};
 }
 
-// Finds the key that a cubic segment misses most.
+// Finds the key that a cubic segment misses most. Between distant keys the curve itself counts too: what lies
+// there belongs to the nearest key.
 //
 // On steps and zigzags that key lies next to an end, time after time, and a look at every key would make the
-// fit quadratic. So the keys are grouped in a tree that knows the values of each group, and groups that can't
-// hold the worst key are passed over.
+// fit quadratic. So the points are grouped in a tree that knows the values of each group, and groups that
+// can't hold the worst one are passed over.
 class WorstKeySearch {
 public:
-    WorstKeySearch(const KFCurve& source, int first, int last) : mSource(source), mOrigin(first)
+    WorstKeySearch(const KFCurve& source, int first, int last) : mOrigin(first)
     {
-        std::vector<ValueRange> level(size_t((last - first) >> kLeafShift) + 1, {INFINITY, -INFINITY});
-        for (int i = first; i <= last; ++i) {
-            const double value = source.KeyGetValue(i);
-            ValueRange& group = level[size_t((i - first) >> kLeafShift)];
+        AddPoints(source, first, last);
+        const int lastPoint = int(mPoints.size()) - 1;
+        std::vector<ValueRange> level(size_t(lastPoint >> kLeafShift) + 1, {INFINITY, -INFINITY});
+        for (int i = 0; i <= lastPoint; ++i) {
+            const double value = mPoints[size_t(i)].value;
+            ValueRange& group = level[size_t(i >> kLeafShift)];
             group =
                 Join(group, std::isnan(value) ? ValueRange{-INFINITY, INFINITY} : ValueRange{value, value});
         }
@@ -57,34 +67,59 @@ public:
     int FindMaxError(const KFCurve& segment, int from, int to, double precision)
     {
         mSegment = &segment;
-        mFirst = from + 1 - mOrigin;
-        mLast = to - 1 - mOrigin;
-        mWorstKey = -1;
+        mFirst = mPointsOfKeys[size_t(from - mOrigin)] + 1;
+        mLast = mPointsOfKeys[size_t(to - mOrigin)] - 1;
+        mWorstPoint = -1;
         mWorstMiss = std::abs(precision);
-        mPoints[0] = segment.KeyGetValue(0);
-        mPoints[1] = segment.KeyGetRightBezierTangeant(0);
-        mPoints[2] = segment.KeyGetLeftBezierTangeant(1);
-        mPoints[3] = segment.KeyGetValue(1);
+        mControls[0] = segment.KeyGetValue(0);
+        mControls[1] = segment.KeyGetRightBezierTangeant(0);
+        mControls[2] = segment.KeyGetLeftBezierTangeant(1);
+        mControls[3] = segment.KeyGetValue(1);
 
         int level = 0;
         while (mFirst >> (kLeafShift + level) != mLast >> (kLeafShift + level)) ++level;
         Search(level, mFirst >> (kLeafShift + level));
-        return mWorstKey;
+        return mWorstPoint < 0 ? -1 : std::clamp(mPoints[size_t(mWorstPoint)].key, from + 1, to - 1);
     }
 
 private:
     static constexpr int kLeafShift = 4;
 
+    struct Point {
+        KTime time;
+        double value;
+        int key;
+    };
+
     struct Group {
         int index;
-        int firstKey, lastKey;  // Of the source, as far as they are searched.
+        int first, last;  // Of the points, as far as they are searched.
     };
+
+    void AddPoints(const KFCurve& source, int first, int last)
+    {
+        constexpr int kParts = 8;
+        mPoints.reserve(size_t(last - first + 1));
+        mPointsOfKeys.reserve(size_t(last - first + 1));
+        for (int key = first; key <= last; ++key) {
+            const KTime time = source.KeyGetTime(key);
+            mPointsOfKeys.push_back(int(mPoints.size()));
+            mPoints.push_back({time, source.KeyGetValue(key), key});
+            if (key == last || !IsNextDistant(source, key)) continue;
+            const uint64_t part = KFCurveGetTicks(time, source.KeyGetTime(key + 1)) / kParts;
+            int hint = key;
+            for (int i = 1; i < kParts; ++i) {
+                const KTime between(int64_t(uint64_t(time.Get()) + part * uint64_t(i)));
+                mPoints.push_back({between, source.Evaluate(between, &hint), 2 * i < kParts ? key : key + 1});
+            }
+        }
+    }
 
     Group GetGroup(int level, int index) const
     {
         const int shift = kLeafShift + level;
         const int last = int(std::min<int64_t>((int64_t(index + 1) << shift) - 1, mLast));
-        return {index, mOrigin + std::max(index << shift, mFirst), mOrigin + last};
+        return {index, std::max(index << shift, mFirst), last};
     }
 
     void Search(int level, int index)
@@ -95,91 +130,115 @@ private:
         std::pair<double, Group> halves[2];
         for (int i = 0; i < 2; ++i) {
             const Group half = GetGroup(level - 1, 2 * index + i);
-            halves[i] = {half.firstKey <= half.lastKey ? GetLargestMiss(level - 1, half) : -1.0, half};
+            halves[i] = {half.first <= half.last ? GetLargestMiss(level - 1, half) : -1.0, half};
         }
         if (halves[1].first > halves[0].first) std::swap(halves[0], halves[1]);
         for (const auto& [miss, half] : halves) {
-            if (IsWorse(miss, half.firstKey)) Search(level - 1, half.index);
+            if (IsWorse(miss, half.first)) Search(level - 1, half.index);
         }
     }
 
     void Scan(const Group& group)
     {
-        for (int key = group.firstKey; key <= group.lastKey; ++key) {
-            double miss =
-                std::abs(double(mSegment->Evaluate(mSource.KeyGetTime(key))) - mSource.KeyGetValue(key));
+        for (int i = group.first; i <= group.last; ++i) {
+            const Point& point = mPoints[size_t(i)];
+            double miss = std::abs(double(mSegment->Evaluate(point.time)) - point.value);
             // What can't be measured isn't thrown away.
             if (std::isnan(miss)) miss = INFINITY;
-            if (!IsWorse(miss, key)) continue;
+            if (!IsWorse(miss, i)) continue;
             mWorstMiss = miss;
-            mWorstKey = key;
+            mWorstPoint = i;
         }
     }
 
-    bool IsWorse(double miss, int key) const
+    bool IsWorse(double miss, int point) const
     {
-        return miss > mWorstMiss || (miss == mWorstMiss && key < mWorstKey);
+        return miss > mWorstMiss || (miss == mWorstMiss && point < mWorstPoint);
     }
 
-    // No key of the group is missed by more. A piece of a Bezier curve stays between its own control values.
+    // No point of the group is missed by more. A piece of a Bezier curve stays between its own control
+    // values.
     double GetLargestMiss(int level, const Group& group) const
     {
-        if (!std::isfinite(mPoints[0] + mPoints[1] + mPoints[2] + mPoints[3])) return INFINITY;
-        const double from = GetFraction(group.firstKey), to = GetFraction(group.lastKey);
+        if (!std::isfinite(mControls[0] + mControls[1] + mControls[2] + mControls[3])) return INFINITY;
+        const double from = GetFraction(group.first), to = GetFraction(group.last);
         const auto [low, high] = std::minmax({GetBlossom(from, from, from), GetBlossom(from, from, to),
                                               GetBlossom(from, to, to), GetBlossom(to, to, to)});
         // Evaluation rounds to floats at every step, but never past the control values of the whole.
-        const auto [lowest, highest] = std::minmax({mPoints[0], mPoints[1], mPoints[2], mPoints[3]});
+        const auto [lowest, highest] = std::minmax({mControls[0], mControls[1], mControls[2], mControls[3]});
         const double rounding = 4 * FLT_EPSILON * std::max(std::abs(lowest), std::abs(highest));
         const ValueRange& values = mLevels[size_t(level)][size_t(group.index)];
         return std::max(std::min(high + rounding, highest) - values.low,
                         values.high - std::max(low - rounding, lowest));
     }
 
-    double GetFraction(int key) const
+    double GetFraction(int point) const
     {
         const KTime start = mSegment->KeyGetTime(0);
-        return KFCurveGetSeconds(start, mSource.KeyGetTime(key)) /
+        return KFCurveGetSeconds(start, mPoints[size_t(point)].time) /
                KFCurveGetSeconds(start, mSegment->KeyGetTime(1));
     }
 
     double GetBlossom(double u, double v, double w) const
     {
         const auto blend = [](double a, double b, double at) { return a + (b - a) * at; };
-        const double a = blend(mPoints[0], mPoints[1], u), b = blend(mPoints[1], mPoints[2], u),
-                     c = blend(mPoints[2], mPoints[3], u);
+        const double a = blend(mControls[0], mControls[1], u), b = blend(mControls[1], mControls[2], u),
+                     c = blend(mControls[2], mControls[3], u);
         return blend(blend(a, b, v), blend(b, c, v), w);
     }
 
-    const KFCurve& mSource;
     const int mOrigin;
+    std::vector<Point> mPoints;
+    std::vector<int> mPointsOfKeys;
     std::vector<std::vector<ValueRange>> mLevels;  // Each with groups twice as large as the one before.
 
     const KFCurve* mSegment = nullptr;
-    double mPoints[4] = {};
-    int mFirst = 0, mLast = 0;  // Counted from the origin.
-    int mWorstKey = -1;
+    double mControls[4] = {};
+    int mFirst = 0, mLast = 0;
+    int mWorstPoint = -1;
     double mWorstMiss = 0.0;
 };
 
 // Makes keys of a fit from those of its source.
-struct KeyWriter {
+class KeyWriter {
+public:
+    KeyWriter(const KFCurve& source, int first, int last)
+        : mSource(source), mFirst(first), mLast(last), mEndsAutomatic(!IsNextDistant(source, last - 1))
+    {
+    }
+
     // The key `from` becomes one that leads to the key `next`.
     void operator()(KFCurve& curve, int index, int from, int next) const
     {
-        const float right = from == mLast ? 0.0f : mSource.KeyGetRightDerivative(from);
-        // The last key is automatic, and would read a slope stored for it as an auto value.
-        const float nextLeft = next == mLast ? 0.0f : mSource.KeyGetLeftDerivative(next);
+        const bool isAutomatic = from == mLast && mEndsAutomatic;
+        const float right = isAutomatic     ? 0.0f
+                            : from == mLast ? mSource.KeyGetLeftDerivative(from)
+                                            : mSource.KeyGetRightDerivative(from);
+        // An automatic last key would read a slope stored for it as an auto value.
+        const float nextLeft = next == mLast && mEndsAutomatic ? 0.0f : mSource.KeyGetLeftDerivative(next);
         const bool isSmooth = from == mFirst || mSource.KeyGetLeftDerivative(from) == right;
-        const uint32_t mode = from == mLast ? KFCURVE_TAN_AUTO
-                              : isSmooth    ? KFCURVE_TAN_USER
-                                            : KFCURVE_TAN_USER_BREAK;
-        curve.KeySet(index, mSource.KeyGetTime(from), mSource.KeyGetValue(from), KFCURVE_INTERP_CUBIC, mode,
-                     right, nextLeft);
+        const uint32_t mode = isAutomatic ? KFCURVE_TAN_AUTO
+                              : isSmooth  ? KFCURVE_TAN_USER
+                                          : KFCURVE_TAN_USER_BREAK;
+        const KTime time = mSource.KeyGetTime(from);
+        const float value = mSource.KeyGetValue(from);
+        if (next != from + 1 || !IsNextDistant(mSource, from)) {
+            curve.KeySet(index, time, value, KFCURVE_INTERP_CUBIC, mode, right, nextLeft);
+        } else if (mSource.KeyGetInterpolation(from) == KFCURVE_INTERP_CONSTANT) {
+            // No cubic segment makes a step, or bends as a weighted one does.
+            curve.KeySet(index, time, value, KFCURVE_INTERP_CONSTANT, mSource.KeyGetConstantMode(from));
+        } else {
+            curve.KeySet(index, time, value, KFCURVE_INTERP_CUBIC, mode, right, nextLeft,
+                         mSource.KeyGetTangeantWeightMode(from), mSource.KeyGetRightTangeantWeight(from),
+                         mSource.KeyGetLeftTangeantWeight(next));
+        }
     }
 
+private:
     const KFCurve& mSource;
-    int mFirst, mLast;
+    const int mFirst, mLast;
+    // The slope at the end of a long segment shapes all of it.
+    const bool mEndsAutomatic;
 };
 
 template <typename... Curves>
@@ -220,7 +279,7 @@ void KFCurveFilterKeyReducer::Subdivise(const KFCurve& source, int first, int la
     };
     std::vector<Stretch> stack{{first, last, 0, false}};
     std::vector<int> kept;
-    const KeyWriter write{source, first, last};
+    const KeyWriter write(source, first, last);
     WorstKeySearch search(source, first, last);
     KFCurve segment;
     segment.ResizeKeyBuffer(2);
@@ -263,7 +322,15 @@ bool KFCurveFilterKeyReducer::Apply(KFCurveNode& node, bool recursive)
 {
     // The nodes below don't synchronise on their own.
     const bool keySync = std::exchange(mKeySync, false);
-    const bool result = KFCurveFilter::Apply(node, recursive);
+    bool result = true;
+    KFCurve* angles[3];
+    if (recursive && KFCurveGetRoundAngles(node, angles) && angles[0]->KeyGetCount() > 1) {
+        if (!KFCurveReduceRotation(node, angles, GetStartTime(), GetStopTime(), mPrecision))
+            Fail(eLeftUnchanged, "KeyReducer, No key were changed by filter.");
+        if (KFCurve* curve = node.FCurveGet()) Apply(*curve);
+    } else {
+        result = KFCurveFilter::Apply(node, recursive);
+    }
     mKeySync = keySync;
     if (keySync && node.GetCount() >= 2) Synchronize(*this, node, recursive);
     return result;

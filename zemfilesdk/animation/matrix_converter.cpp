@@ -92,11 +92,7 @@ KgeRVector GetAngles(const KgeAMatrix& matrix, int order)
 {
     KgeRMatrix rotation;
     KgeMatrixRemoveScale(rotation, matrix, KgeSVector(matrix));
-
-    // The usual XYZ angles snap to the pole from a tenth of a degree away, which would show in the motion.
-    constexpr double kOnPole = 1e-6;
-    const bool isOnPole = std::abs(rotation.m[0][0]) + std::abs(rotation.m[0][1]) < kOnPole;
-    KgeRVector angles = isOnPole ? KgeRVector(rotation) : KgeRVector(rotation, eKgeXYZ);
+    KgeRVector angles(rotation, eKgeXYZ);
     if (order != eKgeXYZ) KQDRotationOrder(order).M2V(angles, KgeRMatrix(angles));
     return angles;
 }
@@ -338,6 +334,9 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurve** curves)
     }
 
     if (source.mMovesTranslation || dest.mMovesTranslation) mResampleTranslation = true;
+    KFCurve* pointers[eChannelCount];
+    for (int c = 0; c < eChannelCount; ++c) pointers[c] = &converted[c];
+    KFCurveShareRepetition(curves, pointers, eChannelCount);
     for (int c = 0; c < eChannelCount; ++c) {
         converted[c].KeyModifyEnd();
         if (c >= eRotation || mResampleTranslation) curves[c]->CopyFrom(converted[c], true);
@@ -360,13 +359,18 @@ KTime KFCurveFilterMatrixConverter::GetEffectivePeriod() const
 bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop, KFCurve** translation,
                                                     KFCurve** rotation, KFCurve** scaling) const
 {
+    const auto repeat = [](const KFCurve* curve) { return KFCurveRepeats(*curve); };
+    // A repetition has to stay as long as it is, whatever rests beside it.
+    const bool repeats = std::any_of(translation, translation + 3, repeat) ||
+                         std::any_of(rotation, rotation + 3, repeat) ||
+                         std::any_of(scaling, scaling + 3, repeat);
     bool hasKeys = false;
     start = KFCURVE_INFINITE_TIME;
     stop = KFCURVE_MINUS_INFINITE_TIME;
     for (KFCurve** const triple : {translation, rotation, scaling}) {
         for (int axis = 0; axis < 3; ++axis) {
             const KFCurve& curve = *triple[axis];
-            if (curve.KeyGetCount() == 0) continue;
+            if (curve.KeyGetCount() == 0 || (repeats && !KFCurveMoves(curve))) continue;
             hasKeys = true;
             start = std::min(start, curve.KeyGetTime(0));
             stop = std::max(stop, curve.KeyGetTime(curve.KeyGetCount() - 1));
@@ -374,7 +378,7 @@ bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop, K
     }
     stop = std::min(stop, GetStopTime());
     start = std::max(std::min(start, stop), GetStartTime());
-    if (mResamplingOnFrameRateMultiple) start = KFCurveGetFrameAt(start, GetEffectivePeriod());
+    if (mResamplingOnFrameRateMultiple && !repeats) start = KFCurveGetFrameAt(start, GetEffectivePeriod());
     return hasKeys;
 }
 

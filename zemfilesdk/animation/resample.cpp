@@ -4,8 +4,7 @@
 #include <memory>
 #include <utility>
 
-#include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/animation/curve_node_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/transform.h"
@@ -15,16 +14,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 const char* const kErrorTexts[] = {"Bad Period", "Bad Interval"};
-
-/// The curves of three angles that move together; false for any other channel.
-bool GetRoundAngles(const KFCurveNode& node, KFCurve* (&angles)[3])
-{
-    if (!node.GetUseQuaternion() || node.GetLayerType() != KFCURVENODE_LAYER_EULER || node.GetCount() != 3 ||
-        node.GetValueCount() != (node.FCurveGet() ? 4 : 3))
-        return false;
-    for (int axis = 0; axis < 3; ++axis) angles[axis] = node.Get(axis)->FCurveGet();
-    return std::count(angles, angles + 3, nullptr) == 0;
-}
 
 }  // namespace
 
@@ -65,7 +54,7 @@ bool KFCurveFilterResample::Apply(KFCurve& curve)
 bool KFCurveFilterResample::Apply(KFCurveNode& node, bool recursive)
 {
     KFCurve* angles[3];
-    if (!recursive || !GetRoundAngles(node, angles)) return KFCurveFilter::Apply(node, recursive);
+    if (!recursive || !KFCurveGetRoundAngles(node, angles)) return KFCurveFilter::Apply(node, recursive);
     SampleRotation(node, angles);
     if (KFCurve* curve = node.FCurveGet()) Apply(*curve);
     return true;

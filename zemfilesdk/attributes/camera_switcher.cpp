@@ -1,10 +1,12 @@
 #include "zemfilesdk/attributes/camera_switcher.h"
 
+#include <algorithm>
 #include <memory>
 #include <new>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/core/class_binding.h"
@@ -32,26 +34,62 @@ const char* GetCameraOrNodeName(const KZemNode& node)
 
 using KNameOfCamera = const char* (*)(const KZemNode&);
 
+/// Leaves, in their order, as many of the cameras as there are names for them. Scenes that were merged have
+/// cameras of equal names, and each switcher stands among its own.
+void KeepNearest(std::vector<KZemNode*>& cameras, size_t count, const KZemNode* place)
+{
+    if (cameras.size() <= count) return;
+    std::unordered_map<const KZemNode*, int> heights;
+    for (; place; place = place->GetParent()) heights.emplace(place, int(heights.size()));
+    const auto getHeight = [&heights](const KZemNode* node) {
+        for (; node; node = node->GetParent()) {
+            const auto shared = heights.find(node);
+            if (shared != heights.end()) return shared->second;
+        }
+        return int(heights.size());
+    };
+    std::vector<std::pair<int, KZemNode*>> nearest;
+    for (KZemNode* camera : cameras) nearest.emplace_back(getHeight(camera), camera);
+    std::stable_sort(nearest.begin(), nearest.end(),
+                     [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::unordered_set<const KZemNode*> kept;
+    for (size_t i = 0; i < count; ++i) kept.insert(nearest[i].second);
+    cameras.erase(std::remove_if(cameras.begin(), cameras.end(),
+                                 [&kept](const KZemNode* camera) { return kept.count(camera) == 0; }),
+                  cameras.end());
+}
+
 /// Fills the gaps with cameras that no other name has, or else with any.
 void FindByName(const KArrayTemplate<KZemNode*>& cameras, const KArrayTemplate<KString*>& names,
-                bool mayBeTaken, std::vector<KZemNode*>& found)
+                const KZemNode* place, bool mayBeTaken, std::vector<KZemNode*>& found)
 {
     std::unordered_set<const KZemNode*> taken(found.begin(), found.end());
     for (const KNameOfCamera getName : {&GetCameraOrNodeName, &GetNodeName}) {
-        std::unordered_map<std::string, std::vector<KZemNode*>> byName;
-        for (int i = cameras.GetCount() - 1; i >= 0; --i) {
+        struct KNamesakes {
+            std::vector<KZemNode*> mCameras;
+            std::vector<size_t> mGaps;
+        };
+        std::unordered_map<std::string, KNamesakes> byName;
+        for (int i = 0; i < cameras.GetCount(); ++i) {
             if (mayBeTaken || taken.count(cameras[i]) == 0)
-                byName[getName(*cameras[i])].push_back(cameras[i]);
+                byName[getName(*cameras[i])].mCameras.push_back(cameras[i]);
         }
         for (size_t i = 0; i < found.size(); ++i) {
             if (found[i]) continue;
             const char* name = names[int(i)]->Buffer();
             auto entry = byName.find(name);
             if (entry == byName.end()) entry = byName.find(KZemObject::StripPrefix(name).Buffer());
-            if (entry == byName.end() || entry->second.empty()) continue;
-            found[i] = entry->second.back();
-            taken.insert(found[i]);
-            if (!mayBeTaken) entry->second.pop_back();
+            if (entry != byName.end()) entry->second.mGaps.push_back(i);
+        }
+        for (auto& [name, namesakes] : byName) {
+            const std::vector<size_t>& gaps = namesakes.mGaps;
+            if (gaps.empty()) continue;
+            KeepNearest(namesakes.mCameras, mayBeTaken ? 1 : gaps.size(), place);
+            for (size_t i = 0; i < gaps.size(); ++i) {
+                if (!mayBeTaken && i == namesakes.mCameras.size()) break;
+                found[gaps[i]] = namesakes.mCameras[mayBeTaken ? 0 : i];
+                taken.insert(found[gaps[i]]);
+            }
         }
     }
 }
@@ -87,6 +125,18 @@ KZemObject* KZemCameraSwitcher::Clone(KZemObject*, ECloneType type) const
     KZemCameraSwitcher* clone = KZemObjectBinding<KZemCameraSwitcher>::Clone(*this, nullptr, type);
     if (clone && type == eReferenceClone) *clone = *this;
     return clone;
+}
+
+void KZemCameraSwitcher::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
+{
+    KZemNodeAttribute::JoinClones(original, findClone);
+    const auto* other = KZemCheckedCast<KZemCameraSwitcher>(&original);
+    if (!other) return;
+    if (!GetReferenceTo()) KZemNodeAttribute::operator=(*other);
+    for (KZemWeakPointer<KZemNode>& camera : mCameras) {
+        if (auto* clone = camera.Get() ? KZemCheckedCast<KZemNode>(findClone(camera.Get())) : nullptr)
+            camera = clone;
+    }
 }
 
 KZemCameraSwitcher& KZemCameraSwitcher::operator=(const KZemCameraSwitcher& other)
@@ -148,10 +198,10 @@ std::vector<KZemNode*> KZemCameraSwitcher::FindCameras(KZemScene& scene)
         KZemNode* node = camera.Get();
         found.push_back(node && cameras.Find(node) >= 0 ? node : nullptr);
     }
-    FindByName(cameras, mCameraNames, false, found);
+    FindByName(cameras, mCameraNames, GetNode(), false, found);
     // A name that shares a camera may still get its own.
     mCameras.assign(found.begin(), found.end());
-    FindByName(cameras, mCameraNames, true, found);
+    FindByName(cameras, mCameraNames, GetNode(), true, found);
     return found;
 }
 
@@ -160,7 +210,8 @@ bool KZemCameraSwitcher::AreNamesUpToDate(KZemScene& scene)
     KArrayTemplate<KZemNode*> cameras;
     scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
     std::vector<KZemNode*> found(mCameras.size());
-    for (const bool mayBeTaken : {false, true}) FindByName(cameras, mCameraNames, mayBeTaken, found);
+    for (const bool mayBeTaken : {false, true})
+        FindByName(cameras, mCameraNames, GetNode(), mayBeTaken, found);
     return found == FindCameras(scene);
 }
 

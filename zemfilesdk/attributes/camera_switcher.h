@@ -18,7 +18,8 @@ class KZemScene;
 /// give the cameras by number, from 1 on.
 ///
 /// A name is that of a camera or of its node, and stays with that camera when it is renamed. Of several
-/// cameras with one name, the second answers to the second entry.
+/// cameras with one name, the second answers to the second entry; when there are more of them than entries,
+/// those count that are nearest to the switcher in the tree.
 class ZEMSDK_API KZemCameraSwitcher : public KZemNodeAttribute {
     KZEM_DECLARE_OBJECT(KZemCameraSwitcher);
 
@@ -27,6 +28,8 @@ public:
 
     /// Both types have the names; a deep clone has the default index. The clone doesn't join the container.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
+    /// With the index and its takes. Cameras that were cloned too give way to their clones.
+    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
     /// Appends the other's names, and takes nothing else.
     KZemCameraSwitcher& operator=(const KZemCameraSwitcher& other);
 

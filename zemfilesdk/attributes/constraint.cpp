@@ -11,6 +11,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/scene/scene.h"
 
 namespace zemsdk_vq_infra {
@@ -34,26 +35,27 @@ namespace {
 struct KSource {
     const KZemObject* mObject;
     KString mName;
+    /// Null once the object is destroyed, whose address a new one may get.
+    KZemWeakPointer<KZemObject> mLife;
 };
 
-/// Of several objects of one name, the second gets "Arm 2". Files rely on it. Channels don't know case, so
-/// neither do these names.
+/// Of several objects of one name, the second gets "Arm 2". Files rely on it.
 class KNumberedNames {
 public:
     /// The name, or one made from it, that was free.
     KString Add(const KString& name)
     {
-        int& number = mFirstFree.try_emplace(name.Lower().Buffer(), 1).first->second;
+        int& number = mFirstFree.try_emplace(name.Buffer(), 1).first->second;
         KString free = name;
         for (;; ++number) {
             if (number > 1) free = name + " " + std::to_string(number).c_str();
-            if (mTaken.insert(free.Lower().Buffer()).second) return free;
+            if (mTaken.insert(free.Buffer()).second) return free;
         }
     }
 
     void Remove(const KString& name)
     {
-        const std::string known = name.Lower().Buffer();
+        const std::string known = name.Buffer();
         mTaken.erase(known);
         mFirstFree.erase(known);
         const size_t space = known.rfind(' ');
@@ -90,23 +92,54 @@ struct KZemConstraint::KSources {
     std::unordered_map<const KZemObject*, std::list<KSource>::iterator> mPlaces;
     KNumberedNames mNames;
 
+    /// By their names, those that were taken off. What they had waits for them.
+    std::unordered_map<std::string, KSource> mFormer;
+    std::unordered_map<const KZemObject*, std::string> mNamesOfFormer;
+
     KSource* Find(const KZemObject* object) const
     {
         const auto found = mPlaces.find(object);
         return found != mPlaces.end() ? &*found->second : nullptr;
     }
 
-    void Add(const KZemObject* object, const KString& name)
+    const KSource* FindFormer(const KZemObject* object) const
     {
-        mPlaces[object] = mList.insert(mList.end(), {object, mNames.Add(name)});
+        const auto name = mNamesOfFormer.find(object);
+        return name != mNamesOfFormer.end() ? &mFormer.at(name->second) : nullptr;
     }
 
-    void Remove(const KZemObject* object)
+    KString Add(const KZemObject* object, const KString& name)
+    {
+        const auto place = mList.insert(
+            mList.end(), {object, mNames.Add(name), KZemWeakPointer(const_cast<KZemObject*>(object))});
+        mPlaces[object] = place;
+        return place->mName;
+    }
+
+    KSource Remove(const KZemObject* object)
     {
         const auto found = mPlaces.find(object);
-        mNames.Remove(found->second->mName);
+        const KSource source = *found->second;
+        mNames.Remove(source.mName);
         mList.erase(found->second);
         mPlaces.erase(found);
+        return source;
+    }
+
+    void AddFormer(const KSource& source)
+    {
+        mFormer[source.mName.Buffer()] = source;
+        mNamesOfFormer[source.mObject] = source.mName.Buffer();
+    }
+
+    /// Whether there was one of that name.
+    bool RemoveFormer(const KString& name)
+    {
+        const auto found = mFormer.find(name.Buffer());
+        if (found == mFormer.end()) return false;
+        mNamesOfFormer.erase(found->second.mObject);
+        mFormer.erase(found);
+        return true;
     }
 
     void Rename(KSource& source, const KString& name)
@@ -185,7 +218,7 @@ void KZemConstraint::SetOffset(KZemVector4) {}
 void KZemConstraint::AddWeightedSource(KZemProperty& sources, KZemObject* source, double weight)
 {
     if (!source) return;
-    const bool isNew = !mSources->Find(source);
+    const bool isNew = !mSources->Find(source) && FindSourceName(source).IsEmpty();
     sources.ConnectSrcObject(source);
     // Files may still hold what belonged to a former source of that name.
     if (isNew) DestroySourceProperties(GetSourcePropertyName(source, ""));
@@ -211,8 +244,8 @@ KZemProperty KZemConstraint::MakeSourceProperty(const KZemObject& source, const 
 
 KZemProperty KZemConstraint::FindSourceProperty(const KZemObject* source, const char* suffix) const
 {
-    const KString name = GetSourcePropertyName(source, suffix);
-    return name.IsEmpty() ? KZemProperty() : FindProperty(name);
+    const KString name = FindSourceName(source);
+    return name.IsEmpty() ? KZemProperty() : FindProperty(name + suffix);
 }
 
 void KZemConstraint::CopySource(const KZemConstraint& other, const KZemObject* sourceThere,
@@ -226,6 +259,7 @@ void KZemConstraint::CopySource(const KZemConstraint& other, const KZemObject* s
         // The curves of a clone have the names of the original.
         DestroySourceProperties(to->mName);
         mSources->Rename(*to, name);
+        DropFormerSource(to->mName);
     }
     for (const char* suffix : kSourceSuffixes) {
         const KZemProperty original = other.FindProperty(name + suffix);
@@ -244,20 +278,38 @@ bool KZemConstraint::ConnecNotify(const KZemConnectEvent& event)
     if (isOver && event.GetSrc().IsRoot() && list.GetZemObject() == this && IsSourceList(list)) {
         const KZemObject* source = event.GetSrc().GetZemObject();
         const bool isConnected = source && list.IsConnectedSrcObject(source);
-        if (isConnected && !mSources->Find(source))
-            mSources->Add(source, source->GetNameWithoutNameSpacePrefix());
+        if (isConnected && !mSources->Find(source)) NoteSource(*source);
         if (!isConnected) ForgetSource(source);
     }
     return KZemTakeNodeContainer::ConnecNotify(event);
 }
 
+void KZemConstraint::NoteSource(const KZemObject& object)
+{
+    KString name = FindSourceName(&object);
+    if (!name.IsEmpty()) {
+        mSources->RemoveFormer(name);
+    } else {
+        name = object.GetNameWithoutNameSpacePrefix();
+        // Another object was at its address.
+        if (const KSource* former = mSources->FindFormer(&object)) DropFormerSource(KString(former->mName));
+    }
+    DropFormerSource(mSources->Add(&object, name));
+}
+
 void KZemConstraint::ForgetSource(const KZemObject* object)
 {
-    const KSource* source = mSources->Find(object);
-    if (!source) return;
-    const KString name = source->mName;
-    mSources->Remove(object);
-    DestroySourceProperties(name);
+    if (!mSources->Find(object)) return;
+    const KSource source = mSources->Remove(object);
+    if (source.mLife.Get())
+        mSources->AddFormer(source);
+    else
+        DestroySourceProperties(source.mName);
+}
+
+void KZemConstraint::DropFormerSource(const KString& name)
+{
+    if (mSources->RemoveFormer(name)) DestroySourceProperties(name);
 }
 
 void KZemConstraint::DestroySourceProperties(const KString& name)
@@ -272,6 +324,20 @@ KString KZemConstraint::GetSourcePropertyName(const KZemObject* object, const ch
 {
     const KSource* source = mSources->Find(object);
     return source ? source->mName + suffix : KString();
+}
+
+KString KZemConstraint::FindSourceName(const KZemObject* object) const
+{
+    if (const KSource* source = mSources->Find(object)) return source->mName;
+    const KSource* former = mSources->FindFormer(object);
+    return former && former->mLife.Get() ? former->mName : KString();
+}
+
+std::vector<KString> KZemConstraint::GetFormerSourceNames() const
+{
+    std::vector<KString> names;
+    for (const auto& [name, source] : mSources->mFormer) names.push_back(source.mName);
+    return names;
 }
 
 std::vector<KZemConstraint::KSourceName> KZemConstraint::GetSourceNames() const
@@ -293,6 +359,7 @@ void KZemConstraint::NameSourcesAnew()
     for (KSource& source : sources) {
         const KString former = source.mName;
         mSources->Rename(source, source.mObject->GetNameWithoutNameSpacePrefix());
+        DropFormerSource(source.mName);
         if (source.mName == former) continue;
         for (const char* suffix : kSourceSuffixes) {
             const KZemProperty property = FindProperty(former + suffix);
@@ -302,19 +369,21 @@ void KZemConstraint::NameSourcesAnew()
         }
     }
 
-    // In older files "arm" has its own properties beside those of "Arm", and the sources of one name share
-    // them.
+    // In older files the sources of one name share their properties, and some number "arm" beside "Arm".
+    KNumberedNames numbered;
     const auto hasProperties = [this](const KSource& source) {
         return std::any_of(std::begin(kSourceSuffixes), std::end(kSourceSuffixes),
                            [&](const char* suffix) { return FindProperty(source.mName + suffix).IsValid(); });
     };
     for (auto source = sources.begin(); source != sources.end(); ++source) {
-        if (hasProperties(*source)) continue;
         const KString plain = source->mObject->GetNameWithoutNameSpacePrefix();
+        const KString number = numbered.Add(plain.Lower()).Buffer() + plain.GetLen();
+        if (hasProperties(*source)) continue;
+        const KString name = plain + number;
         const bool isFree = std::none_of(sources.begin(), sources.end(),
-                                         [&](const KSource& other) { return other.mName == plain; });
+                                         [&](const KSource& other) { return other.mName == name; });
         for (const char* suffix : kSourceSuffixes) {
-            const KZemProperty property = isFree ? FindProperty(plain + suffix) : KZemProperty();
+            const KZemProperty property = isFree ? FindProperty(name + suffix) : KZemProperty();
             if (property.IsValid())
                 MoveProperty(property,
                              MakeSourceProperty(*source->mObject, suffix, property.GetPropertyDataType()));

@@ -18,7 +18,8 @@ namespace zemsdk_vq_infra {
 /// The objects are connected to reference properties of the constraint. What it knows of each source is in
 /// properties named after the source as it was called when it was connected, such as "Arm.Weight"; of several
 /// sources called "Arm", the second has "Arm 2.Weight". They belong to the source, whatever it is called
-/// later, and go when it is disconnected.
+/// later. One that is disconnected finds them again when it comes back: they go when it is destroyed, or when
+/// another source takes their name. Files leave them out meanwhile.
 ///
 /// The constraints have deep clones only, which take the values but no objects and nothing of the sources.
 /// Whoever connects sources to a clone hands over what belongs to them with `CopySource`.
@@ -72,6 +73,8 @@ public:
     };
     /// In the order of their connection, each source once.
     std::vector<KSourceName> GetSourceNames() const;
+    /// The same of those that were disconnected and may come back.
+    std::vector<KString> GetFormerSourceNames() const;
     /// The name of the property with the suffix, such as ".Weight"; empty for an object that is no source.
     KString GetSourcePropertyName(const KZemObject* source, const char* suffix) const;
     /// For readers, once the sources have got back the names that the format doesn't allow: names their
@@ -126,7 +129,11 @@ private:
     /// What the property has, with its curves and connections.
     void MoveProperty(KZemProperty from, KZemProperty to);
     void DestroySourceProperties(const KString& name);
+    void NoteSource(const KZemObject& object);
     void ForgetSource(const KZemObject* object);
+    void DropFormerSource(const KString& name);
+    /// Also for one that was disconnected; empty for any other object.
+    KString FindSourceName(const KZemObject* object) const;
 
     std::unique_ptr<KSources> mSources;
     KError mError;

@@ -1,5 +1,6 @@
 #include "zemfilesdk/base/config_file.h"
 
+#include <cerrno>
 #include <string>
 
 #include "zemfilesdk/base/application.h"
@@ -94,7 +95,7 @@ bool ReadSettings(const KString& path, std::string& content, bool& exists)
     exists = platform::ReadFile(path.Buffer(), content);
     if (BeginsWith(content, kByteOrderMark)) content.erase(0, kByteOrderMark.size());
     platform::FileStatus status;
-    return exists || !platform::GetStatus(path.Buffer(), status);
+    return exists || (!platform::GetStatus(path.Buffer(), status) && (errno == ENOENT || errno == ENOTDIR));
 }
 
 /// Among sections whose name begins with the wanted one, that of exactly this name comes first.

@@ -91,9 +91,13 @@ public:
 
     constexpr double GetSecondDouble() const { return double(mTicks) / double(kSecondTicks); }
 
-    /// Truncates toward zero. Seconds beyond the range of ticks give the nearest end of it, no number gives
-    /// 0.
-    void SetSecondDouble(double seconds) { mTicks = TicksFromDouble(double(kSecondTicks) * seconds); }
+    /// Truncates toward zero, but a whole tick that only rounding misses counts as reached: `frame / rate`
+    /// gives that frame. Seconds beyond the range of ticks give the nearest end of it, no number gives 0.
+    void SetSecondDouble(double seconds)
+    {
+        constexpr double kRounding = 1 + 0x1p-51;
+        mTicks = TicksFromDouble(double(kSecondTicks) * seconds * kRounding);
+    }
 
     constexpr int64_t GetMilliSeconds() const { return mTicks / kMilliSecondTicks; }
     void SetMilliSeconds(int64_t milliSeconds)

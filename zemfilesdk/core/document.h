@@ -10,6 +10,7 @@ namespace zemsdk_vq_infra {
 
 class KZemDocumentInfo;
 class KZemTakeInfo;
+class KZemTakeNodeContainer;
 
 /// What a file is read into and written from: the objects, the takes of their animation, and the description
 /// of the file. Documents nest, but never in a circle: a connection that would close one is refused. The
@@ -48,8 +49,9 @@ public:
     // Takes. Each goes through every animated member, also after one has failed.
 
     bool CreateTake(const char* name);
+    /// Members that played it show "Default".
     bool RemoveTake(const char* name);
-    /// The name stays stored even when a member has no such take.
+    /// Members without such a take show "Default" until they get it. The name stays stored in any case.
     bool SetCurrentTake(const char* name);
     /// Never null.
     const char* GetCurrentTakeName() const;
@@ -102,6 +104,7 @@ protected:
     bool FindTakeName(const KString& name) const;
 
 private:
+    friend void KZemSettleMember(KZemObject& member, KZemDocument& document, uint64_t former);
     friend class KZemObject;
     friend class KZemScene;
     friend class KZemSdkManager;
@@ -109,6 +112,8 @@ private:
     /// Whether this document is the other, or lies somewhere inside it.
     bool IsWithin(const KZemDocument& other) const;
     bool MayJoin(const KZemProperty& member, bool isAsked) const;
+    /// Copies what another document says of the takes that an object has brought from there.
+    void DescribeTakesOf(const KZemTakeNodeContainer& arrived, uint64_t former);
 
     KZemProperty mSourceObject;
     KZemSdkManager* mManager;

@@ -8,9 +8,10 @@ namespace zemsdk_vq_infra {
 
 // These know of animation and stand above, in `scene/document_takes.cpp`.
 
-/// For an object that has joined a document. It plays the current take from then on, but keeps its own when
-/// it comes from no other document and no take is chosen. The last node of a pose brings the pose along.
-/// `former` is the id of the document that the object left last, or `kZemNoDocument`.
+/// For an object that has joined a document. It plays the current take from then on. When none is chosen, it
+/// keeps its own if it comes from no other document; the first take that another one brings to a scene
+/// without takes becomes the current one. Descriptions of takes come along, and poses with the last of their
+/// nodes. `former` is the id of the document that the object left last, or `kZemNoDocument`.
 void KZemSettleMember(KZemObject& member, KZemDocument& document, uint64_t former);
 
 /// Deletes the descriptions of a document's takes.

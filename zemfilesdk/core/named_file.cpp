@@ -1,6 +1,8 @@
 #include "zemfilesdk/core/named_file_p.h"
 
+#include <algorithm>
 #include <set>
+#include <string_view>
 #include <unordered_map>
 
 #include "zemfilesdk/base/directory.h"
@@ -64,11 +66,13 @@ KString KZemTakeGivenName(const char* name)
         const bool isFile = GetIsRelativePath(each) && platform::IsRegularFile(each.Buffer());
         return isFile ? MakeWhole(each) : each;
     };
-    const KString given = name;
-    const int count = given.GetTokenCount(kSeparator);
-    if (count < 2 || platform::IsRegularFile(name)) return take(given);
+    const std::vector<KString> given = KZemSplitPaths(name);
+    if (given.size() < 2 || platform::IsRegularFile(name)) return take(name);
     KString names;
-    for (int i = 0; i < count; ++i) names += (i > 0 ? kSeparator : "") + take(given.GetToken(i, kSeparator));
+    for (const KString& each : given) {
+        if (!names.IsEmpty()) names += kSeparator;
+        names += take(each);
+    }
     return names;
 }
 
@@ -81,6 +85,18 @@ KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document,
     }
     if (!GetIsRelativePath(name)) return name;
     return document ? KString() : KFullPath(name);
+}
+
+std::vector<KString> KZemSplitPaths(const KString& paths)
+{
+    std::vector<KString> all;
+    const std::string_view text = paths.Buffer();
+    for (size_t begin = text.find_first_not_of(kSeparator); begin != text.npos;) {
+        const size_t end = std::min(text.find_first_of(kSeparator, begin), text.size());
+        all.emplace_back(std::string(text.substr(begin, end - begin)).c_str());
+        begin = text.find_first_not_of(kSeparator, end);
+    }
+    return all;
 }
 
 // Names that leave their document.
@@ -130,15 +146,14 @@ KString KZemMakePathsWhole(const KString& paths, const KZemDocument* document)
     const KZemXRefManager withoutProjects;
     KString whole;
     bool isChanged = false;
-    for (int i = 0, count = KZemXRefManager::GetUrlCount(paths); i < count; ++i) {
-        KString path = paths.GetToken(i, kSeparator);
+    for (KString path : KZemSplitPaths(paths)) {
         KString found;
         if (path.Find("://") < 0 && GetIsRelativePath(path) &&
             withoutProjects.GetResolvedUrl(path, document, found)) {
             path = MakeWhole(found);
             isChanged = true;
         }
-        if (i > 0) whole += kSeparator;
+        if (!whole.IsEmpty()) whole += kSeparator;
         whole += path;
     }
     return isChanged ? whole : KString();

@@ -35,6 +35,9 @@ public:
 /// of objects without a document are the host's.
 ZEMSDK_API KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document, const char* name);
 
+/// The paths that a URL property lists. One by one, `KString::GetToken` would look through them each time.
+ZEMSDK_API std::vector<KString> KZemSplitPaths(const KString& paths);
+
 // How names stay true: a relative one counts from the document of whoever holds it. It is made whole when it
 // leaves that document: with an object that moves, with a copy, or with what a clone keeps when its original
 // goes.

@@ -261,11 +261,21 @@ bool KZemXRefManager::GetResolvedUrl(const char* url, KString& result) const
 
 bool KZemXRefManager::GetResolvedUrl(const char* url, const KZemDocument* document, KString& result) const
 {
+    // The file name alone says least, and comes last.
+    const KString path = url;
+    return GetPlacedUrl(url, document, result) ||
+           (!path.IsEmpty() && (GetResolvedUrl(url, result) ||
+                                (!GetIsRelativePath(path) &&
+                                 FindInFolders(GetFolders(document), ExtractFileName(path), result))));
+}
+
+bool KZemXRefManager::GetPlacedUrl(const char* url, const KZemDocument* document, KString& result) const
+{
     const KString path = url;
     result = "";
     if (path.IsEmpty()) return false;
     const std::vector<KFolder> folders = GetFolders(document);
-    if (GetIsRelativePath(path)) return FindInFolders(folders, path, result) || GetResolvedUrl(path, result);
+    if (GetIsRelativePath(path)) return FindInFolders(folders, path, result) || FindInProjects(path, result);
     if (UrlExist(path)) {
         result = path;
         return true;
@@ -278,7 +288,7 @@ bool KZemXRefManager::GetResolvedUrl(const char* url, const KZemDocument* docume
         const KString way = old.mPath.IsEmpty() ? old.mPath : GetRelativePath(old.mPath, KCleanPath(path));
         if (!way.IsEmpty() && GetIsRelativePath(way)) ways.push_back({way, old.mIsMedia});
     }
-    // The host chose the projects, so they come first. A file name alone says least, and comes last.
+    // The host chose the projects, so they come first.
     for (const KFolder& way : ways) {
         if (FindInProjects(way.mPath, result)) return true;
     }
@@ -290,7 +300,7 @@ bool KZemXRefManager::GetResolvedUrl(const char* url, const KZemDocument* docume
             }
         }
     }
-    return GetResolvedUrl(path, result) || FindInFolders(folders, ExtractFileName(path), result);
+    return false;
 }
 
 bool KZemXRefManager::GetResolvedUrl(const KZemProperty& property, int index, KString& result) const

@@ -64,6 +64,8 @@ public:
     /// path leads nowhere any more is looked for where it lay as seen from the document, then by its name.
     bool GetResolvedUrl(const char* url, const KZemDocument* document, KString& result) const;
     bool GetResolvedUrl(const KZemProperty& property, int index, KString& result) const;
+    /// What the second of these finds without falling back on the file name alone.
+    bool GetPlacedUrl(const char* url, const KZemDocument* document, KString& result) const;
     /// The first file whose name begins with the prefix, which may name a folder too. Letters match without
     /// regard to case; a null extension stands for any, an empty one for none.
     bool GetFirstMatchingUrl(const char* prefix, const char* extension, const KZemDocument* document,

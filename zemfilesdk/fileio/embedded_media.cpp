@@ -2,12 +2,9 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstdio>
 #include <filesystem>
 #include <string>
 #include <vector>
-
-#include <zlib.h>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
@@ -17,7 +14,6 @@
 #include "zemfilesdk/fileio/engine_p.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
-#include "zemfilesdk/platform/replacement.h"
 
 namespace zemsdk_vq_infra {
 
@@ -32,18 +28,6 @@ bool IsFile(const char* path)
 {
     std::error_code ignored;
     return std::filesystem::is_regular_file(platform::NativePath(path), ignored);
-}
-
-/// Whether a file that couldn't be replaced stands in for those bytes. One that is protected does, unless it
-/// is what a machine left that went down before the disk held the copy; one that merely wasn't written may be
-/// from another scene.
-bool Serves(const char* path, std::string_view bytes)
-{
-    if (!IsFile(path)) return false;
-    platform::FileStatus status;
-    if (!platform::IsWritable(path) && platform::GetStatus(path, status) && status.size > 0) return true;
-    std::string content;
-    return platform::ReadFile(path, content) && content == bytes;
 }
 
 bool OpenOrCreateFolder(const char* path)
@@ -70,6 +54,16 @@ bool OpenSource(KFile& file, const char* name)
     return IsFile(name) && file.Open(name, "rb");
 }
 
+/// The way from the media folder to a file in it, which keeps its place there; for any other, its name.
+KString GetNameInFolder(const KString& folder, const KString& file)
+{
+    const KString way =
+        GetIsRelativePath(file) ? KString() : zemsdk_vq_infra::GetRelativeFilePath(folder, file);
+    const bool isInside = !way.IsEmpty() && GetIsRelativePath(way) &&
+                          platform::NativePath(way.Buffer()) == KZemMakeSafeName(way).Buffer();
+    return isInside ? way : ExtractFileName(file);
+}
+
 /// The folder that a project of the manager sets aside for this scene; empty when there is none.
 KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager& manager, const char* project)
 {
@@ -79,11 +73,7 @@ KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager&
     if (engine.mProjectName.IsEmpty()) return folder;
 
     // Scenes of one name from several folders get a subfolder each.
-    const KString name = engine.mProjectName.Lower();
-    const auto* bytes = reinterpret_cast<const Bytef*>(name.Buffer());
-    char subfolder[20];
-    std::snprintf(subfolder, sizeof(subfolder), "%lX", crc32(0, bytes, uInt(name.GetLen())));
-    folder += subfolder;
+    folder += KZemNumberName(engine.mProjectName).c_str();
     if (!OpenOrCreateOwnFolder(folder)) return KString();
     folder += "/";
     folder += ChangeFileExtension(engine.mFileName, kZemMediaExtension);
@@ -96,14 +86,13 @@ KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager&
 void KZemEmbeddedNames::Clear()
 {
     mPaths.clear();
-    mClashes.clear();
-    mClashNumbers.clear();
+    mTakenPaths.clear();
 }
 
 void KZemEmbeddedNames::Add(const char* name, const char* path)
 {
     mPaths[name] = path;
-    if (*path) mClashes.emplace(path, 0);
+    if (*path) mTakenPaths.insert(path);
 }
 
 const char* KZemEmbeddedNames::FindPath(const char* name) const
@@ -117,35 +106,21 @@ const char* KZemEmbeddedNames::FindPath(const char* name) const
     return found->second.empty() ? nullptr : found->second.c_str();
 }
 
-/// Where a file of that name goes: into the folder, or into its subfolder 1, 2 ... when another file of the
-/// project has taken the place. Numbers under which something else than a folder stands are passed over.
-/// False when there is no safe place.
-bool KZemEnginePrivate::GetUnusedEmbeddedName(const KString& folder, const char* fileName, KString& path)
-{
-    KString name;
-    if (!KZemMakeSafePath(folder, fileName, path, &name)) return false;
-    if (!mEmbeddedNames.IsTaken(path)) return true;
-    const KString first = path;
-    std::vector<int>& numbers = mEmbeddedNames.GetClashNumbers(folder);
-    do {
-        const auto clash = size_t(mEmbeddedNames.AddClash(first));
-        for (int number = numbers.empty() ? 1 : numbers.back() + 1; numbers.size() < clash; ++number) {
-            if (IsPlaceForFolder(folder + KString(number))) numbers.push_back(number);
-        }
-        const KString subfolder = KString(numbers[clash - 1]) + "/";
-        if (!KZemMakeSafePath(folder, subfolder + name, path)) return false;
-    } while (mEmbeddedNames.IsTaken(path));
-    OpenOrCreateFolder(ExtractDirectory(path));
-    return true;
-}
-
-/// The project's own folder among the temporary files, where the names in a scene can't hit anybody's files.
-/// It is made on first need, and stays for the host that uses them. Empty when it can't be made.
+/// Made on first need.
 const KString& KZemEnginePrivate::GetTemporaryFolder()
 {
-    if (mTemporaryFolder.IsEmpty())
-        mTemporaryFolder = platform::MakeTemporaryFolder("", "zem-media-").c_str();
+    if (mTemporaryFolder.IsEmpty()) mTemporaryFolder = KZemOpenTemporaryMedia(mProjectName);
     return mTemporaryFolder;
+}
+
+KString KZem::GetTemporaryMediaFolder()
+{
+    return mPrivate->GetTemporaryFolder();
+}
+
+KString KZem::GetSourceFile() const
+{
+    return mPrivate->mSourceFile;
 }
 
 bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, const char* mediaFolder,
@@ -178,19 +153,15 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         }
         engine.mError = error;
 
-        const KString name = ExtractFileName(fileName);
-        const std::string_view bytes(static_cast<const char*>(content), size_t(size));
+        const KString name = GetNameInFolder(folder, fileName);
+        const auto file = KZemBroughtFile::FromBytes({static_cast<const char*>(content), size_t(size)});
         const auto extract = [&](const KString& place) {
-            KString candidate;
-            if (place.IsEmpty() || !engine.GetUnusedEmbeddedName(place, name, candidate)) return false;
-            const KString beside = ExtractDirectory(candidate) + "/embedded";
-            platform::FileReplacement copy(candidate.Buffer(), beside.Buffer());
-            // The project has it still.
-            const bool written = copy.Begin() && copy.Write(bytes) && copy.Commit(copy.eDontWait);
-            if (!written && !Serves(candidate, bytes)) return false;
-            path = candidate;
+            KZemUnpackedFiles::KPlace copy;
+            if (place.IsEmpty() || !engine.mUnpackedFiles.Put(place, name, file, copy, engine.mSourceFile))
+                return false;
+            path = copy.mPath;
             engine.mEmbeddedNames.Add(fileName, path);
-            if (created) *created = written;
+            if (created) *created = copy.mIsNew;
             return true;
         };
         if (!extract(folder)) extract(engine.GetTemporaryFolder());
@@ -215,7 +186,13 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
 
 int64_t KZem::GetRoomLeft() const
 {
-    return mPrivate->mBinary ? INT_MAX - mPrivate->mWindow.GetPosition() : INT64_MAX;
+    const int64_t room = mPrivate->mBinary ? INT_MAX - mPrivate->mWindow.GetPosition() : INT64_MAX;
+    return std::min(room, mPrivate->mRoomForMedia);
+}
+
+void KZem::SetRoomForMedia(int64_t bytes)
+{
+    mPrivate->mRoomForMedia = std::max<int64_t>(bytes, 0);
 }
 
 bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relativeFileName)
@@ -233,6 +210,7 @@ bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relati
     const int64_t room = GetRoomLeft() - kRawHeadSize;
     if (size < 0 || size > room || !engine.CheckFieldOpened()) return false;
     engine.mEmbeddedNames.Add(fileName);
+    SetRoomForMedia(room - size);
 
     engine.Write("R", 1);
     engine.WriteUInt32(uint32_t(size));

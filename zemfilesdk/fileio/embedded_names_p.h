@@ -1,8 +1,8 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
-#include <vector>
 
 #include "zemfilesdk/base/string.h"
 
@@ -22,11 +22,8 @@ public:
     /// Null for a file that wasn't extracted.
     const char* FindPath(const char* name) const;
 
-    bool IsTaken(const char* path) const { return mClashes.count(path) != 0; }
-    /// Counts the files that wanted a path which was taken.
-    int AddClash(const char* path) { return ++mClashes[path]; }
-    /// The numbers of the subfolders that take such files, as far as they have been needed.
-    std::vector<int>& GetClashNumbers(const char* folder) { return mClashNumbers[folder]; }
+    /// Whether a file was extracted to that path.
+    bool IsTaken(const char* path) const { return mTakenPaths.count(path) != 0; }
 
 private:
     /// Without regard to ASCII case first, so that names which differ in nothing else are neighbours.
@@ -46,8 +43,7 @@ private:
     };
 
     std::map<std::string, std::string, Order> mPaths;
-    std::map<std::string, int, PathOrder> mClashes;
-    std::map<std::string, std::vector<int>> mClashNumbers;
+    std::set<std::string, PathOrder> mTakenPaths;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -60,11 +60,13 @@ void KZemEnginePrivate::ProjectClear()
     mOpenMode = eOpenReadOnly;
 
     ReleaseFile();
-    for (KString* text : {&mProjectDirectory, &mProjectName, &mFileName, &mOpenedPath, &mPathResult,
-                          &mMediaDirectory, &mTemporaryFolder}) {
+    for (KString* text : {&mProjectDirectory, &mProjectName, &mFileName, &mOpenedPath, &mSourceFile,
+                          &mPathResult, &mMediaDirectory, &mTemporaryFolder}) {
         text->Empty();
     }
     mEmbeddedNames.Clear();
+    mUnpackedFiles.Clear();
+    mRoomForMedia = INT64_MAX;
     ProjectClearSection();
     mSectionPositions.clear();
     mSectionVersions.clear();

@@ -64,6 +64,11 @@ public:
     /// written or already there. Names that come from the file never lead out of that folder.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
                                        const char* mediaFolder = "", bool* created = nullptr);
+    /// Where files of the project go that find no place beside it. Each opening gives the same; empty when
+    /// there is none.
+    KString GetTemporaryMediaFolder();
+    /// The file that is read; empty when that lies in memory, or a stream has no file.
+    KString GetSourceFile() const;
 
     // Errors and settings. The settings survive the project.
 
@@ -85,8 +90,10 @@ public:
     int CompressLevel() const;
     /// The largest raw value that the current kind of file takes.
     int GetFieldRMaxChunkSize() const;
-    /// How many more bytes the file that is being written takes: a binary one ends at 2 GiB.
+    /// How many more bytes of media the file that is being written takes: a binary one ends at 2 GiB.
     int64_t GetRoomLeft() const;
+    /// For a file that needs the rest for its scene. Media that are written count.
+    void SetRoomForMedia(int64_t bytes);
 
     // What is open.
 

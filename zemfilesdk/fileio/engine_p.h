@@ -13,6 +13,7 @@
 #include "zemfilesdk/fileio/embedded_names_p.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/fileio/field_list.h"
+#include "zemfilesdk/fileio/unpacked_files_p.h"
 #include "zemfilesdk/fileio/write_window_p.h"
 
 namespace zemsdk_vq_infra {
@@ -103,6 +104,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     KString mProjectName;
     KString mFileName;
     KString mOpenedPath;
+    KString mSourceFile;
     KString mPathResult;
     KString mMediaDirectory;
     KString mTemporaryFolder;
@@ -113,6 +115,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     bool mPasswordProtected = false;
     KString mStoredPassword;
     KZemEmbeddedNames mEmbeddedNames;
+    KZemUnpackedFiles mUnpackedFiles;
+    int64_t mRoomForMedia = INT64_MAX;
     bool mHaveLoadedEmbeddedFile = false;
     bool mBeforeVersion6 = false;
 
@@ -258,7 +262,6 @@ struct ZEMSDK_API KZemEnginePrivate {
 
     // embedded_media.cpp
     KString GetDirectory(bool create, const char* extension);
-    bool GetUnusedEmbeddedName(const KString& folder, const char* fileName, KString& path);
     const KString& GetTemporaryFolder();
 };
 

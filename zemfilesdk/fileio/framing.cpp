@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/engine_p.h"
@@ -184,10 +185,15 @@ bool KZemEnginePrivate::ASCIIReadHeader()
 {
     if (!mFile || !mFile->IsOpened()) return false;
     constexpr int kLineSize = 64;
-    char line[kLineSize] = {};
+    char buffer[kLineSize] = {};
     const int64_t position = mFile->GetPosition();
-    mFile->ReadString(line, sizeof(line));
-    mFile->SetPosition(position);
+    mFile->ReadString(buffer, sizeof(buffer));
+    // Editors put a mark before a text in UTF-8.
+    constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+    const bool isMarked = std::string_view(buffer).substr(0, kByteOrderMark.size()) == kByteOrderMark;
+    const size_t start = isMarked ? kByteOrderMark.size() : 0;
+    mFile->SetPosition(position + int64_t(start));
+    const char* const line = buffer + start;
 
     const KCLocaleScope locale;
     char mark = 0, firstPoint = 0, secondPoint = 0;

@@ -1,7 +1,10 @@
 // Opening, creating and closing a file.
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
+#include <iterator>
+#include <optional>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/encrypted_file.h"
@@ -76,18 +79,31 @@ bool IsProjectData(const KString& path)
     return file.Read(&first, 1) == 1 ? first == ';' : file.GetError() != 0;
 }
 
+/// When the file was saved, as it tells itself: many ways to copy a folder give all files new times. Nothing
+/// when it doesn't.
+std::optional<std::array<int32_t, std::size(kTimeRecords)>> GetSavingTime(const KString& path)
+{
+    KZem file;
+    KZemFileHeaderInfo info;
+    if (!file.ProjectOpenDirect(path, nullptr, false, false, &info) || !info.mCreationTimeStampPresent)
+        return std::nullopt;
+    std::array<int32_t, std::size(kTimeRecords)> time;
+    for (size_t i = 0; i < time.size(); ++i) time[i] = info.mCreationTimeStamp.*kTimeRecords[i].part;
+    return time;
+}
+
 /// Whether the folder of that name is the scene's older form, and not outdated by the file: what was saved
-/// last counts. A folder of the user's own may have the name too.
+/// last counts, and the file when that can't be told. A folder of the user's own may have the name too.
 bool HoldsProject(const KString& folder, const KString& fileName)
 {
-    const std::filesystem::path file = platform::NativePath(fileName.Buffer());
+    const bool hasFile = platform::IsRegularFile(fileName.Buffer());
     for (const char* extension : kDataExtensions) {
         const KString data = MakeFullPath(folder, kDataFileName) + extension;
         if (!IsProjectData(data)) continue;
-        std::error_code noFile, ignored;
-        const auto saved = std::filesystem::last_write_time(file, noFile);
-        if (noFile || std::filesystem::last_write_time(platform::NativePath(data.Buffer()), ignored) >= saved)
-            return true;
+        if (!hasFile) return true;
+        const auto fileTime = GetSavingTime(fileName);
+        const auto dataTime = GetSavingTime(data);
+        return fileTime && dataTime && *dataTime > *fileTime;
     }
     return false;
 }
@@ -126,6 +142,7 @@ bool KZemEnginePrivate::OpenFile(const KString& path)
     mOpenMode = eOpenReadWrite;
     // A pipe that is open for writing too never ends.
     if (!platform::IsRegularFile(path.Buffer())) return false;
+    mSourceFile = path;
     if (mFile->Open(path, "r+b")) return true;
     mOpenMode = eOpenReadOnly;
     return mFile->Open(path, "rb");
@@ -191,6 +208,7 @@ bool KZem::ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC, bool op
         }
     }
     engine.mOpenedPath = engine.mProjectName;
+    if (platform::IsRegularFile(engine.mProjectName.Buffer())) engine.mSourceFile = engine.mProjectName;
     engine.mProjectDirectory = GetFolder(engine.mProjectName);
     engine.mFileName = ExtractFileName(engine.mProjectName);
     return engine.FinishOpen(true, checkCRC, openMainSection, info);

@@ -10,6 +10,7 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/take_index_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -25,19 +26,37 @@ void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
     }
 }
 
+/// What moves in "Default" shows in every take that an object lacks, so the copy needs them all before.
+void CopyTakesBesideMotionInDefault(const KZemGeometry& source, KZemGeometry& destination)
+{
+    KTime start, stop;
+    if (!source.GetDefaultTakeNode()->GetAnimationInterval(start, stop)) return;
+    for (int take = 1; take < source.GetTakeNodeCount(); ++take) {
+        const char* name = source.GetTakeNodeName(take);
+        if (!KZemFindTake(destination, name)) destination.CreateTakeNode(name);
+    }
+}
+
+/// Without keys, "Default" says what the properties do.
+bool HasOwnMotion(const KFCurveNode* curves, int take)
+{
+    return curves && (take > 0 || curves->KeyGetCount(true) > 0);
+}
+
 /// What moves the properties that both have, and what their references name. Weights of shapes have their own
 /// rule.
 void CopyMotion(KZemGeometry& source, KZemGeometry& destination)
 {
     const KZemMembershipHold hold;
+    CopyTakesBesideMotionInDefault(source, destination);
     for (KZemProperty property = source.GetFirstProperty(); property.IsValid();
          property = source.GetNextProperty(property)) {
         KZemProperty copy = destination.FindProperty(property.GetName());
         if (!copy.IsValid() || copy.GetPropertyDataType() != property.GetPropertyDataType()) continue;
-        for (int take = 1; take < source.GetTakeNodeCount(); ++take) {
+        for (int take = 0; take < source.GetTakeNodeCount(); ++take) {
             const char* takeName = source.GetTakeNodeName(take);
             KFCurveNode* curves = property.GetKFCurveNode(false, takeName);
-            KFCurveNode* copied = curves ? copy.GetKFCurveNode(true, takeName) : nullptr;
+            KFCurveNode* copied = HasOwnMotion(curves, take) ? copy.GetKFCurveNode(true, takeName) : nullptr;
             if (copied) copied->CopyFrom(curves);
         }
         for (KZemObject* object : KZemSources(property)) {
@@ -52,13 +71,15 @@ void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination)
 {
     if (&source == &destination) return;
     const KZemMembershipHold hold;
+    CopyTakesBesideMotionInDefault(source, destination);
     for (int shape = 0; shape < source.GetShapeCount(); ++shape) {
         const char* name = source.GetShapeName(shape);
         // First, since setting a weight also reaches its curves.
         destination.SetDefaultShape(name, source.GetDefaultShape(shape));
-        for (int take = 1; take < source.GetTakeNodeCount(); ++take) {
+        for (int take = 0; take < source.GetTakeNodeCount(); ++take) {
             const char* takeName = source.GetTakeNodeName(take);
             const KFCurve* curve = source.GetShapeChannel(shape, false, takeName);
+            if (take == 0 && curve && curve->KeyGetCount() == 0) continue;
             KFCurve* copy = curve ? destination.GetShapeChannel(name, true, takeName) : nullptr;
             if (copy) copy->CopyFrom(*curve, true);
         }

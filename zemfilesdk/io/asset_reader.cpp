@@ -1,7 +1,9 @@
 #include "zemfilesdk/io/asset_reader.h"
 
+#include <cstdio>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -173,6 +175,7 @@ public:
         for (KPart* part : {&mLibraryFile, &mMediaFolder}) part->mDraft = mFolder / part->mPlace.filename();
         return !mFolder.empty() && platform::MakeFolder(mMediaFolder.mDraft);
     }
+    std::string GetFolder() const { return mLibraryFile.mPlace.parent_path(); }
     KString GetLibraryFile() const { return mLibraryFile.mDraft.c_str(); }
     KString GetMediaFolder() const { return mMediaFolder.mDraft.c_str(); }
 
@@ -244,27 +247,33 @@ private:
     std::map<uint64_t, uint64_t> mStarts;
 };
 
-/// Writes the current entry into a file. The answer is the reason for a failure.
-KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const KString& path,
-                                     KReadData& readData)
+/// Writes the current entry into a file, below a folder that others may write to. The answer is the reason
+/// for a failure.
+KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const std::string& folder,
+                                     const KString& path, KReadData& readData)
 {
+    struct KCloser {
+        void operator()(FILE* file) const { std::fclose(file); }
+    };
     if (entry.mIsEnciphered || unzOpenCurrentFile(archive) != UNZ_OK) return KZemAssetReader::ePackageNotRead;
     const auto copy = [&] {
         if (!readData.Add(unzGetCurrentFileZStreamPos64(archive), entry.mPackedSize))
             return KZemAssetReader::ePackageNotRead;
-        if (!platform::MakeFolders(ExtractDirectory(path).Buffer()))
-            return KZemAssetReader::eFolderNotCreated;
-        KFile file;
-        if (!file.Open(path, "wb")) return KZemAssetReader::eFileNotCreated;
+        const std::string name = fs::path(path.Buffer()).lexically_relative(folder);
+        std::unique_ptr<FILE, KCloser> file(platform::OpenFileBelow(folder, name, "wb"));
+        if (!file) {
+            return platform::IsFolder(ExtractDirectory(path).Buffer()) ? KZemAssetReader::eFileNotCreated
+                                                                       : KZemAssetReader::eFolderNotCreated;
+        }
         uint64_t missing = entry.mSize;
         std::vector<char> block(kBlockSize);
         while (const int count = unzReadCurrentFile(archive, block.data(), kBlockSize)) {
             if (count < 0 || uint64_t(count) > missing) return KZemAssetReader::ePackageNotRead;
-            if (file.Write(block.data(), uint64_t(count)) != uint64_t(count))
+            if (std::fwrite(block.data(), 1, size_t(count), file.get()) != size_t(count))
                 return KZemAssetReader::eFileNotWritten;
             missing -= uint64_t(count);
         }
-        if (!file.Close()) return KZemAssetReader::eFileNotWritten;
+        if (std::fclose(file.release()) != 0) return KZemAssetReader::eFileNotWritten;
         return missing == 0 ? KZemAssetReader::eNoError : KZemAssetReader::ePackageNotRead;
     };
     const KZemAssetReader::EError error = copy();
@@ -282,7 +291,7 @@ KZemAssetReader::EError ExtractMedia(unzFile archive, const KEntry& entry, const
         !KZemMakeSafePath(library.GetMediaFolder(), mediaName, path, &name) || library.HasFolder(name)) {
         return KZemAssetReader::eFileNotCreated;
     }
-    return ExtractEntry(archive, entry, path, readData);
+    return ExtractEntry(archive, entry, library.GetFolder(), path, readData);
 }
 
 KZemAssetReader::EError Unpack(unzFile archive, const KUnpackedLibrary& library)
@@ -294,7 +303,8 @@ KZemAssetReader::EError Unpack(unzFile archive, const KUnpackedLibrary& library)
         return KZemAssetReader::eNotUnpacked;
     const KString prefix = GetMediaPrefix(entry);
     KReadData readData;
-    KZemAssetReader::EError error = ExtractEntry(archive, entry, library.GetLibraryFile(), readData);
+    KZemAssetReader::EError error =
+        ExtractEntry(archive, entry, library.GetFolder(), library.GetLibraryFile(), readData);
     for (ZPOS64_T i = 1; i < info.number_entry && error == KZemAssetReader::eNoError; ++i) {
         if (unzGoToNextFile(archive) != UNZ_OK || !ReadEntry(archive, entry))
             return KZemAssetReader::ePackageNotRead;

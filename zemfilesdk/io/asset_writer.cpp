@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <filesystem>
 #include <optional>
 #include <set>
 #include <string>
@@ -26,6 +25,7 @@
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/io/memory_guard_p.h"
+#include "zemfilesdk/io/message_emitter.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -35,8 +35,6 @@
 #include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -128,6 +126,7 @@ public:
         if (const KZemDocumentInfo* info = library.GetDocumentInfo()) {
             mDocumentUrl = KZemGet<zemURI>(info->mDocumentUrl);
             mSrcDocumentUrl = KZemGet<zemURI>(info->mSrcDocumentUrl);
+            mDocumentEmbeddedUrl = KZemGet<zemURI>(info->mDocumentEmbeddedUrl);
         }
         std::vector<const KZemDocument*> documents = {&library};
         std::set<const KZemDocument*> seen = {&library};
@@ -167,6 +166,7 @@ public:
             if (KZemDocumentInfo* info = library ? library->GetDocumentInfo() : nullptr) {
                 info->mDocumentUrl.Set(&mDocumentUrl, eZemURI);
                 info->mSrcDocumentUrl.Set(&mSrcDocumentUrl, eZemURI);
+                info->mDocumentEmbeddedUrl.Set(&mDocumentEmbeddedUrl, eZemURI);
             }
         });
     }
@@ -192,10 +192,38 @@ private:
     KZemWeakPointer<KZemLibrary> mLibrary;
     zemURI mDocumentUrl;
     zemURI mSrcDocumentUrl;
+    zemURI mDocumentEmbeddedUrl;
     KRelativeNames<KZemVideo> mVideos;
     KRelativeNames<KZemTexture> mTextures;
     std::vector<std::pair<KZemWeakPointer<KZemObject>, KZemNamedPaths>> mPaths;
 };
+
+/// The files that a library names were copied into the media folder of a new file. Their names count from
+/// there now; those that the processor has left alone still count from the old file, and get their whole
+/// paths.
+void CountFromNewFile(KZemLibrary& library, KZemProcessorXRefCopy& processor, const KString& file)
+{
+    if (!library.GetDocumentInfo()) return;
+    std::set<std::pair<const KZemObject*, std::string>> counted;
+    auto& updated = processor.GetUpdatedProperties();
+    for (auto object = updated.Begin(); object != updated.End(); ++object) {
+        const auto& updates = object->GetValue();
+        for (auto update = updates.Begin(); update != updates.End(); ++update) {
+            const KString name = update->GetValue().mProperty.GetHierarchicalName();
+            counted.emplace(object->GetKey(), name.Buffer());
+        }
+    }
+    for (KZemObject* member : KZemListSources<KZemObject>(library)) {
+        for (KZemProperty property : KZemGetPathProperties(*member)) {
+            if (property.GetValueInheritType() != eInheritTypeLocal ||
+                counted.count({member, property.GetHierarchicalName().Buffer()}))
+                continue;
+            const KString paths = KZemMakePathsWhole(property);
+            if (!paths.IsEmpty()) property.Set(&paths, eZemString);
+        }
+    }
+    KZemSetPlaces(library, {file, file, processor.mOutputDirectory.Get()});
+}
 
 /// A folder of this user alone, gone with all that it holds at the end of the block.
 class KTemporaryFolder {
@@ -221,41 +249,43 @@ private:
 
 /// A file on its way into a package.
 struct KPackedFile {
-    std::string mSource;
+    /// Counts from the folder of the library.
     std::string mName;
     platform::FileStatus mStatus;
 };
-using KPackedFiles = std::vector<KPackedFile>;
 
-bool AddFile(const std::string& source, const std::string& name, KPackedFiles& files)
+struct KPackedFiles {
+    /// With a separator at its end.
+    std::string mFolder;
+    std::vector<KPackedFile> mFiles;
+    /// They may lead to whatever the user has, and have come with the library.
+    std::vector<std::string> mLinks;
+};
+
+bool AddFile(const std::string& name, KPackedFiles& files)
 {
     // No reader takes a longer one.
     constexpr size_t kLongestName = 1023;
     platform::FileStatus status;
-    if (name.size() > kLongestName || !platform::GetStatus(source, status)) return false;
-    files.push_back({source, name, status});
+    if (name.size() > kLongestName || !platform::GetStatus(files.mFolder + name, status)) return false;
+    files.mFiles.push_back({name, status});
     return true;
 }
 
-/// Adds what the folder holds at any depth. `way` holds the folders down to it, so that links that lead back
-/// up aren't followed.
-bool AddFolder(const std::string& folder, const std::string& name, std::vector<fs::path>& way,
-               KPackedFiles& files)
+/// Adds what the folder holds at any depth.
+bool AddFolder(const std::string& name, KPackedFiles& files)
 {
-    std::error_code error;
-    const fs::path place = fs::canonical(platform::NativePath(folder), error);
     std::vector<platform::FolderEntry> entries;
-    if (error || !platform::ListFolder(folder, "*", entries)) return false;
-    if (std::find(way.begin(), way.end(), place) != way.end()) return true;
-    way.push_back(place);
+    if (!platform::ListFolder(files.mFolder + name, "*", entries)) return false;
     for (const platform::FolderEntry& entry : entries) {
         if (entry.name == "." || entry.name == "..") continue;
-        const std::string source = folder + '/' + entry.name;
-        const std::string entryName = name + '/' + entry.name;
-        if (!(entry.isFolder ? AddFolder(source, entryName, way, files) : AddFile(source, entryName, files)))
+        const std::string inner = name + '/' + entry.name;
+        if (KZemLeadsThroughLink((files.mFolder + inner).c_str())) {
+            files.mLinks.push_back(inner);
+        } else if (!(entry.isFolder ? AddFolder(inner, files) : AddFile(inner, files))) {
             return false;
+        }
     }
-    way.pop_back();
     return true;
 }
 
@@ -263,10 +293,14 @@ bool AddFolder(const std::string& folder, const std::string& name, std::vector<f
 bool ListFiles(const KString& libraryFile, KPackedFiles& files)
 {
     const KString mediaFolder = ChangeFileExtension(libraryFile, kZemMediaExtension);
-    std::vector<fs::path> way;
-    return AddFile(libraryFile.Buffer(), ExtractFileName(libraryFile).Buffer(), files) &&
-           (!platform::IsFolder(mediaFolder.Buffer()) ||
-            AddFolder(mediaFolder.Buffer(), ExtractFileName(mediaFolder).Buffer(), way, files));
+    const std::string mediaName = ExtractFileName(mediaFolder).Buffer();
+    KString folder = ExtractDirectory(libraryFile);
+    files.mFolder = KAppendPathSeparator(folder).Buffer();
+    if (!AddFile(ExtractFileName(libraryFile).Buffer(), files)) return false;
+    if (!platform::IsFolder(mediaFolder.Buffer())) return true;
+    if (!KZemLeadsThroughLink(mediaFolder)) return AddFolder(mediaName, files);
+    files.mLinks.push_back(mediaName);
+    return true;
 }
 
 tm_zip GetZipTime(int64_t secondsSince1970)
@@ -300,45 +334,62 @@ bool OpenEntry(zipFile archive, const KPackedFile& file, int level)
                                    file.mStatus.size >= kLargeSize) == ZIP_OK;
 }
 
-bool WriteContent(zipFile archive, const KPackedFile& file, std::vector<char>& block)
+/// Only the user's own library may be a link.
+FILE* OpenSource(const KPackedFiles& files, const KPackedFile& file)
 {
-    struct KCloser {
-        void operator()(FILE* source) const { std::fclose(source); }
-    };
+    const std::string path = files.mFolder + file.mName;
     // A pipe would never end.
-    if (!platform::IsRegularFile(file.mSource)) return false;
-    const std::unique_ptr<FILE, KCloser> source(platform::OpenFile(file.mSource, "rb"));
-    if (!source) return false;
-    for (uint64_t left = platform::CountBytesToRead(source.get()); left > 0;) {
-        const size_t count =
-            std::fread(block.data(), 1, std::min<uint64_t>(block.size(), left), source.get());
+    if (!platform::IsRegularFile(path)) return nullptr;
+    return &file == &files.mFiles.front() ? platform::OpenFile(path, "rb")
+                                          : platform::OpenFileBelow(files.mFolder, file.mName, "rb");
+}
+
+bool WriteContent(zipFile archive, FILE* source, std::vector<char>& block)
+{
+    uint64_t left = 0;
+    if (!source || !platform::CountBytesToRead(source, left)) return false;
+    while (left > 0) {
+        const size_t count = std::fread(block.data(), 1, std::min<uint64_t>(block.size(), left), source);
         if (count == 0) break;
         if (zipWriteInFileInZip(archive, block.data(), unsigned(count)) != ZIP_OK) return false;
         left -= count;
     }
-    return std::ferror(source.get()) == 0;
+    return std::ferror(source) == 0;
 }
 
 KZemAssetWriter::EError WriteEntries(zipFile archive, const KPackedFiles& files)
 {
+    struct KCloser {
+        void operator()(FILE* source) const { std::fclose(source); }
+    };
     constexpr size_t kBlockSize = 32768;
     std::vector<char> block(kBlockSize);
     // Pictures are pressed already.
     int level = Z_DEFAULT_COMPRESSION;
-    for (const KPackedFile& file : files) {
+    for (const KPackedFile& file : files.mFiles) {
         if (!OpenEntry(archive, file, level)) return KZemAssetWriter::eEntryNotCreated;
-        const bool isWritten = WriteContent(archive, file, block);
+        const std::unique_ptr<FILE, KCloser> source(OpenSource(files, file));
+        const bool isWritten = WriteContent(archive, source.get(), block);
         if (zipCloseFileInZip(archive) != ZIP_OK || !isWritten) return KZemAssetWriter::eContentNotAdded;
         level = Z_NO_COMPRESSION;
     }
     return KZemAssetWriter::eNoError;
 }
 
+/// As the file classes do, so that nobody can lead the package elsewhere while it is written.
+voidpf OpenArchive(voidpf, const void* name, int)
+{
+    return platform::OpenFile(static_cast<const char*>(name), "wb");
+}
+
 KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles& files)
 {
     KZemAssetWriter::EError error = KZemAssetWriter::ePackageNotCreated;
     const bool isReplaced = platform::ReplaceFileBy(package.Buffer(), [&](const std::string& name) {
-        const zipFile archive = zipOpen64(name.c_str(), APPEND_STATUS_CREATE);
+        zlib_filefunc64_def functions;
+        fill_fopen64_filefunc(&functions);
+        functions.zopen64_file = OpenArchive;
+        const zipFile archive = zipOpen2_64(name.c_str(), APPEND_STATUS_CREATE, nullptr, &functions);
         if (!archive) return false;
         error = WriteEntries(archive, files);
         // A full disk may show only now.
@@ -366,6 +417,8 @@ struct KZemAssetWriter::Impl {
     /// The processor, which may be null, goes over the library first.
     bool WriteLibrary(KZemLibrary& library, const KString& libraryFile, KZemProcessorXRefCopy* processor);
 
+    void TellOfLinks(const std::vector<std::string>& names) const;
+
     KZemSdkManager& mManager;
     KError mError{nullptr, 0};
     bool mUseASCIIFormat = false;
@@ -387,6 +440,15 @@ void KZemAssetWriter::Impl::KZemMissingUrlHandlerAsset::HandleMissingUrl(const K
         .Add("property", property.GetHierarchicalName().Buffer())
         .Add("file", url.Buffer());
     object->EmitMessage(message);
+}
+
+void KZemAssetWriter::Impl::TellOfLinks(const std::vector<std::string>& names) const
+{
+    for (const std::string& name : names) {
+        KZemLogMsg* message =
+            KZemLogMsg::CreateWarningLogMsg("\"{file}\" is a link, left out of the package.");
+        if (message) mManager.GetMessageEmitter().LogMessage(&message->Add("file", name.c_str()));
+    }
 }
 
 bool KZemAssetWriter::Impl::IsNativeName(const KString& libraryFile)
@@ -434,10 +496,18 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
     }
     borrowed.Set("Export|AdvOptGrp|Zem|Animation", false);
     borrowed.Set("Export|AdvOptGrp|Zem|Global_Settings", false);
-    if (mUseZem6Format && IsNativeName(libraryFile))
+    if (IsNativeName(libraryFile)) {
         borrowed.SkipOnly({"thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
+        if (!mUseZem6Format) {
+            borrowed.Set("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", true);
+            borrowed.Set("Export|AdvOptGrp|Zem|Compress_Arrays", true);
+        }
+    }
 
-    if (processor) processor->ProcessCollection(&library);
+    if (processor) {
+        processor->ProcessCollection(&library);
+        CountFromNewFile(library, *processor, libraryFile);
+    }
     const bool isWritten = exporter->Export(&library, options);
     mError = exporter->GetError();
     exporter->ReleaseExportOptions(options);
@@ -580,6 +650,7 @@ try {
         // A package can't take the place of the library that it holds.
         const bool isLibrary = platform::IsSameFile(path.Buffer(), library.Buffer());
         error = isLibrary ? ePackageNotCreated : WritePackage(path, files);
+        if (error == eNoError) mImpl->TellOfLinks(files.mLinks);
     }
     mImpl->mError = KError(kErrors, eErrorCount);
     if (error != eNoError) mImpl->mError.SetLastErrorID(error);

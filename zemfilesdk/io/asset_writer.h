@@ -58,7 +58,8 @@ public:
     /// The library stays as it is.
     bool WritePackagedReferenceLibrary(KZemLibrary* library, const char* package);
     /// Packs a library that has been written, with all that its media folder holds. The extension of the
-    /// package is ".zpk" unless it has one. An older package is replaced only by a complete one.
+    /// package is ".zpk" unless it has one. An older package is replaced only by a complete one. Links in the
+    /// media folder aren't followed, since they may have come with the library: a message names each.
     bool PackageReferenceLibrary(const char* libraryFile, const char* package);
 
 private:

@@ -16,14 +16,10 @@ namespace {
 constexpr int kMaxLinks = 40;
 
 /// The last link may lead to a file that doesn't exist yet.
-fs::path FollowLinks(fs::path path)
+std::string FollowLinks(std::string path)
 {
-    for (int i = 0; i < kMaxLinks; ++i) {
-        std::error_code error;
-        const fs::path next = fs::read_symlink(path, error);
-        if (error) break;
-        path = path.parent_path() / next;
-    }
+    std::string next;
+    for (int i = 0; i < kMaxLinks && platform::ReadLink(path, next); ++i) path = next;
     return path;
 }
 
@@ -49,7 +45,8 @@ bool KZemExportTarget::Begin()
     const fs::file_status status = fs::status(name, error);
     if (!fs::status_known(status)) return false;
     if (fs::exists(status)) {
-        if (!fs::is_regular_file(status)) return !fs::is_directory(status);
+        if (fs::is_directory(status)) return false;
+        if (!fs::is_regular_file(status)) return mWriter == eHostsWriter || BeginForStream(name);
         if (FileIsReadOnly(name.c_str())) return false;
     }
     // Beside the name, even that of a link: the writer makes paths relative to its folder.
@@ -61,6 +58,22 @@ bool KZemExportTarget::Begin()
     return true;
 }
 
+/// Beside a pipe where possible, as for other files; the folder of the devices is no place for a scene.
+bool KZemExportTarget::BeginForStream(const std::string& name)
+{
+    std::error_code ignored;
+    const bool isPipe = fs::is_fifo(fs::symlink_status(name, ignored));
+    const std::string folder = isPipe ? ExtractDirectory(name.c_str()).Buffer() : "";
+    const std::string prefix = ExtractFileName(name.c_str()).Buffer();
+    const auto begin = [&](const std::string& place) {
+        return mReplacement.emplace(platform::GetTemporaryName(place, prefix)).Begin();
+    };
+    if (!begin(folder) && !begin("")) return false;
+    mStream = name;
+    mNameToWrite = mReplacement->GetNameToWrite();
+    return true;
+}
+
 bool KZemExportTarget::Commit()
 {
     if (!mReplacement) return true;
@@ -68,6 +81,7 @@ bool KZemExportTarget::Commit()
     platform::FileStatus written;
     if (!mReplacement->IsInPlace() && !(platform::GetStatus(mNameToWrite, written) && written.size > 0))
         return false;
+    if (!mStream.empty()) return platform::CopyContent(mNameToWrite, mStream) && mReplacement->Undo();
     return mReplacement->Commit();
 }
 

@@ -11,7 +11,8 @@ namespace zemsdk_vq_infra {
 ///
 /// The library's own writers fill a file of another name in the same folder, which then takes the place, so
 /// that the old one outlives even the end of the process. A host's writer gets the name that the host gave;
-/// the old content is then kept aside. A link stays a link.
+/// the old content is then kept aside. A link stays a link. A pipe or a device gets all of a file that is
+/// complete, since writers go back in theirs.
 class KZemExportTarget {
 public:
     enum EWriter { eNativeWriter, eForeignWriter, eHostsWriter };
@@ -32,9 +33,13 @@ public:
     const char* GetNameOfKept() const { return mReplacement ? mReplacement->GetNameOfKept().c_str() : ""; }
 
 private:
+    bool BeginForStream(const std::string& name);
+
     std::string mNameToWrite;
     EWriter mWriter;
-    /// None for a device or a pipe, which holds nothing to keep.
+    /// The pipe or device that gets what was written.
+    std::string mStream;
+    /// None for a host's writer to one of these, which hold nothing to keep.
     std::optional<platform::FileReplacement> mReplacement;
 };
 

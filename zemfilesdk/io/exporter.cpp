@@ -16,7 +16,8 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
-#include "zemfilesdk/shading/assets/media_names_p.h"
+#include "zemfilesdk/shading/assets/lasting_media_p.h"
+#include "zemfilesdk/shading/assets/media_places_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -43,6 +44,12 @@ void SetUrls(KZemDocumentInfo& info, const char* fileName)
     const zemURI url(KFullPath(fileName));
     info.mSrcDocumentUrl.Set(&url, eZemURI);
     info.mDocumentUrl.Set(&url, eZemURI);
+}
+
+/// Whether files of the format lead to pictures where they are. The others of the library copy theirs.
+bool NamesPictures(const KZemIOPluginRegistry& registry, int format)
+{
+    return !registry.WriterIsGenuine(format) || KString(registry.GetWriterFormatExtension(format)) == "dae";
 }
 
 }  // namespace
@@ -231,8 +238,7 @@ try {
     state.ConfigureWriter();
 
     if (document && document->GetDocumentInfo()) {
-        KZemFollowMovedFiles(*document);
-        KZemKeepFilesBeside(*document, mFileName);
+        KZemKeepMedia(*document, mFileName);
         SetUrls(*document->GetDocumentInfo(), mFileName);
     }
     const KZemNamesOfFiles names;
@@ -240,11 +246,20 @@ try {
     std::list<KZemContentHold> geometries;
     const KZemGeometryBase* missing = nullptr;
     if (document && !IsZEM()) geometries = KZemHoldContents<KZemGeometryBase>(*document, &missing);
+    // Native writers know what they pack, and most others copy what they name.
+    std::optional<KZemLastingMedia> media;
+    if (document && !IsZEM() && NamesPictures(*GetZemSdkManager()->GetIOPluginRegistry(), state.mFileFormat))
+        media.emplace(*document, mFileName);
     const auto write = [&](KZemWriter& asked) { return asked.Write(document, options); };
     bool isWritten = document && !missing && KZemAsk(writer, write);
     // A host's writer may have closed it itself.
     if (writer.IsFileOpen() && !writer.FileClose()) isWritten = false;
     isWritten = FinishWrite(writer, IsZEM(), isWritten);
+    if (media && !media->GetMessage().IsEmpty()) {
+        AddReason(media->GetMessage());
+        if (isWritten) mError.SetLastError(eEmbeddedOutOfSpace, media->GetMessage());
+    }
+    media.reset();
     if (missing) AddReason(KString("Unable to load the content of ") + missing->GetName());
     state.mWriter.reset();
 

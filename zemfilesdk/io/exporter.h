@@ -45,7 +45,8 @@ public:
     void SetDefaultRenderResolution(KString cameraName, KString resolutionMode, double w, double h);
     KZemFileHeaderInfo* GetFileHeaderInfo() const;
 
-    /// The caller gives them back with `ReleaseExportOptions`. Null on failure.
+    /// The caller gives them back with `ReleaseExportOptions`. Null on failure. What the host has chosen in
+    /// `KZemIOSettings` holds with them as without.
     KZemStreamOptions* GetExportOptions();
     void ReleaseExportOptions(KZemStreamOptions* options);
 

@@ -1,10 +1,13 @@
 #include "zemfilesdk/io/importer_p.h"
 
+#include <algorithm>
+
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
+#include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/core/xref_manager.h"
@@ -16,7 +19,7 @@
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
-#include "zemfilesdk/shading/assets/media_names_p.h"
+#include "zemfilesdk/shading/assets/media_places_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -423,9 +426,15 @@ try {
     KZemReader& reader = *state.mReader;
     reader.GetError().ClearLastError();
     const KZemNamesOfFiles names;
+    uint64_t lastFormerId = 0;
     if (document) {
         // A scene loses all that it holds to a native file. To what others add, it must not look for its own.
-        if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) KZemKeepFilesBeside(*document, state.mPath);
+        if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) {
+            KZemKeepFilesBeside(*document, state.mPath);
+            ForMembersWithin(*document, [&lastFormerId](const KZemObject* member) {
+                lastFormerId = std::max(lastFormerId, member->GetUniqueID());
+            });
+        }
         KZemSetSource(*document, KCleanPath(state.mPath));
     }
     const KZemWeakPointer<KZemDocument> target(document);
@@ -442,6 +451,7 @@ try {
             if (isRead && state.mSceneInfo) AssignSceneInfo(*info, *state.mSceneInfo, state.mPath);
             SetFileNameOf(info->mSrcDocumentUrl, KCleanPath(state.mPath));
         }
+        if (isRead && IsZEM()) KZemFindMediaAfterMove(*document, lastFormerId);
     }
 
     reader.GetMessage(mMessage);

@@ -54,23 +54,30 @@ inline void KgeEulerXYZToMatrix(double* m, double x, double y, double z)
     m[10] = cy * cx;
 }
 
-/// The angles of a block without scale. Within a tenth of a degree of 90 the Y angle snaps to it, and the
-/// whole rest is in X.
+/// Below this cosine of the middle angle, the two outer ones can't be told apart: one of them is 0.
+constexpr double kKgeLock = 1.6e-9;
+/// Below this one, the outer angles come from numbers so small that rounding turns each of them its own way.
+/// There the last angle is that of what the first one leaves, and the rotation stays.
+constexpr double kKgeNearLock = 0.05;
+
+/// The angles of a block without scale. Where the Y angle is 90 degrees, the whole rest is in X.
 inline void KgeMatrixToEulerXYZ(double* angles, const double* m)
 {
-    constexpr double kLock = 0.999999;
-    if (m[2] >= kLock) {
-        angles[0] = std::atan2(-m[9], -m[8]) * kKgeDegrees;
-        angles[1] = -90;
-        angles[2] = 0;
-    } else if (m[2] <= -kLock) {
-        angles[0] = std::atan2(m[4], m[5]) * kKgeDegrees;
-        angles[1] = 90;
-        angles[2] = 0;
-    } else {
+    constexpr double kNearOne = 0.99875;  // The sine that belongs to `kKgeNearLock`.
+    const double c = std::sqrt(m[0] * m[0] + m[1] * m[1]);
+    if (!(std::abs(m[2]) >= kNearOne)) {
         angles[0] = std::atan2(m[6], m[10]) * kKgeDegrees;
         angles[1] = -std::asin(m[2]) * kKgeDegrees;
         angles[2] = std::atan2(m[1], m[0]) * kKgeDegrees;
+    } else if (c > kKgeLock) {
+        const double x = std::atan2(m[6], m[10]), cx = std::cos(x), sx = std::sin(x);
+        angles[0] = x * kKgeDegrees;
+        angles[1] = std::atan2(-m[2], c) * kKgeDegrees;
+        angles[2] = std::atan2(sx * m[8] - cx * m[4], cx * m[5] - sx * m[9]) * kKgeDegrees;
+    } else {
+        angles[0] = (m[2] > 0 ? std::atan2(-m[9], -m[8]) : std::atan2(m[4], m[5])) * kKgeDegrees;
+        angles[1] = m[2] > 0 ? -90 : 90;
+        angles[2] = 0;
     }
 }
 
@@ -124,20 +131,24 @@ inline void KgeMatrixToEuler(double* angles, const double* m, int order)
     order = order >= 0 && order < eKgeSphericXYZ ? order : 0;
     const int i = KmEulerAxis[order][0], j = KmEulerAxis[order][1], k = KmEulerAxis[order][2];
     const double *const mi = m + 4 * i, *const mj = m + 4 * j, *const mk = m + 4 * k;
-    constexpr double kLock = 1.6e-9;
+    const auto getRest = [&](double first) {
+        const double c1 = std::cos(first), s1 = std::sin(first);
+        return order & eKgeOrderRepeats ? std::atan2(c1 * mj[k] - s1 * mk[k], c1 * mj[j] - s1 * mk[j])
+                                        : std::atan2(s1 * mk[i] - c1 * mj[i], c1 * mj[j] - s1 * mk[j]);
+    };
     double first, second, third;
     if (order & eKgeOrderRepeats) {
         const double s = std::sqrt(mj[i] * mj[i] + mk[i] * mk[i]);
-        const bool locked = !(s > kLock);
+        const bool locked = !(s > kKgeLock);
         first = locked ? std::atan2(-mk[j], mj[j]) : std::atan2(mj[i], mk[i]);
         second = std::atan2(s, mi[i]);
-        third = locked ? 0 : std::atan2(mi[j], -mi[k]);
+        third = locked ? 0 : s > kKgeNearLock ? std::atan2(mi[j], -mi[k]) : getRest(first);
     } else {
         const double c = std::sqrt(mi[i] * mi[i] + mi[j] * mi[j]);
-        const bool locked = !(c > kLock);
+        const bool locked = !(c > kKgeLock);
         first = locked ? std::atan2(-mk[j], mj[j]) : std::atan2(mj[k], mk[k]);
         second = std::atan2(-mi[k], c);
-        third = locked ? 0 : std::atan2(mi[j], mi[i]);
+        third = locked ? 0 : c > kKgeNearLock ? std::atan2(mi[j], mi[i]) : getRest(first);
     }
     const double unit = order & eKgeOrderOdd ? -kKgeDegrees : kKgeDegrees;
     angles[0] = first * unit;

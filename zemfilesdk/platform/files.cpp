@@ -9,17 +9,19 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/limits.h>
 #include <stdio_ext.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "zemfilesdk/platform/files_p.h"
+#include "zemfilesdk/platform/place_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
 namespace {
+
+/// As many as the system follows.
+constexpr int kMostLinks = 40;
 
 struct ListCloser {
     void operator()(DIR* list) const { closedir(list); }
@@ -38,7 +40,9 @@ template <class Take>
 bool ReadBlocks(FILE* file, Take take)
 {
     char block[65536];
-    for (uint64_t left = CountBytesToRead(file); left > 0;) {
+    uint64_t left = 0;
+    if (!CountBytesToRead(file, left)) return false;
+    while (left > 0) {
         const size_t count = std::fread(block, 1, std::min<uint64_t>(sizeof block, left), file);
         if (count == 0) break;
         if (!take(std::string_view(block, count))) return false;
@@ -47,77 +51,10 @@ bool ReadBlocks(FILE* file, Take take)
     return std::ferror(file) == 0;
 }
 
-/// An open descriptor.
-class Descriptor {
-public:
-    explicit Descriptor(int value = -1) : mValue(value) {}
-    ~Descriptor() { Reset(-1); }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
-
-    int Get() const { return mValue; }
-    bool IsOpen() const { return mValue >= 0; }
-    void Reset(int value)
-    {
-        const int reason = errno;
-        if (mValue >= 0) close(mValue);
-        mValue = value;
-        errno = reason;
-    }
-    bool Close()
-    {
-        const int value = mValue;
-        mValue = -1;
-        return close(value) == 0;
-    }
-
-private:
-    int mValue;
-};
-
 bool Fail(int reason)
 {
     errno = reason;
     return false;
-}
-
-/// Who may do what, beyond the owner, the group and the others.
-constexpr char kAccessList[] = "system.posix_acl_access";
-
-/// The access list, and what users and programs have noted at the file. Some file systems keep none.
-void TakeNotes(int file, const std::string& model)
-{
-    static constexpr std::string_view kUserNotes = "user.";
-    std::string names(size_t(std::max<ssize_t>(listxattr(model.c_str(), nullptr, 0), 0)), '\0');
-    names.resize(size_t(std::max<ssize_t>(listxattr(model.c_str(), names.data(), names.size()), 0)));
-    std::vector<char> value(names.empty() ? 0 : XATTR_SIZE_MAX);
-    for (size_t start = 0; start < names.size(); start = names.find('\0', start) + 1) {
-        const char* name = names.c_str() + start;
-        if (name != std::string_view(kAccessList) && names.compare(start, kUserNotes.size(), kUserNotes) != 0)
-            continue;
-        const ssize_t size = getxattr(model.c_str(), name, value.data(), value.size());
-        if (size >= 0) fsetxattr(file, name, value.data(), size_t(size), 0);
-    }
-}
-
-bool TakeAccess(int file, const std::string& model)
-{
-    struct stat status {};
-    if (stat(model.c_str(), &status) != 0) return false;
-    // An ordinary user can't give a file away, but may share its group; the permissions are what counts.
-    if (fchown(file, status.st_uid, status.st_gid) != 0 && fchown(file, uid_t(-1), status.st_gid) != 0)
-        errno = 0;
-    // A list that the folder has given to the new file would let others in.
-    fremovexattr(file, kAccessList);
-    if (fchmod(file, status.st_mode & 07777) != 0) return false;
-    TakeNotes(file, model);
-    return true;
-}
-
-/// True also where the file system has no such operation.
-bool Sync(int file)
-{
-    return fsync(file) == 0 || errno == EINVAL;
 }
 
 bool IsSelfOrParent(const char* name)
@@ -129,6 +66,41 @@ bool IsRoot(const struct stat& status)
 {
     struct stat root {};
     return stat("/", &root) == 0 && root.st_dev == status.st_dev && root.st_ino == status.st_ino;
+}
+
+std::string GetLetters(const std::string& mode)
+{
+    std::string letters;
+    for (const char letter : mode) {
+        if (std::strchr("rwa+bx", letter) != nullptr) letters += letter;
+    }
+    return letters + 'e';  // Programs that the host starts don't inherit the file.
+}
+
+/// What `fopen` makes of its letters.
+int GetOpenFlags(const std::string& letters)
+{
+    const auto has = [&letters](char letter) { return letters.find(letter) != std::string::npos; };
+    const int flags = has('+') ? O_RDWR : has('r') ? O_RDONLY : O_WRONLY;
+    return has('r') ? flags : flags | O_CREAT | (has('w') ? O_TRUNC : O_APPEND);
+}
+
+/// A folder is no file.
+FILE* WithoutFolder(FILE* file)
+{
+    struct stat status {};
+    if (file == nullptr || fstat(fileno(file), &status) != 0 || !S_ISDIR(status.st_mode)) return file;
+    std::fclose(file);
+    errno = EISDIR;
+    return nullptr;
+}
+
+/// Null when nothing is open.
+FILE* OpenStream(Descriptor& file, const std::string& letters)
+{
+    FILE* const stream = file.IsOpen() ? fdopen(file.Get(), letters.c_str()) : nullptr;
+    if (stream != nullptr) file.Release();
+    return WithoutFolder(stream);
 }
 
 /// Without the separators at its end; the root becomes empty.
@@ -288,6 +260,11 @@ std::string GetUniqueSuffix()
     return suffix;
 }
 
+bool Sync(int file)
+{
+    return fsync(file) == 0 || errno == EINVAL;
+}
+
 std::string NativePath(const std::string& name)
 {
     std::string path = name;
@@ -302,20 +279,30 @@ std::string NativePath(const char* name)
 
 FILE* OpenFile(const std::string& name, const std::string& mode)
 {
-    std::string letters;
-    for (const char letter : mode) {
-        if (std::strchr("rwa+bx", letter) != nullptr) letters += letter;
-    }
-    letters += 'e';  // Programs that the host starts don't inherit the file.
-    FILE* file = std::fopen(NativePath(name).c_str(), letters.c_str());
-    if (file == nullptr) return nullptr;
-    struct stat status {};
-    if (fstat(fileno(file), &status) == 0 && S_ISDIR(status.st_mode)) {
-        std::fclose(file);
-        errno = EISDIR;
-        return nullptr;
-    }
-    return file;
+    const std::string letters = GetLetters(mode);
+    const std::string path = NativePath(name);
+    Descriptor held;
+    const bool isHeld = OpenHeld(path, GetOpenFlags(letters), held);
+    return isHeld ? OpenStream(held, letters) : WithoutFolder(std::fopen(path.c_str(), letters.c_str()));
+}
+
+FILE* OpenFileBelow(const std::string& folder, const std::string& name, const std::string& mode)
+{
+    constexpr unsigned kNewMode = 0666;
+    const std::string letters = GetLetters(mode);
+    const int flags = GetOpenFlags(letters);
+    const std::string root = NativePath(folder);
+    const std::string separator = root.empty() || root.back() == '/' ? "" : "/";
+    const Place place(root + separator + NativePath(name), root,
+                      (flags & O_CREAT) != 0 ? Place::eMakeMissing : Place::eLeaveMissing);
+    Descriptor file(place.Open(flags, kNewMode));
+    return OpenStream(file, letters);
+}
+
+int OpenDescriptor(const std::string& name, const std::string& mode)
+{
+    const std::unique_ptr<FILE, FileCloser> file(OpenFile(name, mode));
+    return file != nullptr ? fcntl(fileno(file.get()), F_DUPFD_CLOEXEC, 0) : -1;
 }
 
 bool SeekFile(FILE* file, int64_t offset, int origin)
@@ -407,12 +394,27 @@ bool IsSameFile(FILE* file, const std::string& name)
            one.st_dev == other.st_dev && one.st_ino == other.st_ino;
 }
 
+bool ReadLink(const std::string& name, std::string& target)
+{
+    const Place link(NativePath(name));
+    struct stat status {};
+    if (!link.GetStatus(status) || !S_ISLNK(status.st_mode) || link.IsStrangersLink()) return false;
+    std::string text(PATH_MAX, '\0');
+    const ssize_t length = readlink(link.GetName().c_str(), text.data(), text.size());
+    if (length <= 0) return false;
+    text.resize(size_t(length));
+    target = text[0] == '/' ? text : link.GetName().substr(0, link.GetName().rfind('/') + 1) + text;
+    return true;
+}
+
 std::string FollowLink(const std::string& name)
 {
     const std::string path = NativePath(name);
-    struct stat status {};
-    const bool isLink = lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
-    const std::string target = isLink ? Resolved(path) : "";
+    std::string last = path;
+    std::string next;
+    for (int i = 0; i < kMostLinks && ReadLink(last, next); ++i) last = next;
+    if (last == path || Place(last).IsStrangersLink()) return last;
+    const std::string target = Resolved(last);
     return target.empty() ? path : target;
 }
 
@@ -595,11 +597,12 @@ std::string GetPrivateFolder(const std::string& parent)
     return {};
 }
 
-uint64_t CountBytesToRead(FILE* file)
+bool CountBytesToRead(FILE* file, uint64_t& count)
 {
     struct stat status {};
-    if (fstat(fileno(file), &status) != 0) return 0;
-    return S_ISREG(status.st_mode) ? static_cast<uint64_t>(status.st_size) : UINT64_MAX;
+    if (fstat(fileno(file), &status) != 0) return false;
+    count = S_ISREG(status.st_mode) ? static_cast<uint64_t>(status.st_size) : UINT64_MAX;
+    return true;
 }
 
 bool HasContent(const std::string& name)
@@ -637,34 +640,25 @@ bool HaveSameContent(const std::string& first, const std::string& second)
     return file != nullptr && model != nullptr && ReadBlocks(file.get(), compare);
 }
 
-bool CopyAccess(const std::string& from, const std::string& to)
+bool CopyBytes(FILE* from, int to)
 {
-    const Descriptor file(open(NativePath(to).c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
-    return file.IsOpen() && TakeAccess(file.Get(), NativePath(from));
-}
-
-bool MakeFileLike(const std::string& name, const std::string& model)
-{
-    struct stat status {};
-    const bool hasModel = stat(NativePath(model).c_str(), &status) == 0;
-    const Descriptor file(
-        open(NativePath(name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, hasModel ? 0600 : 0666));
-    // Some file systems know no permissions.
-    if (file.IsOpen() && hasModel) TakeAccess(file.Get(), NativePath(model));
-    return file.IsOpen();
+    const auto write = [to](std::string_view block) { return WriteAll(to, block); };
+    return ReadBlocks(from, write) && Sync(to);
 }
 
 bool CopyContent(const std::string& from, const std::string& to)
 {
+    constexpr int kEmptied = O_WRONLY | O_TRUNC | O_CLOEXEC;
     const std::unique_ptr<FILE, FileCloser> source(OpenFile(from, "rb"));
     if (source == nullptr) return false;
-    constexpr int kEmptied = O_WRONLY | O_TRUNC | O_CLOEXEC;
-    Descriptor file(open(NativePath(to).c_str(), kEmptied));
-    // Not at once: in a folder that all share, creating is refused where somebody else's file stands.
-    if (!file.IsOpen() && errno == ENOENT) file.Reset(open(NativePath(to).c_str(), kEmptied | O_CREAT, 0666));
-    if (!file.IsOpen()) return false;
-    const auto write = [&file](std::string_view block) { return WriteAll(file.Get(), block); };
-    return ReadBlocks(source.get(), write) && Sync(file.Get()) && file.Close();
+    const std::string target = NativePath(to);
+    Descriptor file;
+    if (!OpenHeld(target, kEmptied | O_CREAT, file)) {
+        file.Reset(open(target.c_str(), kEmptied));
+        // Not at once: in a folder that all share, creating is refused where somebody else's file stands.
+        if (!file.IsOpen() && errno == ENOENT) file.Reset(open(target.c_str(), kEmptied | O_CREAT, 0666));
+    }
+    return file.IsOpen() && CopyBytes(source.get(), file.Get()) && file.Close();
 }
 
 bool SyncFile(const std::string& name)

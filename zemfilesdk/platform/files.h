@@ -24,6 +24,13 @@ ZEMSDK_API std::string NativePath(const char* name);
 /// `fopen`, except that a folder is no file. Letters that mean nothing here ("t") are left out.
 ZEMSDK_API FILE* OpenFile(const std::string& name, const std::string& mode);
 
+/// The same for a file below a folder that others may write to: the name counts from there, and no link is
+/// followed on the way. Who writes has folders made that are missing.
+ZEMSDK_API FILE* OpenFileBelow(const std::string& folder, const std::string& name, const std::string& mode);
+
+/// The same for a library that takes a descriptor and closes it. -1 when the file can't be opened.
+ZEMSDK_API int OpenDescriptor(const std::string& name, const std::string& mode);
+
 /// 64-bit positions. `origin` is SEEK_SET, SEEK_CUR or SEEK_END.
 ZEMSDK_API bool SeekFile(FILE* file, int64_t offset, int origin);
 ZEMSDK_API int64_t TellFile(FILE* file);
@@ -68,8 +75,13 @@ ZEMSDK_API bool IsSameFile(const std::string& first, const std::string& second);
 /// Whether the name leads to the file that is open, by whichever name that was opened.
 ZEMSDK_API bool IsSameFile(FILE* file, const std::string& name);
 
-/// The name of what a link leads to; the native name itself for anything else.
+/// The name of what a link leads to; the native name itself for anything else. Whoever writes there doesn't
+/// follow a link that a stranger has laid into a folder that all share: that link is the answer then, and
+/// `FileReplacement` refuses it.
 ZEMSDK_API std::string FollowLink(const std::string& name);
+
+/// One step of the same, also to what doesn't exist yet. False when the name is no such link.
+ZEMSDK_API bool ReadLink(const std::string& name, std::string& target);
 
 /// Sets the times of access and of modification, in seconds since 1970.
 ZEMSDK_API bool SetFileTime(const std::string& name, int64_t seconds);
@@ -130,8 +142,8 @@ ZEMSDK_API std::string GetPrivateFolder(const std::string& parent = std::string(
 
 /// How much a reader may take from a file that somebody else has named: what it held when it was opened. Some
 /// of the system's own files claim to hold nothing and give bytes without end, and others grow while they are
-/// read. What isn't a regular file tells no size, and has no limit here.
-ZEMSDK_API uint64_t CountBytesToRead(FILE* file);
+/// read. What isn't a regular file tells no size, and has no limit here. False when the system doesn't tell.
+ZEMSDK_API bool CountBytesToRead(FILE* file, uint64_t& count);
 
 /// Whether the name leads to a regular file that claims to hold anything.
 ZEMSDK_API bool HasContent(const std::string& name);
@@ -141,13 +153,6 @@ ZEMSDK_API bool HaveSameContent(const std::string& first, const std::string& sec
 
 /// The whole file, within `CountBytesToRead`.
 ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
-
-/// Gives the second file the permissions of the first, its access list and what users have noted at it, and,
-/// as far as this user may, its owner and group.
-ZEMSDK_API bool CopyAccess(const std::string& from, const std::string& to);
-
-/// Makes an empty file with the access rights of the model, where that exists. False when the name is taken.
-ZEMSDK_API bool MakeFileLike(const std::string& name, const std::string& model);
 
 /// Writes the bytes of the first file, within `CountBytesToRead`, into the second, which keeps its rights.
 /// True once they are on the disk.

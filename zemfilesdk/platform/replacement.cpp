@@ -5,6 +5,7 @@
 #include <climits>
 #include <cstdio>
 #include <memory>
+#include <mutex>
 #include <set>
 #include <utility>
 
@@ -15,26 +16,61 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include "zemfilesdk/platform/access_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
 #include "zemfilesdk/platform/machine.h"
+#include "zemfilesdk/platform/place_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
 namespace {
 
 constexpr char kExtension[] = ".tmp";
+constexpr int kAttempts = 100;
 constexpr size_t kMaxPrefixLength = 64;
 /// Noted at a file, with the name of this machine, as long as it is being written under a name of its own.
 constexpr char kUnfinished[] = "user.zemfilesdk.unfinished";
 
-/// The files that were committed without waiting for the disk, whatever they are called by now.
-std::set<std::pair<dev_t, ino_t>> sNotWaitedFor;
+/// What a file is, whatever it is called.
+using FileId = std::pair<dev_t, ino_t>;
 
-std::pair<dev_t, ino_t> GetIdentity(const std::string& nativeName)
+/// The files that were committed without waiting for the disk.
+std::set<FileId> sNotWaitedFor;
+
+/// What is being written under a name.
+struct HeldName {
+    Place mPlace;
+    /// Nothing for what may still be made, or made anew, by whoever writes.
+    FileId mFile;
+    HeldName* mNext = nullptr;
+};
+
+std::mutex sHeldMutex;
+HeldName* sHeldNames = nullptr;
+
+void LetGo(const HeldName& name)
+{
+    const std::lock_guard<std::mutex> lock(sHeldMutex);
+    HeldName** place = &sHeldNames;
+    while (*place && *place != &name) place = &(*place)->mNext;
+    if (*place) *place = name.mNext;
+}
+
+void Hold(HeldName& name, const Place& place, FileId file)
+{
+    LetGo(name);
+    name.mPlace = place;
+    name.mFile = file;
+    const std::lock_guard<std::mutex> lock(sHeldMutex);
+    name.mNext = sHeldNames;
+    sHeldNames = &name;
+}
+
+FileId GetId(int file)
 {
     struct stat status {};
-    if (stat(nativeName.c_str(), &status) != 0) return {};
+    if (fstat(file, &status) != 0) return {};
     return {status.st_dev, status.st_ino};
 }
 
@@ -44,28 +80,64 @@ bool Fail(int reason)
     return false;
 }
 
-std::string GetFolder(const std::string& nativeName)
+/// A new, empty file beside the other one and named after that. Nowhere when the folder takes none.
+Place MakeFileBeside(const Place& other, Descriptor& file)
 {
-    const size_t cut = nativeName.rfind('/');
-    return cut == std::string::npos ? "./" : nativeName.substr(0, cut + 1);
+    const std::string prefix = std::string(other.GetEntry()).substr(0, kMaxPrefixLength) + '.';
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
+        Place place = other.Beside(prefix + GetUniqueSuffix());
+        file.Reset(place.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR));
+        if (file.IsOpen()) return place;
+        if (errno != EEXIST) break;
+    }
+    return {};
 }
 
-/// A new, empty file in the folder, named after the given one. Empty when the folder takes none.
-std::string MakeFileIn(const std::string& folder, const std::string& nativeName)
+/// True once the bytes are on the disk.
+bool CopyTo(Descriptor& target, const Place& source)
 {
-    const std::string name = nativeName.substr(nativeName.rfind('/') + 1);
-    return MakeTemporaryFile(folder, name.substr(0, kMaxPrefixLength) + '.');
+    struct KCloser {
+        void operator()(FILE* file) const { std::fclose(file); }
+    };
+    Descriptor file(source.Open(O_RDONLY));
+    const std::unique_ptr<FILE, KCloser> stream(file.IsOpen() ? fdopen(file.Get(), "rb") : nullptr);
+    if (!stream) return false;
+    file.Release();
+    return target.IsOpen() && CopyBytes(stream.get(), target.Get()) && target.Close();
 }
 
-/// Empty when the folder doesn't take all of it.
-std::string MakeCopyIn(const std::string& folder, const std::string& nativeName)
+/// Nowhere when the folder doesn't take all of it.
+Place MakeCopyBeside(const Place& other, const Place& source)
 {
-    const std::string copy = MakeFileIn(folder, nativeName);
-    if (copy.empty() || CopyContent(nativeName, copy)) return copy;
+    Descriptor file;
+    Place copy = MakeFileBeside(other, file);
+    if (copy.IsEmpty() || CopyTo(file, source)) return copy;
     const int reason = errno;
-    unlink(copy.c_str());
+    copy.Remove();
     errno = reason;
     return {};
+}
+
+/// For its rights and times alone.
+int OpenModel(const Place& place)
+{
+    const int file = place.Open(O_RDONLY | O_NONBLOCK);
+    return file >= 0 ? file : place.Open(O_WRONLY | O_NONBLOCK);
+}
+
+bool CopyAccess(const Place& from, int to)
+{
+    const Descriptor model(OpenModel(from));
+    return model.IsOpen() && TakeAccess(to, model.Get());
+}
+
+void CopyTime(const Place& from, const Place& to)
+{
+    struct stat model {};
+    const Descriptor file(OpenModel(to));
+    if (!file.IsOpen() || !from.GetStatus(model)) return;
+    const timespec times[2] = {model.st_atim, model.st_mtim};
+    futimens(file.Get(), times);
 }
 
 /// Other machines don't always see who holds a file.
@@ -77,96 +149,198 @@ bool IsUnfinishedHere(int file)
     return size >= 0 && machine == std::string_view(maker, size_t(size));
 }
 
-void CopyTime(const std::string& from, const std::string& to)
-{
-    struct stat model {};
-    if (stat(from.c_str(), &model) != 0) return;
-    const timespec times[2] = {model.st_atim, model.st_mtim};
-    utimensat(AT_FDCWD, to.c_str(), times, 0);
-}
-
 }  // namespace
 
-FileReplacement::FileReplacement(const std::string& name, const std::string& besideName, unsigned newMode)
-    : mFile(NativePath(name)), mBeside(besideName.empty() ? mFile : NativePath(besideName)), mNewMode(newMode)
+bool OpenHeld(const std::string& nativeName, int flags, Descriptor& file)
 {
+    const std::lock_guard<std::mutex> lock(sHeldMutex);
+    const HeldName* held = sHeldNames;
+    while (held && held->mPlace.GetName() != nativeName) held = held->mNext;
+    if (!held) return false;
+    constexpr unsigned kNewMode = 0666;
+    if (held->mFile == FileId()) {
+        // Not at once: in a folder that all share, creating is refused where somebody else's file stands.
+        file.Reset(held->mPlace.Open(flags & ~O_CREAT));
+        if (!file.IsOpen() && errno == ENOENT && (flags & O_CREAT) != 0)
+            file.Reset(held->mPlace.Open(flags, kNewMode));
+        return true;
+    }
+    file.Reset(held->mPlace.Open(flags & ~(O_CREAT | O_TRUNC)));
+    const bool isIt = !file.IsOpen() || GetId(file.Get()) == held->mFile || Fail(EACCES);
+    if (!isIt || (file.IsOpen() && (flags & O_TRUNC) != 0 && ftruncate(file.Get(), 0) != 0)) file.Reset(-1);
+    return true;
 }
 
-bool FileReplacement::Examine()
+struct FileReplacement::State {
+    State(const Place& file, const Place& beside, unsigned newMode)
+        : mFile(file), mBeside(beside), mNewMode(newMode)
+    {
+    }
+
+    bool Examine();
+    bool MakeTemporary();
+    int OpenTemporary();
+    bool FinishTemporary(EWait wait);
+    void ReleaseTemporary();
+    bool KeepOld();
+    bool MoveTemporary();
+    bool PutBack();
+
+    const Place mFile;
+    const Place mBeside;
+    const unsigned mNewMode;
+    /// Of a medium. Empty for others.
+    std::string mScene;
+    bool mExisted = false;
+    bool mMustBeNew = false;
+
+    Place mTemporary;
+    /// Holds it locked, so that nobody takes it for abandoned.
+    Descriptor mLock;
+    /// The file itself may have been changed.
+    bool mIsInPlace = false;
+    /// A copy of the old file or, when there was no room for one, the old file under another name.
+    Place mKept;
+    bool mKeptIsCopy = false;
+
+    /// The one that `GetNameToWrite` tells.
+    HeldName mHeld;
+};
+
+FileReplacement::FileReplacement(const std::string& name, const std::string& besideName, unsigned newMode)
+{
+    const Place file(NativePath(name));
+    mState =
+        std::make_unique<State>(file, besideName.empty() ? file : Place(NativePath(besideName)), newMode);
+}
+
+FileReplacement::FileReplacement(const std::string& name, const SceneOfMedium& scene)
+{
+    constexpr unsigned kNewMode = 0666;
+    const Place file(NativePath(name), NativePath(scene.folder), Place::eMakeMissing);
+    // A stranger has chosen the name.
+    mState = std::make_unique<State>(file, file.Beside("medium"), kNewMode);
+    mState->mScene = NativePath(scene.file);
+}
+
+FileReplacement::~FileReplacement()
+{
+    Undo();
+}
+
+bool FileReplacement::IsInPlace() const
+{
+    return mState->mTemporary.IsEmpty();
+}
+
+const std::string& FileReplacement::GetNameToWrite() const
+{
+    return (IsInPlace() ? mState->mFile : mState->mTemporary).GetName();
+}
+
+const std::string& FileReplacement::GetNameOfKept() const
+{
+    return mState->mKept.GetName();
+}
+
+bool FileReplacement::State::Examine()
 {
     struct stat status {};
-    mExisted = lstat(mFile.c_str(), &status) == 0 && !S_ISLNK(status.st_mode);
-    if (!mExisted) return !mFile.empty() || Fail(ENOENT);
+    mExisted = mFile.GetStatus(status) && !S_ISLNK(status.st_mode);
+    if (!mExisted) {
+        if (mFile.IsStrangersLink()) return Fail(EACCES);
+        return *mFile.GetEntry() || Fail(mFile.IsEmpty() ? ENOENT : EISDIR);
+    }
     if (!S_ISREG(status.st_mode)) return Fail(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
     // Renaming would pass over the protection of the file.
-    return access(mFile.c_str(), W_OK) == 0;
+    return mFile.IsWritable();
 }
 
 bool FileReplacement::Begin()
 {
-    if (!Examine()) return false;
-    if (MakeTemporary()) return true;
-    return mExisted && errno != ENOSPC && errno != EDQUOT && KeepOld();
+    if (!mState->Examine()) return false;
+    if (mState->MakeTemporary()) return true;
+    return mState->mExisted && errno != ENOSPC && errno != EDQUOT && mState->KeepOld();
 }
 
 bool FileReplacement::BeginInPlace()
 {
-    return Examine() && KeepOld();
+    return mState->Examine() && mState->KeepOld();
 }
 
-bool FileReplacement::MakeTemporary()
+bool FileReplacement::State::MakeTemporary()
 {
-    constexpr int kAttempts = 100;
     const std::string machine = GetHostName();
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
         const std::string ending = '.' + GetUniqueSuffix() + kExtension;
         // The longest name that the system takes has to hold the ending too.
-        const size_t room = mBeside.rfind('/') + 1 + NAME_MAX - ending.size();
-        std::string name = mBeside.substr(0, room) + ending;
-        const int file =
-            open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mExisted ? 0600 : mNewMode);
-        if (file < 0 && errno == EEXIST) continue;
-        const bool lacksFolder = file < 0 && errno == ENOENT && !mExisted;
-        if (file < 0 && !lacksFolder) return false;
+        const Place place =
+            mBeside.Beside(std::string(mBeside.GetEntry()).substr(0, NAME_MAX - ending.size()) + ending);
+        mTemporary = place;
+        mLock.Reset(OpenTemporary());
+        const bool lacksFolder = !mLock.IsOpen() && errno == ENOENT && !mExisted;
+        if (!mLock.IsOpen() && !lacksFolder) {
+            mTemporary = {};
+            if (errno == EEXIST) continue;
+            return false;
+        }
         // Locked first: whoever finds the mark without the lock knows that the process has ended.
-        if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0)
-            fsetxattr(file, kUnfinished, machine.data(), machine.size(), 0);
-        mLock = file;
-        mTemporary = std::move(name);
+        if (mLock.IsOpen() && flock(mLock.Get(), LOCK_EX | LOCK_NB) == 0)
+            fsetxattr(mLock.Get(), kUnfinished, machine.data(), machine.size(), 0);
+        Hold(mHeld, mTemporary, mLock.IsOpen() ? GetId(mLock.Get()) : FileId());
         return true;
     }
     return false;
 }
 
-void FileReplacement::ReleaseTemporary()
+/// Until it has its rights, it is the user's alone.
+int FileReplacement::State::OpenTemporary()
 {
-    if (mLock < 0) return;
+    constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL;
+    constexpr unsigned kOwnersAlone = S_IRUSR | S_IWUSR;
+    if (mExisted) return mTemporary.Open(kNew, kOwnersAlone);
+    if (mScene.empty()) return mTemporary.Open(kNew, mNewMode);
+    const Descriptor scene(open(mScene.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (scene.IsOpen() && IsOpenToAll(scene.Get())) return mTemporary.Open(kNew, mNewMode);
+    const int file = mTemporary.Open(kNew, kOwnersAlone);
+    if (file >= 0 && scene.IsOpen()) TakeReaders(file, scene.Get());
+    return file;
+}
+
+void FileReplacement::State::ReleaseTemporary()
+{
+    LetGo(mHeld);
+    if (!mLock.IsOpen()) return;
     const int reason = errno;
-    fremovexattr(mLock, kUnfinished);
-    close(mLock);
-    mLock = -1;
+    fremovexattr(mLock.Get(), kUnfinished);
+    mLock.Reset(-1);
     errno = reason;
 }
 
-bool FileReplacement::KeepOld()
+bool FileReplacement::State::KeepOld()
 {
+    struct stat status {};
+    Hold(mHeld, mFile, FileId());
     if (mExisted) {
-        const std::string folder = GetFolder(mFile);
-        mKept = MakeCopyIn(folder, mFile);
-        mKeptIsCopy = !mKept.empty();
+        mKept = MakeCopyBeside(mFile, mFile);
+        mKeptIsCopy = !mKept.IsEmpty();
         if (!mKeptIsCopy) {
-            mKept = MakeFileIn(folder, mFile);
-            if (!mKept.empty() && std::rename(mFile.c_str(), mKept.c_str()) == 0) {
+            Descriptor file;
+            mKept = MakeFileBeside(mFile, file);
+            if (!mKept.IsEmpty() && mFile.MoveTo(mKept)) {
                 mIsInPlace = true;
-                return MakeFileLike(mFile, mKept);
+                file.Reset(mFile.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR));
+                // Some file systems know no permissions.
+                if (file.IsOpen()) CopyAccess(mKept, file.Get());
+                return file.IsOpen();
             }
-            if (!mKept.empty()) unlink(mKept.c_str());
-            mKept = MakeCopyIn(GetTemporaryFolder(), mFile);
+            if (!mKept.IsEmpty()) mKept.Remove();
+            mKept = MakeCopyBeside(Place(GetTemporaryFolder() + mFile.GetEntry()), mFile);
             mKeptIsCopy = true;
-            if (mKept.empty()) return false;
+            if (mKept.IsEmpty()) return false;
         }
         CopyTime(mFile, mKept);
-    } else if (struct stat status{}; lstat(mFile.c_str(), &status) == 0) {
+    } else if (mFile.GetStatus(status)) {
         // A link, or what somebody has made meanwhile.
         return Fail(EEXIST);
     }
@@ -176,7 +350,7 @@ bool FileReplacement::KeepOld()
 
 bool FileReplacement::Write(std::string_view content)
 {
-    FILE* const file = OpenFile(GetNameToWrite(), mTemporary.empty() ? "wb" : "r+b");
+    FILE* const file = OpenFile(GetNameToWrite(), IsInPlace() ? "wb" : "r+b");
     if (!file) return false;
     const bool isWritten =
         std::fwrite(content.data(), 1, content.size(), file) == content.size() && std::fflush(file) == 0;
@@ -187,90 +361,122 @@ bool FileReplacement::Write(std::string_view content)
 
 bool FileReplacement::Commit(EWait wait)
 {
-    if (!mTemporary.empty()) {
-        if (wait == eDontWait)
-            sNotWaitedFor.insert(GetIdentity(mTemporary));
-        else if (!SyncFile(mTemporary))
-            return false;
-        // Some file systems know no rights.
-        if (mExisted) CopyAccess(mFile, mTemporary);
-        ReleaseTemporary();
-        if (!MoveTemporary()) {
+    State& state = *mState;
+    if (!IsInPlace()) {
+        if (!state.FinishTemporary(wait)) return false;
+        if (!state.MoveTemporary()) {
             // A mount point, or a file of somebody else in a shared folder.
-            if (!mExisted || !KeepOld() || !CopyContent(mTemporary, mFile)) return false;
-            unlink(mTemporary.c_str());
+            if (!state.mExisted || !state.KeepOld()) return false;
+            Descriptor file(state.mFile.Open(O_WRONLY | O_TRUNC));
+            if (!CopyTo(file, state.mTemporary)) return false;
+            state.mTemporary.Remove();
         }
-        mTemporary.clear();
-    } else if (mIsInPlace && !SyncFile(mFile) && (mExisted || errno != ENOENT)) {
+        state.mTemporary = {};
+    } else if (state.mIsInPlace) {
+        const Descriptor file(OpenModel(state.mFile));
         // A new file may be missing: whoever wrote in place may have completed the name.
-        return false;
+        const bool isMissing = !file.IsOpen() && !state.mExisted && errno == ENOENT;
+        if (!isMissing && !(file.IsOpen() && Sync(file.Get()))) return false;
     }
-    if (!mKept.empty()) unlink(mKept.c_str());
-    mKept.clear();
-    mIsInPlace = false;
+    LetGo(state.mHeld);
+    if (!state.mKept.IsEmpty()) state.mKept.Remove();
+    state.mKept = {};
+    state.mIsInPlace = false;
     return true;
 }
 
-bool FileReplacement::MoveTemporary()
+bool FileReplacement::CommitNew(EWait wait)
 {
-    if (std::rename(mTemporary.c_str(), mFile.c_str()) == 0) return true;
+    mState->mMustBeNew = true;
+    return !mState->mExisted && !IsInPlace() && Commit(wait);
+}
+
+/// Gives it the rights of the old file, and sees to it that its name still means what was written.
+bool FileReplacement::State::FinishTemporary(EWait wait)
+{
+    struct stat status {};
+    // The folder was missing before.
+    if (!mLock.IsOpen()) mLock.Reset(OpenModel(mTemporary));
+    if (!mLock.IsOpen() || !mTemporary.GetStatus(status)) return false;
+    const FileId written = GetId(mLock.Get());
+    if (written != FileId(status.st_dev, status.st_ino)) return Fail(EACCES);
+    if (wait == eDontWait)
+        sNotWaitedFor.insert(written);
+    else if (!Sync(mLock.Get()))
+        return false;
+    // Some file systems know no rights.
+    if (mExisted) CopyAccess(mFile, mLock.Get());
+    ReleaseTemporary();
+    return true;
+}
+
+bool FileReplacement::State::MoveTemporary()
+{
+    if (mMustBeNew) return mTemporary.MoveToNew(mFile);
+    if (mTemporary.MoveTo(mFile)) return true;
     if (errno != EXDEV) return false;
-    const std::string copy = MakeCopyIn(GetFolder(mFile), mTemporary);
-    if (copy.empty()) return false;
-    const bool isMoved = CopyAccess(mTemporary, copy) && std::rename(copy.c_str(), mFile.c_str()) == 0;
-    unlink(isMoved ? mTemporary.c_str() : copy.c_str());
+    const Place copy = MakeCopyBeside(mFile, mTemporary);
+    const Descriptor file(copy.IsEmpty() ? -1 : copy.Open(O_RDONLY));
+    const bool isMoved = file.IsOpen() && CopyAccess(mTemporary, file.Get()) && copy.MoveTo(mFile);
+    if (!copy.IsEmpty()) (isMoved ? mTemporary : copy).Remove();
     return isMoved;
 }
 
 bool FileReplacement::Undo()
 {
+    State& state = *mState;
     const int reason = errno;
-    if (!mTemporary.empty()) unlink(mTemporary.c_str());
-    mTemporary.clear();
-    ReleaseTemporary();
+    state.ReleaseTemporary();
+    if (!state.mTemporary.IsEmpty()) state.mTemporary.Remove();
+    state.mTemporary = {};
     bool isBack = true;
-    if (mIsInPlace) {
-        mIsInPlace = false;
-        if (mExisted) {
-            isBack = PutBack();
+    if (state.mIsInPlace) {
+        state.mIsInPlace = false;
+        if (state.mExisted) {
+            isBack = state.PutBack();
         } else {
-            unlink(mFile.c_str());
+            state.mFile.Remove();
         }
     }
     errno = reason;
     return isBack;
 }
 
-bool FileReplacement::PutBack()
+bool FileReplacement::State::PutBack()
 {
     if (mKeptIsCopy) {
         // Into the same file, which may have further names.
-        if (CopyContent(mKept, mFile)) {
+        Descriptor file(mFile.Open(O_WRONLY | O_TRUNC));
+        if (!file.IsOpen() && errno == ENOENT) file.Reset(mFile.Open(O_WRONLY | O_CREAT | O_EXCL, mNewMode));
+        if (CopyTo(file, mKept)) {
             CopyTime(mKept, mFile);
-            unlink(mKept.c_str());
+            mKept.Remove();
             return true;
         }
-        CopyAccess(mFile, mKept);
+        const Descriptor kept(OpenModel(mKept));
+        if (kept.IsOpen()) CopyAccess(mFile, kept.Get());
     }
-    return std::rename(mKept.c_str(), mFile.c_str()) == 0;
+    return mKept.MoveTo(mFile);
 }
 
 void RemoveAbandoned(const std::string& besideName)
 {
-    const std::string folder = GetFolder(NativePath(besideName));
-    const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir(folder.c_str()), closedir);
+    const std::string path = NativePath(besideName);
+    const std::string folder = path.substr(0, path.rfind('/') + 1);
+    const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir(folder.empty() ? "." : folder.c_str()), closedir);
     if (!list) return;
     const std::string_view extension = kExtension;
     while (const dirent* entry = readdir(list.get())) {
         const std::string_view name = entry->d_name;
         if (name.size() <= extension.size() || name.substr(name.size() - extension.size()) != extension)
             continue;
-        const std::string path = folder + entry->d_name;
-        if (lgetxattr(path.c_str(), kUnfinished, nullptr, 0) < 0) continue;
-        const int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-        // Its writer may have finished it between the two questions.
-        if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0 && IsUnfinishedHere(file)) unlink(path.c_str());
-        if (file >= 0) close(file);
+        constexpr int kLook = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+        const Descriptor file(openat(dirfd(list.get()), entry->d_name, kLook));
+        // Its writer may finish it between the two questions.
+        if (file.IsOpen() && IsUnfinishedHere(file.Get()) && flock(file.Get(), LOCK_EX | LOCK_NB) == 0 &&
+            IsUnfinishedHere(file.Get())) {
+            unlinkat(dirfd(list.get()), entry->d_name, 0);
+        }
     }
 }
 
@@ -305,7 +511,10 @@ bool ReplaceFileBy(const std::string& name, const std::function<bool(const std::
 
 void WaitForDisk(const std::string& name)
 {
-    if (sNotWaitedFor.erase(GetIdentity(NativePath(name))) > 0) SyncFile(name);
+    struct stat status {};
+    if (stat(NativePath(name).c_str(), &status) == 0 &&
+        sNotWaitedFor.erase({status.st_dev, status.st_ino}) > 0)
+        SyncFile(name);
 }
 
 }  // namespace zemsdk_vq_infra::platform

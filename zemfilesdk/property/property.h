@@ -239,8 +239,8 @@ public:
         return static_cast<T*>(GetCurve(T::ClassId, layer, nullptr, create));
     }
 
-    // Animation in takes. A null take name means the current take of the scene.
-
+    // Animation in takes. A null name means the take that the object plays: that of its scene, or "Default"
+    // without it. To set keys, call `GetKFCurveNode(true)` first: it gives the object the take of its scene.
     KFCurveNode* GetKFCurveNode(bool create = false, const char* takeName = nullptr);
     KFCurveNode* CreateKFCurveNode(const char* takeName = nullptr);
     KFCurve* GetKFCurve(const char* channel, const char* takeName);

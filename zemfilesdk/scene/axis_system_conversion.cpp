@@ -182,6 +182,10 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene) const
     GetConversionMatrix(from, conversion);
     ConvertChildren(scene->GetRootNode(), from, false);
     AdjustPoses(scene, conversion);
+    for (KZemScene* pose : KZemConversion::GetPoseScenes(*scene)) {
+        ConvertChildren(pose->GetRootNode(), from, false);
+        pose->GetGlobalSettings().SetAxisSystem(*this);
+    }
     scene->GetGlobalSettings().SetAxisSystem(*this);
 }
 
@@ -202,6 +206,10 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
     }
     ConvertChildren(node, from, true);
     AdjustPoses(scene, conversion);
+    for (KZemScene* pose : KZemConversion::GetPoseScenes(*scene)) {
+        ConvertChildren(pose->GetRootNode(), from, false);
+        pose->GetGlobalSettings().SetAxisSystem(*this);
+    }
     scene->GetGlobalSettings().SetAxisSystem(*this);
 }
 

@@ -38,6 +38,10 @@ struct KZemConversion {
     static void TransformPoses(KZemScene& scene, const KZemMatrix& matrix, const KZemNode* worldNode,
                                int firstPose = 0);
 
+    /// The scenes in which its character poses keep their nodes. These stand in the world of the scene,
+    /// whatever their own settings say.
+    static std::vector<KZemScene*> GetPoseScenes(const KZemScene& scene);
+
     /// For each attribute that `get` finds, the first of the nodes that have it.
     template <class Attribute>
     static std::vector<KZemNode*> GetFirstUsers(const std::vector<KZemNode*>& nodes,

@@ -213,12 +213,16 @@ bool KZemGlobalCameraSettings::CopyProducerCamera(const KString& name, const KZe
 
 KZemCameraSwitcher* KZemGlobalCameraSettings::GetCameraSwitcher() const
 {
-    return mPrivate->mSwitcher.Get();
+    // Nodes that move to another scene take it along.
+    KZemCameraSwitcher* switcher = mPrivate->mSwitcher.Get();
+    const KZemScene* scene = switcher ? switcher->GetScene() : nullptr;
+    return !scene || scene == &mPrivate->mScene ? switcher : nullptr;
 }
 
 void KZemGlobalCameraSettings::SetCameraSwitcher(KZemCameraSwitcher* switcher)
 {
-    const KZemCameraSwitcher* former = std::exchange(mPrivate->mSwitcher, switcher).Get();
+    const KZemCameraSwitcher* former = GetCameraSwitcher();
+    mPrivate->mSwitcher = switcher;
     if (former != switcher) DestroyNodeOf(former);
 }
 

@@ -33,7 +33,7 @@ public:
     void DestroyProducerCameras();
     void RestoreDefaultSettings();
 
-    // Null until they are made, and once they are destroyed.
+    // Null until they are made, and once they are destroyed; the switcher also while it is in another scene.
 
     KZemCamera* GetCameraProducerPerspective() const;
     KZemCamera* GetCameraProducerTop() const;

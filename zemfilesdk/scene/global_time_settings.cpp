@@ -1,6 +1,9 @@
 #include "zemfilesdk/scene/global_time_settings.h"
 
+#include <cmath>
 #include <deque>
+
+#include "zemfilesdk/base/number_text.h"
 
 namespace zemsdk_vq_infra {
 
@@ -13,6 +16,9 @@ struct KZemGlobalTimeSettings::Private {
     /// What is copied and restored, with the defaults.
     struct Values {
         KTime::ETimeMode mTimeMode = kDefaultMode;
+        /// Of the custom mode, since the process has a single one for all scenes.
+        double mCustomRate = 0;
+        KString mCustomRateString;
         KTime::ETimeProtocol mTimeProtocol = kDefaultProtocol;
         ESnapOnFrameMode mSnapOnFrameMode = eNoSnap;
         /// A marker keeps its address when others are added.
@@ -43,6 +49,9 @@ void KZemGlobalTimeSettings::RestoreDefaultSettings()
 void KZemGlobalTimeSettings::SetTimeMode(KTime::ETimeMode mode)
 {
     mPrivate->mValues.mTimeMode = mode;
+    if (mode != KTime::eRateCustom) return;
+    mPrivate->mValues.mCustomRate = KTime::GetFrameRate(mode);
+    mPrivate->mValues.mCustomRateString = KTime::GetGlobalFrameRateString(mode);
 }
 
 KTime::ETimeMode KZemGlobalTimeSettings::GetTimeMode() const
@@ -50,6 +59,29 @@ KTime::ETimeMode KZemGlobalTimeSettings::GetTimeMode() const
     KTime::ETimeMode mode = mPrivate->mValues.mTimeMode;
     if (mode == KTime::eRateDefault) mode = KTime::GetGlobalTimeMode();
     return mode == KTime::eRateDefault ? kDefaultMode : mode;
+}
+
+void KZemGlobalTimeSettings::SetFrameRateString(const char* frameRate)
+{
+    SetTimeMode(KTime::GetTimeModeFromFrameRate(frameRate));
+    // The process takes only those whose frames are whole ticks.
+    const double rate = frameRate ? ParseDouble(frameRate) : 0;
+    if (mPrivate->mValues.mTimeMode != KTime::eRateCustom || !(rate > 0) || !std::isfinite(rate)) return;
+    mPrivate->mValues.mCustomRate = rate;
+    mPrivate->mValues.mCustomRateString = FormatShortest(rate).c_str();
+}
+
+KString KZemGlobalTimeSettings::GetFrameRateString() const
+{
+    return mPrivate->mValues.mTimeMode == KTime::eRateCustom
+               ? mPrivate->mValues.mCustomRateString
+               : KString(KTime::GetGlobalFrameRateString(GetTimeMode()));
+}
+
+double KZemGlobalTimeSettings::GetFrameRate() const
+{
+    return mPrivate->mValues.mTimeMode == KTime::eRateCustom ? mPrivate->mValues.mCustomRate
+                                                             : KTime::GetFrameRate(GetTimeMode());
 }
 
 void KZemGlobalTimeSettings::SetTimeProtocol(KTime::ETimeProtocol protocol)

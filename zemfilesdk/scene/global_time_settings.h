@@ -31,8 +31,15 @@ public:
     void RestoreDefaultSettings();
 
     /// The default mode and the default protocol stand for the global ones, which the getters then answer.
+    /// `eRateCustom` takes the custom rate that the process has at this moment, and keeps it.
     void SetTimeMode(KTime::ETimeMode mode);
     KTime::ETimeMode GetTimeMode() const;
+    /// By the text that files have for the rate, such as "25" or "29.97 drop". A number that no other mode
+    /// has is a custom rate.
+    void SetFrameRateString(const char* frameRate);
+    KString GetFrameRateString() const;
+    /// Frames per second.
+    double GetFrameRate() const;
     void SetTimeProtocol(KTime::ETimeProtocol protocol);
     KTime::ETimeProtocol GetTimeProtocol() const;
 

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cfloat>
+#include <cmath>
 #include <cstring>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -10,6 +13,7 @@
 
 #include "zemfilesdk/animation/constant_key_reducer.h"
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/matrix_converter.h"
@@ -21,6 +25,7 @@
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -127,14 +132,15 @@ void BakeGeometricOffset(KZemGeometry& geometry, const KZemNodePivotSet& from, c
 
 // Channels and curves.
 
-/// The scene's current take, and the node's own where no scene names one. Null when there is none.
+/// The take that the node plays, or that of the scene if the node doesn't have it yet. Null when there is
+/// none.
 const char* GetCurrentTakeName(const KZemNode& node)
 {
     const KZemScene* scene = node.GetScene();
-    const char* name = scene ? scene->GetCurrentTakeName() : nullptr;
-    if (name && *name) return name;
-    const int index = node.GetCurrentTakeNodeIndex();
-    return index >= 0 && index < node.GetTakeNodeCount() ? node.GetTakeNodeName(index) : nullptr;
+    const char* name = scene ? scene->GetCurrentTakeName() : "";
+    if (*name && !KZemFindTake(node, name)) return name;
+    const KZemTakeNode* take = KZemFindCurrentTake(node);
+    return take ? take->GetName() : nullptr;
 }
 
 bool HasTransformChannel(KZemNode& node, const char* take)
@@ -214,7 +220,10 @@ void Sample(KFCurveNode& channel, KFCurve* const* curves, KTime period, Evaluate
     if (countPeriodsLeft(start) > uint64_t(KFCurveUtils::kMaxSampleCount)) return;
 
     KFCurve sampled[3];
-    KTime time = std::min(KFCurveGetFrameAt(start, period), stop);
+    // What repeats has to stay as long as it is.
+    const bool repeats =
+        std::any_of(curves, curves + 3, [](const KFCurve* curve) { return KFCurveRepeats(*curve); });
+    KTime time = repeats ? start : std::min(KFCurveGetFrameAt(start, period), stop);
     for (int axis = 0; axis < 3; ++axis) {
         sampled[axis].CopyFrom(*curves[axis], false);
         sampled[axis].ResizeKeyBuffer(int(countPeriodsLeft(time)) + 2);
@@ -226,7 +235,10 @@ void Sample(KFCurveNode& channel, KFCurve* const* curves, KTime period, Evaluate
             sampled[axis].KeySet(key, time, float(values[axis]), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO);
         if (time == stop) break;
     }
-    for (int axis = 0; isWorthIt && axis < 3; ++axis) curves[axis]->CopyFrom(sampled[axis], true);
+    if (!isWorthIt) return;
+    KFCurve* const pointers[] = {&sampled[0], &sampled[1], &sampled[2]};
+    KFCurveShareRepetition(curves, pointers, 3);
+    for (int axis = 0; axis < 3; ++axis) curves[axis]->CopyFrom(sampled[axis], true);
 }
 
 /// The converter evaluates curve by curve, and so needs a key at each of its samples to see the path that
@@ -248,13 +260,86 @@ KTime GetPeriod(double frameRate)
     return period > KTime(0) ? period : kDefaultPeriod;
 }
 
-void SetUp(Converter& converter, double frameRate, bool reduceKeys)
+void SetUp(Converter& converter, double frameRate)
 {
     converter.SetResamplingPeriod(GetPeriod(frameRate));
     converter.SetGenerateLastKeyExactlyAtEndTime(true);
     converter.SetApplyUnroll(true);
-    converter.SetApplyConstantKeyReducer(reduceKeys);
+    converter.SetApplyConstantKeyReducer(false);  // `ReduceKeys` does it.
     converter.SetResampleTranslation(false);
+}
+
+/// Removes the keys that all three of these curves can do without. Between others than theirs, quaternions
+/// would take another way.
+void ReduceTogether(KFCurveFilterConstantKeyReducer& reducer, KFCurve* const* curves,
+                    const double (&tolerances)[3])
+{
+    std::set<KTime> kept;
+    for (int axis = 0; axis < 3; ++axis) {
+        KFCurve reduced(*curves[axis]);
+        reducer.SetValueTolerance(tolerances[axis]);
+        reducer.Apply(reduced);
+        for (int key = 0; key < reduced.KeyGetCount(); ++key) kept.insert(reduced.KeyGetTime(key));
+    }
+    for (int axis = 0; axis < 3; ++axis) {
+        KFCurve& curve = *curves[axis];
+        KFCurve reduced;
+        reduced.CopyFrom(curve, false);
+        if (kept.empty() && curve.KeyGetCount() > 0) reduced.SetValue(curve.KeyGetValue(0));
+        for (int key = 0; key < curve.KeyGetCount(); ++key) {
+            if (kept.count(curve.KeyGetTime(key)) > 0) reduced.KeySet(reduced.KeyGetCount(), &curve, key);
+        }
+        curve.CopyFrom(reduced, true);
+    }
+}
+
+/// Removes the keys of converted curves that say nothing.
+///
+/// The thresholds of the reducer are absolute, and in another unit they may be all that a curve does. So none
+/// is more than a thousandth of that, but for what rounding alone does. `length` is that of the pivots, which
+/// translations were computed from.
+void ReduceKeys(const KNineCurves& curves, bool isRound, double length)
+{
+    constexpr double kShare = 1e-3, kRightAngle = 90;
+    KFCurveFilterConstantKeyReducer reducer;
+    const struct {
+        int first;
+        double threshold, size;
+    } channels[] = {{eTranslation, reducer.GetTranslationThreshold(), length},
+                    {eRotation, reducer.GetRotationThreshold(), kRightAngle},
+                    {eScaling, reducer.GetScalingThreshold(), 0}};
+    for (const auto& channel : channels) {
+        KFCurve* const* triple = &curves[size_t(channel.first)];
+        double ranges[3] = {}, size = channel.size;
+        bool hasOnlySteps[3];
+        for (int axis = 0; axis < 3; ++axis) {
+            const KFCurve& curve = *triple[axis];
+            double low = INFINITY, high = -INFINITY;
+            hasOnlySteps[axis] = true;
+            for (int key = 0; key < curve.KeyGetCount(); ++key) {
+                hasOnlySteps[axis] &= curve.KeyGetInterpolation(key) == KFCURVE_INTERP_CONSTANT;
+                low = std::min<double>(low, curve.KeyGetValue(key));
+                high = std::max<double>(high, curve.KeyGetValue(key));
+            }
+            if (low > high) continue;
+            ranges[axis] = high - low;
+            size = std::max({size, std::abs(low), std::abs(high)});
+        }
+        double tolerances[3];
+        for (int axis = 0; axis < 3; ++axis)
+            tolerances[axis] =
+                std::min(channel.threshold, std::max(kShare * ranges[axis], 2 * FLT_EPSILON * size));
+
+        if (isRound && channel.first == eRotation) {
+            ReduceTogether(reducer, triple, tolerances);
+            continue;
+        }
+        for (int axis = 0; axis < 3; ++axis) {
+            if (hasOnlySteps[axis]) continue;
+            reducer.SetValueTolerance(tolerances[axis]);
+            reducer.Apply(*triple[axis]);
+        }
+    }
 }
 
 /// Turns the values that one pivot set moves a node by into those for another, but for the rotation offset.
@@ -262,9 +347,10 @@ class KMotionConverter {
 public:
     KMotionConverter(const KZemNodePivotSet& from, const KZemNodePivotSet& to, bool isRotationActive,
                      double frameRate, bool reduceKeys)
-        : mEndsQuaternions(from.mUseQuaternionForInterpolation && !to.mUseQuaternionForInterpolation)
+        : mEndsQuaternions(from.mUseQuaternionForInterpolation && !to.mUseQuaternionForInterpolation),
+          mReducesKeys(reduceKeys)
     {
-        SetUp(mConverter, frameRate, reduceKeys);
+        SetUp(mConverter, frameRate);
         mConverter.SetForceApply(true);
 
         // Each side has its whole rotation space: the pivots turn with all of it, not with the difference.
@@ -284,7 +370,10 @@ public:
              {std::pair(Converter::eRotationPivot, &KZemNodePivotSet::mRotationPivot),
               std::pair(Converter::eScalingPivot, &KZemNodePivotSet::mScalingPivot),
               std::pair(Converter::eScalingOffset, &KZemNodePivotSet::mScalingOffset)}) {
-            const KZemXMatrix difference = KZemMakeTranslation(Difference(from.*field, to.*field));
+            const KZemVector4 offset = Difference(from.*field, to.*field);
+            for (int axis = 0; axis < 3; ++axis)
+                mPivotLength = std::max(mPivotLength, std::abs(offset[axis]));
+            const KZemXMatrix difference = KZemMakeTranslation(offset);
             mConverter.SetSourceMatrix(id, difference);
             mIsNeeded |= difference != KZemXMatrix();
         }
@@ -316,22 +405,19 @@ public:
             SampleQuaternions(*rotation, &curves[eRotation], mConverter.GetResamplingPeriod());
             rotation->SetUseQuaternion(false, false);
         }
-        const bool mirrors = KeepMirrors(curves, [&] { mConverter.Apply(transform, true); });
-        if (mirrors && mConverter.GetApplyConstantKeyReducer())
-            KFCurveFilterConstantKeyReducer().Apply(transform, true);
-        if (usesQuaternions && !mEndsQuaternions) rotation->SetUseQuaternion(true, ownsUse);
+        KeepMirrors(curves, [&] { mConverter.Apply(transform, true); });
+        const bool staysRound = usesQuaternions && !mEndsQuaternions;
+        if (mReducesKeys) ReduceKeys(curves, staysRound, mPivotLength);
+        if (staysRound) rotation->SetUseQuaternion(true, ownsUse);
     }
 
 private:
     /// A matrix doesn't tell which axis was mirrored or flattened, yet children and the target's pivots
-    /// depend on it. Such a scaling stays as it is, and the rotation is converted without it. True then.
+    /// depend on it. Such a scaling stays as it is, and the rotation is converted without it.
     template <class Apply>
-    bool KeepMirrors(const KNineCurves& curves, Apply apply)
+    void KeepMirrors(const KNineCurves& curves, Apply apply)
     {
-        if (std::all_of(curves.begin() + eScaling, curves.end(), IsAboveZero)) {
-            apply();
-            return false;
-        }
+        if (std::all_of(curves.begin() + eScaling, curves.end(), IsAboveZero)) return apply();
 
         KFCurve kept[eCurveCount];
         for (int i = 0; i < eCurveCount; ++i) kept[i].CopyFrom(*curves[i], true);
@@ -345,13 +431,14 @@ private:
         for (int axis = 0; axis < 3; ++axis) {
             for (const int i : {eTranslation + axis, eScaling + axis}) curves[i]->CopyFrom(kept[i], true);
         }
-        return true;
     }
 
     Converter mConverter;
     int mSourceOrder;
     bool mEndsQuaternions;
+    bool mReducesKeys;
     bool mIsNeeded;
+    double mPivotLength = 0;
 };
 
 /// Converts a tree. No local value is written before all are read: a reference clone reads its original's.
@@ -649,13 +736,18 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
                            !IsZero(from.mPostRotation) || !IsZero(to.mPostRotation);
         if (!turns || !transform) continue;
         Converter converter;
-        SetUp(converter, frameRate, reduceKeys);
+        SetUp(converter, frameRate);
         converter.SetSourceMatrix(Converter::eAfterRotation, KZemMakeRotation(to.mPreRotation).Inverse() *
                                                                  KZemMakeRotation(from.mPreRotation));
         converter.SetSourceMatrix(Converter::eBeforeRotation,
                                   KZemMakeRotation(from.mPostRotation) *
                                       KZemMakeRotation(to.mPostRotation).Inverse());
         converter.Apply(*transform, true);
+        KNineCurves curves;
+        const KFCurveNode* rotation = transform->FindRecursive("R");
+        if (reduceKeys && rotation &&
+            transform->GetTransformCurves(&curves[eTranslation], &curves[eRotation], &curves[eScaling]))
+            ReduceKeys(curves, rotation->GetUseQuaternion(), 0);
     }
 }
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <vector>
 
-#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -61,10 +61,18 @@ void FillFromDefaultTake(KZemNode& node, bool applyLimits)
 
 void FillFromCurrentTake(KZemNode& node, KTime time, bool applyLimits)
 {
-    if (node.GetCurrentTakeNodeIndex() == 0) return FillFromDefaultTake(node, applyLimits);
-    node.SetLocalState(node.GetLocalTFromCurrentTake(time, applyLimits),
-                       node.GetLocalRFromCurrentTake(time, applyLimits),
-                       node.GetLocalSFromCurrentTake(time, applyLimits));
+    // In "Default", curves without keys say what the properties do, but in single precision only.
+    const char* defaultTake = node.GetCurrentTakeNodeIndex() == 0 ? node.GetTakeNodeName(0) : nullptr;
+    const auto goesByCurves = [defaultTake](KZemProperty property) {
+        const KFCurveNode* channel = defaultTake ? property.GetKFCurveNode(false, defaultTake) : nullptr;
+        return !defaultTake || (channel && channel->KeyGetCount(true) > 0);
+    };
+    node.SetLocalState(goesByCurves(node.mLclTranslation) ? node.GetLocalTFromCurrentTake(time, applyLimits)
+                                                          : node.GetLocalTFromDefaultTake(applyLimits),
+                       goesByCurves(node.mLclRotation) ? node.GetLocalRFromCurrentTake(time, applyLimits)
+                                                       : node.GetLocalRFromDefaultTake(applyLimits),
+                       goesByCurves(node.mLclScaling) ? node.GetLocalSFromCurrentTake(time, applyLimits)
+                                                      : node.GetLocalSFromDefaultTake(applyLimits));
     ComposeLocalMatrix(Local(node));
 }
 

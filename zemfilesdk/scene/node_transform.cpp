@@ -9,6 +9,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -78,8 +79,8 @@ constexpr KComponent kScaling = {&KZemNode::mLclScaling, &KZemTRSCache::mScaling
 /// Null when there is none; records no error.
 const char* FindCurrentTakeName(const KZemNode& node)
 {
-    const int index = node.GetCurrentTakeNodeIndex();
-    return index >= 0 && index < node.GetTakeNodeCount() ? node.GetTakeNodeName(index) : nullptr;
+    const KZemTakeNode* take = KZemFindCurrentTake(node);
+    return take ? take->GetName() : nullptr;
 }
 
 /// Writes over x, y and z. A channel from a file may have more curves than these, or fewer.

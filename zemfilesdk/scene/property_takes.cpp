@@ -1,7 +1,5 @@
 // The animation of a property in takes.
 
-#include <cstring>
-
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/scene/conversion_p.h"
@@ -14,20 +12,18 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Null outside a scene, and empty while the scene has no current take.
-const char* GetSceneTakeName(const KZemObject& object)
-{
-    const KZemScene* scene = object.GetScene();
-    return scene ? scene->GetCurrentTakeName() : nullptr;
-}
+enum EPurpose { eToLook, eToCreate };
 
-/// The take that a missing name stands for, or null.
-const char* GetImpliedTakeName(const KZemTakeNodeContainer& owner)
+/// The take that a missing name stands for: the one that the object plays. New curves of an object that lacks
+/// the take of its scene bring it that one. Null outside a scene.
+const char* GetImpliedTakeName(const KZemTakeNodeContainer& owner, EPurpose purpose)
 {
-    const char* name = GetSceneTakeName(owner);
-    if (!name || *name) return name;
-    const int current = owner.GetCurrentTakeNodeIndex();
-    return current >= 0 && current < owner.GetTakeNodeCount() ? owner.GetTakeNodeName(current) : nullptr;
+    const KZemScene* scene = owner.GetScene();
+    if (!scene) return nullptr;
+    const char* sceneTake = scene->GetCurrentTakeName();
+    if (purpose == eToCreate && *sceneTake && !KZemFindTake(owner, sceneTake)) return sceneTake;
+    const KZemTakeNode* take = KZemFindCurrentTake(owner);
+    return take ? take->GetName() : nullptr;
 }
 
 }  // namespace
@@ -35,7 +31,7 @@ const char* GetImpliedTakeName(const KZemTakeNodeContainer& owner)
 KFCurveNode* KZemProperty::GetKFCurveNode(bool create, const char* takeName)
 {
     const auto* owner = KZemCheckedCast<KZemTakeNodeContainer>(GetZemObject());
-    if (owner && !takeName) takeName = GetImpliedTakeName(*owner);
+    if (owner && !takeName) takeName = GetImpliedTakeName(*owner, create ? eToCreate : eToLook);
     if (!owner || !takeName) return nullptr;
 
     const KZemTakeNode* take = KZemFindTake(*owner, takeName);
@@ -50,17 +46,13 @@ KFCurveNode* KZemProperty::GetKFCurveNode(bool create, const char* takeName)
 KFCurveNode* KZemProperty::CreateKFCurveNode(const char* takeName)
 {
     auto* owner = KZemCheckedCast<KZemTakeNodeContainer>(GetZemObject());
-    if (owner && !takeName) takeName = GetImpliedTakeName(*owner);
+    if (owner && !takeName) takeName = GetImpliedTakeName(*owner, eToCreate);
     if (!owner || !takeName) return nullptr;
 
     KZemCurveValues copiedValues;
     if (!KZemFindTake(*owner, takeName)) {
         // It shows what the default take does, and goes on doing so.
         if (const KZemTakeNode* take = owner->CreateTakeNode(takeName)) copiedValues.Keep(*this, *take);
-        // The object came after the scene had chosen its take. Its keys would move nothing otherwise.
-        const char* sceneTake = GetSceneTakeName(*owner);
-        if (sceneTake && *sceneTake && std::strcmp(sceneTake, takeName) == 0)
-            owner->SetCurrentTakeNode(takeName);
     }
     owner->CreateKFCurveNodeProperty(this, takeName);
     return GetKFCurveNode(false, takeName);

@@ -118,6 +118,11 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, const KZemUnitConversionOpti
     ApplyMultiplier(scene->GetRootNode(), true);
     ConvertChildren(scene->GetRootNode(), source, false, options);
     AdjustPoses(scene, GetConversionFactorFrom(source));
+    for (KZemScene* pose : KZemConversion::GetPoseScenes(*scene)) {
+        ApplyMultiplier(pose->GetRootNode(), true);
+        ConvertChildren(pose->GetRootNode(), source, false, options);
+        pose->GetGlobalSettings().SetSystemUnit(*this);
+    }
     scene->GetGlobalSettings().SetSystemUnit(*this);
 }
 
@@ -137,6 +142,10 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, KZemNode* node,
     ApplyMultiplier(node, false);
     ConvertChildren(node, source, true, options);
     AdjustPoses(scene, factor);
+    for (KZemScene* pose : KZemConversion::GetPoseScenes(*scene)) {
+        ConvertChildren(pose->GetRootNode(), source, false, options);
+        pose->GetGlobalSettings().SetSystemUnit(*this);
+    }
     scene->GetGlobalSettings().SetSystemUnit(*this);
 }
 

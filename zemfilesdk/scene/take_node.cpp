@@ -29,12 +29,20 @@ void DeleteNestedContainers(KFCurveNode& node)
     }
 }
 
+const KFCurveNode* FindChild(const KFCurveNode& node, const char* name)
+{
+    for (int i = 0; const KFCurveNode* child = node.Get(i); ++i) {
+        if (std::strcmp(name, child->GetName()) == 0) return child;
+    }
+    return node.Get(node.Find(name));
+}
+
 const KFCurveNode* Follow(const KFCurveNode* node, std::initializer_list<const char*> steps)
 {
     for (const char* step : steps) {
         if (!node || !step) continue;
         // A child comes before a deeper channel of its name, and that name may hold a '/'.
-        const KFCurveNode* child = node->Get(node->Find(step));
+        const KFCurveNode* child = FindChild(*node, step);
         node = child ? child : node->FindRecursive(step);
     }
     return node;

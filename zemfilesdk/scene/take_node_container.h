@@ -37,7 +37,7 @@ public:
 
     // Take nodes.
 
-    /// Null when the name is in use.
+    /// Null when the name is in use. The object plays it at once if its scene does.
     KZemTakeNode* CreateTakeNode(const char* name);
     /// When the current take goes, the one before it becomes current; any other current take stays so.
     bool RemoveTakeNode(int index);
@@ -61,7 +61,7 @@ public:
 
     /// Widens the span by that of the keys in the current take; false when it has none.
     virtual bool GetAnimationInterval(KTime& start, KTime& stop);
-    /// Whether a property has keys in the current take of the scene; false outside a scene.
+    /// Whether a property has keys in the take that the object plays; false outside a scene.
     bool IsAnimated();
     /// Whether a take other than the default one has keys at the channel path.
     bool IsChannelAnimated(const char* a, const char* b = nullptr, const char* c = nullptr) const;

@@ -1,19 +1,47 @@
 #include "zemfilesdk/zemioplugins/export_material.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <cstdio>
+#include <iterator>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
-#include "zemfilesdk/platform/replacement.h"
+#include "zemfilesdk/platform/new_copy.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
+
+// clang-format off
+/// The endings of pictures and films.
+constexpr const char* kMediaEndings[] = {
+    "als", "apng", "avi", "avif", "bmp", "bw", "cin", "dds", "dib", "dpx", "exr", "flc", "fli", "gif", "hdr",
+    "heic", "heif", "icb", "ico", "iff", "ifl", "int", "inta", "jfif", "jng", "jp2", "jpe", "jpeg", "jpg", "jxl",
+    "ktx", "ktx2", "m4v", "mkv", "mng", "mov", "mp4", "mpeg", "mpg", "ogv", "pbm", "pcd", "pct", "pcx", "pfm",
+    "pgm", "pic", "pict", "png", "pnm", "ppm", "psb", "psd", "pvr", "ras", "raw", "rgb", "rgba", "rla", "rpf",
+    "sgi", "svg", "tex", "tga", "tif", "tiff", "tx", "vda", "vst", "webm", "webp", "wmv", "xcf", "xpm", "yuv",
+};
+// clang-format on
+constexpr const char* kHarmlessEnding = ".pic";
+
+std::string Fold(const std::string& name)
+{
+    return KString(name.c_str()).Lower().Buffer();
+}
+
+bool IsMedium(const std::string& name)
+{
+    const std::string ending = Fold(name.substr(name.rfind('.') + 1));
+    return name.find('.') != name.npos &&
+           std::find(std::begin(kMediaEndings), std::end(kMediaEndings), ending) != std::end(kMediaEndings);
+}
 
 /// A relative name that led to a file would have become its path.
 bool IsReadableFile(const char* path)
@@ -22,11 +50,6 @@ bool IsReadableFile(const char* path)
     FILE* file = isThere ? platform::OpenFile(path, "rb") : nullptr;
     if (file) std::fclose(file);
     return file != nullptr;
-}
-
-void Report(KString& message, const char* failure, const std::string& path)
-{
-    message += (failure + ("\"" + path) + "\".\n").c_str();
 }
 
 }  // namespace
@@ -63,6 +86,13 @@ KString KZemFindTextureFile(const KZemTexture& texture)
     return path.IsEmpty() ? name : path;
 }
 
+std::string KZemGetCopyName(const char* path, const std::string& file, std::string name)
+{
+    if (!IsReadableFile(path) || platform::IsSameFile(path, KZemGetPathBeside(file, name))) return name;
+    if (name.rfind('.', 0) == 0) name.insert(0, "_");
+    return IsMedium(name) ? name : name + kHarmlessEnding;
+}
+
 const std::string& KZemTextureNames::Get(const char* path, const std::string& file, const KMakeName& makeName)
 {
     const auto [entry, isNew] = mByPath.try_emplace(KFullPath(path).Buffer());
@@ -71,30 +101,32 @@ const std::string& KZemTextureNames::Get(const char* path, const std::string& fi
 
     // A picture that can't be read is taken for the one that was copied before.
     const bool isReadable = IsReadableFile(path);
-    const auto isFree = [&](const std::string& wanted) {
+    const auto claim = [&](const std::string& wanted) {
+        if (mTaken.count(Fold(wanted))) return false;
         const std::string copy = KZemGetPathBeside(file, wanted);
-        return !mTaken.count(wanted) &&
-               (!isReadable || !FileExist(copy.c_str()) || platform::HaveSameContent(path, copy));
+        return !isReadable || platform::CopyToNewFile(path, copy) || errno != EEXIST ||
+               platform::HaveSameContent(path, copy);
     };
-    int& first = mNumbers[makeName(0)];
-    while (mTaken.count(makeName(first))) ++first;
-    for (int number = first; !isFree(name = makeName(number)); ++number) {
+    int& first = mNumbers[Fold(makeName(0))];
+    while (mTaken.count(Fold(makeName(first)))) ++first;
+    for (int number = first; !claim(name = makeName(number)); ++number) {
     }
-    mTaken.insert(name);
+    mTaken.insert(Fold(name));
     return name;
 }
 
-bool KZemCopyTextureFile(const char* path, const std::string& copy, KString& message)
+bool KZemCopyTextureFile(const char* path, const std::string& copy, KString& message, KError* error)
 {
     if (FileExist(copy.c_str())) return true;
     if (!IsReadableFile(path)) {
-        Report(message, "Unable to locate texture file ", path);
+        message += ("Unable to locate texture file \"" + std::string(path) + "\".\n").c_str();
         return false;
     }
-    // All or nothing: the next export would take half a copy for a whole one.
-    platform::FileReplacement file(copy);
-    if (file.Begin() && platform::CopyContent(path, file.GetNameToWrite()) && file.Commit()) return true;
-    Report(message, "Error writing texture file ", copy);
+    if (platform::CopyToNewFile(path, copy)) return true;
+    const std::string complaint = "Error writing texture file \"" + copy + "\".";
+    message += (complaint + '\n').c_str();
+    if (error && error->GetLastErrorID() == KZemWriter::eNoError)
+        error->SetLastError(KZemWriter::eEmbeddedOutOfSpace, complaint.c_str());
     return false;
 }
 

@@ -16,6 +16,7 @@
 #include "zemfilesdk/scene/plain_matrices_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/scene/take_spans_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -62,7 +63,10 @@ KZemSceneAddition::KZemSceneAddition(KZemScene& scene, const char* take)
         mHasTakes = mHasTakes || (animated && animated->GetTakeNodeCount() > 1);
     }
     mPlaysTake = mHasContent && !mTake.IsEmpty() && mTake != root->GetDefaultTakeNode()->GetName();
-    if (!mPlaysTake) scene.SetCurrentTake(take);
+    if (!mPlaysTake) {
+        KeepOwnTakes();
+        scene.SetCurrentTake(take);
+    }
     if (!mHasContent) return;
     // What the file doesn't tell is as in a scene of its own.
     scene.GetGlobalSettings().SetAxisSystem(KZemAxisSystem::Rovanthel);
@@ -92,7 +96,28 @@ void KZemSceneAddition::Settle(bool isRead)
     for (KZemNode* node : nodes) isAnimated |= node->GetAnimationInterval(start, stop);
     if (isAnimated) JoinSpans(start, stop);
     // Motion that is the first in its scene is shown.
-    if (!mPlaysTake && (mHasTakes || !isAnimated)) mScene.SetCurrentTake(mTake);
+    if (!mPlaysTake && (mHasTakes || !isAnimated)) ReturnToTake();
+}
+
+void KZemSceneAddition::KeepOwnTakes()
+{
+    for (KZemTakeNodeContainer* object : KZemSources<KZemTakeNodeContainer>(mScene)) {
+        const int take = object->GetCurrentTakeNodeIndex();
+        if (take > 0) mOwnTakes.emplace_back(object, take);
+    }
+}
+
+void KZemSceneAddition::ReturnToTake()
+{
+    const std::vector<KOwnTake> own = std::exchange(mOwnTakes, {});
+    // Where a host plays a take of its own on each object, what came goes on moving too.
+    if (!own.empty()) KeepOwnTakes();
+    mScene.SetCurrentTake(mTake);
+    for (const auto* takes : {&std::as_const(mOwnTakes), &own}) {
+        for (const auto& [object, take] : *takes) {
+            if (object.Get()) object.Get()->SetCurrentTakeNode(take);
+        }
+    }
 }
 
 void KZemSceneAddition::Restore()
@@ -141,13 +166,12 @@ void KZemSceneAddition::JoinSpans(KTime start, KTime stop)
 
     const KString name = mScene.GetCurrentTakeName();
     if (KZemTakeInfo* known = mScene.GetTakeInfo(name)) {
-        known->mLocalTimeSpan = Join(known->mLocalTimeSpan, came);
-        known->mReferenceTimeSpan = Join(known->mReferenceTimeSpan, came);
+        KZemTakeSpans::Widen(*known, came);
     } else if (!mPlaysTake) {
         KZemTakeInfo take;
         take.mName = name;
         take.mLocalTimeSpan = take.mReferenceTimeSpan = came;
-        mScene.SetTakeInfo(take);
+        if (mScene.SetTakeInfo(take)) KZemTakeSpans::Follow(*mScene.GetTakeInfo(name), true);
     }
 }
 

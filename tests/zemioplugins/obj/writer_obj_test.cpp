@@ -98,7 +98,7 @@ TEST_F(ObjWriter, WritesGroupsThatCountOverTheWholeFile)
     ASSERT_TRUE(
         Export("New Folder/Scene.OBJ", manager->GetIOPluginRegistry()->FindWriterIDByExtension("obj")));
     EXPECT_EQ(folder.Read("New Folder/Scene.OBJ"),
-              "# \n# Sarvelund OBJ file\n# Created with Morvena ZEM\n# \nmtllib scene.mtl\n\n"
+              "# \n# Sarvelund OBJ file\n# Created with Morvena ZEM\n# \nmtllib Scene.mtl\n\n"
               "g plain\nv 0.000000 0.000000 0.000000\nv 0.000000 1.000000 0.000000\n"
               "v 1.000000 0.000000 0.000000\nv 1.000000 1.000000 0.000000\n"
               "usemtl default1\nf 1 3 4\nf 4 2 1\n"
@@ -107,10 +107,10 @@ TEST_F(ObjWriter, WritesGroupsThatCountOverTheWholeFile)
               "vn 0.000000 0.000000 1.000000\nvn 0.000000 0.000000 1.000000\n"
               "vn 0.000000 0.000000 1.000000\nvn 0.000000 0.000000 1.000000\n"
               "usemtl red_paint\nf 5//1 7//3 8//4\nf 8//4 6//2 5//1\n");
-    EXPECT_THAT(folder.Read("New Folder/scene.mtl"),
+    EXPECT_THAT(folder.Read("New Folder/Scene.mtl"),
                 testing::StartsWith("# \n# Sarvelund material file\n# Created with Morvena ZEM\n# \n"
                                     "\nnewmtl default1\nillum 2\n\nnewmtl red_paint\nKa "));
-    EXPECT_THAT(Lines("Kd", "New Folder/scene.mtl"), ElementsAre("0.400000 0.200000 0.000000"));
+    EXPECT_THAT(Lines("Kd", "New Folder/Scene.mtl"), ElementsAre("0.400000 0.200000 0.000000"));
     EXPECT_EQ(message, "");
 }
 
@@ -377,6 +377,38 @@ TEST_F(ObjWriter, BlocksAndCopiesGetNamesOfTheirOwn)
     EXPECT_EQ(folder.Read("wood2.png"), "b/wood.png");
 }
 
+TEST_F(ObjWriter, WhatIsCopiedIsAPictureByItsNameOnAnySystem)
+{
+    const struct {
+        const char* file;
+        const char* copy;
+    } cases[] = {
+        {"maps/.profile", "_.profile.pic"},
+        {"maps/run.sh", "run.sh.pic"},
+        {"maps/.wood.png", "_.wood.png"},
+        {"maps/Wood.JPG", "Wood.JPG"},
+        {"more/wood.jpg", "wood1.jpg"},
+        // Nothing is copied of what is there.
+        {"wood", "wood"},
+    };
+    for (const auto& c : cases) AddTextured(MakeTexture(c.file));
+    ASSERT_TRUE(Export("out.obj"));
+    const std::vector<std::string> names = Lines("map_Kd", "out.mtl");
+    ASSERT_EQ(names.size(), std::size(cases));
+    for (size_t i = 0; i < names.size(); ++i) {
+        EXPECT_EQ(names[i], cases[i].copy);
+        EXPECT_EQ(folder.Read(cases[i].copy), cases[i].file);
+    }
+    EXPECT_THAT(message, HasSubstr("\".profile\" has no picture's name. It is copied as \"_.profile.pic\""));
+}
+
+TEST_F(ObjWriter, UnnamedNodesStayApart)
+{
+    for (const char* name : {"", "default"}) AddNode(name, MakeQuads(1));
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_THAT(Lines("g"), ElementsAre("default1", "default"));
+}
+
 TEST_F(ObjWriter, TexturesThatCannotBeCopiedAreNamedAllTheSame)
 {
     AddTextured(MakeTexture("maps/missing.png", false));
@@ -393,6 +425,7 @@ TEST_F(ObjWriter, TexturesThatCannotBeCopiedAreNamedAllTheSame)
         const DiskLimit limit(10'000);
         ASSERT_TRUE(Export("out.obj"));
     }
+    EXPECT_THAT(error, HasSubstr("large.png"));
     EXPECT_EQ(message,
               "Unable to locate texture file \"" + folder / "maps/missing.png" +
                   "\".\nUnable to locate texture file \"/dev/zero\".\nError writing texture file \"" +
@@ -412,8 +445,8 @@ TEST_F(ObjWriter, LibraryOfANameWithoutFolderOrExtension)
     KZemWriterObj writer(*manager, 0);
     EXPECT_TRUE(writer.FileCreate("Scene") && writer.Write(scene, nullptr) && writer.FileClose());
     std::filesystem::current_path(current);
-    EXPECT_THAT(Lines("mtllib", "Scene"), ElementsAre("scene.mtl"));
-    EXPECT_THAT(Lines("newmtl", "scene.mtl"), ElementsAre("red"));
+    EXPECT_THAT(Lines("mtllib", "Scene"), ElementsAre("Scene.mtl"));
+    EXPECT_THAT(Lines("newmtl", "Scene.mtl"), ElementsAre("red"));
 }
 
 TEST_F(ObjWriter, FullDiskLeavesTheOldFileAndTheOldLibrary)

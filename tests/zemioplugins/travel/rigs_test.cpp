@@ -359,11 +359,11 @@ TEST_F(Rigs, ACacheFindsItsFileBesideASceneThatHasMoved)
 {
     const std::string beside = folder.Write("cloth.tkc", ""), elsewhere = folder.Write("other.tkc", "");
     const struct {
-        std::string mRelative, mAbsolute, mExpected;
-    } cases[] = {{"sub\\..\\cloth.tkc", "/gone/cloth.tkc", beside},
-                 {"cloth.tkc", elsewhere, elsewhere},
-                 {"lost.tkc", "/gone/lost.tkc", "/gone/lost.tkc"},
-                 {"", "", ""}};
+        std::string mRelative, mAbsolute, mExpected, mExpectedRelative;
+    } cases[] = {{"sub\\..\\cloth.tkc", "/gone/cloth.tkc", beside, "sub\\..\\cloth.tkc"},
+                 {"cloth.tkc", elsewhere, elsewhere, "other.tkc"},
+                 {"lost.tkc", "/gone/lost.tkc", "/gone/lost.tkc", "lost.tkc"},
+                 {"", "", "", ""}};
     KZemCache* cache = KZemCache::Create(scene, "cloth");
     for (const auto& c : cases) {
         KZemTypedProperty<KString>(cache->FindProperty("CacheFileName")).Set(c.mRelative.c_str());
@@ -372,7 +372,7 @@ TEST_F(Rigs, ACacheFindsItsFileBesideASceneThatHasMoved)
         ASSERT_EQ(studio.Save(name, eBinary), "");
         ASSERT_EQ(next.Load(name), "");
         Facts read = GatherFacts(*next.mScene);
-        EXPECT_THAT(read["KZemCache cloth property CacheFileName"], ElementsAre("", c.mRelative));
+        EXPECT_THAT(read["KZemCache cloth property CacheFileName"], ElementsAre("", c.mExpectedRelative));
         EXPECT_THAT(read["KZemCache cloth property CacheAbsoluteFileName"], ElementsAre("", c.mExpected));
     }
 }

@@ -1,12 +1,19 @@
 // The animation of takes on its way through exporter and importer.
 
+#include <gmock/gmock.h>
+
+#include <set>
+#include <vector>
+
 #include "tests/scene/random_scene.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/travel/studio.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/take_info.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -69,6 +76,79 @@ TEST_P(TravellingTakes, EveryNodeMovesAsBefore)
             ASSERT_EQ(next.Save(name, GetParam()), "");
         }
     }
+}
+
+void Key(KZemNode& node, const char* take, std::initializer_list<int> seconds)
+{
+    node.mLclTranslation.GetKFCurveNode(true, take);
+    KFCurve* curve = node.mLclTranslation.GetKFCurve("X", take);
+    for (const int second : seconds)
+        curve->KeySetValue(curve->KeyAdd(KTime(second * KTime::kSecondTicks)), float(second));
+}
+
+TEST_P(TravellingTakes, AFileOpensWithWhatTheSceneShows)
+{
+    const struct {
+        const char *scene, *node, *opened;
+    } cases[] = {{"run", "run", "run"},
+                 {"", "Default", "Default"},
+                 {"", "run", "run"},
+                 {"gone", "Default", "Default"}};
+    for (const auto& c : cases) {
+        Studio studio, next;
+        KZemNode* node = KZemNode::Create(studio.mScene->GetRootNode(), "node");
+        Key(*node, "Default", {0, 1});
+        for (const char* take : {"walk", "run"}) Key(*node, take, {0, 1});
+        studio.mScene->SetCurrentTake(c.scene);
+        node->SetCurrentTakeNode(c.node);
+        ASSERT_EQ(studio.Save(name, GetParam()), "");
+        EXPECT_STREQ(node->GetCurrentTakeNodeName(), c.node);
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_STREQ(next.mScene->GetCurrentTakeName(), c.opened) << c.scene << "/" << c.node;
+    }
+}
+
+TEST_P(TravellingTakes, TheirSpansFollowTheKeysUnlessAHostHasSetThem)
+{
+    KZemScene*& scene = maker.mScene;
+    const auto add = [&](std::initializer_list<int> seconds) {
+        Key(*scene->FindNodeByName("node"), "walk", seconds);
+    };
+    const auto set = [&](int start, int stop) {
+        KZemTakeInfo info = *scene->GetTakeInfo("walk");
+        info.mLocalTimeSpan = {KTime(start * KTime::kSecondTicks), KTime(stop * KTime::kSecondTicks)};
+        scene->SetTakeInfo(info);
+    };
+    const auto getSaved = [&] {
+        Studio next;
+        EXPECT_EQ(maker.Save(name, GetParam()), "");
+        EXPECT_EQ(next.Load(name), "");
+        const KTimeSpan& span = next.mScene->GetTakeInfo("walk")->mLocalTimeSpan;
+        return std::pair(span.GetStart().GetSecondDouble(), span.GetStop().GetSecondDouble());
+    };
+    using Span = std::pair<double, double>;
+
+    KZemNode::Create(scene->GetRootNode(), "node");
+    scene->CreateTake("walk");
+    EXPECT_EQ(getSaved(), Span(0, 1));
+    ASSERT_EQ(maker.Load(name), "");
+    add({4, 6});
+    EXPECT_EQ(getSaved(), Span(4, 6));
+    add({8});
+    EXPECT_EQ(getSaved(), Span(4, 8));
+    ASSERT_EQ(maker.Load(name), "");
+    add({2});
+    EXPECT_EQ(getSaved(), Span(2, 8));
+    scene->RemoveTake("walk");
+    scene->CreateTake("walk");
+    add({20, 24});
+    EXPECT_EQ(getSaved(), Span(20, 24));
+    set(20, 24);
+    add({30});
+    EXPECT_EQ(getSaved(), Span(20, 24));
+    ASSERT_EQ(maker.Load(name), "");
+    add({40});
+    EXPECT_EQ(getSaved(), Span(20, 24));
 }
 
 TEST_P(TravellingTakes, WhatLiesInNestedDocumentsMovesToo)
@@ -229,5 +309,104 @@ TEST_P(TravellingTakes, ASwitcherKeepsCamerasThatAWriterRenames)
 
 INSTANTIATE_TEST_SUITE_P(Forms, TravellingTakes,
                          testing::Values(eBinary6, eText6, eBinary, eText, eEncrypted));
+
+/// Version 5 too.
+class TravellingFilms : public TravellingTakes {
+protected:
+    /// Below a node of its own, a switcher that shows the second camera and then the first.
+    static void AddFilm(KZemScene& scene, const char* switcherName, double place)
+    {
+        KZemNode* set = KZemNode::Create(scene.GetRootNode(), "set");
+        set->SetDefaultT(KZemVector4(place, 0, 0));
+        KZemCameraSwitcher* switcher = KZemCameraSwitcher::Create(&scene, "");
+        KZemNode::Create(set, switcherName)->SetNodeAttribute(switcher);
+        for (const char* name : {"wide", "close"}) {
+            KZemNode* node = KZemNode::Create(set, name);
+            node->SetNodeAttribute(KZemCamera::Create(&scene, name));
+            node->SetDefaultT(KZemVector4(*name == 'w' ? 1 : 2, 0, 0));
+            switcher->AddCamera(name, node);
+        }
+        scene.CreateTake("cut");
+        KFCurve* curve = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
+        for (int i = 0; i < 2; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(2 - i));
+    }
+
+    /// Where the cameras stand that the switchers show.
+    static std::multiset<std::vector<double>> GetCuts(KZemScene& scene)
+    {
+        std::multiset<std::vector<double>> cuts;
+        for (KZemCameraSwitcher* switcher : KZemListSources<KZemCameraSwitcher>(scene)) {
+            const std::vector<KZemNode*> cameras = switcher->FindCameras(scene);
+            const KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+            std::vector<double> places;
+            for (int i = 0; curve && i < curve->KeyGetCount(); ++i) {
+                const size_t number = size_t(curve->KeyGetValue(i));
+                const bool isShown = number > 0 && number <= cameras.size() && cameras[number - 1];
+                places.push_back(isShown ? cameras[number - 1]->GetGlobalFromDefaultTake().GetT()[0] : -1);
+            }
+            if (!places.empty()) cuts.insert(places);
+        }
+        return cuts;
+    }
+};
+
+TEST_P(TravellingFilms, ASwitcherThatAHostHasMadeKeepsItsCuts)
+{
+    AddFilm(*maker.mScene, "Cuts", 10);
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+    for (int generation = 1; generation <= 2; ++generation) {
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_THAT(GetCuts(*next.mScene), testing::ElementsAre(std::vector<double>{12, 11})) << generation;
+        EXPECT_TRUE(next.mScene->FindNodeByName("Cuts")) << generation;
+        ASSERT_EQ(next.Save(name, GetParam()), "");
+    }
+}
+
+TEST_P(TravellingFilms, MergedOnesKeepTheirOwnCameras)
+{
+    for (const double place : {10, 20, 30}) AddFilm(*maker.mScene, "Camera Switcher", place);
+    maker.mScene->GetGlobalCameraSettings().SetCameraSwitcher(
+        KZemListSources<KZemCameraSwitcher>(*maker.mScene)[1]);
+    const auto cuts = GetCuts(*maker.mScene);
+    ASSERT_EQ(cuts.size(), 3u);
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+    EXPECT_EQ(GetCuts(*maker.mScene), cuts);
+    for (int generation = 1; generation <= 2; ++generation) {
+        Studio next;
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_EQ(GetCuts(*next.mScene), cuts) << generation;
+        for (KZemCameraSwitcher* switcher : KZemListSources<KZemCameraSwitcher>(*next.mScene))
+            EXPECT_LE(switcher->GetCameraNameCount(), 2u) << generation;
+        ASSERT_EQ(next.Save(name, GetParam()), "");
+    }
+}
+
+TEST_P(TravellingFilms, WhatStandsStillIsMovedByItsProperties)
+{
+    for (const char* node : {"walker", "box"}) {
+        KZemNode* made = KZemNode::Create(maker.mScene->GetRootNode(), node);
+        made->SetNodeAttribute(KZemCamera::Create(maker.mScene, node));
+    }
+    maker.mScene->CreateTake("walk");
+    KZemNode* walker = maker.mScene->FindNodeByName("walker");
+    walker->mLclTranslation.GetKFCurveNode(true, "walk");
+    KFCurve* curve = walker->mLclTranslation.GetKFCurve("X", "walk");
+    for (int i = 0; i < 2; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i));
+    maker.mScene->FindNodeByName("box")->CreateTakeNode("walk");
+    maker.mScene->SetCurrentTake("walk");
+    ASSERT_EQ(maker.Save(name, GetParam()), "");
+
+    Studio next;
+    ASSERT_EQ(next.Load(name), "");
+    for (const char* node : {"walker", "box"}) {
+        KZemNode* read = next.mScene->FindNodeByName(node);
+        read->SetDefaultR({0, 0, 90});
+        EXPECT_NEAR(read->GetLocalRFromCurrentTake(KTime(0))[2], 90, 1e-9) << node;
+    }
+    EXPECT_NEAR(next.mScene->FindNodeByName("walker")->GetLocalTFromCurrentTake(KTime(1000))[0], 1, 1e-5);
+}
+
+INSTANTIATE_TEST_SUITE_P(Forms, TravellingFilms, testing::Values(eText6, eBinary, eText5, eBinary5));
 
 }  // namespace

@@ -137,6 +137,15 @@ TEST_F(WxsTracks, ThePropertyHasTheFirstValueToo)
     }
 }
 
+TEST_F(WxsTracks, WhatStandsStillIsMovedByItsProperties)
+{
+    KZemNode& node = ReadNode("  POS_TRACK_TAG 0 0 0 2 0 0 1 2 3 10 0 1 2 3\n"
+                              "  ROT_TRACK_TAG 0 0 0 2 0 0 1.5707963 0 0 1 10 0 0 0 0 1\n");
+    node.SetDefaultT({7, 8, 9});
+    node.SetDefaultR({0, 0, 0});
+    EXPECT_LT(LocalPoint(node, 5, {1, 0, 0}).Distance({8, 8, 9}), 1e-9);
+}
+
 TEST_F(WxsTracks, PulsingAndBlinkingSurviveTheFilter)
 {
     SetOption("Filter", true);

@@ -67,7 +67,11 @@ TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
         {"maps/brick_wall_c.png", "brick_w2.png"},
         {"photograph.jpeg", "photogr.jpeg"},
         {"a.long.chain.of.dots.tiff", "a.tiff"},
-        {"withoutAnyExtension", "withoutA"},
+        // What isn't called a picture gets a picture's ending.
+        {"withoutAnyExtension", "withoutA.pic"},
+        {"maps/.login", "_.login.pic"},
+        // Letters stay whole.
+        {"maps/\u5e8a\u306e\u6728.png", "\u5e8a\u306e.png"},
         {"other/wood.jpg", "wood1.jpg"},
         // The name belongs to the one that is beside the scene already.
         {"other/near.png", "near1.png"},

@@ -161,6 +161,28 @@ TEST_F(WxsWriterTracks, RotationKeysTurnOnFromTheFrameBefore)
     }
 }
 
+TEST_F(WxsWriterTracks, RestsKeepAKeyAtEveryDoubledDistanceFromAMotion)
+{
+    KZemNode* node = AddNode("node");
+    Animate(node->mLclTranslation, {{0, 0, 0}, {0, 0, 0}, {9, 0, 0}, {9, 0, 0}, {0, 0, 0}, {0, 0, 0}}, 1);
+    KFCurve* curve = node->mLclTranslation.GetKFCurve("X");
+    const int frames[] = {0, 20, 21, 51, 52, 70};
+    for (int i = 5; i >= 0; --i) {
+        curve->KeySetTime(i, FrameToTime(frames[i]));
+        curve->KeySetInterpolation(i, KFCURVE_INTERP_LINEAR);
+    }
+    kfmeshwxs* record = writer.ConvMeshNodeZMtoWXS(node);
+    ASSERT_TRUE(record);
+    const wxs::KMeshMotionRecord motion(record);
+    std::vector<int> kept;
+    for (ulongwxs i = 0; i < motion->npkeys; ++i) kept.push_back(int(motion->pkeys[i].time));
+    const std::vector<int> expected{0,  4,  12, 16, 18, 19, 20,                      // Nothing before.
+                                    21, 22, 23, 25, 29, 35, 37, 43, 47, 49, 50, 51,  // Between two changes.
+                                    52, 53, 54, 56, 60, 68, 70};
+    EXPECT_EQ(kept, expected);
+    EXPECT_EQ(motion->nskeys, 2);
+}
+
 TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
 {
     const struct {

@@ -7,6 +7,7 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -57,10 +58,10 @@ protected:
         info.mFileVersion = 5800;
         ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, binary, false, &info));
         file.SetIsBeforeVersion6(true);
-        writer.mFile = &file;
-        writer.mDocument = scene;
-        count = writer.WriteMedia(*scene, embed);
-        writer.mFile = nullptr;
+        mediaWriter.mFile = &file;
+        mediaWriter.mDocument = scene;
+        count = mediaWriter.WriteMedia(*scene, embed);
+        mediaWriter.mFile = nullptr;
         ASSERT_TRUE(file.ProjectClose()) << file.GetLastErrorString();
     }
 
@@ -79,6 +80,8 @@ protected:
     const std::string path = folder / "scene.zem";
     KZemScene* scene = KZemScene::Create(manager, "scene");
     int count = 0;
+    KZemWriterZem frontWriter{*manager, *KZemExporter::Create(manager, ""), -1};
+    KZemWriterZemImpl mediaWriter{*manager, nullptr, &frontWriter, writerError};
 };
 
 TEST_F(Zem5Media, AnyMaterialComesBackAsPhong)
@@ -241,7 +244,7 @@ TEST_F(Zem5Media, EachFileHasOneNameForTheTimeOfTheWrite)
     EXPECT_STREQ(made[7]->GetFileName(), "http://example.org/z");
     EXPECT_STREQ(backgrounds[1]->GetBackgroundFileName(), "/f/wood.jpg");
 
-    writer.RestoreMediaNames();
+    mediaWriter.RestoreMediaNames();
     for (const KZemTexture* texture : made) EXPECT_STREQ(texture->GetMediaName(), "mine");
     EXPECT_FALSE(backgrounds[0]->GetBackgroundMediaName());
 }
@@ -277,6 +280,7 @@ TEST_F(Zem5Media, EmbeddedFilesComeOutAgain)
     AddTexture("/missing/wood.png");
     Save(true, true);
     EXPECT_EQ(writerError.GetLastErrorID(), KZemWriter::eEmbeddedOutOfSpace);
+    EXPECT_GE(frontWriter.GetMessage().Find("/missing/wood.png"), 0);
 }
 
 TEST_F(Zem5Media, AClipIsFoundByEitherName)

@@ -29,13 +29,4 @@ ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 ZEMSDK_API void KZemSpreadMediaName(KZemVideo& video);
 ZEMSDK_API void KZemSpreadMediaNames(KZemDocument& document);
 
-/// Before a document is saved in another folder: what lies beside the old file has its whole path from then
-/// on.
-void KZemKeepFilesBeside(KZemDocument& document, const char* newFile);
-
-/// A document that was moved with its files still names them where they were. It finds them by the way that
-/// led there from its own former place, which a save forgets: before that, they get the paths where they are.
-/// So do the names that a host has given in one without a place.
-void KZemFollowMovedFiles(KZemDocument& document);
-
 }  // namespace zemsdk_vq_infra

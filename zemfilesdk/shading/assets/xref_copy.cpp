@@ -17,6 +17,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/assets/embedded_files_accumulator.h"
 #include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/assets/numbered_name_p.h"
@@ -50,6 +51,16 @@ int CountFilesOf(const KZemDocument* document, const KString& urls)
         found += withoutProjects.GetResolvedUrl(urls.GetToken(i, kUrlSeparator), document, path);
     }
     return found;
+}
+
+/// Where links end to be followed on the way to a copy. A host may choose a link; that in the place of a
+/// media folder may be a neighbour's.
+std::string GetRoot(const KString& folder)
+{
+    std::string root = platform::NativePath(folder.Buffer());
+    root.erase(root.find_last_not_of('/') + 1);
+    return TestFileExtension(root.c_str(), kZemMediaExtension + 1) ? root.substr(0, root.rfind('/') + 1)
+                                                                   : root;
 }
 
 /// Whether the relative name of a file holds for the document beside the media folder too.
@@ -155,7 +166,7 @@ struct KZemProcessorXRefCopy::Private {
         return beside != source && FileExist(beside.c_str()) && !platform::HaveSameContent(beside, source);
     }
 
-    bool Copy(const KString& path, const std::string& source, bool copyTime)
+    bool Copy(const KString& folder, const KString& path, const std::string& source, bool copyTime)
     {
         const std::string place = Identify(path);
         const auto copy = mCopies.find(place);
@@ -164,10 +175,9 @@ struct KZemProcessorXRefCopy::Private {
         if (!mHasFolder || !platform::IsRegularFile(source)) return false;
         const bool isThere = FileExist(path);
         if (mReplacesFiles || !isThere) {
-            const auto write = [&](const std::string& name) {
-                return KCopyFile(name.c_str(), source.c_str());
-            };
-            if (!KEnsureDirectoryExistance(path) || !platform::ReplaceFileBy(path.Buffer(), write))
+            platform::FileReplacement copy(path.Buffer(), {GetRoot(folder), ""});
+            if (!KEnsureDirectoryExistance(path) || !copy.Begin() ||
+                !KCopyFile(copy.GetNameToWrite().c_str(), source.c_str()) || !copy.Commit())
                 return false;
             if (copyTime) SetFileLastDate(path, GetFileLastDate(source.c_str()));
         }
@@ -311,7 +321,7 @@ KString KZemProcessorXRefCopy::CopyFile(const KZemProperty& property, const KStr
     const bool hasName = mPrivate->FindName(folder, safe, file, name);
     const KString path = MakeFullPathNoClean(folder, name);
     if (hasName && Identify(path) == file) return name;
-    if (!hasName || !mPrivate->Copy(path, file, mCopyFileTimes.Get())) {
+    if (!hasName || !mPrivate->Copy(folder, path, file, mCopyFileTimes.Get())) {
         EmitFailedCopy(property, KCleanPath(source), KCleanPath(path));
         return KString();
     }
@@ -349,7 +359,7 @@ void KZemProcessorXRefCopy::CopyNumberedNeighbours(const KZemProperty& property,
         const std::string identity = Identify(neighbour.c_str());
         if (Identify(path) == identity || !mPrivate->IsFree(Identify(path), identity)) continue;
         if (!ShouldCopyFile(path, neighbour.c_str())) continue;
-        if (!mPrivate->Copy(path, identity, mCopyFileTimes.Get())) {
+        if (!mPrivate->Copy(folder, path, identity, mCopyFileTimes.Get())) {
             EmitFailedCopy(property, neighbour.c_str(), KCleanPath(path));
         }
     }

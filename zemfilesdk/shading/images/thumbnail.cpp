@@ -4,9 +4,11 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/property_table.h"
+#include "zemfilesdk/scene/take_info.h"
 
 namespace zemsdk_vq_infra {
 
@@ -97,7 +99,7 @@ bool KZemThumbnail::SetThumbnailImage(const unsigned char* bytes)
     return true;
 }
 
-// The picture of a document.
+// The pictures of documents and takes.
 
 KZemThumbnail* KZemDocumentInfo::GetSceneThumbnail() const
 {
@@ -107,6 +109,26 @@ KZemThumbnail* KZemDocumentInfo::GetSceneThumbnail() const
 void KZemDocumentInfo::SetSceneThumbnail(KZemThumbnail* thumbnail)
 {
     mSceneThumbnail = thumbnail;
+}
+
+KZemThumbnail* KZemTakeInfo::GetTakeThumbnail() const
+{
+    return mTakeThumbnail.Get();
+}
+
+void KZemTakeInfo::SetTakeThumbnail(KZemThumbnail* thumbnail)
+{
+    mTakeThumbnail = thumbnail;
+}
+
+KZemThumbnail* KZemAnimStack::GetTakeThumbnail() const
+{
+    return mTakeThumbnail.Get();
+}
+
+void KZemAnimStack::SetTakeThumbnail(KZemThumbnail* thumbnail)
+{
+    mTakeThumbnail = thumbnail;
 }
 
 }  // namespace zemsdk_vq_infra

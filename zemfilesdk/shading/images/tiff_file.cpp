@@ -91,7 +91,8 @@ bool Write(const char* fileName, const KLayout& layout, const std::function<void
 {
     if (!fileName || !*fileName) return false;
     return platform::ReplaceFileBy(fileName, [&](const std::string& path) {
-        const KHandle file(TIFFOpen(path.c_str(), "w"));
+        const int target = platform::OpenDescriptor(path, "w+b");
+        const KHandle file(target >= 0 ? TIFFFdOpen(target, path.c_str(), "w") : nullptr);
         if (!file) return false;
         SetTags(file.get(), layout);
         for (int y = 0; y < layout.mHeight; ++y) {

@@ -132,7 +132,7 @@ bool KZemVideo::SetFileName(const char* name)
     const KZemObjectWatch watch(*this);
     if (!mPath.Set(&uri, eZemURI, false)) return false;
     if (!watch.IsThere()) return true;
-    ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.mImage.mFileName = uri; });
+    ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.TakeFileName(uri); });
     return true;
 }
 
@@ -144,6 +144,18 @@ bool KZemVideo::SetRelativeFileName(const char* name)
     mMedia.mRelativeFileName = uri;
     ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.mImage.mRelativeFileName = uri; });
     return true;
+}
+
+void KZemVideo::SetSecondPlace(const char* path)
+{
+    mMedia.mSecondPlace = path;
+    mMedia.mFirstPlace = GetURI();
+}
+
+KString KZemVideo::GetSecondPlace() const
+{
+    const bool isKnown = !mMedia.mSecondPlace.IsEmpty() && IsSameText(mMedia.mFirstPlace, GetURI());
+    return isKnown ? mMedia.mSecondPlace : KString();
 }
 
 void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
@@ -159,7 +171,7 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
     const KString fileName = whole.IsEmpty() ? GetFileName() : whole;
     if (texture) {
         // A name that the video doesn't have stays the texture's own.
-        if (!fileName.IsEmpty()) texture->mImage.mFileName = whole.IsEmpty() ? GetURI() : zemURI(whole);
+        if (!fileName.IsEmpty()) texture->TakeFileName(whole.IsEmpty() ? GetURI() : zemURI(whole));
         if (!GetRelativeFileName().IsEmpty()) texture->mImage.mRelativeFileName = GetRelativeURI();
         texture->SetMediaName(GetName());
     } else {

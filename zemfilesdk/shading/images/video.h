@@ -59,6 +59,10 @@ public:
     zemURI GetRelativeURI() const { return mMedia.mRelativeFileName; }
     /// Takes an empty one too, and tells no texture.
     void SetRelativeURI(const zemURI& uri) { mMedia.mRelativeFileName = uri; }
+    /// Where a file that is missing may be instead: where its relative name led from the scene file that was
+    /// read. Empty once the video has another file name.
+    void SetSecondPlace(const char* path);
+    KString GetSecondPlace() const;
 
     /// False when a writer converted the media that it embedded, so that a reader must convert them back.
     void SetOriginalFormat(bool original) { mMedia.mOriginalFormat = original; }
@@ -121,6 +125,9 @@ private:
         bool mOriginalFormat = true;
         zemURI mOriginalFileName;
         zemURI mRelativeFileName;
+        KString mSecondPlace;
+        /// The file name to which that belongs.
+        zemURI mFirstPlace;
     };
 
     void GiveNamesTo(const KZemProperty& destination) const;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string_view>
 #include <tuple>
+#include <vector>
 
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
@@ -191,7 +192,7 @@ bool KZemTexture::SetFileName(const char* name)
 {
     if (!name || !*name) return false;
     const KString kept = KZemTakeGivenName(name);
-    mImage.mFileName.SetByFileName(kept);
+    TakeFileName(zemURI(kept));
     SyncVideoFileName(kept);
     return true;
 }
@@ -207,6 +208,35 @@ bool KZemTexture::SetRelativeFileName(const char* name)
 void KZemTexture::SetMediaName(const char* name)
 {
     mImage.mMediaName.SetByFileName(name);
+}
+
+void KZemTexture::TakeFileName(const zemURI& uri)
+{
+    const KString former = GetFileName();
+    mImage.mFileName = uri;
+    const KString now = GetFileName();
+    if (former == now || GetReferencedByCount() == 0) return;
+    // Elsewhere a relative name would lead to another file.
+    const auto getWhole = [this](const KString& name) {
+        const KString whole = KZemMakePathsWhole(name, GetDocument());
+        return whole.IsEmpty() ? name : whole;
+    };
+    const KString formerWhole = getWhole(former);
+    const zemURI whole(getWhole(now));
+    std::vector<const KZemTexture*> originals = {this};
+    while (!originals.empty()) {
+        const KZemTexture& original = *originals.back();
+        originals.pop_back();
+        for (int i = 0, count = original.GetReferencedByCount(); i < count; ++i) {
+            KZemTexture* clone = KZemCheckedCast<KZemTexture>(original.GetReferencedBy(i));
+            const KString name = clone ? clone->GetFileName() : KString();
+            if (!clone || (name != former && name != formerWhole)) continue;
+            const KZemVideo* video = GetVideo(*clone);
+            if (video && video->mPath.GetValueInheritType() == eInheritTypeLocal) continue;
+            clone->mImage.mFileName = clone->GetDocument() == GetDocument() ? uri : whole;
+            if (clone->GetFileName() != name) originals.push_back(clone);
+        }
+    }
 }
 
 void KZemTexture::SyncVideoFileName(const char* name)

@@ -189,6 +189,8 @@ private:
         KZemVector2 mUVTranslation{0.0, 0.0};
     };
 
+    /// Clones that show the same file in the place of this texture go on doing so.
+    void TakeFileName(const zemURI& uri);
     void WriteCurrentMappingType();
 
     KImage mImage;

@@ -27,6 +27,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/scene/take_spans_p.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -235,7 +236,7 @@ void KZemReaderColladaPrivate::SetSpans(KZemScene& scene)
     take.mLocalTimeSpan = span;
     take.mReferenceTimeSpan = span;
     // False without animation, and then there is no take to describe.
-    scene.SetTakeInfo(take);
+    if (scene.SetTakeInfo(take)) KZemTakeSpans::Follow(*scene.GetTakeInfo(take.mName), mHasKeys);
 }
 
 void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text)

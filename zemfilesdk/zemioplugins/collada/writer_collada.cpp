@@ -49,7 +49,7 @@ KTime GetSamplingPeriod(const KZemScene& scene)
     double rate = KZemIOSettings::IOSettingsRef().GetDoubleProp("Export|AdvOptGrp|Collada|FrameRate",
                                                                 kDefaultFrameRate);
     if (rate == kDefaultFrameRate) {
-        const double own = KTime::GetFrameRate(scene.GetGlobalTimeSettings().GetTimeMode());
+        const double own = scene.GetGlobalTimeSettings().GetFrameRate();
         if (own < kTooFastToSample) rate = own;
     }
     const KTime period = KFCurveGetFramePeriod(rate);

@@ -123,6 +123,9 @@ KPropertyNames::KPropertyNames(const KZemObject& object)
             mNamesInFiles.insert(nameInFiles.Buffer());
         }
     }
+    for (const KString& source : constraint->GetFormerSourceNames()) {
+        for (const char* suffix : kSourceSuffixes) mNamesInFiles.insert((source + suffix).Buffer());
+    }
 }
 
 const char* KPropertyNames::Find(const KZemProperty& property) const
@@ -134,7 +137,7 @@ const char* KPropertyNames::Find(const KZemProperty& property) const
 
 bool KPropertyNames::IsTaken(const KZemProperty& property) const
 {
-    if (mNames.empty()) return false;
+    if (mNamesInFiles.empty()) return false;
     const std::string name = property.GetHierarchicalName().Buffer();
     return mNames.count(name) == 0 && mNamesInFiles.count(name) > 0;
 }

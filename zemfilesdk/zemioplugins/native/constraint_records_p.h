@@ -28,7 +28,8 @@ public:
 
     /// Null for a property that keeps its hierarchical name.
     const char* Find(const KZemProperty& property) const;
-    /// Whether a property that belongs to no source has the name of one that does: it stays out of files.
+    /// Whether a property that belongs to no source has the name of one that does or did: it stays out of
+    /// files.
     bool IsTaken(const KZemProperty& property) const;
 
 private:

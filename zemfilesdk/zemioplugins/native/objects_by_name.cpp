@@ -40,10 +40,13 @@ KZemObject* KObjectsByName::Find(const std::string& name) const
     return found != mObjects.end() ? found->second : nullptr;
 }
 
-std::optional<KZemObject*> FindCameraSwitcher(const KZemScene* scene, std::string_view name)
+std::optional<KZemObject*> FindCameraSwitcher(const KZemScene* scene, std::string_view name,
+                                              KZemObject* named)
 {
     const auto last = std::end(kSwitcherNames);
     if (!scene || std::find(std::begin(kSwitcherNames), last, name) == last) return std::nullopt;
+    const KZemNode* node = KZemCheckedCast<KZemNode>(named);
+    if (node && node->GetCameraSwitcher()) return named;
     const KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
     return switcher ? switcher->GetNode() : nullptr;
 }

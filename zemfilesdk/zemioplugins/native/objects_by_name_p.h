@@ -37,8 +37,9 @@ private:
 };
 
 /// The node of the scene's camera switcher, or null where it has none, for the two names that files call it
-/// by. Nothing for any other name, and without a scene.
-std::optional<KZemObject*> FindCameraSwitcher(const KZemScene* scene, std::string_view name);
+/// by, unless the file itself has a switcher of that name. Nothing for any other name, and without a scene.
+std::optional<KZemObject*> FindCameraSwitcher(const KZemScene* scene, std::string_view name,
+                                              KZemObject* named);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

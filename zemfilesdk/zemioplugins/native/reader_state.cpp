@@ -165,7 +165,6 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         // What is read names files already.
         KZemSetPlaces(*mScene, {KString(), places.mSrcDocumentUrl, KString(), places.mIsInMemory});
     }
-    mExtractedImages.mFilesInUse = GetFilesInUse(mManager);
     return ReadDocument(document, mayRead);
 }
 

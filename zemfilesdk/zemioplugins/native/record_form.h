@@ -5,6 +5,7 @@
 namespace zemsdk_vq_infra {
 
 class KError;
+class KString;
 class KZem;
 class KZemNode;
 class KZemNodeAttribute;
@@ -73,6 +74,10 @@ public:
     /// The object of which a reader will clone this one, so that what equals it may be left out. Null also
     /// for a reference that the file doesn't list: bodies ask this, never `KZemObject::GetReferenceTo`.
     virtual KZemObject* GetWrittenReference(const KZemObject& object) const = 0;
+
+    /// For a file that was to travel within this one and doesn't: the error tells that something was left
+    /// out, and writers name the file in their message, once.
+    virtual void ReportLeftOut(const KString& path);
 
     /// The node whose materials and textures the indices of a geometry count, or null.
     virtual KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const = 0;

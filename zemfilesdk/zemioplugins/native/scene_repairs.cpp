@@ -85,6 +85,70 @@ KZemControlSetPlug* FindPlug(const KZemCharacter& character)
         character.GetSrcObject(KZemControlSetPlug::ClassId, count - 1));
 }
 
+// Camera switchers.
+
+struct KNamedCamera {
+    KZemNode* mNode;
+    /// For one that is missing.
+    KString mName;
+};
+
+/// Whether the names alone lead to the cameras, as a file has them.
+bool SetCameras(KZemScene& scene, KZemCameraSwitcher& switcher, const std::vector<KNamedCamera>& cameras)
+{
+    // Not every version keeps the names of the cameras themselves.
+    for (const bool byNode : {true, false}) {
+        switcher.ClearCameraNames();
+        for (const KNamedCamera& camera : cameras) {
+            const KZemNodeAttribute* attribute = camera.mNode ? camera.mNode->GetNodeAttribute() : nullptr;
+            const bool hasOwnName = !byNode && attribute && *attribute->GetName();
+            switcher.AddCamera(!camera.mNode ? camera.mName.Buffer()
+                               : hasOwnName  ? attribute->GetName()
+                                             : camera.mNode->GetName(),
+                               camera.mNode);
+        }
+        if (switcher.AreNamesUpToDate(scene)) return true;
+    }
+    return false;
+}
+
+/// The cameras keep their numbers.
+bool RenewNames(KZemScene& scene, KZemCameraSwitcher& switcher)
+{
+    std::vector<KNamedCamera> cameras;
+    for (KZemNode* camera : switcher.FindCameras(scene))
+        cameras.push_back({camera, switcher.GetCameraName(unsigned(cameras.size()))});
+    return SetCameras(scene, switcher, cameras);
+}
+
+/// Gives the switcher all cameras of the scene, in their order.
+void CountAsTheScene(KZemScene& scene, KZemCameraSwitcher& switcher)
+{
+    const KZemNode* node = switcher.GetNode();
+    const std::vector<KZemNode*> shown = switcher.FindCameras(scene);
+    if (std::all_of(shown.begin(), shown.end(), [](const KZemNode* camera) { return !camera; })) return;
+
+    KArrayTemplate<KZemNode*> nodes;
+    scene.FillNodeArray(nodes, KZemCamera::ClassId, true);
+    std::vector<KNamedCamera> cameras;
+    for (int i = 0; i < nodes.GetCount(); ++i) cameras.push_back({nodes[i], KString()});
+    // A name without a camera keeps a number of its own, so that its cuts don't show another camera.
+    std::vector<int> numbers;
+    for (size_t i = 0; i < shown.size(); ++i) {
+        if (!shown[i]) cameras.push_back({nullptr, switcher.GetCameraName(unsigned(i))});
+        numbers.push_back(shown[i] ? nodes.Find(shown[i]) + 1 : int(cameras.size()));
+    }
+
+    const int still = GetCameraNumber(numbers, switcher.GetDefaultCameraIndex());
+    for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
+        if (KFCurve* curve = switcher.CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take)))
+            RemapCurve(*curve, numbers);
+    }
+    if (still != kNoCamera) switcher.SetDefaultCameraIndex(still);
+    // The next file goes by the names again.
+    SetCameras(scene, switcher, cameras);
+}
+
 void StripOwnName(KZemDocument& document)
 {
     const std::string prefix = std::string(document.GetNameOnly().Buffer()) + "::";
@@ -98,41 +162,37 @@ void StripOwnName(KZemDocument& document)
 
 }  // namespace
 
+std::vector<KZemCameraSwitcher*> ListCameraSwitchers(KZemScene& scene)
+{
+    std::vector<KZemCameraSwitcher*> switchers = KZemListSources<KZemCameraSwitcher>(scene);
+    KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (own && std::find(switchers.begin(), switchers.end(), own) == switchers.end())
+        switchers.push_back(own);
+    const auto isUnused = [](const KZemCameraSwitcher* switcher) {
+        return !switcher->GetNode() || switcher->GetCameraNameCount() == 0;
+    };
+    switchers.erase(std::remove_if(switchers.begin(), switchers.end(), isUnused), switchers.end());
+    return switchers;
+}
+
 void RemapCameraSwitcherIndices(KZemScene& scene)
 {
-    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    const KZemNode* node = switcher ? switcher->GetNode() : nullptr;
-    if (!node) return;
-    const std::vector<KZemNode*> shown = switcher->FindCameras(scene);
-    if (std::all_of(shown.begin(), shown.end(), [](const KZemNode* camera) { return !camera; })) return;
-
-    KArrayTemplate<KZemNode*> cameras;
-    scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
-    // A name without a camera keeps a number of its own, so that its cuts don't show another camera.
-    std::vector<KString> missing;
-    std::vector<int> numbers;
-    for (size_t i = 0; i < shown.size(); ++i) {
-        if (!shown[i]) missing.push_back(switcher->GetCameraName(unsigned(i)));
-        numbers.push_back(shown[i] ? cameras.Find(shown[i]) + 1 : cameras.GetCount() + int(missing.size()));
+    const std::vector<KZemCameraSwitcher*> switchers = ListCameraSwitchers(scene);
+    KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (switchers.size() == 1 && switchers[0] == own) {
+        CountAsTheScene(scene, *own);
+    } else {
+        // Each has the cameras of its own film.
+        for (KZemCameraSwitcher* switcher : switchers) switcher->FindCameras(scene);
     }
+}
 
-    const int still = GetCameraNumber(numbers, switcher->GetDefaultCameraIndex());
-    for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
-        if (KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take)))
-            RemapCurve(*curve, numbers);
-    }
-    if (still != kNoCamera) switcher->SetDefaultCameraIndex(still);
-
-    // The next file goes by the names again. Not every version keeps those of the cameras themselves.
-    for (const bool byNode : {true, false}) {
-        switcher->ClearCameraNames();
-        for (int i = 0; i < cameras.GetCount(); ++i) {
-            const KZemNodeAttribute* camera = cameras[i]->GetNodeAttribute();
-            const bool hasOwnName = !byNode && camera && *camera->GetName();
-            switcher->AddCamera(hasOwnName ? camera->GetName() : cameras[i]->GetName(), cameras[i]);
-        }
-        for (const KString& name : missing) switcher->AddCamera(name, nullptr);
-        if (switcher->AreNamesUpToDate(scene)) break;
+void KeepCamerasOfSwitchers(KZemScene& scene)
+{
+    const std::vector<KZemCameraSwitcher*> switchers = ListCameraSwitchers(scene);
+    for (KZemCameraSwitcher* switcher : switchers) {
+        if (switcher->AreNamesUpToDate(scene)) continue;
+        if (switchers.size() == 1 || !RenewNames(scene, *switcher)) CountAsTheScene(scene, *switcher);
     }
 }
 

@@ -8,15 +8,24 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemCameraSwitcher;
 class KZemCharacter;
 class KZemDocument;
 class KZemScene;
 
 namespace native {
 
+/// Those of the scene that have a node and know cameras.
+std::vector<KZemCameraSwitcher*> ListCameraSwitchers(KZemScene& scene);
+
 /// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
-/// order of its nodes. A list without any of the cameras stays as it is, together with the indices.
+/// order of its nodes. A list without any of the cameras stays as it is, together with the indices. Where
+/// several films were merged, each switcher goes on counting its own cameras.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
+
+/// For writers, while the nodes have their own names: a switcher whose cameras have been renamed or have
+/// changed places since it was told of them gets a list that leads to the same ones.
+void KeepCamerasOfSwitchers(KZemScene& scene);
 
 /// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base
 /// mesh, and the last one after that as its finest.

@@ -172,7 +172,7 @@ void WriteGlobalTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings)
 
 void WriteFramesAndMarkers(KZem& file, const KZemGlobalTimeSettings& settings)
 {
-    file.FieldWriteC("FrameRate", KTime::GetGlobalFrameRateString(settings.GetTimeMode()));
+    file.FieldWriteC("FrameRate", settings.GetFrameRateString());
     file.FieldWriteI("TimeFormat", settings.GetTimeProtocol());
     file.FieldWriteI("SnapOnFrames", settings.GetSnapOnFrameMode());
     file.FieldWriteI("ReferenceTimeIndex", settings.GetCurrentTimeMarker());
@@ -199,10 +199,11 @@ void ReadGlobalTimeSettings(KZem& file, KZemGlobalTimeSettings& settings)
 void ReadFramesAndMarkers(KZem& file, KZemGlobalTimeSettings& settings)
 {
     const char* frameRate = file.FieldReadC("FrameRate", kNoFrameRate);
-    settings.SetTimeMode(
-        std::strcmp(frameRate, kNoFrameRate) == 0
-            ? KTime::GetTimeModeFromOldValue(file.FieldReadI("TimeMode", settings.GetTimeMode()))
-            : KTime::GetTimeModeFromFrameRate(frameRate));
+    if (std::strcmp(frameRate, kNoFrameRate) == 0)
+        settings.SetTimeMode(
+            KTime::GetTimeModeFromOldValue(file.FieldReadI("TimeMode", settings.GetTimeMode())));
+    else
+        settings.SetFrameRateString(frameRate);
     settings.SetTimeProtocol(KTime::ETimeProtocol(file.FieldReadI("TimeFormat", settings.GetTimeProtocol())));
     settings.SetSnapOnFrameMode(KZemGlobalTimeSettings::ESnapOnFrameMode(
         file.FieldReadI("SnapOnFrames", settings.GetSnapOnFrameMode())));

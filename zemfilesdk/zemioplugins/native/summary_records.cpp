@@ -115,13 +115,14 @@ bool WriteSceneSummary(KZem& file, KZemScene& scene, int mediaCount, const char*
         return scene.GetSrcObjectCount(scene.GetZemSdkManager()->FindClass(className));
     };
     const KZemNode* root = scene.GetRootNode();
+    const std::vector<KZemTakeInfo*> written = takes ? *takes : ListWrittenTakes(scene);
     const KSummary summary = {isTemplate,
                               !settings.mPassword.IsEmpty(),
                               {root ? root->GetChildCount(true) : 0, 0, countMembers(kCharacterClass), 0,
                                countMembers(constraintClass), mediaCount},
                               info,
-                              scene.GetCurrentTakeName(),
-                              takes ? *takes : ListWrittenTakes(scene)};
+                              GetOpeningTake(scene, written),
+                              written};
     WriteSummaryRecord(file, summary, form);
     return file.ProjectCloseSection();
 }

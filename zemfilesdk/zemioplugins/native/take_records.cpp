@@ -15,6 +15,7 @@
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/generic_node.h"
 #include "zemfilesdk/base/set.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/reader.h"
@@ -25,6 +26,7 @@
 #include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/scene/take_spans_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
@@ -247,19 +249,6 @@ public:
         }
     }
 
-    /// That of the keys that the take shows in the tree of nodes; the first second without any.
-    KTimeSpan GetSpan(const char* takeName) const
-    {
-        KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
-        for (const auto& [object, attribute] : mGroups[0]) {
-            const KZemNode* node = KZemCheckedCast<KZemNode>(object);
-            if (!node || (node != mRoot && node != mSwitcher && !node->GetParent())) continue;
-            GetShownTake(*object, takeName).GetAnimationInterval(start, stop);
-            if (attribute) GetShownTake(*attribute, takeName).GetAnimationInterval(start, stop);
-        }
-        return start <= stop ? KTimeSpan(start, stop) : KTimeSpan(KTime(0), KTime(KTime::kSecondTicks));
-    }
-
     bool HasTimeWarps(const char* takeName) const
     {
         for (const auto& group : mGroups) {
@@ -460,6 +449,22 @@ std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document)
     return takes;
 }
 
+const char* GetOpeningTake(const KZemDocument& document, const std::vector<KZemTakeInfo*>& takes)
+{
+    const auto isWritten = [&takes](const char* name) {
+        return std::any_of(takes.begin(), takes.end(),
+                           [name](const KZemTakeInfo* take) { return take->mName == name; });
+    };
+    const char* chosen = document.GetCurrentTakeName();
+    if (isWritten(chosen)) return chosen;
+    for (const KZemTakeNodeContainer* object : KZemSources<KZemTakeNodeContainer>(document)) {
+        const KZemTakeNode* take =
+            object->GetCurrentTakeNodeIndex() > 0 ? KZemFindCurrentTake(*object) : nullptr;
+        if (take && isWritten(take->GetName())) return take->GetName();
+    }
+    return isWritten(kDefaultTake) ? kDefaultTake : chosen;
+}
+
 bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form, ETakeFiles files,
                       KString& message, const KTakeObjects& writeObjects,
                       const std::vector<KZemTakeInfo*>* takes)
@@ -470,18 +475,16 @@ bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form,
     file.WriteComments(KAnimatedObjects::kRule);
     file.WriteComments("");
     const KWriteBlock section(file, "Takes");
-    file.FieldWriteC("Current", document->GetCurrentTakeName());
-    for (KZemTakeInfo* take : takes ? *takes : ListWrittenTakes(*document)) {
+    const std::vector<KZemTakeInfo*> written = takes ? *takes : ListWrittenTakes(*document);
+    file.FieldWriteC("Current", GetOpeningTake(*document, written));
+    std::optional<KZemTakeSpans> spans;
+    if (KZemCheckedCast<KZemScene>(document)) spans.emplace(*document);
+    for (KZemTakeInfo* take : written) {
         const KWriteRecord record(file, "Take");
         file.FieldWriteC(take->mName);
         const KWriteBlock block(file);
         if (files == eWithTakeFiles) file.FieldWriteC("FileName", GetTakeFileName(take->mName));
-        std::optional<KTimeSpan> spanOfKeys;
-        for (KTimeSpan* span : {&take->mLocalTimeSpan, &take->mReferenceTimeSpan}) {
-            if (!KZemCheckedCast<KZemScene>(document) || !(*span == KTimeSpan(KTime(0), KTime(0)))) continue;
-            if (!spanOfKeys) spanOfKeys = objects.GetSpan(take->mName);
-            *span = *spanOfKeys;
-        }
+        if (spans) spans->Update(*take);
         file.FieldWriteTS("LocalTime", take->mLocalTimeSpan);
         file.FieldWriteTS("ReferenceTime", take->mReferenceTimeSpan);
         if (!take->mDescription.IsEmpty()) file.FieldWriteC("Comments", take->mDescription);
@@ -512,6 +515,7 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
 
     bool all = true;
     KReadTakes takes(*scene);
+    std::vector<KZemTakeInfo*> described;
     if (const KReadBlock section{file, "Takes"}) {
         while (const KReadRecord record{file, "Take"}) {
             const KString name = file.FieldReadC();
@@ -526,9 +530,11 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
                 continue;
             }
             take.mName = take.mImportName;
-            scene->SetTakeInfo(take);
+            if (scene->SetTakeInfo(take)) described.push_back(scene->GetTakeInfo(take.mName));
         }
     }
+    const KZemTakeSpans spans(*scene);
+    for (KZemTakeInfo* take : described) spans.Recognize(*take);
 
     KString current = options.mOpeningTake ? *options.mOpeningTake : form.GetSettings().mCurrentTakeName;
     const KZemTakeInfo* listed = findListed(current);

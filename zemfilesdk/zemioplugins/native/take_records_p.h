@@ -43,10 +43,14 @@ KZemProperty FindChannelOwner(const KZemObject& object, const char* name);
 /// The takes that a file lists, in the order of their records. "Default" is one of them once it has keys, and
 /// comes last: a reader makes every new take as a copy of it. Describes the takes that nobody has described.
 ZEMSDK_API std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document);
+/// The one of them in which a reader is to open the file, so that it shows what the document does: the
+/// current take, without one what single objects play, and then "Default". Readers take the first if it isn't
+/// listed.
+const char* GetOpeningTake(const KZemDocument& document, const std::vector<KZemTakeInfo*>& takes);
 
-/// The whole section, its banner included; false only for null. No current take changes, but takes without a
-/// time span get that of their keys. `message` is told of each take that loses a time warp. Whoever needs the
-/// answer of `ListWrittenTakes` again may hand it in as `takes`.
+/// The whole section, its banner included; false only for null. No current take changes, but time spans that
+/// follow their keys are brought up to date. `message` is told of each take that loses a time warp. Whoever
+/// needs the answer of `ListWrittenTakes` again may hand it in as `takes`.
 ZEMSDK_API bool WriteTakeSection(KZem& file, KZemDocument* document, RecordWriteForm& form, ETakeFiles files,
                                  KString& message, const KTakeObjects& writeObjects = nullptr,
                                  const std::vector<KZemTakeInfo*>* takes = nullptr);

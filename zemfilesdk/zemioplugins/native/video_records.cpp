@@ -1,4 +1,4 @@
-#include <filesystem>
+#include <cstring>
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
@@ -63,6 +63,15 @@ KString GetRelativeName(KZem& file, const KZemDocument* document, const KString&
     return file.GetRelativeFilePath(source);
 }
 
+/// A file that is missing keeps both names: either may be the one that leads to it again.
+KString GetRelativeName(KZem& file, const KZemVideo& video, const KString& place, KZemSdkManager& manager)
+{
+    if (place.IsEmpty()) return place;
+    const KString second = platform::IsRegularFile(place.Buffer()) ? KString() : video.GetSecondPlace();
+    return second.IsEmpty() ? GetRelativeName(file, KZemGetHomeOfPaths(video.mPath), place, manager)
+                            : KString(file.GetRelativeFilePath(second));
+}
+
 bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KString& fileName)
 {
     const KWriteRecord record(file, "Content");
@@ -88,99 +97,84 @@ void WriteImageFile(KZem& file, const KString& fileName, const KString& relative
     file.FieldWriteS("Filename", fileName);
     file.FieldWriteS("RelativeFilename", relativeName);
     if (content && !(hasBytes && WriteContent(file, *content, fileName)))
-        form.GetError().SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
+        form.ReportLeftOut(content->mPath.IsEmpty() ? fileName : content->mPath);
 }
 
 // Reading.
 
-/// A name for the image as TIFF, beside the file, that is neither a link nor another image.
-KString GetTiffName(const KString& path, const KExtractedImages& images)
-{
-    const KString extension = KZemExtractFileExtension(path).Upper();
-    if (extension == "TIF" || extension == "TIFF") return path;
-    const KString folder = KZemExtractDirectory(path);
-    const KString stem = KZemChangeFileExtension(KZemExtractFileName(path), "");
-    KString name = stem + ".tif";
-    KString tiff;
-    const auto isTaken = [&images](const KString& file) {
-        return images.mPlaces.count(file) > 0 || images.IsInUse(file);
-    };
-    for (int number = 1; !KZemMakeSafePath(folder, name, tiff) || isTaken(tiff); ++number)
-        name = stem + "-" + KString(number) + ".tif";
-    return tiff;
-}
-
-/// Gives an image that travelled as TIFF its own format back, and answers where it is then. The extracted
-/// file stays until there is another.
-KString ConvertBack(const KString& extracted, const KString& originalFileName, const KZemSdkManager& manager,
-                    const KExtractedImages& images)
+/// Gives an image that travelled as TIFF its own format back, and answers where it is then. All happens in
+/// the folder of the extracted file, which holds nothing else.
+KString ConvertBack(const KString& extracted, const KString& originalFileName, const KZemSdkManager& manager)
 {
     ImageConverterBuffer buffer;
     buffer.SetOriginalFormat(false);
     buffer.SetOriginalFileName(originalFileName);
     if (!ReadFromTif(extracted, buffer, false)) return extracted;
 
-    KString name = GetTiffName(extracted, images);
+    const KString extension = KZemExtractFileExtension(extracted).Upper();
+    const bool isTiff = extension == "TIF" || extension == "TIFF";
+    KString name = isTiff ? extracted : KZemChangeFileExtension(extracted, ".tif");
     if (!Convert(manager, KZemImageConverter::eBufferToFile, name, buffer) &&
         !WriteToTif(name, false, buffer))
         return extracted;
-    if (!platform::IsSameFile(name.Buffer(), extracted.Buffer())) platform::DeleteFile(extracted.Buffer());
     return name;
 }
 
-/// True when the full name leads nowhere, but the relative one to a file. That in the media folder keeps its
-/// short name.
-bool FollowRelativeName(KZem& file, KImageFile& image)
-{
-    const KString& name = image.mFileName;
-    if (name.IsEmpty() || image.mRelativeFileName.IsEmpty() || !IsDiskFile(name) ||
-        !IsDiskFile(image.mRelativeFileName) || KZemFileExist(file.GetFullFilePath(name))) {
-        return false;
-    }
-    const KString place = file.GetFullFilePath(image.mRelativeFileName);
-    const KString media = file.GetMediaDirectory(false);
-    const bool isMedium =
-        KZemIsRelativePath(name) && !media.IsEmpty() && KZemFileExist(KZemMakeFullPath(media, name));
-    // Nothing lies beside a file in memory.
-    if (isMedium || KZemIsRelativePath(place) || !platform::IsRegularFile(place.Buffer())) return false;
-    image.mFileName = place;
-    return true;
-}
-
-/// The folder that an image is extracted to.
-struct KPlace {
-    KString mFolder;
-    /// The file in whose place it would else go.
-    KString mFileInUse;
-};
-
-/// The way from the media folder to an image in it; for any other, its name.
-KString GetNameInFolder(const KString& folder, const KString& image)
-{
-    const KString way = KZemIsRelativePath(image) ? KString() : KZemGetRelativeFilePath(folder, image);
-    const bool isInside = !way.IsEmpty() && KZemIsRelativePath(way) &&
-                          platform::NativePath(way.Buffer()) == KZemMakeSafeName(way).Buffer();
-    return isInside ? way : KZemExtractFileName(image);
-}
-
-/// An image that lies in the media folder of the file keeps its place there, whatever comes before it.
-KPlace FindPlace(KZem& file, const KString& image, const KExtractedImages& images)
+/// Puts a file beside the scene, or where such files go when there is no place. Empty when that fails.
+KString PutBeside(KZem& file, const KString& source, KZemUnpackedFiles& places)
 {
     // A folder that can't be made is no error of the file while another one serves.
     const KError error = file.GetError();
     const KString media = file.GetMediaDirectory(true);
     file.GetError() = error;
 
-    KPlace place;
-    KString path;
-    const KString name = GetNameInFolder(media, image);
-    if (media.IsEmpty() || !KZemMakeSafePath(media, name, path)) return place;
-    if (images.IsInUse(path)) place.mFileInUse = path;
-    for (int number = 1; images.IsInUse(path); ++number)
-        KZemMakeSafePath(media, KString(number) + "/" + KZemExtractFileName(image), path);
-    place.mFolder = KZemExtractDirectory(path);
-    KZemEnsureDirectoryExistance(path);
-    return place;
+    KZemUnpackedFiles::KPlace place;
+    const auto content = KZemBroughtFile::FromFile(source);
+    const KString name = KZemExtractFileName(source);
+    const KString scene = file.GetSourceFile();
+    const bool isPut = (!media.IsEmpty() && places.Put(media, name, content, place, scene)) ||
+                       places.Put(file.GetTemporaryMediaFolder(), name, content, place, scene);
+    return isPut ? place.mPath : KString();
+}
+
+/// From the open record "Content". The image gets its own format back before it goes beside the scene: there
+/// the next opening finds it.
+bool ReadConvertedImage(KZem& file, KImageFile& image, const KZemSdkManager& manager,
+                        KExtractedImages& images)
+{
+    // The engine takes equal names for one file, and a converter may have chosen the name of another.
+    KString path = image.mOriginalFileName.IsEmpty()
+                       ? image.mFileName
+                       : image.mOriginalFileName + "/" + KZemExtractFileName(image.mFileName);
+    const std::string workshop = platform::MakeTemporaryFolder("", "zem-image-");
+    const KOnExit tidy([&workshop] { platform::DeleteFolder(workshop, true); });
+    const auto isInWorkshop = [&workshop](const KString& name) {
+        return !workshop.empty() && std::strncmp(name.Buffer(), workshop.c_str(), workshop.size()) == 0;
+    };
+    bool isCreated = false;
+    if (!file.FieldReadEmbeddedFile(path, image.mRelativeFileName, workshop.c_str(), &isCreated))
+        return false;
+    if (isCreated && isInWorkshop(path)) {
+        KString place = ConvertBack(path, image.mOriginalFileName, manager);
+        // A host's converter may put it anywhere.
+        if (isInWorkshop(place)) place = PutBeside(file, place, images.mConvertedFiles);
+        if (place.IsEmpty()) return false;
+        images.mConverted[path] = place;
+    }
+    const auto known = images.mConverted.find(path);
+    image.mFileName = known != images.mConverted.end() ? known->second : path;
+    image.mRelativeFileName = "";
+    return true;
+}
+
+/// Whether a clone that names these two places means the file of its original, and that is there.
+bool ShowsFileOf(const KZemVideo& original, const KString& fileName, const KString& place,
+                 KZemSdkManager& manager)
+{
+    const KString name = original.GetFileName();
+    const KString path = KZemFindNamedFile(manager, original.GetDocument(), name);
+    return platform::IsRegularFile(path.Buffer()) &&
+           (fileName == name || platform::IsSameFile(path.Buffer(), place.Buffer()));
 }
 
 void PointLightsAtCopy(const KZemVideo& video, const KString& mediaFolder)
@@ -265,67 +259,15 @@ const KVideoContents::KContent& KVideoContents::Prepare(const KString& path, con
     return content;
 }
 
-bool KExtractedImages::IsInUse(const KString& path) const
-{
-    return mFilesInUse.count(platform::NativePath(KZemCleanPath(path))) > 0;
-}
-
-std::set<std::string> GetFilesInUse(const KZemSdkManager& manager)
-{
-    std::set<std::string> files;
-    constexpr const KZemDocument* kDocuments = nullptr;
-    for (int i = 0, count = manager.GetSrcObjectCount(kDocuments); i < count; ++i) {
-        const KZemDocument* document = manager.GetSrcObject(kDocuments, i);
-        if (!document) continue;
-        for (const KZemVideo* video : KZemSources<KZemVideo>(*document)) {
-            const KString whole = KZemMakePathsWhole(video->mPath);
-            const KString path = whole.IsEmpty() ? video->GetFileName() : whole;
-            if (!path.IsEmpty()) files.insert(platform::NativePath(KZemCleanPath(path)));
-        }
-    }
-    return files;
-}
-
-bool GiveWayToFileInUse(const KString& extracted, const KString& inUse)
-{
-    std::string ours;
-    std::string theirs;
-    if (!platform::ReadFile(extracted.Buffer(), ours) || !platform::ReadFile(inUse.Buffer(), theirs) ||
-        ours != theirs || !platform::DeleteFile(extracted.Buffer()))
-        return false;
-    std::error_code ignored;
-    std::filesystem::remove(platform::NativePath(KZemExtractDirectory(extracted)), ignored);
-    return true;
-}
-
 bool ReadImageContent(KZem& file, KImageFile& image, const KZemSdkManager& manager, KExtractedImages& images)
 {
     const KReadRecord record(file, "Content");
     if (!record) return false;
-    // The engine takes equal names for one file, and a converter may have chosen the name of another.
-    const bool isConverted = !image.mOriginalFormat;
-    const bool isRenamed = isConverted && !image.mOriginalFileName.IsEmpty();
-    KString path =
-        isRenamed ? image.mOriginalFileName + "/" + KZemExtractFileName(image.mFileName) : image.mFileName;
-    const KPlace wanted = FindPlace(file, path, images);
-    bool isCreated = false;
-    if (!file.FieldReadEmbeddedFile(path, image.mRelativeFileName, wanted.mFolder, &isCreated)) return false;
-
-    if (isCreated) {
-        KString place = path;
-        if (isConverted)
-            place = ConvertBack(path, image.mOriginalFileName, manager, images);
-        else if (!wanted.mFileInUse.IsEmpty() && GiveWayToFileInUse(path, wanted.mFileInUse))
-            place = wanted.mFileInUse;
-        images.mPlaces.emplace(place, place);
-        images.mPlaces[path] = place;
-        // The engine doesn't know what became of its file, and would put the next one there.
-        if (place != path) images.mFilesInUse.insert(platform::NativePath(KZemCleanPath(place)));
-    }
-    const auto known = images.mPlaces.find(path);
-    image.mFileName = known != images.mPlaces.end() ? known->second : path;
-    if (image.mFileName != path) image.mRelativeFileName = "";
-    return true;
+    const bool isThere = image.mOriginalFormat
+                             ? file.FieldReadEmbeddedFile(image.mFileName, image.mRelativeFileName)
+                             : ReadConvertedImage(file, image, manager, images);
+    if (isThere) images.mPlaces.insert(image.mFileName);
+    return isThere;
 }
 
 void WriteClip(KZem& file, const KString& fileName, const KZemDocument* document, RecordWriteForm& form,
@@ -354,8 +296,11 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
         fileName = copy;
         video.SetFileName(copy);
     }
+    KZemSdkManager& manager = form.GetManager();
     if (form.GetWrittenReference(video)) {
         form.WriteProperties(video);
+        if (!isInherited && !fileName.IsEmpty())
+            file.FieldWriteS("RelativeFilename", GetRelativeName(file, video, fileName, manager));
         return;
     }
     file.FieldWriteS("Type", video.GetTypeName());
@@ -363,13 +308,12 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     if (fileName.IsEmpty() && !video.GetRelativeFileName().IsEmpty())
         fileName = file.GetFullFilePath(video.GetRelativeFileName());
 
-    KZemSdkManager& manager = form.GetManager();
     const auto* content =
         contents ? &contents->Prepare(FindSource(file, home, fileName, manager), manager) : nullptr;
     const bool isRenamed = content && content->HasBytes() && !content->mNewName.IsEmpty();
     if (isRenamed) fileName = content->mNewName;
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
-    const KString relativeName = place.IsEmpty() ? "" : GetRelativeName(file, home, place, manager);
+    const KString relativeName = GetRelativeName(file, video, place, manager);
 
     // Readers take the file name from the properties.
     if (isRenamed) {
@@ -384,6 +328,12 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
         form.WriteProperties(video);
     }
 
+    // Text files list only the media that are there.
+    if (form.GetSettings().mEmbedded && !contents && IsDiskFile(fileName)) {
+        const KString source = FindSource(file, home, fileName, manager);
+        if (!platform::IsRegularFile(source.Buffer())) form.ReportLeftOut(source);
+    }
+
     file.FieldWriteI("UseMipMap", video.ImageTextureGetMipMap());
     WriteImageFile(file, fileName, relativeName, content, form);
 }
@@ -391,23 +341,28 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
 void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedImages& images)
 {
     form.ReadProperties(video);
-    KString fileName = video.GetFileName();
+    const KString fileName = video.GetFileName();
+    const KString relativeName = file.FieldReadS("RelativeFilename", "");
     if (const auto* original = KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) {
-        // The record has no relative name, and that of the original would lead to another image.
-        if (!fileName.IsEmpty() && fileName != original->GetFileName())
-            video.SetRelativeFileName(file.GetRelativeFilePath(KString(file.GetFullFilePath(fileName))));
-        return;
+        if (relativeName.IsEmpty()) {
+            // That of the original would lead to another image.
+            if (!fileName.IsEmpty() && fileName != original->GetFileName())
+                video.SetRelativeFileName(file.GetRelativeFilePath(KString(file.GetFullFilePath(fileName))));
+            return;
+        }
+        if (ShowsFileOf(*original, fileName, file.GetFullFilePath(relativeName), form.GetManager())) {
+            if (fileName != original->GetFileName()) video.mPath.SetValueInheritType(eInheritTypeInherit);
+            return;
+        }
     }
 
-    video.ImageTextureSetMipMap(file.FieldReadB("UseMipMap", false));
+    video.ImageTextureSetMipMap(file.FieldReadB("UseMipMap", video.ImageTextureGetMipMap()));
     if (file.FieldReadI("Version", 0) >= kVersionWithOriginalFormat) {
         video.SetOriginalFormat(file.FieldReadB("OriginalFormat", false));
         video.SetOriginalFilename(file.FieldReadS("OriginalFilename", ""));
     }
-    KImageFile image{fileName, file.FieldReadS("RelativeFilename", ""), video.GetOriginalFormat(),
-                     video.GetOriginalFilename()};
-    if (ReadImageContent(file, image, form.GetManager(), images) || FollowRelativeName(file, image))
-        video.SetFileName(image.mFileName);
+    KImageFile image{fileName, relativeName, video.GetOriginalFormat(), video.GetOriginalFilename()};
+    if (ReadImageContent(file, image, form.GetManager(), images)) video.SetFileName(image.mFileName);
     video.SetRelativeFileName(image.mRelativeFileName);
 }
 

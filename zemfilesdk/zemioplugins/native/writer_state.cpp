@@ -1,20 +1,53 @@
 #include "zemfilesdk/zemioplugins/native/writer_state_p.h"
 
+#include <climits>
+#include <set>
 #include <string>
 #include <utility>
 
 #include "zemfilesdk/base/zem_path.h"
+#include "zemfilesdk/core/document_walk_p.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/io/writer.h"
+#include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
 namespace zemsdk_vq_infra::native {
 
 namespace {
+
+/// Less leaves room enough for almost any scene.
+constexpr uint64_t kManyMedia = 256 << 20;
+/// The heads of the records that hold them.
+constexpr int64_t kRoomForHeads = 1 << 20;
+
+/// The bytes of the files that the members name.
+uint64_t CountMedia(const KZemDocument& document)
+{
+    std::set<KString> seen;
+    uint64_t bytes = 0;
+    ForMembersWithin(document, [&](const KZemObject* member) {
+        for (const KZemProperty& urls : KZemGetPathProperties(*member)) {
+            for (const KString& url : KZemSplitPaths(KZemGet<KString>(urls))) {
+                const KString path =
+                    KZemFindNamedFile(*member->GetZemSdkManager(), KZemGetHomeOfPaths(urls), url);
+                platform::FileStatus status;
+                if (platform::IsRegularFile(path.Buffer()) && seen.insert(path).second &&
+                    platform::GetStatus(path.Buffer(), status))
+                    bytes += status.size;
+            }
+        }
+    });
+    return bytes;
+}
 
 /// Calls `write` for each number.
 template <class T, class Write>
@@ -62,9 +95,45 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
 {
     mSettings = settings;
     mFile = file ? file : mOwnFile.get();
+    // What doesn't travel within the file is named in it.
+    if (mFile && !mFile->IsBinary() && !PacksIntoText()) mSettings.mEmbedded = false;
     mDocument = &document;
     mScene = KZemCheckedCast<KZemScene>(&document);
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
+}
+
+KString KWriterState::GetScenePath() const
+{
+    // An exporter has the file written under a temporary name.
+    const KString exported = mFile == mOwnFile.get() && mExporter ? mExporter->GetFileName() : KString();
+    if (!exported.IsEmpty()) return KZemFullPath(exported);
+    const KString name = mFile->GetFilename();
+    return name.IsEmpty() ? name : KZemFullPath(KString(mFile->GetFullFilePath(name)));
+}
+
+void KWriterState::KeepRoomForScene(const KZemDocument& document, const KWriteSettings& settings,
+                                    const std::function<bool(const std::string& name)>& measure)
+{
+    mMediaFit = true;
+    if (mIsMeasure || !settings.mEmbedded || !mOwnFile || !mOwnFile->IsBinary()) return;
+    const uint64_t media = CountMedia(document);
+    if (media < kManyMedia) return;
+    const std::string name = platform::MakeTemporaryFile("", "zem-size-");
+    const KOnExit tidy([&name] { platform::DeleteFile(name); });
+    platform::FileStatus scene;
+    if (name.empty() || !measure(name) || !platform::GetStatus(name, scene)) return;
+    const int64_t room = INT_MAX - int64_t(scene.size) - kRoomForHeads;
+    mOwnFile->SetRoomForMedia(room);
+    mMediaFit = int64_t(media) <= room;
+}
+
+void KWriterState::UseLastingMedia(std::optional<KZemLastingMedia>& media, bool isPacked, KString& message)
+{
+    if ((isPacked && mMediaFit) || mIsMeasure || !mFile) return;
+    media.emplace(*mDocument, GetScenePath());
+    if (media->GetMessage().IsEmpty()) return;
+    message += media->GetMessage();
+    mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
 }
 
 void KWriterState::ForgetWrite(const KZemStreamOptions* given)
@@ -76,6 +145,7 @@ void KWriterState::ForgetWrite(const KZemStreamOptions* given)
     mRootNode = nullptr;
     mMissingOriginals.Clear();
     mTakes.clear();
+    mLeftOut.clear();
     mSettings = {};
 }
 
@@ -93,6 +163,23 @@ bool KWriterState::TakeOptions(KZemStreamOptions* options)
 bool KWriterState::CheckFileIsSound()
 {
     return CheckWrittenFile(*mFile, mError);
+}
+
+void KWriterState::ReportLeftOut(const KString& path)
+{
+    // What names no file has none to leave out.
+    if (path.IsEmpty() || !mLeftOut.insert(path.Buffer()).second) return;
+    ObjectWriteForm::ReportLeftOut(path);
+    // Nothing is saved, and this is the least of it.
+    if (mFile->GetLastErrorID() != KZem::eNoError) return;
+    KString text = KString("The file \"") + path + "\" isn't packed: ";
+    if (platform::IsRegularFile(path.Buffer())) {
+        text += "there is no room for it.";
+    } else {
+        text += "it is missing.";
+        mError.SetLastErrorString(text);
+    }
+    GetMessage() += text + "\n";
 }
 
 void KWriterState::WriteBanner(const char* title)

@@ -1,10 +1,15 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <optional>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/shading/assets/lasting_media_p.h"
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/object_groups_p.h"
@@ -32,12 +37,16 @@ public:
     bool TakeOptions(KZemStreamOptions* options);
     bool CheckFileIsSound();
 
+    /// The whole path that the file has once it is saved; empty for one in memory.
+    KString GetScenePath() const;
+
     /// The comment lines before a section; the title brings its leading blank.
     void WriteBanner(const char* title);
 
     KZemSdkManager& GetManager() const override { return mManager; }
     KError& GetError() const override { return mError; }
     const KWriteSettings& GetSettings() const override { return mSettings; }
+    void ReportLeftOut(const KString& path) override;
 
     // Single values, unless the version has arrays.
     void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
@@ -64,8 +73,13 @@ public:
     KZemScene* mScene = nullptr;
     const KZemObject* mRootNode = nullptr;
     KMissingOriginals mMissingOriginals;
+    /// It packs no media, and leaves theirs alone.
+    bool mIsMeasure = false;
+    /// False when some of them have to stay outside.
+    bool mMediaFit = true;
     /// Those that the section "Takes" lists, once it is written.
     std::vector<KZemTakeInfo*> mTakes;
+    std::set<std::string> mLeftOut;
 
 protected:
     /// The original of a clone, or what stands for one that was missing when the clone was read.
@@ -75,6 +89,11 @@ protected:
         return original ? original : mMissingOriginals.Find(object);
     }
 
+    virtual KString& GetMessage() const = 0;
+
+    /// Whether files that aren't binary hold media too.
+    virtual bool PacksIntoText() const { return false; }
+
     /// Creates `mFile` in the form of the version.
     virtual bool CreateProject(const char* path, bool binary, bool encrypted) = 0;
     /// The exporter's header, or `own` when there is none, as the versions before 7 write it on creation.
@@ -82,6 +101,12 @@ protected:
 
     /// Sets what is under "One write" but for the options; null stands for the writer's own file.
     void BeginWrite(KZemDocument& document, KZem* file, const KWriteSettings& settings);
+    /// For a write that packs many media into a binary file: keeps as much room as the scene takes without
+    /// them, which only a write tells. `measure` writes it that way into a file of that name.
+    void KeepRoomForScene(const KZemDocument& document, const KWriteSettings& settings,
+                          const std::function<bool(const std::string& name)>& measure);
+    /// What the document names meanwhile where media don't travel in the file.
+    void UseLastingMedia(std::optional<KZemLastingMedia>& media, bool isPacked, KString& message);
     /// Forgets it again, and destroys options that aren't the caller's.
     void ForgetWrite(const KZemStreamOptions* given);
 };

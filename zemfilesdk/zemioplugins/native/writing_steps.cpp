@@ -1,18 +1,15 @@
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
-#include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/assets/media_names_p.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
-#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -96,12 +93,6 @@ KTakeSpans::~KTakeSpans()
             if (take && !open.mHasReferenceSpan) take->mReferenceTimeSpan = KTimeSpan();
         }
     });
-}
-
-void KeepCamerasOfSwitcher(KZemScene& scene)
-{
-    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    if (switcher && !switcher->AreNamesUpToDate(scene)) RemapCameraSwitcherIndices(scene);
 }
 
 bool CheckWrittenFile(const KZem& file, KError& error)

@@ -58,10 +58,6 @@ private:
     std::vector<KOpenTake> mTakes;
 };
 
-/// While the nodes have their own names: a switcher whose cameras have been renamed or have changed places
-/// since it was told of them gets a list that leads to the same ones.
-void KeepCamerasOfSwitcher(KZemScene& scene);
-
 /// Whether everything so far is in the file; false with the error set.
 ZEMSDK_API bool CheckWrittenFile(const KZem& file, KError& error);
 

@@ -224,6 +224,16 @@ void KZemWriterObjPrivate::Spill(size_t enough)
     bytes.clear();
 }
 
+std::string KZemWriterObjPrivate::GetGroupName(const KZemNode& node)
+{
+    std::string name = node.GetNameWithoutNameSpacePrefix().Buffer();
+    for (int number = 0; name.empty(); ++number) {
+        const std::string free = number > 0 ? "default" + std::to_string(number) : "default";
+        if (mGroupNames.insert(free).second) name = free;
+    }
+    return name;
+}
+
 KZemWriterObj::KZemWriterObj(KZemSdkManager& manager, int pluginID, KZemExporter* exporter)
     : KZemBakingWriter(manager, pluginID), mPrivate(std::make_unique<KZemWriterObjPrivate>())
 {
@@ -294,6 +304,7 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
     const auto tidy = [](KZemWriterObj* writer) {
         KZemWriterObjPrivate& state = *writer->mPrivate;
         state.mMesh.reset();
+        state.mGroupNames.clear();
         if (state.mDefaultMaterial) std::exchange(state.mDefaultMaterial, nullptr)->Destroy();
         KInsist([writer] { writer->DestroyObjMaterials(); });
     };
@@ -339,7 +350,10 @@ bool KZemWriterObj::WriteScene(KZemScene& scene)
 bool KZemWriterObj::InitNodes(KZemNode* node)
 {
     if (!node) return false;
-    for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) CheckMaterials(next);
+    for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
+        CheckMaterials(next);
+        mPrivate->mGroupNames.insert(next->GetNameWithoutNameSpacePrefix().Buffer());
+    }
     return true;
 }
 
@@ -405,7 +419,7 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
     const KZemXMatrix global = node.GetGlobalFromDefaultTake();
     KZemReportTexturesOfSurface(node, GetMessage());
 
-    state.mText.AddName("g", node.GetNameWithoutNameSpacePrefix());
+    state.mText.AddName("g", state.GetGroupName(node).c_str());
     const KLineNumbers vertices = WritePoints(state, global);
     const KLineNumbers uvs = WriteUVs(state, looks);
     const KLineNumbers normals = WriteNormals(state, global, vertices);

@@ -80,6 +80,10 @@ struct KZemWriterObjPrivate {
     bool mDeformation = true;
     bool mUsesMaterials = false;
 
+    /// Readers call a group without a name "default", and would make one of all that are called so.
+    std::string GetGroupName(const KZemNode& node);
+    std::unordered_set<std::string> mGroupNames;
+
     // Faces count these lines over the whole file.
     int64_t mNextVertex = 1;
     int64_t mNextUV = 1;

@@ -1,5 +1,6 @@
 // The tracks of a WXS scene: its animation, and where everything stands.
 
+#include <algorithm>
 #include <climits>
 #include <cmath>
 #include <vector>
@@ -24,6 +25,8 @@ constexpr double kCoarse = 1.0;
 constexpr double kFine = 0.01;
 
 constexpr double kUnrollQuality = 0.25;
+/// In degrees, what the products of turns by nothing may add up to.
+constexpr double kRotationRounding = 1e-9;
 constexpr double kDefaultFieldOfView = 45;
 constexpr double kDefaultConeAngle = 45;
 constexpr double kPercent = 100;
@@ -74,13 +77,6 @@ bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVecto
     SetValue(property, channelCount, first);
     if (!isAnimated) return true;
 
-    if (!property.GetKFCurveNode(true)) return false;
-    constexpr const char* kChannels[] = {"X", "Y", "Z"};
-    KFCurve* curves[3] = {};
-    for (int i = 0; i < channelCount; ++i) {
-        curves[i] = property.GetKFCurve(channelCount == 1 ? nullptr : kChannels[i]);
-        if (!curves[i]) return false;
-    }
     std::vector<KKey> keys;
     keys.reserve(track.keyCount);
     int lastFrame = INT_MIN;
@@ -90,6 +86,23 @@ bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVecto
         if (frame <= lastFrame) continue;
         lastFrame = frame;
         addKeys(keys, k);
+    }
+    // Every object has its tracks. A curve that only repeats the property would hold the object in its place
+    // when a host moves it by that.
+    const auto isStill = [&](const KKey& key) {
+        for (int i = 0; i < channelCount; ++i) {
+            if (std::fabs(key.value[i] - first[i]) > (track.isRotation ? kRotationRounding : 0)) return false;
+        }
+        return true;
+    };
+    if (std::all_of(keys.begin(), keys.end(), isStill)) return true;
+
+    if (!property.GetKFCurveNode(true)) return false;
+    constexpr const char* kChannels[] = {"X", "Y", "Z"};
+    KFCurve* curves[3] = {};
+    for (int i = 0; i < channelCount; ++i) {
+        curves[i] = property.GetKFCurve(channelCount == 1 ? nullptr : kChannels[i]);
+        if (!curves[i]) return false;
     }
     for (int i = 0; i < channelCount; ++i) {
         curves[i]->KeyClear();

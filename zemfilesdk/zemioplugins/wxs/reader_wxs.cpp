@@ -19,6 +19,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/scene/take_spans_p.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -271,7 +272,8 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
 
     KTime start(INT64_MAX);
     KTime stop(INT64_MIN + 1);
-    if (!root.GetAnimationInterval(start, stop)) {
+    const bool isAnimated = root.GetAnimationInterval(start, stop);
+    if (!isAnimated) {
         start = wxs::FrameToTime(0);
         stop = wxs::FrameToTime(kDefaultLastFrame);
     }
@@ -280,6 +282,7 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
     take.mLocalTimeSpan.Set(start, stop);
     take.mReferenceTimeSpan.Set(start, stop);
     scene.SetTakeInfo(take);
+    if (KZemTakeInfo* known = scene.GetTakeInfo(takeName)) KZemTakeSpans::Follow(*known, isAnimated);
     return true;
 }
 

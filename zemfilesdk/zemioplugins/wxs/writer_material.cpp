@@ -128,25 +128,35 @@ bool IsWritten(const KZemTexture& texture)
            !ExtractFileName(texture.GetFileName()).IsEmpty();
 }
 
+/// The first bytes of the text, without a part of a letter.
+std::string Cut(const std::string& text, size_t longest)
+{
+    constexpr size_t kLongestLetter = 4;
+    size_t end = longest;
+    while (end > 0 && end < text.size() && (text[end] & 0xC0) == 0x80) --end;
+    return text.substr(0, longest - end < kLongestLetter ? end : longest);
+}
+
 /// To at most 8 characters before the first point. A name of 12 characters stays.
-std::string Shorten(std::string name)
+std::string Shorten(const std::string& name)
 {
     if (name.size() <= kLongestFileName) return name;
     const size_t stemSize = std::min(name.find('.'), name.size());
-    return name.erase(std::min(stemSize, kLongestStem), stemSize - std::min(stemSize, kLongestStem));
+    return Cut(name.substr(0, stemSize), kLongestStem) + name.substr(stemSize);
 }
 
 /// The name that a texture's file has beside the output.
 const std::string& GetName(KState& state, const char* path)
 {
-    const std::string own = Shorten(ExtractFileName(path).Buffer());
+    const std::string shortened = Shorten(ExtractFileName(path).Buffer());
+    const std::string own = Shorten(KZemGetCopyName(path, state.fileName, shortened));
     const size_t point = own.rfind('.');
-    const std::string extension = point < own.size() ? own.substr(point, kLongestExtension) : "";
-    const std::string stem = own.substr(0, std::min(own.find('.'), kLongestStem));
+    const std::string extension = point < own.size() ? Cut(own.substr(point), kLongestExtension) : "";
+    const std::string stem = Cut(own.substr(0, own.find('.')), kLongestStem);
     return state.textureNames.Get(path, state.fileName, [&](int number) {
         if (number == 0 && own.size() <= kLongestFileName) return own;
         const std::string digits = number > 1 ? std::to_string(number - 1) : "";
-        return stem.substr(0, kLongestFileName - extension.size() - digits.size()) + digits + extension;
+        return Cut(stem, kLongestFileName - extension.size() - digits.size()) + digits + extension;
     });
 }
 
@@ -286,10 +296,13 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
         const std::string& copy = GetCopyName(state, mManager, path);
         CopyTextureFile(path);
         if (copy != own) {
-            const bool isTooLong = own.size() > kLongestFileName || Shorten(own) != own;
+            const bool isTooLong = own.size() > kLongestFileName;
+            const bool isPicture = KZemGetCopyName(path, state.fileName, own) == own;
             GetMessage() +=
                 ("Texture filename: \"" + own +
-                 (isTooLong ? "\" is too long" : "\" is that of another file") +
+                 (!isPicture  ? "\" isn't that of a picture"
+                  : isTooLong ? "\" is too long"
+                              : "\" is that of another file") +
                  ".\nTexture filename changed to: \"" + copy + "\" in material \"" + record->name +
                  "\" by \"" + path.Buffer() + "\" in order to function properly.\n\n")
                     .c_str();
@@ -310,7 +323,7 @@ bool KZemWriterWXS::CopyTextureFile(const char* path)
 {
     if (!path) path = "";
     const std::string& name = GetCopyName(*mPrivate, mManager, path);
-    return KZemCopyTextureFile(path, KZemGetPathBeside(mPrivate->fileName, name), GetMessage());
+    return KZemCopyTextureFile(path, KZemGetPathBeside(mPrivate->fileName, name), GetMessage(), &GetError());
 }
 
 bool KZemWriterWXS::MakeShortFileName(KString& name)

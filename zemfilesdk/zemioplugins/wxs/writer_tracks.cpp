@@ -114,25 +114,27 @@ bool IsIdle(const kfrotkeywxs* key)
     return std::fabs(key->angle) < kRounding;
 }
 
-/// Leaves out keys where nothing changes, but for two at either end of such a time: they keep the curve flat
-/// in between, whatever program reads it. The first and the last key stay too.
+/// Leaves out keys where nothing changes, but for some at doubled distances from each change: they keep the
+/// curve flat in between, whatever program reads it, and even if that one leaves out more of them. The first
+/// and the last key stay too.
 template <class Value>
 void DropIdleKeys(ulongwxs& count, keyheaderwxs* keys, Value* values)
 {
-    constexpr ulongwxs kAround = 2;
-    // The first key from the one before this on that changes something.
-    ulongwxs next = 1;
-    ulongwxs kept = 0;
     // Asked before the values move to the front.
     std::vector<bool> areIdle(count);
     for (ulongwxs i = 1; i < count; ++i) areIdle[i] = IsIdle(values + i);
-    for (ulongwxs i = 0; i < count; ++i) {
-        if (next + 1 < i) next = i - 1;
-        while (next < count && next <= i + kAround && areIdle[next]) ++next;
-        const bool isIdle = next == count || next > i + kAround;
-        if (isIdle && i > 0 && i + 1 < count) continue;
-        keys[kept] = keys[i];
-        values[kept++] = values[i];
+    const auto isMark = [](ulongwxs distance) { return (distance & (distance - 1)) == 0; };
+    ulongwxs kept = 0;
+    for (ulongwxs first = 0, end; first < count; first = end) {
+        end = first + 1;
+        while (end < count && areIdle[end]) ++end;
+        for (ulongwxs i = first; i < end; ++i) {
+            const bool isNeeded = i == 0 || i + 1 == count || (first > 0 && isMark(i - first)) ||
+                                  (end < count && isMark(end - 1 - i));
+            if (!isNeeded) continue;
+            keys[kept] = keys[i];
+            values[kept++] = values[i];
+        }
     }
     count = kept;
 }
@@ -360,7 +362,6 @@ wxs::KPlace wxs::GetPlace(KZemNode& node, bool usesCurves, KTime time)
     engine.DoF2LRM(rotation, {r.x, r.y, r.z});
     KgeTVector position;
     engine.DoF2LT(position, {t.x, t.y, t.z}, rotation, {s.x, s.y, s.z});
-    // Unlike the form for XYZ alone, this one doesn't snap to 90 degrees.
     double angles[3];
     KgeMatrixToEuler(angles, rotation, eKgeXYZ);
     return {{position[0], position[1], position[2]}, {angles[0], angles[1], angles[2]}, s};

@@ -20,6 +20,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/node_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -34,6 +35,7 @@ constexpr int kLightGeometryVersion = 123;
 constexpr int kLightVersion = 202;
 constexpr int kSwitcherVersion = 100;
 constexpr int kSwitcherNameVersion = 100;
+constexpr const char* kSwitcherName = "Camera Switcher";
 /// Of a node without attribute.
 constexpr double kNullSize = 100.0;
 
@@ -280,7 +282,8 @@ void KZemWriterZemImpl::WriteCameraSwitcher(KZemCameraSwitcher& switcher)
 {
     mFile->FieldWriteC("AnimationMode", "Global");
     mFile->FieldWriteI("Version", kSwitcherVersion);
-    mFile->FieldWriteC("Name", "Camera Switcher");
+    // A reader knows by it which of the models holds the switcher of the scene.
+    mFile->FieldWriteC("Name", mCurrentNode ? mCurrentNode->GetName() : kSwitcherName);
     mFile->FieldWriteI("CameraId", switcher.GetDefaultCameraIndex());
     mFile->FieldWriteI("CameraName", kSwitcherNameVersion);
 }
@@ -290,23 +293,46 @@ void KZemWriterZemImpl::WriteOptical(const KZemNodeAttribute&)
     WriteKind(*mFile, "Optical", "Marker");
 }
 
+void KZemWriterZemImpl::WriteSwitcherOfModel(KZemCameraSwitcher& switcher)
+{
+    mFile->FieldWriteC("Type", "CameraSwitcher");
+    const native::KWriteRecord names(*mFile, "CameraIndexName");
+    WriteCamerasOfSwitcher(*mScene, switcher);
+}
+
+std::vector<KZemNode*> KZemWriterZemImpl::WriteCamerasOfSwitcher(KZemScene& scene,
+                                                                 KZemCameraSwitcher& switcher)
+{
+    const std::vector<KZemNode*> shown = switcher.FindCameras(scene);
+    for (size_t i = 0; i < shown.size(); ++i) {
+        if (shown[i])
+            WriteObjectKey(*shown[i]);
+        else
+            mFile->FieldWriteC(KString("Model::") + switcher.GetCameraName(unsigned(i)));
+    }
+    return shown;
+}
+
+KZemCameraSwitcher* KZemWriterZemImpl::FindSwitcher(KZemScene& scene)
+{
+    KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (own && own->GetCameraNameCount() > 0) return own;
+    // A host may have made one without telling the settings.
+    const std::vector<KZemCameraSwitcher*> others = native::ListCameraSwitchers(scene);
+    return others.empty() ? own : others.front();
+}
+
 void KZemWriterZemImpl::WriteSwitcherSection(KZemScene& scene)
 {
     KArrayTemplate<KZemNode*> cameras;
     scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
     if (cameras.GetCount() == 0) return;
     const native::KWriteBlock section(*mFile, "Switcher");
-    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    KZemCameraSwitcher* switcher = FindSwitcher(scene);
     if (switcher && switcher->GetNode()) WriteModelContent(*switcher->GetNode());
     const native::KWriteRecord names(*mFile, "CameraIndexName");
     std::vector<KZemNode*> shown;
-    if (switcher) shown = switcher->FindCameras(scene);
-    for (size_t i = 0; i < shown.size(); ++i) {
-        if (shown[i])
-            WriteObjectKey(*shown[i]);
-        else
-            mFile->FieldWriteC(KString("Model::") + switcher->GetCameraName(unsigned(i)));
-    }
+    if (switcher) shown = WriteCamerasOfSwitcher(scene, *switcher);
     // A list without any of the cameras stays as it is.
     if (!shown.empty() && std::count(shown.begin(), shown.end(), nullptr) == std::ptrdiff_t(shown.size()))
         return;

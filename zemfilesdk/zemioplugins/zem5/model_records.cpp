@@ -185,8 +185,10 @@ void TakeValue(KZemProperty property, const KFCurveNode* channel)
 void TakeValues(KZemTakeNodeContainer& object)
 {
     const KFCurveNode& root = *object.GetDefaultTakeNode()->GetKFCurveNode();
-    for (int i = 0; const KFCurveNode* channel = root.Get(i); ++i)
-        TakeValue(object.FindProperty(channel->GetName(), false), channel);
+    for (int i = 0; const KFCurveNode* channel = root.Get(i); ++i) {
+        const KZemProperty property = object.FindProperty(channel->GetName());
+        TakeValue(property.IsValid() ? property : object.FindProperty(channel->GetName(), false), channel);
+    }
 }
 
 }  // namespace

@@ -198,6 +198,9 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
 {
     // They went when the scene was emptied.
     if (HasProducerCameraRecords()) scene.GetGlobalCameraSettings().CreateProducerCameras();
+    KString switcherName;
+    if (const native::KReadBlock section{*mFile, "Switcher"}) switcherName = mFile->FieldReadC("Name", "");
+    mFile->FieldReadResetPosition();
     ReadSwitcherSection();
     mFile->FieldReadResetPosition();
     NoteDamage();
@@ -208,6 +211,10 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     if (IsBeforeVersion6()) {
         const bool areModelsRead = ReadModels();
         LinkNodes(root);
+        // The section repeats what the model has.
+        const KZemNode* node = switcherName.IsEmpty() ? nullptr : FindNode(switcherName);
+        if (KZemCameraSwitcher* switcher = node ? node->GetCameraSwitcher() : nullptr)
+            scene.GetGlobalCameraSettings().SetCameraSwitcher(switcher);
         if (!areModelsRead) return false;
     } else {
         KTypeNames typeNames;

@@ -27,6 +27,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -332,7 +333,7 @@ KZemWriterZemImpl::~KZemWriterZemImpl() = default;
 void KZemWriterZemImpl::PreprocessScene(KZemScene& scene)
 {
     KZemNode& root = *scene.GetRootNode();
-    native::KeepCamerasOfSwitcher(scene);
+    native::KeepCamerasOfSwitchers(scene);
     // Before the copies come, which would take names away.
     KZemRenamingStrategyZem5().EncodeScene(&scene);
     mChanges = std::make_unique<KChanges>(root);

@@ -16,6 +16,7 @@
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -79,13 +80,13 @@ KString GetFileName(const KZemNode& node, const KFCurveNode& channel)
     return KCompareNoCase(type, "Vector") == 0 ? fileName : fileName + " (" + type + ")";
 }
 
-/// By the name of each shape's weight, in small letters, what its channel is called in files.
+/// By the name of each shape's weight what its channel is called in files.
 std::unordered_map<std::string, KString> NameShapeChannels(const KZemGeometry* geometry)
 {
     std::unordered_map<std::string, KString> names;
     for (int i = 0; geometry && i < geometry->GetShapeCount(); ++i) {
         const bool hasName = geometry->GetAttributeType() == KZemNodeAttribute::eMesh;
-        names[KString(geometry->GetShapePropertyName(i)).Lower().Buffer()] =
+        names[KString(geometry->GetShapePropertyName(i)).Buffer()] =
             hasName ? geometry->CreateShapeChannelName(geometry->GetShapeName(i))
                     : geometry->CreateShapeChannelName(i);
     }
@@ -114,6 +115,49 @@ void LetMove(KZemProperty property)
         property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
 }
 
+/// Whether nothing moves in the channel, and it stands where the property does.
+bool IsIdle(const KFCurveNode& channel, const KZemProperty& property)
+{
+    if (!property.IsValid() || native::CurveNodeHasKeys(channel) || channel.LayerGet() ||
+        channel.TimeWarpGet())
+        return false;
+    const EZemType type = property.GetPropertyDataType().GetType();
+    const int count = type == eZemVector3 ? 3 : type == eZemVector4 ? 4 : 1;
+    if (type == eZemMatrix || channel.GetValueCount() != count) return false;
+    zemVectorTemplate4<double> value, shown;
+    if (count == 1)
+        value[0] = KZemGet<double>(property);
+    else
+        value = KZemGet<zemVectorTemplate4<double>>(property);
+    channel.GetValue(&shown[0]);
+    for (int i = 0; i < count; ++i) {
+        if (float(value[i]) != float(shown[i])) return false;
+    }
+    return true;
+}
+
+/// Files have every channel in every take. Those that only repeat the property would hold the object in its
+/// place when a host moves it by that.
+void DropIdleChannels(KZemTakeNodeContainer& object, const char* takeName)
+{
+    const KZemTakeNode* take = native::FindTake(object, takeName);
+    if (!take || take == object.GetDefaultTakeNode()) return;
+    KFCurveNode& root = *take->GetKFCurveNode();
+    KZemNode* node = KZemCheckedCast<KZemNode>(&object);
+    for (int i = root.GetCount() - 1; i >= 0; --i) {
+        KFCurveNode& channel = *root.Get(i);
+        if (!node || !IsTransformGroup(channel)) {
+            if (IsIdle(channel, native::FindChannelOwner(object, channel.GetName()))) root.Delete(&channel);
+            continue;
+        }
+        for (const KZemProperty& property : {node->mLclTranslation, node->mLclRotation, node->mLclScaling}) {
+            KFCurveNode* part = KZemFindChannel(root, property);
+            if (part && part->GetParent() == &channel && IsIdle(*part, property)) channel.Delete(part);
+        }
+        if (channel.GetCount() == 0) root.Delete(&channel);
+    }
+}
+
 void ReadObject(KZemReaderZemImpl& reader, KZemTakeNodeContainer* object, const char* takeName)
 {
     if (!object) return;
@@ -124,6 +168,10 @@ void ReadObject(KZemReaderZemImpl& reader, KZemTakeNodeContainer* object, const 
             LetMove(native::FindChannelOwner(*object, root.Get(i)->GetName()));
         if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) reader.MoveToOwners(*node, takeName);
     });
+    DropIdleChannels(*object, takeName);
+    KZemNode* node = KZemCheckedCast<KZemNode>(object);
+    if (KZemNodeAttribute* attribute = node ? node->GetNodeAttribute() : nullptr)
+        DropIdleChannels(*attribute, takeName);
 }
 
 native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene)
@@ -150,6 +198,10 @@ public:
     explicit KShapeNames(const KZemGeometry* geometry) : mGeometry(geometry)
     {
         const int count = geometry ? geometry->GetShapeCount() : 0;
+        for (int i = 0; i < count; ++i) {
+            const KString name = geometry->CreateShapeChannelName(geometry->GetShapeName(i));
+            mShapes.try_emplace(name.Buffer(), i);
+        }
         for (int i = 0; i < count; ++i) Add(geometry->CreateShapeChannelName(geometry->GetShapeName(i)), i);
         for (int i = 0; i < count; ++i) Add(geometry->CreateShapeChannelName(i), i);
     }
@@ -157,7 +209,8 @@ public:
     /// The weight of the shape; invalid when none has such a channel.
     KZemProperty Find(const char* channelName) const
     {
-        const auto found = mShapes.find(KString(channelName).Lower().Buffer());
+        auto found = mShapes.find(channelName);
+        if (found == mShapes.end()) found = mShapes.find(KString(channelName).Lower().Buffer());
         if (found == mShapes.end()) return KZemProperty();
         return mGeometry->FindProperty(mGeometry->GetShapeName(found->second));
     }
@@ -166,6 +219,7 @@ private:
     void Add(KString channelName, int shape) { mShapes.try_emplace(channelName.Lower().Buffer(), shape); }
 
     const KZemGeometry* mGeometry;
+    /// By the very name, and in small letters.
     std::unordered_map<std::string, int> mShapes;
 };
 
@@ -202,20 +256,23 @@ void KZemWriterZemImpl::WriteTakeSection(KZemScene& scene)
         mFile->WriteComments("----------------------------------------------------");
         mFile->WriteComments("");
     };
-    native::WriteTakeSection(
-        *mFile, &scene, *this, native::eWithTakeFiles, mWriter->GetMessage(), [&](const char* takeName) {
-            writeBanner("Models animation");
-            KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-            if (KZemNode* node = switcher ? switcher->GetNode() : nullptr)
-                WriteObjectTake(*node, takeName, kModel, false);
-            if (KZemNode* root = scene.GetRootNode()) WriteModelsTake(*root, takeName);
-            writeBanner("Textures animation");
-            for (KZemTexture* texture : KZemSources<KZemTexture>(scene))
-                WriteObjectTake(*texture, takeName, kTexture, false);
-            writeBanner("Materials animation");
-            for (KZemSurfaceMaterial* material : KZemSources<KZemSurfaceMaterial>(scene))
-                WriteObjectTake(*material, takeName, kMaterial, true);
-        });
+    const KZemCameraSwitcher* switcher = FindSwitcher(scene);
+    KZemNode* switcherNode = switcher ? switcher->GetNode() : nullptr;
+    // Readers look for it under this name, whatever its node is called.
+    const char* switcherKey = scene.FindNodeByName("Camera Switcher") ? nullptr : "Model::Camera Switcher";
+    native::WriteTakeSection(*mFile, &scene, *this, native::eWithTakeFiles, mWriter->GetMessage(),
+                             [&](const char* takeName) {
+                                 writeBanner("Models animation");
+                                 if (switcherNode)
+                                     WriteObjectTake(*switcherNode, takeName, kModel, false, switcherKey);
+                                 if (KZemNode* root = scene.GetRootNode()) WriteModelsTake(*root, takeName);
+                                 writeBanner("Textures animation");
+                                 for (KZemTexture* texture : KZemSources<KZemTexture>(scene))
+                                     WriteObjectTake(*texture, takeName, kTexture, false);
+                                 writeBanner("Materials animation");
+                                 for (KZemSurfaceMaterial* material : KZemSources<KZemSurfaceMaterial>(scene))
+                                     WriteObjectTake(*material, takeName, kMaterial, true);
+                             });
 }
 
 void KZemWriterZemImpl::WriteModelsTake(KZemNode& node, const char* takeName)
@@ -226,7 +283,7 @@ void KZemWriterZemImpl::WriteModelsTake(KZemNode& node, const char* takeName)
 }
 
 bool KZemWriterZemImpl::WriteObjectTake(KZemTakeNodeContainer& object, const char* takeName,
-                                        const char* recordName, bool isMaterial)
+                                        const char* recordName, bool isMaterial, const char* key)
 {
     const KZemTakeNode* take = native::FindTake(object, takeName);
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
@@ -234,7 +291,10 @@ bool KZemWriterZemImpl::WriteObjectTake(KZemTakeNodeContainer& object, const cha
     if (!take && !(attribute && native::FindTake(*attribute, takeName))) return false;
 
     const native::KWriteRecord record(*mFile, recordName);
-    WriteObjectKey(object);
+    if (key)
+        mFile->FieldWriteC(key);
+    else
+        WriteObjectKey(object);
     const native::KWriteBlock block(*mFile);
     mFile->FieldWriteD("Version", kObjectVersion);
     if (!isMaterial) {
@@ -272,7 +332,7 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
     for (int i = 0; i < root.GetCount(); ++i) {
         KFCurveNode& channel = *root.Get(i);
         const char* name = channel.GetName();
-        if (const auto shape = shapeNames.find(KString(name).Lower().Buffer()); shape != shapeNames.end()) {
+        if (const auto shape = shapeNames.find(name); shape != shapeNames.end()) {
             StoreAs(*mFile, shape->second, channel, onlyDefaults);
         } else if ((ownRoot.Find(name) < 0 && !native::FindChannelOwner(*node, name).IsValid()) ||
                    GetFileName(*node, channel) != name) {

@@ -75,6 +75,8 @@ bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options
 
 bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
 {
+    std::optional<KZemLastingMedia> lasting;
+    UseLastingMedia(lasting, mSettings.mEmbedded && mFile->IsBinary(), mWriter->GetMessage());
     const native::KOnExit takeBack([this] { TakeTexturesBack(); });
     LendTexturesToLayers(scene);
     // By the names that the user knows.
@@ -128,6 +130,7 @@ void KZemWriterZemImpl::WriteModel(KZemNode& node)
 {
     WriteModelBegin(node);
     WriteModelContent(node);
+    if (KZemCameraSwitcher* switcher = node.GetCameraSwitcher()) WriteSwitcherOfModel(*switcher);
     WriteModelChannels(node);
     WriteModelChildren(node);
     WriteModelEnd();

@@ -70,6 +70,7 @@ public:
     // writer_zem.cpp: creating, the order of the sections, and the errors.
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
+    KString& GetMessage() const override { return mWriter->GetMessage(); }
     /// Without the preparation for an export version.
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file,
                const native::KWriteSettings& settings);
@@ -162,6 +163,12 @@ public:
     void WriteLimbNode(const KZemSkeleton& skeleton);
     void WriteLight(const KZemLight& light);
     void WriteCameraSwitcher(KZemCameraSwitcher& switcher);
+    /// What the record of a model adds to it.
+    void WriteSwitcherOfModel(KZemCameraSwitcher& switcher);
+    /// Answers them too, with null for those that are missing.
+    std::vector<KZemNode*> WriteCamerasOfSwitcher(KZemScene& scene, KZemCameraSwitcher& switcher);
+    /// The one that the file has for the scene, or null.
+    static KZemCameraSwitcher* FindSwitcher(KZemScene& scene);
     void WriteOptical(const KZemNodeAttribute& attribute);
     /// The whole section "Switcher"; none for a scene without cameras.
     void WriteSwitcherSection(KZemScene& scene);
@@ -267,9 +274,9 @@ public:
     void WriteTakeSection(KZemScene& scene);
     /// The records of all nodes below the given one that have the take.
     void WriteModelsTake(KZemNode& node, const char* takeName);
-    /// False, with nothing written, when the object hasn't got the take.
+    /// False, with nothing written, when the object hasn't got the take. `key` stands for the object's own.
     bool WriteObjectTake(KZemTakeNodeContainer& object, const char* takeName, const char* recordName,
-                         bool isMaterial);
+                         bool isMaterial, const char* key = nullptr);
     /// The "Channel" records of an object in a take, those of a node's attribute behind its own.
     void WriteChannels(KZemTakeNodeContainer& object, const char* takeName, bool onlyDefaults = false);
 

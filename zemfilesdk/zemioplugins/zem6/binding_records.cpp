@@ -2,7 +2,6 @@
 
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
-#include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/zemioplugins/native/binding_records_p.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
@@ -41,8 +40,9 @@ void SetFileName(zemURI& uris, size_t index, const KString& name)
 }
 
 /// False when a file could not be embedded.
-bool WriteDescriptions(KZem& file, const KZemBindingTable& table, const KSet2<KString>& skipped)
+bool WriteDescriptions(KZem& file, const KZemBindingTable& table, RecordWriteForm& form)
 {
+    const KSet2<KString>& skipped = form.GetSettings().mSkippedProperties;
     if (skipped.Find(table.mDescRelativeURL.GetHierarchicalName()) ||
         skipped.Find(table.mDescAbsoluteURL.GetHierarchicalName()))
         return true;
@@ -57,13 +57,16 @@ bool WriteDescriptions(KZem& file, const KZemBindingTable& table, const KSet2<KS
         if (name.IsEmpty()) continue;
         KString path;
         if (!references.GetResolvedUrl(name, table.GetDocument(), path)) {
+            form.ReportLeftOut(name);
             isWhole = false;
             continue;
         }
         file.FieldWriteS("Filename", path);
         file.FieldWriteS("RelativeFilename", file.GetRelativeFilePath(path));
         const native::KWriteRecord content(file, "Content");
-        isWhole = file.FieldWriteEmbeddedFile(path, path) && isWhole;
+        if (file.FieldWriteEmbeddedFile(path, path)) continue;
+        form.ReportLeftOut(path);
+        isWhole = false;
     }
     return isWhole;
 }
@@ -118,10 +121,8 @@ bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
     bool isWhole = true;
     WriteRecord(table, "BindingTable", [&] {
         native::WriteBindingTable(*mFile, table, *this);
-        if (mSettings.mEmbedded && mFile->IsBinary())
-            isWhole = WriteDescriptions(*mFile, table, mSettings.mSkippedProperties);
+        if (mSettings.mEmbedded && mFile->IsBinary()) isWhole = WriteDescriptions(*mFile, table, *this);
     });
-    if (!isWhole) mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
     return isWhole;
 }
 

@@ -4,7 +4,6 @@
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/fileio/safe_path.h"
-#include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -58,23 +57,24 @@ bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
 {
     const bool embeds = mSettings.mEmbedded && mFile->IsBinary();
     bool isWhole = true;
-    const auto embed = [&](const KString& path) {
+    const auto embed = [&](const KString& path, const KString& name) {
         // A template that is missing leaves an empty record: readers count on the order.
         const native::KWriteRecord content(*mFile, "Content");
-        isWhole = mFile->FieldWriteEmbeddedFile(path, path) && isWhole;
+        if (mFile->FieldWriteEmbeddedFile(path, path)) return;
+        ReportLeftOut(path.IsEmpty() ? name : path);
+        isWhole = false;
     };
     ForMembersByDepth<KZemContainer>(document, [&](KZemContainer& container) {
         WriteRecord(container, "Container", [&] {
             WriteVersionedPropertiesAndFlags(container);
             const KString path = container.TemplatePath.Get();
             if (!embeds || path.IsEmpty()) return;
-            embed(KZemFindNamedFile(mManager, container.GetDocument(), path));
+            embed(KZemFindNamedFile(mManager, container.GetDocument(), path), path);
             const KZemContainerTemplate* definition = container.GetContainerTemplate();
             for (int i = 0; definition && i < definition->ExtendTemplateFiles.GetCount(); ++i)
-                embed(definition->ExtendTemplateFiles[i]);
+                embed(definition->ExtendTemplateFiles[i], "");
         });
     });
-    if (!isWhole) mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
     return isWhole;
 }
 

@@ -15,6 +15,7 @@
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/renaming_p.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -30,16 +31,27 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// While they have the names of the file, which may lose a part to the decoder. A list that repeats itself
-/// is older: it has those from before the write.
-void FindCamerasOfSwitcher(KZemScene& scene)
+/// While they have the names of the file, which may lose a part to the decoder. A list that repeats itself is
+/// older, or one of several films whose cameras share names: it has those from before the write.
+void FindCamerasOfSwitchers(KZemScene& scene)
 {
-    KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    std::set<std::string> names;
-    for (unsigned int i = 0; const char* name = switcher ? switcher->GetCameraName(i) : nullptr; ++i) {
-        if (!names.insert(name).second) return;
+    KArrayTemplate<KZemNode*> cameras;
+    scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
+    std::set<std::string> known, repeated;
+    for (int i = 0; i < cameras.GetCount(); ++i) {
+        const std::string name = cameras[i]->GetName();
+        const std::string plain = name.substr(0, name.rfind(renaming::kDuplicateMarker));
+        if (!known.insert(plain).second) repeated.insert(plain);
     }
-    if (switcher) switcher->FindCameras(scene);
+    const std::vector<KZemCameraSwitcher*> switchers = native::ListCameraSwitchers(scene);
+    if (switchers.size() == 1) repeated.clear();
+    for (KZemCameraSwitcher* switcher : switchers) {
+        std::set<std::string> names = repeated;
+        bool isFromFile = true;
+        for (unsigned int i = 0; const char* name = switcher->GetCameraName(i); ++i)
+            isFromFile = names.insert(name).second && isFromFile;
+        if (isFromFile) switcher->FindCameras(scene);
+    }
 }
 
 }  // namespace
@@ -140,7 +152,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     NoteDamage();
 
     if (mScene) {
-        FindCamerasOfSwitcher(*mScene);
+        FindCamerasOfSwitchers(*mScene);
         FinishScene();
     }
     native::AssembleSurfaces(document);

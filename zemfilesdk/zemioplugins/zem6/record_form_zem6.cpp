@@ -31,8 +31,11 @@ KZemObject* KZemWriterZem6Impl::GetListedReference(const KZemObject& object) con
 KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
 {
     // That of another document may be missing when the file is read, so its clones bring all their values.
+    // When it is missing now, they have only their own to bring: the rest would hide those of the original
+    // for good.
     KZemObject* reference = GetListedReference(object);
-    return reference && reference->GetDocument() == mDocument ? reference : nullptr;
+    const bool isMissing = reference && !object.GetReferenceTo();
+    return reference && (isMissing || reference->GetDocument() == mDocument) ? reference : nullptr;
 }
 
 KZemNode* KZemWriterZem6Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
@@ -58,8 +61,8 @@ KZemObject* KZemReaderZem6Impl::ReadObjectKey(const char* name)
 KZemObject* KZemReaderZem6Impl::ReadObjectKey()
 {
     const std::string name = mFile->FieldReadC();
-    if (const auto switcher = native::FindCameraSwitcher(mScene, name)) return *switcher;
-    return FindObject(name);
+    KZemObject* object = FindObject(name);
+    return native::FindCameraSwitcher(mScene, name, object).value_or(object);
 }
 
 }  // namespace zemsdk_vq_infra

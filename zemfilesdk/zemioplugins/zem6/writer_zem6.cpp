@@ -25,6 +25,7 @@
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_only_objects_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/unique_names_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 #include "zemfilesdk/zemioplugins/zem6/writer_zem6_p.h"
@@ -150,6 +151,21 @@ bool KZemWriterZem6Impl::CreateProject(const char* path, bool binary, bool encry
 
 // The write.
 
+bool KZemWriterZem6Impl::MeasureScene(KZemDocument& document, KZemStreamOptions* options,
+                                      const std::string& name)
+{
+    KError error(nullptr, 0);
+    // What there is to say comes again.
+    const KString message = mWriter->GetMessage();
+    const native::KOnExit takeBack([&] { mWriter->GetMessage() = message; });
+    KZemWriterZem6Impl other(mManager, nullptr, mWriter, error);
+    other.mIsMeasure = true;
+    other.mFileMode = mFileMode;
+    if (!other.FileCreate(name.c_str())) return false;
+    other.Write(document, options, nullptr);
+    return other.FileClose();
+}
+
 bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file)
 {
     const native::KOnExit forget([this, &document, options] {
@@ -158,7 +174,12 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mCurrentNode = nullptr;
         mReferences.Clear();
     });
-    BeginWrite(document, file, native::GetWriteSettings(options));
+    native::KWriteSettings settings = native::GetWriteSettings(options);
+    if (mIsMeasure) settings.mEmbedded = false;
+    if (!file)
+        KeepRoomForScene(document, settings,
+                         [&](const std::string& name) { return MeasureScene(document, options, name); });
+    BeginWrite(document, file, settings);
     const native::KTakeSpans spans(document);
     const KString& version = mWriter->mFileVersion;
     const int versionCode = Zem6ExportVersionCode(version);
@@ -171,6 +192,8 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mScene->ConnectTextures();
     }
     const native::KConnectedMedia media(document);
+    std::optional<KZemLastingMedia> lasting;
+    UseLastingMedia(lasting, mSettings.mEmbedded && mFile && mFile->IsBinary(), mWriter->GetMessage());
 
     bool goOn = TakeOptions(options);
     if (!mFile) {
@@ -281,10 +304,10 @@ void KZemWriterZem6Impl::PreprocessScene(KZemScene& scene, const char* versionNa
         HideUnsupportedProperties(&scene, eHide, versionCode);
         mMaterialConverter.emplace(mManager).AssignTexturesToLayerElements(scene);
     }
-    native::KeepCamerasOfSwitcher(scene);
+    native::KeepCamerasOfSwitchers(scene);
     KZemRenamingStrategyZem6().EncodeScene(&scene);
     // Now that it knows them, it gets the names that they have in the file.
-    native::KeepCamerasOfSwitcher(scene);
+    native::KeepCamerasOfSwitchers(scene);
 }
 
 void KZemWriterZem6Impl::PostprocessScene()
@@ -362,7 +385,7 @@ bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options)
         // These are called after their textures, and stay: they need names before those are encoded.
         if (scene) scene->ConnectVideos();
         const native::KOnExit keepCameras([scene] {
-            if (scene) native::KeepCamerasOfSwitcher(*scene);
+            if (scene) native::KeepCamerasOfSwitchers(*scene);
         });
         const KZemNameHold names(*document);
         const native::KOnExit restore([this, scene] {

@@ -121,7 +121,10 @@ public:
     // and forgets everything under "One write" below.
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
+    KString& GetMessage() const override { return mWriter->GetMessage(); }
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
+    /// Writes the scene without its media.
+    bool MeasureScene(KZemDocument& document, KZemStreamOptions* options, const std::string& name);
     /// False with the writer's error set.
     bool WriteSections(KZemDocument& document);
     void WriteDocumentName(const KZemDocument& document);

@@ -13,10 +13,10 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/fileio/unpacked_files_p.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/platform/files.h"
-#include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/shading/assets/embedded_files_accumulator.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/zemioplugins/native/binary_data_p.h"
@@ -29,9 +29,8 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr const char* kUrlSeparator = "|";
-
-/// What a binary file keeps free for the heads of the chunks and for the sections that follow.
-constexpr int64_t kRoomForTheRest = 1 << 20;
+/// More than the head of a chunk takes, and less than a chunk holds.
+constexpr int64_t kBytesForHead = 1024;
 
 // Writing.
 
@@ -80,7 +79,10 @@ private:
 bool WriteContent(KZem& file, KZemFile& source)
 {
     KZemBinaryFileReader reader(source);
-    if (reader.GetSize() < 0 || reader.GetSize() > file.GetRoomLeft() - kRoomForTheRest) return false;
+    const int64_t room = file.GetRoomLeft();
+    const int64_t size = reader.GetSize();
+    if (size < 0 || size + size / kBytesForHead + kBytesForHead > room) return false;
+    file.SetRoomForMedia(room - size);
     const native::KWriteRecord record(file, "Content");
     return native::WriteBinaryData(file, reader);
 }
@@ -121,79 +123,35 @@ void RemoveIfEmpty(const KString& folder)
         std::filesystem::remove(path, ignored);
 }
 
-/// A file that counts as written only with all the bytes that were announced.
-class KWholeFileTarget final : public KZemBinaryTarget {
+/// Hands the chunks of a record "Content" on.
+class KPieces final : public KZemBinaryTarget {
 public:
-    explicit KWholeFileTarget(const char* path) : mFile(path) {}
+    explicit KPieces(const KZemBroughtFile::KTake& take) : mTake(take) {}
 
     bool Begin(int total) override
     {
         mMissing = total;
-        return total >= 0 && mFile.Begin(total);
+        return total >= 0;
     }
     bool Write(const void* data, int length) override
     {
         mMissing -= length;
-        return mFile.Write(data, length);
-    }
-    bool End() override { return mFile.End() && mMissing == 0; }
-
-private:
-    KZemBinaryFileTarget mFile;
-    int mMissing = 0;
-};
-
-/// Writes nothing, and takes only the bytes that the file holds already.
-class KComparingTarget final : public KZemBinaryTarget {
-public:
-    explicit KComparingTarget(const char* path) { mFile.Open(path, "rb"); }
-
-    bool Begin(int total) override
-    {
-        mMissing = total;
-        if (!mFile.IsOpened() || total < 0 || KZemBinaryFileReader(mFile).GetSize() != total) return false;
-        mFile.SetPosition(0);
-        return true;
-    }
-    bool Write(const void* data, int length) override
-    {
-        mMissing -= length;
-        mChunk.resize(size_t(length));
-        mChunk.resize(mFile.Read(mChunk.data(), mChunk.size()));
-        return mChunk == std::string_view(static_cast<const char*>(data), size_t(length));
+        mIsRefused = !mTake({static_cast<const char*>(data), size_t(length)});
+        return !mIsRefused;
     }
     bool End() override { return mMissing == 0; }
 
+    bool IsRefused() const { return mIsRefused; }
+
 private:
-    KZemFile mFile;
-    std::string mChunk;
+    const KZemBroughtFile::KTake& mTake;
     int mMissing = 0;
+    bool mIsRefused = false;
 };
 
-/// From the open record "Content". Whatever fails, the place holds what it held before.
-bool Extract(KZem& file, const KString& path, KError& error)
-{
-    const auto fill = [&](const std::string& name) {
-        KWholeFileTarget target(name.c_str());
-        return native::ReadBinaryData(file, target, error);
-    };
-    // A scene may have been opened before its folder became read-only.
-    if (platform::IsRegularFile(path.Buffer()) &&
-        !(platform::IsWritable(path.Buffer()) && platform::IsWritable(KZemExtractDirectory(path).Buffer()))) {
-        KComparingTarget target(path);
-        return native::ReadBinaryData(file, target, error);
-    }
-    platform::FileReplacement copy(path.Buffer());
-    const bool isBegun = copy.Begin();
-    if (isBegun && !fill(copy.GetNameToWrite())) return false;
-    // The scene has it still.
-    if (isBegun && copy.Commit(platform::FileReplacement::eDontWait)) return true;
-    error.SetLastErrorID(KZemReader::eFileNotCreated);
-    return false;
-}
-
-/// A file of the media folder.
+/// A file that came with the scene.
 struct KCopy {
+    /// From the media folder, if it lies there.
     KString mName;
     KString mPath;
     bool mIsThere = false;
@@ -202,37 +160,50 @@ struct KCopy {
 /// The copies that the URLs of one property stand for, by their places.
 using KCopies = std::map<int, KCopy>;
 
-/// Into a folder of its own, unless the file in use holds the same bytes.
-void ExtractBesideFileInUse(KZem& file, const KString& folder, native::KExtractedImages& images, KCopy& copy,
-                            KError& error)
+/// From the block of a record "File" with bytes.
+void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& places, KCopy& copy, KError& error)
 {
-    KCopy beside;
-    int number = 1;
-    while (!KZemMakeSafePath(folder, KString(number) + "/" + copy.mName, beside.mPath, &beside.mName) ||
-           images.IsInUse(beside.mPath))
-        ++number;
-    beside.mIsThere = Extract(file, beside.mPath, error);
-    copy.mIsThere = beside.mIsThere && native::GiveWayToFileInUse(beside.mPath, copy.mPath);
-    if (copy.mIsThere || !beside.mIsThere) return;
-    // No later file of the section may take that place.
-    images.mFilesInUse.insert(platform::NativePath(KZemCleanPath(beside.mPath)));
-    copy = beside;
+    KZemBroughtFile content;
+    if (const native::KReadRecord record{file, "Content"}) content.mSize = uint64_t(file.FieldReadI());
+    content.mSend = [&](const KZemBroughtFile::KTake& take) {
+        file.FieldReadResetPosition();
+        const native::KReadRecord record(file, "Content");
+        const KError fileError = file.GetError();
+        const KError readerError = error;
+        KPieces pieces(take);
+        const bool isWhole = native::ReadBinaryData(file, pieces, error);
+        if (pieces.IsRefused()) {
+            // Whoever refuses bytes knows what it means.
+            file.GetError() = fileError;
+            error = readerError;
+        }
+        return isWhole;
+    };
+    const KString name = copy.mName;
+    KZemUnpackedFiles::KPlace place;
+    if (places.Put(folder, name, content, place, file.GetSourceFile())) {
+        copy = {place.mName, place.mPath, true};
+    } else if (places.Put(file.GetTemporaryMediaFolder(), name, content, place, file.GetSourceFile())) {
+        copy = {place.mPath, place.mPath, true};
+    } else if (error.GetLastErrorID() == KZemReader::eNoError) {
+        error.SetLastErrorID(KZemReader::eFileNotCreated);
+    }
 }
 
 /// From the block of a record "File". The name is empty when the folder has no place for it.
-KCopy ReadCopy(KZem& file, const KString& folder, native::KExtractedImages& images, KError& error)
+KCopy ReadCopy(KZem& file, const KString& folder, const native::KExtractedImages& images,
+               KZemUnpackedFiles& places, KError& error)
 {
     KCopy copy;
     const bool isSafe = KZemMakeSafePath(folder, file.FieldReadS("Filename", ""), copy.mPath, &copy.mName);
-    const native::KReadRecord content(file, "Content");
+    const bool hasContent = file.FieldGetInstanceCount("Content") > 0;
     // What a video has put there under its bare name may be any other file.
-    if (!content && images.mPlaces.count(copy.mPath)) return KCopy();
-    if (isSafe && content && images.IsInUse(copy.mPath))
-        ExtractBesideFileInUse(file, folder, images, copy, error);
+    if (!hasContent && images.mPlaces.count(copy.mPath)) return KCopy();
+    if (isSafe && hasContent)
+        Extract(file, folder, places, copy, error);
     else if (isSafe)
-        copy.mIsThere =
-            content ? Extract(file, copy.mPath, error) : platform::IsRegularFile(copy.mPath.Buffer());
-    else if (content)
+        copy.mIsThere = platform::IsRegularFile(copy.mPath.Buffer());
+    else if (hasContent)
         error.SetLastErrorID(KZemReader::eFileNotCreated);
     return copy;
 }
@@ -295,13 +266,7 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
     if (!found) return;
 
     WriteBanner(" Embedded Files");
-    // An exporter has the file written under a temporary name.
-    const bool isExporters =
-        mFile == mOwnFile.get() && mExporter && !KString(mExporter->GetFileName()).IsEmpty();
-    const KString scenePath =
-        KZemFullPath(isExporters ? KString(mExporter->GetFileName())
-                                 : KString(mFile->GetFullFilePath(mFile->GetFilename())));
-    const KString folder = KZemChangeFileExtension(scenePath, kZemMediaExtension) + "/";
+    const KString folder = KZemChangeFileExtension(GetScenePath(), kZemMediaExtension) + "/";
     KCopyNames names;
     const native::KWriteBlock section(*mFile, "Embedding");
     for (; found; found = found->Successor()) {
@@ -314,8 +279,10 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
         mFile->FieldWriteS("Filename", names.Give(KZemIsRelativePath(name) ? WithoutClimbing(name)
                                                                            : KZemExtractFileName(path)));
         mFile->FieldWriteS("Original", original);
-        if (KZemFile source; source.Open(path.Buffer(), "rb") && !WriteContent(*mFile, source))
-            mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
+        // What didn't fit twice came with its video, where the engine knows it.
+        if (KZemFile source; source.Open(path.Buffer(), "rb") && !WriteContent(*mFile, source) &&
+                             !(mFile->IsBinary() && mFile->FieldWriteEmbeddedFile(path, path)))
+            ReportLeftOut(path);
 
         const native::KWriteBlock consumers(*mFile, "Consumers");
         for (const auto* user = found->GetValue().mConsumers.Minimum(); user; user = user->Successor()) {
@@ -341,13 +308,14 @@ void KZemReaderZem7Impl::ReadEmbedding()
         mError.SetLastError(KZemReader::eFileEngineError, mFile->GetLastErrorString());
     }
 
+    KZemUnpackedFiles places;
     std::map<std::pair<KZemObject*, KString>, KCopies> uses;
     while (!mExtractionFolder.IsEmpty()) {
         const native::KReadRecord record(*mFile, "File");
         if (!record) break;
         const native::KReadBlock block(*mFile);
         if (!block) continue;
-        const KCopy copy = ReadCopy(*mFile, mExtractionFolder, mExtractedImages, mError);
+        const KCopy copy = ReadCopy(*mFile, mExtractionFolder, mExtractedImages, places, mError);
         const native::KReadBlock consumers(*mFile, "Consumers");
         if (!consumers || copy.mName.IsEmpty()) continue;
         while (const native::KReadRecord consumer{*mFile, "Consumer"}) {

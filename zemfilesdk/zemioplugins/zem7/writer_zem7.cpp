@@ -1,8 +1,5 @@
 #include "zemfilesdk/zemioplugins/zem7/writer_zem7.h"
 
-#include <iterator>
-#include <string>
-
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -16,6 +13,7 @@
 #include "zemfilesdk/shading/assets/asset_reference_context.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_only_objects_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/native/summary_records_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
@@ -27,19 +25,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kFileVersion = 7000;
-
-constexpr const char* kOnByDefault[] = {
-    "Export|AdvOptGrp|Zem|EMBEDDED",
-    "Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS",
-    "Export|AdvOptGrp|Zem|Compress_Arrays",
-};
-/// The properties whose files are not embedded.
-constexpr const char* kSkippedProperties[] = {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"};
-
-void SetOption(const char* path, bool on)
-{
-    KZemIOSettings::IOSettingsRef().SetBoolProp(path, on);
-}
 
 }  // namespace
 
@@ -53,6 +38,21 @@ bool KZemWriterZem7Impl::CreateProject(const char* path, bool binary, bool encry
 
 // The write.
 
+bool KZemWriterZem7Impl::MeasureScene(KZemDocument& document, KZemStreamOptions* options,
+                                      const std::string& name)
+{
+    KError error(nullptr, 0);
+    // What there is to say comes again.
+    const KString message = mWriter->GetMessage();
+    const native::KOnExit takeBack([&] { mWriter->GetMessage() = message; });
+    KZemWriterZem7Impl other(mManager, nullptr, mWriter, error);
+    other.mIsMeasure = true;
+    other.mFileMode = mFileMode;
+    if (!other.FileCreate(name.c_str())) return false;
+    other.Write(document, options, nullptr);
+    return other.FileClose();
+}
+
 void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file)
 {
     const native::KOnExit forget([this, options] {
@@ -62,7 +62,12 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mNodePlaces.clear();
         mNamesWithBars.clear();
     });
-    BeginWrite(document, file, native::GetWriteSettings(options));
+    native::KWriteSettings settings = native::GetWriteSettings(options);
+    if (mIsMeasure) settings.mEmbedded = false;
+    if (!file)
+        KeepRoomForScene(document, settings,
+                         [&](const std::string& name) { return MeasureScene(document, options, name); });
+    BeginWrite(document, file, settings);
     const native::KTakeSpans spans(document);
 
     bool goOn = TakeOptions(options);
@@ -73,6 +78,8 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     goOn = goOn && WriteFileHeader(document);
     goOn = goOn && (!mSettings.mCollapseExternals || CollapseExternalObjects(document));
     const native::KConnectedMedia media(document);
+    std::optional<KZemLastingMedia> lasting;
+    UseLastingMedia(lasting, mSettings.mEmbedded, mWriter->GetMessage());
     goOn = goOn && WriteSections(document);
 
     // The sections of a caller's file are the caller's to close.
@@ -153,26 +160,6 @@ native::KWriterState& KZemWriterZem7::GetState()
     return *mImpl;
 }
 
-KZemStreamOptions* KZemWriterZem7::GetWriteOptions()
-{
-    KZemStreamOptions* options = GetWriteOptions(nullptr);
-    if (!options) return nullptr;
-    for (const char* path : kOnByDefault) SetOption(path, true);
-
-    const KZemProperty skipped =
-        KZemIOSettings::IOSettingsRef().GetProperty("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties");
-    if (!skipped.IsValid()) return options;
-    const KString empty;
-    for (KZemProperty child = skipped.GetChild(); child.IsValid(); child = child.GetSibling()) {
-        child.Set(&empty, eZemString);
-    }
-    for (size_t i = 0; i < std::size(kSkippedProperties); ++i) {
-        const KString value = kSkippedProperties[i];
-        KZemProperty::Create(skipped, ("#" + std::to_string(i)).c_str(), DTString).Set(&value, eZemString);
-    }
-    return options;
-}
-
 bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options)
 {
     const KZemChangeHold changes;
@@ -221,7 +208,7 @@ bool KZemWriterZem7::PreprocessScene(KZemScene& scene)
 {
     scene.ConnectMaterials();
     scene.ConnectTextures();
-    native::KeepCamerasOfSwitcher(scene);
+    native::KeepCamerasOfSwitchers(scene);
     return true;
 }
 

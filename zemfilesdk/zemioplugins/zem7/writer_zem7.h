@@ -18,9 +18,6 @@ public:
     /// Closes an open file.
     ~KZemWriterZem7() override;
 
-    using KZemWriterNative::GetWriteOptions;
-    /// New options, which the caller destroys. Puts the export settings of this version to their defaults.
-    KZemStreamOptions* GetWriteOptions() override;
     /// Failures of the file show in the error record, not in the result.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 

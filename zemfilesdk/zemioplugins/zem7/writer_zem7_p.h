@@ -49,7 +49,11 @@ public:
     // everything under "One write" below.
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
+    KString& GetMessage() const override { return mWriter->GetMessage(); }
+    bool PacksIntoText() const override { return true; }
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
+    /// Writes the scene without its media.
+    bool MeasureScene(KZemDocument& document, KZemStreamOptions* options, const std::string& name);
     // These answer false with the writer's error set.
     bool WriteFileHeader(KZemDocument& document);
     bool WriteSections(KZemDocument& document);

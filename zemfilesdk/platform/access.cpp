@@ -1,0 +1,105 @@
+#include "zemfilesdk/platform/access_p.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include <linux/limits.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+namespace zemsdk_vq_infra::platform {
+
+namespace {
+
+/// Who may do what, beyond the owner, the group and the others.
+constexpr char kAccessList[] = "system.posix_acl_access";
+
+constexpr mode_t kAllPermissions = 07777;
+constexpr mode_t kReadAndWrite = 0666;
+
+/// Empty when there is none. Some file systems keep no notes.
+std::string GetNote(int file, const char* name)
+{
+    std::string value(size_t(std::max<ssize_t>(fgetxattr(file, name, nullptr, 0), 0)), '\0');
+    value.resize(size_t(std::max<ssize_t>(fgetxattr(file, name, value.data(), value.size()), 0)));
+    return value;
+}
+
+/// In an access list, as the system stores it.
+void TreatGroupAsOthers(std::string& list)
+{
+    struct Entry {
+        uint16_t who;
+        uint16_t permissions;
+        uint32_t id;
+    };
+    constexpr size_t kHeadSize = sizeof(uint32_t);
+    constexpr uint16_t kGroup = 0x04, kOthers = 0x20;
+    uint16_t others = 0;
+    for (const uint16_t wanted : {kOthers, kGroup}) {
+        for (size_t at = kHeadSize; at + sizeof(Entry) <= list.size(); at += sizeof(Entry)) {
+            Entry entry;
+            std::memcpy(&entry, list.data() + at, sizeof entry);
+            if (entry.who != wanted) continue;
+            if (wanted == kOthers) others = entry.permissions;
+            entry.permissions = others;
+            std::memcpy(list.data() + at, &entry, sizeof entry);
+        }
+    }
+}
+
+bool TakePermissions(int file, int model)
+{
+    struct stat status {};
+    if (fstat(model, &status) != 0) return false;
+    mode_t mode = status.st_mode & kAllPermissions;
+    std::string list = GetNote(model, kAccessList);
+    // An ordinary user can't give a file away, but may share its group if he belongs to it.
+    if (fchown(file, status.st_uid, status.st_gid) != 0 && fchown(file, uid_t(-1), status.st_gid) != 0) {
+        mode = (mode & ~mode_t(S_IRWXG)) | (mode & S_IRWXO) << 3;
+        TreatGroupAsOthers(list);
+    }
+    // A list that the folder has given to the new file would let others in.
+    fremovexattr(file, kAccessList);
+    if (fchmod(file, mode) != 0) return false;
+    if (!list.empty()) fsetxattr(file, kAccessList, list.data(), list.size(), 0);
+    return true;
+}
+
+}  // namespace
+
+bool TakeAccess(int file, int model)
+{
+    static constexpr std::string_view kUserNotes = "user.";
+    if (!TakePermissions(file, model)) return false;
+    std::string names(size_t(std::max<ssize_t>(flistxattr(model, nullptr, 0), 0)), '\0');
+    names.resize(size_t(std::max<ssize_t>(flistxattr(model, names.data(), names.size()), 0)));
+    for (size_t start = 0; start < names.size(); start = names.find('\0', start) + 1) {
+        const char* name = names.c_str() + start;
+        if (names.compare(start, kUserNotes.size(), kUserNotes) != 0) continue;
+        const std::string value = GetNote(model, name);
+        fsetxattr(file, name, value.data(), value.size(), 0);
+    }
+    return true;
+}
+
+bool IsOpenToAll(int model)
+{
+    constexpr mode_t kGroupAndOthersRead = S_IRGRP | S_IROTH;
+    struct stat status {};
+    return fstat(model, &status) == 0 && (status.st_mode & kGroupAndOthersRead) == kGroupAndOthersRead &&
+           fgetxattr(model, kAccessList, nullptr, 0) <= 0;
+}
+
+bool TakeReaders(int file, int model)
+{
+    struct stat status {};
+    return TakePermissions(file, model) && fstat(file, &status) == 0 &&
+           fchmod(file, (status.st_mode & kReadAndWrite) | S_IRUSR | S_IWUSR) == 0;
+}
+
+}  // namespace zemsdk_vq_infra::platform
