@@ -76,16 +76,21 @@ TEST_F(Time, ArithmeticSurvivesInfiniteTimes)
 TEST_F(Time, SecondsReachTheFrameThatTheyMean)
 {
     for (const auto& [mode, rate] : {std::pair(KTime::eRate24, 24.0), {KTime::eRate60, 60.0}}) {
-        for (int frame = -9000; frame < 9000; ++frame) {
-            KTime expected, time;
-            expected.SetTime(0, 0, 0, frame, 0, mode);
-            time.SetSecondDouble(frame / rate);
-            ASSERT_EQ(time.Get(), expected.Get()) << frame;
+        // The last ones lie half a day from the start.
+        for (const int first : {-9000, 0, int(rate) * 48000}) {
+            for (int frame = first; frame < first + 9000; ++frame) {
+                KTime expected, time;
+                expected.SetTime(0, 0, 0, frame, 0, mode);
+                time.SetSecondDouble(frame / rate);
+                ASSERT_EQ(time.Get(), expected.Get()) << frame;
+            }
         }
     }
     KTime time;
     time.SetSecondDouble(2.9 / KTime::kSecondTicks);
     EXPECT_EQ(time.Get(), 2);
+    time.SetSecondDouble(90000);
+    EXPECT_EQ(time.Get(), 90000 * KTime::kSecondTicks);
 }
 
 TEST_F(Time, ModesAreFoundByRateTextAndOldNumber)

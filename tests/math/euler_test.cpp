@@ -185,6 +185,23 @@ TEST(Euler, NextToTheLockTheRotationStays)
     }
 }
 
+TEST(Euler, MatricesInSinglePrecisionHaveRightAngles)
+{
+    for (int order = 0; order < 12; ++order) {
+        SCOPED_TRACE(order);
+        const double angle = order & eKgeOrderRepeats ? 0 : 90;
+        KgeRMatrix m;
+        // Pi / 2 as a float is a little more than a right angle.
+        KgeEulerToMatrix(m, 30, angle + 2.5e-6, 0, order);
+        double angles[3];
+        KgeMatrixToEuler(angles, m, order);
+        EXPECT_CLOSE(Eigen::Vector3d(angles), Eigen::Vector3d(30, angle, 0), 1e-5);
+        if (order != eKgeXYZ) continue;
+        KgeMatrixToEulerXYZ(angles, m);
+        EXPECT_CLOSE(Eigen::Vector3d(angles), Eigen::Vector3d(30, angle, 0), 1e-5);
+    }
+}
+
 TEST(Euler, TheNearestAnglesAreTheSameRotation)
 {
     Values values;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 #include "zemfilesdk/export.h"
@@ -95,8 +97,10 @@ public:
     /// gives that frame. Seconds beyond the range of ticks give the nearest end of it, no number gives 0.
     void SetSecondDouble(double seconds)
     {
-        constexpr double kRounding = 1 + 0x1p-51;
-        mTicks = TicksFromDouble(double(kSecondTicks) * seconds * kRounding);
+        const double ticks = double(kSecondTicks) * seconds, whole = std::round(ticks);
+        // From half a day on, half a tick may be rounding on either side.
+        const double rounding = std::min(0x1p-51 * std::abs(ticks), 0.25);
+        mTicks = TicksFromDouble(std::abs(ticks - whole) <= rounding ? whole : ticks);
     }
 
     constexpr int64_t GetMilliSeconds() const { return mTicks / kMilliSecondTicks; }

@@ -54,8 +54,9 @@ inline void KgeEulerXYZToMatrix(double* m, double x, double y, double z)
     m[10] = cy * cx;
 }
 
-/// Below this cosine of the middle angle, the two outer ones can't be told apart: one of them is 0.
-constexpr double kKgeLock = 1.6e-9;
+/// Below this cosine of the middle angle, the two outer ones can't be told apart, and the last is 0. Matrices
+/// in single precision, where the cosine of 90 degrees is -4e-8, say no more.
+constexpr double kKgeLock = 1e-6;
 /// Below this one, the outer angles come from numbers so small that rounding turns each of them its own way.
 /// There the last angle is that of what the first one leaves, and the rotation stays.
 constexpr double kKgeNearLock = 0.05;
@@ -141,13 +142,13 @@ inline void KgeMatrixToEuler(double* angles, const double* m, int order)
         const double s = std::sqrt(mj[i] * mj[i] + mk[i] * mk[i]);
         const bool locked = !(s > kKgeLock);
         first = locked ? std::atan2(-mk[j], mj[j]) : std::atan2(mj[i], mk[i]);
-        second = std::atan2(s, mi[i]);
+        second = std::atan2(locked ? 0 : s, mi[i]);
         third = locked ? 0 : s > kKgeNearLock ? std::atan2(mi[j], -mi[k]) : getRest(first);
     } else {
         const double c = std::sqrt(mi[i] * mi[i] + mi[j] * mi[j]);
         const bool locked = !(c > kKgeLock);
         first = locked ? std::atan2(-mk[j], mj[j]) : std::atan2(mj[k], mk[k]);
-        second = std::atan2(-mi[k], c);
+        second = std::atan2(-mi[k], locked ? 0 : c);
         third = locked ? 0 : c > kKgeNearLock ? std::atan2(mi[j], mi[i]) : getRest(first);
     }
     const double unit = order & eKgeOrderOdd ? -kKgeDegrees : kKgeDegrees;
