@@ -150,6 +150,25 @@ TEST_F(Takes, WhichIsCurrentAfterARemoval)
     }
 }
 
+TEST_F(Takes, AnObjectLosesThatOfItsSceneAndGetsItBackByAnotherName)
+{
+    for (bool byName : {false, true}) {
+        actor->Reset();
+        for (const char* take : {"Walk", "Run", "Swim"}) actor->CreateTakeNode(take);
+        scene->SetCurrentTake("Run");
+        EXPECT_TRUE(byName ? actor->RemoveTakeNode("Run") : actor->RemoveTakeNode(2));
+        EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Default");
+        KZemTakeNode* swim = actor->GetTakeNode(2);
+        swim->SetName("Run");
+        EXPECT_EQ(actor->GetCurrentTakeNode(), swim);
+
+        // What a host has chosen for the object alone stays.
+        actor->SetCurrentTakeNode("Walk");
+        for (const char* name : {"Swim", "Run"}) swim->SetName(name);
+        EXPECT_STREQ(actor->GetCurrentTakeNodeName(), "Walk");
+    }
+}
+
 TEST_F(Takes, AmongManyEachIsFoundByTheNameThatItHasNow)
 {
     KZemTypedProperty<Vector3>& translation = actor->translation;

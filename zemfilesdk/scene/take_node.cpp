@@ -12,6 +12,7 @@
 #include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
+#include "zemfilesdk/scene/take_node_container.h"
 
 namespace zemsdk_vq_infra {
 
@@ -99,9 +100,11 @@ KZemTakeNode::~KZemTakeNode()
 void KZemTakeNode::SetName(const char* name)
 {
     mName = name;
-    if (!mIndex) return;
-    mIndex->Remove(*this);
-    mIndex->Add(*this);
+    if (mIndex) {
+        mIndex->Remove(*this);
+        mIndex->Add(*this);
+    }
+    if (mContainer) mContainer->NoteRenamed(*this);
 }
 
 // Finding curves.

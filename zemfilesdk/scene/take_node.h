@@ -18,6 +18,7 @@ class KZemGeometry;
 class KZemObject;
 class KZemProperty;
 class KZemTakeIndex;
+class KZemTakeNodeContainer;
 
 /// The animation of one object in one take: a tree of channels whose leaves hold the curves.
 ///
@@ -41,6 +42,7 @@ public:
     ~KZemTakeNode();
 
     const char* GetName() const { return mName.Buffer(); }
+    /// An object that shows "Default" plays the take once it has the name that its scene has chosen.
     void SetName(const char* name);
 
     /// The root of the channels; never null.
@@ -185,6 +187,7 @@ public:
 
 private:
     friend class KZemTakeIndex;
+    friend class KZemTakeNodeContainer;
 
     KFCurve* GetKFCurve(const char* a, const char* b = nullptr, const char* c = nullptr) const;
     KFCurve* GetKFCurve(const char* a, const char* b, const KDataType* c) const;
@@ -195,7 +198,9 @@ private:
     KString mName;
     KFCurveNode* mRoot;
     mutable KError mError;
-    /// That of the container, if it has one. Copies are in none.
+    /// Copies are in none.
+    KZemTakeNodeContainer* mContainer = nullptr;
+    /// That of the container, if it has one.
     std::shared_ptr<KZemTakeIndex> mIndex;
 };
 

@@ -39,9 +39,10 @@ public:
 
     /// Null when the name is in use. The object plays it at once if its scene does.
     KZemTakeNode* CreateTakeNode(const char* name);
-    /// When the current take goes, the one before it becomes current; any other current take stays so.
+    /// When the take goes that the scene plays, the object shows "Default". When another current take goes,
+    /// which a host has chosen for the object alone, the one before it becomes current.
     bool RemoveTakeNode(int index);
-    /// When the current take goes, the one behind it becomes current, or none.
+    /// The same, but the take behind the one that a host has chosen becomes current, or none.
     bool RemoveTakeNode(const char* name);
     int GetTakeNodeCount() const;
     KZemTakeNode* GetTakeNode(int index) const;
@@ -103,11 +104,14 @@ protected:
 
 private:
     friend class KZemProperty;
+    friend class KZemTakeNode;
 
     // These two record no error. Null, and -1, when there is none.
     KZemTakeNode* FindTakeNode(int index) const;
     int FindTakeNodeIndex(const char* name) const;
 
+    bool IsChosenByScene(const KZemTakeNode& take) const;
+    void NoteRenamed(const KZemTakeNode& take);
     void SetCurrentIndex(int index);
     void DestroyTakeNode(int index);
     void DestroyTakeNodes();
