@@ -194,6 +194,29 @@ TEST_F(Constraint, ANewObjectAtTheAddressOfADestroyedOneHasNothingOfIt)
     EXPECT_FALSE(position->FindProperty("former.Weight").IsValid());
 }
 
+TEST_F(Constraint, NothingPilesUpOfSourcesThatAreDestroyedAfterTheyWereTakenOff)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    std::vector<KZemNode*> nodes;
+    for (int i = 0; i < 200; ++i) {
+        nodes.push_back(KZemNode::Create(scene, ("former " + std::to_string(i)).c_str()));
+        position->AddConstraintSource(nodes.back(), 40);
+        position->RemoveConstraintSource(nodes.back());
+    }
+    for (KZemNode* node : nodes) {
+        EXPECT_EQ(position->GetSourceWeight(node), 40);
+        node->Destroy();
+    }
+    for (int i = 0; i < 200; ++i) {
+        position->AddConstraintSource(arm, 40);
+        position->RemoveConstraintSource(arm);
+        position->AddConstraintSource(leg, 40);
+        position->RemoveConstraintSource(leg);
+    }
+    EXPECT_LE(position->GetFormerSourceNames().size(), 2u);
+    EXPECT_EQ(position->GetSourceWeight(arm), 40);
+}
+
 TEST_F(Constraint, WeightsAndOffsetsStayWithSourcesThatExchangeTheirNames)
 {
     auto* parent = KZemConstraintParent::Create(scene, "");

@@ -472,8 +472,16 @@ TEST_F(Scene, ASwitcherThatHasMovedOutlivesItsOldScene)
     EXPECT_EQ(film->GetGlobalCameraSettings().GetCameraSwitcher(), switcher);
     root->AddChild(node);
     EXPECT_EQ(film->GetGlobalCameraSettings().GetCameraSwitcher(), nullptr);
+    EXPECT_EQ(scene->GetGlobalCameraSettings().GetCameraSwitcher(), switcher);
     film->Destroy();
     EXPECT_EQ(scene->GetSrcObjectCount(KZemCameraSwitcher::ClassId), 1);
+
+    // A scene that has one keeps it.
+    KZemScene* second = KZemScene::Create(manager, "");
+    second->GetGlobalCameraSettings().CreateProducerCameras();
+    root->AddChild(second->GetGlobalCameraSettings().GetCameraSwitcher()->GetNode());
+    EXPECT_EQ(scene->GetGlobalCameraSettings().GetCameraSwitcher(), switcher);
+    EXPECT_EQ(scene->GetSrcObjectCount(KZemCameraSwitcher::ClassId), 2);
 }
 
 TEST_F(Scene, TheDefaultCameraHasAKnownName)

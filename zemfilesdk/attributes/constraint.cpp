@@ -95,6 +95,7 @@ struct KZemConstraint::KSources {
     /// By their names, those that were taken off. What they had waits for them.
     std::unordered_map<std::string, KSource> mFormer;
     std::unordered_map<const KZemObject*, std::string> mNamesOfFormer;
+    size_t mFormerSinceLook = 0;
 
     KSource* Find(const KZemObject* object) const
     {
@@ -130,6 +131,18 @@ struct KZemConstraint::KSources {
     {
         mFormer[source.mName.Buffer()] = source;
         mNamesOfFormer[source.mObject] = source.mName.Buffer();
+    }
+
+    /// The names of the former ones that are gone. It looks only when as many have come as there are.
+    std::vector<KString> ListDestroyedOnes()
+    {
+        std::vector<KString> names;
+        if (++mFormerSinceLook < mFormer.size()) return names;
+        mFormerSinceLook = 0;
+        for (const auto& [name, source] : mFormer) {
+            if (!source.mLife.Get()) names.push_back(source.mName);
+        }
+        return names;
     }
 
     /// Whether there was one of that name.
@@ -301,10 +314,10 @@ void KZemConstraint::ForgetSource(const KZemObject* object)
 {
     if (!mSources->Find(object)) return;
     const KSource source = mSources->Remove(object);
-    if (source.mLife.Get())
-        mSources->AddFormer(source);
-    else
-        DestroySourceProperties(source.mName);
+    if (!source.mLife.Get()) return DestroySourceProperties(source.mName);
+    mSources->AddFormer(source);
+    // Nobody tells when one is destroyed after it was taken off.
+    for (const KString& name : mSources->ListDestroyedOnes()) DropFormerSource(name);
 }
 
 void KZemConstraint::DropFormerSource(const KString& name)

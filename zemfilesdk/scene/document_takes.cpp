@@ -13,6 +13,7 @@
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
@@ -121,6 +122,15 @@ void TakePosesAlong(const KZemNode& node, uint64_t former, KZemDocument& documen
     }
 }
 
+/// The camera cuts of a film show at once in a scene that has none.
+void TakeCutsAlong(const KZemNode& node, KZemDocument& document)
+{
+    KZemCameraSwitcher* switcher = node.GetCameraSwitcher();
+    KZemScene* scene = switcher ? KZemCheckedCast<KZemScene>(&document) : nullptr;
+    if (scene && !scene->GetGlobalCameraSettings().GetCameraSwitcher())
+        scene->GetGlobalCameraSettings().SetCameraSwitcher(switcher);
+}
+
 }  // namespace
 
 bool KZemDocument::CreateTake(const char* name)
@@ -200,7 +210,9 @@ void KZemSettleMember(KZemObject& member, KZemDocument& document, uint64_t forme
     }
     if (isFromAnother) document.DescribeTakesOf(*animated, former);
     const KZemNode* node = isFromAnother ? KZemCheckedCast<KZemNode>(&member) : nullptr;
-    if (node) TakePosesAlong(*node, former, document);
+    if (!node) return;
+    TakePosesAlong(*node, former, document);
+    TakeCutsAlong(*node, document);
 }
 
 // What is known of the takes.

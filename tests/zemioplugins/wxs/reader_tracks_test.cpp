@@ -4,6 +4,7 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 
 namespace zemsdk_vq_infra {
@@ -144,6 +145,8 @@ TEST_F(WxsTracks, WhatStandsStillIsMovedByItsProperties)
     node.SetDefaultT({7, 8, 9});
     node.SetDefaultR({0, 0, 0});
     EXPECT_LT(LocalPoint(node, 5, {1, 0, 0}).Distance({8, 8, 9}), 1e-9);
+    // The take lasts as long as in the file.
+    EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(FrameToTime(0), FrameToTime(10)));
 }
 
 TEST_F(WxsTracks, PulsingAndBlinkingSurviveTheFilter)

@@ -68,9 +68,9 @@ bool SetValue(KZemProperty property, int channelCount, const KZemVector4& value)
 /// `first` is for the property itself, which holds wherever the take isn't heeded. `addKeys(keys, k)` is
 /// asked for the keys that count, in their order; a single channel takes x.
 template <class AddKeys>
-bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVector4& first, AddKeys addKeys)
+bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const KZemVector4& first, AddKeys addKeys)
 {
-    const bool isAnimated = track.keyCount > 0 && track.keys && options.animation;
+    const bool isAnimated = track.keyCount > 0 && track.keys && state.options.animation;
     KZemProperty property = track.property;
     if (!property.IsValid()) return !isAnimated;
     const int channelCount = track.GetChannelCount();
@@ -95,7 +95,12 @@ bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVecto
         }
         return true;
     };
-    if (std::all_of(keys.begin(), keys.end(), isStill)) return true;
+    if (std::all_of(keys.begin(), keys.end(), isStill)) {
+        if (keys.empty()) return true;
+        state.stillStart = std::min(state.stillStart, keys.front().time);
+        state.stillStop = std::max(state.stillStop, keys.back().time);
+        return true;
+    }
 
     if (!property.GetKFCurveNode(true)) return false;
     constexpr const char* kChannels[] = {"X", "Y", "Z"};
@@ -122,7 +127,7 @@ bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVecto
         unroll.SetQualityTolerance(kUnrollQuality);
         unroll.Apply(curves, channelCount);
     }
-    if (options.filter) {
+    if (state.options.filter) {
         KFCurveFilterKeyReducer reducer;
         reducer.SetPrecision(track.precision);
         reducer.Apply(curves, channelCount);
@@ -132,11 +137,11 @@ bool SetTrack(const KTrack& track, const wxs::KOptions& options, const KZemVecto
 
 /// For values that don't depend on each other. `missing` stands in where there are none.
 template <class Value, class Convert>
-bool SetTrack(const KTrack& track, const wxs::KOptions& options, const Value* values,
+bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const Value* values,
               const KZemVector4& missing, Convert convert)
 {
-    if (!values) return SetTrack({track.property, 0, nullptr}, options, missing, [](const auto&...) {});
-    return SetTrack(track, options, convert(values[0]), [&](std::vector<KKey>& keys, ulongwxs k) {
+    if (!values) return SetTrack({track.property, 0, nullptr}, state, missing, [](const auto&...) {});
+    return SetTrack(track, state, convert(values[0]), [&](std::vector<KKey>& keys, ulongwxs k) {
         keys.emplace_back(track.keys[k], convert(values[k]));
     });
 }
@@ -177,8 +182,8 @@ bool KZemReaderWXS::CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount
     const double factor = mPrivate->GetLengthFactor();
     // The precision counts in the scene, where the reference node may still scale what the curves say.
     const double precision = kCoarse * factor / mPrivate->scale;
-    return SetTrack({node ? node->mLclTranslation : KZemProperty(), keyCount, keys, precision},
-                    mPrivate->options, values, {0, 0, 0},
+    return SetTrack({node ? node->mLclTranslation : KZemProperty(), keyCount, keys, precision}, *mPrivate,
+                    values, {0, 0, 0},
                     [&](const pointwxs& point) { return wxs::PointToScene(point) * factor; });
 }
 
@@ -190,7 +195,7 @@ bool KZemReaderWXS::CreateRotDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
     track.isRotation = true;
     const KZemVector4 first = values ? GetAngles(wxs::RotationToScene(*values)) : KZemVector4(0, 0, 0);
     KZemQuaternion rotation(0, 0, 0, 1);
-    return SetTrack(track, mPrivate->options, first, [&](std::vector<KKey>& added, ulongwxs k) {
+    return SetTrack(track, *mPrivate, first, [&](std::vector<KKey>& added, ulongwxs k) {
         kfrotkeywxs part = values[k];
         const int count = added.empty() ? 1 : CountParts(part.angle, mPrivate->partsLeft);
         part.angle /= float(count);
@@ -212,8 +217,8 @@ bool KZemReaderWXS::CreateRotDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
 bool KZemReaderWXS::CreateScaleDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                                const pointwxs* values)
 {
-    return SetTrack({node ? node->mLclScaling : KZemProperty(), keyCount, keys, kFine}, mPrivate->options,
-                    values, {1, 1, 1}, wxs::ScaleToScene);
+    return SetTrack({node ? node->mLclScaling : KZemProperty(), keyCount, keys, kFine}, *mPrivate, values,
+                    {1, 1, 1}, wxs::ScaleToScene);
 }
 
 bool KZemReaderWXS::CreateColorDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
@@ -222,7 +227,7 @@ bool KZemReaderWXS::CreateColorDataFromWXSAnim(KZemNode* node, ulongwxs keyCount
     KZemLight* light = node ? node->GetLight() : nullptr;
     KZemMarker* marker = node ? node->GetMarker() : nullptr;
     if (!light && !marker) return false;
-    return SetTrack({light ? light->Color : marker->mColor, keyCount, keys, kFine}, mPrivate->options, values,
+    return SetTrack({light ? light->Color : marker->mColor, keyCount, keys, kFine}, *mPrivate, values,
                     {1, 1, 1}, [](const fcolorwxs& color) { return KZemVector4(color.r, color.g, color.b); });
 }
 
@@ -230,7 +235,7 @@ bool KZemReaderWXS::CreateFOVDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
                                              const float* values)
 {
     KZemCamera* camera = node ? node->GetCamera() : nullptr;
-    if (!SetTrack({camera ? camera->FieldOfView : KZemProperty(), keyCount, keys}, mPrivate->options, values,
+    if (!SetTrack({camera ? camera->FieldOfView : KZemProperty(), keyCount, keys}, *mPrivate, values,
                   {kDefaultFieldOfView, 0, 0}, ToVector))
         return false;
     if (camera) wxs::FitFilmToView(*camera);
@@ -241,15 +246,15 @@ bool KZemReaderWXS::CreateRollDataFromWXSAnim(KZemNode* node, ulongwxs keyCount,
                                               const float* values)
 {
     KZemCamera* camera = node ? node->GetCamera() : nullptr;
-    return SetTrack({camera ? camera->Roll : KZemProperty(), keyCount, keys}, mPrivate->options, values,
-                    {0, 0, 0}, ToVector);
+    return SetTrack({camera ? camera->Roll : KZemProperty(), keyCount, keys}, *mPrivate, values, {0, 0, 0},
+                    ToVector);
 }
 
 bool KZemReaderWXS::CreateScalarDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                                 const float* values)
 {
     KZemLight* light = node ? node->GetLight() : nullptr;
-    return SetTrack({light ? light->ConeAngle : KZemProperty(), keyCount, keys}, mPrivate->options, values,
+    return SetTrack({light ? light->ConeAngle : KZemProperty(), keyCount, keys}, *mPrivate, values,
                     {kDefaultConeAngle, 0, 0}, ToVector);
 }
 

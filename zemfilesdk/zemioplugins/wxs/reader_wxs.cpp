@@ -270,9 +270,9 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
         return false;
     if (state.hadContent) return true;
 
-    KTime start(INT64_MAX);
-    KTime stop(INT64_MIN + 1);
-    const bool isAnimated = root.GetAnimationInterval(start, stop);
+    KTime start = state.stillStart;
+    KTime stop = state.stillStop;
+    const bool isAnimated = root.GetAnimationInterval(start, stop) || start < stop;
     if (!isAnimated) {
         start = wxs::FrameToTime(0);
         stop = wxs::FrameToTime(kDefaultLastFrame);

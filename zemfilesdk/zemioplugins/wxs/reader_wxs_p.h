@@ -68,6 +68,10 @@ struct KZemReaderWXSPrivate {
     double scale = 1;
     /// Its solid colour, whether or not it is in use.
     fcolorwxs background = {};
+    /// From the first key to the last of all tracks that stand still, which get no curves. The take lasts as
+    /// long.
+    KTime stillStart = KTime(INT64_MAX);
+    KTime stillStop = KTime(INT64_MIN + 1);
 
     // The objects of the file. They don't move once they are fetched.
 
