@@ -27,6 +27,13 @@ thread_local int sNamesOfFiles = 0;
 
 /// Those of documents. What an information says comes first.
 std::unordered_map<const KZemDocument*, KZemDocumentPlaces> sPlaces;
+/// The identities of the folders that they lie in.
+std::unordered_map<const KZemDocument*, std::string> sFolders;
+
+std::string GetFolderIdentity(const KString& file)
+{
+    return file.IsEmpty() ? "" : platform::GetIdentity(ExtractDirectory(KFullPath(file)).Buffer());
+}
 
 void SetUrl(KZemProperty url, const KString& value)
 {
@@ -225,6 +232,7 @@ void KZemSetPlaces(const KZemDocument& document, const KZemDocumentPlaces& place
 {
     if (places.AreUnknown()) return;
     sPlaces[&document] = places;
+    KZemRememberFolderOf(document, places.mSrcDocumentUrl);
     if (const KZemDocumentInfo* info = document.GetDocumentInfo()) {
         SetUrl(info->mDocumentUrl, places.mDocumentUrl);
         SetUrl(info->mSrcDocumentUrl, places.mSrcDocumentUrl);
@@ -240,8 +248,22 @@ void KZemSetSource(const KZemDocument& document, const KString& file)
     KZemSetPlaces(document, places);
 }
 
+void KZemRememberFolderOf(const KZemDocument& document, const KString& file)
+{
+    // One that has another name by now is still the same.
+    const std::string folder = GetFolderIdentity(file);
+    if (!folder.empty()) sFolders[&document] = folder;
+}
+
+bool KZemIsInFolderOf(const KZemDocument& document, const KString& file)
+{
+    const auto known = sFolders.find(&document);
+    return known != sFolders.end() && known->second == GetFolderIdentity(file);
+}
+
 void KZemForgetPlaces(const KZemDocument& document)
 {
+    sFolders.erase(&document);
     sPlaces.erase(&document);
 }
 

@@ -92,6 +92,10 @@ KZemDocumentPlaces KZemGetPlaces(const KZemDocument& document);
 void KZemSetPlaces(const KZemDocument& document, const KZemDocumentPlaces& places);
 /// For one that is about to be read. What it names counts from its file from then on.
 void KZemSetSource(const KZemDocument& document, const KString& file);
+/// For one that was read from the file or is written to it: the folder is known again when it has another
+/// name.
+void KZemRememberFolderOf(const KZemDocument& document, const KString& file);
+bool KZemIsInFolderOf(const KZemDocument& document, const KString& file);
 /// For a document that is emptied or goes.
 void KZemForgetPlaces(const KZemDocument& document);
 

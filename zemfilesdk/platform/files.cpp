@@ -386,6 +386,13 @@ bool IsSameFile(const std::string& first, const std::string& second)
            one.st_dev == other.st_dev && one.st_ino == other.st_ino;
 }
 
+std::string GetIdentity(const std::string& name)
+{
+    struct stat status {};
+    if (stat(NativePath(name).c_str(), &status) != 0) return "";
+    return std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino);
+}
+
 bool IsSameFile(FILE* file, const std::string& name)
 {
     struct stat one {};

@@ -75,6 +75,9 @@ ZEMSDK_API bool IsSameFile(const std::string& first, const std::string& second);
 /// Whether the name leads to the file that is open, by whichever name that was opened.
 ZEMSDK_API bool IsSameFile(FILE* file, const std::string& name);
 
+/// What a file or folder keeps when it gets another name on its disk; empty when there is no such thing.
+ZEMSDK_API std::string GetIdentity(const std::string& name);
+
 /// The name of what a link leads to; the native name itself for anything else. Whoever writes there doesn't
 /// follow a link that a stranger has laid into a folder that all share: that link is the answer then, and
 /// `FileReplacement` refuses it.

@@ -158,6 +158,18 @@ KString KZemVideo::GetSecondPlace() const
     return isKnown ? mMedia.mSecondPlace : KString();
 }
 
+void KZemVideo::SetNameOfMissing(const char* name)
+{
+    mMedia.mNameOfMissing = name;
+    mMedia.mStandIn = GetURI();
+}
+
+KString KZemVideo::GetNameOfMissing() const
+{
+    const bool isKnown = !mMedia.mNameOfMissing.IsEmpty() && IsSameText(mMedia.mStandIn, GetURI());
+    return isKnown ? mMedia.mNameOfMissing : KString();
+}
+
 void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
 {
     KZemObject* object = destination.GetZemObject();

@@ -63,6 +63,10 @@ public:
     /// read. Empty once the video has another file name.
     void SetSecondPlace(const char* path);
     KString GetSecondPlace() const;
+    /// The name that its file goes on having in the scene file while another stands in for it. Empty once the
+    /// video has another file name.
+    void SetNameOfMissing(const char* name);
+    KString GetNameOfMissing() const;
 
     /// False when a writer converted the media that it embedded, so that a reader must convert them back.
     void SetOriginalFormat(bool original) { mMedia.mOriginalFormat = original; }
@@ -128,6 +132,9 @@ private:
         KString mSecondPlace;
         /// The file name to which that belongs.
         zemURI mFirstPlace;
+        KString mNameOfMissing;
+        /// The name of the file that stands in.
+        zemURI mStandIn;
     };
 
     void GiveNamesTo(const KZemProperty& destination) const;

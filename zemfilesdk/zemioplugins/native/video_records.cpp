@@ -63,13 +63,19 @@ KString GetRelativeName(KZem& file, const KZemDocument* document, const KString&
     return file.GetRelativeFilePath(source);
 }
 
-/// A file that is missing keeps both names: either may be the one that leads to it again.
+/// A file that is missing keeps both names: either may be the one that leads to it again. Where links make
+/// both lead to it, the shorter way stays within the project.
 KString GetRelativeName(KZem& file, const KZemVideo& video, const KString& place, KZemSdkManager& manager)
 {
     if (place.IsEmpty()) return place;
-    const KString second = platform::IsRegularFile(place.Buffer()) ? KString() : video.GetSecondPlace();
-    return second.IsEmpty() ? GetRelativeName(file, KZemGetHomeOfPaths(video.mPath), place, manager)
-                            : KString(file.GetRelativeFilePath(second));
+    const KString name = GetRelativeName(file, KZemGetHomeOfPaths(video.mPath), place, manager);
+    const KString second = video.GetSecondPlace();
+    if (second.IsEmpty()) return name;
+    const KString secondName = file.GetRelativeFilePath(second);
+    const bool isSecond =
+        !platform::IsRegularFile(place.Buffer()) ||
+        (platform::IsSameFile(place.Buffer(), second.Buffer()) && secondName.GetLen() < name.GetLen());
+    return isSecond ? secondName : name;
 }
 
 bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KString& fileName)
@@ -315,8 +321,14 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
     const KString relativeName = GetRelativeName(file, video, place, manager);
 
+    // One that another stands in for keeps its name, as long as the other one leads to that again.
+    const KString missing = form.GetSettings().mEmbedded || relativeName != video.GetRelativeFileName()
+                                ? KString()
+                                : video.GetNameOfMissing();
+    if (!missing.IsEmpty()) fileName = missing;
+
     // Readers take the file name from the properties.
-    if (isRenamed) {
+    if (isRenamed || !missing.IsEmpty()) {
         const zemURI own = video.GetURI();
         const zemURI lent(fileName);
         const KOnExit takeBack([&] { video.mPath.Set(&own, eZemURI, false); });

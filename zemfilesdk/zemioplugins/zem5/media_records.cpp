@@ -172,7 +172,23 @@ KString KZemReaderZemImpl::ResolveClipFileName(const char* fileName, const char*
     const KString path = getPath(fileName);
     const KString relativePath = getPath(relativeFileName);
     const bool isFallback = path.IsEmpty() || (!KZemFileExist(path) && KZemFileExist(relativePath));
-    return isFallback ? relativePath : path;
+    if (isFallback) return relativePath;
+    // Nothing lies beside a file in memory.
+    if (native::IsDiskFile(relativeFileName) && !KZemIsRelativePath(relativePath) &&
+        CleanFileName(path) != CleanFileName(relativePath))
+        mMovedMedia.try_emplace(CleanFileName(path).Buffer(), relativeFileName);
+    return path;
+}
+
+void KZemReaderZemImpl::KeepNamesOfMovedMedia(KZemScene& scene)
+{
+    if (mMovedMedia.empty()) return;
+    scene.ConnectVideos();
+    for (KZemVideo* video : KZemListSources<KZemVideo>(scene)) {
+        const auto moved = mMovedMedia.find(video->GetFileName().Buffer());
+        if (moved != mMovedMedia.end()) video->SetRelativeFileName(moved->second);
+    }
+    mMovedMedia.clear();
 }
 
 void KZemReaderZemImpl::ReadVideo(KZemVideo& video)

@@ -272,6 +272,7 @@ void KZemReaderZemImpl::FinishScene(KZemScene& scene)
     native::NameConstraintSources(scene);
     // From now on it goes by those that the user knows.
     native::RemapCameraSwitcherIndices(scene);
+    KeepNamesOfMovedMedia(scene);
 }
 
 // Nodes.

@@ -280,6 +280,8 @@ public:
     KString ReadClip();
     /// The first of the two that exists, with its whole path.
     KString ResolveClipFileName(const char* fileName, const char* relativeFileName);
+    /// Where the two names of a file lead elsewhere, a video keeps both, as in newer files.
+    void KeepNamesOfMovedMedia(KZemScene& scene);
     /// An object of the newer layout.
     void ReadVideo(KZemVideo& video);
 
@@ -348,6 +350,9 @@ public:
     KNodeNames mUpVectorNames;
     /// The file in the background of each camera that shows one.
     std::vector<std::pair<KString, KZemCamera*>> mBackgroundNames;
+
+    /// The relative names of media, by the whole ones, that lead elsewhere.
+    std::unordered_map<std::string, KString> mMovedMedia;
 
     /// Those of the geometry that is being read, in the order of their records: its indices count them.
     std::vector<KZemTexture*> mModelTextures;
