@@ -117,6 +117,18 @@ TEST_F(IOSettings, AddingAnOptionAgainRenewsItsValueFlagsAndLabels)
     EXPECT_FALSE(settings->AddProperty(KZemProperty(), "x", DTBool, "", nullptr, eZemNone).IsValid());
 }
 
+TEST_F(IOSettings, AnOptionIsChosenOnceItIsSet)
+{
+    const char* const minutes = "Tea|Sort|Minutes";
+    EXPECT_FALSE(settings->IsChosen(minutes));
+    settings->SetDoubleProp(minutes, settings->GetDoubleProp(minutes, 0));
+    EXPECT_TRUE(settings->IsChosen(minutes));
+    EXPECT_TRUE(settings->TypedClone(nullptr, KZemObject::eDeepClone)->IsChosen(minutes));
+    settings->SetChosen(minutes, false);
+    EXPECT_FALSE(settings->IsChosen(minutes));
+    EXPECT_FALSE(settings->IsChosen("Coffee"));
+}
+
 TEST_F(IOSettings, SelectsItemsByText)
 {
     settings->SetEnumProp("Tea|Sort", "black");

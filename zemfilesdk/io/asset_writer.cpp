@@ -1,8 +1,6 @@
 #include "zemfilesdk/io/asset_writer.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -19,6 +17,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/fileio/safe_path.h"
+#include "zemfilesdk/io/borrowed_options_p.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -55,68 +54,6 @@ template <class T>
 using KOwned = std::unique_ptr<T, KObjectDestroyer<T>>;
 
 // What a write borrows.
-
-/// Options of all exports that one write sets for itself.
-class KBorrowedOptions {
-public:
-    KBorrowedOptions() = default;
-    KBorrowedOptions(const KBorrowedOptions&) = delete;
-    KBorrowedOptions& operator=(const KBorrowedOptions&) = delete;
-    ~KBorrowedOptions()
-    {
-        KInsist([this] {
-            KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-            for (const auto& [path, value] : mValues) settings.SetBoolProp(path, value);
-            KZemProperty list = settings.GetProperty(kSkippedProperties);
-            for (const auto& [name, text] : mSkipped) {
-                KZemProperty child = list.IsValid() ? list.Find(name) : KZemProperty();
-                if (!child.IsValid()) continue;
-                if (text) {
-                    SetText(child, *text);
-                } else {
-                    child.Destroy();
-                }
-            }
-        });
-    }
-
-    void Set(const char* path, bool value)
-    {
-        KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-        if (!settings.GetProperty(path).IsValid()) return;
-        mValues.emplace_back(path, settings.GetBoolProp(path, value));
-        settings.SetBoolProp(path, value);
-    }
-
-    /// Replaces the list of properties whose files aren't embedded.
-    void SkipOnly(std::initializer_list<const char*> names)
-    {
-        const KZemProperty list = KZemIOSettings::IOSettingsRef().GetProperty(kSkippedProperties);
-        if (!list.IsValid()) return;
-        for (KZemProperty child = list.GetChild(); child.IsValid(); child = child.GetSibling()) {
-            mSkipped.emplace_back(child.GetName(), KZemGet<KString>(child));
-            SetText(child, "");
-        }
-        int number = 0;
-        for (const char* name : names) {
-            char childName[16];
-            std::snprintf(childName, sizeof childName, "#%d", number++);
-            bool wasFound = false;
-            KZemProperty child = KZemProperty::Create(list, childName, DTString, "", true, &wasFound);
-            if (!wasFound) mSkipped.emplace_back(childName, std::nullopt);
-            SetText(child, name);
-        }
-    }
-
-private:
-    static constexpr const char* kSkippedProperties = "Export|AdvOptGrp|Zem|Embedded_Skipped_Properties";
-
-    static void SetText(KZemProperty& property, const KString& text) { property.Set(&text, eZemString); }
-
-    std::vector<std::pair<const char*, bool>> mValues;
-    /// Without a text where there was no such child.
-    std::vector<std::pair<KString, std::optional<KString>>> mSkipped;
-};
 
 /// Where a library and its media say that they lie. An export moves them to the file that it writes.
 class KPlaces {
@@ -481,13 +418,7 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
     exporter->SetFileFormat(FindWriterFormat(libraryFile));
     exporter->SetFileExportVersion("ZEM200900v7", KZemSceneRenamer::eKeepNames);
 
-    KZemStreamOptions* options = exporter->GetExportOptions();
-    if (auto* packageOptions = dynamic_cast<KZemStreamOptionsQVDDataWriter*>(options)) {
-        packageOptions->SetReadOnly(true);
-        if (library.IsSystemLibrary() && libraryFile.Find("assetlibrary_base.qmarlib") >= 0)
-            packageOptions->SetSystemLib(true);
-    }
-    KBorrowedOptions borrowed;
+    KZemBorrowedOptions borrowed;
     for (const char* path :
          {"Export|AdvOptGrp|Zem|Material", "Export|AdvOptGrp|Zem|Texture", "Export|AdvOptGrp|Zem|EMBEDDED",
           "Export|AdvOptGrp|Zem|Shape", "Export|AdvOptGrp|Zem|Gobo", "Export|AdvOptGrp|Zem|Embed_Asset_Lib",
@@ -503,14 +434,20 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
             borrowed.Set("Export|AdvOptGrp|Zem|Compress_Arrays", true);
         }
     }
+    // They may borrow for themselves, and give that back first.
+    const KOwned<KZemStreamOptions> options(exporter->GetExportOptions());
+    if (auto* packageOptions = dynamic_cast<KZemStreamOptionsQVDDataWriter*>(options.get())) {
+        packageOptions->SetReadOnly(true);
+        if (library.IsSystemLibrary() && libraryFile.Find("assetlibrary_base.qmarlib") >= 0)
+            packageOptions->SetSystemLib(true);
+    }
 
     if (processor) {
         processor->ProcessCollection(&library);
         CountFromNewFile(library, *processor, libraryFile);
     }
-    const bool isWritten = exporter->Export(&library, options);
+    const bool isWritten = exporter->Export(&library, options.get());
     mError = exporter->GetError();
-    exporter->ReleaseExportOptions(options);
     return isWritten;
 }
 

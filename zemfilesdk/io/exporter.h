@@ -46,7 +46,8 @@ public:
     KZemFileHeaderInfo* GetFileHeaderInfo() const;
 
     /// The caller gives them back with `ReleaseExportOptions`. Null on failure. What the host has chosen in
-    /// `KZemIOSettings` holds with them as without.
+    /// `KZemIOSettings` holds with them as without. Until they are given back, those of version 7 switch on
+    /// what it hasn't chosen, above all that media are packed.
     KZemStreamOptions* GetExportOptions();
     void ReleaseExportOptions(KZemStreamOptions* options);
 

@@ -1,6 +1,8 @@
 #include "zemfilesdk/io/io_settings.h"
 
 #include <cstring>
+#include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -23,6 +25,8 @@ struct KZemIOSettingsPrivate {
     std::vector<KOption> mOptions;
     /// The root shares its record with all objects of the class.
     PropInfo mRootInfo;
+    /// The paths of the options that were set.
+    std::set<std::string> mChosen;
 };
 
 namespace {
@@ -91,6 +95,8 @@ void KZemIOSettings::Construct(const KZemObject* from)
     GetRootProperty().ModifyFlag(ZemPropertyFlags::eFlagUIG, true);
     GetRootProperty().ModifyFlag(ZemPropertyFlags::eFlagUIH, true);
     SetLabels(mPrivate->mRootInfo, GetRootProperty());
+    const auto* settings = dynamic_cast<const KZemIOSettings*>(from);
+    mPrivate->mChosen = settings ? settings->mPrivate->mChosen : std::set<std::string>();
 }
 
 void KZemIOSettings::Destruct(bool recursive, bool dependents)
@@ -113,6 +119,7 @@ KZemIOSettings& KZemIOSettings::operator=(const KZemIOSettings& other)
     mCurrentLanguage = other.mCurrentLanguage;
 
     CopyPropertiesFrom(other);
+    mPrivate->mChosen = other.mPrivate->mChosen;
     for (KZemProperty from = other.GetFirstProperty(); from.IsValid(); from = other.GetNextProperty(from)) {
         KZemProperty option = GetProperty(GetRootProperty(), from.GetHierarchicalName());
         for (const ZemPropertyFlags::eZemPropertyFlags flag :
@@ -217,6 +224,7 @@ KZemProperty KZemIOSettings::AddPropertyMinMax(const KZemProperty& parent, const
     KZemProperty option = KZemProperty::Create(parent, name, type, label);
     if (!option.IsValid()) return option;
     if (value) option.Set(value, valueType);
+    mPrivate->mChosen.erase(option.GetHierarchicalName().Buffer());
     if (minimum) option.SetMinLimit(*minimum);
     if (maximum) option.SetMaxLimit(*maximum);
     option.ModifyFlag(ZemPropertyFlags::eFlagUIH, !visible);
@@ -295,6 +303,30 @@ void KZemIOSettings::SetStringProp(const char* path, const char* value)
 void KZemIOSettings::SetKTimeProp(const char* path, const KTime& value)
 {
     SetValue(GetProperty(path), value);
+}
+
+bool KZemIOSettings::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
+{
+    if (type == eNotifySet && property) mPrivate->mChosen.insert(property->GetHierarchicalName().Buffer());
+    return KZemObject::PropertyNotify(type, property);
+}
+
+bool KZemIOSettings::IsChosen(const char* path) const
+{
+    const KZemProperty option = GetProperty(path);
+    return option.IsValid() && mPrivate->mChosen.count(option.GetHierarchicalName().Buffer()) > 0;
+}
+
+void KZemIOSettings::SetChosen(const char* path, bool isChosen)
+{
+    const KZemProperty option = GetProperty(path);
+    if (!option.IsValid()) return;
+    const std::string name = option.GetHierarchicalName().Buffer();
+    if (isChosen) {
+        mPrivate->mChosen.insert(name);
+    } else {
+        mPrivate->mChosen.erase(name);
+    }
 }
 
 // Enumerations.

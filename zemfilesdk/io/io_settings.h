@@ -131,6 +131,11 @@ public:
     void SetStringProp(const char* path, const char* value);
     void SetKTimeProp(const char* path, const KTime& value);
 
+    /// Whether the option was set since it was added, if only to the value that it had.
+    bool IsChosen(const char* path) const;
+    /// For code that sets an option for a while, and no choice of the host's is.
+    void SetChosen(const char* path, bool isChosen);
+
     // Enumerations: the value is the index of the selected item, -1 for none.
 
     int GetEnumProp(const char* path, int defaultValue) const;
@@ -168,6 +173,7 @@ public:
 protected:
     void Construct(const KZemObject* from) override;
     void Destruct(bool recursive, bool dependents) override;
+    bool PropertyNotify(eZemPropertyNotify type, KZemProperty* property) override;
 
 private:
     PropInfo* RenewPropInfo(KZemProperty& property);

@@ -123,6 +123,13 @@ KZemStreamOptionsZemWriter::KZemStreamOptionsZemWriter(KZemSdkManager& manager, 
 
 KZemStreamOptionsZemWriter::~KZemStreamOptionsZemWriter() = default;
 
+KZemObject* KZemStreamOptionsZemWriter::Clone(KZemObject* container, ECloneType type) const
+{
+    KZemObject* made = KZemStreamOptionsZem::Clone(container, type);
+    if (auto* clone = dynamic_cast<KZemStreamOptionsZemWriter*>(made)) clone->mBorrowed = mBorrowed;
+    return made;
+}
+
 void KZemStreamOptionsZemWriter::Construct(const KZemObject* from)
 {
     const auto* options = dynamic_cast<const KZemStreamOptionsZemWriter*>(from);

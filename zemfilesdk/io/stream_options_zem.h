@@ -11,6 +11,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemBorrowedOptions;
 class KZemDocumentInfo;
 
 /// What the options of the native readers and writers share. They have no options of their own, for those
@@ -68,6 +69,12 @@ protected:
 /// The takes and the scene information that a native writer is to write.
 class ZEMSDK_API KZemStreamOptionsZemWriter : public KZemStreamOptionsZem {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsZemWriter);
+
+public:
+    KZemObject* Clone(KZemObject* container, ECloneType type) const override;
+
+    /// What a writer has set in `KZemIOSettings` for as long as these options last. May be null.
+    std::shared_ptr<KZemBorrowedOptions> mBorrowed;
 
 protected:
     void Construct(const KZemObject* from) override;

@@ -22,11 +22,18 @@ namespace {
 // clang-format off
 /// The endings of pictures and films.
 constexpr const char* kMediaEndings[] = {
-    "als", "apng", "avi", "avif", "bmp", "bw", "cin", "dds", "dib", "dpx", "exr", "flc", "fli", "gif", "hdr",
-    "heic", "heif", "icb", "ico", "iff", "ifl", "int", "inta", "jfif", "jng", "jp2", "jpe", "jpeg", "jpg", "jxl",
-    "ktx", "ktx2", "m4v", "mkv", "mng", "mov", "mp4", "mpeg", "mpg", "ogv", "pbm", "pcd", "pct", "pcx", "pfm",
-    "pgm", "pic", "pict", "png", "pnm", "ppm", "psb", "psd", "pvr", "ras", "raw", "rgb", "rgba", "rla", "rpf",
-    "sgi", "svg", "tex", "tga", "tif", "tiff", "tx", "vda", "vst", "webm", "webp", "wmv", "xcf", "xpm", "yuv",
+    "3g2", "3gp", "afphoto", "ai", "alias", "als", "apng", "arw", "asf", "astc", "avi", "avif", "basis",
+    "blp", "bmp", "bw", "cel", "cin", "cr2", "cr3", "crn", "crw", "cut", "dcx", "dds", "dib", "divx", "dng",
+    "dpx", "emf", "eps", "exr", "fit", "fits", "flc", "fli", "fts", "gif", "ham", "hdp", "hdr", "heic",
+    "heif", "icb", "ico", "iff", "ifl", "ilbm", "int", "inta", "j2c", "j2k", "jfi", "jfif", "jif", "jng",
+    "jp2", "jpc", "jpe", "jpeg", "jpf", "jpg", "jps", "jpx", "jxl", "jxr", "kra", "ktx", "ktx2", "lbm",
+    "m1v", "m2p", "m2ts", "m2v", "m4v", "miff", "mkv", "mng", "mov", "mp4", "mpe", "mpeg", "mpg", "mpo",
+    "mxf", "nef", "nrw", "ogm", "ogv", "ora", "orf", "pbm", "pcd", "pct", "pcx", "pef", "pfm", "pgf",
+    "pgm", "pic", "pict", "pix", "pkm", "png", "pnm", "ppm", "psb", "psd", "ptex", "ptif", "ptx", "pvr",
+    "pxr", "qt", "qti", "qtif", "r3d", "raf", "ras", "raw", "rgb", "rgba", "rgbe", "rla", "rle", "rpf",
+    "rw2", "sai", "sbsar", "sgi", "sr2", "srf", "srw", "sun", "svg", "targa", "tdi", "tex", "tga", "tif",
+    "tiff", "tim", "tpic", "tx", "txr", "vda", "vicar", "viff", "vob", "vst", "vtf", "wal", "wbmp", "wdp",
+    "webm", "webp", "wmf", "wmv", "x3f", "xbm", "xcf", "xpm", "xwd", "xyze", "yuv", "zpic", "zt",
 };
 // clang-format on
 constexpr const char* kHarmlessEnding = ".pic";
@@ -36,8 +43,11 @@ std::string Fold(const std::string& name)
     return KString(name.c_str()).Lower().Buffer();
 }
 
-bool IsMedium(const std::string& name)
+bool IsMedium(std::string name)
 {
+    // Pictures of a series may have their number at the very end.
+    const size_t number = name.find_last_not_of("0123456789");
+    if (number != name.npos && name[number] == '.' && number + 1 < name.size()) name.erase(number);
     const std::string ending = Fold(name.substr(name.rfind('.') + 1));
     return name.find('.') != name.npos &&
            std::find(std::begin(kMediaEndings), std::end(kMediaEndings), ending) != std::end(kMediaEndings);

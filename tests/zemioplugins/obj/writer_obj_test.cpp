@@ -387,6 +387,8 @@ TEST_F(ObjWriter, WhatIsCopiedIsAPictureByItsNameOnAnySystem)
         {"maps/run.sh", "run.sh.pic"},
         {"maps/.wood.png", "_.wood.png"},
         {"maps/Wood.JPG", "Wood.JPG"},
+        {"maps/wave.Targa.0012", "wave.Targa.0012"},
+        {"maps/run.12", "run.12.pic"},
         {"more/wood.jpg", "wood1.jpg"},
         // Nothing is copied of what is there.
         {"wood", "wood"},

@@ -14,12 +14,14 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/asset_writer.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/images/image_converter.h"
 #include "zemfilesdk/shading/images/thumbnail.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
@@ -383,6 +385,40 @@ TEST_F(Media, WhatTheHostHasChosenHoldsWithTheOptionsOfAnyWriter)
             exporter->ReleaseExportOptions(options);
             EXPECT_EQ(folder.Read("home/scene.zem").find("the picture") != std::string::npos, isPacked);
         }
+    }
+}
+
+TEST_F(Media, OptionsOfVersion7PackForAsLongAsTheyLast)
+{
+    AddTexture("wood", folder.Write("wood.png", "the picture"));
+    const auto packs = [this](KZemExporter& exporter, KZemStreamOptions* options) {
+        EXPECT_TRUE(exporter.Initialize(name.c_str()) && exporter.Export(studio.mScene, options));
+        return folder.Read("home/scene.zem").find("the picture") != std::string::npos;
+    };
+    KZemExporter& first = *KZemExporter::Create(studio.mManager.get(), "");
+    KZemExporter& second = *KZemExporter::Create(studio.mManager.get(), "");
+    for (KZemExporter* exporter : {&first, &second}) exporter->SetFileFormat(eBinary);
+    EXPECT_FALSE(packs(first, nullptr));
+
+    KZemStreamOptions* options = first.GetExportOptions();
+    KZemStreamOptions* others = second.GetExportOptions();
+    EXPECT_TRUE(packs(first, options));
+    first.ReleaseExportOptions(options);
+    EXPECT_TRUE(packs(second, others));
+    KZemLibrary* library = KZemLibrary::Create(studio.mManager->GetUserLibraries(), "woods");
+    KZemAssetWriter(*studio.mManager).WriteReferenceLibrary(library, (folder / "woods.zem").c_str());
+    EXPECT_TRUE(packs(second, others));
+    second.ReleaseExportOptions(others);
+    EXPECT_FALSE(packs(second, nullptr));
+
+    // What the host says meanwhile stays.
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    for (const bool isPacked : {false, true}) {
+        options = first.GetExportOptions();
+        settings.SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isPacked);
+        EXPECT_EQ(packs(first, options), isPacked);
+        first.ReleaseExportOptions(options);
+        EXPECT_EQ(packs(first, nullptr), isPacked);
     }
 }
 

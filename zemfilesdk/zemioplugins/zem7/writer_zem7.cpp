@@ -4,6 +4,7 @@
 #include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
+#include "zemfilesdk/io/borrowed_options_p.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -25,6 +26,29 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kFileVersion = 7000;
+
+constexpr const char* kOnByDefault[] = {
+    "Export|AdvOptGrp|Zem|EMBEDDED",
+    "Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS",
+    "Export|AdvOptGrp|Zem|Compress_Arrays",
+};
+
+/// All options that a host has at a time share them: they are put back when the last go.
+std::shared_ptr<KZemBorrowedOptions> BorrowDefaults()
+{
+    static std::weak_ptr<KZemBorrowedOptions> borrowed;
+    std::shared_ptr<KZemBorrowedOptions> defaults = borrowed.lock();
+    if (defaults) return defaults;
+    borrowed = defaults = std::make_shared<KZemBorrowedOptions>();
+    const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    for (const char* path : kOnByDefault) {
+        if (!settings.IsChosen(path)) defaults->Set(path, true);
+    }
+    // A host that packs by its own choice packs all.
+    if (!settings.IsChosen(kOnByDefault[0]) && !KZemBorrowedOptions::IsAnySkipped())
+        defaults->SkipOnly({"thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
+    return defaults;
+}
 
 }  // namespace
 
@@ -158,6 +182,14 @@ KZemWriterZem7::~KZemWriterZem7()
 native::KWriterState& KZemWriterZem7::GetState()
 {
     return *mImpl;
+}
+
+KZemStreamOptions* KZemWriterZem7::GetWriteOptions()
+{
+    KZemStreamOptions* options = GetWriteOptions(nullptr);
+    if (auto* native = dynamic_cast<KZemStreamOptionsZemWriter*>(options))
+        native->mBorrowed = BorrowDefaults();
+    return options;
 }
 
 bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options)

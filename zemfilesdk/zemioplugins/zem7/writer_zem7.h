@@ -18,6 +18,10 @@ public:
     /// Closes an open file.
     ~KZemWriterZem7() override;
 
+    using KZemWriterNative::GetWriteOptions;
+    /// New options, which the caller destroys. While they last, the export settings that the host hasn't
+    /// chosen have the defaults of this version: it packs media.
+    KZemStreamOptions* GetWriteOptions() override;
     /// Failures of the file show in the error record, not in the result.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
