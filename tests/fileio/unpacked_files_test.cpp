@@ -75,14 +75,15 @@ TEST(UnpackedFiles, StayBelowTheFolderOfTheirSceneAndAmongItsReaders)
     const KString scene = folder.Write("scenes/a.zem").c_str();
     std::filesystem::permissions(scene.Buffer(), std::filesystem::perms(0600));
     std::filesystem::create_directory(folder / "home");
-    std::filesystem::create_directory_symlink("../home", folder / "scenes/link");
+    for (const char* link : {"scenes/a.zmf", "scenes/chosen"})
+        std::filesystem::create_directory_symlink("../home", folder / link);
     std::filesystem::create_directory_symlink("scenes", folder / "chosen");
     const auto put = [&](const std::string& media, const KString& sceneFile) {
         KZemUnpackedFiles::KPlace place;
         return KZemUnpackedFiles().Put((folder / media).c_str(), "wood.png",
                                        KZemBroughtFile::FromBytes("oak"), place, sceneFile);
     };
-    EXPECT_FALSE(put("scenes/link", scene) || put("scenes/link/deep", scene) || folder.Has("home/deep"));
+    EXPECT_FALSE(put("scenes/a.zmf", scene) || put("scenes/a.zmf/deep", scene) || folder.Has("home/deep"));
     EXPECT_TRUE(put("scenes/media", scene) && put("elsewhere/media", scene));
     EXPECT_TRUE(put("chosen/other", (folder / "chosen/a.zem").c_str())) << "links above are the user's";
     for (const char* name : {"scenes/media", "elsewhere/media", "scenes/other"}) {
@@ -90,5 +91,6 @@ TEST(UnpackedFiles, StayBelowTheFolderOfTheirSceneAndAmongItsReaders)
                   std::filesystem::perms(0600))
             << name;
     }
-    EXPECT_TRUE(put("scenes/link", "")) << "a host has chosen it for a scene in memory";
+    EXPECT_TRUE(put("scenes/chosen/1F/a.zmf", scene) && folder.Has("home/1F/a.zmf/wood.png"))
+        << "a host has chosen it";
 }

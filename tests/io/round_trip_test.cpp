@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "tests/fileio/disk_limit.h"
@@ -336,6 +337,17 @@ TEST_F(RoundTrip, APipeGetsTheWholeFile)
         ExpectSameChildren(*scene->GetRootNode(), *copy->GetRootNode());
     }
     close(end);
+
+    const pid_t reader = fork();
+    if (reader == 0) {
+        alarm(10);
+        char byte;
+        _exit(int(read(open(pipe.c_str(), O_RDONLY), &byte, 1)));
+    }
+    EXPECT_FALSE(exporter->Initialize(pipe.c_str()) && exporter->Export(nullptr));
+    int status = -1;
+    waitpid(reader, &status, 0);
+    EXPECT_EQ(status, 0) << "the reader sees the end";
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2) << "and nothing else";
 }
 

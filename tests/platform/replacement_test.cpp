@@ -3,6 +3,7 @@
 #include <grp.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -18,6 +19,32 @@ extern "C" __attribute__((visibility("default"))) int fsync(int file)
 {
     ++sDiskWaits;
     return int(syscall(SYS_fsync, file));
+}
+
+/// Some can neither rename without replacing, nor link, nor give a file away.
+static bool sHasSimpleFileSystem = false;
+
+static bool Refuse(int reason)
+{
+    if (sHasSimpleFileSystem) errno = reason;
+    return sHasSimpleFileSystem;
+}
+
+extern "C" __attribute__((visibility("default"))) int renameat2(int from, const char* name, int to,
+                                                                const char* newName, unsigned flags) noexcept
+{
+    return Refuse(EINVAL) ? -1 : int(syscall(SYS_renameat2, from, name, to, newName, flags));
+}
+
+extern "C" __attribute__((visibility("default"))) int linkat(int from, const char* name, int to,
+                                                             const char* newName, int flags) noexcept
+{
+    return Refuse(EPERM) ? -1 : int(syscall(SYS_linkat, from, name, to, newName, flags));
+}
+
+extern "C" __attribute__((visibility("default"))) int fchown(int file, uid_t owner, gid_t group) noexcept
+{
+    return Refuse(EPERM) ? -1 : int(syscall(SYS_fchown, file, owner, group));
 }
 
 TEST(Replacement, WhatDidNotWaitForTheDiskIsWaitedForWhenItCounts)
@@ -94,6 +121,10 @@ TEST(Replacement, NobodyLeadsTheContentElsewhereByALink)
     EXPECT_TRUE(deep.Begin() && deep.Write("new") && deep.Commit());
     EXPECT_EQ(folder.Read("home/new/a"), "new");
 
+    const std::string whole = std::filesystem::canonical(folder.Path()) / "whole";
+    FileReplacement fromRoot(whole, SceneOfMedium());
+    EXPECT_TRUE(fromRoot.Begin() && fromRoot.Write("new") && fromRoot.Commit() && folder.Has("whole"));
+
     FileReplacement unfinished(folder / "moved/b");
     ASSERT_TRUE(unfinished.Begin());
     std::filesystem::remove(unfinished.GetNameToWrite());
@@ -156,6 +187,17 @@ TEST(Replacement, AGroupThatCannotStayHandsItsRightsToNobody)
                           : 1),
                 testing::ExitedWithCode(0), "");
     EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0644));
+}
+
+TEST(Replacement, AGroupThatNobodyCanChangeKeepsItsRights)
+{
+    const TemporaryFolder folder;
+    const std::string name = folder.Write("scene", "old");
+    ASSERT_EQ(chmod(name.c_str(), 0660), 0);
+    sHasSimpleFileSystem = true;
+    EXPECT_TRUE(ReplaceFile(name, "new"));
+    sHasSimpleFileSystem = false;
+    EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0660));
 }
 
 TEST(Replacement, TheAccessListAndTheUsersNotesStay)
@@ -224,4 +266,51 @@ TEST(Replacement, FoldersExchangeTheirNames)
     EXPECT_TRUE(folder.Has("a/two") && folder.Has("b/one"));
     EXPECT_FALSE(ExchangeNames(folder / "a", folder / "missing"));
     EXPECT_TRUE(folder.Has("a/two"));
+}
+
+TEST(Replacement, OneOfManyProcessesGetsTheNameForItsCopy)
+{
+    const TemporaryFolder folder;
+    constexpr int kProcesses = 4;
+    for (int i = 0; i < kProcesses; ++i) folder.Write(std::to_string(i), std::string(10'000, char('a' + i)));
+    for (int round = 0; round < 20; ++round) {
+        sHasSimpleFileSystem = round % 2 != 0;
+        const std::string name = "copy" + std::to_string(round);
+        pid_t processes[kProcesses];
+        for (int i = 0; i < kProcesses; ++i) {
+            if ((processes[i] = fork()) == 0) {
+                const bool isCopied = CopyToNewFile(folder / std::to_string(i), folder / name);
+                _exit(isCopied ? 0 : errno == EEXIST ? 1 : 2);
+            }
+        }
+        int winner = -1;
+        for (int i = 0; i < kProcesses; ++i) {
+            int status = 0;
+            waitpid(processes[i], &status, 0);
+            ASSERT_LE(WEXITSTATUS(status), 1);
+            if (WEXITSTATUS(status) != 0) continue;
+            EXPECT_EQ(winner, -1);
+            winner = i;
+        }
+        ASSERT_GE(winner, 0);
+        EXPECT_EQ(folder.Read(name), folder.Read(std::to_string(winner)));
+    }
+    sHasSimpleFileSystem = false;
+}
+
+TEST(Replacement, ANewCopyLeavesWhatIsThere)
+{
+    const TemporaryFolder folder;
+    folder.Write("new", "new");
+    folder.Write("file", "old");
+    std::filesystem::create_symlink("nothing", folder / "link");
+    std::filesystem::create_directory(folder / "folder");
+    for (const char* name : {"file", "link", "folder"}) {
+        EXPECT_FALSE(CopyToNewFile(folder / "new", folder / name));
+        EXPECT_EQ(errno, EEXIST) << name;
+    }
+    EXPECT_FALSE(CopyToNewFile(folder / "missing", folder / "copy"));
+    EXPECT_EQ(folder.Read("file"), "old");
+    const std::filesystem::directory_iterator entries(folder.Path());
+    EXPECT_EQ(std::distance(begin(entries), end(entries)), 4);
 }

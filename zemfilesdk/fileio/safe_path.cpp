@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra {
@@ -62,6 +63,18 @@ bool KZemLeadsThroughLink(const char* folder, const char* name)
         if (!std::filesystem::exists(status)) return false;
     }
     return false;
+}
+
+std::string KZemGetMediaRoot(const KString& folder)
+{
+    std::string path = platform::NativePath(folder.Buffer());
+    path.erase(path.find_last_not_of('/') + 1);
+    for (size_t end = path.size(); end != 0 && end != path.npos; end = path.rfind('/', end - 1)) {
+        const std::string level = path.substr(0, end);
+        if (TestFileExtension(level.c_str(), kZemMediaExtension + 1))
+            return level.substr(0, level.rfind('/') + 1);
+    }
+    return path;
 }
 
 bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KString* relativeName)

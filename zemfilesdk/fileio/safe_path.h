@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "zemfilesdk/base/string.h"
 #include "zemfilesdk/export.h"
 
@@ -11,6 +13,10 @@ ZEMSDK_API KString KZemMakeSafeName(const char* name);
 /// Whether the folder itself, or anything that the relative name passes or means below it, is a link. What
 /// came with a scene may lead anywhere by one.
 ZEMSDK_API bool KZemLeadsThroughLink(const char* folder, const char* name = "");
+
+/// Where links end to be followed on the way to a media folder. A host may choose a link; one in the place of
+/// a folder that is named after its scene may be a neighbour's.
+ZEMSDK_API std::string KZemGetMediaRoot(const KString& folder);
 
 /// Turns the name that a scene gives to a file into a path below `folder`. Scenes come from strangers, so
 /// every file that is written under such a name goes through here.

@@ -55,19 +55,6 @@ uint32_t GetChecksum(const KZemBroughtFile& file)
     return uint32_t(sum);
 }
 
-/// Where links end to be followed on the way to the folder: somebody has chosen what lies above.
-std::string GetRoot(const KString& folder, const KString& sceneFile)
-{
-    std::string media = platform::NativePath(folder.Buffer());
-    media.erase(media.find_last_not_of('/') + 1);
-    if (sceneFile.IsEmpty()) return media;
-    const std::string scene = platform::NativePath(sceneFile.Buffer());
-    const std::string besideScene = scene.substr(0, scene.rfind('/') + 1);
-    const bool isBeside = besideScene.empty() ? GetIsRelativePath(media.c_str())
-                                              : media.compare(0, besideScene.size(), besideScene) == 0;
-    return isBeside ? besideScene : media.substr(0, media.rfind('/') + 1);
-}
-
 /// The only function that writes a medium. False when the name has been taken meanwhile, too.
 bool WriteNew(const KString& path, const KZemBroughtFile& file, const platform::SceneOfMedium& scene)
 {
@@ -165,7 +152,7 @@ KZemUnpackedFiles::EResult KZemUnpackedFiles::Try(const KString& folder, const K
         const KString parent = ExtractDirectory(path);
         const bool hadFolder = platform::IsFolder(parent.Buffer());
         if (hadFolder && !platform::IsWritable(parent.Buffer())) return eIsTaken;
-        if (WriteNew(path, file, {GetRoot(folder, sceneFile), sceneFile.Buffer()})) {
+        if (WriteNew(path, file, {KZemGetMediaRoot(folder), sceneFile.Buffer()})) {
             mSeen.insert(seen);
             place = {path, name, true};
             return eIsPlaced;

@@ -49,9 +49,9 @@ public:
     /// The name is made safe, and may lead into folders below the given one. False when there is no safe
     /// place, or the file can't be written; nothing is left of it then.
     ///
-    /// Others may be able to write there. Below the folder of the scene no link is followed, whoever lays one
-    /// meanwhile, and nobody can read the new file who can't read that of the scene; it is empty for one that
-    /// lies in memory.
+    /// Others may be able to write there. In the place of a media folder no link is followed, whoever lays
+    /// one meanwhile, and nobody can read the new file who can't read that of the scene; it is empty for one
+    /// that lies in memory.
     bool Put(const KString& folder, const char* name, const KZemBroughtFile& file, KPlace& place,
              const KString& sceneFile = KString());
 

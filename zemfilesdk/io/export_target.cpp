@@ -70,6 +70,7 @@ bool KZemExportTarget::BeginForStream(const std::string& name)
     };
     if (!begin(folder) && !begin("")) return false;
     mStream = name;
+    if (!mOpenStream.Open(name.c_str(), "wb")) return false;
     mNameToWrite = mReplacement->GetNameToWrite();
     return true;
 }

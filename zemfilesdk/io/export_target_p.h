@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "zemfilesdk/base/file.h"
 #include "zemfilesdk/platform/replacement.h"
 
 namespace zemsdk_vq_infra {
@@ -39,6 +40,8 @@ private:
     EWriter mWriter;
     /// The pipe or device that gets what was written.
     std::string mStream;
+    /// Open from the beginning, so that whoever reads there sees the end of a failed write too.
+    KFile mOpenStream;
     /// None for a host's writer to one of these, which hold nothing to keep.
     std::optional<platform::FileReplacement> mReplacement;
 };

@@ -59,7 +59,12 @@ bool TakePermissions(int file, int model)
     mode_t mode = status.st_mode & kAllPermissions;
     std::string list = GetNote(model, kAccessList);
     // An ordinary user can't give a file away, but may share its group if he belongs to it.
-    if (fchown(file, status.st_uid, status.st_gid) != 0 && fchown(file, uid_t(-1), status.st_gid) != 0) {
+    struct stat own {};
+    const bool hasGroup = fchown(file, status.st_uid, status.st_gid) == 0 ||
+                          fchown(file, uid_t(-1), status.st_gid) == 0 ||
+                          // Some file systems let nobody change it, even to what it is.
+                          (fstat(file, &own) == 0 && own.st_gid == status.st_gid);
+    if (!hasGroup) {
         mode = (mode & ~mode_t(S_IRWXG)) | (mode & S_IRWXO) << 3;
         TreatGroupAsOthers(list);
     }

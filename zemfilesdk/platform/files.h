@@ -177,4 +177,8 @@ ZEMSDK_API bool ReplaceFile(const std::string& name, std::string_view content,
 ZEMSDK_API bool ReplaceFileBy(const std::string& name,
                               const std::function<bool(const std::string& nativeName)>& write);
 
+/// Copies a file to a name that nobody has. The whole copy appears there at once, and what another process
+/// puts there in that moment stays. The reason for a name that is taken is EEXIST.
+ZEMSDK_API bool CopyToNewFile(const std::string& from, const std::string& to);
+
 }  // namespace zemsdk_vq_infra::platform

@@ -35,7 +35,8 @@ Place::Place(const std::string& nativeName, const std::string& nativeRoot, EMiss
 {
     mFolder->missing = folders;
     mFolder->rootLength = nativeRoot.size();
-    if (!nativeRoot.empty() && nativeRoot.back() != '/') ++mFolder->rootLength;
+    const bool lacksSeparator = nativeRoot.empty() ? mName[0] == '/' : nativeRoot.back() != '/';
+    if (lacksSeparator) ++mFolder->rootLength;
     const bool isBelow = mName.compare(0, nativeRoot.size(), nativeRoot) == 0 &&
                          mFolder->rootLength <= mFolderLength &&
                          (mFolder->rootLength == 0 || mName[mFolder->rootLength - 1] == '/');
@@ -115,13 +116,16 @@ bool Place::MoveToNew(const Place& target) const
     const int to = target.OpenFolder();
     if (from < 0 || to < 0) return false;
     if (renameat2(from, GetEntry(), to, target.GetEntry(), RENAME_NOREPLACE) == 0) return true;
-    if (errno != EINVAL && errno != ENOSYS) return false;
-    // Some file systems can't do it in one step. For files a second link is as safe.
+    if (errno == EEXIST) return false;
+    // Not every file system can do it in one step, or knows links.
     if (linkat(from, GetEntry(), to, target.GetEntry(), 0) == 0) return Remove();
-    struct stat status {};
-    const bool isTaken = errno == EEXIST || target.GetStatus(status);
-    if (isTaken) errno = EEXIST;
-    return !isTaken && MoveTo(target);
+    if (errno == EEXIST) return false;
+    if (!Descriptor(target.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR)).IsOpen()) return false;
+    if (MoveTo(target)) return true;
+    const int reason = errno;
+    target.Remove();
+    errno = reason;
+    return false;
 }
 
 bool Place::IsStrangersLink() const

@@ -153,20 +153,26 @@ bool IsUnfinishedHere(int file)
 
 bool OpenHeld(const std::string& nativeName, int flags, Descriptor& file)
 {
-    const std::lock_guard<std::mutex> lock(sHeldMutex);
-    const HeldName* held = sHeldNames;
-    while (held && held->mPlace.GetName() != nativeName) held = held->mNext;
-    if (!held) return false;
+    Place place;
+    FileId expected;
+    {
+        const std::lock_guard<std::mutex> lock(sHeldMutex);
+        const HeldName* held = sHeldNames;
+        while (held && held->mPlace.GetName() != nativeName) held = held->mNext;
+        if (!held) return false;
+        place = held->mPlace;
+        expected = held->mFile;
+    }
     constexpr unsigned kNewMode = 0666;
-    if (held->mFile == FileId()) {
+    if (expected == FileId()) {
         // Not at once: in a folder that all share, creating is refused where somebody else's file stands.
-        file.Reset(held->mPlace.Open(flags & ~O_CREAT));
+        file.Reset(place.Open(flags & ~O_CREAT));
         if (!file.IsOpen() && errno == ENOENT && (flags & O_CREAT) != 0)
-            file.Reset(held->mPlace.Open(flags, kNewMode));
+            file.Reset(place.Open(flags, kNewMode));
         return true;
     }
-    file.Reset(held->mPlace.Open(flags & ~(O_CREAT | O_TRUNC)));
-    const bool isIt = !file.IsOpen() || GetId(file.Get()) == held->mFile || Fail(EACCES);
+    file.Reset(place.Open(flags & ~(O_CREAT | O_TRUNC)));
+    const bool isIt = !file.IsOpen() || GetId(file.Get()) == expected || Fail(EACCES);
     if (!isIt || (file.IsOpen() && (flags & O_TRUNC) != 0 && ftruncate(file.Get(), 0) != 0)) file.Reset(-1);
     return true;
 }
@@ -388,7 +394,7 @@ bool FileReplacement::Commit(EWait wait)
 bool FileReplacement::CommitNew(EWait wait)
 {
     mState->mMustBeNew = true;
-    return !mState->mExisted && !IsInPlace() && Commit(wait);
+    return (!mState->mExisted && !IsInPlace()) ? Commit(wait) : Fail(EEXIST);
 }
 
 /// Gives it the rights of the old file, and sees to it that its name still means what was written.
@@ -507,6 +513,14 @@ bool ReplaceFileBy(const std::string& name, const std::function<bool(const std::
 {
     FileReplacement replacement(FollowLink(name));
     return replacement.Begin() && write(replacement.GetNameToWrite()) && replacement.Commit();
+}
+
+bool CopyToNewFile(const std::string& from, const std::string& to)
+{
+    struct stat status {};
+    if (lstat(NativePath(to).c_str(), &status) == 0) return Fail(EEXIST);
+    FileReplacement copy(to);
+    return copy.Begin() && CopyContent(from, copy.GetNameToWrite()) && copy.CommitNew();
 }
 
 void WaitForDisk(const std::string& name)

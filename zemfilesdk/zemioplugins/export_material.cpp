@@ -11,7 +11,6 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/platform/files.h"
-#include "zemfilesdk/platform/new_copy.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
 

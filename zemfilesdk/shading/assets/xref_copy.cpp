@@ -53,16 +53,6 @@ int CountFilesOf(const KZemDocument* document, const KString& urls)
     return found;
 }
 
-/// Where links end to be followed on the way to a copy. A host may choose a link; that in the place of a
-/// media folder may be a neighbour's.
-std::string GetRoot(const KString& folder)
-{
-    std::string root = platform::NativePath(folder.Buffer());
-    root.erase(root.find_last_not_of('/') + 1);
-    return TestFileExtension(root.c_str(), kZemMediaExtension + 1) ? root.substr(0, root.rfind('/') + 1)
-                                                                   : root;
-}
-
 /// Whether the relative name of a file holds for the document beside the media folder too.
 bool LeadsFromTheNewPlace(const KString& mediaFolder, const KString& name, const KString& file)
 {
@@ -175,7 +165,7 @@ struct KZemProcessorXRefCopy::Private {
         if (!mHasFolder || !platform::IsRegularFile(source)) return false;
         const bool isThere = FileExist(path);
         if (mReplacesFiles || !isThere) {
-            platform::FileReplacement copy(path.Buffer(), {GetRoot(folder), ""});
+            platform::FileReplacement copy(path.Buffer(), {KZemGetMediaRoot(folder), ""});
             if (!KEnsureDirectoryExistance(path) || !copy.Begin() ||
                 !KCopyFile(copy.GetNameToWrite().c_str(), source.c_str()) || !copy.Commit())
                 return false;
