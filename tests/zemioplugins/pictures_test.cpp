@@ -192,8 +192,28 @@ TEST_F(Pictures, FromATemporaryFolderLastBesideTheFileThatNamesThem)
         EXPECT_EQ(folder.Read("b/scene.dae").find("/temporary/"), std::string::npos);
         std::filesystem::remove_all(temporary);
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
+        // Version 7 has short names for what came with the scene.
+        if (format != kFormats[0]) continue;
+        Save(scene, "b/scene.zem", format, false);
+        EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << "saved once more";
     }
     old.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", old.c_str(), 1);
+}
+
+TEST_F(Pictures, ThatDontFitLeaveTheNamesOfTheOthersAlone)
+{
+    for (const int format : kFormats) {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        AddTexture(scene, "large");
+        std::filesystem::resize_file(folder / "pictures/large/skin.png", uintmax_t(3) << 30);
+        folder.Write("a/near.png", "near");
+        KZemVideo* near = KZemVideo::Create(scene, "near");
+        near->SetRelativeFileName("near.png");
+        Save(scene, "a/scene.zem", format);
+        EXPECT_STREQ(near->GetRelativeFileName(), "near.png") << format;
+        EXPECT_EQ(near->GetFileName().Buffer(), std::string()) << format;
+        scene->Destroy();
+    }
 }
 
 TEST_F(Pictures, OfInnerDocumentsAndClonesTravel)

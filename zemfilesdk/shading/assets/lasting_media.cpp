@@ -1,5 +1,8 @@
 #include "zemfilesdk/shading/assets/lasting_media_p.h"
 
+#include <unordered_map>
+
+#include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/attributes/light.h"
@@ -14,6 +17,7 @@
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/replacement.h"
 #include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 namespace zemsdk_vq_infra {
@@ -25,57 +29,92 @@ bool LiesBelow(const KString& path, const std::string& folder)
     return platform::NativePath(path.Buffer()).rfind(folder, 0) == 0;
 }
 
-void SetText(KZemProperty property, const KString& text)
+std::function<void(const KString&)> SetterOf(const KZemProperty& property)
 {
     // Nobody is told: it is for this file alone.
-    property.Set(&text, eZemString, false);
+    return [property](const KString& text) { KZemProperty(property).Set(&text, eZemString, false); };
 }
 
 }  // namespace
 
-KZemLastingMedia::KZemLastingMedia(KZemDocument& document, const KString& newFile)
-    : mNewFile(newFile.IsEmpty() ? newFile : KFullPath(newFile))
+KZemLastingMedia::KZemLastingMedia(KZemDocument& document, const KString& newFile, bool isPacked)
+    : mDocument(document), mWatch(document), mNewFile(newFile.IsEmpty() ? newFile : KFullPath(newFile))
 {
     if (mNewFile.IsEmpty()) return;
     const KZemNamesOfFiles names;
-    ForMembersWithin(document, [this](KZemObject* member) { Note(*member); });
-    for (const auto& name : mProperties) SetText(name.mHolder, name.mLasting);
-    for (const auto& name : mTextures) name.mHolder->SetFileName(name.mLasting);
-    for (const auto& name : mCameras) name.mHolder->SetBackgroundFileName(name.mLasting);
+    ForMembersWithin(document, [=](KZemObject* member) {
+        if (KZemCheckedCast<KZemCache>(member))
+            NoteCache(*member);
+        else if (!isPacked)
+            Note(*member);
+    });
+    for (const auto* all : {&mNames, &mNamesThatSpread}) {
+        for (const KName& name : *all) name.mSet(name.mLasting);
+    }
 }
 
 KZemLastingMedia::~KZemLastingMedia()
 {
+    if (!mWatch.IsThere() || (mNames.empty() && mNamesThatSpread.empty())) return;
     KInsist([this] {
         const KZemNamesOfFiles names;
-        for (const auto& name : mCameras) name.mHolder->SetBackgroundFileName(name.mOwn);
-        for (const auto& name : mTextures) name.mHolder->SetFileName(name.mOwn);
-        // Textures tell their videos, which may have another name for the same file.
-        for (const auto& name : mProperties) SetText(name.mHolder, name.mOwn);
+        std::unordered_map<uint64_t, KZemObject*> members;
+        ForMembersWithin(mDocument, [&](KZemObject* member) { members[member->GetUniqueID()] = member; });
+        for (const auto* all : {&mNamesThatSpread, &mNames}) {
+            for (const KName& name : *all) {
+                if (members.count(name.mHolder) > 0) name.mSet(name.mOwn);
+            }
+        }
+        // The next save finds the copies when the temporary files have gone.
+        for (const KName& name : mNames) {
+            const auto member = members.find(name.mHolder);
+            KZemVideo* video = member != members.end() ? KZemCheckedCast<KZemVideo>(member->second) : nullptr;
+            if (video && !platform::IsRegularFile(video->GetSecondPlace().Buffer()))
+                video->SetSecondPlace(name.mLasting);
+        }
     });
 }
 
 void KZemLastingMedia::Note(KZemObject& member)
 {
-    const auto note = [](auto& names, auto holder, const KString& own, const KString& lasting) {
-        if (lasting != own) names.push_back({holder, own, lasting});
+    const auto note = [&member](auto& names, const auto& set, const KString& own, const KString& lasting) {
+        if (lasting != own) names.push_back({member.GetUniqueID(), set, own, lasting});
     };
     for (const KZemProperty& urls : KZemGetPathProperties(member)) {
         if (urls.GetValueInheritType() == eInheritTypeLocal)
-            note(mProperties, urls, KZemGet<KString>(urls), KeepAll(urls));
+            note(mNames, SetterOf(urls), KZemGet<KString>(urls), KeepAll(urls));
     }
     const auto noteText = [&](const KZemProperty& name) {
         const KString own = KZemGet<KString>(name);
-        if (name.GetValueInheritType() == eInheritTypeLocal) note(mProperties, name, own, Keep(own));
+        if (name.GetValueInheritType() == eInheritTypeLocal) note(mNames, SetterOf(name), own, Keep(own));
     };
     if (const auto* light = KZemCheckedCast<KZemLight>(&member)) noteText(light->FileName);
     if (const auto* container = KZemCheckedCast<KZemContainer>(&member)) noteText(container->TemplatePath);
-    if (auto* texture = KZemCheckedCast<KZemTexture>(&member))
-        note(mTextures, texture, texture->GetFileName(), Keep(texture->GetFileName()));
+    if (auto* texture = KZemCheckedCast<KZemTexture>(&member)) {
+        const auto set = [texture](const KString& name) { texture->SetFileName(name); };
+        note(mNamesThatSpread, set, texture->GetFileName(), Keep(texture->GetFileName()));
+    }
     if (auto* camera = KZemCheckedCast<KZemCamera>(&member)) {
         const KString own = camera->GetBackgroundFileName();
-        note(mCameras, camera, own, Keep(own));
+        const auto set = [camera](const KString& name) { camera->SetBackgroundFileName(name); };
+        note(mNamesThatSpread, set, own, Keep(own));
     }
+}
+
+/// It names its file twice.
+void KZemLastingMedia::NoteCache(KZemObject& cache)
+{
+    const KZemProperty whole = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
+    const KZemProperty relative = cache.FindProperty(KZemCache::CacheFilePropertyName);
+    const KString own = KZemGet<KString>(whole);
+    // One of several files names the others.
+    if (whole.GetValueInheritType() != eInheritTypeLocal || ExtractFileExtension(own).Lower() == "xml")
+        return;
+    const KString copy = Keep(own);
+    if (copy == own) return;
+    mNames.push_back({cache.GetUniqueID(), SetterOf(whole), own, copy});
+    mNames.push_back({cache.GetUniqueID(), SetterOf(relative), KZemGet<KString>(relative),
+                      platform::NativePath(GetRelativeFilePath(mNewFile, copy).Buffer()).c_str()});
 }
 
 KString KZemLastingMedia::Keep(const KString& name)
@@ -89,9 +128,11 @@ KString KZemLastingMedia::Keep(const KString& name)
     const auto [known, isNew] = mCopies.try_emplace(name, name);
     if (!isNew) return known->second;
     const KString folder = ChangeFileExtension(mNewFile, kZemMediaExtension);
+    // Copies for a new scene are as open as that will be.
+    const KString scene = platform::IsRegularFile(mNewFile.Buffer()) ? mNewFile : KString();
     KZemUnpackedFiles::KPlace place;
     if (!KZemLeadsThroughLink(folder) &&
-        mFiles.Put(folder, ExtractFileName(name), KZemBroughtFile::FromFile(name), place)) {
+        mFiles.Put(folder, ExtractFileName(name), KZemBroughtFile::FromFile(name), place, scene)) {
         // It may soon be the only one.
         platform::WaitForDisk(place.mPath.Buffer());
         return known->second = place.mPath;

@@ -1,26 +1,28 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <map>
-#include <utility>
 #include <vector>
 
 #include "zemfilesdk/base/string.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/fileio/unpacked_files_p.h"
-#include "zemfilesdk/property/property.h"
 
 namespace zemsdk_vq_infra {
 
-class KZemCamera;
 class KZemDocument;
-class KZemTexture;
+class KZemObject;
+class KZemProperty;
 
 /// A file that is saved names nothing that goes before it: media in the library's temporary folder, and those
 /// in the system's unless the new file lies there too. They get copies in the media folder of the new file,
 /// which a document names as long as one of these lives. Then it has its own names again.
 class ZEMSDK_API KZemLastingMedia {
 public:
-    KZemLastingMedia(KZemDocument& document, const KString& newFile);
+    /// Of media that travel within the file, only caches get copies: nothing packs those.
+    KZemLastingMedia(KZemDocument& document, const KString& newFile, bool isPacked = false);
     KZemLastingMedia(const KZemLastingMedia&) = delete;
     KZemLastingMedia& operator=(const KZemLastingMedia&) = delete;
     ~KZemLastingMedia();
@@ -29,25 +31,31 @@ public:
     const KString& GetMessage() const { return mMessage; }
 
 private:
+    struct KName {
+        uint64_t mHolder;
+        std::function<void(const KString& name)> mSet;
+        KString mOwn;
+        KString mLasting;
+    };
+
     /// The lasting copy of a file; the name itself for any other.
     KString Keep(const KString& name);
     KString KeepAll(const KZemProperty& urls);
     void Note(KZemObject& member);
+    void NoteCache(KZemObject& cache);
 
+    KZemDocument& mDocument;
+    /// A host's writer may destroy what it has written.
+    const KZemObjectWatch mWatch;
     const KString mNewFile;
     KZemUnpackedFiles mFiles;
     std::map<KString, KString> mCopies;
     KString mMessage;
 
-    template <class Holder>
-    struct KName {
-        Holder mHolder;
-        KString mOwn;
-        KString mLasting;
-    };
-    std::vector<KName<KZemProperty>> mProperties;
-    std::vector<KName<KZemTexture*>> mTextures;
-    std::vector<KName<KZemCamera*>> mCameras;
+    std::vector<KName> mNames;
+    /// Set after the others, and put back before them: they tell their videos, which may have another name
+    /// for the same file.
+    std::vector<KName> mNamesThatSpread;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -27,6 +27,8 @@ struct KWriteSettings {
     bool mCollapseExternals = true;
     /// Videos follow it in binary files only.
     bool mEmbedded = false;
+    /// The file is to tell its size alone: what is written stays as it is.
+    bool mIsMeasure = false;
     bool mCompressArrays = true;
     int mCompressMinsize = 1024;
     int mCompressLevel = 1;

@@ -298,7 +298,8 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const KOnExit inheritAgain([&] {
         if (isInherited) video.mPath.SetValueInheritType(eInheritTypeInherit);
     });
-    if (!copy.IsEmpty() && !form.GetSettings().mEmbedded) {
+    const bool isMeasure = form.GetSettings().mIsMeasure;
+    if (!copy.IsEmpty() && !form.GetSettings().mEmbedded && !isMeasure) {
         fileName = copy;
         video.SetFileName(copy);
     }
@@ -335,8 +336,10 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
         video.mPath.Set(&lent, eZemURI, false);
         form.WriteProperties(video);
     } else {
-        video.SetFileName(fileName);
-        video.SetRelativeFileName(relativeName);
+        if (!isMeasure) {
+            video.SetFileName(fileName);
+            video.SetRelativeFileName(relativeName);
+        }
         form.WriteProperties(video);
     }
 

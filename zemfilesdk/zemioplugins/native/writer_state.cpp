@@ -129,8 +129,8 @@ void KWriterState::KeepRoomForScene(const KZemDocument& document, const KWriteSe
 
 void KWriterState::UseLastingMedia(std::optional<KZemLastingMedia>& media, bool isPacked, KString& message)
 {
-    if ((isPacked && mMediaFit) || mIsMeasure || !mFile) return;
-    media.emplace(*mDocument, GetScenePath());
+    if (mIsMeasure || !mFile) return;
+    media.emplace(*mDocument, GetScenePath(), isPacked && mMediaFit);
     if (media->GetMessage().IsEmpty()) return;
     message += media->GetMessage();
     mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);

@@ -175,6 +175,7 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mReferences.Clear();
     });
     native::KWriteSettings settings = native::GetWriteSettings(options);
+    settings.mIsMeasure = mIsMeasure;
     if (mIsMeasure) settings.mEmbedded = false;
     if (!file)
         KeepRoomForScene(document, settings,

@@ -87,6 +87,7 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mNamesWithBars.clear();
     });
     native::KWriteSettings settings = native::GetWriteSettings(options);
+    settings.mIsMeasure = mIsMeasure;
     if (mIsMeasure) settings.mEmbedded = false;
     if (!file)
         KeepRoomForScene(document, settings,

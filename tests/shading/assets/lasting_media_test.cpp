@@ -1,0 +1,82 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/assets/lasting_media_p.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class LastingMedia : public ManagerFixture {
+protected:
+    LastingMedia()
+    {
+        std::filesystem::create_directory(folder / "temporary");
+        setenv("TMPDIR", (folder / "temporary").c_str(), 1);
+    }
+    ~LastingMedia() override { former.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", former.c_str(), 1); }
+
+    KZemTexture* AddTexture(const char* name)
+    {
+        KZemTexture* texture = KZemTexture::Create(scene, name);
+        texture->SetFileName(folder.Write("temporary/" + std::string(name), name).c_str());
+        return texture;
+    }
+
+    const std::string former = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "";
+    TemporaryFolder folder;
+    KZemScene* scene = KZemScene::Create(manager, "");
+};
+
+}  // namespace
+
+TEST_F(LastingMedia, AreNamedForAWhileByWhateverIsStillThere)
+{
+    KZemTexture* stays = AddTexture("stays");
+    KZemTexture* goes = AddTexture("goes");
+    const std::string own = stays->GetFileName().Buffer();
+    {
+        const KZemLastingMedia media(*scene, (folder / "a.zem").c_str());
+        EXPECT_EQ(stays->GetFileName().Buffer(), folder / "a.zmf/stays");
+        goes->Destroy();
+    }
+    EXPECT_EQ(stays->GetFileName().Buffer(), own);
+}
+
+TEST_F(LastingMedia, AreForThoseWhoReadTheScene)
+{
+    AddTexture("picture");
+    std::filesystem::permissions(folder.Write("a.zem"), std::filesystem::perms(0600));
+    const KZemLastingMedia media(*scene, (folder / "a.zem").c_str());
+    EXPECT_EQ(std::filesystem::status(folder / "a.zmf/picture").permissions(), std::filesystem::perms(0600));
+}
+
+TEST_F(LastingMedia, OfACacheHaveBothNames)
+{
+    KZemCache* cache = KZemCache::Create(scene, "");
+    KZemProperty whole = cache->FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
+    KZemProperty relative = cache->FindProperty(KZemCache::CacheFilePropertyName);
+    for (const std::string name : {"points.wx2", "frames.xml"}) {
+        const KString own = folder.Write("temporary/" + name).c_str();
+        const KString ownRelative = ("temporary/" + name).c_str();
+        whole.Set(&own, eZemString);
+        relative.Set(&ownRelative, eZemString);
+        {
+            // An XML file names others, which would stay behind.
+            const bool isCopied = name == "points.wx2";
+            const KZemLastingMedia media(*scene, (folder / "a.zem").c_str());
+            EXPECT_EQ(KZemGet<KString>(whole).Buffer(), isCopied ? folder / "a.zmf/" + name : own.Buffer());
+            EXPECT_EQ(KZemGet<KString>(relative).Buffer(), isCopied ? "a.zmf/" + name : ownRelative.Buffer());
+        }
+        EXPECT_EQ(KZemGet<KString>(whole), own);
+        EXPECT_EQ(KZemGet<KString>(relative), ownRelative);
+    }
+}
