@@ -217,9 +217,16 @@ TEST(CurveNodeRecords, FindTheChannelThatTheyBelongTo)
 
 TEST(CurveNodeRecords, ANameThatComesAgainIsTheSameChannel)
 {
-    const NodePtr node = ReadText("Channel: \"X\" { Default: 1 }\nChannel: \" \" { Default: 2 }\n"
-                                  "Channel: \"x\" { Default: 3 }\nChannel: \" \" { Default: 4 }");
-    EXPECT_THAT(Evaluate(*node, 0), testing::ElementsAre(3, 2, 4));
+    const struct {
+        const char* second;
+        std::vector<double> values;
+    } cases[] = {{"X", {3, 2, 4}}, {"x", {1, 2, 3, 4}}};
+    for (const auto& c : cases) {
+        const NodePtr node =
+            ReadText("Channel: \"X\" { Default: 1 }\nChannel: \" \" { Default: 2 }\nChannel: \"" +
+                     std::string(c.second) + "\" { Default: 3 }\nChannel: \" \" { Default: 4 }");
+        EXPECT_THAT(Evaluate(*node, 0), testing::ElementsAreArray(c.values)) << c.second;
+    }
 }
 
 TEST(CurveNodeRecords, WhereNameAndDataTypeDisagreeTheRotationComesLast)

@@ -517,10 +517,19 @@ bool ReplaceFileBy(const std::string& name, const std::function<bool(const std::
 
 bool CopyToNewFile(const std::string& from, const std::string& to)
 {
-    struct stat status {};
-    if (lstat(NativePath(to).c_str(), &status) == 0) return Fail(EEXIST);
-    FileReplacement copy(to);
-    return copy.Begin() && CopyContent(from, copy.GetNameToWrite()) && copy.CommitNew();
+    const auto isTaken = [&to] {
+        struct stat status {};
+        return lstat(NativePath(to).c_str(), &status) == 0;
+    };
+    if (isTaken()) return Fail(EEXIST);
+    int reason = 0;
+    {
+        FileReplacement copy(to);
+        if (copy.Begin() && CopyContent(from, copy.GetNameToWrite()) && copy.CommitNew()) return true;
+        reason = errno;
+    }
+    // Somebody may have taken the name meanwhile, whatever that has led to here.
+    return Fail(isTaken() ? EEXIST : reason);
 }
 
 void WaitForDisk(const std::string& name)

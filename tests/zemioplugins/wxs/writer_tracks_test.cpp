@@ -161,7 +161,7 @@ TEST_F(WxsWriterTracks, RotationKeysTurnOnFromTheFrameBefore)
     }
 }
 
-TEST_F(WxsWriterTracks, RestsKeepAKeyAtEveryDoubledDistanceFromAMotion)
+TEST_F(WxsWriterTracks, RestsKeepTheirEndsAndKeysAtDoubledDistances)
 {
     KZemNode* node = AddNode("node");
     Animate(node->mLclTranslation, {{0, 0, 0}, {0, 0, 0}, {9, 0, 0}, {9, 0, 0}, {0, 0, 0}, {0, 0, 0}}, 1);
@@ -176,11 +176,30 @@ TEST_F(WxsWriterTracks, RestsKeepAKeyAtEveryDoubledDistanceFromAMotion)
     const wxs::KMeshMotionRecord motion(record);
     std::vector<int> kept;
     for (ulongwxs i = 0; i < motion->npkeys; ++i) kept.push_back(int(motion->pkeys[i].time));
-    const std::vector<int> expected{0,  4,  12, 16, 18, 19, 20,                      // Nothing before.
-                                    21, 22, 23, 25, 29, 35, 37, 43, 47, 49, 50, 51,  // Between two changes.
-                                    52, 53, 54, 56, 60, 68, 70};
+    const std::vector<int> expected{0,  4,  12, 19, 20,              // Nothing before.
+                                    21, 22, 29, 35, 37, 43, 50, 51,  // Between two changes.
+                                    52, 53, 60, 68, 70};
     EXPECT_EQ(kept, expected);
     EXPECT_EQ(motion->nskeys, 2);
+}
+
+TEST_F(WxsWriterTracks, StepsComeBackAsTheyWere)
+{
+    SetOption("ReferenceNode", false);
+    KZemNode* node = AddNode("node");
+    Animate(node->mLclTranslation, {{3, 0, 0}, {10, 0, 0}, {2, 0, 0}, {2, 0, 0}}, 30);
+    KFCurve* curve = node->mLclTranslation.GetKFCurve("X");
+    for (int i = 0; i < curve->KeyGetCount(); ++i) {
+        curve->KeySetInterpolation(i, KFCURVE_INTERP_CONSTANT);
+        curve->KeySetConstantMode(i, KFCURVE_CONST_HOLD);
+    }
+    KZemNode* again = Travel()->GetRootNode()->FindChild("$$$DUMMY.node");
+    ASSERT_TRUE(again);
+    for (int frame = 0; frame <= 90; ++frame) {
+        EXPECT_NEAR(again->GetGlobalFromCurrentTake(FrameToTime(frame)).GetT().x,
+                    node->GetGlobalFromCurrentTake(FrameToTime(frame)).GetT().x, 1e-3)
+            << frame;
+    }
 }
 
 TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)

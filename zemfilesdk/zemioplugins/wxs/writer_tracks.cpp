@@ -123,7 +123,12 @@ void DropIdleKeys(ulongwxs& count, keyheaderwxs* keys, Value* values)
     // Asked before the values move to the front.
     std::vector<bool> areIdle(count);
     for (ulongwxs i = 1; i < count; ++i) areIdle[i] = IsIdle(values + i);
-    const auto isMark = [](ulongwxs distance) { return (distance & (distance - 1)) == 0; };
+    // The next one after the first two is far off: otherwise a program that thins out keys could do without
+    // the second, which holds a step.
+    const auto isMark = [](ulongwxs distance) {
+        constexpr ulongwxs kFar = 8;
+        return distance < 2 || (distance >= kFar && (distance & (distance - 1)) == 0);
+    };
     ulongwxs kept = 0;
     for (ulongwxs first = 0, end; first < count; first = end) {
         end = first + 1;
