@@ -21,7 +21,7 @@ inline std::string GetExtension(const std::string& path)
 }
 
 /// The writer is that of the path's extension, or the one with this description.
-inline void WriteScene(zemsdk_vq_infra::KZemScene* scene, const std::string& path,
+inline void WriteScene(zemsdk_vq_infra::KZemDocument* scene, const std::string& path,
                        const char* writer = nullptr)
 {
     zemsdk_vq_infra::KZemSdkManager* manager = scene->GetZemSdkManager();

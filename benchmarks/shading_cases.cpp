@@ -11,12 +11,15 @@
 #include <tiffio.h>
 
 #include "benchmarks/cases.h"
+#include "benchmarks/scenes.h"
 #include "tests/shading/textured_scene.h"
 #include "tests/shading/ui/recording_host.h"
 #include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/asset_reader.h"
 #include "zemfilesdk/io/asset_writer.h"
+#include "zemfilesdk/io/external_doc_ref_listener.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/assets/asset_reference_context.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -151,6 +154,32 @@ KWork ImportAssets(int count)
         KZemTypedProperty<zemURI>(video->FindProperty("Path")).Set(zemURI((folder + "/wood.png").c_str()));
     }
     return [=] { Require(target->ImportAssets(source), "assets stayed behind"); };
+}
+
+/// Opens a scene that shows a material of each of so many libraries.
+KWork OpenBorrower(int count)
+{
+    KZemSdkManager* manager = KZemSdkManager::Create();
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", false);
+    KZemScene* scene = KZemScene::Create(manager, "");
+    for (int i = 0; i < count; ++i) {
+        const std::string name = "wood" + std::to_string(i);
+        KZemLibrary* library = KZemLibrary::Create(manager, name.c_str());
+        KZemObject* material = KZemSurfacePhong::Create(library, name.c_str());
+        WriteScene(library, name + ".zem");
+        library->CloneAsset(material, scene);
+    }
+    WriteScene(scene, "room.zem");
+    manager->Destroy();
+    return [=] {
+        KZemSdkManager* opening = KZemSdkManager::Create();
+        KZemScene* room = KZemScene::Create(opening, "");
+        KZemExternalDocRefListener listener(*opening, "room.zem");
+        listener.BindHandler(*room, &KZemExternalDocRefListener::HandleEvent);
+        ReadScene(room, "room.zem");
+        constexpr const KZemLibrary* kLibraries = nullptr;
+        Require(opening->GetSrcObjectCount(kLibraries) >= count, "libraries are missing");
+    };
 }
 
 /// A library with 200 MB of pictures beside it, which can't be pressed.
@@ -300,6 +329,7 @@ const KCases kCases({
     Growth("asset/restore after writing", 10'000, RestoreReferences),
     Growth("asset/read references", 10'000, ReadReferences),
     Growth("library/import assets", 2000, ImportAssets),
+    Growth("library/open a scene of many", 1000, OpenBorrower),
     {"library/pack, to zip", 1.5, [] { return OnLibrary(PackLibrary, false); },
      [] { return OnLibrary(Run("zip -q0rD a.zip wood.zem wood.zmf"), false); }},
     {"library/unpack, to unzip", 1.5, [] { return OnLibrary(UnpackLibrary, true); },

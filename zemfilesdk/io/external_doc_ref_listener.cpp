@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <string>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -60,6 +61,23 @@ bool IsSameFile(const KString& first, const KString& second)
     const KString other = KFullPath(second);
     return name == other || platform::IsSameFile(name.Buffer(), other.Buffer());
 }
+
+/// What tells a file from others without a look at the disk for each of them.
+struct KFileId {
+    KFileId() = default;
+    explicit KFileId(const KString& fileName)
+        : mName(KFullPath(fileName)), mIdentity(platform::GetIdentity(mName.Buffer()))
+    {
+    }
+
+    bool IsSame(const KFileId& other) const
+    {
+        return mName == other.mName || (!mIdentity.empty() && mIdentity == other.mIdentity);
+    }
+
+    KString mName;
+    std::string mIdentity;
+};
 
 /// A name alone has no folder from which others could count.
 KString GetFullName(const KString& path)
@@ -126,8 +144,9 @@ struct KZemExternalDocRefListenerData {
     /// gets its own, and within it a file is loaded once.
     bool TakeLoaded(const KString& fileName)
     {
+        const KFileId id(fileName);
         const auto file = std::find_if(mDocuments.begin(), mDocuments.end(), [&](const auto& entry) {
-            return entry.second.mDocument.Get() && IsSameFile(entry.first, fileName);
+            return entry.second.mFile.IsSame(id) && entry.second.mDocument.Get();
         });
         if (file == mDocuments.end()) return false;
         const auto date = mLoadedFiles.find(file->first);
@@ -146,6 +165,7 @@ struct KZemExternalDocRefListenerData {
     struct KLoaded {
         KZemWeakPointer<KZemDocument> mDocument;
         bool mIsForOthers;
+        KFileId mFile;
     };
     std::map<KString, KLoaded> mDocuments;
     /// The files that are being read, the innermost last.
@@ -311,7 +331,7 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
         KZemTypedProperty<zemURI>(info->mDocumentUrl).Set(url);
     if (!mData->IsOfHost(fileName)) mData->mLoadedFiles[url.ConvertToFileName()] = GetFileLastDate(fileName);
     const auto [known, isFirst] = mData->mDocuments.try_emplace(url.ConvertToFileName());
-    known->second = {document, !mData->mOpenFiles.empty()};
+    known->second = {document, !mData->mOpenFiles.empty(), KFileId(fileName)};
     if (!isFirst) {
         // One that was made while this one was read lacks what leads back to itself. Readers take the last.
         manager.UnregisterObject(document);
