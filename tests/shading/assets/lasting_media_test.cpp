@@ -6,6 +6,7 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/lasting_media_p.h"
@@ -57,6 +58,22 @@ TEST_F(LastingMedia, AreForThoseWhoReadTheScene)
     std::filesystem::permissions(folder.Write("a.zem"), std::filesystem::perms(0600));
     const KZemLastingMedia media(*scene, (folder / "a.zem").c_str());
     EXPECT_EQ(std::filesystem::status(folder / "a.zmf/picture").permissions(), std::filesystem::perms(0600));
+}
+
+TEST_F(LastingMedia, OfAContainerAreCopiedUnlessTheFileHasItsTemplate)
+{
+    KZemContainer* container = KZemContainer::Create(scene, "");
+    const std::string own = folder.Write("temporary/wheel.template");
+    const std::string copy = folder / "a.zmf/wheel.template";
+    container->TemplatePath.Set(own.c_str());
+    const std::pair<KZemLastingMedia::EPacked, std::string> cases[] = {
+        {KZemLastingMedia::eNothing, copy},
+        {KZemLastingMedia::eMedia, copy},
+        {KZemLastingMedia::eMediaAndTemplates, own}};
+    for (const auto& [packed, expected] : cases) {
+        const KZemLastingMedia media(*scene, (folder / "a.zem").c_str(), packed);
+        EXPECT_EQ(container->TemplatePath.Get().Buffer(), expected) << packed;
+    }
 }
 
 TEST_F(LastingMedia, OfACacheHaveBothNames)

@@ -37,7 +37,7 @@ std::function<void(const KString&)> SetterOf(const KZemProperty& property)
 
 }  // namespace
 
-KZemLastingMedia::KZemLastingMedia(KZemDocument& document, const KString& newFile, bool isPacked)
+KZemLastingMedia::KZemLastingMedia(KZemDocument& document, const KString& newFile, EPacked packed)
     : mDocument(document), mWatch(document), mNewFile(newFile.IsEmpty() ? newFile : KFullPath(newFile))
 {
     if (mNewFile.IsEmpty()) return;
@@ -45,7 +45,7 @@ KZemLastingMedia::KZemLastingMedia(KZemDocument& document, const KString& newFil
     ForMembersWithin(document, [=](KZemObject* member) {
         if (KZemCheckedCast<KZemCache>(member))
             NoteCache(*member);
-        else if (!isPacked)
+        else if (packed == eNothing || (packed == eMedia && KZemCheckedCast<KZemContainer>(member)))
             Note(*member);
     });
     for (const auto* all : {&mNames, &mNamesThatSpread}) {

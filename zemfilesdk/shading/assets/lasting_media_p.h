@@ -21,8 +21,10 @@ class KZemProperty;
 /// which a document names as long as one of these lives. Then it has its own names again.
 class ZEMSDK_API KZemLastingMedia {
 public:
-    /// Of media that travel within the file, only caches get copies: nothing packs those.
-    KZemLastingMedia(KZemDocument& document, const KString& newFile, bool isPacked = false);
+    /// What travels within the new file, and needs no copy beside it. Nothing packs caches.
+    enum EPacked { eNothing, eMedia, eMediaAndTemplates };
+
+    KZemLastingMedia(KZemDocument& document, const KString& newFile, EPacked packed = eNothing);
     KZemLastingMedia(const KZemLastingMedia&) = delete;
     KZemLastingMedia& operator=(const KZemLastingMedia&) = delete;
     ~KZemLastingMedia();

@@ -127,10 +127,11 @@ void KWriterState::KeepRoomForScene(const KZemDocument& document, const KWriteSe
     mMediaFit = int64_t(media) <= room;
 }
 
-void KWriterState::UseLastingMedia(std::optional<KZemLastingMedia>& media, bool isPacked, KString& message)
+void KWriterState::UseLastingMedia(std::optional<KZemLastingMedia>& media, KZemLastingMedia::EPacked packed,
+                                   KString& message)
 {
     if (mIsMeasure || !mFile) return;
-    media.emplace(*mDocument, GetScenePath(), isPacked && mMediaFit);
+    media.emplace(*mDocument, GetScenePath(), mMediaFit ? packed : KZemLastingMedia::eNothing);
     if (media->GetMessage().IsEmpty()) return;
     message += media->GetMessage();
     mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);

@@ -106,7 +106,8 @@ protected:
     void KeepRoomForScene(const KZemDocument& document, const KWriteSettings& settings,
                           const std::function<bool(const std::string& name)>& measure);
     /// What the document names meanwhile where media don't travel in the file.
-    void UseLastingMedia(std::optional<KZemLastingMedia>& media, bool isPacked, KString& message);
+    void UseLastingMedia(std::optional<KZemLastingMedia>& media, KZemLastingMedia::EPacked packed,
+                         KString& message);
     /// Forgets it again, and destroys options that aren't the caller's.
     void ForgetWrite(const KZemStreamOptions* given);
 };

@@ -76,7 +76,9 @@ bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options
 bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
 {
     std::optional<KZemLastingMedia> lasting;
-    UseLastingMedia(lasting, mSettings.mEmbedded && mFile->IsBinary(), mWriter->GetMessage());
+    const bool isPacked = mSettings.mEmbedded && mFile->IsBinary();
+    UseLastingMedia(lasting, isPacked ? KZemLastingMedia::eMedia : KZemLastingMedia::eNothing,
+                    mWriter->GetMessage());
     const native::KOnExit takeBack([this] { TakeTexturesBack(); });
     LendTexturesToLayers(scene);
     // By the names that the user knows.

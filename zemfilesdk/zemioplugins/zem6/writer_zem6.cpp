@@ -194,7 +194,9 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
     }
     const native::KConnectedMedia media(document);
     std::optional<KZemLastingMedia> lasting;
-    UseLastingMedia(lasting, mSettings.mEmbedded && mFile && mFile->IsBinary(), mWriter->GetMessage());
+    const bool isPacked = mSettings.mEmbedded && mFile && mFile->IsBinary();
+    UseLastingMedia(lasting, isPacked ? KZemLastingMedia::eMediaAndTemplates : KZemLastingMedia::eNothing,
+                    mWriter->GetMessage());
 
     bool goOn = TakeOptions(options);
     if (!mFile) {

@@ -104,7 +104,8 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     goOn = goOn && (!mSettings.mCollapseExternals || CollapseExternalObjects(document));
     const native::KConnectedMedia media(document);
     std::optional<KZemLastingMedia> lasting;
-    UseLastingMedia(lasting, mSettings.mEmbedded, mWriter->GetMessage());
+    UseLastingMedia(lasting, mSettings.mEmbedded ? KZemLastingMedia::eMedia : KZemLastingMedia::eNothing,
+                    mWriter->GetMessage());
     goOn = goOn && WriteSections(document);
 
     // The sections of a caller's file are the caller's to close.
