@@ -25,10 +25,14 @@ constexpr char kSeparator[] = "|";
 
 thread_local int sNamesOfFiles = 0;
 
+// What is kept here is never destroyed: hosts save while the program ends.
+
 /// Those of documents. What an information says comes first.
-std::unordered_map<const KZemDocument*, KZemDocumentPlaces> sPlaces;
+std::unordered_map<const KZemDocument*, KZemDocumentPlaces>& sPlaces =
+    *new std::unordered_map<const KZemDocument*, KZemDocumentPlaces>;
 /// The identities of the folders that they lie in.
-std::unordered_map<const KZemDocument*, std::string> sFolders;
+std::unordered_map<const KZemDocument*, std::string>& sFolders =
+    *new std::unordered_map<const KZemDocument*, std::string>;
 
 std::string GetFolderIdentity(const KString& file)
 {
@@ -114,7 +118,7 @@ std::vector<KZemProperty> KZemGetPathProperties(const KZemObject& object)
     KZemPropertyPage* page = object.GetPropertyHandle().GetPage();
     if (!page) return found;
     // Objects whose properties all come from their class share the answer.
-    static std::unordered_map<uint64_t, std::vector<int>> sIds;
+    static auto& sIds = *new std::unordered_map<uint64_t, std::vector<int>>;
     constexpr size_t kManyClasses = 1000;
     const uint64_t stamp = page->GetNamesStamp();
     const auto known = stamp ? sIds.find(stamp) : sIds.end();

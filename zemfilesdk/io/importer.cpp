@@ -429,8 +429,8 @@ try {
     uint64_t lastFormerId = 0;
     if (document) {
         // A scene loses all that it holds to a native file. To what others add, it must not look for its own.
-        if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) {
-            KZemKeepFilesBeside(*document, state.mPath);
+        if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) KZemKeepFilesBeside(*document, state.mPath);
+        if (IsZEM() && !KZemCheckedCast<KZemScene>(document)) {
             ForMembersWithin(*document, [&lastFormerId](const KZemObject* member) {
                 lastFormerId = std::max(lastFormerId, member->GetUniqueID());
             });

@@ -36,7 +36,7 @@ constexpr char kUnfinished[] = "user.zemfilesdk.unfinished";
 using FileId = std::pair<dev_t, ino_t>;
 
 /// The files that were committed without waiting for the disk.
-std::set<FileId> sNotWaitedFor;
+std::set<FileId>& sNotWaitedFor = *new std::set<FileId>;
 
 /// What is being written under a name.
 struct HeldName {
