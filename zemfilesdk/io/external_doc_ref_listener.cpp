@@ -146,7 +146,9 @@ struct KZemExternalDocRefListenerData {
     {
         const KFileId id(fileName);
         const auto file = std::find_if(mDocuments.begin(), mDocuments.end(), [&](const auto& entry) {
-            return entry.second.mFile.IsSame(id) && entry.second.mDocument.Get();
+            // The disk gives the identity of a file that has gone to another one.
+            return entry.second.mFile.IsSame(id) && entry.second.mDocument.Get() &&
+                   IsSameFile(entry.first, fileName);
         });
         if (file == mDocuments.end()) return false;
         const auto date = mLoadedFiles.find(file->first);
