@@ -54,6 +54,17 @@ TEST_F(Mapping, PointsAreProjectedAlongTheirNormalsOrBorrowFromNeighbours)
     EXPECT_EQ(RelationsOf(7), Weights{});
 }
 
+TEST_F(Mapping, TheUnitOfTheMeshesDoesntMatter)
+{
+    for (const double unit : {1e6, 1e-3, 1e-9}) {
+        Points triangle = {corners[0], corners[1], corners[2]}, probe = {{1, 2, -7}};
+        for (KZemVector4& point : triangle) point *= unit;
+        probe[0] *= unit;
+        ASSERT_TRUE(Map(MeshOf(triangle, {{0, 1, 2}}), MeshOf(probe)));
+        EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << unit;
+    }
+}
+
 TEST_F(Mapping, AFailureChangesNothing)
 {
     const Points inFirst = {{1, 1, 1}}, inBoth = {{1, 1, 1}, {3, 3, 1}};
