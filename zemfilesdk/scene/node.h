@@ -195,7 +195,8 @@ public:
     /// Takes the child from its parent and makes it the last one here. A child that would close a circle
     /// stays where it is, and `eCyclicGraph` is recorded.
     bool AddChild(KZemNode* child);
-    /// Returns its argument, whether that was a child or not.
+    /// The child stays in the scene, and in native files. Returns its argument, whether that was a child or
+    /// not.
     KZemNode* RemoveChild(KZemNode* child);
     KZemNode* GetParent();
     const KZemNode* GetParent() const;
