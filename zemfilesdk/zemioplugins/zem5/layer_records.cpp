@@ -191,8 +191,11 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
         }
     }
     for (int i = 0, count = CountTexturedLayers(geometry); i < count; ++i) {
+        // Layers of files that don't tell their strength have none.
+        const double alpha =
+            geometry.GetLayer(i, KElement::eDiffuseTextures)->GetDiffuseTextures()->GetAlpha();
         for (KZemTexture* texture : ListTextures(geometry, i, node, mError)) {
-            if (texture) WriteTexture(*texture);
+            if (texture) WriteTexture(*texture, alpha > 0 ? alpha : 1);
         }
     }
 
@@ -239,7 +242,10 @@ void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
         mFile->FieldWriteI("LayerIndex", number++);
         const native::KWriteBlock info(*mFile, kLayerTextureInfo);
         mFile->FieldWriteI("TextureBlendMode", KZemLayerElementTexture::eModulate);
-        mFile->FieldWriteI("TextureMode", kTextureModes[0].mNumber);
+        // Readers give no picture to a geometry with a layer whose textures have no mode.
+        mFile->FieldWriteI(
+            "TextureMode",
+            FindModes(kTextureModes, KElement::eAllSame, KElement::eIndexToDirect, true).mNumber);
         mFile->FieldWriteI("TextureIdCount", 1);
         mFile->FieldWriteI(kTextureId, Zem5TextureIds::kNone);
         WriteLayerUVs(geometry, *uvs);
@@ -393,7 +399,7 @@ bool KZemReaderZemImpl::ReadLayerTextureInfo(KZemGeometry& geometry, int layerIn
         mFile->FieldReadI("TextureBlendMode", KZemLayerElementTexture::eModulate)));
     ReadLayerTextures(*mFile, textures, mesh ? mesh->GetPolygonCount() : 0, mModelTextures);
     const bool hasSoundUVs = ReadLayerUVs(*mFile, geometry, *layer);
-    if (modes.mMapping == KElement::eNone && textures.GetDirectArray().GetCount() == 0) {
+    if (modes.mMapping != KElement::eByPolygon && textures.GetDirectArray().GetCount() == 0) {
         // A UV set without a picture.
         layer->SetDiffuseTextures(nullptr);
         textures.Destroy();
