@@ -277,7 +277,9 @@ TEST_F(Zem5Meshes, AnotherUVSetLeavesReadersTheTextures)
         Fill(*uvs, Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, 0); });
         mesh->GetOrCreateLayer(layer)->SetUVs(uvs);
     }
+    EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 0\n"));
     // They pass over all textures of a mesh when one of its layers has them without a mapping.
+    AddTextures(*mesh, 0, Element::eAllSame, {"a"}, {0});
     EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 2\n"));
     EXPECT_FALSE(Travel(*mesh)->GetLayer(1)->GetDiffuseTextures());
 }

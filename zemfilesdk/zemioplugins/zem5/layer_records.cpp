@@ -236,16 +236,17 @@ void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
         const KZemLayer& layer = *geometry.GetLayer(i, KElement::eDiffuseTextures);
         sets.erase(std::remove(sets.begin(), sets.end(), layer.GetUVs()), sets.end());
     }
+    // Where one layer has textures without a mapping, readers pass over those of all. Any other mode would
+    // make them give a mesh without textures a material.
+    const bool isTextured = count > 0 || mDifferentInstances.count(GetIndexedNode(geometry)) > 0;
+    const KModes& mode = kTextureModes[isTextured ? 1 : 0];
     for (const KZemLayerElementUV* uvs : sets) {
         if (!Zem5HasUVRecords(*uvs)) continue;
         const native::KWriteBlock block(*mFile, kGeometryLayer);
         mFile->FieldWriteI("LayerIndex", number++);
         const native::KWriteBlock info(*mFile, kLayerTextureInfo);
         mFile->FieldWriteI("TextureBlendMode", KZemLayerElementTexture::eModulate);
-        // Readers give no picture to a geometry with a layer whose textures have no mode.
-        mFile->FieldWriteI(
-            "TextureMode",
-            FindModes(kTextureModes, KElement::eAllSame, KElement::eIndexToDirect, true).mNumber);
+        mFile->FieldWriteI("TextureMode", mode.mNumber);
         mFile->FieldWriteI("TextureIdCount", 1);
         mFile->FieldWriteI(kTextureId, Zem5TextureIds::kNone);
         WriteLayerUVs(geometry, *uvs);
