@@ -90,6 +90,11 @@ bool IsViewerCamera(const KZemObject& object, const KZemDocument& document)
     return std::find(cameras.begin(), cameras.end(), node) != cameras.end();
 }
 
+static KString GetNameOrType(const KZemObject& object)
+{
+    return *object.GetName() ? KString(object.GetName()) : object.GetTypeName();
+}
+
 void ReportLinksOutside(const KZemDocument& document, KString& message)
 {
     struct KLink {
@@ -121,9 +126,8 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
     for (const auto& [source, home, user] : links) {
         if (inside.count(home) || inside.count(source) || !named.insert({source, user}).second) continue;
         if (IsViewerCamera(*source, document)) continue;
-        const KString userName = *user->GetName() ? KString(user->GetName()) : user->GetTypeName();
         std::string& lines = home ? ofOthers : ofNone;
-        lines.append("\n    ").append(source->GetName()).append(" for ").append(userName.Buffer());
+        lines.append("\n    ").append(GetNameOrType(*source)).append(" for ").append(GetNameOrType(*user));
     }
     const auto tell = [&message](const char* where, const std::string& lines) {
         if (lines.empty()) return;
