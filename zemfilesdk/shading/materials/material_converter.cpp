@@ -240,12 +240,15 @@ KZemTexture* KZemMaterialConverter::KTables::GetWithStrength(KZemTexture* textur
     if (!KZemCheckedCast<KZemTexture>(texture)) return texture;
     // Layers of files that don't tell it have none.
     if (strength <= 0) strength = 1;
-    const auto [first, isNew] = mStrengths.try_emplace(texture, strength, texture->GetDefaultAlpha());
-    const auto [firstStrength, alpha] = first->second;
-    if (strength == firstStrength && (strength == 1 || texture->GetDstPropertyCount() == 0)) {
-        if (isNew && strength != 1) texture->SetDefaultAlpha(alpha * strength);
-        return texture;
+    const auto [entry, isNew] = mStrengths.try_emplace(texture, strength, texture->GetDefaultAlpha());
+    auto& [own, alpha] = entry->second;
+    if (isNew && strength != 1) {
+        if (texture->GetDstPropertyCount() == 0)
+            texture->SetDefaultAlpha(alpha * strength);
+        else
+            own = 1;
     }
+    if (strength == own) return texture;
     KZemTexture*& copy = mCopies[{texture, strength}];
     if (!copy && (copy = CloneWithSources(*texture))) copy->SetDefaultAlpha(alpha * strength);
     return copy ? copy : texture;
