@@ -436,6 +436,26 @@ TEST_F(BorrowingFiles, NamesakesOfOneFileKeepTheirClones)
     }
 }
 
+TEST_F(BorrowingFiles, ANameMayEndLikeThatOfANamesake)
+{
+    for (const int format : {kBinary6, kBinary7}) {
+        KZemScene* library = KZemScene::Create(manager, "lib");
+        KZemScene* room = KZemScene::Create(manager, "room");
+        const std::pair<const char*, const char*> clones[] = {{"1", "chair"}, {"2", "chair_ncl1_1"}};
+        for (const auto& [name, original] : clones) {
+            KZemNode::Create(library->GetRootNode(), original)->SetDefaultT({std::atof(name), 0, 0});
+            Borrow(library, original, room, name);
+        }
+        Export(library, "lib.zem", format);
+        Export(room, "room.zem", format);
+        CloseAll();
+        room = Open("room.zem");
+        for (const auto& clone : clones)
+            EXPECT_EQ(GetOriginalPlace(room, clone.first), std::atof(clone.first)) << format;
+        CloseAll();
+    }
+}
+
 TEST_F(BorrowingFiles, AFileInTheCurrentFolderNeedsNoPath)
 {
     KZemScene* room = KZemScene::Create(manager, "room");

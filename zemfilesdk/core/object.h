@@ -95,7 +95,7 @@ public:
     /// Bit masks. Files hold the low 20 bits; the others are internal states.
     enum EObjectFlag : uint32_t {
         eNoObjectFlag = 0,
-        /// The writers leave the object out.
+        /// Native files leave the object out, or its links. A node keeps its place and its children.
         eObjectNotSaved = 0x1,
         eObjectFlagsOfFiles = 0xFFFFF,
         eObjectContentLoaded = 0x100000,

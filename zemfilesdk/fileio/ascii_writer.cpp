@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/fileio/engine_p.h"
 #include "zemfilesdk/fileio/field_list_p.h"
+#include "zemfilesdk/fileio/record_names_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -31,6 +32,14 @@ bool IsReadBack(std::string_view written)
 
 }  // namespace
 
+bool KZemIsRecordName(const char* name, bool isBinary)
+{
+    if (isBinary) return std::strlen(name) <= kZemMaxRecordName;
+    KString quoted;
+    KZemEnginePrivate::QuoteFieldName(name, quoted);
+    return IsReadBack(quoted.Buffer());
+}
+
 void KZemEnginePrivate::WriteText(std::string_view text)
 {
     Write(text.data(), text.size());
@@ -45,7 +54,7 @@ void KZemEnginePrivate::ASCIIWriteFieldName(const char* name)
 {
     KString quoted;
     QuoteFieldName(name, quoted);
-    if (!IsReadBack(quoted.Buffer())) {
+    if (!KZemIsRecordName(name, false)) {
         Fail(KZem::eInvalidData, "Begin Field error : Field name cannot be read back");
         return;
     }
@@ -63,7 +72,7 @@ void KZemEnginePrivate::ASCIIProtectBraces(std::string_view text)
     mNameSpansLines = false;
 }
 
-void KZemEnginePrivate::QuoteFieldName(const char* name, KString& quoted) const
+void KZemEnginePrivate::QuoteFieldName(const char* name, KString& quoted)
 {
     const std::string_view text = name ? name : "";
     const bool begins = !text.empty() && text.front() == '"';

@@ -187,7 +187,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     void WriteText(std::string_view text);
     void ASCIIWriteIndent();
     void ASCIIWriteFieldName(const char* name);
-    void QuoteFieldName(const char* name, KString& quoted) const;
+    static void QuoteFieldName(const char* name, KString& quoted);
     /// The text without the characters that can't stand between quotes.
     static std::string Escape(std::string_view text);
     /// Before a value with that text.

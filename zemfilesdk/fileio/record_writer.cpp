@@ -1,14 +1,9 @@
 // Beginning and ending the records and blocks that are written.
 
 #include "zemfilesdk/fileio/engine_p.h"
+#include "zemfilesdk/fileio/record_names_p.h"
 
 namespace zemsdk_vq_infra {
-
-namespace {
-
-constexpr size_t kMaxNameLength = 255;
-
-}  // namespace
 
 void KZemEnginePrivate::WriteUInt32(uint32_t value)
 {
@@ -21,7 +16,7 @@ void KZemEnginePrivate::BinaryWriteFieldHead(std::string_view name)
 {
     BinaryPatchFieldHeader(mWindow.GetPosition());
     if (name.size() >= 2 && name.front() == '"' && name.back() == '"') name = name.substr(1, name.size() - 2);
-    if (name.size() > kMaxNameLength) {
+    if (name.size() > kZemMaxRecordName) {
         Fail(KZem::eInvalidData, "Begin Field error : Field name too long");
         return;
     }

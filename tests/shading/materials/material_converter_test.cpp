@@ -217,6 +217,24 @@ TEST_F(MaterialConverter, EqualCombinationsShareACloneAndOthersKeepTheirMaterial
     EXPECT_EQ(CountLiving<KZemLayeredTexture>(), 1);
 }
 
+TEST_F(MaterialConverter, TexturesGetTheStrengthOfTheirLayers)
+{
+    KZemMesh *layered = Mesh(1, {0}), *plain = Mesh(1, {0});
+    Paint(layered, 0, kDiffuse, {a}, {0});
+    Paint(layered, 1, kDiffuse, {b}, {0})->SetAlpha(0.25);
+    Paint(plain, 0, kDiffuse, {b}, {0});
+    b->SetDefaultAlpha(0.5);
+    const KZemNode *first = Node({layered}, {m}), *second = Node({plain}, {Material("other")});
+    ASSERT_TRUE(ToMaterials());
+    const auto getAlpha = [](const KZemObject* texture) {
+        return KZemGet<double>(texture->FindProperty("Texture alpha"));
+    };
+    const KZemObject* stack = TextureOn(first->GetMaterial(0));
+    EXPECT_EQ(getAlpha(stack->GetSrcObject(KZemTexture::ClassId, 0)), 1);
+    EXPECT_EQ(getAlpha(stack->GetSrcObject(KZemTexture::ClassId, 1)), 0.125);
+    EXPECT_EQ(getAlpha(TextureOn(second->GetMaterial(0))), 0.5);
+}
+
 TEST_F(MaterialConverter, TexturesWithoutAMaterialGetOne)
 {
     KZemMesh* without = Mesh(1, {});

@@ -115,6 +115,21 @@ TEST_F(MaterialRecords, APlainMaterialLetsAsMuchThroughAsBefore)
     }
 }
 
+TEST_F(MaterialRecords, APlainMaterialIsBlackWhereItLacksAColor)
+{
+    for (const char* model : {"blinn", "lambert"}) {
+        KZemSurfaceMaterial* glow = KZemSurfaceMaterial::Create(manager, "");
+        glow->GetShadingModel().Set(KString(model));
+        const KTriple green(0, 1, 0);
+        KZemProperty::Create(glow, KZemSurfaceMaterial::sEmissive, DTColor3).Set(&green, eZemVector3);
+        const KZemSurfaceMaterial* read = Travel(*glow);
+        EXPECT_TRUE(ValueOf<KTriple>(*read, KZemSurfaceMaterial::sEmissive) == green) << model;
+        for (const char* name : {KZemSurfaceMaterial::sAmbient, KZemSurfaceMaterial::sDiffuse})
+            EXPECT_TRUE(ValueOf<KTriple>(*read, name) == KTriple(0, 0, 0)) << model << name;
+        EXPECT_FALSE(glow->FindProperty(KZemSurfaceMaterial::sDiffuse).IsValid()) << model;
+    }
+}
+
 TEST_F(MaterialRecords, AUserPropertyWithTheNameOfATermSurvivesASave)
 {
     KZemSurfaceLambert* lambert = KZemSurfaceLambert::Create(manager, "");

@@ -99,6 +99,23 @@ TEST_F(PropertyRecords, HoldNamesLettersValueLimitsAndTexts)
     EXPECT_EQ(object->FindProperty("free").GetMaxLimit(), 7);
 }
 
+TEST_F(PropertyRecords, TextsOfChoicesMayHoldTheirSeparator)
+{
+    KZemObject* object = New();
+    KZemProperty width = KZemProperty::Create(object, "width", DTEnum);
+    width.ModifyFlag(Flags::eFlagUserDefined, true);
+    const char* const texts[] = {"0~10 cm", "~", "20~30 cm"};
+    for (const char* text : texts) width.AddEnumValue(text);
+    const KZemProperty read = Travel(object, New())->FindProperty("width");
+    ASSERT_EQ(read.GetEnumCount(), 3);
+    for (int i = 0; i < 3; ++i) EXPECT_STREQ(read.GetEnumValue(i), texts[i]);
+
+    const KZemProperty stored =
+        Read("P: \"span\", \"enum\", \"\", \"U\", 0, \"1\uFF5E2~3\"")->FindProperty("span");
+    ASSERT_EQ(stored.GetEnumCount(), 2);
+    EXPECT_STREQ(stored.GetEnumValue(0), "1\uFF5E2");
+}
+
 TEST_F(PropertyRecords, FlagsAloneAreReasonToWrite)
 {
     KZemObject* original = New();

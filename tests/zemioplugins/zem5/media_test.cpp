@@ -94,6 +94,7 @@ TEST_F(Zem5Media, AnyMaterialComesBackAsPhong)
     phong->GetTransparentColor().Set({0.5, 0.5, 0.5});
     phong->GetTransparencyFactor().Set(0.5);
     phong->GetShininess().Set(12.5);
+    phong->GetReflectionColor().Set({1, 0.5, 0});
     phong->GetReflectionFactor().Set(0.125);
     const KZemSurfacePhong* read = Travel(*phong);
     EXPECT_STREQ(read->GetName(), "shiny");
@@ -104,7 +105,8 @@ TEST_F(Zem5Media, AnyMaterialComesBackAsPhong)
     EXPECT_TRUE(read->GetTransparentColor().Get() == KTriple(1, 1, 1));
     EXPECT_EQ(read->GetTransparencyFactor().Get(), 0.25);
     EXPECT_EQ(read->GetShininess().Get(), 12.5);
-    EXPECT_EQ(read->GetReflectionFactor().Get(), 0.125);
+    EXPECT_EQ(read->GetReflectionFactor().Get(), 0.0625);
+    EXPECT_EQ(Travel(*KZemSurfacePhong::Create(manager, ""))->GetReflectionFactor().Get(), 0);
 
     read = Travel(*KZemSurfaceLambert::Create(manager, ""));
     EXPECT_STREQ(read->GetShadingModel().Get(), "lambert");

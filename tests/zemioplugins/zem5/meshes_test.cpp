@@ -268,6 +268,22 @@ TEST_F(Zem5Meshes, UVsNeedNoTexture)
     }
 }
 
+TEST_F(Zem5Meshes, AnotherUVSetLeavesReadersTheTextures)
+{
+    KZemMesh* mesh = PutOnNode(KZemMesh::Create(manager, ""));
+    mesh->InitControlPoints(3);
+    for (int layer = 0; layer < 2; ++layer) {
+        KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, "");
+        Fill(*uvs, Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, 0); });
+        mesh->GetOrCreateLayer(layer)->SetUVs(uvs);
+    }
+    EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 0\n"));
+    // They pass over all textures of a mesh when one of its layers has them without a mapping.
+    AddTextures(*mesh, 0, Element::eAllSame, {"a"}, {0});
+    EXPECT_THAT(Save(*mesh, false), testing::HasSubstr("TextureMode: 2\n"));
+    EXPECT_FALSE(Travel(*mesh)->GetLayer(1)->GetDiffuseTextures());
+}
+
 TEST_F(Zem5Meshes, LayerRecordsClaimNothingThatIsMissing)
 {
     const auto parse = [&](const std::string& info, bool isSound) {

@@ -636,6 +636,28 @@ TEST_F(Zem5Reader, NamesOfUserPropertiesStayTheSameThroughAnyNumberOfSaves)
     EXPECT_EQ(listNames(*second->FindNodeByName("box")), names);
 }
 
+TEST_F(Zem5Reader, APropertyWhoseNameFitsNoRecordIsToldAndFailsNothing)
+{
+    KZemNode* wheel = KZemNode::Create(scene, "wheel");
+    scene->GetRootNode()->AddChild(wheel);
+    KZemProperty property = KZemProperty::Create(wheel, "rim 19\" wide", DTDouble);
+    property.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    for (const bool isBinary : {false, true}) {
+        if (isBinary) KZemProperty::Create(wheel, std::string(256, 'k').c_str(), DTDouble);
+        const std::string path = folder / "open.zem";
+        KZem file;
+        ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, isBinary, false));
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        EXPECT_TRUE(exporter->Export(scene, exporter->GetExportOptions(&file), &file))
+            << exporter->GetLastErrorString();
+        ASSERT_TRUE(file.ProjectClose());
+        KString message;
+        exporter->GetMessage(message);
+        EXPECT_THAT(message.Buffer(), testing::HasSubstr(isBinary ? "\"kkk" : "\"rim 19\" wide\" of wheel"));
+        EXPECT_TRUE(Import(path)->FindNodeByName("wheel")) << isBinary;
+    }
+}
+
 TEST_F(Zem5Reader, ABackgroundThatIsOnlyATextureComesBack)
 {
     KZemCamera* camera = KZemCamera::Create(scene, "");

@@ -240,6 +240,32 @@ TEST_F(Zem5Writer, TheMessageNamesEachKindOfSettingOnce)
                                      "    unit of the scene\n");
 }
 
+TEST_F(Zem5Writer, TheMessageNamesWhatTheLayersLose)
+{
+    KZemMesh* mesh = MakeQuads(1);
+    AddNode("box", mesh);
+    KZemLayer& layer = *mesh->GetOrCreateLayer(0);
+    layer.SetTangents(KZemLayerElementTangent::Create(mesh, ""));
+    layer.SetEdgeCrease(KZemLayerElementCrease::Create(mesh, ""));
+    KZemLayerElementVertexColor* colors = KZemLayerElementVertexColor::Create(mesh, "");
+    layer.SetVertexColors(colors);
+    for (int i = 0; i < 4; ++i) colors->GetDirectArray().Add(KZemColor(1, 0, 0, 1));
+    const struct {
+        KZemLayerElement::EMappingMode mapping;
+        const char* line;
+    } cases[] = {{KZemLayerElement::eByControlPoint, ""},
+                 {KZemLayerElement::eByPolygon, "    some vertex colours of meshes\n"}};
+    for (const auto& c : cases) {
+        colors->SetMappingMode(c.mapping);
+        owner.ClearMessage();
+        writer.NoteUnwrittenObjects(*scene);
+        EXPECT_EQ(std::string(owner.GetMessage().Buffer()),
+                  std::string("Version 5 has no record for these, so they are not in the file:\n"
+                              "    creases of meshes\n") +
+                      c.line + "    tangents of meshes\n");
+    }
+}
+
 TEST_F(Zem5Writer, TheMessageNamesNodesThatLoseLayersOfTheirTextures)
 {
     KZemSurfacePhong *plain = builder.Material("plain"), *layered = builder.Material("layered");

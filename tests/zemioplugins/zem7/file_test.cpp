@@ -488,6 +488,22 @@ TEST_F(Zem7File, NamesWithASeparatorComeBackWhole)
     EXPECT_STREQ(copy->GetGlobalTimeSettings().GetTimeMarker(0)->mName, "act 1::in");
 }
 
+TEST_F(Zem7File, ASwitcherKeepsTheNamesOfItsCameras)
+{
+    for (const char* name : {"right", "left"})
+        AddNode(name, KZemCamera::Create(scene, ("lens " + std::string(name)).c_str()));
+    scene->GetGlobalCameraSettings().CreateProducerCameras();
+    KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
+    for (const char* name : {"lens left", "right"}) switcher->AddCameraName(name);
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    ASSERT_TRUE(Load());
+    // They count as the scene now.
+    switcher = copy->GetGlobalCameraSettings().GetCameraSwitcher();
+    ASSERT_EQ(switcher->GetCameraNameCount(), 2u);
+    EXPECT_STREQ(switcher->GetCameraName(0), "right");
+    EXPECT_STREQ(switcher->GetCameraName(1), "lens left");
+}
+
 TEST_F(Zem7File, ShowAndVisibilityTravelApart)
 {
     KZemNode* original = AddNode("original");

@@ -189,15 +189,18 @@ struct KZemMaterialConverter::KMeshLayers {
         EBlendMode mBlendMode;
     };
 
-    explicit KMeshLayers(KZemMesh& mesh) : mMesh(&mesh)
+    KMeshLayers(KZemMesh& mesh, KTables& tables) : mMesh(&mesh)
     {
         KZemLayerElementMaterial& materials = *GetMaterialElement(mesh);
         mMaterialIndices = ReadItems(materials.GetIndexArray());
         mPolygonCount = materials.GetMappingMode() == Element::eByPolygon ? mesh.GetPolygonCount() : 1;
         ForTextureElements(mesh, [&](KZemLayer&, int channel, KZemLayerElementTexture& element) {
-            mChannels[channel].push_back(
-                {ReadItems(element.GetDirectArray()), ReadItems(element.GetIndexArray()),
-                 element.GetMappingMode() == Element::eAllSame, element.GetBlendMode()});
+            std::vector<KZemTexture*> textures = ReadItems(element.GetDirectArray());
+            for (KZemTexture*& texture : textures)
+                texture = tables.GetWithStrength(texture, element.GetAlpha());
+            mChannels[channel].push_back({std::move(textures), ReadItems(element.GetIndexArray()),
+                                          element.GetMappingMode() == Element::eAllSame,
+                                          element.GetBlendMode()});
         });
     }
 
@@ -228,6 +231,28 @@ struct KZemMaterialConverter::KNodeGroup {
     int mPlaceCount = 0;
     std::unordered_map<const KZemGeometry*, std::unordered_set<int>> mUsedPlaces;
 };
+
+/// Layers give a texture a strength of their own, and materials have no other place for it than the texture.
+/// Where something else uses the texture with another one, it stays as it is, and a copy takes its place
+/// here.
+KZemTexture* KZemMaterialConverter::KTables::GetWithStrength(KZemTexture* texture, double strength)
+{
+    if (!KZemCheckedCast<KZemTexture>(texture)) return texture;
+    // Layers of files that don't tell it have none.
+    if (strength <= 0) strength = 1;
+    const auto [entry, isNew] = mStrengths.try_emplace(texture, strength, texture->GetDefaultAlpha());
+    auto& [own, alpha] = entry->second;
+    if (isNew && strength != 1) {
+        if (texture->GetDstPropertyCount() == 0)
+            texture->SetDefaultAlpha(alpha * strength);
+        else
+            own = 1;
+    }
+    if (strength == own) return texture;
+    KZemTexture*& copy = mCopies[{texture, strength}];
+    if (!copy && (copy = CloneWithSources(*texture))) copy->SetDefaultAlpha(alpha * strength);
+    return copy ? copy : texture;
+}
 
 size_t KZemMaterialConverter::LayerConfig::KHash::operator()(const LayerConfig& config) const
 {
@@ -337,7 +362,7 @@ bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemNode& node)
     for (KZemMesh* mesh : group.mMeshes) {
         if (HasTextures(*mesh)) SetTextureUVSets(*mesh);
         if (HasPerFaceMaterialMapping(*mesh) && !ConvertToPerFaceMapping(*mesh)) return false;
-        if (!PlaceCombinations(group, meshes.emplace_back(*mesh))) return false;
+        if (!PlaceCombinations(group, meshes.emplace_back(*mesh, *mTables))) return false;
     }
     std::vector<std::vector<KZemObject*>> lists(group.mNodes.size());
     for (size_t i = 0; i < lists.size(); ++i) {

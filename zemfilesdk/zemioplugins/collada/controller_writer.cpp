@@ -137,8 +137,12 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
         const KZemNode* link = GetJoint(*node, *cluster);
         if (link) joints.push_back(cluster);
         if (!link && cluster->GetLink()) {
+            const KZemDocument* home = cluster->GetLink()->GetRootDocument();
+            const bool isElsewhere = home && home != node->GetRootDocument();
             const KString text = node->GetNameWithoutNameSpacePrefix() + " will not follow " +
-                                 cluster->GetLink()->GetName() + ", which belongs to another scene.";
+                                 cluster->GetLink()->GetName() +
+                                 (isElsewhere ? ", which belongs to another scene."
+                                              : ", which isn't among the nodes of the scene.");
             mWriter.AddNotificationWarning(text);
             mWriter.GetMessage() += text + "\n";
             continue;

@@ -221,6 +221,13 @@ bool IsJoint(const KZemNode& node)
     return node.GetDstObjectCount(KZemCluster::ClassId) > 0;
 }
 
+const KZemNode& GetTop(const KZemNode& node)
+{
+    const KZemNode* top = &node;
+    while (const KZemNode* parent = top->GetParent()) top = parent;
+    return *top;
+}
+
 xmlNode* AddOwnTechnique(xmlNode* parent)
 {
     xmlNode* technique = DaeAddElement(parent, "technique");
@@ -243,7 +250,7 @@ bool KZemWriterColladaPrivate::IsSkinned(const KZemNode& node)
 const KZemNode* KZemWriterColladaPrivate::GetJoint(const KZemNode& node, const KZemCluster& cluster)
 {
     const KZemNode* link = cluster.GetLink();
-    return link && link->GetRootDocument() == node.GetRootDocument() ? link : nullptr;
+    return link && &GetTop(*link) == &GetTop(node) ? link : nullptr;
 }
 
 bool KZemWriterColladaPrivate::MovesSkin(const KZemNode& node) const

@@ -147,7 +147,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Whether the node's geometry has clusters with a joint. Its element has no transform then, since the
     /// joints move it.
     static bool IsSkinned(const KZemNode& node);
-    /// What the cluster follows, or null when that isn't in the scene of the skinned node.
+    /// What the cluster follows, or null when that isn't in the tree of the skinned node.
     static const KZemNode* GetJoint(const KZemNode& node, const KZemCluster& cluster);
     /// Whether the geometric offset goes into the points. Otherwise the element of the geometry has it.
     bool BakesOffset(const KZemNode& node) const { return mSingleMatrix || IsSkinned(node); }

@@ -1,6 +1,7 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
 
+#include <algorithm>
 #include <cstring>
 #include <set>
 #include <string>
@@ -12,7 +13,9 @@
 #include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
+#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/constraint_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_groups_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -72,6 +75,26 @@ KString GetConnectedName(const KZemProperty& property)
     return name ? KString(name) : hierarchical;
 }
 
+bool KeepsOnlyChildren(const KZemObject& object)
+{
+    return object.GetObjectFlags(KZemObject::eObjectNotSaved) && object.Is(KZemNode::ClassId);
+}
+
+bool IsViewerCamera(const KZemObject& object, const KZemDocument& document)
+{
+    const KZemScene* scene = object.GetDocument() ? nullptr : KZemCheckedCast<KZemScene>(&document);
+    if (!scene) return false;
+    const KZemNodeAttribute* attribute = KZemCheckedCast<KZemNodeAttribute>(&object);
+    const KZemObject* node = attribute ? attribute->GetNode() : &object;
+    const std::vector<KZemNode*> cameras = GetProducerCameraNodes(*scene);
+    return std::find(cameras.begin(), cameras.end(), node) != cameras.end();
+}
+
+static KString GetNameOrType(const KZemObject& object)
+{
+    return *object.GetName() ? KString(object.GetName()) : object.GetTypeName();
+}
+
 void ReportLinksOutside(const KZemDocument& document, KString& message)
 {
     struct KLink {
@@ -84,7 +107,7 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
     std::unordered_set<const KZemObject*> inside = {&document};
     const auto check = [&](const KZemObject* source, const KZemObject& user) {
         const KZemDocument* home = source ? source->GetDocument() : nullptr;
-        if (home && home != &document && inside.count(home) == 0) links.push_back({source, home, &user});
+        if (source && home != &document && inside.count(home) == 0) links.push_back({source, home, &user});
     };
     ForMembersWithin(document, [&](const KZemObject* member) {
         if (member->Is(KZemDocument::ClassId)) inside.insert(member);
@@ -98,15 +121,21 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
         for (int i = 0; const KZemNode* node = pose ? pose->GetNode(i) : nullptr; ++i) check(node, *pose);
     });
 
-    std::string lines;
+    std::string ofOthers, ofNone;
     std::set<std::pair<const KZemObject*, const KZemObject*>> named;
     for (const auto& [source, home, user] : links) {
         if (inside.count(home) || inside.count(source) || !named.insert({source, user}).second) continue;
-        const KString userName = *user->GetName() ? KString(user->GetName()) : user->GetTypeName();
-        lines.append("\n    ").append(source->GetName()).append(" for ").append(userName.Buffer());
+        if (IsViewerCamera(*source, document)) continue;
+        std::string& lines = home ? ofOthers : ofNone;
+        lines.append("\n    ").append(GetNameOrType(*source)).append(" for ").append(GetNameOrType(*user));
     }
-    if (lines.empty()) return;
-    message += ("These belong to another scene, so the file has no links to them:" + lines + "\n").c_str();
+    const auto tell = [&message](const char* where, const std::string& lines) {
+        if (lines.empty()) return;
+        message +=
+            (std::string("These ") + where + ", so the file has no links to them:" + lines + "\n").c_str();
+    };
+    tell("belong to another scene", ofOthers);
+    tell("are in no scene", ofNone);
 }
 
 KZemProperty FindConnectedProperty(const KZemObject& object, const char* name)

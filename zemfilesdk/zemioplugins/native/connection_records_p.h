@@ -56,7 +56,13 @@ void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
 
 /// By which a record names a property that is an end.
 KString GetConnectedName(const KZemProperty& property);
-/// Names what members of the document are linked to in other documents. Its file holds no such links.
+/// Whether it is a node that isn't to be saved. Its children would leave the tree without it, so these links
+/// are in the file; its others aren't.
+bool KeepsOnlyChildren(const KZemObject& object);
+/// Whether it is a camera of the viewer, or its node. These have records, though they are in no document.
+bool IsViewerCamera(const KZemObject& object, const KZemDocument& document);
+/// Names what members of the document are linked to in other documents, or in none. Its file holds no such
+/// links.
 void ReportLinksOutside(const KZemDocument& document, KString& message);
 
 /// The property that a record names; invalid when there is none.

@@ -2,6 +2,7 @@
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <map>
 #include <set>
@@ -15,6 +16,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/reader.h"
+#include "zemfilesdk/io/renaming_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
@@ -182,13 +184,26 @@ const char* GetInnerPath(const KString& path, const KString& outer)
     return !*inner || std::strncmp(inner, kPathSeparator, std::strlen(kPathSeparator)) == 0 ? inner : nullptr;
 }
 
+/// Version 6 files give namesakes a marker, which their readers cut off again. The name without it, and which
+/// of the namesakes it stands for; the name itself where there is none.
+std::pair<KString, int> GetNameWithoutMarker(const KString& objectName)
+{
+    const std::string_view name = objectName.Buffer();
+    const size_t marker = name.find(renaming::kDuplicateMarker);
+    if (marker == name.npos) return {objectName, 0};
+    const uint32_t number = renaming::ReadBits(name.substr(marker + renaming::kDuplicateMarker.size()));
+    return {std::string(name.substr(0, marker)).c_str(), int(std::min<uint32_t>(number, INT_MAX))};
+}
+
 /// Originals that are looked for in the documents of one file, by their paths within it, or everywhere by
 /// their whole paths.
 class KSearch {
 public:
-    void Want(const std::string& documentPath, const char* objectName)
+    void Want(const std::string& documentPath, const KString& objectName)
     {
-        mFound[documentPath].try_emplace(objectName);
+        auto& names = mFound[documentPath];
+        names.try_emplace(objectName.Buffer());
+        names.try_emplace(GetNameWithoutMarker(objectName).first.Buffer());
     }
 
     void LookWithin(KZemDocument& document, bool isRootOfFile)
@@ -218,11 +233,16 @@ public:
         }
     }
 
-    KZemObject* Get(const std::string& documentPath, const char* objectName, int namesake) const
+    KZemObject* Get(const std::string& documentPath, const KString& objectName, int namesake) const
     {
         const auto names = mFound.find(documentPath);
         if (names == mFound.end()) return nullptr;
-        const auto objects = names->second.find(objectName);
+        auto objects = names->second.find(objectName.Buffer());
+        if (objects != names->second.end() && objects->second.empty()) {
+            const auto [name, number] = GetNameWithoutMarker(objectName);
+            objects = names->second.find(name.Buffer());
+            namesake = number;
+        }
         if (objects == names->second.end() || objects->second.empty()) return nullptr;
         const std::vector<KZemObject*>& found = objects->second;
         return found[std::min(size_t(std::max(namesake, 0)), found.size() - 1)];

@@ -163,6 +163,34 @@ void CompleteTransparency(KZemSurfaceMaterial& material, std::vector<KZemPropert
     }
 }
 
+/// Such a material also comes back with the colours of the class. Those that it lacks are black.
+void CompleteColors(KZemSurfaceMaterial& material, std::vector<KZemProperty>& made)
+{
+    const struct {
+        const char* mName;
+        const KTriple& mOfClass;
+        bool mIsOfPhong;
+    } colors[] = {
+        {KZemSurfaceMaterial::sEmissive, KZemSurfaceLambert::sEmissiveDefault, false},
+        {KZemSurfaceMaterial::sAmbient, KZemSurfaceLambert::sAmbientDefault, false},
+        {KZemSurfaceMaterial::sDiffuse, KZemSurfaceLambert::sDiffuseDefault, false},
+        {KZemSurfaceMaterial::sSpecular, KZemSurfacePhong::sSpecularDefault, true},
+        {KZemSurfaceMaterial::sReflection, KZemSurfacePhong::sReflectionDefault, true},
+    };
+    const KString model = material.GetShadingModel().Get();
+    const bool isPhong = IsPhongModel(model);
+    if (!isPhong && !IsLambertModel(model)) return;
+    const KTriple black(0, 0, 0);
+    for (const auto& color : colors) {
+        if ((color.mIsOfPhong && !isPhong) || color.mOfClass == black ||
+            material.FindProperty(color.mName).IsValid())
+            continue;
+        KZemProperty& property = made.emplace_back();
+        property = KZemProperty::Create(&material, color.mName, DTColor3);
+        property.Set(&black, eZemVector3);
+    }
+}
+
 KZemSurfaceMaterial* CloneMaterial(const KZemSurfaceMaterial& reference, const char* name,
                                    RecordReadForm& form)
 {
@@ -245,6 +273,8 @@ void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& f
     });
     AddOldTerms(material, reference, temporary);
     CompleteTransparency(material, temporary);
+    // A clone has them from its original.
+    if (!reference) CompleteColors(material, temporary);
     form.WriteProperties(material);
 }
 

@@ -110,18 +110,21 @@ bool ReadPropertyBlock(KZem& file, KZemObject& object, bool acceptsAttributeProp
     return false;
 }
 
-bool HasPropertyRecord(KZem& file, const char* name)
+bool IsOfNodeWithoutAttribute(KZem& file)
 {
-    bool isThere = false;
+    bool hasIndex = false, hasAttribute = false;
     for (const KPropertyBlockForm& blockForm : {kProperties70, kProperties60}) {
         const KReadBlock block(file, blockForm.mName);
         if (!block) continue;
-        while (const KReadRecord record{file, blockForm.mLayout.mRecordName})
-            isThere |= std::strcmp(file.FieldReadS(), name) == 0;
+        while (const KReadRecord record{file, blockForm.mLayout.mRecordName}) {
+            hasIndex |= std::strcmp(file.FieldReadS(), "DefaultAttributeIndex") == 0;
+            for (int i = blockForm.mLayout.mCompareTypeNames ? 2 : 1; i > 0; --i) file.FieldReadS();
+            hasAttribute |= std::strstr(file.FieldReadS(), kAttributeLetter) != nullptr;
+        }
         file.FieldReadResetPosition();
     }
     file.FieldReadResetPosition();
-    return isThere;
+    return hasIndex && !hasAttribute;
 }
 
 }  // namespace zemsdk_vq_infra::native

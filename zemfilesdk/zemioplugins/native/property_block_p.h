@@ -21,7 +21,8 @@ inline constexpr const char* kAttributeLetter = "N";
 /// The next such block in either form, without "ObjectFlags". False when there is none.
 bool ReadPropertyBlock(KZem& file, KZemObject& object, bool acceptsAttributeProperties, RecordReadForm& form);
 
-/// Whether the open object has a record for the property of that name. The position is then the first again.
-bool HasPropertyRecord(KZem& file, const char* name);
+/// Whether the open node tells the index of its attribute, as all but the oldest do, and no property of one.
+/// The position is then the first again.
+bool IsOfNodeWithoutAttribute(KZem& file);
 
 }  // namespace zemsdk_vq_infra::native

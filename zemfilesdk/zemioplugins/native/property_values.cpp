@@ -29,6 +29,9 @@ const struct {
 };
 
 constexpr char kEnumSeparator = '~';
+/// A separator within a text: U+FF5E, which looks like it, and U+2060, which nobody sees. Every reader splits
+/// at each "~", and shows these as they are.
+constexpr std::string_view kEnumSeparatorInText = "\xEF\xBD\x9E\xE2\x81\xA0";
 
 // Single values, each kind in both directions.
 
@@ -318,7 +321,12 @@ void WriteEnumTexts(KZem& file, const KZemProperty& property)
     std::string texts;
     for (int i = 0; i < property.GetEnumCount(); ++i) {
         if (i > 0) texts += kEnumSeparator;
-        texts += property.GetEnumValue(i);
+        for (const char* letter = property.GetEnumValue(i); *letter; ++letter) {
+            if (*letter == kEnumSeparator)
+                texts += kEnumSeparatorInText;
+            else
+                texts += *letter;
+        }
     }
     file.FieldWriteS(texts.c_str());
 }
@@ -330,7 +338,14 @@ void ReadEnumTexts(KZem& file, KZemProperty& property, bool mayBeClosed)
     if (texts.empty()) return;
     for (size_t start = 0; start <= texts.size();) {
         const size_t end = std::min(texts.find(kEnumSeparator, start), texts.size());
-        property.AddEnumValue(texts.substr(start, end - start).c_str());
+        std::string text;
+        while (start < end) {
+            const bool isSeparator =
+                texts.compare(start, kEnumSeparatorInText.size(), kEnumSeparatorInText) == 0;
+            text += isSeparator ? kEnumSeparator : texts[start];
+            start += isSeparator ? kEnumSeparatorInText.size() : 1;
+        }
+        property.AddEnumValue(text.c_str());
         start = end + 1;
     }
 }

@@ -89,24 +89,32 @@ KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 
 struct KNamedCamera {
     KZemNode* mNode;
-    /// For one that is missing.
+    /// That which the switcher has for it; empty for none.
     KString mName;
 };
+
+enum ECameraNames { eListedNames, eNodeNames, eOwnNames };
+
+/// A name of the list stays while it is one of the camera's. Where the camera has none, that of its node
+/// counts.
+KString ChooseName(const KNamedCamera& camera, ECameraNames names)
+{
+    if (!camera.mNode) return camera.mName;
+    const KString nodeName = camera.mNode->GetName();
+    const KZemNodeAttribute* attribute = camera.mNode->GetNodeAttribute();
+    const KString ownName = attribute && *attribute->GetName() ? KString(attribute->GetName()) : nodeName;
+    const bool isListed = names == eListedNames && camera.mName == nodeName;
+    return names == eNodeNames || isListed ? nodeName : ownName;
+}
 
 /// Whether the names alone lead to the cameras, as a file has them.
 bool SetCameras(KZemScene& scene, KZemCameraSwitcher& switcher, const std::vector<KNamedCamera>& cameras)
 {
-    // Not every version keeps the names of the cameras themselves.
-    for (const bool byNode : {true, false}) {
+    // Names may be shared by cameras whose nodes have different ones, and the other way round.
+    for (const ECameraNames names : {eListedNames, eNodeNames, eOwnNames}) {
         switcher.ClearCameraNames();
-        for (const KNamedCamera& camera : cameras) {
-            const KZemNodeAttribute* attribute = camera.mNode ? camera.mNode->GetNodeAttribute() : nullptr;
-            const bool hasOwnName = !byNode && attribute && *attribute->GetName();
-            switcher.AddCamera(!camera.mNode ? camera.mName.Buffer()
-                               : hasOwnName  ? attribute->GetName()
-                                             : camera.mNode->GetName(),
-                               camera.mNode);
-        }
+        for (const KNamedCamera& camera : cameras)
+            switcher.AddCamera(ChooseName(camera, names), camera.mNode);
         if (switcher.AreNamesUpToDate(scene)) return true;
     }
     return false;
@@ -135,8 +143,9 @@ void CountAsTheScene(KZemScene& scene, KZemCameraSwitcher& switcher)
     // A name without a camera keeps a number of its own, so that its cuts don't show another camera.
     std::vector<int> numbers;
     for (size_t i = 0; i < shown.size(); ++i) {
-        if (!shown[i]) cameras.push_back({nullptr, switcher.GetCameraName(unsigned(i))});
+        if (!shown[i]) cameras.push_back({nullptr, KString()});
         numbers.push_back(shown[i] ? nodes.Find(shown[i]) + 1 : int(cameras.size()));
+        cameras[size_t(numbers.back()) - 1].mName = switcher.GetCameraName(unsigned(i));
     }
 
     const int still = GetCameraNumber(numbers, switcher.GetDefaultCameraIndex());

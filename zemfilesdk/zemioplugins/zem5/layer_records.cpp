@@ -191,8 +191,11 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
         }
     }
     for (int i = 0, count = CountTexturedLayers(geometry); i < count; ++i) {
+        // Layers of files that don't tell their strength have none.
+        const double alpha =
+            geometry.GetLayer(i, KElement::eDiffuseTextures)->GetDiffuseTextures()->GetAlpha();
         for (KZemTexture* texture : ListTextures(geometry, i, node, mError)) {
-            if (texture) WriteTexture(*texture);
+            if (texture) WriteTexture(*texture, alpha > 0 ? alpha : 1);
         }
     }
 
@@ -233,13 +236,17 @@ void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
         const KZemLayer& layer = *geometry.GetLayer(i, KElement::eDiffuseTextures);
         sets.erase(std::remove(sets.begin(), sets.end(), layer.GetUVs()), sets.end());
     }
+    // Where one layer has textures without a mapping, readers pass over those of all. Any other mode would
+    // make them give a mesh without textures a material.
+    const bool isTextured = count > 0 || mDifferentInstances.count(GetIndexedNode(geometry)) > 0;
+    const KModes& mode = kTextureModes[isTextured ? 1 : 0];
     for (const KZemLayerElementUV* uvs : sets) {
         if (!Zem5HasUVRecords(*uvs)) continue;
         const native::KWriteBlock block(*mFile, kGeometryLayer);
         mFile->FieldWriteI("LayerIndex", number++);
         const native::KWriteBlock info(*mFile, kLayerTextureInfo);
         mFile->FieldWriteI("TextureBlendMode", KZemLayerElementTexture::eModulate);
-        mFile->FieldWriteI("TextureMode", kTextureModes[0].mNumber);
+        mFile->FieldWriteI("TextureMode", mode.mNumber);
         mFile->FieldWriteI("TextureIdCount", 1);
         mFile->FieldWriteI(kTextureId, Zem5TextureIds::kNone);
         WriteLayerUVs(geometry, *uvs);
@@ -393,7 +400,7 @@ bool KZemReaderZemImpl::ReadLayerTextureInfo(KZemGeometry& geometry, int layerIn
         mFile->FieldReadI("TextureBlendMode", KZemLayerElementTexture::eModulate)));
     ReadLayerTextures(*mFile, textures, mesh ? mesh->GetPolygonCount() : 0, mModelTextures);
     const bool hasSoundUVs = ReadLayerUVs(*mFile, geometry, *layer);
-    if (modes.mMapping == KElement::eNone && textures.GetDirectArray().GetCount() == 0) {
+    if (modes.mMapping != KElement::eByPolygon && textures.GetDirectArray().GetCount() == 0) {
         // A UV set without a picture.
         layer->SetDiffuseTextures(nullptr);
         textures.Destroy();

@@ -122,6 +122,14 @@ void KZemWriterZemImpl::GetMaterialValues(KZemSurfaceMaterial& material, Zem5Mat
         return property.IsValid() ? KZemGet<double>(property) : missing;
     };
 
+    // Files have one number for a colour and its factor.
+    const auto getStrength = [&](const char* colorName, const char* factorName) {
+        const KZemProperty property = material.FindProperty(colorName);
+        if (!property.IsValid()) return getFactor(factorName, 0.0);
+        const KTriple color = KZemGet<KTriple>(property);
+        return (color[0] + color[1] + color[2]) / 3.0 * getFactor(factorName, 1.0);
+    };
+
     values = Zem5MaterialValues();
     values.mShadingModel = material.GetShadingModel().Get();
     // Whatever a host has added to it, a Lambert material doesn't shine.
@@ -135,16 +143,9 @@ void KZemWriterZemImpl::GetMaterialValues(KZemSurfaceMaterial& material, Zem5Mat
     }
     if (shines) {
         values.mShininess = getFactor("ShininessExponent", 0.0);
-        values.mReflectivity = getFactor("ReflectionFactor", 0.0);
+        values.mReflectivity = getStrength("ReflectionColor", "ReflectionFactor");
     }
-
-    const KZemProperty transparency = material.FindProperty("TransparentColor");
-    if (transparency.IsValid()) {
-        const KTriple color = KZemGet<KTriple>(transparency);
-        values.mAlpha = 1.0 - (color[0] + color[1] + color[2]) / 3.0 * getFactor("TransparencyFactor", 1.0);
-    } else {
-        values.mAlpha = 1.0 - getFactor("TransparencyFactor", 0.0);
-    }
+    values.mAlpha = 1.0 - getStrength("TransparentColor", "TransparencyFactor");
 }
 
 void KZemWriterZemImpl::WriteMaterial(KZemSurfaceMaterial& material)
@@ -163,7 +164,7 @@ void KZemWriterZemImpl::WriteMaterial(KZemSurfaceMaterial& material)
     });
 }
 
-void KZemWriterZemImpl::WriteTexture(KZemTexture& texture)
+void KZemWriterZemImpl::WriteTexture(KZemTexture& texture, double strength)
 {
     WriteRecord(texture, "Texture", "", [&] {
         mFile->FieldWriteS("Type", texture.GetTextureType());
@@ -176,7 +177,7 @@ void KZemWriterZemImpl::WriteTexture(KZemTexture& texture)
         WritePair(*mFile, "ModelUVScaling", texture.GetUVScaling()[0], texture.GetUVScaling()[1]);
         KZemVector4 rotation;
         mFile->FieldWrite3D("Rotation", &texture.GetDefaultR(rotation)[0]);
-        mFile->FieldWriteD("TextureAlpha", texture.GetDefaultAlpha());
+        mFile->FieldWriteD("TextureAlpha", texture.GetDefaultAlpha() * strength);
         native::WriteTextureAlphaSource(*mFile, texture);
         native::WriteTextureCropping(*mFile, texture);
         native::WriteTextureMapping(*mFile, texture);

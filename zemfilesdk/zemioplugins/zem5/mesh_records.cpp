@@ -280,15 +280,26 @@ void KZemWriterZemImpl::WriteMeshUVInfo(KZemMesh& mesh)
     native::WriteNumberRecord(*mFile, *this, "TextureUVVerticeIndex", indices.data(), int(indices.size()));
 }
 
+bool KZemWriterZemImpl::HasColorRecords(const KZemMesh& mesh, const KZemLayer& layer)
+{
+    const KZemLayerElementVertexColor* colors = layer.GetVertexColors();
+    if (!colors || &layer != mesh.GetLayer(0, KElement::eVertexColor)) return false;
+    const bool isByPoint = colors->GetMappingMode() == KElement::eByControlPoint;
+    if (!isByPoint && colors->GetMappingMode() != KElement::eByPolygonVertex) return false;
+    const int valueCount = colors->GetDirectArray().GetCount();
+    const int count =
+        colors->GetReferenceMode() == KElement::eDirect ? valueCount : colors->GetIndexArray().GetCount();
+    return valueCount > 0 &&
+           count == (isByPoint ? mesh.GetControlPointsCount() : mesh.GetPolygonVertexCount());
+}
+
 void KZemWriterZemImpl::WriteMeshVertexColors(KZemMesh& mesh)
 {
     const KZemLayer* layer = mesh.GetLayer(0, KElement::eVertexColor);
-    if (!layer) return;
+    if (!layer || !HasColorRecords(mesh, *layer)) return;
     const Zem5LayerValues<KZemColor> colors(*layer->GetVertexColors(), mError);
-    const bool isByPoint = colors.mMapping == KElement::eByControlPoint;
-    const int count = isByPoint ? mesh.GetControlPointsCount() : mesh.GetPolygonVertexCount();
-    if (!isByPoint && colors.mMapping != KElement::eByPolygonVertex) return;
-    if (colors.mValues.empty() || colors.GetCount() != count) return;
+    // An array that the host is writing to.
+    if (colors.mValues.empty()) return;
 
     const native::KWriteBlock block(*mFile, kColorInfo);
     mFile->FieldWriteI("Version", kColorVersion);

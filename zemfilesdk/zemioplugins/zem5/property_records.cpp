@@ -1,6 +1,7 @@
 // The property block of the older layout. It has a record for each property, which is called like it, and
 // only of properties that every object of the class has.
 
+#include "zemfilesdk/fileio/record_names_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/zemioplugins/native/property_values_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -55,7 +56,13 @@ void KZemWriterZemImpl::WritePlainProperties(KZemObject& object)
 {
     const native::KWriteBlock block(*mFile, "Properties");
     mFile->FieldWriteI("Version", kBlockVersion);
-    ForEachPlainProperty(object, [this](const KZemProperty& property) {
+    ForEachPlainProperty(object, [&](const KZemProperty& property) {
+        if (!KZemIsRecordName(property.GetName(), mFile->IsBinary())) {
+            mWriter->GetMessage() += KString("The property \"") + property.GetName() + "\" of " +
+                                     object.GetName() +
+                                     " isn't in the file: version 5 can't hold its name.\n";
+            return;
+        }
         const native::KWriteRecord record(*mFile, property.GetName());
         if (HasValue(property)) native::WritePropertyValue(*mFile, property);
     });

@@ -158,6 +158,31 @@ void ListUVSets(const KZemMesh& mesh, KUnwrittenList& list)
     }
 }
 
+/// What the layers of meshes have no records for.
+constexpr struct {
+    KZemLayerElement::ELayerElementType mType;
+    const char* mKind;
+} kUnwrittenElements[] = {
+    {KZemLayerElement::eBinormal, "binormals of meshes"},
+    {KZemLayerElement::eTangent, "tangents of meshes"},
+    {KZemLayerElement::eSmoothing, "smoothing of meshes"},
+    {KZemLayerElement::eVertexCrease, "creases of meshes"},
+    {KZemLayerElement::eEdgeCrease, "creases of meshes"},
+    {KZemLayerElement::eVisibility, "hidden edges of meshes"},
+    {KZemLayerElement::eUserData, "user data of meshes"},
+};
+
+void ListLayerElements(const KZemMesh& mesh, KUnwrittenList& list)
+{
+    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
+        for (const auto& row : kUnwrittenElements) {
+            if (layer->GetLayerElementOfType(row.mType)) list.AddSetting(row.mKind);
+        }
+        if (layer->GetVertexColors() && !KZemWriterZemImpl::HasColorRecords(mesh, *layer))
+            list.AddSetting("some vertex colours of meshes");
+    }
+}
+
 void ListDeformers(const KZemNode& node, KUnwrittenList& list)
 {
     const KZemGeometry* geometry = node.GetGeometry();
@@ -222,7 +247,10 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         if (!written || !HasRecord(written->GetAttributeType())) continue;
         ListDeformers(*node, list);
         ListAttributeSettings(*written, list);
-        if (const auto* mesh = KZemCheckedCast<KZemMesh>(written)) ListUVSets(*mesh, list);
+        if (const auto* mesh = KZemCheckedCast<KZemMesh>(written)) {
+            ListUVSets(*mesh, list);
+            ListLayerElements(*mesh, list);
+        }
         // The same textures may be written with another node.
         if (!written->Is(KZemMesh::ClassId) && HasTexturedMaterial(*node))
             list.Add("textures of", node->GetName());

@@ -190,6 +190,8 @@ public:
     void WriteMeshPolygonGroups(KZemMesh& mesh);
     void WriteMeshUVInfo(KZemMesh& mesh);
     void WriteMeshVertexColors(KZemMesh& mesh);
+    /// Files have the colours of one layer, for control points or for corners.
+    static bool HasColorRecords(const KZemMesh& mesh, const KZemLayer& layer);
 
     // layer_records.cpp
 
@@ -257,7 +259,8 @@ public:
     void CollectAnimatedChannels(KZemScene& scene);
     static void GetMaterialValues(KZemSurfaceMaterial& material, Zem5MaterialValues& values);
     void WriteMaterial(KZemSurfaceMaterial& material);
-    void WriteTexture(KZemTexture& texture);
+    /// With the strength that a layer gives it.
+    void WriteTexture(KZemTexture& texture, double strength = 1);
 
     // media_records.cpp
 

@@ -103,7 +103,8 @@ void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
         } else if (const auto* constraint = KZemCheckedCast<KZemConstraint>(object)) {
             const bool isCharacter = constraint->GetConstraintType() == KZemConstraint::eCharacter;
             if (isCharacter ? isScene && withCharacters : withOthers) constraints.push_back(object);
-        } else if (!object->GetObjectFlags(KZemObject::eObjectNotSaved)) {
+        } else if (!object->GetObjectFlags(KZemObject::eObjectNotSaved) ||
+                   native::KeepsOnlyChildren(*object)) {
             WriteObjectConnections(document, *object);
         }
     }
@@ -124,7 +125,10 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
     const auto write = [this](const native::KConnection& connection) { WriteConnection(*mFile, connection); };
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     const bool hasAttributeRecords = !mScene || mSettings.mModel;
-    const auto isWritten = [&](const KZemObject& source) { return source.GetDocument() == &document; };
+    const bool onlyChildren = native::KeepsOnlyChildren(object);
+    const auto isWritten = [&](const KZemObject& source) {
+        return source.GetDocument() == &document && (!onlyChildren || source.Is(KZemNode::ClassId));
+    };
     native::ForEachSourceObject(object, isWritten, [&](const native::KConnection& connection) {
         const KZemObject& source = *connection.mSource.GetZemObject();
         if (node && source.Is(KZemNodeAttribute::ClassId) &&
@@ -132,11 +136,13 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
             return;
         write(connection);
     });
+    if (onlyChildren) return;
     native::ForEachOtherSource(object, document, [&](const native::KConnection& connection) {
-        // A namesake would be found in place of an object of another document.
-        const KZemObject* source = connection.mSource.GetZemObject();
-        const KZemDocument* home = source == &document ? nullptr : source->GetDocument();
-        if (!home || home == &document) write(connection);
+        // A namesake would be found in place of an object that isn't in the document.
+        const KZemObject& source = *connection.mSource.GetZemObject();
+        if (&source == &document || source.GetDocument() == &document ||
+            native::IsViewerCamera(source, document))
+            write(connection);
     });
 }
 

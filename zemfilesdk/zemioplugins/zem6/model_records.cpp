@@ -207,9 +207,9 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
 {
     isMadeHere = false;
     // The record of a node without an attribute reads like that of a null. Those who write an index write the
-    // name of each attribute too.
+    // name of each attribute too, or at least its properties.
     if (std::string_view(subType) == kNullWord && mFile->FieldGetInstanceCount(kAttributeName) == 0 &&
-        native::HasPropertyRecord(*mFile, "DefaultAttributeIndex"))
+        native::IsOfNodeWithoutAttribute(*mFile))
         return true;
 
     const KString referenceName = mFile->FieldReadS(kAttributeReference, "");

@@ -37,6 +37,7 @@ void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, 
                     const KDocuments& documents, bool withAttributes)
 {
     const auto write = [&](const native::KConnection& connection) { WriteConnection(writer, connection); };
+    const bool onlyChildren = native::KeepsOnlyChildren(object);
     if (object.Is(KZemDocument::ClassId)) {
         write({native::kObjectToObject, object.GetRootProperty(), document.GetRootProperty()});
     } else {
@@ -44,14 +45,15 @@ void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, 
         // A node's child or material may have moved to another document of the scene since.
         const auto isWritten = [&](const KZemObject& source) {
             const KZemDocument* home = source.GetDocument();
-            return home == &document || (documents.count(home) > 0 && !source.Is(KZemDocument::ClassId));
+            return (!onlyChildren || source.Is(KZemNode::ClassId)) &&
+                   (home == &document || (documents.count(home) > 0 && !source.Is(KZemDocument::ClassId)));
         };
         native::ForEachSourceObject(object, isWritten, [&](const native::KConnection& connection) {
             if (!skipsAttributes || !connection.mSource.GetZemObject()->Is(KZemNodeAttribute::ClassId))
                 write(connection);
         });
     }
-    native::ForEachOtherSource(object, document, write);
+    if (!onlyChildren) native::ForEachOtherSource(object, document, write);
 }
 
 /// Invalid when the record ends before it, or names what isn't there.
@@ -130,7 +132,7 @@ void KZemWriterZem7Impl::WriteConnections(KZemDocument& document)
     const KDocuments documents(list.begin(), list.end());
     for (const KZemDocument* holder : list) {
         for (const KZemObject* object : ListMembersByConnections(*holder)) {
-            if (!object->GetObjectFlags(KZemObject::eObjectNotSaved))
+            if (!object->GetObjectFlags(KZemObject::eObjectNotSaved) || native::KeepsOnlyChildren(*object))
                 WriteSourcesOf(*this, *object, *holder, documents, withAttributes);
         }
     }
