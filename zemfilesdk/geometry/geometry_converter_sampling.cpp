@@ -287,7 +287,7 @@ void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeomet
     const int count = CountSamples(*evaluator);
     if (count == 0) return;
     KZemCarryShapes(*this, *source, *destination, count,
-                    [&](const std::vector<KZemVector4>& points, KZemShape& shape) {
+                    [&](const KZemShape&, const std::vector<KZemVector4>& points, KZemShape& shape) {
                         evaluator->SetControlPoints(AsDoubles(points.data()), uCount, vCount);
                         Evaluate(*evaluator, shape, nullptr);
                     });
