@@ -59,7 +59,10 @@ void Evaluate(KZEMSurfaceEvaluator& evaluator, KZemGeometryBase& target, KZemWei
     evaluator.Evaluate(mapping);
     evaluator.SetOutputPoints(nullptr);
     evaluator.SetOutputNormals(nullptr);
-    if (normals) array->Release(&normals);
+    if (!normals) return;
+    // The evaluator's are as long as the surface is stretched there.
+    std::for_each_n(normals, target.GetControlPointsCount(), [](KZemVector4& normal) { normal.Normalize(); });
+    array->Release(&normals);
 }
 
 /// An evaluator that is set up for a NURBS or a patch, with the arrays that it reads. It goes before the
