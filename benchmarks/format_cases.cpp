@@ -62,6 +62,20 @@ KWork ReadText(const char* path, const std::string& text)
     return Read(path);
 }
 
+/// Adds a small file to a scene again and again.
+KCase Adding(const char* name, const char* extension)
+{
+    return Growth(name, 1000, [=](int size) -> KWork {
+        const std::string path = std::string("a.") + extension;
+        WriteScene(
+            MakeScene([](KZemScene* scene, int) { KZemNode::Create(scene->GetRootNode(), "part"); }, 1),
+            path);
+        return [=, scene = NewScene()] {
+            for (int i = 0; i < size; ++i) ReadScene(scene, path);
+        };
+    });
+}
+
 // Scenes.
 
 KZemNode* AddNode(KZemNode* parent, int number)
@@ -277,6 +291,7 @@ const KCases kCases({
     Reading("collada/read joints", "dae", 1000, AddJoints),
     Writing("collada/write materials", "dae", 3000, AddMaterials),
     Reading("collada/read materials", "dae", 3000, AddMaterials),
+    Adding("collada/add to a scene", "dae"),
     {"obj/read a million triangles, to tinyobjloader", 1, [] { return ReadObj(kMillion, 1); },
      [] { return ReadWithTinyObjLoader(1, 1); }},
     {"obj/read 200 groups, to tinyobjloader", 1, [] { return ReadObj(kMillion, 200, 200); },
@@ -285,11 +300,13 @@ const KCases kCases({
      [] { return ReadObj(kMillion, 1); }},
     Growth("obj/read materials", 4000, [](int count) { return ReadObj(count, 1, count); }),
     Writing("obj/write materials", "obj", 4000, AddMaterials),
+    Adding("obj/add to a scene", "obj"),
     Growth("hrl/read layers", 4000, [](int count) { return ReadDrawing(count, false); }),
     Growth("hrl/read blocks", 4000, [](int count) { return ReadDrawing(count, true); }),
     Growth("hrl/read faces that are welded", 80'000, ReadWeldedFaces),
     Writing("wxs/write a chain", "wxs", 5000, AddChain),
     Reading("wxs/read a chain", "wxs", 5000, AddChain),
+    Adding("wxs/add to a scene", "wxs"),
 });
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "tests/io/message_log.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/io/asset_reader.h"
@@ -173,6 +174,24 @@ TEST_F(AssetPackage, OnlyACompleteOneReplacesAnOlderOne)
 
     EXPECT_EQ(folder.Read("wood.zpk"), "older");
     EXPECT_EQ(List(".").size(), 4u);
+}
+
+TEST_F(AssetPackage, IsNotWrittenWhereItsEntriesWouldNotBeFound)
+{
+    const std::string library = folder.Write("wood.zem", std::string(5000, 'w'));
+    folder.Write("wood.zmf/a.png", std::string(5000, 'a'));
+    folder.Write("wood.zmf/b.png", "b");
+    KZemSizeLimits few, small;
+    few.packageEntries = 2;
+    small.packageSize = 5000;
+    for (const KZemSizeLimits& limits : {few, small, KZemSizeLimits()}) {
+        gZemSizeLimits = limits;
+        const bool isUsual = limits.packageEntries > 2 && limits.packageSize > 5000;
+        EXPECT_EQ(writer.PackageReferenceLibrary(library.c_str(), (folder / "wood.zpk").c_str()), isUsual);
+        EXPECT_EQ(writer.GetLastErrorID(),
+                  isUsual ? KZemAssetWriter::eNoError : KZemAssetWriter::ePackageTooLarge);
+        EXPECT_EQ(folder.Has("wood.zpk"), isUsual);
+    }
 }
 
 TEST_F(AssetPackage, TakesTheTexturesAlongAndLeavesTheLibraryAsItWas)

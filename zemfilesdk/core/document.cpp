@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/known_names_p.h"
 #include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
@@ -53,6 +54,7 @@ KZemDocument::KZemDocument(KZemSdkManager& manager, const char* name)
 KZemDocument::~KZemDocument()
 {
     KZemForgetPlaces(*this);
+    KZemKnownNames::Forget(*this);
 }
 
 void KZemDocument::Construct(const KZemObject* from)
@@ -98,6 +100,7 @@ void KZemDocument::Clear()
     KZemNoteClosedOriginals(*this);
     SetDocumentInfo(nullptr);
     KZemForgetPlaces(*this);
+    KZemKnownNames::Forget(*this);
     KZemCollection::Clear();
 }
 

@@ -33,6 +33,11 @@ std::unordered_map<const KZemDocument*, KZemDocumentPlaces>& sPlaces =
 /// The identities of the folders that they lie in.
 std::unordered_map<const KZemDocument*, std::string>& sFolders =
     *new std::unordered_map<const KZemDocument*, std::string>;
+std::unordered_map<const KZemDocument*, uint64_t>& sLastLooks =
+    *new std::unordered_map<const KZemDocument*, uint64_t>;
+/// What others take those for that have no file.
+std::unordered_map<const KZemDocument*, KString>& sNamesForOthers =
+    *new std::unordered_map<const KZemDocument*, KString>;
 
 std::string GetFolderIdentity(const KString& file)
 {
@@ -265,8 +270,26 @@ bool KZemIsInFolderOf(const KZemDocument& document, const KString& file)
     return known != sFolders.end() && known->second == GetFolderIdentity(file);
 }
 
+void KZemSetNameForOthers(const KZemDocument& document, const KString& name)
+{
+    sNamesForOthers[&document] = name;
+}
+
+KString KZemGetNameForOthers(const KZemDocument& document)
+{
+    const auto known = sNamesForOthers.find(&document);
+    return known != sNamesForOthers.end() ? known->second : KString();
+}
+
+uint64_t KZemExchangeLastLook(const KZemDocument& document)
+{
+    return std::exchange(sLastLooks[&document], KZemGetNextUniqueId());
+}
+
 void KZemForgetPlaces(const KZemDocument& document)
 {
+    sLastLooks.erase(&document);
+    sNamesForOthers.erase(&document);
     sFolders.erase(&document);
     sPlaces.erase(&document);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <utility>
 #include <vector>
 
@@ -96,6 +97,12 @@ void KZemSetSource(const KZemDocument& document, const KString& file);
 /// name.
 void KZemRememberFolderOf(const KZemDocument& document, const KString& file);
 bool KZemIsInFolderOf(const KZemDocument& document, const KString& file);
+/// The id that the next object got when this was asked before; 0 at first. Only what is newer has come since.
+uint64_t KZemExchangeLastLook(const KZemDocument& document);
+/// For one without a file, from which others borrow: what they take for it, as they name it.
+void KZemSetNameForOthers(const KZemDocument& document, const KString& name);
+/// Empty when nobody has named it.
+KString KZemGetNameForOthers(const KZemDocument& document);
 /// For a document that is emptied or goes.
 void KZemForgetPlaces(const KZemDocument& document);
 

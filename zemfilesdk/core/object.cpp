@@ -12,6 +12,7 @@
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/destroyed_objects_p.h"
+#include "zemfilesdk/core/known_names_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -214,6 +215,7 @@ void KZemObject::JoinClones(const KZemObject& original, const KZemFindClone&)
 
 KZemObject& KZemObject::operator=(const KZemObject& other)
 {
+    KZemKnownNames::NoteChange(mPrivate->mUniqueId);
     mPrivate->mName = other.mPrivate->mName;
     return *this;
 }

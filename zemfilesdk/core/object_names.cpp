@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "zemfilesdk/core/known_names_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
 
@@ -26,6 +27,7 @@ const char* KZemObject::GetName() const
 
 void KZemObject::SetName(const char* name)
 {
+    KZemKnownNames::NoteChange(mPrivate->mUniqueId);
     mPrivate->mName.SetCurrentName(name);
 }
 
@@ -36,6 +38,7 @@ const char* KZemObject::GetInitialName() const
 
 void KZemObject::SetInitialName(const char* name)
 {
+    KZemKnownNames::NoteChange(mPrivate->mUniqueId);
     mPrivate->mName.SetInitialName(name);
 }
 

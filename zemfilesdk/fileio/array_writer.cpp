@@ -142,6 +142,7 @@ std::string ToText(T value)
 template <typename T>
 void ASCIIWriteArray(KZemEnginePrivate& engine, const KArraySource<T>& source)
 {
+    const int64_t start = engine.mWindow.GetPosition();
     std::string text = engine.mValueCounter > 1 ? ",*" : "*";
     text += std::to_string(source.GetNumberCount()) + " {\na: ";
     size_t column = size_t(engine.mCurrentColumn);
@@ -159,6 +160,7 @@ void ASCIIWriteArray(KZemEnginePrivate& engine, const KArraySource<T>& source)
         }
     }
     engine.WriteText(text += "\n} ");
+    engine.mValuesStart += engine.mWindow.GetPosition() - start;
     engine.mCurrentColumn = 2;
     engine.AddValue(0);
 }

@@ -295,7 +295,7 @@ void KZemFieldListPrivate::AsciiParse()
         } else if (!isEmpty) {
             if (!record) record = &AddRecord("");
             if (!record->mValues) record->mValues = values;
-            if (uint64_t(token.mEnd - record->mValues) >= UINT32_MAX) {
+            if (uint64_t(values - record->mValues) + uint64_t(token.mEnd - token.mBegin) >= UINT32_MAX) {
                 mDamaged = true;
                 break;
             }

@@ -45,6 +45,12 @@ void KZemEnginePrivate::WriteText(std::string_view text)
     Write(text.data(), text.size());
 }
 
+void KZemEnginePrivate::ASCIICheckValues()
+{
+    if (!mBinary && mValueCounter != 0 && mWindow.GetPosition() - mValuesStart > gZemSizeLimits.textRecord)
+        FailAsTooLarge();
+}
+
 void KZemEnginePrivate::ASCIIWriteIndent()
 {
     for (int i = 0; i < mLevel && !mBinary; ++i) WriteText("    ");

@@ -186,7 +186,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
 
 int64_t KZem::GetRoomLeft() const
 {
-    const int64_t room = mPrivate->mBinary ? INT_MAX - mPrivate->mWindow.GetPosition() : INT64_MAX;
+    const int64_t room =
+        mPrivate->mBinary ? gZemSizeLimits.binaryFile - mPrivate->mWindow.GetPosition() : INT64_MAX;
     return std::min(room, mPrivate->mRoomForMedia);
 }
 

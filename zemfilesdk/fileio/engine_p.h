@@ -10,6 +10,7 @@
 
 #include "zemfilesdk/base/chained_file.h"
 #include "zemfilesdk/base/local_time.h"
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/fileio/embedded_names_p.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/fileio/field_list.h"
@@ -79,6 +80,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     int mAsciiLineWidth = 120;
     /// The quotes of the open record's name stand on two lines.
     bool mNameSpansLines = false;
+    /// Where the values of the open record begin, in an ASCII file. The numbers of arrays lie elsewhere.
+    int64_t mValuesStart = 0;
 
     // Sections: the main one, then the extensions in file order.
     std::vector<int64_t> mSectionPositions;
@@ -147,16 +150,19 @@ struct ZEMSDK_API KZemEnginePrivate {
         if (failed) Fail(KZem::eOutOfDiskSpace);
     }
     void Fail(KZem::EError error, const char* text = nullptr);
+    void FailAsTooLarge()
+    {
+        Fail(KZem::eOutOfDiskSpace, kZemTooLarge);
+        mLost = true;
+    }
     /// Whether the engine reads files of the current version; records the error when it doesn't.
     bool CheckVersion();
 
     // record_writer.cpp: binary records. Every write goes through `Write`.
     void Write(const void* data, uint64_t size)
     {
-        // The heads of binary records hold positions below 2 GiB.
-        if (mBinary && mWindow.GetPosition() + int64_t(size) > INT32_MAX) {
-            Fail(KZem::eOutOfDiskSpace, "File is too large");
-            mLost = true;
+        if (mBinary && mWindow.GetPosition() + int64_t(size) > gZemSizeLimits.binaryFile) {
+            FailAsTooLarge();
         } else {
             mWindow.Write(data, size);
         }
@@ -185,6 +191,8 @@ struct ZEMSDK_API KZemEnginePrivate {
 
     // ascii_writer.cpp
     void WriteText(std::string_view text);
+    /// Before the open record ends or gets a block: readers count the bytes of its values.
+    void ASCIICheckValues();
     void ASCIIWriteIndent();
     void ASCIIWriteFieldName(const char* name);
     static void QuoteFieldName(const char* name, KString& quoted);

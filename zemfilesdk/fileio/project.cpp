@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <iterator>
 #include <optional>
+#include <string>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/encrypted_file.h"
@@ -55,6 +56,32 @@ KString WithExtension(const char* name)
     KString path = name;
     if (!TestQDFileExtension(path)) path += kExtension;
     return path;
+}
+
+/// Whether the file of the stream's name is what the stream gives: an entry of an archive may be called as
+/// any other file. The size, the head with the time of the save, and the end tell. The stream stays where it
+/// is.
+bool IsFileOf(KFile& stream, const KString& name)
+{
+    KFile file;
+    if (!platform::IsRegularFile(name.Buffer()) || !file.Open(name, "rb")) return false;
+    const int64_t position = stream.GetPosition();
+    const auto getSize = [](KFile& source) {
+        source.Seek(kSeekEnd, 0);
+        return source.GetPosition();
+    };
+    const int64_t size = getSize(file);
+    const int64_t length = std::min<int64_t>(size, 4096);
+    const auto getPiece = [length](KFile& source, int64_t start) {
+        std::string piece(size_t(length), '\0');
+        source.Seek(kSeekBegin, start);
+        piece.resize(source.Read(piece.data(), uint64_t(length)));
+        return piece;
+    };
+    const bool isSame = getSize(stream) == size && getPiece(stream, 0) == getPiece(file, 0) &&
+                        getPiece(stream, size - length) == getPiece(file, size - length);
+    stream.SetPosition(position);
+    return isSame;
 }
 
 /// Empty for a name alone.
@@ -187,9 +214,14 @@ bool KZem::ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC, bool op
 {
     KZemEnginePrivate& engine = *mPrivate;
     engine.ProjectBegin(reader, nullptr);
+    KString name;
     if (stream) {
-        if (!stream->GetFullFileName().IsEmpty())
-            engine.mProjectName = WithExtension(stream->GetFullFileName());
+        name = stream->GetFullFileName();
+        // Nothing lies beside any other stream, whatever its name.
+        if (IsFileOf(*stream, name)) {
+            engine.mSourceFile = name;
+            engine.mProjectName = WithExtension(name);
+        }
         engine.mFile->Open(stream);
         switch (stream->GetFileMode()) {
             case kFileRead:
@@ -207,10 +239,9 @@ bool KZem::ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC, bool op
                 return false;
         }
     }
-    engine.mOpenedPath = engine.mProjectName;
-    if (platform::IsRegularFile(engine.mProjectName.Buffer())) engine.mSourceFile = engine.mProjectName;
+    engine.mOpenedPath = name.IsEmpty() ? name : WithExtension(name);
     engine.mProjectDirectory = GetFolder(engine.mProjectName);
-    engine.mFileName = ExtractFileName(engine.mProjectName);
+    engine.mFileName = ExtractFileName(engine.mOpenedPath);
     return engine.FinishOpen(true, checkCRC, openMainSection, info);
 }
 

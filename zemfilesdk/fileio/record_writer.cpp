@@ -66,6 +66,7 @@ void KZem::FieldWriteBegin(const char* name)
     } else {
         engine.ASCIIWriteFieldName(name);
     }
+    engine.mValuesStart = engine.mWindow.GetPosition();
     engine.mContinuationIndent = engine.mLevel * engine.mLevel + 4;
     engine.mCurrentColumn = engine.mContinuationIndent;
     engine.CheckWritten();
@@ -75,6 +76,7 @@ void KZem::FieldWriteEnd()
 {
     KZemEnginePrivate& engine = *mPrivate;
     if (!engine.CanWrite()) return;
+    engine.ASCIICheckValues();
     engine.mValueCounter = 0;
     if (!engine.mBinary) engine.WriteText("\n");
     engine.CheckWritten();
@@ -89,6 +91,7 @@ void KZem::FieldWriteBlockBegin()
         engine.Fail(eInvalidData, "Write field error : Too many nested blocks");
         return;
     }
+    engine.ASCIICheckValues();
     engine.mValueCounter = 0;
     engine.mLevels[++engine.mLevel] = {};
     if (!engine.mBinary) engine.WriteText(" {\n");

@@ -311,7 +311,9 @@ KZemAssetReader::EError Unpack(unzFile archive, const KUnpackedLibrary& library)
         const KString mediaName = GetMediaName(entry, prefix);
         if (!mediaName.IsEmpty()) error = ExtractMedia(archive, entry, mediaName, library, readData);
     }
-    return error;
+    // The count ends where the format's first one did.
+    const bool isWhole = info.number_entry < UINT16_MAX || unzGoToNextFile(archive) != UNZ_OK;
+    return error == KZemAssetReader::eNoError && !isWhole ? KZemAssetReader::ePackageNotRead : error;
 }
 
 struct KImporterDestroyer {

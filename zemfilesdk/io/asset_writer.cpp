@@ -10,6 +10,7 @@
 #include <zip.h>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
@@ -42,6 +43,7 @@ const char* const kErrors[KZemAssetWriter::eErrorCount] = {
     "Unable to build file list to package",
     "Error creating stream in package file",
     "Error adding content to package file",
+    "The package would be too large to be read again.",
 };
 
 constexpr const char* kPackageExtension = ".zpk";
@@ -294,8 +296,10 @@ bool WriteContent(zipFile archive, FILE* source, std::vector<char>& block)
     return std::ferror(source) == 0;
 }
 
-KZemAssetWriter::EError WriteEntries(zipFile archive, const KPackedFiles& files)
+/// `stream` is that of the archive, which stands at its end.
+KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPackedFiles& files)
 {
+    if (files.mFiles.size() > gZemSizeLimits.packageEntries) return KZemAssetWriter::ePackageTooLarge;
     struct KCloser {
         void operator()(FILE* source) const { std::fclose(source); }
     };
@@ -304,6 +308,8 @@ KZemAssetWriter::EError WriteEntries(zipFile archive, const KPackedFiles& files)
     // Pictures are pressed already.
     int level = Z_DEFAULT_COMPRESSION;
     for (const KPackedFile& file : files.mFiles) {
+        if (platform::TellFile(stream) >= gZemSizeLimits.packageSize)
+            return KZemAssetWriter::ePackageTooLarge;
         if (!OpenEntry(archive, file, level)) return KZemAssetWriter::eEntryNotCreated;
         const std::unique_ptr<FILE, KCloser> source(OpenSource(files, file));
         const bool isWritten = WriteContent(archive, source.get(), block);
@@ -314,9 +320,9 @@ KZemAssetWriter::EError WriteEntries(zipFile archive, const KPackedFiles& files)
 }
 
 /// As the file classes do, so that nobody can lead the package elsewhere while it is written.
-voidpf OpenArchive(voidpf, const void* name, int)
+voidpf OpenArchive(voidpf stream, const void* name, int)
 {
-    return platform::OpenFile(static_cast<const char*>(name), "wb");
+    return *static_cast<FILE**>(stream) = platform::OpenFile(static_cast<const char*>(name), "wb");
 }
 
 KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles& files)
@@ -326,9 +332,11 @@ KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles&
         zlib_filefunc64_def functions;
         fill_fopen64_filefunc(&functions);
         functions.zopen64_file = OpenArchive;
+        FILE* stream = nullptr;
+        functions.opaque = &stream;
         const zipFile archive = zipOpen2_64(name.c_str(), APPEND_STATUS_CREATE, nullptr, &functions);
         if (!archive) return false;
-        error = WriteEntries(archive, files);
+        error = WriteEntries(archive, stream, files);
         // A full disk may show only now.
         if (zipClose(archive, nullptr) != ZIP_OK && error == KZemAssetWriter::eNoError)
             error = KZemAssetWriter::eContentNotAdded;

@@ -28,6 +28,8 @@ public:
         eFilesNotListed,
         eEntryNotCreated,
         eContentNotAdded,
+        /// More entries, or more bytes, than `KZemAssetReader` finds in a package.
+        ePackageTooLarge,
         eErrorCount,
     };
 

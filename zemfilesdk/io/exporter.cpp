@@ -1,10 +1,12 @@
 #include "zemfilesdk/io/exporter.h"
 
 #include <cmath>
+#include <cstring>
 #include <list>
 #include <optional>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/content_hold_p.h"
@@ -50,6 +52,12 @@ void SetUrls(KZemDocumentInfo& info, const char* fileName)
 bool NamesPictures(const KZemIOPluginRegistry& registry, int format)
 {
     return !registry.WriterIsGenuine(format) || KString(registry.GetWriterFormatExtension(format)) == "dae";
+}
+
+/// Whether the format can't hold the scene, whatever room there is on the disk.
+bool IsTooLarge(const KZemWriter& writer)
+{
+    return std::strcmp(writer.GetLastErrorString(), kZemTooLarge) == 0;
 }
 
 }  // namespace
@@ -255,6 +263,7 @@ try {
     // A host's writer may have closed it itself.
     if (writer.IsFileOpen() && !writer.FileClose()) isWritten = false;
     isWritten = FinishWrite(writer, IsZEM(), isWritten);
+    const bool isTooLarge = !isWritten && IsTooLarge(writer);
     if (media && !media->GetMessage().IsEmpty()) {
         AddReason(media->GetMessage());
         if (isWritten) mError.SetLastError(eEmbeddedOutOfSpace, media->GetMessage());
@@ -265,6 +274,7 @@ try {
 
     if (isWritten && state.mTarget->Commit()) return true;
     mError.SetLastErrorID(eOutOfDiskSpace);
+    if (isTooLarge) mError.SetLastErrorString(kZemTooLarge);
     return false;
 } catch (const std::bad_alloc&) {
     KZemTellNoMemory(mError, eOutOfDiskSpace);
@@ -281,7 +291,8 @@ bool KZemExporter::FinishWrite(KZemWriter& writer, bool isNative, bool isWritten
     }
     // A native writer tells of most failures in its record alone.
     if (isNative && error != KZemWriter::eNoError) isWritten = false;
-    if (!isWritten && error != KZemWriter::eUnidentifiedError) AddReason(writer.GetLastErrorString());
+    if (!isWritten && (error != KZemWriter::eUnidentifiedError || IsTooLarge(writer)))
+        AddReason(writer.GetLastErrorString());
     return isWritten;
 }
 

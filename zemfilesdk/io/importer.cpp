@@ -178,9 +178,9 @@ bool KZemImporter::OpenReader()
     if (state.mParseGlobalSettings) flags |= KZemReader::eParseForGlobalSettings;
     if (state.mParseStatistics) flags |= KZemReader::eParseForStatistics;
     const bool isOpen = KZemAsk(reader, [&](KZemReader& asked) {
-        return state.mStream ? asked.FileOpen(state.mStream.get())
-                             : asked.FileOpen(GetFileName().Buffer(),
-                                              static_cast<KZemReader::EFileOpenSpecialFlags>(flags));
+        const auto parse = static_cast<KZemReader::EFileOpenSpecialFlags>(flags);
+        return state.mStream ? asked.FileOpen(state.mStream.get(), parse)
+                             : asked.FileOpen(GetFileName().Buffer(), parse);
     });
     if (!isOpen) {
         KZemPassOnError(mError, TranslateOpenError(reader.GetLastErrorID()), reader);
@@ -429,7 +429,7 @@ try {
     uint64_t lastFormerId = 0;
     if (document) {
         // A scene loses all that it holds to a native file. To what others add, it must not look for its own.
-        if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) KZemKeepFilesBeside(*document, state.mPath);
+        if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) KZemKeepNewFilesBeside(*document, state.mPath);
         if (IsZEM() && !KZemCheckedCast<KZemScene>(document)) {
             ForMembersWithin(*document, [&lastFormerId](const KZemObject* member) {
                 lastFormerId = std::max(lastFormerId, member->GetUniqueID());

@@ -1,12 +1,14 @@
 #include "zemfilesdk/io/reader.h"
 
+#include <algorithm>
 #include <string_view>
 #include <unordered_map>
 
-#include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/file.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -29,18 +31,60 @@ const char* const kErrorTexts[KZemReader::eErrorCount] = {
 
 constexpr size_t kCopyChunkSize = 32768;
 
+/// What the copy of a stream without a name is called. Formats may show it.
+constexpr const char* kNameOfNameless = "Zem";
+
+/// Where the stream says that its start is.
+int64_t Rewind(KFile& stream)
+{
+    stream.ClearError();
+    stream.Seek(kSeekBegin, 0);
+    return stream.GetPosition();
+}
+
+/// Hands the rest of the stream to `take`, piece by piece. False when either fails.
+template <class Take>
+bool ReadStream(KFile& stream, Take take)
+{
+    std::vector<char> chunk(kCopyChunkSize);
+    while (const uint64_t count = stream.Read(chunk.data(), chunk.size())) {
+        if (!take(chunk.data(), count)) return false;
+    }
+    return stream.GetError() == 0;
+}
+
+/// Whether the file of that name holds the bytes of the stream, and no others.
+bool IsFileOf(KFile& stream, const KString& name)
+{
+    KFile file;
+    if (!platform::IsRegularFile(name.Buffer()) || !file.Open(name, "rb")) return false;
+    std::vector<char> bytes(kCopyChunkSize);
+    const auto isSame = [&](const char* chunk, uint64_t count) {
+        return file.Read(bytes.data(), count) == count && std::equal(chunk, chunk + count, bytes.data());
+    };
+    return ReadStream(stream, isSame) && file.Read(bytes.data(), 1) == 0;
+}
+
 /// False unless all of the stream has arrived in the file.
 bool CopyStream(KFile& stream, const char* fileName)
 {
     KFile copy;
     if (!copy.Open(fileName, "wb")) return false;
-    stream.ClearError();
-    stream.Seek(kSeekBegin, 0);
-    std::vector<char> chunk(kCopyChunkSize);
-    while (const uint64_t count = stream.Read(chunk.data(), chunk.size())) {
-        if (copy.Write(chunk.data(), count) != count) return false;
+    const auto write = [&copy](const char* chunk, uint64_t count) {
+        return copy.Write(chunk, count) == count;
+    };
+    return ReadStream(stream, write) && copy.Close();
+}
+
+/// Makes an empty file for the owner's eyes only, called as the stream if its name will do.
+std::string MakeFileIn(const std::string& folder, const KString& streamName)
+{
+    const std::string made = platform::MakeTemporaryFile(folder, "stream");
+    for (const std::string& name :
+         {std::string(ExtractFileName(streamName).Buffer()), std::string(kNameOfNameless)}) {
+        if (!made.empty() && !name.empty() && platform::RenameFile(made, folder + name)) return folder + name;
     }
-    return copy.Close() && stream.GetError() == 0;
+    return made;
 }
 
 }  // namespace
@@ -52,7 +96,7 @@ KZemReader::KZemReader(KZemSdkManager& manager, int pluginID)
 
 KZemReader::~KZemReader()
 {
-    for (const KString& name : mTemporaryFiles) KFile::Remove(name);
+    for (const std::string& folder : mTemporaryFolders) platform::DeleteFolder(folder, true);
 }
 
 void KZemReader::GetVersion(int& major, int& minor, int& revision)
@@ -69,14 +113,32 @@ bool KZemReader::FileOpen(KFile* stream)
 {
     if (!stream) return false;
     KString name = stream->GetFullFileName();
-    if (!FileExist(name)) {
-        // Made for its owner's eyes only, and under a name that nobody can have taken first.
-        name = GetTempNameInDir(nullptr, "kzemreader");
-        if (name.IsEmpty()) return false;
-        mTemporaryFiles.push_back(name);
-        if (!CopyStream(*stream, name)) return false;
+    const int64_t start = Rewind(*stream);
+    if (!IsFileOf(*stream, name)) {
+        // One that can't go back would lose what has been compared.
+        if (Rewind(*stream) != start) return false;
+        // Nobody else can lay anything beside it.
+        const std::string folder = platform::MakeTemporaryFolder("", "kzemreader");
+        if (folder.empty()) return false;
+        mTemporaryFolders.push_back(folder);
+        name = MakeFileIn(folder, name).c_str();
+        if (name.IsEmpty() || !CopyStream(*stream, name)) return false;
     }
     return FileOpen(name.Buffer());
+}
+
+bool KZemReader::FileOpen(KFile* stream, EFileOpenSpecialFlags)
+{
+    return FileOpen(stream);
+}
+
+bool KZemReader::IsCopyOfStream(const char* fileName) const
+{
+    const std::string name = KFullPath(fileName).Buffer();
+    return std::any_of(mTemporaryFolders.begin(), mTemporaryFolders.end(),
+                       [&name](const std::string& folder) {
+                           return name.rfind(KFullPath(folder.c_str()).Buffer(), 0) == 0;
+                       });
 }
 
 void KZemReader::PluginReadParameters(KZemObject&) {}

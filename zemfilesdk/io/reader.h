@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "zemfilesdk/base/error.h"
@@ -74,8 +75,9 @@ public:
     virtual void GetVersion(int& major, int& minor, int& revision);
     /// Drops the flags unless a format overrides it.
     virtual bool FileOpen(char* name, EFileOpenSpecialFlags flags);
-    /// Opens the stream's file by its name, or else a temporary copy that goes with the reader. The stream
-    /// stays the caller's.
+    /// Opens the file of the stream's name if that holds the stream's bytes, or else a copy in a folder of
+    /// its own, which goes with the reader: an entry of an archive may be called as any other file. The
+    /// stream stays the caller's.
     virtual bool FileOpen(KFile* stream);
     virtual bool FileOpen(char* name) = 0;
     virtual bool FileClose() = 0;
@@ -96,6 +98,9 @@ public:
     /// False when nodes of the tree share a name. Each such name is appended to the message, on a line of its
     /// own.
     virtual bool CheckDuplicateNodeNames(KZemNode* root, KString& message);
+
+    /// The same for a stream as for a named file. Drops the flags unless a format overrides it.
+    virtual bool FileOpen(KFile* stream, EFileOpenSpecialFlags flags);
 
     // The same with a name that is constant.
 
@@ -126,6 +131,9 @@ protected:
     /// For readers that open another file.
     void ForgetDefaultRenderResolution() { mDefaultRenderResolution.Reset(); }
 
+    /// Whether the file is the copy of a stream. It has no place, so its relative names lead nowhere.
+    bool IsCopyOfStream(const char* fileName) const;
+
     /// For a record "PluginParameters": hands its content to that plug-in, or tells the user that it is
     /// missing.
     void PluginsRead(const char* name, const char* version);
@@ -139,7 +147,8 @@ private:
     KError mError;
     KString mMessage;
     int mPluginID;
-    std::vector<KString> mTemporaryFiles;
+    /// Each holds the copy of a stream.
+    std::vector<std::string> mTemporaryFolders;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <vector>
 
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/deformer.h"
 #include "zemfilesdk/attributes/sub_deformer.h"
 #include "zemfilesdk/base/name.h"
+#include "zemfilesdk/core/known_names_p.h"
 #include "zemfilesdk/io/renaming_p.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -111,12 +113,27 @@ void ForEachClass(const std::function<void(const kZemClassId&)>& visit)
     }
 }
 
-bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename)
+bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename,
+                   uint64_t firstId)
 {
     bool result = false;
     // One for all objects, so that its buffers serve again.
     KName name;
-    for (int i = 0; i < scene.GetSrcObjectCount(classId); ++i) {
+    int first = firstId > 0 ? scene.GetSrcObjectCount(classId) : 0;
+    std::vector<const char*> newNames;
+    for (; first > 0; --first) {
+        const KZemObject* object = scene.GetSrcObject(classId, first - 1);
+        if (object && object->GetUniqueID() < firstId) break;
+        if (object) newNames.push_back(object->GetName());
+    }
+    if (!newNames.empty()) {
+        KZemKnownNames::ForAlike(scene, classId, first, newNames, [&](const char* known) {
+            name.SetInitialName(known);
+            name.SetNameSpace("");
+            rename(name);
+        });
+    }
+    for (int i = first; i < scene.GetSrcObjectCount(classId); ++i) {
         KZemObject* object = scene.GetSrcObject(classId, i);
         if (!object) continue;
         name.SetInitialName(object->GetName());

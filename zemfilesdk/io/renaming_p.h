@@ -57,8 +57,10 @@ bool RemoveNameSpaceMarkers(std::string& name, std::string_view symbol);
 /// Calls `visit` for each of the classes whose objects are renamed, in their order.
 void ForEachClass(const std::function<void(const kZemClassId&)>& visit);
 /// Hands the name of each object of a class to `rename`, and gives the object the result and its name space.
-/// True when any call answered true.
-bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename);
+/// True when any call answered true. Of those that were there before `firstId`, it only gets the names that
+/// clash with newer ones, and they keep them.
+bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename,
+                   uint64_t firstId = 0);
 
 }  // namespace renaming
 

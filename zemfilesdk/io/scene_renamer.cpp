@@ -56,6 +56,35 @@ void UncoverCaseMasks(KZemNode* root, std::string_view symbol)
     }
 }
 
+/// Objects that are older than that id keep their names.
+void ResolveClashes(KZemScene& scene, const KModeRow& mode, uint64_t firstId)
+{
+    KZemRenamingStrategy strategy(mode.mDecode ? KZemRenamingStrategy::eFromZEM
+                                               : KZemRenamingStrategy::eToZEM);
+    strategy.SetCaseSensibility(mode.mCaseSensitive);
+    strategy.SetInNameSpaceSymbol(mode.mInSymbol);
+    strategy.SetOutNameSpaceSymbol(mode.mOutSymbol);
+    strategy.SetReplaceNonAlphaNum(mode.mReplaceNonAlphaNum);
+    strategy.SetFirstNotNum(mode.mFirstNotNumeric);
+
+    KZemNode* root = scene.GetRootNode();
+    if (mode.mDecode && mode.mRemoveNameSpaceClashes) UncoverCaseMasks(root, mode.mInSymbol);
+
+    const auto rename = [&](KName& name) { return strategy.Rename(name); };
+    renaming::ForEachClass([&](const kZemClassId& classId) {
+        // Each change of the clash type forgets the names, so every class is made distinct by itself.
+        if (!mode.mDecode) {
+            strategy.SetClashSoverType(KZemRenamingStrategy::eClashCase);
+            renaming::RenameObjects(scene, classId, rename, firstId);
+            strategy.SetClashSoverType(KZemRenamingStrategy::eClashDuplicates);
+        }
+        renaming::RenameObjects(scene, classId, rename, firstId);
+    });
+
+    if (mode.mUnparentNameSpaces) strategy.RenameUnparentNameSpace(root, true);
+    if (mode.mRemoveNameSpaceClashes) strategy.RemoveImportNameSpaceClash(root);
+}
+
 }  // namespace
 
 KZemSceneRenamer::KZemSceneRenamer(KZemScene* scene) : mScene(scene) {}
@@ -64,11 +93,13 @@ KZemSceneRenamer::~KZemSceneRenamer() = default;
 
 void KZemSceneRenamer::RenameFor(ERenamingMode mode)
 {
+    RenameNew(mode, 0);
+}
+
+void KZemSceneRenamer::RenameNew(ERenamingMode mode, uint64_t firstId)
+{
     for (const KModeRow& row : kModes) {
-        if (row.mMode != mode) continue;
-        ResolveNameClashing(row.mDecode, row.mCaseSensitive, row.mReplaceNonAlphaNum, row.mFirstNotNumeric,
-                            row.mInSymbol, row.mOutSymbol, row.mUnparentNameSpaces,
-                            row.mRemoveNameSpaceClashes);
+        if (row.mMode == mode && mScene) ResolveClashes(*mScene, row, firstId);
     }
 }
 
@@ -76,30 +107,16 @@ void KZemSceneRenamer::ResolveNameClashing(bool fromZem, bool caseSensitive, boo
                                            bool firstNotNum, KString inSymbol, KString outSymbol,
                                            bool unparentNameSpaces, bool removeNameSpaceClashes)
 {
-    if (!mScene) return;
-    KZemRenamingStrategy strategy(fromZem ? KZemRenamingStrategy::eFromZEM : KZemRenamingStrategy::eToZEM);
-    strategy.SetCaseSensibility(caseSensitive);
-    strategy.SetInNameSpaceSymbol(inSymbol);
-    strategy.SetOutNameSpaceSymbol(outSymbol);
-    strategy.SetReplaceNonAlphaNum(replaceNonAlphaNum);
-    strategy.SetFirstNotNum(firstNotNum);
-
-    KZemNode* root = mScene->GetRootNode();
-    if (fromZem && removeNameSpaceClashes) UncoverCaseMasks(root, inSymbol.Buffer());
-
-    const auto rename = [&](KName& name) { return strategy.Rename(name); };
-    renaming::ForEachClass([&](const kZemClassId& classId) {
-        // Each change of the clash type forgets the names, so every class is made distinct by itself.
-        if (!fromZem) {
-            strategy.SetClashSoverType(KZemRenamingStrategy::eClashCase);
-            renaming::RenameObjects(*mScene, classId, rename);
-            strategy.SetClashSoverType(KZemRenamingStrategy::eClashDuplicates);
-        }
-        renaming::RenameObjects(*mScene, classId, rename);
-    });
-
-    if (unparentNameSpaces) strategy.RenameUnparentNameSpace(root, true);
-    if (removeNameSpaceClashes) strategy.RemoveImportNameSpaceClash(root);
+    const KModeRow rules = {eNone,
+                            fromZem,
+                            caseSensitive,
+                            replaceNonAlphaNum,
+                            firstNotNum,
+                            inSymbol.Buffer(),
+                            outSymbol.Buffer(),
+                            unparentNameSpaces,
+                            removeNameSpaceClashes};
+    if (mScene) ResolveClashes(*mScene, rules, 0);
 }
 
 }  // namespace zemsdk_vq_infra

@@ -46,6 +46,9 @@ public:
     virtual ~KZemSceneRenamer();
 
     void RenameFor(ERenamingMode mode);
+    /// The same for what has come into the scene since `KZemScene::GetFirstNewGeometryId` gave that id: all
+    /// else keeps its names. Only for modes that leave name spaces as they are.
+    void RenameNew(ERenamingMode mode, uint64_t firstId);
     /// What every mode comes down to.
     void ResolveNameClashing(bool fromZem, bool caseSensitive, bool replaceNonAlphaNum, bool firstNotNum,
                              KString inSymbol, KString outSymbol, bool unparentNameSpaces,

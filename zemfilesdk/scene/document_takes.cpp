@@ -17,6 +17,7 @@
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_hold_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_node_container.h"
@@ -168,6 +169,7 @@ bool KZemDocument::SetCurrentTake(const char* name)
 {
     mCurrentTakeName = name;
     KFCurve_CountChange();
+    if (KZemTakeHold::Stands()) return true;
     const bool all = ForAnimatedMembers(*this, [this](KZemTakeNodeContainer& animated) {
         return animated.SetCurrentTakeNode(mCurrentTakeName.Buffer());
     });

@@ -144,7 +144,7 @@ public:
     /// Materials are counted on the first node of a geometry. Where a layer brings materials of its own,
     /// further nodes keep theirs, and get those of the first that lie beyond them.
     ///
-    /// Geometry with a unique id below `firstId` is left alone.
+    /// Geometry with a unique id below `firstId` is left alone, and so is what came into the scene before it.
     void ConnectMaterials(uint64_t firstId = 0);
     /// Textures of a layer's own go through every node of a geometry, and end up counted on the one that got
     /// it last.
@@ -154,7 +154,7 @@ public:
     void BuildTextureLayersDirectArray();
     /// The same for elements in index mode only.
     void ReindexMaterialConnections();
-    /// Above the unique ids of all geometry in the scene: an import asks before it makes any.
+    /// Above the unique ids of all objects: an import asks before it makes any.
     uint64_t GetFirstNewGeometryId() const;
 
     // For readers and writers.

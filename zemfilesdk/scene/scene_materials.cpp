@@ -10,6 +10,8 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/content_hold_p.h"
 #include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/new_sources_p.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -275,10 +277,7 @@ struct KZemScene::LayerItems {
 
 uint64_t KZemScene::GetFirstNewGeometryId() const
 {
-    uint64_t id = 0;
-    for (const KZemGeometry* geometry : KZemSources<KZemGeometry>(*this))
-        id = std::max(id, geometry->GetUniqueID() + 1);
-    return id;
+    return KZemGetNextUniqueId();
 }
 
 // From the layers to the nodes. Where a later element has made the node's list longer, a second round gives
@@ -288,10 +287,10 @@ void KZemScene::ConnectMaterials(uint64_t firstId)
 {
     using Materials = LayerItems<KZemSurfaceMaterial>;
     const KZemMembershipHold hold;
-    for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
+    for (KZemGeometry* geometry : KZemListNewSources<KZemGeometry>(*this, firstId)) {
         const KZemContentHold content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
-        if (nodes.empty() || geometry->GetUniqueID() < firstId) continue;
+        if (nodes.empty()) continue;
 
         KZemNode& first = *nodes.front();
         const auto forElements = [&](auto action) {

@@ -78,7 +78,8 @@ void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char*
 {
     // Absolute, since hosts may change the current folder before they load the picture.
     const KString beside = KFullPath(MakeFullPath(folder.Buffer(), name).Buffer());
-    const bool isBeside = GetIsRelativePath(name) && platform::IsRegularFile(beside.Buffer());
+    const bool isBeside =
+        !folder.IsEmpty() && GetIsRelativePath(name) && platform::IsRegularFile(beside.Buffer());
     texture.SetFileName(isBeside ? beside.Buffer() : name);
     if (isBeside) texture.SetRelativeFileName(name);
 }

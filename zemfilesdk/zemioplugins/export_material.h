@@ -31,6 +31,7 @@ class KZemTexture;
 ZEMSDK_API KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int layer = 0);
 
 /// Gives a texture the file that a scene in `folder` names. One that is there is found wherever the host is.
+/// Nothing lies beside a scene without a folder.
 ZEMSDK_API void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name);
 
 /// The path that `name` has in the folder of `file`.

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <optional>
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/new_sources_p.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -15,6 +18,8 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/take_hold_p.h"
+#include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_spans_p.h"
 
@@ -43,31 +48,33 @@ void ConvertView(KZemCamera& camera, const KZemMatrix& conversion)
 }  // namespace
 
 KZemSceneAddition::KZemSceneAddition(KZemScene& scene, const char* take)
-    : mScene(scene), mNodeCount(KZemListSources<KZemNode>(*scene.GetRootNode()).size()),
+    : mScene(scene), mFirstNewId(KZemGetNextUniqueId()), mNodeCount(scene.GetRootNode()->GetChildCount()),
       mPoseCount(scene.GetPoseCount()), mRootTakeCount(scene.GetRootNode()->GetTakeNodeCount()),
       mTake(scene.GetCurrentTakeName()), mAxes(scene.GetGlobalSettings().GetAxisSystem()),
       mUnit(scene.GetGlobalSettings().GetSystemUnit()),
       mAmbientColor(scene.GetGlobalLightSettings().GetAmbientColor())
 {
     // The switcher of the producer cameras comes with them.
-    const KZemNode* root = scene.GetRootNode();
+    KZemNode* root = scene.GetRootNode();
     const KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     const KZemNode* switcherNode = switcher ? switcher->GetNode() : nullptr;
-    mHasTakes = mRootTakeCount > 1;
-    mHasContent = mHasTakes;
-    for (int i = 0; KZemObject* member = scene.GetSrcObject(KZemTakeNodeContainer::ClassId, i); ++i) {
-        if (mHasContent && mHasTakes) break;
-        if (member == root || member == switcher || member == switcherNode) continue;
-        mHasContent = true;
-        const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        mHasTakes = mHasTakes || (animated && animated->GetTakeNodeCount() > 1);
+    mHasContent = mRootTakeCount > 1;
+    for (int i = 0; !mHasContent; ++i) {
+        const KZemObject* member = scene.GetSrcObject(KZemTakeNodeContainer::ClassId, i);
+        if (!member) break;
+        mHasContent = member != root && member != switcher && member != switcherNode;
     }
-    mPlaysTake = mHasContent && !mTake.IsEmpty() && mTake != root->GetDefaultTakeNode()->GetName();
-    if (!mPlaysTake) {
-        KeepOwnTakes();
+    if (!mHasContent) {
         scene.SetCurrentTake(take);
+        return;
     }
-    if (!mHasContent) return;
+    mPlaysTake = !mTake.IsEmpty() && mTake != root->GetDefaultTakeNode()->GetName();
+    if (!mPlaysTake) {
+        mRootTake = root->GetCurrentTakeNodeIndex();
+        const KZemTakeHold hold;
+        scene.SetCurrentTake(take);
+        root->SetCurrentTakeNode(take);
+    }
     // What the file doesn't tell is as in a scene of its own.
     scene.GetGlobalSettings().SetAxisSystem(KZemAxisSystem::Rovanthel);
     scene.GetGlobalSettings().SetSystemUnit(KZemSystemUnit::cm);
@@ -75,12 +82,14 @@ KZemSceneAddition::KZemSceneAddition(KZemScene& scene, const char* take)
 
 void KZemSceneAddition::Settle(bool isRead)
 {
-    std::vector<KZemNode*> nodes = KZemListSources<KZemNode>(*mScene.GetRootNode());
-    nodes.erase(nodes.begin(), nodes.begin() + std::ptrdiff_t(std::min(mNodeCount, nodes.size())));
+    KZemNode* root = mScene.GetRootNode();
+    std::vector<KZemNode*> nodes;
+    for (int i = mNodeCount; i < root->GetChildCount(); ++i) {
+        if (KZemNode* node = root->GetChild(i)) nodes.push_back(node);
+    }
     if (!mHasContent) {
         if (isRead || !nodes.empty()) return;
         Restore();
-        KZemNode* root = mScene.GetRootNode();
         while (root->GetTakeNodeCount() > mRootTakeCount) root->RemoveTakeNode(root->GetTakeNodeCount() - 1);
         mScene.SetCurrentTake(mTake);
         return;
@@ -96,28 +105,48 @@ void KZemSceneAddition::Settle(bool isRead)
     for (KZemNode* node : nodes) isAnimated |= node->GetAnimationInterval(start, stop);
     if (isAnimated) JoinSpans(start, stop);
     // Motion that is the first in its scene is shown.
-    if (!mPlaysTake && (mHasTakes || !isAnimated)) ReturnToTake();
+    if (!mPlaysTake && (!isAnimated || HadTakes())) ReturnToTake(isAnimated);
 }
 
-void KZemSceneAddition::KeepOwnTakes()
+template <class Test>
+bool KZemSceneAddition::AskFormer(Test test) const
 {
-    for (KZemTakeNodeContainer* object : KZemSources<KZemTakeNodeContainer>(mScene)) {
-        const int take = object->GetCurrentTakeNodeIndex();
-        if (take > 0) mOwnTakes.emplace_back(object, take);
+    // From the end, where those are that came last: they mostly tell it at once.
+    for (int i = mScene.GetSrcObjectCount(KZemTakeNodeContainer::ClassId) - 1; i >= 0; --i) {
+        KZemObject* member = mScene.GetSrcObject(KZemTakeNodeContainer::ClassId, i);
+        const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
+        if (!animated || animated->GetUniqueID() >= mFirstNewId) continue;
+        if (const std::optional<bool> answer = test(*animated)) return *answer;
     }
+    return false;
 }
 
-void KZemSceneAddition::ReturnToTake()
+bool KZemSceneAddition::HadTakes() const
 {
-    const std::vector<KOwnTake> own = std::exchange(mOwnTakes, {});
+    if (mRootTakeCount > 1) return true;
+    return AskFormer([this](const KZemTakeNodeContainer& former) {
+        const bool hasTakes = &former != mScene.GetRootNode() && former.GetTakeNodeCount() > 1;
+        return hasTakes ? std::optional(true) : std::nullopt;
+    });
+}
+
+void KZemSceneAddition::ReturnToTake(bool isAnimated)
+{
+    KZemNode& root = *mScene.GetRootNode();
     // Where a host plays a take of its own on each object, what came goes on moving too.
-    if (!own.empty()) KeepOwnTakes();
+    const KString take = mScene.GetCurrentTakeName();
+    const bool goesOn =
+        isAnimated && (mRootTake > 0 || AskFormer([&](const KZemTakeNodeContainer& former) {
+                           if (&former == &root) return std::optional<bool>();
+                           if (former.GetCurrentTakeNodeIndex() > 0) return std::optional(true);
+                           return KZemFindTake(former, take) ? std::optional(false) : std::nullopt;
+                       }));
+    const KZemTakeHold hold;
     mScene.SetCurrentTake(mTake);
-    for (const auto* takes : {&std::as_const(mOwnTakes), &own}) {
-        for (const auto& [object, take] : *takes) {
-            if (object.Get()) object.Get()->SetCurrentTakeNode(take);
-        }
-    }
+    mRootTake > 0 ? root.SetCurrentTakeNode(mRootTake) : root.SetCurrentTakeNode(mTake);
+    if (goesOn) return;
+    for (KZemTakeNodeContainer* object : KZemListNewSources<KZemTakeNodeContainer>(mScene, mFirstNewId))
+        object->SetCurrentTakeNode(mTake);
 }
 
 void KZemSceneAddition::Restore()

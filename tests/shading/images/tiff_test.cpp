@@ -5,6 +5,7 @@
 #include "tests/fileio/disk_limit.h"
 #include "tests/shading/images/image_fixture.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/shading/images/tiff_media.h"
 
 namespace {
@@ -141,6 +142,20 @@ TEST_F(Tiff, RefusedWritingLeavesNoFile)
         WriteToTif(ours.c_str(), true, NoiseBuffer(2, 2, ImageConverterBuffer::eColorSpaceYCbCr, 4)));
     EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
     EXPECT_TRUE(WriteToTif(ours.c_str(), true, ImageConverterBuffer()));
+}
+
+TEST_F(Tiff, APictureThatCouldNotBeReadAgainIsNotWritten)
+{
+    const KZemRawImage* image = Make(kRGB, 5, 4, Noise(60));
+    const KZemSizeLimits usual = gZemSizeLimits;
+    gZemSizeLimits.image = 79;
+    testing::internal::CaptureStderr();
+    // Loading makes four bytes of each pixel.
+    EXPECT_FALSE(image->Save(ours.c_str()));
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("too large"));
+    EXPECT_TRUE(WriteToTif(ours.c_str(), true, NoiseBuffer(5, 4, 0, 3)));
+    EXPECT_TRUE(ReadFromTif(ours.c_str(), buffer, false));
+    gZemSizeLimits = usual;
 }
 
 TEST_F(Tiff, FullDiskKeepsTheOlderFile)

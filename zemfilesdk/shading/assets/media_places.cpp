@@ -16,6 +16,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/new_sources_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/platform/files.h"
@@ -311,15 +312,18 @@ void KeepRelativeNameOfCache(KZemObject& cache, const KString& formerFolder, con
     property.Set(&name, eZemString);
 }
 
-}  // namespace
-
-void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
+/// Whether a document lies in another folder than that of the file.
+bool LeavesFolder(const KZemDocument& document, const char* newFile)
 {
     const KString former = KZemGetPlaces(document).mSrcDocumentUrl;
+    return !former.IsEmpty() && GetFolderOf(former) != ExtractDirectory(KFullPath(newFile));
+}
+
+void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFile)
+{
     const KString folder = ExtractDirectory(KFullPath(newFile));
     const KString media = ChangeFileExtension(KFullPath(newFile), kZemMediaExtension);
-    if (former.IsEmpty() || GetFolderOf(former) == folder) return;
-    for (KZemObject* member : KZemListSources<KZemObject>(document)) {
+    for (KZemObject* member : members) {
         for (KZemProperty property : KZemGetPathProperties(*member)) {
             if (!IsLocal(property)) continue;
             const KString names = KZemGet<KString>(property);
@@ -333,6 +337,19 @@ void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
                 property.Set(&paths, eZemString);
         }
     }
+}
+
+}  // namespace
+
+void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
+{
+    if (LeavesFolder(document, newFile)) KeepFilesBeside(KZemListSources<KZemObject>(document), newFile);
+}
+
+void KZemKeepNewFilesBeside(KZemDocument& document, const char* newFile)
+{
+    if (!LeavesFolder(document, newFile)) return;
+    KeepFilesBeside(KZemListNewSources<KZemObject>(document, KZemExchangeLastLook(document)), newFile);
 }
 
 void KZemKeepMedia(KZemDocument& document, const char* newFile)

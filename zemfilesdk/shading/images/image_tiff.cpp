@@ -7,6 +7,12 @@
 
 namespace zemsdk_vq_infra {
 
+/// What every file is loaded as.
+static KZemImagePixelFormat GetLoadedFormat()
+{
+    return {KZemImagePixelFormat::e8Bit, KZemImagePixelFormat::eRGBA};
+}
+
 KString KZemImage::ResolveFileName(const char* fileName) const
 {
     return fileName ? KString(fileName) : GetUrl();
@@ -24,7 +30,7 @@ bool KZemImage::PopulateSaveSettings(KZemObject*, const char* fileName)
 
 bool KZemImage::Load(const char* fileName)
 {
-    const KZemImagePixelFormat format(KZemImagePixelFormat::e8Bit, KZemImagePixelFormat::eRGBA);
+    const KZemImagePixelFormat format = GetLoadedFormat();
     const tiff::KHandle file = tiff::Open(ResolveFileName(fileName).Buffer());
     int width = 0;
     int height = 0;
@@ -63,9 +69,9 @@ bool KZemImage::Save(const char* fileName) const
                         pixels.mFormat.ChannelNumber() > channel::kColors ? Format::eRGBA : Format::eRGB);
     KZemPixelBlock row;
     if (!row.Fit(pixels.mWidth, 1, format.PixelSize())) return false;
-    const tiff::KLayout layout = {pixels.mWidth,          pixels.mHeight,
-                                  format.ChannelNumber(), 8 * format.ChannelSize(),
-                                  PHOTOMETRIC_RGB,        COMPRESSION_LZW};
+    const tiff::KLayout layout = {
+        pixels.mWidth,   pixels.mHeight,  format.ChannelNumber(),       8 * format.ChannelSize(),
+        PHOTOMETRIC_RGB, COMPRESSION_LZW, GetLoadedFormat().PixelSize()};
     return tiff::Write(ResolveFileName(fileName).Buffer(), layout, [&](int y) {
         ImageCopy({row.GetData(), format, 0, pixels.mWidth, 1}, 0, 0, pixels, 0, y, pixels.mWidth, 1);
         return row.GetData();

@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/images/tiff_file_p.h"
 
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/platform/files.h"
 
 namespace zemsdk_vq_infra::tiff {
@@ -65,6 +66,11 @@ bool CanHold(TIFF* file, uint32_t rows)
     return rowSize <= size * GetMostGrowth(file) / rows;
 }
 
+bool IsTooLarge(int64_t width, int64_t height, int pixelSize)
+{
+    return width > 0 && pixelSize > 0 && height > gZemSizeLimits.image / pixelSize / width;
+}
+
 }  // namespace
 
 KHandle Open(const char* fileName, const char* mode)
@@ -80,8 +86,8 @@ bool GetSides(TIFF* file, int pixelSize, int& width, int& height)
     uint32_t rows = 0;
     TIFFGetField(file, TIFFTAG_IMAGEWIDTH, &columns);
     TIFFGetField(file, TIFFTAG_IMAGELENGTH, &rows);
-    const uint64_t pixels = uint64_t(columns) * rows;
-    if (pixels == 0 || pixels > uint64_t(INT32_MAX / pixelSize) || !CanHold(file, rows)) return false;
+    if (columns == 0 || rows == 0 || IsTooLarge(columns, rows, pixelSize) || !CanHold(file, rows))
+        return false;
     width = int(columns);
     height = int(rows);
     return true;
@@ -90,6 +96,10 @@ bool GetSides(TIFF* file, int pixelSize, int& width, int& height)
 bool Write(const char* fileName, const KLayout& layout, const std::function<void*(int y)>& getRow)
 {
     if (!fileName || !*fileName) return false;
+    if (IsTooLarge(layout.mWidth, layout.mHeight, layout.mReadSize)) {
+        TIFFError("WriteFile", "the picture is too large\n");
+        return false;
+    }
     return platform::ReplaceFileBy(fileName, [&](const std::string& path) {
         const int target = platform::OpenDescriptor(path, "w+b");
         const KHandle file(target >= 0 ? TIFFFdOpen(target, path.c_str(), "w") : nullptr);

@@ -29,9 +29,12 @@ struct KLayout {
     int mBitsPerSample;
     int mPhotometric;
     int mCompression;
+    /// The bytes that a pixel takes when it is read again.
+    int mReadSize;
 };
 
-/// Writes a picture with a strip for each row. An older file is replaced only by a complete one.
+/// Writes a picture with a strip for each row, unless `GetSides` would refuse it for its size. An older file
+/// is replaced only by a complete one.
 bool Write(const char* fileName, const KLayout& layout, const std::function<void*(int y)>& getRow);
 
 }  // namespace zemsdk_vq_infra::tiff

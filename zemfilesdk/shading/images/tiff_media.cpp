@@ -130,7 +130,8 @@ bool WriteToTif(const char* fileName, bool compress, const ImageConverterBuffer&
                                   buffer.GetPixelSize(),
                                   kBitsPerSample,
                                   isYCbCr ? PHOTOMETRIC_YCBCR : PHOTOMETRIC_RGB,
-                                  compress ? kDeflate : COMPRESSION_NONE};
+                                  compress ? kDeflate : COMPRESSION_NONE,
+                                  buffer.GetPixelSize()};
     return tiff::Write(fileName, layout, [&](int y) {
         return buffer.GetData() + int64_t(y) * layout.mWidth * layout.mSamples;
     });

@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/new_sources_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/shading/materials/material_converter_p.h"
@@ -336,7 +337,7 @@ bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemScene& scene, uint64_
     mTables = std::make_unique<KTables>();
     scene.ConnectMaterials(firstId);
     bool all = true;
-    for (KZemNode* node : KZemListSources<KZemNode>(scene)) {
+    for (KZemNode* node : KZemListNewSources<KZemNode>(scene, firstId)) {
         const KZemGeometry* geometry = node->GetGeometry();
         if (geometry && geometry->GetUniqueID() >= firstId) all = ConnectTexturesToMaterials(*node) && all;
     }

@@ -41,7 +41,8 @@ public:
     /// textures becomes a clone, in the material's place in the node's list or else in a new place at the
     /// end, and joins its collections; a material that another node shows as it is gets none.
     /// Textures above each other become a `KZemLayeredTexture`. The texture elements go, and each UV set ends
-    /// once, on the diffuse channel of some layer. What has a unique id below `firstId` is left alone.
+    /// once, on the diffuse channel of some layer. What has a unique id below `firstId` is left alone, with
+    /// all that came into the scene before it.
     bool ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId = 0);
 
     /// From the materials to the layers, before an export. Material indices stay those of the nodes' lists.

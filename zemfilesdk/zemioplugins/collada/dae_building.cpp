@@ -4,11 +4,13 @@
 #include <cstring>
 #include <initializer_list>
 #include <new>
+#include <stdexcept>
 #include <string>
 
 #include <libxml/parserInternals.h>
 
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/base/xml.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 
@@ -176,6 +178,7 @@ xmlNode* DaeAddElement(xmlNode* parent, const char* name, const char* text)
     xmlNode* element = Check(xmlNewDocNode(parent->doc, nullptr, ToXml(name), nullptr));
     xmlAddChild(parent, element);
     if (text && *text) {
+        if (std::strlen(text) > gZemSizeLimits.xmlText) throw std::length_error(kZemTooLarge);
         const KCleanText clean(text);
         xmlNode* node = Check(xmlNewDocTextLen(parent->doc, clean.Get(), clean.CountBytes()));
         xmlAddChild(element, node);

@@ -17,7 +17,8 @@ namespace zemsdk_vq_infra {
 
 // How the Collada writer puts elements together. Each function answers the element that it made. Texts and
 // attributes may hold anything: markup is escaped, control characters are left out, and bytes that are no
-// UTF-8 count as Latin-1. Memory that runs out throws.
+// UTF-8 count as Latin-1. Memory that runs out throws; a text that is too long to be read again is a
+// `std::length_error`.
 
 /// "%f", and the words that schemas have for what isn't finite.
 ZEMSDK_API std::string DaeFormat(double value);

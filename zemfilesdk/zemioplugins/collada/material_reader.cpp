@@ -231,14 +231,18 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
     if (HasDrive(path)) path[1] = ':';
 
     const KString folder = ExtractDirectory(mFileName);
+    const auto isThere = [&] {
+        return (!mFileName.IsEmpty() || !GetIsRelativePath(path.c_str())) &&
+               platform::IsRegularFile(Locate(path, folder));
+    };
     // The name may mean what it says.
-    if (!platform::IsRegularFile(Locate(path, folder))) path = DecodePercentCodes(path);
+    if (!isThere()) path = DecodePercentCodes(path);
     const std::string place = Locate(path, folder);
     const bool isRelative = GetIsRelativePath(path.c_str());
 
     KZemTexture* texture = KZemTexture::Create(&mManager, id);
     AddTemporary(texture);
-    texture->SetFileName(isRelative && !platform::IsRegularFile(place) ? path.c_str() : place.c_str());
+    texture->SetFileName(isRelative && !isThere() ? path.c_str() : place.c_str());
     texture->SetRelativeFileName(isRelative ? path.c_str()
                                             : GetRelativePath(mFileName, path.c_str()).Buffer());
     mImageList.Add(id, texture);

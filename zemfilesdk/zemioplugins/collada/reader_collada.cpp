@@ -6,7 +6,6 @@
 #include <memory>
 #include <new>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include <libxml/parser.h>
@@ -15,7 +14,6 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/change_hold_p.h"
-#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
@@ -55,35 +53,6 @@ bool IsUnsupportedLibrary(xmlNode* element)
     return std::any_of(std::begin(kUnsupportedLibraries), std::end(kUnsupportedLibraries),
                        [element](const char* name) { return DaeIsNamed(element, name); });
 }
-
-/// The names of a document are made distinct over the whole scene, and only its own may change.
-class KNamesBefore {
-public:
-    explicit KNamesBefore(KZemScene& scene) : mScene(scene)
-    {
-        for (const KZemObject* member : KZemSources(scene))
-            mMembers.emplace(member->GetUniqueID(), KNames{member->GetName(), member->GetNameSpaceOnly()});
-    }
-
-    void Restore()
-    {
-        for (KZemObject* member : KZemSources(mScene)) {
-            const auto found = mMembers.find(member->GetUniqueID());
-            if (found == mMembers.end()) continue;
-            member->SetName(found->second.mName);
-            member->SetNameSpace(found->second.mNameSpace);
-        }
-    }
-
-private:
-    struct KNames {
-        KString mName;
-        KString mNameSpace;
-    };
-
-    KZemScene& mScene;
-    std::unordered_map<uint64_t, KNames> mMembers;
-};
 
 struct KDestroyInfo {
     void operator()(KZemDocumentInfo* info) const { info->Destroy(); }
@@ -170,8 +139,8 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
 
     const KCLocaleScope locale;
     KZemSceneAddition addition(*scene, kTake);
-    KNamesBefore names(*scene);
-    mPrivate = std::make_unique<KZemReaderColladaPrivate>(*this, mManager, mFileName);
+    mPrivate = std::make_unique<KZemReaderColladaPrivate>(
+        *this, mManager, IsCopyOfStream(mFileName.Buffer()) ? KString() : mFileName);
     mPrivate->mHadContent = addition.HasContent();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
@@ -187,8 +156,8 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         // What came before a failure stays.
         if (isRead || !mPrivate->mMergedNodes.empty()) {
             if (!addition.HasContent()) mPrivate->SetSpans(*scene);
-            KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eFromCollada);
-            names.Restore();
+            // Distinct over the whole scene, in which only these may change.
+            KZemSceneRenamer(scene).RenameNew(KZemSceneRenamer::eFromCollada, firstNewId);
             isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         }
     } catch (const std::bad_alloc&) {

@@ -286,6 +286,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Has the error record, and tells the host of problems.
     KZemReaderCollada& mReader;
     KZemSdkManager& mManager;
+    /// Empty for a document without a place.
     KString mFileName;
     /// Whether the scene of the host did, which then keeps what describes it.
     bool mHadContent = false;

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <memory>
 #include <new>
+#include <stdexcept>
 #include <utility>
 
 #include <libxml/xmlsave.h>
@@ -181,6 +182,9 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
         return mPrivate->WriteScene(*scene, mFile);
     } catch (const std::bad_alloc&) {
         GetError().SetLastErrorID(eUnidentifiedError);
+        return false;
+    } catch (const std::length_error& error) {
+        GetError().SetLastError(eOutOfDiskSpace, error.what());
         return false;
     }
 }

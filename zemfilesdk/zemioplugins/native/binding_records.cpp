@@ -30,6 +30,8 @@ void ReadCache(KZem& file, KZemCache& cache, RecordReadForm& form)
     KZemTypedProperty<KString> absolute = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     const KString relative = KZemGet<KString>(cache.FindProperty(KZemCache::CacheFilePropertyName));
     if (relative.IsEmpty() || (!KZemIsRelativePath(absolute.Get()) && KZemFileExist(absolute.Get()))) return;
+    // Nothing lies beside a scene without a place.
+    if (KZemIsRelativePath(relative) && file.GetSourceFile().IsEmpty()) return;
 
     const KString candidate = KZemCleanPath(KZemFullPath(file.GetFullPath(relative)));
     if (KZemFileExist(candidate)) absolute.Set(candidate);

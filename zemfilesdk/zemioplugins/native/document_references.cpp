@@ -5,6 +5,7 @@
 #include <climits>
 #include <cstring>
 #include <map>
+#include <optional>
 #include <set>
 #include <unordered_set>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/document_walk_p.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/reader.h"
@@ -32,11 +34,26 @@ constexpr const char* kFileRecord = "FilePathUrl";
 constexpr const char* kNamesakeRecord = "Namesake";
 constexpr const char* kPathSeparator = "::";
 
+/// The files that a scene has named, as the file being written sees them. A relative name is that of a scene
+/// without a place, and stays.
+KString GetNamesAsRead(KZem& file, const KString& fileNames)
+{
+    KString names;
+    for (const KString& name : KZemSplitPaths(fileNames)) {
+        if (!names.IsEmpty()) names += '|';
+        names += KZemIsRelativePath(name) && name.Find("://") < 0 ? name
+                                                                  : GetRelativeFileNames(file, zemURI(name));
+    }
+    return names;
+}
+
 /// Where the document came from, as the file being written sees it; empty when that is not known.
 KString GetRelativeLocation(KZem& file, const KZemDocument& document)
 {
     const KZemDocumentInfo* info = document.GetDocumentInfo();
-    return info ? GetRelativeFileNames(file, KZemGet<zemURI>(info->mSrcDocumentUrl)) : KString();
+    const KString names =
+        info ? GetRelativeFileNames(file, KZemGet<zemURI>(info->mSrcDocumentUrl)) : KString();
+    return names.IsEmpty() ? GetNamesAsRead(file, KZemGetNameForOthers(document)) : names;
 }
 
 /// What `GetReferencedObjects` answers for each lending document, from a single walk.
@@ -136,7 +153,8 @@ KString JoinPath(const std::vector<KString>& names, size_t count)
 
 using KFileNames = std::vector<std::string>;
 
-/// The files of a list, with their full names; a web address stays. `file` is the one that holds the list.
+/// The files of a list, with their full names; a web address stays. `file` is the one that holds the list:
+/// where it has no place itself, what a relative name means isn't known.
 KFileNames GetFullNames(const zemURI& places, KZem* file = nullptr)
 {
     KFileNames names;
@@ -144,8 +162,10 @@ KFileNames GetFullNames(const zemURI& places, KZem* file = nullptr)
         zemURI place;
         place.AddURI(places.GetURI(i));
         KString name = place.ConvertToFileName();
-        if (place.Scheme(0) == eUriFile || place.Scheme(0) == eUriNone)
+        if (place.Scheme(0) == eUriFile || place.Scheme(0) == eUriNone) {
+            if (file && file->GetSourceFile().IsEmpty() && KZemIsRelativePath(name)) continue;
             name = KZemFullPath(file ? file->GetFullFilePath(name) : name.Buffer());
+        }
         if (!name.IsEmpty()) names.emplace_back(name.Buffer());
     }
     return names;
@@ -272,6 +292,32 @@ std::vector<size_t> FindFiles(const KTypeReadReferences& references, const KType
     return files;
 }
 
+/// A document that is open, and may hold what others borrow.
+struct KOpenLender {
+    KZemDocument* mDocument;
+    KFileNames mFiles;
+    /// The names that lead to it; only once they have been asked for.
+    std::optional<KString> mPath;
+};
+
+/// The only document that fits by the names that lead to it. Null where files can tell, and where several
+/// fit.
+KZemDocument* FindByPath(std::vector<KOpenLender>& lenders, const KTypeReadReferences::KFile& wanted,
+                         bool isFileKnown)
+{
+    KZemDocument* found = nullptr;
+    for (KOpenLender& lender : lenders) {
+        if (isFileKnown && !lender.mFiles.empty()) continue;
+        if (!lender.mPath) lender.mPath = lender.mDocument->GetPathToRootDocument();
+        if (*lender.mPath != wanted.mDocumentPath ||
+            KZemGetDocumentTypeWord(*lender.mDocument) != wanted.mDocumentType)
+            continue;
+        if (found) return nullptr;
+        found = lender.mDocument;
+    }
+    return found;
+}
+
 /// Whether a document that is being read may find its references in the other one. Within one tree of
 /// documents only libraries borrow from each other.
 bool MayBorrowFrom(const KZemDocument& document, const KZemDocument& other)
@@ -372,7 +418,7 @@ void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, c
         const KZemObject* original = noted ? missing.Add(*member, *noted) : nullptr;
         if (!original || !listed.insert(original).second) return;
         KZemOriginalPlace place = *noted;
-        place.mFileNames = GetRelativeFileNames(file, zemURI(place.mFileNames));
+        place.mFileNames = GetNamesAsRead(file, place.mFileNames);
         const std::vector<KString> path(place.mDocumentPath.begin(),
                                         place.mDocumentPath.begin() + std::ptrdiff_t(place.mFiledDepth));
         writeFileOnce(place.mFileNames, place.mFiledType, path);
@@ -484,6 +530,12 @@ void ResolveDocumentReferences(KZem& file, KZemDocument& document, KTypeReadRefe
     std::vector<KFileNames> fullNames;
     for (const auto& listed : references.mFiles)
         fullNames.push_back(GetFullNames(zemURI(listed.mFileNames), &file));
+    const auto getNames = [&](size_t index) {
+        KString names;
+        for (const std::string& name : fullNames[index])
+            names += (names.IsEmpty() ? "" : "|") + KString(name.c_str());
+        return names.IsEmpty() ? references.mFiles[index].mFileNames : names;
+    };
 
     // Where each entry is looked for. Those of this file are found among its own objects, or nowhere.
     std::vector<KSearch> searches(references.mFiles.size());
@@ -502,27 +554,32 @@ void ResolveDocumentReferences(KZem& file, KZemDocument& document, KTypeReadRefe
         if (files.empty()) byNames.Want(entry.mDocumentPath.Buffer(), entry.mObjectName);
     }
 
-    std::vector<std::pair<KZemDocument*, KFileNames>> lenders;
+    std::vector<KOpenLender> lenders;
     KZemSdkManager& manager = *document.GetZemSdkManager();
     const KZemDocument* const documents = nullptr;
     for (int i = 0, count = manager.GetSrcObjectCount(documents); i < count; ++i) {
         KZemDocument* other = manager.GetSrcObject(documents, i);
         if (!other || !MayBorrowFrom(document, *other)) continue;
         byNames.LookWithin(*other, false);
-        KFileNames names = GetFullNames(*other);
-        if (!names.empty()) lenders.emplace_back(other, std::move(names));
+        lenders.push_back({other, GetFullNames(*other), {}});
     }
     for (size_t i = 0; i < searches.size(); ++i) {
         bool isFound = false;
         const auto look = [&](auto isSame) {
-            for (const auto& [lender, names] : lenders) {
-                if (!HaveCommonFile(fullNames[i], names, isSame)) continue;
-                searches[i].LookWithin(*lender, true);
+            for (const KOpenLender& lender : lenders) {
+                if (!HaveCommonFile(fullNames[i], lender.mFiles, isSame)) continue;
+                searches[i].LookWithin(*lender.mDocument, true);
                 isFound = true;
             }
         };
         look(std::equal_to<std::string>());
         if (!isFound) look(IsSameFile);
+        if (isFound) continue;
+        // What was read from a stream has no file.
+        KZemDocument* lender = FindByPath(lenders, references.mFiles[i], !fullNames[i].empty());
+        if (!lender) continue;
+        searches[i].LookWithin(*lender, true);
+        KZemSetNameForOthers(*lender, getNames(i));
     }
 
     std::set<std::string> told;
@@ -543,10 +600,7 @@ void ResolveDocumentReferences(KZem& file, KZemDocument& document, KTypeReadRefe
         if (!files.empty()) {
             entry.mPlace.mFiledDepth = references.mFiles[files.front()].mDepth;
             entry.mPlace.mFiledType = references.mFiles[files.front()].mDocumentType;
-            where = "";
-            for (const std::string& name : fullNames[files.front()])
-                where += (where.IsEmpty() ? "" : "|") + KString(name.c_str());
-            entry.mPlace.mFileNames = where;
+            entry.mPlace.mFileNames = where = getNames(files.front());
             // Files that refer to each other have to end somewhere.
             if (HaveCommonFile(fullNames[files.front()], tFilesBeingRead, IsSameFile)) continue;
         }

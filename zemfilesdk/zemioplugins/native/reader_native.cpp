@@ -12,11 +12,22 @@ void KZemReaderNative::GetVersion(int& major, int& minor, int& revision)
     KZem::ProjectConvertVersionNumber(file->ProjectGetSectionVersion(0), major, minor, revision);
 }
 
-bool KZemReaderNative::FileOpen(char* fileName, EFileOpenSpecialFlags flags)
+void KZemReaderNative::SetFlags(EFileOpenSpecialFlags flags)
 {
     GetState().mParseGlobalSettings = flags & eParseForGlobalSettings;
     GetState().mParseStatistics = flags & eParseForStatistics;
+}
+
+bool KZemReaderNative::FileOpen(char* fileName, EFileOpenSpecialFlags flags)
+{
+    SetFlags(flags);
     return FileOpen(fileName);
+}
+
+bool KZemReaderNative::FileOpen(KFile* stream, EFileOpenSpecialFlags flags)
+{
+    SetFlags(flags);
+    return FileOpen(stream);
 }
 
 bool KZemReaderNative::FileOpen(char* fileName)

@@ -21,6 +21,7 @@ public:
     /// The flags ask for the axis system and unit, and for the statistics, to be read while opening. They
     /// hold for later files too.
     bool FileOpen(char* fileName, EFileOpenSpecialFlags flags) override;
+    bool FileOpen(KFile* stream, EFileOpenSpecialFlags flags) override;
     bool FileOpen(char* fileName) override;
     bool FileClose() override;
     /// True also after an opening that failed.
@@ -44,6 +45,7 @@ protected:
     void TakeRenderResolution();
 
 private:
+    void SetFlags(EFileOpenSpecialFlags flags);
     virtual native::KReaderState& GetState() = 0;
 };
 

@@ -13,6 +13,10 @@ bool KTakeFiles::Open(KZem& scene, const KString& name, KZem& takeFile)
     takeFile.Zem7Support(true);
     // The layout decides by which names a reader finds its objects.
     takeFile.SetIsBeforeVersion6(scene.IsBeforeVersion6());
+    if (scene.GetSourceFile().IsEmpty()) {
+        takeFile.GetError().SetLastError(KZem::eFileNotOpened, "The scene has no place for the file " + name);
+        return false;
+    }
     if (!KZemMakeSafePath(scene.GetFullPath(""), name, path)) return false;
     if (HasRoomFor(path.Buffer())) return takeFile.ProjectOpenReadOnly(path);
     takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Too many takes name the file " + path);

@@ -1,6 +1,9 @@
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
+#include <cstring>
+
 #include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/fileio/engine.h"
@@ -98,7 +101,12 @@ KTakeSpans::~KTakeSpans()
 bool CheckWrittenFile(const KZem& file, KError& error)
 {
     if (file.GetLastErrorID() == KZem::eNoError) return true;
-    error.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
+    // A disk has room for what a format can't hold.
+    if (std::strcmp(file.GetLastErrorString(), kZemTooLarge) == 0) {
+        error.SetLastError(KZemWriter::eOutOfDiskSpace, kZemTooLarge);
+    } else {
+        error.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
+    }
     return false;
 }
 

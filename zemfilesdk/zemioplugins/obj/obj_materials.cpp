@@ -130,6 +130,7 @@ bool KZemReaderObj::OpenLibrary(std::string_view rest)
 bool KZemReaderObj::OpenOneLibrary(const std::string& name)
 {
     KState& state = *mState;
+    if (GetIsRelativePath(name.c_str()) && IsCopyOfStream(mFileName.Buffer())) return false;
     const KString path =
         MakeFullPath(ExtractDirectoryFromFilePath(mFileName.Buffer()).Buffer(), name.c_str());
     // A device may never end, and a pipe never begin.

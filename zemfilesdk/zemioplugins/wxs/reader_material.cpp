@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string>
+#include <string_view>
 #include <unordered_set>
 
 #include "zemfilesdk/base/path.h"
@@ -92,11 +94,22 @@ bool HasOtherMaps(const materialwxs& record)
 bool KZemReaderWXS::ImportMaterials()
 {
     KZemReaderWXSPrivate& state = *mPrivate;
-    const KString folder = ExtractDirectoryFromFilePath(state.fileName.c_str());
+    const KString folder = IsCopyOfStream(state.fileName.c_str())
+                               ? KString()
+                               : ExtractDirectoryFromFilePath(state.fileName.c_str());
+    // Those of the file that are taken. Most files name none, and there may be many textures.
+    std::unordered_set<std::string_view> mapNames;
+    for (const KZemReaderWXSPrivate::KMaterial& row : state.materials) {
+        for (const texmapwxs* map : {&row.record->texture, &row.record->tex2}) {
+            if (state.options.texture && *map->name) mapNames.insert(map->name);
+        }
+    }
     std::unordered_set<std::string> textureNames;
     constexpr const KZemTexture* kTextures = nullptr;
-    for (int i = 0; const KZemTexture* texture = mManager.GetSrcObject(kTextures, i); ++i)
-        textureNames.insert(texture->GetName());
+    for (int i = 0, count = mapNames.empty() ? 0 : mManager.GetSrcObjectCount(kTextures); i < count; ++i) {
+        const KZemTexture* texture = mManager.GetSrcObject(kTextures, i);
+        if (texture && mapNames.count(texture->GetName())) textureNames.insert(texture->GetName());
+    }
 
     for (size_t i = 0; i < state.materials.size(); ++i) {
         KZemReaderWXSPrivate::KMaterial& row = state.materials[i];

@@ -85,6 +85,14 @@ void KZemReaderZemImpl::DetectLayout(bool reopen)
     mFile->SetIsBeforeVersion6(isOlder);
 }
 
+void KZemReaderZemImpl::DetectLayoutOfOpenSection()
+{
+    constexpr int kFirstOfBothLayouts = 5800;
+    const bool isOlder =
+        mFile->ProjectGetCurrentSectionVersion() < kFirstOfBothLayouts || KZemHasOlderLayout(*mFile);
+    if (isOlder || mFile->FieldGetInstanceCount("Definitions") > 0) mFile->SetIsBeforeVersion6(isOlder);
+}
+
 // Options.
 
 bool KZemReaderZemImpl::FillOptions(bool parseFile)
@@ -103,7 +111,7 @@ bool KZemReaderZemImpl::FillOptions(bool parseFile)
         native::ReportReadError(*mFile, mError);
         return false;
     }
-    if (!wasOpen) DetectLayout(false);
+    wasOpen ? DetectLayoutOfOpenSection() : DetectLayout(false);
     CountMainSection();
     if (!wasOpen) mFile->ProjectCloseSection();
     return true;
@@ -189,7 +197,7 @@ bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader*
 bool KZemReaderZemImpl::ReadDocument(KZemDocument&, bool mayRead)
 {
     if (!mayRead) return false;
-    if (mFindsLayout) DetectLayout(false);
+    mFindsLayout ? DetectLayout(false) : DetectLayoutOfOpenSection();
     const bool isWhole = ReadSections(*mScene);
     return CheckFileIsSound(mReader->GetMessage()) && isWhole;
 }

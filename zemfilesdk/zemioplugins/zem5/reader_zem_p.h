@@ -81,6 +81,8 @@ public:
     /// Marks the open file with its layout. With `reopen` the main section is opened for it, and closed
     /// again.
     void DetectLayout(bool reopen);
+    /// The same for a section that a host has opened. One without objects stays marked as it is.
+    void DetectLayoutOfOpenSection();
     /// See `KZemReaderZem::RewriteSummary`.
     bool RewriteSummary(const KZemStreamOptionsZemReader& options);
     /// Failures are in the error record.

@@ -82,7 +82,10 @@ bool KZemReaderZem6Impl::FileOpen(KFile* stream)
 {
     ForgetFindings();
     KZemFileHeaderInfo ownHeader;
-    return Open(stream, mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader);
+    KZemFileHeaderInfo& header = mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader;
+    if (!Open(stream, header)) return false;
+    ReadAhead(header);
+    return true;
 }
 
 // The read.
@@ -213,8 +216,9 @@ KZemReaderZem6::~KZemReaderZem6()
 
 bool KZemReaderZem6::FileOpen(KFile* stream)
 {
-    ForgetDefaultRenderResolution();
-    return mImpl->FileOpen(stream);
+    const bool isOpen = mImpl->FileOpen(stream);
+    TakeRenderResolution();
+    return isOpen;
 }
 
 void KZemReaderZem6::PluginReadParameters(KZemObject& parameters)

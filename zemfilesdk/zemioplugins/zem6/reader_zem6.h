@@ -18,7 +18,7 @@ public:
     ~KZemReaderZem6() override;
 
     using KZemReaderNative::FileOpen;
-    /// The stream stays the caller's. Nothing is read while opening.
+    /// The stream stays the caller's.
     bool FileOpen(KFile* stream) override;
     void PluginReadParameters(KZemObject& parameters) override;
 
