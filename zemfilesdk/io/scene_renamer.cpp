@@ -72,6 +72,13 @@ void KZemSceneRenamer::RenameFor(ERenamingMode mode)
     }
 }
 
+void KZemSceneRenamer::RenameWithLettersFor(ERenamingMode mode)
+{
+    mKeepsLetters = true;
+    RenameFor(mode);
+    mKeepsLetters = false;
+}
+
 void KZemSceneRenamer::ResolveNameClashing(bool fromZem, bool caseSensitive, bool replaceNonAlphaNum,
                                            bool firstNotNum, KString inSymbol, KString outSymbol,
                                            bool unparentNameSpaces, bool removeNameSpaceClashes)
@@ -83,6 +90,7 @@ void KZemSceneRenamer::ResolveNameClashing(bool fromZem, bool caseSensitive, boo
     strategy.SetOutNameSpaceSymbol(outSymbol);
     strategy.SetReplaceNonAlphaNum(replaceNonAlphaNum);
     strategy.SetFirstNotNum(firstNotNum);
+    strategy.SetKeepLetters(mKeepsLetters);
 
     KZemNode* root = mScene->GetRootNode();
     if (fromZem && removeNameSpaceClashes) UncoverCaseMasks(root, inSymbol.Buffer());

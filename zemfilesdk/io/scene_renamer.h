@@ -46,6 +46,8 @@ public:
     virtual ~KZemSceneRenamer();
 
     void RenameFor(ERenamingMode mode);
+    /// The same for formats that take letters of all scripts, "-" and "." too.
+    void RenameWithLettersFor(ERenamingMode mode);
     /// What every mode comes down to.
     void ResolveNameClashing(bool fromZem, bool caseSensitive, bool replaceNonAlphaNum, bool firstNotNum,
                              KString inSymbol, KString outSymbol, bool unparentNameSpaces,
@@ -53,6 +55,7 @@ public:
 
 private:
     KZemScene* mScene;
+    bool mKeepsLetters = false;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -7,6 +7,7 @@
 #include <new>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include <libxml/parser.h>
@@ -31,6 +32,7 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 #include "zemfilesdk/zemioplugins/scene_addition_p.h"
@@ -63,6 +65,19 @@ public:
     {
         for (const KZemObject* member : KZemSources(scene))
             mMembers.emplace(member->GetUniqueID(), KNames{member->GetName(), member->GetNameSpaceOnly()});
+    }
+
+    /// Of new members, those keep "-" and "." in their names that aren't called by an id.
+    void ReplaceSignsOfIds(const std::unordered_set<uint64_t>& named)
+    {
+        for (KZemObject* member : KZemSources(mScene)) {
+            const uint64_t id = member->GetUniqueID();
+            if (!std::strpbrk(member->GetName(), "-.") || named.count(id) || mMembers.count(id)) continue;
+            std::string name = member->GetName();
+            std::replace_if(
+                name.begin(), name.end(), [](char c) { return c == '-' || c == '.'; }, '_');
+            member->SetName(name.c_str());
+        }
     }
 
     void Restore()
@@ -187,7 +202,8 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         // What came before a failure stays.
         if (isRead || !mPrivate->mMergedNodes.empty()) {
             if (!addition.HasContent()) mPrivate->SetSpans(*scene);
-            KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eFromCollada);
+            names.ReplaceSignsOfIds(mPrivate->mNamedObjects);
+            KZemSceneRenamer(scene).RenameWithLettersFor(KZemSceneRenamer::eFromCollada);
             names.Restore();
             isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         }
@@ -196,6 +212,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     }
     mPrivate->DestroyTemporaries();
     mPrivate->DestroyUnused(!isConverted);
+    mPrivate->mPictures.ReportMissing(GetMessage());
     mPrivate.reset();
     addition.Settle(isRead);
     if (!isRead) {
@@ -244,6 +261,14 @@ void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text)
     if (!mWarnedElements.insert(key).second) return;
     DaeNotifyWarning(mManager, text);
     mReader.GetMessage() += text + "\n";
+}
+
+void KZemReaderColladaPrivate::TakeName(KZemObject& object, xmlNode* element)
+{
+    const KString id = DaeGetAttribute(element, "id"), name = DaeGetAttribute(element, "name");
+    if (name.IsEmpty() || !(id.IsEmpty() || id == name || DaeIsPlainForm(id.Buffer(), name.Buffer()))) return;
+    object.SetName(name);
+    mNamedObjects.insert(object.GetUniqueID());
 }
 
 void KZemReaderColladaPrivate::AddTemporary(KZemObject* object)
