@@ -413,6 +413,7 @@ TEST_F(ColladaScenes, NodesHaveTheirNamesWhereIdsOnlySayTheSameInASCII)
         {"id='Tor' name='Tür'", "Tor"},
         {"id='node-Left' name='Left'", "node_Left"},
         {"id='leg1' name='leg'", "leg1"},
+        {"id='leg-Pivot' name='leg-Pivot'", "leg_Pivot"},
         {"id='Left_Arm2' name='Left Arm'", "Left_Arm2"},
     };
     std::string nodes;

@@ -175,6 +175,7 @@ protected:
 TEST_F(ObjReader, AgreesWithAnotherProgramAlsoAfterANativeSave)
 {
     folder.Write("chair.mtl", kLibrary);
+    folder.Write("maps/old wood.tif");
     ASSERT_TRUE(Read(kChair)) << error;
     EXPECT_EQ(message, "");
     ExpectSameAsOtherProgram();

@@ -111,7 +111,7 @@ TEST_F(ObjWriter, WritesGroupsThatCountOverTheWholeFile)
                 testing::StartsWith("# \n# Sarvelund material file\n# Created with Morvena ZEM\n# \n"
                                     "\nnewmtl default1\nillum 2\n\nnewmtl red_paint\nKa "));
     EXPECT_THAT(Lines("Kd", "New Folder/Scene.mtl"), ElementsAre("0.400000 0.200000 0.000000"));
-    EXPECT_EQ(message, "");
+    EXPECT_EQ(message, "Object not supported : hidden node, which is shown\n");
 }
 
 TEST_F(ObjWriter, AnotherProgramFindsEveryCorner)

@@ -267,6 +267,10 @@ void KZemReaderColladaPrivate::TakeName(KZemObject& object, xmlNode* element)
 {
     const KString id = DaeGetAttribute(element, "id"), name = DaeGetAttribute(element, "name");
     if (name.IsEmpty() || !(id.IsEmpty() || id == name || DaeIsPlainForm(id.Buffer(), name.Buffer()))) return;
+    // The library's writer puts these around and below a node. Hosts know them with "_".
+    for (const KString ending : {"-Pivot", "-Children"}) {
+        if (id == name && name.Right(ending.GetLen()) == ending) return;
+    }
     object.SetName(name);
     mNamedObjects.insert(object.GetUniqueID());
 }
