@@ -18,6 +18,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/obj/writer_obj_p.h"
+#include "zemfilesdk/zemioplugins/part_nodes_p.h"
 #include "zemfilesdk/zemioplugins/picture_placement_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
@@ -309,6 +310,7 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
     if (!scene) return false;
 
+    const KZemPartNodes parts(*scene);
     const KZemNameHold names(*scene);
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterObj* writer) {
