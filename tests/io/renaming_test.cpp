@@ -99,6 +99,26 @@ TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
     }
 }
 
+TEST_F(Renaming, LettersOfAllScriptsStayWhereAFormatTakesThem)
+{
+    const struct {
+        KZemSceneRenamer::ERenamingMode mode;
+        Names before;
+        Names after;
+    } cases[] = {
+        {KZemSceneRenamer::eToCollada,
+         {"木の板", "木の板", "لوح", "Tür 2", "leg.L-1", "-x", "2nd", "a\xE9×é"},
+         {"木の板", "木の板_ncl1_1", "لوح", "Tür_2", "leg.L-1", "_-x", "_2nd", "a___é"}},
+        {KZemSceneRenamer::eEncodeForExchange, {"Å:é b", "-x", "A", "a"}, {"Å:é_b", "-x", "A", "A_ncl2_ul1"}},
+    };
+    for (const auto& c : cases) {
+        StartOver();
+        for (const std::string& name : c.before) Add(name);
+        KZemSceneRenamer(scene).RenameWithLettersFor(c.mode);
+        EXPECT_EQ(GetNames(), c.after);
+    }
+}
+
 TEST_F(Renaming, ClassesAreMadeDistinctEachByItselfOrAllTogether)
 {
     Add("n:A");

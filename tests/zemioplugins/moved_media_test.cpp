@@ -103,6 +103,25 @@ TEST_P(MovedMedia, TheCopyThatCameAlongCountsFirst)
     EXPECT_EQ(Show(Load("far/away/scenes/a.zem")), "new");
 }
 
+TEST_P(MovedMedia, AnotherSpellingCountsWhereNothingElseIsFound)
+{
+    for (const char* picture :
+         {"cell/Textures/Wood.PNG", "cell/Textures/caf\xC3\xA9.png", "cell/Textures/a.png"})
+        folder.Write(picture, picture);
+    Make("cell/a.zem", {"cell/Textures/Wood.PNG", "cell/Textures/caf\xC3\xA9.png", "cell/Textures/a.png"});
+    Move("cell/a.zem", "copy/a.zem");
+    Move("cell/Textures/Wood.PNG", "copy/textures/wood.png");
+    Move("cell/Textures/caf\xC3\xA9.png", "copy/textures/cafe\xCC\x81.png");
+    Move("cell/Textures/a.png", "copy/textures/b.png");
+    KZemScene* scene = Load("copy/a.zem");
+    EXPECT_EQ(Show(scene, "Wood.PNG"), "cell/Textures/Wood.PNG");
+    EXPECT_EQ(Show(scene, "caf\xC3\xA9.png"), "cell/Textures/caf\xC3\xA9.png");
+    EXPECT_EQ(Show(scene, "a.png"), "");
+    Save(scene, "copy/a.zem");
+    Move("copy", "far");
+    EXPECT_EQ(Show(Load("far/a.zem"), "Wood.PNG"), "cell/Textures/Wood.PNG");
+}
+
 TEST_P(MovedMedia, ASceneAloneTakesNothingFromAnotherProject)
 {
     for (const char* picture : {"bath/wood.png", "cell/wood.png", "cell/oven.png"})

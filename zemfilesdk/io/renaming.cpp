@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "zemfilesdk/attributes/constraint.h"
@@ -27,6 +28,33 @@ constexpr std::string_view kLowerToUpper = "lu";
 void AppendMask(std::string& marker, std::string_view tag, uint32_t mask)
 {
     if (mask != 0) marker.append(tag).append(std::to_string(static_cast<int32_t>(mask)));
+}
+
+// clang-format off
+/// What XML allows in names beyond ASCII, joiners and accents that stand alone included, and the three letters
+/// among the signs of Latin-1.
+constexpr char32_t kLetterRanges[][2] = {
+    {0xAA, 0xAA},       {0xB5, 0xB5},       {0xB7, 0xB7},       {0xBA, 0xBA},       {0xC0, 0xD6},
+    {0xD8, 0xF6},       {0xF8, 0x37D},      {0x37F, 0x1FFF},    {0x200C, 0x200D},   {0x203F, 0x2040},
+    {0x2070, 0x218F},   {0x2C00, 0x2FEF},   {0x3001, 0xD7FF},   {0xF900, 0xFDCF},   {0xFDF0, 0xFFFD},
+    {0x10000, 0xEFFFF},
+};
+// clang-format on
+
+/// The bytes of the letter that the text begins with; 0 for anything else, ASCII included.
+size_t MeasureLetter(std::string_view text)
+{
+    const auto first = static_cast<unsigned char>(text[0]);
+    const size_t size = first < 0xC2 ? 0 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : first < 0xF5 ? 4 : 0;
+    if (size == 0 || size > text.size()) return 0;
+    char32_t letter = first & (0x7F >> size);
+    for (size_t i = 1; i < size; ++i) {
+        if ((text[i] & 0xC0) != 0x80) return 0;
+        letter = letter << 6 | (text[i] & 0x3F);
+    }
+    const bool isLetter = std::any_of(std::begin(kLetterRanges), std::end(kLetterRanges),
+                                      [&](auto& range) { return letter >= range[0] && letter <= range[1]; });
+    return isLetter ? size : 0;
 }
 
 uint32_t ReadMask(std::string_view marker, std::string_view tag)
@@ -82,6 +110,19 @@ bool UndoCaseMarker(std::string& name)
         if (lower >> i & 1) name[i] = KToUpper(name[i]);
     }
     return true;
+}
+
+std::string KeepLetters(std::string_view name, char separator)
+{
+    std::string kept;
+    while (!name.empty()) {
+        const char c = name[0];
+        const bool isPlain = IsLetter(c) || IsDigit(c) || c == '_' || c == '-' || c == '.' || c == separator;
+        const size_t size = isPlain ? 1 : MeasureLetter(name);
+        kept += size > 0 ? name.substr(0, size) : "_";
+        name.remove_prefix(std::max(size, size_t(1)));
+    }
+    return kept;
 }
 
 void NoteNameSpace(KName& name, char separator)

@@ -48,6 +48,10 @@ std::string MakeCaseMarker(std::string_view spelling, std::string_view other);
 /// Applies the masks of a case marker and cuts the name before it. False when there is none.
 bool UndoCaseMarker(std::string& name);
 
+/// Puts "_" for each character that is no letter of any script, no digit, and none of "_", "-", "." and the
+/// separator.
+std::string KeepLetters(std::string_view name, char separator);
+
 /// Gives the name the text before its last separator as its name space, when it has a separator.
 void NoteNameSpace(KName& name, char separator);
 

@@ -265,6 +265,7 @@ struct KZemRenamingStrategy::Private {
     bool mCaseSensitive = false;
     bool mReplaceNonAlphaNum = true;
     bool mFirstNotNumeric = false;
+    bool mKeepsLetters = false;
     KString mNameSpace;
     std::string mInSymbol = ":";
     std::string mOutSymbol = ":";
@@ -318,6 +319,11 @@ void KZemRenamingStrategy::SetFirstNotNum(bool firstNotNumeric)
     mPrivate->mFirstNotNumeric = firstNotNumeric;
 }
 
+void KZemRenamingStrategy::SetKeepLetters(bool keep)
+{
+    mPrivate->mKeepsLetters = keep;
+}
+
 void KZemRenamingStrategy::SetClashSoverType(EClashType type)
 {
     if (type != mPrivate->mClashType) mPrivate->mNames.emplace();
@@ -331,12 +337,15 @@ bool KZemRenamingStrategy::RenameToZEM(KName& name)
     Private& self = *mPrivate;
     std::string text = name.GetCurrentName();
     ExchangeSymbols(text, self.mInSymbol, self.mOutSymbol);
-    if (self.mReplaceNonAlphaNum) {
+    if (self.mReplaceNonAlphaNum && self.mKeepsLetters) {
+        text = KeepLetters(text, self.GetSeparator());
+    } else if (self.mReplaceNonAlphaNum) {
         KString replaced = text.c_str();
         ReplaceNonAlphaNum(replaced, "_", true);
         text = replaced.Buffer();
     }
-    if (self.mFirstNotNumeric && IsDigit(text[0])) text.insert(text.begin(), '_');
+    if (self.mFirstNotNumeric && (IsDigit(text[0]) || text[0] == '-' || text[0] == '.'))
+        text.insert(text.begin(), '_');
 
     const bool clashed = self.ResolveClash(text);
     name.SetCurrentName(text.c_str());

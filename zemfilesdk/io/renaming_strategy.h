@@ -51,6 +51,8 @@ public:
     virtual void SetCaseSensibility(bool caseSensitive);
     virtual void SetReplaceNonAlphaNum(bool replace);
     virtual void SetFirstNotNum(bool firstNotNumeric);
+    /// Encoding then leaves letters of all scripts, "-" and "." too, where it replaces other characters.
+    void SetKeepLetters(bool keep);
 
     // Name spaces that unrelated branches of a tree share. The results are always false.
 

@@ -1,5 +1,8 @@
 #include "zemfilesdk/io/scene_renamer.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "zemfilesdk/io/renaming_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -56,8 +59,15 @@ void UncoverCaseMasks(KZemNode* root, std::string_view symbol)
     }
 }
 
+const KModeRow* FindRow(Renamer::ERenamingMode mode)
+{
+    const auto row =
+        std::find_if(std::begin(kModes), std::end(kModes), [&](auto& row) { return row.mMode == mode; });
+    return row == std::end(kModes) ? nullptr : row;
+}
+
 /// Objects that are older than that id keep their names.
-void ResolveClashes(KZemScene& scene, const KModeRow& mode, uint64_t firstId)
+void ResolveClashes(KZemScene& scene, const KModeRow& mode, bool keepLetters, uint64_t firstId)
 {
     KZemRenamingStrategy strategy(mode.mDecode ? KZemRenamingStrategy::eFromZEM
                                                : KZemRenamingStrategy::eToZEM);
@@ -66,6 +76,7 @@ void ResolveClashes(KZemScene& scene, const KModeRow& mode, uint64_t firstId)
     strategy.SetOutNameSpaceSymbol(mode.mOutSymbol);
     strategy.SetReplaceNonAlphaNum(mode.mReplaceNonAlphaNum);
     strategy.SetFirstNotNum(mode.mFirstNotNumeric);
+    strategy.SetKeepLetters(keepLetters);
 
     KZemNode* root = scene.GetRootNode();
     if (mode.mDecode && mode.mRemoveNameSpaceClashes) UncoverCaseMasks(root, mode.mInSymbol);
@@ -93,14 +104,12 @@ KZemSceneRenamer::~KZemSceneRenamer() = default;
 
 void KZemSceneRenamer::RenameFor(ERenamingMode mode)
 {
-    RenameNew(mode, 0);
+    if (const KModeRow* row = FindRow(mode); row && mScene) ResolveClashes(*mScene, *row, false, 0);
 }
 
-void KZemSceneRenamer::RenameNew(ERenamingMode mode, uint64_t firstId)
+void KZemSceneRenamer::RenameWithLettersFor(ERenamingMode mode, uint64_t firstId)
 {
-    for (const KModeRow& row : kModes) {
-        if (row.mMode == mode && mScene) ResolveClashes(*mScene, row, firstId);
-    }
+    if (const KModeRow* row = FindRow(mode); row && mScene) ResolveClashes(*mScene, *row, true, firstId);
 }
 
 void KZemSceneRenamer::ResolveNameClashing(bool fromZem, bool caseSensitive, bool replaceNonAlphaNum,
@@ -116,7 +125,7 @@ void KZemSceneRenamer::ResolveNameClashing(bool fromZem, bool caseSensitive, boo
                             outSymbol.Buffer(),
                             unparentNameSpaces,
                             removeNameSpaceClashes};
-    if (mScene) ResolveClashes(*mScene, rules, 0);
+    if (mScene) ResolveClashes(*mScene, rules, false, 0);
 }
 
 }  // namespace zemsdk_vq_infra

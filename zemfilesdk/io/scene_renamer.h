@@ -46,9 +46,10 @@ public:
     virtual ~KZemSceneRenamer();
 
     void RenameFor(ERenamingMode mode);
-    /// The same for what has come into the scene since `KZemScene::GetFirstNewGeometryId` gave that id: all
-    /// else keeps its names. Only for modes that leave name spaces as they are.
-    void RenameNew(ERenamingMode mode, uint64_t firstId);
+    /// The same for formats that take letters of all scripts, "-" and "." too. With the id that
+    /// `KZemScene::GetFirstNewGeometryId` gave, only for what has come into the scene since: all else keeps
+    /// its names. That holds for modes that leave name spaces as they are.
+    void RenameWithLettersFor(ERenamingMode mode, uint64_t firstId = 0);
     /// What every mode comes down to.
     void ResolveNameClashing(bool fromZem, bool caseSensitive, bool replaceNonAlphaNum, bool firstNotNum,
                              KString inSymbol, KString outSymbol, bool unparentNameSpaces,

@@ -405,6 +405,23 @@ TEST_F(MaterialConverter, AMaterialKeepsTexturesThatSomeNodeHasNotGotInItsLayers
     for (const KZemSurfaceMaterial* material : keepers) EXPECT_NE(TextureOn(material), nullptr);
 }
 
+TEST_F(MaterialConverter, PolygonsWithoutATextureInTheLayersGetThatOfTheirMaterial)
+{
+    m->GetDiffuseColor().ConnectSrcObject(b);
+    KZemMesh* mesh = Mesh(3, {0});
+    const KZemLayerElementTexture* own = Paint(mesh, 0, kDiffuse, {a}, {0, -1, -1});
+    KZemNode* node = Node({mesh}, {m});
+    const Texts worn = Wear(*node), before = Dump(*scene);
+
+    ASSERT_TRUE(ToLayers());
+    const KZemLayerElementTexture* element = mesh->GetLayer(0)->GetDiffuseTextures();
+    for (const int polygon : {1, 2}) EXPECT_EQ(element->GetDirectArray().GetAt(IndexAt(element, polygon)), b);
+    EXPECT_EQ(Wear(*node), worn);
+    converter.RestoreScene();
+    EXPECT_EQ(mesh->GetLayer(0)->GetDiffuseTextures(), own);
+    EXPECT_EQ(Dump(*scene), before);
+}
+
 TEST_F(MaterialConverter, APropertyInACompoundIsNoChannelWhateverItsName)
 {
     KZemMesh* mesh = Mesh(2, {0});

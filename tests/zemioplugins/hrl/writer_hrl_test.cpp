@@ -87,6 +87,15 @@ TEST_F(HrlWriter, TheTextOfASmallScene)
                   end);
 }
 
+TEST_F(HrlWriter, AHiddenNodeStaysHiddenWithoutAMaterial)
+{
+    AddMesh("a", quad)->SetVisibility(false);
+    AddMesh("b", quad);
+    ASSERT_TRUE(Read(Export(), eByLayer));
+    EXPECT_FALSE(scene->GetRootNode()->FindChild("a")->GetVisibility());
+    EXPECT_TRUE(scene->GetRootNode()->FindChild("b")->GetVisibility());
+}
+
 TEST_F(HrlWriter, FacesComeBackWithTheirWorldPointsAndWindingInEveryMode)
 {
     KZemNode* parent = AddMesh("a", quad);

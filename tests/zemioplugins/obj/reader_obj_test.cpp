@@ -175,6 +175,7 @@ protected:
 TEST_F(ObjReader, AgreesWithAnotherProgramAlsoAfterANativeSave)
 {
     folder.Write("chair.mtl", kLibrary);
+    folder.Write("maps/old wood.tif");
     ASSERT_TRUE(Read(kChair)) << error;
     EXPECT_EQ(message, "");
     ExpectSameAsOtherProgram();
@@ -388,6 +389,19 @@ TEST_F(ObjReader, TexturesAreFoundBesideTheirLibrary)
     EXPECT_EQ(texture->GetScene(), scene);
     EXPECT_EQ(CountLiving<KZemTexture>(), 1);
     EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 1);
+}
+
+TEST_F(ObjReader, FilesOfAModelFromAnotherSystemAreFound)
+{
+    const std::string picture = folder.Write("maps/wood.png");
+    folder.Write("chair.mtl",
+                 "newmtl wood\nmap_Kd Maps\\Wood.PNG\nnewmtl glass\nmap_Kd C:\\maps\\gone.png\n");
+    const std::string faces = "\n" + kPoints + "usemtl wood\nf 1 2 3\nusemtl glass\nf 1 2 3";
+    for (const char* library : {"Chair.MTL", "C:\\models\\chair.mtl", "/models/Chair.mtl"}) {
+        ASSERT_TRUE(Read(std::string("mtllib ") + library + faces));
+        EXPECT_EQ(TextureOf(Worn(Node(), 0))->GetFileName().Buffer(), picture) << library;
+        EXPECT_EQ(message, "Unable to locate texture file \"C:\\maps\\gone.png\".\n");
+    }
 }
 
 TEST_F(ObjReader, LibrariesAreNeitherThoseOfTheHostsFolderNorWithoutEnd)

@@ -111,7 +111,7 @@ TEST_F(ObjWriter, WritesGroupsThatCountOverTheWholeFile)
                 testing::StartsWith("# \n# Sarvelund material file\n# Created with Morvena ZEM\n# \n"
                                     "\nnewmtl default1\nillum 2\n\nnewmtl red_paint\nKa "));
     EXPECT_THAT(Lines("Kd", "New Folder/Scene.mtl"), ElementsAre("0.400000 0.200000 0.000000"));
-    EXPECT_EQ(message, "");
+    EXPECT_EQ(message, "Object not supported : hidden node, which is shown\n");
 }
 
 TEST_F(ObjWriter, AnotherProgramFindsEveryCorner)
@@ -336,6 +336,25 @@ TEST_F(ObjWriter, RefusesWhatItCannotWrite)
 
 // The library.
 
+TEST_F(ObjWriter, PicturesLieOnTheUVsAsTheyDidInTheScene)
+{
+    KZemMesh* mesh = MakeQuads(3, {0, 1, 2});
+    TexturedScene::UVs(mesh, 0, Element::eDiffuseTextures, "", 0.5);
+    KZemTexture *tiles = MakeTexture("tiles.png"), *turned = MakeTexture("turned.png");
+    tiles->SetScale(4, 2);
+    tiles->SetTranslation(0.25, 1);
+    turned->SetScale(2, 1);
+    turned->SetRotation(0, 0, 90);
+    std::vector<KZemSurfaceMaterial*> materials;
+    for (KZemTexture* texture : {tiles, turned, MakeTexture("plain.png")}) {
+        materials.push_back(builder.Material(texture->GetName()));
+        materials.back()->FindProperty(KZemSurfaceMaterial::sDiffuse).ConnectSrcObject(texture);
+    }
+    AddNode("node", mesh, materials);
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_THAT(Lines("vt"), ElementsAre("2.250000 1.000000", "0.000000 1.000000", "0.500000 0.000000"));
+}
+
 TEST_F(ObjWriter, EachClassOfMaterialHasItsBlock)
 {
     KZemSurfacePhong* phong = builder.Material("phong");
@@ -350,7 +369,9 @@ TEST_F(ObjWriter, EachClassOfMaterialHasItsBlock)
     for (const auto& [name, value] :
          {std::pair("ShininessExponent", 0.5), {"EmissiveFactor", 1}, {"TransparencyFactor", 0.1}})
         KZemTypedProperty<double>(KZemProperty::Create(other, name, DTDouble)).Set(value);
-    AddNode("node", MakeQuads(3, {0, 1, 2}), {phong, lambert, other});
+    KZemSurfaceMaterial* blinn = KZemSurfaceMaterial::Create(scene, "blinn");
+    KZemTypedProperty<double>(KZemProperty::Create(blinn, "ShininessExponent", DTDouble)).Set(10);
+    AddNode("node", MakeQuads(4, {0, 1, 2, 3}), {phong, lambert, other, blinn});
 
     ASSERT_TRUE(Export("out.obj"));
     const std::string library = folder.Read("out.mtl");
@@ -358,7 +379,9 @@ TEST_F(ObjWriter, EachClassOfMaterialHasItsBlock)
         library,
         HasSubstr("\nKs 0.500000 0.250000 0.000000\nillum 2\nNs 12.000000\nTr 1.000000\nd 1.000000\n"));
     EXPECT_THAT(library, HasSubstr("\nKd 1.000000 1.000000 0.000000\nillum 1\nTr 0.750000\nd 0.750000\n"));
-    EXPECT_THAT(library, EndsWith("\nnewmtl other\nillum 2\nNs 50.000000\nTr 0.900000\nd 0.900000\n"));
+    // Up to 1 it is a share.
+    EXPECT_THAT(library, EndsWith("\nnewmtl other\nillum 2\nNs 50.000000\nTr 0.900000\nd 0.900000\n"
+                                  "\nnewmtl blinn\nillum 2\nNs 10.000000\n"));
 }
 
 TEST_F(ObjWriter, BlocksAndCopiesGetNamesOfTheirOwn)

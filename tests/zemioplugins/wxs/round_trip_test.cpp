@@ -87,6 +87,16 @@ TEST_F(WxsRoundTrip, EveryFaceWearsWhatItWore)
     }
 }
 
+TEST_F(WxsRoundTrip, HiddenMeshesStayHidden)
+{
+    AddNode("hidden", MakeQuads(1))->SetVisibility(false);
+    AddNode("shown", MakeQuads(1));
+    KZemScene* copy = Travel();
+    EXPECT_EQ(message, "");
+    EXPECT_FALSE(copy->GetRootNode()->FindChild("hidden", true)->GetVisibility());
+    EXPECT_TRUE(copy->GetRootNode()->FindChild("shown", true)->GetVisibility());
+}
+
 TEST_F(WxsRoundTrip, FurtherTripsChangeNothing)
 {
     KZemSurfacePhong* lamp = MakeMaterial("lamp", 6);

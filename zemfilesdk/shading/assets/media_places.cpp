@@ -20,6 +20,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/spelling.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -185,6 +186,28 @@ private:
     std::unordered_map<std::string, KFolder> mFolders;
 };
 
+/// Pictures from a system that tells no letters by their case, which nothing else finds: each gets the only
+/// file whose name is spelt otherwise, in the folder that it names or in the one that its relative name does.
+void FindInOtherSpelling(const KZemDocument& document, const KString& folder,
+                         const std::vector<KZemObject*>& users)
+{
+    const KZemXRefManager& references = document.GetZemSdkManager()->GetXRefManager();
+    platform::SpellingSearch spellings;
+    for (KZemObject* user : users) {
+        KZemVideo* video = KZemCheckedCast<KZemVideo>(user);
+        const KTwoNames names = video ? GetTwoNames(*video) : KTwoNames();
+        KString path;
+        if (names.mName.IsEmpty() || (references.GetResolvedUrl(names.mName, &document, path) &&
+                                      platform::IsRegularFile(path.Buffer())))
+            continue;
+        std::string found = spellings.Find(folder.Buffer(), names.mRelativeName.Buffer());
+        if (found.empty() && IsWholePath(names.mName))
+            found =
+                spellings.Find(ExtractDirectory(names.mName).Buffer(), ExtractFileName(names.mName).Buffer());
+        if (!found.empty()) video->SetFileName(KFullPath(found.c_str()));
+    }
+}
+
 }  // namespace
 
 void KZemFindMediaAfterMove(KZemDocument& document, uint64_t lastFormerId)
@@ -230,6 +253,7 @@ void KZemFindMediaAfterMove(KZemDocument& document, uint64_t lastFormerId)
             video->SetNameOfMissing(names.mName);
         }
     }
+    FindInOtherSpelling(document, folder, users);
 }
 
 // Before a save.

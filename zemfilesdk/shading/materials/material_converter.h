@@ -47,8 +47,9 @@ public:
 
     /// From the materials to the layers, before an export. Material indices stay those of the nodes' lists.
     ///
-    /// A geometry gets the textures of its first node, unless it has texture elements already. A material
-    /// loses its textures only when all its nodes now have them in their layers.
+    /// A geometry gets the textures of its first node. Where it has texture elements already, only polygons
+    /// without a texture there do. A material loses its textures only when all its nodes now have them in
+    /// their layers.
     bool AssignTexturesToLayerElements(KZemScene& scene);
 
     /// Undoes what `AssignTexturesToLayerElements` did to layers and textures, and takes the textures off the
@@ -98,6 +99,7 @@ private:
 
     bool AssignTexturesToLayerElements(KZemNode& node, KAssignment& assignment);
     static bool FillLayers(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment);
+    static bool FillGaps(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment);
     static void DisconnectTextures(KZemSurfaceMaterial& material, KAssignment& assignment);
     static void GetTextureList(KTextureList& list, const KZemLayeredTexture& layered);
     static int FindLayerForTexture(const KString& uvSet, KZemLayerElement::ELayerElementType kind,

@@ -36,6 +36,8 @@ struct KFilling {
     }
 
     std::vector<KZemTexture*> mTextures;
+    /// How many of them the layers had before.
+    size_t mFormerCount = 0;
     std::unordered_map<const KZemTexture*, int> mPlaces;
     std::vector<int> mIndices;
 };
@@ -144,6 +146,31 @@ struct KZemMaterialConverter::KAssignment {
         return entry->second;
     }
 
+    /// Writes the elements, and notes which textures come from materials. False without memory.
+    bool Store(KZemMesh& mesh, const std::unordered_map<KZemLayerElementTexture*, KFilling>& fillings)
+    {
+        if (fillings.empty()) return true;
+        bool all = true;
+        KSceneChanges::KGuests guests;
+        for (const auto& [element, filling] : fillings) {
+            all = WriteItems(element->GetDirectArray(), filling.mTextures) &&
+                  WriteItems(element->GetIndexArray(), filling.mIndices) && all;
+            for (size_t i = filling.mFormerCount; i < filling.mTextures.size(); ++i)
+                guests.mTextures.push_back(filling.mTextures[i]->GetUniqueID());
+        }
+        Sort(guests.mTextures);
+        for (KZemNode* user : KZemDestinations<KZemNode>(mesh)) {
+            std::vector<uint64_t> own;
+            for (const KZemTexture* texture : KZemSources<KZemTexture>(*user)) {
+                own.push_back(texture->GetUniqueID());
+            }
+            Sort(own);
+            guests.mNodes.push_back({user, std::move(own)});
+        }
+        mChanges.mGuests.push_back(std::move(guests));
+        return all;
+    }
+
     KSceneChanges& mChanges;
     std::unordered_map<const KZemSurfaceMaterial*, KMaterial> mMaterials = {};
     std::unordered_map<const KZemGeometry*, KMesh> mMeshes = {};
@@ -211,8 +238,8 @@ bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemNode& node, KAssig
     });
     if (!HasGoodMappingModes(node, *mesh)) return false;
     known.mCheckedCount = node.GetMaterialCount();
-    return !isFirst || !GetMaterialElement(*mesh) || HasTextures(*mesh) ||
-           FillLayers(node, changes, assignment);
+    if (!isFirst || !GetMaterialElement(*mesh)) return true;
+    return HasTextures(*mesh) ? FillGaps(node, changes, assignment) : FillLayers(node, changes, assignment);
 }
 
 void KZemMaterialConverter::DisconnectTextures(KZemSurfaceMaterial& material, KAssignment& assignment)
@@ -305,25 +332,7 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         }
     }
 
-    KSceneChanges::KGuests guests;
-    for (auto& [element, filling] : fillings) {
-        all = WriteItems(element->GetDirectArray(), filling.mTextures) &&
-              WriteItems(element->GetIndexArray(), filling.mIndices) && all;
-        for (const KZemTexture* texture : filling.mTextures)
-            guests.mTextures.push_back(texture->GetUniqueID());
-    }
-    if (!fillings.empty()) {
-        Sort(guests.mTextures);
-        for (KZemNode* user : KZemDestinations<KZemNode>(mesh)) {
-            std::vector<uint64_t> own;
-            for (const KZemTexture* texture : KZemSources<KZemTexture>(*user)) {
-                own.push_back(texture->GetUniqueID());
-            }
-            Sort(own);
-            guests.mNodes.push_back({user, std::move(own)});
-        }
-        assignment.mChanges.mGuests.push_back(std::move(guests));
-    }
+    all = assignment.Store(mesh, fillings) && all;
 
     int free = 0;
     for (const KLooseUVs& uvs : loose) {
@@ -334,6 +343,99 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
     }
     if (all) assignment.mMeshes[&mesh].mPlaced = std::move(placed);
     return all;
+}
+
+/// The polygons that wear nothing on a channel of the layers show what their material has there.
+bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
+{
+    const auto hasTextures = [&](const KZemSurfaceMaterial* material) {
+        return material && !assignment.Describe(*material).mTextures.empty();
+    };
+    const std::vector<KZemSurfaceMaterial*> own = KZemListSources<KZemSurfaceMaterial>(node);
+    if (std::none_of(own.begin(), own.end(), hasTextures)) return true;
+
+    KZemMesh& mesh = *changes.mMesh.Get();
+    const size_t polygonCount = size_t(mesh.GetPolygonCount());
+    const auto readByPolygon = [&](auto& element) {
+        std::vector<int> indices = ReadItems(element.GetIndexArray());
+        const int first = indices.empty() ? kNone : indices[0];
+        if (element.GetMappingMode() == Element::eAllSame) indices.assign(polygonCount, first);
+        return indices;
+    };
+    std::vector<std::bitset<kChannelCount>> isWorn(polygonCount);
+    ForTextureElements(mesh, [&](KZemLayer&, int channel, KZemLayerElementTexture& element) {
+        const std::vector<int> indices = readByPolygon(element);
+        for (size_t i = 0; i < polygonCount; ++i) {
+            if (indices[i] != kNone) isWorn[i].set(size_t(channel));
+        }
+    });
+
+    /// The layers of a texture have its UVs, which further ones take from there.
+    const auto findUVs = [&mesh](const KString& name) {
+        KZemLayerElementUV* first = nullptr;
+        for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
+            if (!layer->GetUVs()) continue;
+            if (name == layer->GetUVs()->GetName()) return layer->GetUVs();
+            if (!first) first = layer->GetUVs();
+        }
+        return first;
+    };
+    const auto findLayer = [&](const KWorn& worn, int first) {
+        const Element::ELayerElementType kind = kChannels[worn.mChannel].mKind;
+        KZemLayerElementUV* uvs = findUVs(worn.mUVSet);
+        for (int i = first; KZemLayer* layer = mesh.GetLayer(i); ++i) {
+            const KZemLayerElementTexture* element = layer->GetTextures(kind);
+            const KZemLayerElementUV* other = layer->GetUVs(kind) ? layer->GetUVs(kind) : layer->GetUVs();
+            // One of another owner would be lost when it gives way.
+            const bool fits =
+                !element || (element->GetOwner() == &mesh && element->GetBlendMode() == worn.mMode);
+            if (other == uvs && fits) return i;
+        }
+        const int layer = changes.CreateLayer();
+        if (layer < 0 || !uvs) return layer;
+        KZemLayerElementUV* copy = KZemLayerElementUV::Create(&mesh, uvs->GetName());
+        if (!copy) return kNone;
+        changes.mNewElements.push_back(copy);
+        *copy = *uvs;
+        changes.SetUVs(*mesh.GetLayer(layer), Element::eDiffuseTextures, copy);
+        return layer;
+    };
+
+    std::unordered_map<KZemLayerElementTexture*, KFilling> fillings;
+    const auto fill = [&](const KWorn& worn, KZemLayer& layer) {
+        const Element::ELayerElementType kind = kChannels[worn.mChannel].mKind;
+        KZemLayerElementTexture* former = layer.GetTextures(kind);
+        const auto known = fillings.find(former);
+        if (known != fillings.end()) return &known->second;
+        KZemLayerElementTexture* element = KZemLayerElementTexture::Create(&mesh, "");
+        if (!element) return static_cast<KFilling*>(nullptr);
+        changes.mNewElements.push_back(element);
+        InitTextureElement(*element, int(polygonCount), worn.mMode);
+        changes.mReplaced.emplace_back(&layer, kind, former);
+        layer.SetTextures(kind, element);
+        KFilling& filling = fillings[element];
+        if (former) filling.mTextures = ReadItems(former->GetDirectArray());
+        filling.mFormerCount = filling.mTextures.size();
+        filling.mIndices = former ? readByPolygon(*former) : std::vector<int>(polygonCount, kNone);
+        return &filling;
+    };
+
+    const std::vector<int> indices = readByPolygon(*GetMaterialElement(mesh));
+    for (size_t polygon = 0; polygon < polygonCount; ++polygon) {
+        const int index = indices[polygon];
+        if (index == kNone) continue;
+        int channel = kNone;
+        int layer = kNone;
+        for (const KWorn& worn : assignment.Describe(*node.GetMaterial(index)).mTextures) {
+            if (isWorn[polygon][size_t(worn.mChannel)]) continue;
+            const int first = std::exchange(channel, worn.mChannel) == worn.mChannel ? layer + 1 : 0;
+            layer = findLayer(worn, first);
+            KFilling* filling = layer < 0 ? nullptr : fill(worn, *mesh.GetLayer(layer));
+            if (!filling) return false;
+            filling->Set(int(polygon), worn.mTexture);
+        }
+    }
+    return assignment.Store(mesh, fillings);
 }
 
 /// Nested stacks come out flat. Each is entered once: files connect them in circles, and as deep as they
@@ -433,6 +535,10 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
         if (hasLayer(slot->mLayer)) {
             slot->mLayer->SetUVs(has(slot->mUVs) ? slot->mUVs : nullptr, slot->mKind);
         }
+    }
+    for (auto slot = changes.mReplaced.rbegin(); slot != changes.mReplaced.rend(); ++slot) {
+        const auto& [layer, kind, element] = *slot;
+        if (hasLayer(layer)) layer->SetTextures(kind, has(element) ? element : nullptr);
     }
     for (Element* element : changes.mNewElements) {
         if (has(element)) element->Destroy();

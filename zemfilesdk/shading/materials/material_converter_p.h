@@ -172,6 +172,9 @@ struct KZemMaterialConverter::KMeshChanges {
     KZemWeakPointer<KZemMesh> mMesh;
     /// Each with what it held before.
     std::vector<KSlot> mSlots;
+    /// The host's texture elements that gave their places to fuller ones, or null.
+    std::vector<std::tuple<KZemLayer*, KZemLayerElement::ELayerElementType, KZemLayerElementTexture*>>
+        mReplaced;
     std::vector<KZemLayerElement*> mNewElements;
     std::vector<KZemLayer*> mNewLayers;
     /// The host's texture elements that got more indices, with their former counts.

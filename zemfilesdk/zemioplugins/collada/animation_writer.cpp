@@ -288,7 +288,7 @@ bool KZemWriterColladaPrivate::ExportAnimation(KZemNode* node)
         if (!HasKeys(*next) && !(attribute && HasKeys(*attribute))) continue;
         std::unique_ptr<xmlNode, decltype(&xmlFreeNode)> animation(DaeNewElement("animation"), &xmlFreeNode);
         DaeAddAttribute(animation.get(), "id", mIds.Get(*next, "-anim").c_str());
-        DaeAddAttribute(animation.get(), "name", mIds.Get(*next).c_str());
+        DaeAddAttribute(animation.get(), "name", mIds.GetName(*next).c_str());
         ExportNodeAnimation(next, animation.get());
         if (animation->children) xmlAddChild(mLibraryAnimations.Get(), animation.release());
     }

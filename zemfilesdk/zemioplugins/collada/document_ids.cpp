@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <cctype>
 #include <cstring>
 
 #include <libxml/tree.h>
@@ -34,11 +36,56 @@ std::string MakeId(const std::string& text)
     return id.empty() ? "_" : id;
 }
 
+bool IsAscii(char c)
+{
+    return static_cast<unsigned char>(c) < 0x80;
+}
+
+std::string MakePlainName(const KZemObject& object)
+{
+    std::string name = object.GetNameWithoutNameSpacePrefix().Buffer();
+    if (object.GetDocument()) return DaeMakePlain(name);
+    // What the writer has made itself has signs in its name, and perhaps the name of a texture.
+    std::replace_if(
+        name.begin(), name.end(), [](char c) { return !IsAscii(c); }, '_');
+    return name;
+}
+
 }  // namespace
+
+std::string DaeMakePlain(const std::string& name)
+{
+    std::string plain = name;
+    for (char& c : plain) {
+        if (!IsAscii(c) || !std::isalnum(static_cast<unsigned char>(c))) c = '_';
+    }
+    return plain;
+}
+
+bool DaeIsPlainForm(const std::string& id, const std::string& name)
+{
+    const auto reduce = [](const std::string& text) {
+        std::string reduced = DaeMakePlain(text);
+        const auto areSigns = [](char a, char b) { return a == '_' && b == '_'; };
+        reduced.erase(std::unique(reduced.begin(), reduced.end(), areSigns), reduced.end());
+        return reduced;
+    };
+    const auto isLost = [](char c) { return !IsAscii(c) || c == '-' || c == '.'; };
+    if (std::none_of(name.begin(), name.end(), isLost)) return false;
+    const std::string known = reduce(name), asked = reduce(id);
+    return asked.compare(0, known.size(), known) == 0 &&
+           asked.find_first_not_of("0123456789", known.size()) == asked.npos;
+}
 
 const std::string& KDocumentIds::Get(const KZemObject& object, const std::string& suffix)
 {
-    return Get(&object, object.GetNameWithoutNameSpacePrefix().Buffer(), suffix);
+    return Get(&object, MakePlainName(object), suffix);
+}
+
+std::string KDocumentIds::GetName(const KZemObject& object, const std::string& suffix)
+{
+    const std::string name = object.GetNameWithoutNameSpacePrefix().Buffer();
+    return MakePlainName(object) == name ? Get(object, suffix) : name + suffix;
 }
 
 const std::string& KDocumentIds::Get(const void* owner, const std::string& name, const std::string& suffix)

@@ -523,12 +523,36 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
         const KZemLayer* layer = set == uvSets[slot].end() ? nullptr : mesh->GetLayer(set->second);
         return layer && layer->GetUVs() ? set->second : binding.layerIndex;
     };
+    // Of several textures on one colour, each lies in a layer above the one before. Further layers have the
+    // UVs of others.
+    std::vector<std::pair<int, int>> further;
+    const auto findLayerAbove = [&](int layer, int last) {
+        if (layer > last) return layer;
+        for (const auto& [added, source] : further) {
+            if (source == layer && added > last) return added;
+        }
+        const int added = std::max(mesh->GetLayerCount(), last + 1);
+        if (added >= kSetLimit) return kNone;
+        KZemLayer* upper = mesh->GetOrCreateLayer(added);
+        if (!upper) throw std::bad_alloc();
+        if (KZemLayer* source = mesh->GetLayer(layer)) upper->SetUVs(source->GetUVs());
+        further.emplace_back(added, layer);
+        return added;
+    };
     std::map<std::pair<int, KElement::ELayerElementType>, KChannel> channels;
     for (size_t slot = 0; slot < materialIds.size(); ++slot) {
         const auto* bindings = mMaterialTextureList.Find(materialIds[slot]);
         if (!bindings) continue;
+        std::map<KElement::ELayerElementType, int> lastLayers;
         for (const ColladaTextureBinding& binding : *bindings) {
-            KChannel& channel = channels[{findLayer(binding, slot), binding.channel}];
+            int& last = lastLayers.try_emplace(binding.channel, kNone).first->second;
+            const int layer = findLayerAbove(findLayer(binding, slot), last);
+            if (layer == kNone) {
+                WarnOnce("textures", "textures above the hundredth of a colour are left out");
+                break;
+            }
+            last = layer;
+            KChannel& channel = channels[{layer, binding.channel}];
             // Textures are named after samplers, and effects may use the same names for theirs.
             const std::string key =
                 std::string(binding.texture->GetName()) + '\n' + binding.texture->GetFileName().Buffer();

@@ -151,7 +151,7 @@ xmlNode* KZemWriterColladaPrivate::ExportGeometry(KZemNode* node)
 {
     KOwnedElement geometry(DaeNewElement("geometry"), &xmlFreeNode);
     DaeAddAttribute(geometry.get(), "id", mIds.Get(*node, kLibrarySuffix).c_str());
-    DaeAddAttribute(geometry.get(), "name", (mIds.Get(*node) + "Mesh").c_str());
+    DaeAddAttribute(geometry.get(), "name", (mIds.GetName(*node) + "Mesh").c_str());
     xmlNode* mesh = ExportMesh(node);
     if (!mesh) return nullptr;
     xmlAddChild(geometry.get(), mesh);
@@ -172,11 +172,13 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
     KOwnedElement element(DaeNewElement("mesh"), &xmlFreeNode);
     const auto names = mUVNames.find(node->GetGeometry());
     SeparateUVSets(*mesh, names == mUVNames.end() ? nullptr : &names->second, mPolygons.mUVSets);
+    AssignMaterials(*node, source);
+    ListPictures(*node, *mesh);
+    PlacePictures(*mesh);
     if (!ExportPositions(element.get(), mesh, *node)) return nullptr;
     ExportLayerElements(element.get(), mesh, *node);
     if (!ExportVertices(element.get(), mesh, *node)) return nullptr;
 
-    AssignMaterials(*node, source);
     for (KZemSurfaceMaterial* material : mBoundMaterials) {
         if (!ExportPolygons(element.get(), mesh, material, *node)) return nullptr;
     }
@@ -345,7 +347,7 @@ xmlNode* KZemWriterColladaPrivate::ExportLibraryGeometry(KZemMesh* mesh, const K
 {
     KOwnedElement geometry(DaeNewElement("geometry"), &xmlFreeNode);
     DaeAddAttribute(geometry.get(), "id", id);
-    DaeAddAttribute(geometry.get(), "name", (mIds.Get(*mesh) + "Mesh").c_str());
+    DaeAddAttribute(geometry.get(), "name", (mIds.GetName(*mesh) + "Mesh").c_str());
     xmlNode* element = DaeAddElement(geometry.get(), "mesh");
     if (!ExportPositions(element, mesh, *mesh)) return nullptr;
     ExportLayerElements(element, mesh, *mesh);
@@ -374,7 +376,7 @@ bool KZemWriterColladaPrivate::ExportPendingGeometries(xmlNode* visualScene)
         const char* nodeId = mIds.Get(*mesh).c_str();
         xmlNode* node = DaeAddElement(visualScene, "node");
         DaeAddAttribute(node, "id", nodeId);
-        DaeAddAttribute(node, "name", nodeId);
+        DaeAddAttribute(node, "name", mIds.GetName(*mesh).c_str());
         DaeAddReference(DaeAddElement(node, "instance_geometry"), "url", id);
     }
     return true;

@@ -3,12 +3,14 @@
 #include <cctype>
 #include <cstring>
 #include <string>
+#include <string_view>
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/math/vector_template.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 
@@ -72,6 +74,17 @@ KString GetTrimmedContent(xmlNode* element)
     const size_t first = text.find_first_not_of(kBlanks);
     if (first == std::string::npos) return KString();
     return text.substr(first, text.find_last_not_of(kBlanks) - first + 1).c_str();
+}
+
+/// Textures are called by the ids of images, which the library writes with an ending. Empty where the name
+/// says no more than the id.
+std::string GetNameOfImage(std::string id, const std::string& name)
+{
+    constexpr std::string_view kEnding = "-image";
+    if (id.size() < kEnding.size() || id.compare(id.size() - kEnding.size(), kEnding.size(), kEnding) != 0)
+        return "";
+    id.resize(id.size() - kEnding.size());
+    return DaeIsPlainForm(id, name) ? name + "_image" : "";
 }
 
 // Parameters of effects.
@@ -237,6 +250,8 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
     };
     // The name may mean what it says.
     if (!isThere()) path = DecodePercentCodes(path);
+    if (const KString found = mPictures.FindLost(mManager, folder, path.c_str()); !found.IsEmpty())
+        path = HasDrive(path) ? found.Buffer() : GetRelativePath(mFileName, found).Buffer();
     const std::string place = Locate(path, folder);
     const bool isRelative = GetIsRelativePath(path.c_str());
 
@@ -245,6 +260,11 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
     texture->SetFileName(isRelative && !isThere() ? path.c_str() : place.c_str());
     texture->SetRelativeFileName(isRelative ? path.c_str()
                                             : GetRelativePath(mFileName, path.c_str()).Buffer());
+    if (const std::string name = GetNameOfImage(id.Buffer(), DaeGetAttribute(image, "name").Buffer());
+        !name.empty()) {
+        texture->SetName(name.c_str());
+        mNamedObjects.insert(texture->GetUniqueID());
+    }
     mImageList.Add(id, texture);
     return true;
 }
@@ -325,6 +345,10 @@ bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& ef
     }
 
     KZemTexture* texture = KZemTexture::Create(&mManager, name);
+    if (name == imageId && mNamedObjects.count((*image)->GetUniqueID())) {
+        texture->SetName((*image)->GetName());
+        mNamedObjects.insert(texture->GetUniqueID());
+    }
     texture->SetFileName((*image)->GetFileName());
     texture->SetRelativeFileName((*image)->GetRelativeFileName());
     if (DaeGetAttribute(element->parent, "opaque") == "A_ONE")
@@ -356,6 +380,7 @@ bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& ef
         texture->SetBlendMode(blend);
         texture->SetMaterialUse(KZemTexture::eWithMaterial);
     }
+    mPictures.Add(*texture);
     const std::string coordinates = DaeGetAttribute(element, "texcoord").Buffer();
     mEffectTextureList[effectId].push_back({texture, 0, channel, coordinates});
     return true;
@@ -377,6 +402,7 @@ bool KZemReaderColladaPrivate::ImportMaterial(xmlNode* element)
     }
     KZemSurfaceMaterial* material = (*effect)->TypedClone(nullptr, KZemObject::eDeepClone);
     material->SetName(id);
+    TakeName(*material, element);
     mMaterialList.Add(id, material);
     if (const auto* textures = mEffectTextureList.Find(effectId)) {
         mMaterialTextureList.Add(id, *textures);

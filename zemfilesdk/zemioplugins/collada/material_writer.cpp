@@ -135,7 +135,7 @@ xmlNode* KZemWriterColladaPrivate::ExportMaterial(KZemSurfaceMaterial* material)
     const std::string& effectId = mIds.Get(*material, kEffectSuffix);
     element = DaeAddElement(mLibraryMaterials.Get(), "material");
     DaeAddAttribute(element, "id", id.c_str());
-    DaeAddAttribute(element, "name", id.c_str());
+    DaeAddAttribute(element, "name", mIds.GetName(*material).c_str());
     DaeAddReference(DaeAddElement(element, "instance_effect"), "url", effectId.c_str());
     ExportEffect(material, effectId.c_str());
     return element;
@@ -147,7 +147,7 @@ void KZemWriterColladaPrivate::ExportEffect(KZemSurfaceMaterial* material, const
     if (effect) return;
     effect = DaeAddElement(mLibraryEffects.Get(), "effect");
     DaeAddAttribute(effect, "id", id);
-    DaeAddAttribute(effect, "name", mIds.Get(*material).c_str());
+    DaeAddAttribute(effect, "name", mIds.GetName(*material).c_str());
     xmlNode* technique = DaeAddElement(DaeAddElement(effect, "profile_COMMON"), "technique");
     DaeAddAttribute(technique, "sid", "standard");
 

@@ -109,6 +109,7 @@ bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
             const KString id = GetNodeId(child);
             if (!IsNotDefaultCameraName(id, child)) continue;
             KZemNode* node = KZemNode::Create(&mManager, id);
+            TakeName(*node, child);
             node->SetTransformationInheritType(eInheritRSrs);
             // Before it has children: a tree joins a scene quickest from above.
             if (!root->AddChild(node)) {
@@ -174,6 +175,7 @@ bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, cons
             const KString childId = GetNodeId(child);
             if (!IsNotDefaultCameraName(childId, child)) continue;
             pending.push_back({child, KZemNode::Create(&mManager, childId), childId});
+            TakeName(*pending.back().node, child);
             current.node->AddChild(pending.back().node);
         }
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());

@@ -32,6 +32,7 @@ constexpr double kEpsilon = 1e-6;
 constexpr const char* kLibrarySuffix = "-lib";
 /// Of the node that has the transform of a skinned mesh, for its children and for the skins that it moves.
 constexpr const char* kTransformSuffix = "-Children";
+constexpr const char* kPivotSuffix = "-Pivot";
 
 struct KAxis {
     const char* name;
@@ -208,11 +209,11 @@ xmlNode* AddValue(xmlNode* parent, const char* name, const char* sid, double val
     return element;
 }
 
-xmlNode* AddNodeElement(xmlNode* parent, const char* id)
+xmlNode* AddNodeElement(xmlNode* parent, const char* id, const std::string& name)
 {
     xmlNode* element = DaeAddElement(parent, "node");
     DaeAddAttribute(element, "id", id);
-    DaeAddAttribute(element, "name", id);
+    DaeAddAttribute(element, "name", name.c_str());
     return element;
 }
 
@@ -310,7 +311,7 @@ xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode
         if (!first) first = element;
         const char* id = IsSkinned(*next) ? FindTransformId(*next) : nullptr;
         if (id) {
-            element = AddNodeElement(element, id);
+            element = AddNodeElement(element, id, mIds.GetName(*next, kTransformSuffix));
             if (MovesSkin(*next)) DaeAddAttribute(element, "sid", id);
             AddTransforms(element, *next);
         }
@@ -322,9 +323,11 @@ xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode
 xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 {
     const char* id = mIds.Get(*node).c_str();
-    xmlNode* element = AddNodeElement(parent, id);
+    xmlNode* element = AddNodeElement(parent, id, mIds.GetName(*node));
     // Skins name their joints by it.
     if (IsJoint(*node) && !IsSkinned(*node)) DaeAddAttribute(element, "sid", id);
+    if (!node->GetVisibility() && !IsAnimated(node->mVisibility))
+        mWriter.AddNotificationWarning(KString("Hidden nodes will be shown (node ") + node->GetName() + ").");
     if (node->GetTarget()) {
         mWriter.AddNotificationWarning(KString("Targets are not written: node ") + node->GetName() +
                                        " will not aim at " + node->GetTarget()->GetName() + ".");
@@ -343,7 +346,8 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 
     xmlNode* content = element;
     if (isOffset || isTurned) {
-        content = AddNodeElement(element, mIds.Get(*node, "-Pivot").c_str());
+        content =
+            AddNodeElement(element, mIds.Get(*node, kPivotSuffix).c_str(), mIds.GetName(*node, kPivotSuffix));
     }
     if (isOffset) {
         AddStep(content, "translate", "", ToText(translation));
@@ -512,7 +516,7 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
     const std::string& base = mIds.Get(*node);
     xmlNode* element = DaeNewElement("camera");
     DaeAddAttribute(element, "id", mIds.Get(*node, kLibrarySuffix).c_str());
-    DaeAddAttribute(element, "name", (base + "Mesh").c_str());
+    DaeAddAttribute(element, "name", (mIds.GetName(*node) + "Mesh").c_str());
 
     const int type = camera->CameraProjectionType.Get();
     const bool isOrthogonal = type == KZemCamera::eOrthogonal;
@@ -583,7 +587,7 @@ xmlNode* KZemWriterColladaPrivate::ExportLight(KZemNode* node)
         node ? mIds.Get(*node, kLibrarySuffix) : mIds.Get(mScene, kAmbient, kLibrarySuffix);
     xmlNode* element = DaeNewElement("light");
     DaeAddAttribute(element, "id", id.c_str());
-    DaeAddAttribute(element, "name", ((node ? mIds.Get(*node) : kAmbient) + "Mesh").c_str());
+    DaeAddAttribute(element, "name", ((node ? mIds.GetName(*node) : kAmbient) + "Mesh").c_str());
     xmlNode* common = DaeAddElement(DaeAddElement(element, "technique_common"), kind);
     if (!light) {
         const KZemColor color = mScene->GetGlobalLightSettings().GetAmbientColor();

@@ -6,6 +6,7 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include <libxml/parser.h>
@@ -15,6 +16,7 @@
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/new_sources_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/io/scene_renamer.h"
@@ -29,6 +31,7 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 #include "zemfilesdk/zemioplugins/scene_addition_p.h"
@@ -52,6 +55,18 @@ bool IsUnsupportedLibrary(xmlNode* element)
 {
     return std::any_of(std::begin(kUnsupportedLibraries), std::end(kUnsupportedLibraries),
                        [element](const char* name) { return DaeIsNamed(element, name); });
+}
+
+/// Of what has come, only what isn't called by an id keeps "-" and "." in its name.
+void ReplaceSignsOfIds(KZemScene& scene, const std::unordered_set<uint64_t>& named, uint64_t firstId)
+{
+    for (KZemObject* member : KZemListNewSources<KZemObject>(scene, firstId)) {
+        if (!std::strpbrk(member->GetName(), "-.") || named.count(member->GetUniqueID())) continue;
+        std::string name = member->GetName();
+        std::replace_if(
+            name.begin(), name.end(), [](char c) { return c == '-' || c == '.'; }, '_');
+        member->SetName(name.c_str());
+    }
 }
 
 struct KDestroyInfo {
@@ -156,8 +171,9 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         // What came before a failure stays.
         if (isRead || !mPrivate->mMergedNodes.empty()) {
             if (!addition.HasContent()) mPrivate->SetSpans(*scene);
+            ReplaceSignsOfIds(*scene, mPrivate->mNamedObjects, firstNewId);
             // Distinct over the whole scene, in which only these may change.
-            KZemSceneRenamer(scene).RenameNew(KZemSceneRenamer::eFromCollada, firstNewId);
+            KZemSceneRenamer(scene).RenameWithLettersFor(KZemSceneRenamer::eFromCollada, firstNewId);
             isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         }
     } catch (const std::bad_alloc&) {
@@ -165,6 +181,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     }
     mPrivate->DestroyTemporaries();
     mPrivate->DestroyUnused(!isConverted);
+    mPrivate->mPictures.ReportMissing(GetMessage());
     mPrivate.reset();
     addition.Settle(isRead);
     if (!isRead) {
@@ -213,6 +230,18 @@ void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text)
     if (!mWarnedElements.insert(key).second) return;
     DaeNotifyWarning(mManager, text);
     mReader.GetMessage() += text + "\n";
+}
+
+void KZemReaderColladaPrivate::TakeName(KZemObject& object, xmlNode* element)
+{
+    const KString id = DaeGetAttribute(element, "id"), name = DaeGetAttribute(element, "name");
+    if (name.IsEmpty() || !(id.IsEmpty() || id == name || DaeIsPlainForm(id.Buffer(), name.Buffer()))) return;
+    // The library's writer puts these around and below a node. Hosts know them with "_".
+    for (const KString ending : {"-Pivot", "-Children"}) {
+        if (id == name && name.Right(ending.GetLen()) == ending) return;
+    }
+    object.SetName(name);
+    mNamedObjects.insert(object.GetUniqueID());
 }
 
 void KZemReaderColladaPrivate::AddTemporary(KZemObject* object)

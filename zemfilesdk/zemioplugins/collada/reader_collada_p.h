@@ -16,6 +16,7 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada.h"
+#include "zemfilesdk/zemioplugins/picture_search_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -174,6 +175,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportSceneElement(KZemScene* scene, xmlNode* sceneElement);
     /// Warns unless there was a warning with that key before.
     void WarnOnce(const char* key, const KString& text);
+    /// Calls the object as the element is called, where its id only says the same in ASCII.
+    void TakeName(KZemObject& object, xmlNode* element);
     /// The object only serves the reading of the document, and is destroyed after it.
     void AddTemporary(KZemObject* object);
     /// A second call has nothing to do.
@@ -298,10 +301,13 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KTime mAnimStop;
     KString mVersion;
     std::unordered_set<std::string> mWarnedElements;
+    /// The unique ids of the objects with names that aren't made of ids.
+    std::unordered_set<uint64_t> mNamedObjects;
     xmlDoc* mXmlDocument = nullptr;
 
     KColladaTable<KZemScene*> mVisualSceneList;
     KColladaTable<KZemTexture*> mImageList;
+    KZemPictureSearch mPictures;
     KColladaTable<KZemSurfaceMaterial*> mEffectList;
     KColladaTable<KZemSurfaceMaterial*> mMaterialList;
     /// By effect, and by material.

@@ -61,7 +61,9 @@ bool KZemReaderColladaPrivate::CopyNodeRecursive(KZemNode* destination, KZemNode
     for (KZemNodeWalk walk(source); KZemNode* node = walk.Next();) {
         KZemNode* copy = destination;
         if (node != source) {
-            copy = KZemNode::Create(&mManager, node->GetName());
+            copy = KZemNode::Create(&mManager, node->GetInitialName());
+            copy->SetName(node->GetName());
+            if (mNamedObjects.count(node->GetUniqueID())) mNamedObjects.insert(copy->GetUniqueID());
             // At once: what a node of a scene gets is in the scene too, materials included.
             copies.at(node->GetParent())->AddChild(copy);
         }

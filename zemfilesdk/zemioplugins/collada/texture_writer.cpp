@@ -5,6 +5,7 @@
 #include <cstring>
 #include <iterator>
 #include <map>
+#include <new>
 #include <set>
 #include <string>
 #include <unordered_set>
@@ -25,6 +26,8 @@
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
+#include "zemfilesdk/zemioplugins/fill_array_p.h"
+#include "zemfilesdk/zemioplugins/picture_placement_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -203,6 +206,39 @@ int FindUVSet(const KZemMesh& mesh, const KZemTexture& texture)
     return 0;
 }
 
+/// A copy of the UVs of a mesh, in which those of each polygon lie as `getPlacement` says.
+template <class GetPlacement>
+KZemLayerElementUV& PlaceUVs(KZemMesh& mesh, const KZemLayerElementUV& uvs, const GetPlacement& getPlacement)
+{
+    const KZemCornerValues<KZemVector2> old(&uvs);
+    std::vector<KZemVector2> values;
+    std::vector<int> indices(size_t(mesh.GetPolygonVertexCount()), old.kNone);
+    std::map<KZemPicturePlacement, std::vector<int>> known;
+    for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
+        const KZemPicturePlacement placement = getPlacement(polygon);
+        std::vector<int>& places = known[placement];
+        if (places.empty()) places.assign(old.GetValues().size(), old.kNone);
+        const int start = mesh.GetPolygonIndex(polygon);
+        for (int i = start; i < start + mesh.GetPolygonSize(polygon); ++i) {
+            const int entry = old.FindEntry({polygon, i, mesh.GetPolygonVertices()[i]});
+            if (entry == old.kNone) continue;
+            int& place = places[size_t(entry)];
+            if (place == old.kNone) {
+                place = int(values.size());
+                values.push_back(placement.Apply(old.GetValues()[size_t(entry)]));
+            }
+            indices[size_t(i)] = place;
+        }
+    }
+    KZemLayerElementUV* placed = KZemLayerElementUV::Create(&mesh, uvs.GetName());
+    if (!placed) throw std::bad_alloc();
+    placed->SetMappingMode(KElement::eByPolygonVertex);
+    placed->SetReferenceMode(KElement::eIndexToDirect);
+    KZemFill(placed->GetDirectArray(), values.size(), [&](size_t i) { return values[i]; });
+    KZemFill(placed->GetIndexArray(), indices.size(), [&](size_t i) { return indices[i]; });
+    return *placed;
+}
+
 }  // namespace
 
 void KZemWriterColladaPrivate::FindTextures(KZemScene& scene)
@@ -290,11 +326,97 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
 
 // Textures.
 
+void KZemWriterColladaPrivate::ListPictures(KZemNode& node, KZemMesh& mesh)
+{
+    const bool isPlain = mPlainMeshes.count(node.GetGeometry()) > 0;
+    std::vector<KColladaPolygons::KPicture>& pictures = mPolygons.mPictures;
+    pictures.clear();
+    std::set<std::pair<const KZemSurfaceMaterial*, int>> painted;
+    for (const KPainting& painting : ListPaintings(mesh, mScene)) {
+        const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
+        // Each texture with the materials of its polygons.
+        std::vector<std::vector<KZemSurfaceMaterial*>> wearers(textures.size());
+        std::set<std::pair<int, const KZemSurfaceMaterial*>> seen;
+        for (size_t i = 0; painting.IsPlaced() && i < mPolygons.mMaterials.size(); ++i) {
+            const int entry = painting.textures.FindEntry({int(i)});
+            KZemSurfaceMaterial* material = mPolygons.mMaterials[i];
+            if (entry != painting.textures.kNone && material && seen.emplace(entry, material).second)
+                wearers[size_t(entry)].push_back(material);
+        }
+        const auto set = mPolygons.mUVSets.find({painting.layer, painting.channel});
+        const int uvSet = set == mPolygons.mUVSets.end() ? painting.layer : set->second;
+        for (size_t i = 0; i < textures.size(); ++i) {
+            if (!textures[i]) continue;
+            if (!painting.IsPlaced() && node.GetMaterial(0)) wearers[i] = {node.GetMaterial(0)};
+            for (KZemSurfaceMaterial* material : wearers[i]) {
+                if (isPlain && !IsWorn(*textures[i], painting.channel, *material)) continue;
+                painted.emplace(material, painting.channel);
+                pictures.push_back({material, textures[i], uvSet, painting.channel});
+            }
+        }
+    }
+
+    // The layers have only what the polygons of one node wear.
+    for (KZemSurfaceMaterial* material : mBoundMaterials) {
+        const auto worn = mWornTextures.find(material);
+        if (!node.GetMesh() || worn == mWornTextures.end()) continue;
+        for (const auto& [channel, texture] : worn->second) {
+            if (painted.count({material, channel}) == 0)
+                pictures.push_back({material, texture, FindUVSet(mesh, *texture), channel});
+        }
+    }
+}
+
+void KZemWriterColladaPrivate::PlacePictures(KZemMesh& mesh)
+{
+    using KPlacement = KZemPicturePlacement;
+    std::vector<KColladaPolygons::KPicture>& pictures = mPolygons.mPictures;
+    std::vector<KPlacement> placements;
+    for (const KColladaPolygons::KPicture& picture : pictures) placements.emplace_back(*picture.mTexture);
+    if (std::all_of(placements.begin(), placements.end(), [](const auto& each) { return each.IsPlain(); }))
+        return;
+
+    // The polygons of a material have one place for each of their corners in a set: that under the colour.
+    std::map<std::pair<int, const KZemSurfaceMaterial*>, KPlacement> ofMaterials;
+    for (const bool isDiffuse : {true, false}) {
+        for (size_t i = 0; i < pictures.size(); ++i) {
+            const auto& [material, texture, set, channel] = pictures[i];
+            if ((kColladaChannels[channel].mKind == KElement::eDiffuseTextures) == isDiffuse)
+                ofMaterials.emplace(std::pair(set, material), placements[i]);
+        }
+    }
+    // All others get sets of their own.
+    std::map<std::pair<int, KPlacement>, int> further;
+    const int setCount = mesh.GetLayerCount();
+    for (size_t i = 0; i < pictures.size(); ++i) {
+        int& set = pictures[i].mUVSet;
+        const KZemLayer* layer = mesh.GetLayer(set);
+        if (!layer || !layer->GetUVs() || ofMaterials.at({set, pictures[i].mMaterial}) == placements[i])
+            continue;
+        const auto [place, isNew] = further.try_emplace({set, placements[i]}, mesh.GetLayerCount());
+        if (isNew) {
+            const auto place = [&](int) { return placements[i]; };
+            mesh.GetOrCreateLayer(mesh.GetLayerCount())->SetUVs(&PlaceUVs(mesh, *layer->GetUVs(), place));
+        }
+        set = place->second;
+    }
+    for (int set = 0; set < setCount; ++set) {
+        KZemLayer& layer = *mesh.GetLayer(set);
+        const auto isMoved = [set](const auto& entry) {
+            return entry.first.first == set && !entry.second.IsPlain();
+        };
+        if (!layer.GetUVs() || std::none_of(ofMaterials.begin(), ofMaterials.end(), isMoved)) continue;
+        layer.SetUVs(&PlaceUVs(mesh, *layer.GetUVs(), [&](int polygon) {
+            const auto found = ofMaterials.find({set, mPolygons.mMaterials[size_t(polygon)]});
+            return found == ofMaterials.end() ? KPlacement() : found->second;
+        }));
+    }
+}
+
 bool KZemWriterColladaPrivate::ExportTextures(KZemNode* node, KZemExportMesh& source)
 {
     KZemMesh& mesh = *source.GetMesh();
     const KString name = node->GetNameWithoutNameSpacePrefix();
-    const std::vector<KPainting> paintings = ListPaintings(mesh, mScene);
     const bool isSurface = !node->GetMesh();
     bool hasOthers = HasOtherTextures(mesh), isLost = false;
     for (int i = 0; i < node->GetMaterialCount(); ++i) {
@@ -315,67 +437,33 @@ bool KZemWriterColladaPrivate::ExportTextures(KZemNode* node, KZemExportMesh& so
     }
 
     const bool isPlain = mPlainMeshes.count(node->GetGeometry()) > 0;
-    std::set<std::pair<const KZemSurfaceMaterial*, int>> painted;
-    const auto addTexture = [&](KZemSurfaceMaterial* material, KZemTexture* texture, int uvSet, int channel) {
-        mStatus = ExportEffectTexture(ExportMaterial(material), texture, ExportImage(*texture).c_str(), uvSet,
-                                      channel);
-        return mStatus;
-    };
-    for (const KPainting& painting : paintings) {
+    for (const KPainting& painting : ListPaintings(mesh, mScene)) {
         const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
         const auto describe = [&](size_t texture) {
             return std::to_string(texture) + " of layer " + std::to_string(painting.layer);
         };
-
-        // Each texture with the materials of its polygons.
-        std::vector<std::vector<KZemSurfaceMaterial*>> wearers(textures.size());
-        if (painting.IsPlaced()) {
-            std::set<std::pair<int, const KZemSurfaceMaterial*>> seen;
-            for (size_t i = 0; i < mPolygons.mMaterials.size(); ++i) {
-                const int entry = painting.textures.FindEntry({int(i)});
-                KZemSurfaceMaterial* material = mPolygons.mMaterials[i];
-                if (entry != painting.textures.kNone && material && seen.emplace(entry, material).second)
-                    wearers[size_t(entry)].push_back(material);
-            }
-        } else {
+        if (!painting.IsPlaced()) {
             mWriter.AddNotificationWarning(KString("Mapping mode not supported for textures: ") +
                                            KString(int(painting.textures.GetMappingMode())));
         }
-
         for (size_t i = 0; i < textures.size(); ++i) {
             if (!textures[i]) {
                 mWriter.AddNotificationWarning(KString("Could not find texture ") + describe(i).c_str() +
                                                " in mesh for node " + name + ".");
                 continue;
             }
-            if (!painting.IsPlaced()) {
-                if (!node->GetMaterial(0)) {
-                    mWriter.AddNotificationError(KString("Could not find a material to export the texture ") +
-                                                 describe(i).c_str() + " in mesh " + name + ".");
-                    return false;
-                }
-                wearers[i] = {node->GetMaterial(0)};
+            if (!painting.IsPlaced() && !node->GetMaterial(0)) {
+                mWriter.AddNotificationError(KString("Could not find a material to export the texture ") +
+                                             describe(i).c_str() + " in mesh " + name + ".");
+                return false;
             }
             if (!isPlain) ExportImage(*textures[i]);
-            const auto set = mPolygons.mUVSets.find({painting.layer, painting.channel});
-            const int uvSet = set == mPolygons.mUVSets.end() ? painting.layer : set->second;
-            for (KZemSurfaceMaterial* material : wearers[i]) {
-                if (isPlain && !IsWorn(*textures[i], painting.channel, *material)) continue;
-                painted.emplace(material, painting.channel);
-                if (!addTexture(material, textures[i], uvSet, painting.channel)) return false;
-            }
         }
     }
-
-    // The layers have only what the polygons of one node wear.
-    for (KZemSurfaceMaterial* material : mBoundMaterials) {
-        const auto worn = mWornTextures.find(material);
-        if (isSurface || worn == mWornTextures.end()) continue;
-        for (const auto& [channel, texture] : worn->second) {
-            if (painted.count({material, channel}) == 0 &&
-                !addTexture(material, texture, FindUVSet(mesh, *texture), channel))
-                return false;
-        }
+    for (const auto& [material, texture, uvSet, channel] : mPolygons.mPictures) {
+        mStatus = ExportEffectTexture(ExportMaterial(material), texture, ExportImage(*texture).c_str(), uvSet,
+                                      channel);
+        if (!mStatus) return false;
     }
     return true;
 }
@@ -391,7 +479,7 @@ const std::string& KZemWriterColladaPrivate::ExportImage(KZemTexture& texture)
     const std::string file = KZemFindTextureFile(texture).Buffer();
     std::string& id = mImageIds[name + '\n' + file];
     if (!id.empty()) return id;
-    id = mIds.Get(&texture, name, kImageSuffix);
+    id = mIds.Get(&texture, DaeMakePlain(name), kImageSuffix);
     xmlNode* image = DaeAddElement(mLibraryImages.Get(), "image");
     DaeAddAttribute(image, "id", id.c_str());
     DaeAddAttribute(image, "name", name.c_str());

@@ -140,7 +140,7 @@ void KZemWriterCollada::AddNotificationWarning(const KString& text)
 bool KZemWriterCollada::PreprocessScene(KZemScene& scene)
 {
     if (!mPrivate) mPrivate = std::make_unique<KZemWriterColladaPrivate>(*this, mManager);
-    KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eToCollada);
+    KZemSceneRenamer(&scene).RenameWithLettersFor(KZemSceneRenamer::eToCollada);
     mPrivate->FindTextures(scene);
     if (!mPrivate->mConverter) mPrivate->mConverter = std::make_unique<KZemMaterialConverter>(mManager);
     mPrivate->mConverter->AssignTexturesToLayerElements(scene);
@@ -198,7 +198,12 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     mScene = &scene;
     for (const char* kind : KZemListUnwrittenMotion(scene))
         mWriter.AddNotificationWarning(KString("Object not supported : ") + kind);
-    for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) mIds.Get(*node);
+    // Names that are plain are ids as they stand, whatever others look like in ASCII.
+    for (const bool isPlain : {true, false}) {
+        for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
+            if ((DaeMakePlain(node->GetName()) == node->GetName()) == isPlain) mIds.Get(*node);
+        }
+    }
 
     // All is built inside of the document: libxml2 takes a finished tree over by recursion.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);

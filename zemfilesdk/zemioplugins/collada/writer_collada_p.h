@@ -87,6 +87,15 @@ struct KColladaPolygons {
     std::vector<KInput> mInputs;
     /// The UV sets of textures that don't use that of their layer, by the layer and the channel index.
     std::map<std::pair<int, int>, int> mUVSets;
+    /// What effects get for this mesh, in the order of writing.
+    struct KPicture {
+        KZemSurfaceMaterial* mMaterial;
+        KZemTexture* mTexture;
+        int mUVSet;
+        /// In `kColladaChannels`.
+        int mChannel;
+    };
+    std::vector<KPicture> mPictures;
     /// By polygon; null for none.
     std::vector<KZemSurfaceMaterial*> mMaterials;
     /// The polygons of each material, and of none.
@@ -198,6 +207,10 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     bool IsWorn(const KZemTexture& texture, int channel, const KZemSurfaceMaterial& material) const;
     /// Finds what each polygon wears: the material that is made for its texture, else its own.
     void AssignMaterials(KZemNode& node, const KZemExportMesh& mesh);
+    /// Finds which pictures each of those materials has.
+    void ListPictures(KZemNode& node, KZemMesh& mesh);
+    /// Gives pictures that are scaled, turned or moved UVs on which they lie so by themselves.
+    void PlacePictures(KZemMesh& mesh);
     bool ExportTextures(KZemNode* node, KZemExportMesh& mesh);
     bool ExportEffectTexture(xmlNode* material, KZemTexture* texture, const KString& imageId, int layerIndex,
                              int channelIndex);

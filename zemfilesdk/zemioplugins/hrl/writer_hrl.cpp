@@ -63,6 +63,7 @@ constexpr KFixedPair kOrigin[] = {{eX, "0.0"}, {eY, "0.0"}, {eZ, "0.0"}};
 // clang-format on
 
 constexpr int kNoColor = 0;
+constexpr int kWhite = 7;
 
 using KMaterials = KZemCornerValues<KZemSurfaceMaterial*>;
 
@@ -182,7 +183,7 @@ KZemStreamOptions* KZemWriterHrl::GetWriteOptions()
 
 bool KZemWriterHrl::PreprocessScene(KZemScene& scene)
 {
-    KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eEncodeForExchange);
+    KZemSceneRenamer(&scene).RenameWithLettersFor(KZemSceneRenamer::eEncodeForExchange);
     return true;
 }
 
@@ -233,7 +234,9 @@ void KZemWriterHrl::WriteLayerTable(KPairs& out, KZemNode& root)
         out.Text(eStart, "LAYER");
         out.Text(eName, node->GetNameWithoutNameSpacePrefix().Buffer());
         out.Integer(eFlags, 0);
-        out.Integer(eColor, node->GetVisibility() ? color : -color);
+        // Only a colour can be negative, which hides the layer.
+        const int hidden = color == kNoColor ? -kWhite : -color;
+        out.Integer(eColor, node->GetVisibility() ? color : hidden);
         out.Text(eLineType, "CONTINUOUS");
     }
     out.Text(eStart, "ENDTAB");

@@ -21,8 +21,8 @@ namespace {
 using KColor = zemVectorTemplate3<double>;
 using KMaterial = KZemSurfaceMaterial;
 
-/// For the shininess of materials that are neither Phong nor Lambert.
-constexpr double kShininessScale = 100;
+/// The shininess of materials that are neither Phong nor Lambert may be a share, and is an exponent above 1.
+constexpr double kShininessOfShare = 100;
 
 void AddColor(KZemObjText& text, const char* keyword, const KMaterial& material, const char* colorName,
               const char* factorName)
@@ -56,7 +56,7 @@ void AddShading(KZemObjText& text, const KMaterial& material)
         AddColor(text, "Ks", material, KMaterial::sSpecular, KMaterial::sSpecularFactor);
         text.mBytes += "illum 2\n";
         if (const std::optional<double> shininess = KZemFindValue<double>(material, KMaterial::sShininess))
-            text.AddNumbers("Ns", {*shininess * (phong ? 1 : kShininessScale)});
+            text.AddNumbers("Ns", {*shininess * (phong || *shininess > 1 ? 1 : kShininessOfShare)});
     }
     AddOpacity(text, material);
 }

@@ -96,13 +96,6 @@ size_t FindNameEnd(const std::string& line, size_t start)
     return line.size();
 }
 
-KZemTexture* MakeTexture(KZemSdkManager& manager, const char* name, const char* file, const KString& folder)
-{
-    KZemTexture* texture = KZemTexture::Create(&manager, name);
-    if (texture) KZemSetTextureFile(*texture, folder, file);
-    return texture;
-}
-
 }  // namespace
 
 /// True when all that the line names could be opened. Names may hold blanks: the line can be one name, or
@@ -130,9 +123,11 @@ bool KZemReaderObj::OpenLibrary(std::string_view rest)
 bool KZemReaderObj::OpenOneLibrary(const std::string& name)
 {
     KState& state = *mState;
-    if (GetIsRelativePath(name.c_str()) && IsCopyOfStream(mFileName.Buffer())) return false;
-    const KString path =
-        MakeFullPath(ExtractDirectoryFromFilePath(mFileName.Buffer()).Buffer(), name.c_str());
+    const bool isAlone = IsCopyOfStream(mFileName.Buffer());
+    if (isAlone && GetIsRelativePath(name.c_str())) return false;
+    const KString folder = ExtractDirectoryFromFilePath(mFileName.Buffer());
+    KString path = MakeFullPath(folder, name.c_str());
+    if (!isAlone && !platform::IsRegularFile(path.Buffer())) path = state.files.Find(folder, name.c_str());
     // A device may never end, and a pipe never begin.
     if (!platform::IsRegularFile(path.Buffer())) return false;
     if (state.libraryPaths.count(path.Buffer())) return true;
@@ -224,8 +219,8 @@ bool KZemReaderObj::ReadMaterial(const std::string& name, KZemSurfaceMaterial*& 
     }
 
     material = MakeMaterial(mManager, name.c_str(), values);
-    if (material && values.textureFile)
-        texture = MakeTexture(mManager, name.c_str(), values.textureFile->c_str(), library.folder);
+    if (material && values.textureFile) texture = KZemTexture::Create(&mManager, name.c_str());
+    if (texture) mState->files.SetTextureFile(*texture, library.folder, values.textureFile->c_str());
     return material != nullptr;
 }
 

@@ -85,6 +85,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
     }
     DestroyUnusedMaterials();
     GetMessage() += mState->message.c_str();
+    mState->files.ReportMissing(GetMessage());
     mState.reset();
     return isRead;
 }

@@ -10,6 +10,7 @@
 #include "zemfilesdk/base/renaming_strategy.h"
 #include "zemfilesdk/math/vector.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
+#include "zemfilesdk/zemioplugins/picture_search_p.h"
 #include "zemfilesdk/zemioplugins/text_lines_p.h"
 
 namespace zemsdk_vq_infra {
@@ -108,6 +109,7 @@ struct KZemReaderObj::KState {
     /// For that: an entry for each item of a pool, all -1 between two uses.
     std::vector<int> newPlaces;
 
+    KZemPictureSearch files;
     std::deque<KLibrary> libraries;
     std::unordered_set<std::string> libraryPaths;
     std::unordered_map<std::string, KDefinition> definitions;

@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/obj/writer_obj.h"
 
 #include <algorithm>
+#include <map>
 
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/path.h"
@@ -18,6 +19,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/obj/writer_obj_p.h"
 #include "zemfilesdk/zemioplugins/part_nodes_p.h"
+#include "zemfilesdk/zemioplugins/picture_placement_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -134,26 +136,34 @@ KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& global)
     return numbers;
 }
 
-/// Each UV once, when the first corner uses it, and once more for textures that swap.
+/// Each UV once, when the first corner uses it, and once more for each way in which pictures lie on it.
 KLineNumbers WriteUVs(KZemWriterObjPrivate& state, const KLooks& looks)
 {
     const auto& sets = looks.GetUVSets();
     if (sets.empty()) return {};
-    std::vector<KLineNumbers> lines(sets.size() * 2);
+    std::map<std::pair<size_t, KZemPicturePlacement>, KLineNumbers> lines;
     KLook look;
+    KZemPicturePlacement placement;
+    KLineNumbers* ofLook = nullptr;
     int polygon = -1;
     return NumberCorners(*state.mMesh, [&](const KZemCorner& corner) {
-        if (std::exchange(polygon, corner.mPolygon) != corner.mPolygon) look = looks.Get(polygon);
+        if (std::exchange(polygon, corner.mPolygon) != corner.mPolygon) {
+            const KLook former = std::exchange(look, looks.Get(polygon));
+            if (!ofLook || former.mTexture != look.mTexture || former.mUVSet != look.mUVSet) {
+                const bool hasMap =
+                    look.mTexture && look.mTexture->GetTextureUse() == KZemTexture::eUseStandard;
+                placement = hasMap ? KZemPicturePlacement(*look.mTexture) : KZemPicturePlacement();
+                ofLook = &lines[{look.mUVSet, placement}];
+            }
+        }
         const KZemCornerValues<KZemVector2>& uvs = sets[look.mUVSet];
         const int entry = uvs.FindEntry(corner);
         if (entry == uvs.kNone) return kNoLine;
-        const bool swap = look.mTexture && look.mTexture->GetSwapUV();
-        KLineNumbers& known = lines[look.mUVSet * 2 + size_t(swap)];
-        if (known.empty()) known.assign(uvs.GetValues().size(), kNoLine);
-        int64_t& line = known[size_t(entry)];
+        if (ofLook->empty()) ofLook->assign(uvs.GetValues().size(), kNoLine);
+        int64_t& line = (*ofLook)[size_t(entry)];
         if (line != kNoLine) return line;
-        const KZemVector2& uv = uvs.GetValues()[size_t(entry)];
-        state.mText.AddNumbers("vt", {swap ? uv.y : uv.x, swap ? uv.x : uv.y});
+        const KZemVector2 uv = placement.Apply(uvs.GetValues()[size_t(entry)]);
+        state.mText.AddNumbers("vt", {uv.x, uv.y});
         state.Spill();
         return line = state.mNextUV++;
     });
@@ -284,7 +294,7 @@ KZemStreamOptions* KZemWriterObj::GetWriteOptions()
 
 bool KZemWriterObj::PreprocessScene(KZemScene& scene)
 {
-    KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eEncodeForExchange);
+    KZemSceneRenamer(&scene).RenameWithLettersFor(KZemSceneRenamer::eEncodeForExchange);
     scene.ReindexMaterialConnections();
     scene.ConnectMaterials();
     return true;
@@ -420,6 +430,7 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
     const KLooks looks(*state.mMesh, node);
     const KZemXMatrix global = node.GetGlobalFromDefaultTake();
     KZemReportTexturesOfSurface(node, GetMessage());
+    if (!node.GetVisibility()) KZemReportNotWritten(GetMessage(), "hidden node, which is shown");
 
     state.mText.AddName("g", state.GetGroupName(node).c_str());
     const KLineNumbers vertices = WritePoints(state, global);

@@ -138,7 +138,7 @@ bool KZemReaderWXS::ImportMaterials()
                 continue;
             }
             textureNames.insert(name);
-            KZemSetTextureFile(*texture, folder, map.name);
+            state.pictures.SetTextureFile(*texture, folder, map.name);
             SetUp(*texture, map);
             row.textures[k] = texture;
         }

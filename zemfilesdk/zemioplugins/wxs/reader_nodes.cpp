@@ -216,6 +216,7 @@ bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
 
         KZemMesh* mesh = instances.Get(*row.object, record.pivot);
         row.node->SetNodeAttribute(mesh);
+        if (row.object->record->ishidden) row.node->SetVisibility(false);
         for (KZemSurfaceMaterial* material : state.materialsOfMesh[row.object->mesh])
             row.node->AddMaterial(material);
         if (mesh->GTC(0, KZemLayerElement::eDiffuseTextures) > 0)

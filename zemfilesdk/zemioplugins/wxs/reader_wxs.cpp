@@ -309,6 +309,7 @@ bool KZemReaderWXS::CleanupRead()
         DestroyUnused(row.camera);
         DestroyUnused(row.target);
     }
+    state.pictures.ReportMissing(GetMessage());
     // The database reads from the file for as long as it lives.
     const wxs::KFileRecord file = std::move(state.file);
     std::string fileName = std::move(state.fileName);

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "zemfilesdk/zemioplugins/picture_search_p.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/options_p.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"
@@ -79,6 +80,7 @@ struct KZemReaderWXSPrivate {
     // The objects of the file. They don't move once they are fetched.
 
     std::vector<KMaterial> materials;
+    KZemPictureSearch pictures;
     std::vector<KMesh> meshes;
     std::vector<KLight> omnilights;
     std::vector<KLight> spotlights;

@@ -358,6 +358,8 @@ void KZemWriterWXS::ExportZemNode(KZemNode* top)
     // Listed first, since a mesh may lend its node a material on the way.
     for (KZemNode* node : ListNodes(top)) {
         if (mPrivate->hasFailed || ftkerrwxs) return;
+        if (!node->GetVisibility() && !KZemExportMesh::IsGeometryNode(node))
+            KZemReportNotWritten(GetMessage(), "hidden node without a mesh, which is shown");
         if (KZemExportMesh::IsGeometryNode(node)) {
             if (mPrivate->options.mesh) ExportMesh(*node);
         } else if (node->GetLight()) {
@@ -385,8 +387,10 @@ void KZemWriterWXS::ExportMesh(KZemNode& node)
     }
     const wxs::KPlace place = state.GetPlace(node, true, state.GetTime(0));
     if (const wxs::KMeshRecord mesh{ConvMeshZMtoWXS(state.exportMesh->GetMesh(), place.translation,
-                                                    place.rotation, place.scaling, node.GetName())})
+                                                    place.rotation, place.scaling, node.GetName())}) {
+        mesh->ishidden = !node.GetVisibility();
         PutMeshwxs(state.database.get(), mesh.get());
+    }
     if (const wxs::KMeshMotionRecord motion{ConvMeshNodeZMtoWXS(&node)})
         PutObjectMotionwxs(state.database.get(), motion.get());
     ExportFurtherPieces(node);
@@ -400,6 +404,7 @@ void KZemWriterWXS::ExportFurtherPieces(KZemNode& node)
 {
     KState& state = *mPrivate;
     for (const wxs::KMeshRecord& piece : state.furtherPieces) {
+        piece->ishidden = !node.GetVisibility();
         PutMeshwxs(state.database.get(), piece.get());
         kfmeshwxs* newMotion = nullptr;
         // The only keys say that nothing moves.

@@ -1,0 +1,43 @@
+#include "zemfilesdk/platform/spelling.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/temporary_folder.h"
+
+using namespace zemsdk_vq_infra;
+
+TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
+{
+    const TemporaryFolder folder;
+    for (const char* file : {"textures/wood.png", "Twice/a.png", "twice/A.png", "caf\xC3\xA9.png",
+                             "vi\xE1\xBB\x87t.png", "\xE3\x81\x8C.png", "\xED\x95\x9C.png",
+                             "\xCF\x86\xCF\x89\xCF\x82.png", "\xE9.png", "cafe.png", "folder.png/x"})
+        folder.Write(file);
+    const struct {
+        const char* name;
+        const char* file;
+    } cases[] = {
+        {"Textures\\Wood.PNG", "textures/wood.png"},
+        {"./gone/../TEXTURES//wood.png", ""},
+        {"Textures/../Textures/wood.png", "textures/../textures/wood.png"},
+        // Either of two.
+        {"TWICE/a.png", ""},
+        // Accents that stand alone.
+        {"CAFE\xCC\x81.png", "caf\xC3\xA9.png"},
+        {"vie\xCC\xA3\xCC\x82t.png", "vi\xE1\xBB\x87t.png"},
+        {"\xE3\x81\x8B\xE3\x82\x99.png", "\xE3\x81\x8C.png"},
+        {"\xE1\x84\x92\xE1\x85\xA1\xE1\x86\xAB.png", "\xED\x95\x9C.png"},
+        // Small letters with two forms.
+        {"\xCE\xA6\xCE\xA9\xCE\xA3.png", "\xCF\x86\xCF\x89\xCF\x82.png"},
+        // No UTF-8.
+        {"\xE9.PNG", "\xE9.png"},
+        {"\xE8.png", ""},
+        {"Folder.png", ""},
+        {"", ""},
+    };
+    platform::SpellingSearch search;
+    for (const auto& c : cases) {
+        const std::string file = *c.file ? folder / c.file : "";
+        EXPECT_EQ(search.Find(folder.Path(), c.name), file) << c.name;
+    }
+}

@@ -1,0 +1,182 @@
+#include "zemfilesdk/platform/spelling.h"
+
+#include <cwctype>
+#include <string_view>
+#include <utility>
+
+#include <locale.h>
+#include <wctype.h>
+
+#include "zemfilesdk/platform/files.h"
+
+namespace zemsdk_vq_infra::platform {
+
+namespace {
+
+/// Letters with an accent, and the letters that are under it.
+struct AccentRow {
+    char32_t accent;
+    std::u32string_view letters;
+    std::u32string_view whole;
+};
+
+// clang-format off
+constexpr AccentRow kAccents[] = {
+    {U'\u0300', U"aeiouünеиēōwâăêôơưyἀἁἐἑἠἡἰἱὀὁὐὑὠὡαεηιουωϊϋ",
+     U"àèìòùǜǹѐѝḕṑẁầằềồờừỳἂἃἒἓἢἣἲἳὂὃὒὓὢὣὰὲὴὶὸὺὼῒῢ"},
+    {U'\u0301', U"aeiouyclnrszügåæøϊαεηιϋουωϒгкçēïkmõōpũwâăêôơưἀἁἐἑἠἡἰἱὀὁὐὑὠὡ",
+     U"áéíóúýćĺńŕśźǘǵǻǽǿΐάέήίΰόύώϓѓќḉḗḯḱḿṍṓṕṹẃấắếốớứἄἅἔἕἤἥἴἵὄὅὔὕὤὥ"},
+    {U'\u0302', U"aeioucghjswyzạẹọ", U"âêîôûĉĝĥĵŝŵŷẑậệộ"},
+    {U'\u0303', U"anoiuvâăeêôơưy", U"ãñõĩũṽẫẵẽễỗỡữỹ"},
+    {U'\u0304', U"aeiouüäȧæǫöõȯyиуgḷṛαιυ", U"āēīōūǖǟǡǣǭȫȭȱȳӣӯḡḹṝᾱῑῡ"},
+    {U'\u0306', U"aegiouиужаеȩạαιυ", U"ăĕğĭŏŭйўӂӑӗḝặᾰῐῠ"},
+    {U'\u0307', U"cegzaobdfhmnprsśšṣtwxyſ", U"ċėġżȧȯḃḋḟḣṁṅṗṙṡṥṧṩṫẇẋẏẛ"},
+    {U'\u0308', U"aeiouyιυϒеіаәжзиоөэучыhõūwxt", U"äëïöüÿϊϋϔёїӓӛӝӟӥӧӫӭӱӵӹḧṏṻẅẍẗ"},
+    {U'\u0309', U"aâăeêioôơuưy", U"ảẩẳẻểỉỏổởủửỷ"},
+    {U'\u030A', U"auwy", U"åůẘẙ"},
+    {U'\u030B', U"ouу", U"őűӳ"},
+    {U'\u030C', U"cdelnrstzaiouügkʒjh", U"čďěľňřšťžǎǐǒǔǚǧǩǯǰȟ"},
+    {U'\u030F', U"aeioruѵ", U"ȁȅȉȍȑȕѷ"},
+    {U'\u0311', U"aeioru", U"ȃȇȋȏȓȗ"},
+    {U'\u0313', U"αεηιουωρ", U"ἀἐἠἰὀὐὠῤ"},
+    {U'\u0314', U"αεηιουωρ", U"ἁἑἡἱὁὑὡῥ"},
+    {U'\u031B', U"ou", U"ơư"},
+    {U'\u0323', U"bdhklmnrstvwzaeioơuưy", U"ḅḍḥḳḷṃṇṛṣṭṿẉẓạẹịọợụựỵ"},
+    {U'\u0324', U"u", U"ṳ"},
+    {U'\u0325', U"a", U"ḁ"},
+    {U'\u0326', U"st", U"șț"},
+    {U'\u0327', U"cgklnrstedh", U"çģķļņŗşţȩḑḩ"},
+    {U'\u0328', U"aeiuo", U"ąęįųǫ"},
+    {U'\u032D', U"delntu", U"ḓḙḽṋṱṷ"},
+    {U'\u032E', U"h", U"ḫ"},
+    {U'\u0330', U"eiu", U"ḛḭṵ"},
+    {U'\u0331', U"bdklnrtzh", U"ḇḏḵḻṉṟṯẕẖ"},
+    {U'\u0342', U"ἀἁἠἡἰἱὐὑὠὡαηιϊυϋω", U"ἆἇἦἧἶἷὖὗὦὧᾶῆῖῗῦῧῶ"},
+    {U'\u0345', U"ἀἁἂἃἄἅἆἇἠἡἢἣἤἥἦἧὠὡὢὣὤὥὦὧὰαάᾶὴηήῆὼωώῶ", U"ᾀᾁᾂᾃᾄᾅᾆᾇᾐᾑᾒᾓᾔᾕᾖᾗᾠᾡᾢᾣᾤᾥᾦᾧᾲᾳᾴᾷῂῃῄῇῲῳῴῷ"},
+    {U'\u0653', U"ا", U"آ"},
+    {U'\u0654', U"اويەہے", U"أؤئۀۂۓ"},
+    {U'\u0655', U"ا", U"إ"},
+    {U'\u3099', U"かきくけこさしすせそたちつてとはひふへほうゝカキクケコサシスセソタチツテトハヒフヘホウワヰヱヲヽ",
+     U"がぎぐげござじずぜぞだぢづでどばびぶべぼゔゞガギグゲゴザジズゼゾダヂヅデドバビブベボヴヷヸヹヺヾ"},
+    {U'\u309A', U"はひふへほハヒフヘホ", U"ぱぴぷぺぽパピプペポ"},
+};
+// clang-format on
+
+using Parts = std::pair<char32_t, char32_t>;
+
+const std::unordered_map<char32_t, Parts>& GetAccents()
+{
+    static const auto& sAccents = *[] {
+        auto* accents = new std::unordered_map<char32_t, Parts>;
+        for (const AccentRow& row : kAccents) {
+            for (size_t i = 0; i < row.whole.size(); ++i)
+                accents->emplace(row.whole[i], Parts(row.letters[i], row.accent));
+        }
+        return accents;
+    }();
+    return sAccents;
+}
+
+/// Syllables of Hangul are composed by numbers.
+void AddSyllable(std::u32string& text, char32_t syllable)
+{
+    constexpr char32_t kFirst = 0xAC00, kVowels = 21, kEnds = 28;
+    constexpr char32_t kFirstLead = 0x1100, kFirstVowel = 0x1161, kBeforeEnds = 0x11A7;
+    const char32_t number = syllable - kFirst, end = number % kEnds;
+    text += kFirstLead + number / (kVowels * kEnds);
+    text += kFirstVowel + number / kEnds % kVowels;
+    if (end != 0) text += kBeforeEnds + end;
+}
+
+void AddLetter(std::u32string& text, char32_t letter)
+{
+    constexpr char32_t kFirstSyllable = 0xAC00, kLastSyllable = 0xD7A3;
+    if (letter >= kFirstSyllable && letter <= kLastSyllable) return AddSyllable(text, letter);
+    const auto& accents = GetAccents();
+    std::u32string behind;
+    for (auto found = accents.find(letter); found != accents.end(); found = accents.find(letter)) {
+        behind.insert(behind.begin(), found->second.second);
+        letter = found->second.first;
+    }
+    (text += letter) += behind;
+}
+
+/// In small letters. Without that locale, or beyond what it knows, a letter stays.
+char32_t Fold(char32_t letter)
+{
+    static const locale_t sLetters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    if (letter >= 'A' && letter <= 'Z') return letter - 'A' + 'a';
+    // Some letters have two small forms.
+    return letter < 0x80 || !sLetters ? letter
+                                      : char32_t(towlower_l(towupper_l(wint_t(letter), sLetters), sLetters));
+}
+
+/// The same for all spellings of a name. A byte that is no UTF-8 counts as a letter of its own.
+std::string GetKey(std::string_view name)
+{
+    constexpr char32_t kFirstByte = 0x110000;
+    std::u32string key;
+    for (size_t i = 0; i < name.size();) {
+        const auto first = static_cast<unsigned char>(name[i]);
+        const size_t size = first < 0x80 ? 1 : first < 0xC2 ? 0 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
+        char32_t letter = size == 1 ? first : first & (0x7F >> size);
+        bool isWhole = size > 0 && i + size <= name.size();
+        for (size_t k = 1; isWhole && k < size; ++k) {
+            isWhole = (name[i + k] & 0xC0) == 0x80;
+            letter = letter << 6 | (name[i + k] & 0x3F);
+        }
+        if (isWhole) {
+            AddLetter(key, Fold(letter));
+        } else {
+            key += kFirstByte + first;
+        }
+        i += isWhole ? size : 1;
+    }
+    return {reinterpret_cast<const char*>(key.data()), key.size() * sizeof(char32_t)};
+}
+
+}  // namespace
+
+const SpellingSearch::Entries& SpellingSearch::List(const std::string& folder)
+{
+    const auto [place, isNew] = mFolders.try_emplace(folder);
+    std::vector<FolderEntry> entries;
+    if (isNew && ListFolder(folder, "*", entries)) {
+        for (const FolderEntry& entry : entries) place->second[GetKey(entry.name)].push_back(entry.name);
+    }
+    return place->second;
+}
+
+std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
+{
+    std::vector<std::string> paths = {NativePath(folder)};
+    const std::string parts = NativePath(name);
+    for (size_t begin = 0; begin < parts.size() && !paths.empty();) {
+        const size_t end = std::min(parts.find('/', begin), parts.size());
+        const std::string part = parts.substr(begin, end - begin);
+        begin = end + 1;
+        if (part.empty() || part == ".") continue;
+        std::vector<std::string> next;
+        for (std::string& path : paths) {
+            if (!path.empty() && path.back() != '/') path += '/';
+            if (part == "..") {
+                next.push_back(path + part);
+                continue;
+            }
+            const Entries& entries = List(path);
+            const auto found = entries.find(GetKey(part));
+            if (found == entries.end()) continue;
+            for (const std::string& entry : found->second) next.push_back(path + entry);
+        }
+        paths = std::move(next);
+    }
+    std::string only;
+    for (const std::string& path : paths) {
+        if (!IsRegularFile(path)) continue;
+        if (!only.empty()) return "";
+        only = path;
+    }
+    return only;
+}
+
+}  // namespace zemsdk_vq_infra::platform
