@@ -106,7 +106,12 @@ struct KZemObjectBinding {
 /// its class with the first manager, and anew after the last one went:
 ///
 ///     Rock::ClassId = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId,
-///                                                        &KZemObjectBinding<Rock>::CreateFunction);
+///                                                        &KZemObjectBinding<Rock>::CreateFunction, "Rock");
+///
+/// The last text is the type name that native files have for rocks, which come back as rocks by it. Without
+/// one they come back as plain objects. Objects of a class that derives from `KZemNodeAttribute` itself need
+/// none; those of a class that derives from any other one, such as `KZemNode`, always come back as that. The
+/// values of their properties survive either way.
 #define KZEM_DEFINE_OBJECT(Class)                                                                            \
     KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                        \
     Class* Class::SdkManagerCreate(::zemsdk_vq_infra::KZemSdkManager* manager, const char* name,             \
