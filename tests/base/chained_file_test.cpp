@@ -1,5 +1,7 @@
 #include "zemfilesdk/base/chained_file.h"
 
+#include <stdexcept>
+
 #include <zlib.h>
 
 #include "tests/base/temporary_file.h"
@@ -135,6 +137,26 @@ TEST(ChainedFile, PassesOperationsDownToAnyKindOfFile)
     EXPECT_TRUE(top.Close());
     EXPECT_EQ(temporary.Content(), "12\nab");
     ZemSdkFree(block);
+}
+
+TEST(ChainedFile, WhatTheCallersFileThrowsIsAFailure)
+{
+    struct Lost : KFile {
+        bool IsOpened() const override { return true; }
+        uint64_t Read(void*, uint64_t) override { throw std::runtime_error("lost"); }
+        void Seek(kSeekPos, int64_t) override { throw std::runtime_error("lost"); }
+        bool Close() override { throw std::runtime_error("lost"); }
+    } lost;
+    KChainedFile file;
+    ASSERT_TRUE(file.Open(&lost));
+    char byte = 0;
+    EXPECT_EQ(file.Read(&byte, 1), 0u);
+    EXPECT_NE(file.GetError(), 0);
+    file.ClearError();
+    EXPECT_EQ(file.GetError(), 0);
+    file.Seek(kSeekBegin, 0);
+    EXPECT_NE(file.GetError(), 0);
+    EXPECT_FALSE(file.Close());
 }
 
 TEST(ChainedFile, OpensAgainByItsOwnName)

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "tests/core/registered_object.h"
 #include "tests/fileio/disk_limit.h"
@@ -175,40 +177,35 @@ TEST_F(ObjectContent, IsGoneWithTheNullPeripheral)
     EXPECT_FALSE(bulk->ContentIsLoaded());
 }
 
-TEST_F(ObjectContent, LiesInAFileOfTheUserAloneThatGoesWithIt)
+TEST_F(ObjectContent, LiesInAFileOfTheUserAloneThatHasNoName)
 {
     const TemporaryFolder folder;
     const TemporaryFilesIn place(folder.Path());
-    const auto files = [&] {
-        std::vector<std::string> names;
-        for (const auto& entry : std::filesystem::directory_iterator(folder.Path())) {
-            names.push_back(entry.path().filename().string());
+    const auto countFiles = [&] {
+        int count = 0;
+        for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+            std::error_code closed;
+            const std::string target = std::filesystem::read_symlink(entry, closed).string();
+            if (target.rfind(folder / "tolp", 0) != 0) continue;
+            struct stat status {};
+            EXPECT_EQ(stat(entry.path().c_str(), &status), 0);
+            EXPECT_EQ(status.st_mode & 0777, 0600u);
+            ++count;
         }
-        return names;
+        EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
+        return count;
     };
     {
         TempFilePeripheral own;
-        EXPECT_TRUE(files().empty());
+        EXPECT_EQ(countFiles(), 0);
         Bulk* bulk = Bulk::Create(*manager, &own, "one");
         ASSERT_EQ(bulk->ContentUnload(), 1);
-        ASSERT_EQ(bulk->ContentLoad(), 1);
-        bulk->content = "two";
-        ASSERT_EQ(bulk->ContentUnload(), 1);
-
-        const std::vector<std::string> first = files();
-        ASSERT_EQ(first.size(), 1u);
-        EXPECT_EQ(first[0].compare(0, 4, "tolp"), 0);
-        struct stat status {};
-        ASSERT_EQ(stat((folder / first[0]).c_str(), &status), 0);
-        EXPECT_EQ(status.st_mode & 0777, 0600u);
-        EXPECT_EQ(folder.Read(first[0]), std::string("\xFE\3\0\0\0one\xFF\3\0\0\0two", 16));
-
+        EXPECT_EQ(countFiles(), 1);
         EXPECT_TRUE(own.ResetStorage());
         EXPECT_EQ(bulk->ContentLoad(), 0);
-        EXPECT_FALSE(folder.Has(first[0]));
-        EXPECT_EQ(files().size(), 1u);
+        EXPECT_EQ(countFiles(), 1);
     }
-    EXPECT_TRUE(files().empty());
+    EXPECT_EQ(countFiles(), 0);
 
     KZemTempFileStream stream;
     EXPECT_EQ(stream.GetState(), KZemStream::eClosed);
@@ -217,9 +214,36 @@ TEST_F(ObjectContent, LiesInAFileOfTheUserAloneThatGoesWithIt)
         EXPECT_EQ(stream.GetState(), KZemStream::eOpen);
         EXPECT_TRUE(stream.Close());
         EXPECT_EQ(stream.Write("x", 1), 0);
-        EXPECT_EQ(files().size(), 1u);
+        EXPECT_EQ(countFiles(), 0);
     }
     EXPECT_TRUE(stream.Discard());
     EXPECT_EQ(stream.GetState(), KZemStream::eDiscarded);
-    EXPECT_TRUE(files().empty());
+}
+
+TEST_F(ObjectContent, SurvivesAForkInBothProcesses)
+{
+    constexpr unsigned kCount = 30;
+    constexpr size_t kSize = 9000;
+    std::vector<Bulk*> objects;
+    for (unsigned i = 0; i < kCount; ++i) objects.push_back(MakeBulk(Bytes(kSize, i)));
+    for (Bulk* bulk : objects) ASSERT_EQ(bulk->ContentUnload(), 1);
+
+    const pid_t child = fork();
+    bool isWhole = true;
+    for (unsigned round = 0; round < 5; ++round) {
+        // From the second round on, each process has contents of its own.
+        const unsigned seed = round == 0 ? 0 : round * kCount * (child == 0 ? 100 : 1);
+        const unsigned next = (round + 1) * kCount * (child == 0 ? 100 : 1);
+        for (unsigned i = 0; i < kCount; ++i) {
+            isWhole =
+                isWhole && objects[i]->ContentLoad() == 1 && objects[i]->content == Bytes(kSize, seed + i);
+            objects[i]->content = Bytes(kSize, next + i);
+            isWhole = isWhole && objects[i]->ContentUnload() == 1;
+        }
+    }
+    if (child == 0) _exit(isWhole ? 0 : 1);
+    int status = -1;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(isWhole);
 }

@@ -73,7 +73,7 @@ TEST_F(IOSettingsXml, WritesEachTypeWithItsAttributes)
 <Tea UIH="0" UID="0" UIG="1" UIX="0" UIP="0" lbENU="All teas">
   <Milk UIH="1" UID="0" UIG="0" UIBG="1" UIX="0" lbENU="Milk" dt="Bool" v="0"/>
   <Cups UIH="0" UID="0" UIG="0" lbENU="Cups" dt="Integer" v="2" min="-2" max="3"/>
-  <Minutes UIH="0" UID="0" UIG="0" lbENU="Minutes" dt="Number" v="0.123457" min="-2.7"/>
+  <Minutes UIH="0" UID="0" UIG="0" lbENU="Minutes" dt="Number" v="0.1234567" min="-2.7"/>
   <Sort UIH="0" UID="0" UIG="0" lbENU="Sort" dt="Enum" enumSelected="Black" v="1" )"
                                         R"(enumItem_0="Green" enumItem_1="Black">
     <Unit UIH="0" UID="0" UIG="0" lbENU="Unit" dt="Units"/>
@@ -120,6 +120,35 @@ TEST_F(IOSettingsXml, TimesComeBackInWholeFrames)
         ASSERT_TRUE(settings->ReadXMLFile(file.c_str()));
         EXPECT_EQ(settings->GetKTimeProp("Tea|At", KTime(1)).Get(), read);
     }
+}
+
+TEST_F(IOSettingsXml, ValuesOfAHostsOwnTypesComeBackWithAllTheirDigits)
+{
+    const struct {
+        const KZemDataType& type;
+        std::vector<double> numbers;
+    } cases[] = {
+        {DTDouble, {29.97002997}},     {DTReal, {1234567.5}},     {DTFloat, {0.1f}},
+        {DTDouble2, {-1e-9, 1e20}},    {DTColor3, {1, 0.5, 0.1}}, {DTColor4, {1, 0.5, 0.25, 0.7}},
+        {DTLongLong, {4503599627370}}, {DTUByte, {200}},
+    };
+    const auto get = [](const KZemProperty& option, size_t count) {
+        std::vector<double> numbers(count);
+        option.Get(numbers.data(), count == 1 ? eZemDouble : option.GetPropertyDataType().GetType());
+        return numbers;
+    };
+    for (const auto& c : cases) {
+        KZemProperty option = settings->AddProperty(tea, c.type.GetName(), c.type, "", nullptr, eZemNone);
+        const EZemType type = c.numbers.size() == 1 ? eZemDouble : c.type.GetType();
+        option.Set(c.numbers.data(), type);
+        ASSERT_TRUE(settings->WriteXMLFile(file.c_str()));
+        const std::vector<double> none(c.numbers.size());
+        option.Set(none.data(), type);
+        ASSERT_TRUE(settings->ReadXMLFile(file.c_str()));
+        EXPECT_EQ(get(option, c.numbers.size()), c.numbers) << c.type.GetName();
+    }
+    settings->AddProperty(tea, "Bytes", DTBlob, "", nullptr, eZemNone);
+    EXPECT_FALSE(settings->WriteXMLFile(file.c_str()));
 }
 
 TEST_F(IOSettingsXml, WhatXmlForbidsCostsOnlyItself)

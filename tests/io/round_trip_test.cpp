@@ -5,6 +5,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <stdexcept>
+
 #include "tests/fileio/disk_limit.h"
 #include "tests/io/scripted_format.h"
 #include "zemfilesdk/animation/curve.h"
@@ -349,6 +351,38 @@ TEST_F(RoundTrip, APipeGetsTheWholeFile)
     waitpid(reader, &status, 0);
     EXPECT_EQ(status, 0) << "the reader sees the end";
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2) << "and nothing else";
+}
+
+TEST_F(RoundTrip, AStreamThatBeginsToThrowFailsTheRead)
+{
+    struct Stream : KFile {
+        explicit Stream(int calls) : mCalls(calls) {}
+        uint64_t Read(void* buffer, uint64_t count) override
+        {
+            Reach();
+            return KFile::Read(buffer, count);
+        }
+        void Seek(kSeekPos origin, int64_t offset) override
+        {
+            Reach();
+            KFile::Seek(origin, offset);
+        }
+        void Reach()
+        {
+            if (mCalls-- <= 0) throw std::runtime_error("lost");
+        }
+        int mCalls;
+    };
+    ASSERT_TRUE(Export(0));
+    constexpr int kMostCalls = 1000;
+    int calls = 0;
+    for (bool isRead = false; !isRead && calls < kMostCalls; ++calls) {
+        Stream* stream = new Stream(calls);
+        ASSERT_TRUE(stream->Open(name.c_str(), "rb"));
+        isRead = importer->Initialize(stream) && importer->Import(KZemScene::Create(manager, ""));
+    }
+    EXPECT_GT(calls, 3);
+    EXPECT_LT(calls, kMostCalls);
 }
 
 TEST_F(RoundTrip, AnImporterAndOptionsThatBelongToTheSceneOutliveItsEmptying)

@@ -12,7 +12,7 @@ KZEM_BIND_OBJECT(KZemAnimLayer);
 
 namespace {
 
-const KString kLabel = "Layer";
+const auto& kLabel = *new KString("Layer");
 constexpr double kWeight = 1.0;
 constexpr bool kOff = false;
 constexpr double kGrey[] = {0.8, 0.8, 0.8};

@@ -190,7 +190,7 @@ bool GetGlobalBits(uint32_t& bits, const KFCurve& curve, const char* mixtureText
 
 }  // namespace
 
-KError KFCurveUtils::smError(kErrorTexts, eErrorCount);
+KError& KFCurveUtils::smError = *new KError(kErrorTexts, eErrorCount);
 
 bool KFCurveUtils::CompareCurve(const KFCurve* a, const KFCurve* b)
 {

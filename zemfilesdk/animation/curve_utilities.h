@@ -84,7 +84,7 @@ public:
     static EError GetLastErrorID() { return EError(smError.GetLastErrorID()); }
     static const char* GetLastErrorString() { return smError.GetLastErrorString(); }
 
-    static KError smError;
+    static KError& smError;
 };
 
 /// Multiplies what a curve shows at every time: its keys with their tangents or, without keys, its value.

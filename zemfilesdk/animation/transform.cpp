@@ -87,7 +87,7 @@ void KQDRotationSpace::LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm) const
 
 const KQDLimit& KQDTransform::GetUnscaledLimit()
 {
-    static const KQDLimit limit(1.0);
+    static const auto& limit = *new KQDLimit(1.0);
     return limit;
 }
 

@@ -77,7 +77,7 @@ public:
 private:
     static const std::shared_ptr<T>& GetDefaults()
     {
-        static const std::shared_ptr<T> defaults = std::make_shared<T>();
+        static const auto& defaults = *new std::shared_ptr<T>(std::make_shared<T>());
         return defaults;
     }
 

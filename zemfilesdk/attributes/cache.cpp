@@ -48,7 +48,7 @@ void KZemCache::Construct(const KZemObject* from)
 
 bool KZemCache::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {nullptr, CacheFilePropertyName, DTString},
         {nullptr, CacheFileAbsolutePathPropertyName, DTString},
         {nullptr, CacheFileTypePropertyName, DTEnum},

@@ -21,10 +21,11 @@ bool KZemCamera::ConstructProperties(bool forceSet)
     constexpr auto kAnimated = KZemPropertyTable::kAnimated;
     constexpr double kFilmWidth = 0.816;
     constexpr double kFilmHeight = 0.612;
-    static const std::vector<const char*> displayModes = {"Disabled", "Always", "When Media"};
-    static const std::vector<const char*> distanceModes = {"Relative To Interest", "Absolute From Camera"};
-    static const std::vector<const char*> focusSources = {"Camera Interest", "Specific Distance"};
-    static const KZemPropertyTable table = {
+    static const auto& displayModes = *new std::vector<const char*>{"Disabled", "Always", "When Media"};
+    static const auto& distanceModes =
+        *new std::vector<const char*>{"Relative To Interest", "Absolute From Camera"};
+    static const auto& focusSources = *new std::vector<const char*>{"Camera Interest", "Specific Distance"};
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::Position>, "Position", DTDouble3, {0, 0, -50}, kAnimated},
         {KZemMember<&Self::UpVector>, "UpVector", DTDouble3, {0, 1, 0}, kAnimated},
         {KZemMember<&Self::InterestPosition>, "InterestPosition", DTDouble3, {0, 0, 0}, kAnimated},

@@ -105,7 +105,7 @@ KZemCameraSwitcher::~KZemCameraSwitcher() = default;
 
 bool KZemCameraSwitcher::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemCameraSwitcher::CameraIndex>, "Camera Index", DTInteger, 1,
          KZemPropertyTable::kAnimated},
     };

@@ -229,7 +229,7 @@ void KZemCharacter::ConstructSettings()
 {
     constexpr auto kHidden = ZemPropertyFlags::eFlagUIH;
     constexpr auto kNotSaved = ZemPropertyFlags::eFlagNotSaved;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemCharacter::mSourceObject>, "SourceObject", DTReferenceObject},
         {KZemMember<&KZemCharacter::mDestinationObject>, "DestinationObject", DTReferenceObject},
         {KZemMember<&KZemCharacter::mActor>, "Actor", DTReferenceObject},

@@ -44,7 +44,7 @@ KZemCluster::~KZemCluster() = default;
 
 bool KZemCluster::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemCluster::SrcModel>, "SrcModel", DTReferenceObject},
         {KZemMember<&KZemCluster::SrcModelReference>, "SrcModelReference", DTReferenceObject},
     };

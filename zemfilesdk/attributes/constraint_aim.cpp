@@ -17,7 +17,7 @@ KZemConstraintAim::~KZemConstraintAim() = default;
 
 bool KZemConstraintAim::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemConstraintAim::ConstrainedObject>, "Constrained Object", DTReferenceObject},
         {KZemMember<&KZemConstraintAim::AimAtObject>, "Aim At Object", DTReferenceObject},
         {KZemMember<&KZemConstraintAim::WorldUpObject>, "World Up Object", DTReferenceObject},

@@ -16,7 +16,7 @@ KZemConstraintChannel::~KZemConstraintChannel() = default;
 bool KZemConstraintChannel::ConstructProperties(bool forceSet)
 {
     using T = KZemConstraintChannel;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&T::Active>, "Active", DTBool, true},
         {KZemMember<&T::Lock>, "Lock", DTBool, false},
         {KZemMember<&T::ConstrainedObject>, "Constrained Object", DTReferenceObject},

@@ -17,7 +17,7 @@ KZemConstraintParent::~KZemConstraintParent() = default;
 
 bool KZemConstraintParent::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemConstraintParent::Active>, "Active", DTBool, true},
         {KZemMember<&KZemConstraintParent::Lock>, "Lock", DTBool, false},
         {KZemMember<&KZemConstraintParent::ConstrainedObject>, "Constrained object (Child)",

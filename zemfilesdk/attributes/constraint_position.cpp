@@ -16,7 +16,7 @@ KZemConstraintPosition::~KZemConstraintPosition() = default;
 
 bool KZemConstraintPosition::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemConstraintPosition::Translation>,
          "Translation",
          DTDouble3,

@@ -16,7 +16,7 @@ KZemConstraintRotation::~KZemConstraintRotation() = default;
 
 bool KZemConstraintRotation::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemConstraintRotation::Rotation>,
          "Rotation",
          DTDouble3,

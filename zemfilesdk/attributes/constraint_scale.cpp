@@ -16,7 +16,7 @@ KZemConstraintScale::~KZemConstraintScale() = default;
 
 bool KZemConstraintScale::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemConstraintScale::Scaling>,
          "Scaling",
          DTDouble3,

@@ -19,7 +19,7 @@ KZemConstraintSingleChainIK::~KZemConstraintSingleChainIK() = default;
 
 bool KZemConstraintSingleChainIK::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemConstraintSingleChainIK::Active>, "Active", DTBool, true},
         {KZemMember<&KZemConstraintSingleChainIK::Lock>, "Lock", DTBool, false},
         {KZemMember<&KZemConstraintSingleChainIK::FirstJoint>, "First Joint", DTReferenceObject},

@@ -22,7 +22,7 @@ void KZemContainer::Destruct(bool recursive, bool dependents)
 
 bool KZemContainer::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemContainer::TemplateName>, "templateName", DTString, ""},
         {KZemMember<&KZemContainer::TemplatePath>, "templatePath", DTString, ""},
         {KZemMember<&KZemContainer::TemplateVersion>, "templateVersion", DTString, ""},

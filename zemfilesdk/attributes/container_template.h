@@ -20,7 +20,8 @@ class ZEMSDK_API KZemContainerTemplate : public KZemObject {
 public:
     /// The names of the extended templates, which `ParseTemplateFile` finds.
     KArrayTemplate<KString> ExtendTemplates;
-    /// The files of these, which the host lists to have them embedded with the container.
+    /// The files of these in the same order, which the host lists to have them embedded with the container.
+    /// The text is empty for one that has no file.
     KArrayTemplate<KString> ExtendTemplateFiles;
 
     KZemContainerTemplate& operator=(const KZemContainerTemplate&) = delete;

@@ -47,7 +47,7 @@ void KZemControlSetPlug::Construct(const KZemObject* from)
 
 void KZemControlSetPlug::Construct(const KZemControlSetPlug* from)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemControlSetPlug::mUseAxis>, "UseAxis", DTBool, true},
         {KZemMember<&KZemControlSetPlug::mControlSetType>,
          "ControlSetType",

@@ -20,7 +20,7 @@ static const KZemPropertyTable& GetPropertyTable()
 {
     using Self = KZemLight;
     constexpr auto kAnimated = KZemPropertyTable::kAnimated;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::LightType>,
          "LightType",
          DTEnum,
@@ -221,7 +221,7 @@ void KZemLight::SetDecayStart(double value)
 
 const char* KZemLight::GetFileName() const
 {
-    static KString buffer;
+    static auto& buffer = *new KString;
     buffer = FileName.Get();
     return buffer.IsEmpty() ? nullptr : buffer.Buffer();
 }

@@ -59,7 +59,7 @@ KZemLodGroup::~KZemLodGroup() = default;
 
 bool KZemLodGroup::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemLodGroup::MinMaxDistance>, "MinMaxDistance", DTBool, false},
         {KZemMember<&KZemLodGroup::MinDistance>, "MinDistance", DTDouble, -100.0},
         {KZemMember<&KZemLodGroup::MaxDistance>, "MaxDistance", DTDouble, 100.0},

@@ -34,7 +34,7 @@ KZemTypedProperty<double> FindForType(const KZemMarker& marker, const KTypePrope
 const KZemPropertyTable& GetPropertyTable()
 {
     using Self = KZemMarker;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::Look>,
          Self::sLook,
          DTEnum,

@@ -20,7 +20,7 @@ void KZemNull::Construct(const KZemObject* from)
 
 bool KZemNull::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemNull::Size>, sSize, DTDouble, sDefaultSize},
         {KZemMember<&KZemNull::Look>, sLook, DTEnum, sDefaultLook, {}, {}, {"None", "Cross"}},
     };

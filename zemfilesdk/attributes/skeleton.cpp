@@ -25,7 +25,7 @@ void KZemSkeleton::Construct(const KZemObject* from)
 
 bool KZemSkeleton::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemSkeleton::Size>, sSize, DTDouble, sDefaultSize},
         {KZemMember<&KZemSkeleton::LimbLength>, sLimbLength, DTDouble, sDefaultLimbLength},
     };

@@ -19,7 +19,7 @@ KZemVertexCacheDeformer::~KZemVertexCacheDeformer() = default;
 
 bool KZemVertexCacheDeformer::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemVertexCacheDeformer::ChannelName>, ChannelPropertyName, DTString},
         {KZemMember<&KZemVertexCacheDeformer::Active>, ActivePropertyName, DTBool, true},
     };

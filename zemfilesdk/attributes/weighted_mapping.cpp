@@ -84,7 +84,7 @@ void KZemWeightedMapping::Add(int sourceIndex, int destinationIndex, double weig
 
 const KZemWeightedMapping::KRelations& KZemWeightedMapping::GetRelations(ESet set, int element) const
 {
-    static const KRelations none;
+    static const auto& none = *new KRelations;
     return Has(mElements[set], element) ? mElements[set][size_t(element)] : none;
 }
 

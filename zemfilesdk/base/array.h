@@ -305,8 +305,8 @@ private:
 
     void ZeroSlots(int first, int blocks)
     {
-        const size_t slots = static_cast<size_t>(blocks) * kItemsPerBlock - static_cast<size_t>(first);
-        std::memset(GetAt(first), 0, slots * static_cast<size_t>(GetTypeSize()));
+        const size_t count = static_cast<size_t>(blocks) * kItemsPerBlock - static_cast<size_t>(first);
+        std::memset(GetAt(first), 0, count * static_cast<size_t>(GetTypeSize()));
     }
 
     KStorage mStorage;

@@ -23,7 +23,8 @@ public:
     /// Works on a block of memory (see `KMemoryFile::Open`). The mode is reading, also when the block is
     /// written to.
     virtual bool Open(void* buffer, uint64_t size, bool growable);
-    /// Works on the caller's file, which stays the caller's and must outlive the layer's use of it.
+    /// Works on the caller's file, which stays the caller's and must outlive the layer's use of it. What it
+    /// throws is a failure like any other: nothing flies through code that holds a file half read or written.
     virtual bool Open(KFile* file);
     virtual bool Open(const char* name, const char* mode);
     virtual bool Open(const char* name, kFileMode mode, bool text);
@@ -58,10 +59,13 @@ protected:
 
 private:
     void AttachFile(KFile* file, bool own);
+    template <class Ask, class Answer>
+    Answer AskFile(Ask ask, Answer failure) const;
 
     bool mOwnNext;
     KFile* mFile = nullptr;
     bool mOwnFile = true;
+    mutable bool mHasThrown = false;
 };
 
 }  // namespace zemsdk_vq_infra

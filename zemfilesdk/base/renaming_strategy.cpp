@@ -1,12 +1,15 @@
 #include "zemfilesdk/base/renaming_strategy.h"
 
 #include <cstring>
+#include <string>
+
+#include "zemfilesdk/base/thread_value_p.h"
 
 namespace zemsdk_vq_infra {
 
 char* KNoPrefixName(const char* name)
 {
-    thread_local std::string buffer;
+    auto& buffer = KThreadValue<std::string, struct KNoPrefix>();
     if (!name) name = "";
     const char* separator = std::strstr(name, "::");
     buffer = separator ? separator + 2 : name;

@@ -18,7 +18,7 @@ constexpr char kToolTipsValue[] = "ShowInfoTip";
 
 bool sIsPortListRead = false;
 bool sHasPortList = false;
-std::vector<int> sPortList;
+auto& sPortList = *new std::vector<int>;
 bool sToolTipsEnabled = false;
 
 std::vector<int> GetPorts()

@@ -2,6 +2,7 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/thread_value_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -67,7 +68,7 @@ KString KZemMakeFullPath(const char* directory, const char* name)
 
 const char* KZemGetRelativeFilePathFunc(const char* reference, const char* file)
 {
-    static thread_local KString result;
+    auto& result = KThreadValue<KString, struct KRelativePath>();
     result = GetRelativeFilePath(reference, file);
     return result.Buffer();
 }

@@ -9,8 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Ties a row of the class table to the C++ class that builds its objects. Records are static, one in each
-/// class's own source; they link themselves into a list and allocate nothing. `KZemSdkManager::ClassInit`
+/// Ties a row of the class table to the C++ class that builds its objects. Records last as long as the
+/// process, one in each class's own source, and link themselves into a list. `KZemSdkManager::ClassInit`
 /// matches them to the rows by name, and refuses a record that no row asks for.
 class ZEMSDK_API KZemClassBinding {
 public:
@@ -106,7 +106,12 @@ struct KZemObjectBinding {
 /// its class with the first manager, and anew after the last one went:
 ///
 ///     Rock::ClassId = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId,
-///                                                        &KZemObjectBinding<Rock>::CreateFunction);
+///                                                        &KZemObjectBinding<Rock>::CreateFunction, "Rock");
+///
+/// The last text is the type name that native files have for rocks, which come back as rocks by it. Without
+/// one they come back as plain objects. Objects of a class that derives from `KZemNodeAttribute` itself need
+/// none; those of a class that derives from any other one, such as `KZemNode`, always come back as that. The
+/// values of their properties survive either way.
 #define KZEM_DEFINE_OBJECT(Class)                                                                            \
     KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                        \
     Class* Class::SdkManagerCreate(::zemsdk_vq_infra::KZemSdkManager* manager, const char* name,             \
@@ -119,8 +124,8 @@ struct KZemObjectBinding {
 /// The same for a class of the library, which is entered under the name by which the class table knows it.
 #define KZEM_BIND_OBJECT_AS(Class, registeredName)                                                           \
     KZEM_DEFINE_OBJECT(Class);                                                                               \
-    static KZemClassBinding s##Class##Binding(registeredName, &Class::ClassId,                               \
-                                              &KZemObjectBinding<Class>::CreateFunction)
+    [[maybe_unused]] static auto& s##Class##Binding =                                                        \
+        *new KZemClassBinding(registeredName, &Class::ClassId, &KZemObjectBinding<Class>::CreateFunction)
 
 #define KZEM_BIND_OBJECT(Class) KZEM_BIND_OBJECT_AS(Class, #Class)
 
@@ -129,7 +134,8 @@ struct KZemObjectBinding {
 #define KZEM_BIND_OBJECT_BASE(Class)                                                                         \
     KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                        \
     KZemClassCreateFunction Class::SdkManagerCreate = nullptr;                                               \
-    static KZemClassBinding s##Class##Binding(#Class, &Class::ClassId, nullptr, &Class::SdkManagerCreate)
+    [[maybe_unused]] static auto& s##Class##Binding =                                                        \
+        *new KZemClassBinding(#Class, &Class::ClassId, nullptr, &Class::SdkManagerCreate)
 
 #define KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                    \
     ::zemsdk_vq_infra::kZemClassId Class::ClassId;                                                           \

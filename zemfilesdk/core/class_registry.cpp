@@ -16,9 +16,9 @@ namespace zemsdk_vq_infra {
 namespace {
 
 /// By name; the texts are those of the records.
-KMap<const char*, kZemClassId, KCharCompare> gClasses;
+auto& gClasses = *new KMap<const char*, kZemClassId, KCharCompare>;
 /// Classes whose name was taken. Callers have their ids, so the records live as long as the others.
-std::vector<kZemClassId> gRefusedClasses;
+auto& gRefusedClasses = *new std::vector<kZemClassId>;
 
 /// Removes the entry of a key, unless it belongs to another class.
 template <class Map, class Key>

@@ -157,7 +157,7 @@ struct KRules {
     bool mGetsAllProperties;
 };
 
-const KRules kGroupRules = {KZemCriteria(), false, false};
+const auto& kGroupRules = *new KRules{KZemCriteria(), false, false};
 
 /// Connects a property of a clone as that of the original is. False when a connection is refused, or lacks
 /// its clone.

@@ -60,7 +60,7 @@ void SetDefault(KZemProperty& property, bool checkValueEquality)
 }
 
 /// Which pointer of a document holds an information.
-std::unordered_map<const KZemDocumentInfo*, KZemDocumentInfo**> sHolders;
+auto& sHolders = *new std::unordered_map<const KZemDocumentInfo*, KZemDocumentInfo**>;
 
 }  // namespace
 

@@ -36,7 +36,7 @@ struct KPutOff {
 };
 constexpr int kDeepestDestroy = 128;
 int sDestroyDepth = 0;
-std::vector<KPutOff> sPutOff;
+auto& sPutOff = *new std::vector<KPutOff>;
 
 thread_local KZemObject* sConstructed = nullptr;
 

@@ -17,8 +17,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-KZemOwnerFinder sDocuments;
-KZemOwnerFinder sParents;
+auto& sDocuments = *new KZemOwnerFinder;
+auto& sParents = *new KZemOwnerFinder;
 
 /// Null when the object's class is no describer.
 const KZemDescriber* FindDescriber(const KZemObject& object)
@@ -59,7 +59,7 @@ struct KJoin {
     bool mIsOver = false;
 };
 
-std::vector<KJoin> sJoins;
+auto& sJoins = *new std::vector<KJoin>;
 
 bool IsFrom(const KZemObject& object, uint64_t former)
 {

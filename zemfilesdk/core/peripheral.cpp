@@ -44,14 +44,7 @@ void KZemPeripheral::BeginContentChange() {}
 
 void KZemPeripheral::EndContentChange() {}
 
-namespace {
-
-NullPeripheral sNullPeripheral;
-TempFilePeripheral sTempFilePeripheral;
-
-}  // namespace
-
-KZemPeripheral* NULL_PERIPHERAL = &sNullPeripheral;
-KZemPeripheral* TMPFILE_PERIPHERAL = &sTempFilePeripheral;
+KZemPeripheral* NULL_PERIPHERAL = new NullPeripheral;
+KZemPeripheral* TMPFILE_PERIPHERAL = new TempFilePeripheral;
 
 }  // namespace zemsdk_vq_infra

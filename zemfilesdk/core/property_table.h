@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra {
 ///
 ///     bool Lamp::ConstructProperties(bool forceSet)
 ///     {
-///         static const KZemPropertyTable table = {
+///         static const auto& table = *new KZemPropertyTable{
 ///             {KZemMember<&Lamp::mOn>, "On", DTBool, true},
 ///             {KZemMember<&Lamp::mTint>, "Tint", DTColor3, {1, 1, 1}, KZemPropertyTable::kAnimated},
 ///             {KZemMember<&Lamp::mAngle>, "Angle", DTDouble, 40.0, {}, {1, 179}},

@@ -1,26 +1,17 @@
 #include "zemfilesdk/core/temp_file_peripheral.h"
 
-#include "zemfilesdk/base/directory.h"
-#include "zemfilesdk/base/file.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/temporary_file.h"
 
 namespace zemsdk_vq_infra {
 
-namespace {
-
 /// The byte before the content of an object.
-enum EEntryMarker : unsigned char {
-    eStaleEntry = 0xFE,
-    eCurrentEntry = 0xFF,
-};
+static constexpr unsigned char kEntryMarker = 0xFF;
 
-}  // namespace
+KZemTempFileStream::KZemTempFileStream() = default;
 
-KZemTempFileStream::~KZemTempFileStream()
-{
-    KZemTempFileStream::Discard();
-}
+KZemTempFileStream::~KZemTempFileStream() = default;
 
 KZemStream::EStreamState KZemTempFileStream::GetState()
 {
@@ -29,45 +20,43 @@ KZemStream::EStreamState KZemTempFileStream::GetState()
 
 bool KZemTempFileStream::Open(void*)
 {
-    if (mFile) return true;
-    // Nobody finds the file of a closed stream again.
-    if (!mName.IsEmpty()) KFile::Remove(mName);
-    const KString folder = kGetTempPath();
-    mName = folder.IsEmpty() ? folder : GetTempNameInDir(folder, "tolp");
-    if (!mName.IsEmpty()) mFile = platform::OpenFile(mName.Buffer(), "r+b");
+    if (!mFile) mFile = platform::TemporaryFile::Make("", "tolp");
     return mFile != nullptr;
 }
 
 bool KZemTempFileStream::Close()
 {
-    const bool isStored = !mFile || std::fclose(mFile) == 0;
-    mFile = nullptr;
+    const bool isStored = !mFile || mFile->Close();
+    mFile.reset();
     return isStored;
 }
 
 bool KZemTempFileStream::Discard()
 {
     Close();
-    if (!mName.IsEmpty()) KFile::Remove(mName);
-    mName.Empty();
     mIsDiscarded = true;
     return true;
 }
 
 int KZemTempFileStream::Write(const void* data, int size)
 {
-    return mFile && size > 0 ? int(std::fwrite(data, 1, size_t(size), mFile)) : 0;
+    return mFile && size > 0 ? int(std::fwrite(data, 1, size_t(size), mFile->GetStream())) : 0;
 }
 
 int KZemTempFileStream::Read(void* data, int size) const
 {
-    return mFile && size > 0 ? int(std::fread(data, 1, size_t(size), mFile)) : 0;
+    return mFile && size > 0 ? int(std::fread(data, 1, size_t(size), mFile->GetStream())) : 0;
+}
+
+bool KZemTempFileStream::IsWritable() const
+{
+    return mFile && mFile->IsWritable();
 }
 
 bool KZemTempFileStream::Seek(int64_t offset, int origin)
 {
-    if (mFile && platform::SeekFile(mFile, offset, origin)) return true;
-    if (mFile) platform::DropUnwritten(mFile);
+    if (mFile && platform::SeekFile(mFile->GetStream(), offset, origin)) return true;
+    if (mFile) platform::DropUnwritten(mFile->GetStream());
     return false;
 }
 
@@ -78,55 +67,55 @@ bool KZemTempFileStream::SetPosition(int64_t position)
 
 int64_t KZemTempFileStream::GoToEnd()
 {
-    return Seek(0, SEEK_END) ? platform::TellFile(mFile) : -1;
+    return Seek(0, SEEK_END) ? platform::TellFile(mFile->GetStream()) : -1;
 }
 
 bool KZemTempFileStream::Flush()
 {
-    return mFile && std::fflush(mFile) == 0 && !std::ferror(mFile);
+    return mFile && std::fflush(mFile->GetStream()) == 0 && !std::ferror(mFile->GetStream());
 }
 
 void KZemTempFileStream::TakeBack(int64_t position)
 {
-    if (!mFile) return;
-    platform::DropUnwritten(mFile);
-    platform::ResizeFile(mFile, uint64_t(position));
+    if (mFile) mFile->Cut(uint64_t(position));
+}
+
+bool TempFilePeripheral::EnsureStream()
+{
+    if (mStream && mStream->IsWritable()) return true;
+    mStream = std::make_shared<KZemTempFileStream>();
+    return mStream->Open(nullptr);
 }
 
 bool TempFilePeripheral::ResetStorage()
 {
-    mStream.Discard();
+    mStream.reset();
     mEntries.clear();
-    return mStream.Open(nullptr);
+    return EnsureStream();
 }
 
 bool TempFilePeripheral::OffloadContent(KZemObject* object)
 {
-    if (!object || !object->ContentIsLoaded() || !mStream.Open(nullptr)) return false;
-
-    const auto write = [this](EEntryMarker marker) { return mStream.Write(&marker, 1) == 1; };
-    const auto old = mEntries.find(object->GetUniqueID());
-    if (old != mEntries.end()) {
-        if (mStream.SetPosition(old->second)) write(eStaleEntry);
-        mEntries.erase(old);
-    }
-
-    const int64_t start = mStream.GoToEnd();
+    if (!object || !object->ContentIsLoaded() || !EnsureStream()) return false;
+    mEntries.erase(object->GetUniqueID());
+    const int64_t start = mStream->GoToEnd();
     if (start < 0) return false;
-    if (!write(eCurrentEntry) || !object->ContentWriteTo(mStream) || !mStream.Flush()) {
-        mStream.TakeBack(start);
+    if (mStream->Write(&kEntryMarker, 1) != 1 || !object->ContentWriteTo(*mStream) || !mStream->Flush()) {
+        mStream->TakeBack(start);
         return false;
     }
-    mEntries.emplace(object->GetUniqueID(), start);
+    mEntries.emplace(object->GetUniqueID(), KEntry{mStream, start});
     return true;
 }
 
 bool TempFilePeripheral::ReloadContent(KZemObject* object)
 {
-    const auto entry = object ? mEntries.find(object->GetUniqueID()) : mEntries.end();
+    const auto found = object ? mEntries.find(object->GetUniqueID()) : mEntries.end();
+    if (found == mEntries.end()) return false;
+    const KEntry& entry = found->second;
     unsigned char marker = 0;
-    return entry != mEntries.end() && mStream.SetPosition(entry->second) && mStream.Read(&marker, 1) == 1 &&
-           marker == eCurrentEntry && object->ContentReadFrom(mStream);
+    return entry.mStream->SetPosition(entry.mStart) && entry.mStream->Read(&marker, 1) == 1 &&
+           marker == kEntryMarker && object->ContentReadFrom(*entry.mStream);
 }
 
 bool TempFilePeripheral::CanOffloadContent(KZemObject* object)

@@ -1,20 +1,25 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdio>
+#include <memory>
 #include <unordered_map>
 
-#include "zemfilesdk/base/string.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
 
+namespace platform {
+class TemporaryFile;
+}
+
 /// A stream in a file of its own in the user's temporary folder, which only the user may read and which goes
-/// with the stream.
+/// with the stream. It has no name, so that none stays, however the process ends.
+///
+/// A forked process may read it on, but writing there fails.
 class ZEMSDK_API KZemTempFileStream : public KZemStream {
 public:
-    KZemTempFileStream() = default;
+    KZemTempFileStream();
     KZemTempFileStream(const KZemTempFileStream&) = delete;
     KZemTempFileStream& operator=(const KZemTempFileStream&) = delete;
     ~KZemTempFileStream() override;
@@ -29,6 +34,8 @@ public:
 
     // For whoever keeps several contents in one stream. Between writing and reading comes a `SetPosition`.
 
+    /// False when the stream is closed, or was opened by the process from which this one was forked.
+    bool IsWritable() const;
     /// False also when the disk didn't take what was written before. That is forgotten then, and the stream
     /// stays usable.
     bool SetPosition(int64_t position);
@@ -42,13 +49,13 @@ public:
 private:
     bool Seek(int64_t offset, int origin);
 
-    FILE* mFile = nullptr;
+    std::unique_ptr<platform::TemporaryFile> mFile;
     bool mIsDiscarded = false;
-    KString mName;
 };
 
 /// Keeps the content of many objects in one temporary file. The file only grows until `ResetStorage`: what an
-/// object has put there stays when a later state of its content follows.
+/// object has put there stays when a later state of its content follows. A forked process reads what was
+/// there, and writes to a file of its own.
 class ZEMSDK_API TempFilePeripheral : public KZemPeripheral {
 public:
     bool ResetStorage() override;
@@ -59,9 +66,16 @@ public:
     bool CanReloadContent(KZemObject* object) override;
 
 private:
-    KZemTempFileStream mStream;
-    /// Where the content of an object begins. An object's unique id is never given again, its address is.
-    std::unordered_map<uint64_t, int64_t> mEntries;
+    struct KEntry {
+        std::shared_ptr<KZemTempFileStream> mStream;
+        int64_t mStart;
+    };
+
+    bool EnsureStream();
+
+    std::shared_ptr<KZemTempFileStream> mStream;
+    /// Where the content of an object lies. An object's unique id is never given again, its address is.
+    std::unordered_map<uint64_t, KEntry> mEntries;
 };
 
 }  // namespace zemsdk_vq_infra

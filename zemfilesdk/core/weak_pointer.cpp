@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 /// Few objects have a handle, so none keeps room for one.
-std::unordered_map<const KZemPlug*, std::shared_ptr<KZemPlug*>> sHandles;
+auto& sHandles = *new std::unordered_map<const KZemPlug*, std::shared_ptr<KZemPlug*>>;
 
 }  // namespace
 

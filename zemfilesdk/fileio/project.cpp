@@ -10,6 +10,7 @@
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/encrypted_file.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/thread_value_p.h"
 #include "zemfilesdk/fileio/engine_hooks.h"
 #include "zemfilesdk/fileio/engine_p.h"
 #include "zemfilesdk/fileio/file_header_info.h"
@@ -614,7 +615,7 @@ uint64_t KZemEnginePrivate::GetStoredEnd() const
 
 char* KZem::GetTmpProjectName(const char* name)
 {
-    thread_local KString result;
+    auto& result = KThreadValue<KString, struct KTemporaryName>();
     result = ChangeFileExtension(WithExtension(name), kTemporaryExtension);
     return result.Buffer();
 }

@@ -125,7 +125,7 @@ KZemGeometryBase::~KZemGeometryBase() = default;
 
 bool KZemGeometryBase::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemGeometryBase::BBoxMin>, "BBoxMin", DTDouble3, {0, 0, 0}},
         {KZemMember<&KZemGeometryBase::BBoxMax>, "BBoxMax", DTDouble3, {0, 0, 0}},
     };

@@ -33,7 +33,7 @@ struct KFoundUsers {
     std::unordered_map<uint64_t, KUsers> mUsers;
 };
 
-KFoundUsers sFound;
+auto& sFound = *new KFoundUsers;
 
 }  // namespace
 

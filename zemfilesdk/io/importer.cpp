@@ -1,6 +1,7 @@
 #include "zemfilesdk/io/importer_p.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/change_hold_p.h"
@@ -15,6 +16,7 @@
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/native_probe_p.h"
+#include "zemfilesdk/io/opening_take_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
@@ -213,7 +215,7 @@ void KZemImporter::FileClose()
     state.mAxisSystem = KZemAxisSystem::ToviYUp;
     state.mSystemUnit = KZemSystemUnit::cm;
     state.mStatistics.Reset();
-    state.mTakesAreGathered = false;
+    state.mGathering = nullptr;
     KDeleteArrayElements(state.mTakes);
     state.mCurrentTakeName = "";
     state.mOpeningTake = nullptr;
@@ -304,10 +306,8 @@ KZemFileHeaderInfo* KZemImporter::GetFileHeaderInfo() const
 bool KZemImporter::GatherTakes()
 {
     if (!IsZEM()) return false;
-    if (mPrivate->mTakesAreGathered && mPrivate->HasReader()) return true;
-    const KOwnedOptions options(GetImportOptions(eParseFile));
-    mPrivate->mTakesAreGathered = options != nullptr;
-    return mPrivate->mTakesAreGathered;
+    if (mPrivate->mGathering && mPrivate->HasReader()) return true;
+    return KOwnedOptions(GetImportOptions(eParseFile)) != nullptr;
 }
 
 int KZemImporter::GetTakeCount()
@@ -331,10 +331,46 @@ KZemDocumentInfo* KZemImporter::GetSceneInfo()
     return GatherTakes() ? mPrivate->mSceneInfo : nullptr;
 }
 
+/// For each fact, the side on which the host has changed it since counts.
+void KZemImporterPrivate::AgreeOnTakes(KZemStreamOptionsZemReader& options, const KZemGivenTakes& given)
+{
+    const KArrayTemplate<KZemTakeInfo*>& chosen = options.mTakeInfo;
+    const auto find = [&chosen](int index, const KString& name) -> KZemTakeInfo* {
+        const auto isIt = [&](int i) { return chosen[i] && chosen[i]->mName == name; };
+        if (index < chosen.GetCount() && isIt(index)) return chosen[index];
+        for (int i = 0; i < chosen.GetCount(); ++i) {
+            if (isIt(i)) return chosen[i];
+        }
+        return nullptr;
+    };
+    for (int i = 0; i < mTakes.GetCount(); ++i) {
+        KZemTakeInfo& own = *mTakes[i];
+        const KZemTakeInfo& before = given.mTakes[size_t(i)];
+        // A host may have taken it out.
+        KZemTakeInfo* const other = find(i, before.mName);
+        if (!other) continue;
+        const auto agree = [&](auto fact) {
+            if (other->*fact == before.*fact) {
+                other->*fact = own.*fact;
+            } else {
+                own.*fact = other->*fact;
+            }
+        };
+        agree(&KZemTakeInfo::mSelected);
+        agree(&KZemTakeInfo::mImportName);
+        agree(&KZemTakeInfo::mDescription);
+        agree(&KZemTakeInfo::mLocalTimeSpan);
+        agree(&KZemTakeInfo::mReferenceTimeSpan);
+        agree(&KZemTakeInfo::mImportOffset);
+        agree(&KZemTakeInfo::mImportOffsetType);
+    }
+}
+
 void KZemImporter::GetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 {
     if (!options) return;
     KZemImporterPrivate& state = *mPrivate;
+    state.mGathering = std::make_shared<const int>();
     KDeleteArrayElements(state.mTakes);
     for (int i = 0; i < options->mTakeInfo.GetCount(); ++i) {
         if (const KZemTakeInfo* take = options->mTakeInfo[i]) state.mTakes.Add(new KZemTakeInfo(*take));
@@ -359,8 +395,18 @@ void KZemImporter::GetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 void KZemImporter::SetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 {
     if (!options) return;
-    options->SetTakes(mPrivate->mTakes);
-    options->mOpeningTake = mPrivate->mOpeningTake;
+    KZemImporterPrivate& state = *mPrivate;
+    const KZemGivenTakes* const given = options->mGivenTakes.get();
+    if (given && given->mGathering == state.mGathering && options->mTakeInfo.GetCount() > 0) {
+        state.AgreeOnTakes(*options, *given);
+    } else {
+        options->SetTakes(state.mTakes);
+    }
+    options->mOpeningTake = state.mOpeningTake;
+
+    KZemGivenTakes agreed{state.mGathering, {}};
+    for (int i = 0; i < state.mTakes.GetCount(); ++i) agreed.mTakes.push_back(*state.mTakes[i]);
+    options->mGivenTakes = std::make_shared<const KZemGivenTakes>(std::move(agreed));
 }
 
 // Importing.
@@ -369,7 +415,16 @@ KZemStreamOptions* KZemImporter::AskForOptions(bool parseFile)
 {
     return KZemAsk(*mPrivate->mReader, [&](KZemReader& asked) {
         KOwnedOptions options(asked.GetReadOptions(parseFile));
-        GetImportOptionsInfo(dynamic_cast<KZemStreamOptionsZemReader*>(options.get()));
+        auto* const native = dynamic_cast<KZemStreamOptionsZemReader*>(options.get());
+        const bool isTold = parseFile || (native && native->mTakeInfo.GetCount() > 0);
+        if (!mPrivate->mGathering && !isTold) return options.release();
+        if (!mPrivate->mGathering) {
+            GetImportOptionsInfo(native);
+        } else if (mPrivate->mOpeningTake) {
+            // The reader has shown that of the file again.
+            mPrivate->mOpeningTake = KZemShowOpeningTake(*mPrivate->mOpeningTake);
+        }
+        SetImportOptionsInfo(native);
         return options.release();
     });
 }
@@ -402,7 +457,7 @@ try {
     KZemSdkManager* manager = GetZemSdkManager();
 
     KOwnedOptions ownOptions;
-    if (IsZEM() && state.mTakesAreGathered) {
+    if (IsZEM() && state.mGathering) {
         // The host may have chosen among the takes.
         if (!options) {
             options = KZemStreamOptionsZemReader::Create(manager, "");
@@ -418,7 +473,6 @@ try {
             AddReason(state.mReader->GetLastErrorString());
             return false;
         }
-        state.mTakesAreGathered = true;
     }
 
     const KZemLeaveOfAbsence ownLeave(document, this);

@@ -45,7 +45,8 @@ public:
 
     /// Forgets the file before, and opens this one.
     bool Initialize(const char* fileName) override;
-    /// The importer owns the stream from now on, also when it can't be read.
+    /// The importer owns the stream from now on, also when it can't be read. What it throws while a native
+    /// file is read makes the read fail.
     virtual bool Initialize(KFile* stream);
     /// The stream, or null.
     virtual KFile* GetFile();
@@ -69,8 +70,9 @@ public:
     bool GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& w, double& h) const;
     KZemFileHeaderInfo* GetFileHeaderInfo() const;
 
-    // What a native file says of its scene, read when first asked for. It stays the importer's; what the host
-    // changes in a take holds for the import.
+    // What a native file says of its scene, read when first asked for. It stays the importer's until the next
+    // file. What the host changes in a take holds for the import, as does what it changes in the options: of
+    // the two, the last change counts.
 
     int GetTakeCount();
     KZemTakeInfo* GetTakeInfo(int index);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "zemfilesdk/attributes/statistics.h"
 #include "zemfilesdk/base/file.h"
@@ -15,6 +16,13 @@
 #include "zemfilesdk/scene/system_unit.h"
 
 namespace zemsdk_vq_infra {
+
+/// The takes of an importer when it last agreed on them with options that it had given out.
+struct KZemGivenTakes {
+    /// That of the importer.
+    std::shared_ptr<const int> mGathering;
+    std::vector<KZemTakeInfo> mTakes;
+};
 
 /// What an importer holds.
 struct KZemImporterPrivate {
@@ -37,8 +45,9 @@ struct KZemImporterPrivate {
     int mMinor = 0;
     int mRevision = 0;
 
-    bool mTakesAreGathered = false;
-    /// Owned.
+    /// Another one for each file whose takes and scene information were gathered; null before that.
+    std::shared_ptr<const int> mGathering;
+    /// Owned. Hosts hold them until the next file.
     KArrayTemplate<KZemTakeInfo*> mTakes;
     KString mCurrentTakeName;
     /// As in the options.
@@ -48,6 +57,8 @@ struct KZemImporterPrivate {
 
     /// False also for a reader of the format that the host has chosen before.
     bool HasReader() const { return mReader && mReadersFormat == mFileFormat; }
+
+    void AgreeOnTakes(KZemStreamOptionsZemReader& options, const KZemGivenTakes& given);
 
     void ForgetSceneInfo()
     {

@@ -78,7 +78,8 @@ public:
 
     // Saving as XML: all options, or the one at a path with those below it, but for those that aren't
     // savable. A file is replaced as a whole or not at all. An option whose name, or an attribute whose text,
-    // XML can't hold is left out: the rest is saved, and the answer is false.
+    // XML can't hold is left out, and so is a value that is no text, number, vector, date or name of a file:
+    // the rest is saved, and the answer is false.
 
     virtual bool WriteXMLFile(const char* fileName);
     bool WriteXmlPropToFile(const char* fileName, const char* path);

@@ -4,6 +4,7 @@
 #include <climits>
 #include <cmath>
 #include <new>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -28,6 +29,8 @@ constexpr int kLargestRegistryValue = 0xA00000;
 /// Frames, and a mark for an incomplete one.
 constexpr int kTimeInfo = 5;
 constexpr size_t kTimeTextSize = 32;
+/// Those of a matrix.
+constexpr int kMostDoubles = 16;
 
 bool Always(const KZemProperty&)
 {
@@ -87,7 +90,7 @@ KString IntegerText(double value)
 
 KString NumberText(double value)
 {
-    return FormatGeneral(value).c_str();
+    return FormatShortest(value).c_str();
 }
 
 void AddNumber(Attributes& attributes, const KZemProperty& option, double value, KString (*toText)(double))
@@ -107,7 +110,72 @@ void AddEnum(Attributes& attributes, const KZemProperty& option, int selected)
     for (int i = 0; i < count; ++i) attributes.emplace_back(GetItemAttribute(i), option.GetEnumValue(i));
 }
 
-void AddValue(Attributes& attributes, const KZemProperty& option)
+/// Types that show something to the user, and have nothing to keep.
+bool IsForShow(const KString& type)
+{
+    return type == "Presets" || type == "Statistics" || type == "Units";
+}
+
+/// How many doubles a value has; 0 for other values.
+int GetDoubleCount(EZemType type)
+{
+    switch (type) {
+        case eZemDouble:
+            return 1;
+        case eZemVector2:
+            return 2;
+        case eZemVector3:
+            return 3;
+        case eZemVector4:
+            return 4;
+        case eZemMatrix:
+            return kMostDoubles;
+        default:
+            return 0;
+    }
+}
+
+/// Of any type that has a text from which it comes back; none for others.
+std::optional<KString> GetValueText(const KZemProperty& option)
+{
+    const EZemType type = option.GetPropertyDataType().GetType();
+    if (const int count = GetDoubleCount(type)) {
+        double numbers[kMostDoubles] = {};
+        option.Get(numbers, type);
+        std::string text = FormatShortest(numbers[0]);
+        for (int i = 1; i < count; ++i) text += ',' + FormatShortest(numbers[i]);
+        return text.c_str();
+    }
+    switch (type) {
+        case eZemHalfFloat:
+        case eZemFloat: {
+            float number = 0;
+            option.Get(&number, eZemFloat);
+            return FormatShortest(number).c_str();
+        }
+        case eZemByte:
+        case eZemUByte:
+        case eZemShort:
+        case eZemUShort:
+        case eZemInteger:
+        case eZemUInteger:
+        case eZemLongLong:
+        case eZemULongLong:
+        case eZemBool:
+        case eZemString:
+        case eZemDateTime:
+        case eZemURI: {
+            KString text;
+            option.Get(&text, eZemString);
+            return text;
+        }
+        default:
+            return {};
+    }
+}
+
+/// False for a value that no text holds.
+bool AddValue(Attributes& attributes, const KZemProperty& option)
 {
     const KString type = option.GetPropertyDataType().GetName();
     attributes.emplace_back("dt", type);
@@ -124,7 +192,12 @@ void AddValue(Attributes& attributes, const KZemProperty& option)
         attributes.emplace_back("v", text);
     } else if (int selected = 0; type == "Enum" && option.Get(&selected, eZemEnum)) {
         AddEnum(attributes, option, selected);
+    } else if (!IsForShow(type) && option.GetPropertyDataType().GetType() != eZemNone) {
+        const std::optional<KString> other = GetValueText(option);
+        if (!other) return false;
+        attributes.emplace_back("v", *other);
     }
+    return true;
 }
 
 /// Empty when there is no memory for it.
@@ -197,6 +270,27 @@ void ReadEnum(const KZemIOSettings& settings, const xmlNode* element, KZemProper
     option.Set(&index, eZemEnum);
 }
 
+/// As `GetValueText` writes it. A text that lacks numbers changes nothing.
+void ReadText(KZemProperty& option, const KString& text)
+{
+    const EZemType type = option.GetPropertyDataType().GetType();
+    const bool isFloat = type == eZemFloat || type == eZemHalfFloat;
+    const int count = isFloat ? 1 : GetDoubleCount(type);
+    if (count == 0 || type == eZemDouble) {
+        option.Set(&text, eZemString);
+        return;
+    }
+    double numbers[kMostDoubles] = {};
+    const char* place = text.Buffer();
+    for (int i = 0; i < count; ++i) {
+        const char* end = place;
+        numbers[i] = ParseDouble(place, &end);
+        if (end == place || (i + 1 < count && *end != ',')) return;
+        place = end + 1;
+    }
+    option.Set(numbers, isFloat ? eZemDouble : type);
+}
+
 void ReadValue(const KZemIOSettings& settings, const xmlNode* element, KZemProperty& option)
 {
     const auto text = xml::GetAttribute(element, "v");
@@ -216,8 +310,8 @@ void ReadValue(const KZemIOSettings& settings, const xmlNode* element, KZemPrope
         option.Set(&time, eZemTime);
     } else if (type == "Enum") {
         ReadEnum(settings, element, option, *text);
-    } else if (type != "Presets" && type != "Statistics" && type != "Units") {
-        option.Set(&*text, eZemString);
+    } else if (!IsForShow(type)) {
+        ReadText(option, *text);
     }
 }
 
@@ -298,7 +392,7 @@ xmlNode* KZemIOSettings::GetXMLNode(const KZemProperty& option, bool& isComplete
     const PropInfo* info = GetPropInfo(option);
     attributes.emplace_back(kEnglishLabel,
                             info ? KString(info->mLabels.GetStringAt(eLanguageEnglish)) : option.GetLabel());
-    if (!IsGroup(option)) AddValue(attributes, option);
+    if (!IsGroup(option)) isComplete &= AddValue(attributes, option);
 
     const KString name = option.GetName();
     xmlNode* element = IsXmlName(name) ? xmlNewNode(nullptr, xml::ToXml(name)) : nullptr;

@@ -14,7 +14,7 @@ namespace {
 constexpr char kTextValue[] = "KZemLogMsgRawMessage";
 constexpr char kIdValue[] = "KZemLogMsgID";
 
-std::map<KString, KString> gPrefixes;
+auto& gPrefixes = *new std::map<KString, KString>;
 
 KZemLogMsg* CreateWithText(const char* className, const char* text, const char* id)
 {

@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "zemfilesdk/base/chained_file.h"
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/fileio/engine.h"
@@ -13,7 +14,11 @@ namespace {
 /// Lets the engine read a stream that the reader needs afterwards: it can neither close nor change it.
 class KBorrowedStream : public KFile {
 public:
-    explicit KBorrowedStream(KFile& stream) : mStream(stream) { Rewind(); }
+    explicit KBorrowedStream(KFile& stream)
+    {
+        mStream.Open(&stream);
+        Rewind();
+    }
     ~KBorrowedStream() override { Rewind(); }
 
     bool Close() override { return true; }
@@ -32,7 +37,8 @@ public:
 private:
     void Rewind() { mStream.Seek(kSeekBegin, 0); }
 
-    KFile& mStream;
+    /// Throws nothing, whatever the host's does.
+    KChainedFile mStream;
 };
 
 /// False when a text has the types of its objects before any node: it is no file of the older layout then.

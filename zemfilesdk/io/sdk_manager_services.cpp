@@ -41,7 +41,7 @@ const struct { const char* className; const char* prefix; } kPrefixes[] = {
 // clang-format on
 
 /// The first one alive started what all share, and the last one stops it.
-std::vector<KZemSdkManager*> gManagers;
+auto& gManagers = *new std::vector<KZemSdkManager*>;
 KZemSdkManager* gDefaultManager = nullptr;
 
 }  // namespace

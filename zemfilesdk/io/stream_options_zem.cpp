@@ -100,7 +100,10 @@ void KZemStreamOptionsZemReader::Construct(const KZemStreamOptionsZemReader* fro
 KZemObject* KZemStreamOptionsZemReader::Clone(KZemObject* container, ECloneType type) const
 {
     KZemObject* made = KZemStreamOptionsZem::Clone(container, type);
-    if (auto* clone = dynamic_cast<KZemStreamOptionsZemReader*>(made)) clone->mOpeningTake = mOpeningTake;
+    if (auto* clone = dynamic_cast<KZemStreamOptionsZemReader*>(made)) {
+        clone->mOpeningTake = mOpeningTake;
+        clone->mGivenTakes = mGivenTakes;
+    }
     return made;
 }
 

@@ -13,6 +13,8 @@ namespace zemsdk_vq_infra {
 
 class KZemBorrowedOptions;
 class KZemDocumentInfo;
+class KZemImporter;
+struct KZemGivenTakes;
 
 /// What the options of the native readers and writers share. They have no options of their own, for those
 /// stand in `KZemIOSettings`; they carry what a file says about its scene.
@@ -64,6 +66,12 @@ protected:
     void Construct(const KZemObject* from) override;
     /// Resets the options unless they are made from others.
     virtual void Construct(const KZemStreamOptionsZemReader* from);
+
+private:
+    friend class KZemImporter;
+
+    /// What tells the importer what a host has changed here.
+    std::shared_ptr<const KZemGivenTakes> mGivenTakes;
 };
 
 /// The takes and the scene information that a native writer is to write.

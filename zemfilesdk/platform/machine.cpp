@@ -117,7 +117,7 @@ uint64_t GetFreeMemory()
 
 std::vector<int> GetSerialPorts()
 {
-    static const std::string kDevices = "/sys/class/tty";
+    constexpr char kDevices[] = "/sys/class/tty";
     std::vector<int> ports;
     std::vector<FolderEntry> entries;
     ListFolder(kDevices, "ttyS*", entries);
@@ -125,7 +125,7 @@ std::vector<int> GetSerialPorts()
         const char* digits = entry.name.c_str() + std::strlen("ttyS");
         // The system lists a few ports that no hardware stands behind; their type is 0.
         if (*digits < '0' || *digits > '9' ||
-            std::atoi(ReadReport(kDevices + "/" + entry.name + "/type").c_str()) == 0) {
+            std::atoi(ReadReport(kDevices + ("/" + entry.name) + "/type").c_str()) == 0) {
             continue;
         }
         ports.push_back(std::atoi(digits) + 1);
@@ -142,8 +142,8 @@ std::string GetUserConfigFolder()
 
 std::string GetUserDocumentsFolder()
 {
-    static const std::string kSetting = "\nXDG_DOCUMENTS_DIR=\"";
-    static const std::string kHome = "$HOME";
+    constexpr std::string_view kSetting = "\nXDG_DOCUMENTS_DIR=\"";
+    constexpr std::string_view kHome = "$HOME";
     const std::string home = GetHomeFolder();
     std::string text;
     if (ReadFile(GetConfigHome() + "/user-dirs.dirs", text)) {

@@ -40,8 +40,8 @@ struct Key {
 using Tree = std::map<std::string, Key>;
 
 std::mutex gPlaceMutex;
-std::string gUserFile;
-std::string gMachineFile;
+auto& gUserFile = *new std::string;
+auto& gMachineFile = *new std::string;
 
 /// Empty when the root has no file: nobody's home, or none of the two trees.
 std::string GetFile(RegistryRoot root)

@@ -205,8 +205,8 @@ const struct {
 // clang-format on
 
 /// A deque, since its elements stay where they are.
-std::deque<KZemDataType> sTypes;
-std::unordered_map<std::string, const KZemDataType*> sFirstOfName;
+auto& sTypes = *new std::deque<KZemDataType>;
+auto& sFirstOfName = *new std::unordered_map<std::string, const KZemDataType*>;
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 #include "zemfilesdk/property/events.h"
 
 #include <map>
+#include <mutex>
 
 namespace zemsdk_vq_infra {
 namespace kzemevents {
@@ -35,15 +36,13 @@ void KZemEventStatus::Reset()
     SetStatus(eNone, KString());
 }
 
-kzemmp::KZemMutex KZemEventBase::smMutex;
-
 KZemEventBase::~KZemEventBase() = default;
 
 int KZemEventBase::GetStaticTypeId(const char* name)
 {
-    kzemmp::KZemMutexHelper lock(smMutex);
-    // Never destroyed: a host may end its last manager after the statics of functions are gone.
-    static std::map<KString, int>& ids = *new std::map<KString, int>;
+    static std::mutex mutex;
+    static auto& ids = *new std::map<KString, int>;
+    const std::lock_guard<std::mutex> lock(mutex);
     constexpr int firstId = 2;
     return ids.emplace(name, firstId + int(ids.size())).first->second;
 }

@@ -67,8 +67,6 @@ protected:
     static int GetStaticTypeId(const char* name);
 
 private:
-    static kzemmp::KZemMutex smMutex;
-
     mutable KZemEventStatus mStatus;
 };
 
@@ -79,31 +77,24 @@ class ZEMSDK_API KZemEvent : public KZemEventBase {
 public:
     static int GetStaticTypeId()
     {
-        if (const int id = smTypeId.load(std::memory_order_acquire)) return id;
-        kzemmp::KZemMutexHelper lock(smMutex);
-        if (smTypeId.load(std::memory_order_relaxed) == 0)
-            smTypeId.store(KZemEventBase::GetStaticTypeId(T::ZemEventName()), std::memory_order_release);
-        return smTypeId.load(std::memory_order_relaxed);
+        int id = smTypeId.load(std::memory_order_acquire);
+        if (id != 0) return id;
+        const int own = KZemEventBase::GetStaticTypeId(T::ZemEventName());
+        // Another thread may have been faster.
+        return smTypeId.compare_exchange_strong(id, own, std::memory_order_acq_rel) ? own : id;
     }
 
-    static void ForceTypeId(int id)
-    {
-        kzemmp::KZemMutexHelper lock(smMutex);
-        smTypeId.store(id, std::memory_order_release);
-    }
+    static void ForceTypeId(int id) { smTypeId.store(id, std::memory_order_release); }
 
     int GetTypeId() const override { return GetStaticTypeId(); }
     const char* GetEventName() const override { return T::ZemEventName(); }
 
 private:
     static std::atomic<int> smTypeId;
-    static kzemmp::KZemMutex smMutex;
 };
 
 template <typename T>
 std::atomic<int> KZemEvent<T>::smTypeId{0};
-template <typename T>
-kzemmp::KZemMutex KZemEvent<T>::smMutex;
 
 /// Connects a listener to an emitter for one class of events. It goes with whichever of the two goes first,
 /// and leaves both lists then.

@@ -78,7 +78,7 @@ void KZemStringSymbol::FreeGlobalStringSymbolMap()
 
 KZemSymbol::KZemSymbol(const char* name, const char* qualifier)
 {
-    static KMap<SymbolKey, uint32_t, SymbolCompare> ids;
+    static auto& ids = *new KMap<SymbolKey, uint32_t, SymbolCompare>;
     const uint32_t next = uint32_t(ids.GetSize()) + 1;
     mID = ids.Insert(SymbolKey(qualifier, name), next).mFirst->GetValue();
 }

@@ -40,7 +40,7 @@ void KZemGlobalSettings::Init()
 bool KZemGlobalSettings::ConstructProperties(bool forceSet)
 {
     using Self = KZemGlobalSettings;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::mUpAxis>, "UpAxis", DTInteger, int(KZemAxisSystem::eY)},
         {KZemMember<&Self::mUpAxisSign>, "UpAxisSign", DTInteger, 1},
         {KZemMember<&Self::mFrontAxis>, "FrontAxis", DTInteger, int(KZemAxisSystem::eZ)},

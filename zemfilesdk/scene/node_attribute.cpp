@@ -29,7 +29,7 @@ KZemNodeAttribute::~KZemNodeAttribute() = default;
 
 bool KZemNodeAttribute::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemNodeAttribute::mColor>, "Color", DTColor3, {0.8, 0.8, 0.8}},
     };
     KZemTakeNodeContainer::ConstructProperties(forceSet);

@@ -9,7 +9,7 @@ bool KZemNode::ConstructProperties(bool forceSet)
 {
     constexpr auto kAnimated = KZemPropertyTable::kAnimated;
     // clang-format off
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemNode::mQuaternionInterpolate>, "QuaternionInterpolate", DTBool, false},
         {KZemMember<&KZemNode::mRotationOffset>, "RotationOffset", DTDouble3, {0, 0, 0}},
         {KZemMember<&KZemNode::mRotationPivot>, "RotationPivot", DTDouble3, {0, 0, 0}},

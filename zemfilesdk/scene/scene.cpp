@@ -266,7 +266,7 @@ void KZemScene::AddAssetInstances(KZemObject* object)
 
 // Where an object belongs.
 
-static KZemOwnerFinder sScenes;
+static auto& sScenes = *new KZemOwnerFinder;
 
 KZemScene* KZemObject::GetScene() const
 {

@@ -11,6 +11,7 @@
 #include "zemfilesdk/shading/ui/localization.h"
 #include "zemfilesdk/shading/ui/localization_manager.h"
 #include "zemfilesdk/shading/ui/ui_definition_builder.h"
+#include "zemfilesdk/shading/ui/xliff.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -162,4 +163,16 @@ TEST_F(LocalizationBuilder, ATranslatorsFileReachesEveryTextOfTheInterface)
     EXPECT_EQ(ListTexts(root), expected);
     interfaces.Destroy(interface);
     EXPECT_STREQ(library->Localize(wood->GetName()), "<é Oak & <ash>>");
+}
+
+TEST_F(LocalizationBuilder, AFileWithoutALocalisationServesTheLocaleOfItsName)
+{
+    const TemporaryFolder folder;
+    KZemLocalizationBuilder nameless(*manager);
+    nameless.buildLocalization(*KZemObject::Create(manager, "Oak"));
+    const std::string file = folder / "Wood-fra.xlf";
+    ASSERT_TRUE(nameless.writeLocalization(file.c_str()));
+    const std::unique_ptr<KZemLocalization> read(LoadXLIFF("fra", file.c_str()));
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(read->HasLocalizedMessage("Oak"));
 }

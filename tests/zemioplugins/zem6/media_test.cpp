@@ -179,6 +179,31 @@ TEST_F(Zem6Media, ContainersBringTheirTemplates)
     }
 }
 
+TEST_F(Zem6Media, AMissingTemplateGivesItsNameToNoOther)
+{
+    KZemContainer* container = KZemContainer::Create(scene, "arm");
+    container->TemplateName.Set("rig.arm");
+    container->TemplatePath.Set(folder
+                                    .Write("mine/arm.template", R"(<templates><template>
+        <extends template="rig.limb"/><extends template="rig.hand"/></template></templates>)")
+                                    .c_str());
+    KArrayTemplate<KString>& files = container->GetContainerTemplate()->ExtendTemplateFiles;
+    files.Add((folder / "mine/limb.template").c_str());
+    files.Add(folder.Write("mine/hand.template", "hand").c_str());
+    for (int save = 0; save < 3; ++save) {
+        SCOPED_TRACE(save);
+        path = folder / ("scene" + std::to_string(save) + ".zem");
+        EXPECT_EQ(Save(), KZemWriter::eEmbeddedOutOfSpace);
+        scene = Load();
+        container = Find<KZemContainer>(scene, "arm");
+        ASSERT_TRUE(container);
+        const KArrayTemplate<KString>& read = container->GetContainerTemplate()->ExtendTemplateFiles;
+        ASSERT_EQ(read.GetCount(), 2);
+        EXPECT_EQ(read[0], "");
+        EXPECT_EQ(Content(read[1]), "hand");
+    }
+}
+
 TEST_F(Zem6Media, BindingTablesBringTheirDescriptions)
 {
     const std::string both = folder.Write("mine/a.xml", "a") + "|" + folder.Write("mine/b.xml", "b");

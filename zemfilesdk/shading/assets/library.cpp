@@ -333,7 +333,7 @@ KZemObject* KZemLibrary::CloneAsset(KZemObject* object, KZemObject* container) c
                            GetAssetDependentsFilter(), kToTheLeaves);
 }
 
-static KZemOwnerFinder sLibraries;
+static auto& sLibraries = *new KZemOwnerFinder;
 
 KZemLibrary* KZemObject::GetParentLibrary() const
 {

@@ -164,7 +164,7 @@ void KZemProcessorShaderDependency::Destruct(bool recursive, bool dependents)
 bool KZemProcessorShaderDependency::ConstructProperties(bool forceSet)
 {
     using Self = KZemProcessorShaderDependency;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::mRootProcessPath>, "RootProcessPath", DTString, ""},
         {KZemMember<&Self::mCleanupOnDestroy>, "CleanupOnDestroy", DTBool, true},
         {KZemMember<&Self::mAdditionalIncludePaths>, "AdditionalIncludePaths", DTString, ""},

@@ -188,7 +188,7 @@ KZemProcessorXRefCopy::~KZemProcessorXRefCopy() = default;
 bool KZemProcessorXRefCopy::ConstructProperties(bool forceSet)
 {
     using Self = KZemProcessorXRefCopy;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::mOutputDirectory>, "OutputDirectory", DTString, ""},
         {KZemMember<&Self::mUpdateProperties>, "UpdateProperties", DTBool, true},
         {KZemMember<&Self::mTrackUpdatedProperties>, "TrackUpdatedProperties", DTBool, false},
@@ -391,7 +391,7 @@ KZemProcessorXRefCopyUserLibrary::~KZemProcessorXRefCopyUserLibrary() = default;
 bool KZemProcessorXRefCopyUserLibrary::ConstructProperties(bool forceSet)
 {
     using Self = KZemProcessorXRefCopyUserLibrary;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::mCopyAllAssets>, "CopyAllAssets", DTBool, false},
         {KZemMember<&Self::mCopyExternalAssets>, "CopyExternalAssets", DTBool, true},
         {KZemMember<&Self::mCopyAbsoluteUrlAssets>, "CopyAbsoluteUrlAssets", DTBool, false},

@@ -26,35 +26,35 @@ constexpr double kDegreesPerRadian = 57.29577951308232;
 constexpr int kLinearLightType = 5;
 
 template <class T>
-const KZemBindingOperator::FunctionCreator<T> kCreator{};
+using KCreator = KZemBindingOperator::FunctionCreator<T>;
 
 // clang-format off
 const KZemBindingOperator::FunctionCreatorBase* const kCreators[] = {
-    &kCreator<KZemAssignBOF>,
-    &kCreator<KZemConditionalBOF>,
-    &kCreator<KZemExplicitColorAccessorBOF>,
-    &kCreator<KZemExplicitFloatAccessorBOF>,
-    &kCreator<KZemSwitchBOF>,
-    &kCreator<KZemTRSToMatrixBOF>,
-    &kCreator<KZemAddBOF>,
-    &kCreator<KZemSubstractBOF>,
-    &kCreator<KZemMultiplyBOF>,
-    &kCreator<KZemMultiplyDistBOF>,
-    &kCreator<KZemFloatToVectorBOF>,
-    &kCreator<KZemAddDistBOF>,
-    &kCreator<KZemOneOverXBOF>,
-    &kCreator<KZemPowerBOF>,
-    &kCreator<KZemDegreeToRadian>,
-    &kCreator<KZemVectorDegreeToVectorRadian>,
-    &kCreator<KZemSphericalToCartesianBOF>,
-    &kCreator<KZemIsYup>,
-    &kCreator<KZemSymbolIDBOF>,
-    &kCreator<KZemSpotDistributionChooserBOF>,
-    &kCreator<KZemNodePositionBOF>,
-    &kCreator<KZemNodeDirectionBOF>,
-    &kCreator<KZemRoundCornersRadiusSpiderBOF>,
-    &kCreator<KZemLinearLightBOF>,
-    &kCreator<KZemLightAreaTypeBOF>,
+    new KCreator<KZemAssignBOF>,
+    new KCreator<KZemConditionalBOF>,
+    new KCreator<KZemExplicitColorAccessorBOF>,
+    new KCreator<KZemExplicitFloatAccessorBOF>,
+    new KCreator<KZemSwitchBOF>,
+    new KCreator<KZemTRSToMatrixBOF>,
+    new KCreator<KZemAddBOF>,
+    new KCreator<KZemSubstractBOF>,
+    new KCreator<KZemMultiplyBOF>,
+    new KCreator<KZemMultiplyDistBOF>,
+    new KCreator<KZemFloatToVectorBOF>,
+    new KCreator<KZemAddDistBOF>,
+    new KCreator<KZemOneOverXBOF>,
+    new KCreator<KZemPowerBOF>,
+    new KCreator<KZemDegreeToRadian>,
+    new KCreator<KZemVectorDegreeToVectorRadian>,
+    new KCreator<KZemSphericalToCartesianBOF>,
+    new KCreator<KZemIsYup>,
+    new KCreator<KZemSymbolIDBOF>,
+    new KCreator<KZemSpotDistributionChooserBOF>,
+    new KCreator<KZemNodePositionBOF>,
+    new KCreator<KZemNodeDirectionBOF>,
+    new KCreator<KZemRoundCornersRadiusSpiderBOF>,
+    new KCreator<KZemLinearLightBOF>,
+    new KCreator<KZemLightAreaTypeBOF>,
 };
 // clang-format on
 

@@ -84,8 +84,9 @@ KZemBindingOperator::Function::~Function() = default;
 
 KZemBindingOperator::FunctionCreatorBase::~FunctionCreatorBase() = default;
 
-KMap<const char*, const KZemBindingOperator::FunctionCreatorBase*, KCharCompare>
-    KZemBindingOperator::FunctionRegistry::sRegistry;
+KMap<const char*, const KZemBindingOperator::FunctionCreatorBase*, KCharCompare>&
+    KZemBindingOperator::FunctionRegistry::sRegistry =
+        *new KMap<const char*, const KZemBindingOperator::FunctionCreatorBase*, KCharCompare>;
 
 void KZemBindingOperator::FunctionRegistry::RegisterFunctionCreator(const FunctionCreatorBase& creator)
 {
@@ -122,7 +123,7 @@ void KZemBindingOperator::Destruct(bool recursive, bool dependents)
 bool KZemBindingOperator::ConstructProperties(bool forceSet)
 {
     using Self = KZemBindingOperator;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::mFunctionName>, sFunctionName, DTString, sDefaultFunctionName},
         {KZemMember<&Self::mTargetName>, sTargetName, DTString, sDefaultTargetName},
     };

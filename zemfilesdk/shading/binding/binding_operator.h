@@ -57,7 +57,7 @@ public:
         static const FunctionCreatorBase* FindCreator(const char* name);
 
     private:
-        static KMap<const char*, const FunctionCreatorBase*, KCharCompare> sRegistry;
+        static KMap<const char*, const FunctionCreatorBase*, KCharCompare>& sRegistry;
     };
 
     static constexpr const char* sFunctionName = "FunctionName";

@@ -17,7 +17,7 @@ KZemBindingTable::~KZemBindingTable() = default;
 bool KZemBindingTable::ConstructProperties(bool forceSet)
 {
     using Self = KZemBindingTable;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::mTargetName>, sTargetName, DTString, sDefaultTargetName},
         {KZemMember<&Self::mTargetType>, sTargetType, DTString, sDefaultTargetType},
         {KZemMember<&Self::mCodeAbsoluteURL>, sCodeAbsoluteURL, DTXRefUri, zemURI(sDefaultCodeAbsoluteURL)},

@@ -47,7 +47,7 @@ KZemImplementation::~KZemImplementation() = default;
 bool KZemImplementation::ConstructProperties(bool forceSet)
 {
     using Self = KZemImplementation;
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::mShaderLanguage>, sLanguage, DTString, sDefaultLanguage},
         {KZemMember<&Self::mShaderLanguageVersion>, sLanguageVersion, DTString, sDefaultLanguageVersion},
         {KZemMember<&Self::mRenderAPI>, sRenderAPI, DTString, sDefaultRenderAPI},

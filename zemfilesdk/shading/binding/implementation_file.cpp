@@ -2,6 +2,7 @@
 #include "zemfilesdk/shading/binding/implementation_file_p.h"
 
 #include <memory>
+#include <vector>
 
 #include <libxml/parser.h>
 #include <libxml/tree.h>
@@ -183,10 +184,11 @@ void ReadRootElement(xmlNode* root, KZemImplementation& implementation, const KL
 /// Null for what is no kind.
 const KZemImplementationFilter* FindFilter(const KString& kind)
 {
-    static const struct {
+    struct KRow {
         const char* mKind;
         KZemImplementationFilter mFilter;
-    } kinds[] = {
+    };
+    static const auto& kinds = *new std::vector<KRow>{
         {"ImplementationPreview", KZemImplementationFilter("PreviewColorAPI", "*", "*", "*")},
         {"ImplementationMentalRay", KZemImplementationFilter("MentalRay", "*", "MentalRaySL", "*")},
         {"ImplementationCGFX", KZemImplementationFilter("*", "*", "CGFX", "*")},

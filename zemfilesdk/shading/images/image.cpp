@@ -28,7 +28,7 @@ KZemImage::~KZemImage() = default;
 bool KZemImage::ConstructProperties(bool forceSet)
 {
     // clang-format off
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemImage::Width>, "Width", DTInteger, 0},
         {KZemMember<&KZemImage::Height>, "Height", DTInteger, 0},
         {KZemMember<&KZemImage::ComponentEncoding>, "ComponentEncoding", DTEnum, KZemImagePixelFormat::e8Bit,

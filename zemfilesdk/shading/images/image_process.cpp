@@ -13,7 +13,7 @@ KZemImageProcess::~KZemImageProcess() = default;
 
 bool KZemImageProcess::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemImageProcess::FrameBufferFilter>, "FrameBufferFilter", DTInteger,
          int(eAllFrameBuffers)},
     };

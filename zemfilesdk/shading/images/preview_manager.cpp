@@ -54,7 +54,7 @@ struct KEntry {
 struct KZemPreviewManager::KPrivate {
     const KFactories& GetOwnFactories(const kZemClassId& classId) const
     {
-        static const KFactories none;
+        static const auto& none = *new KFactories;
         const auto found = mFactories.find(classId.GetClassIdInfo());
         return found != mFactories.end() ? found->second : none;
     }

@@ -27,7 +27,7 @@ KZemThumbnail::~KZemThumbnail() = default;
 
 bool KZemThumbnail::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemThumbnail::CustomHeight>, "CustomHeight", DTInteger, 100},
         {KZemMember<&KZemThumbnail::CustomWidth>, "CustomWidth", DTInteger, 100},
     };

@@ -10,9 +10,10 @@ KZEM_BIND_OBJECT_BASE(KZemThumbnailGenerator);
 KZEM_BIND_OBJECT(KZemObjectThumbnailGenerator);
 KZEM_BIND_OBJECT_BASE(KZemImageWidgetPreviewGenerator);
 
-const KZemPreviewDescriptor KZemThumbnailGeneratorFactory::kThumbnailPreview("ThumbnailPreview", "KZemImage");
-const KZemPreviewDescriptor KZemImageWidgetPreviewGenerator::kImageWidgetPreview("ImageWidgetPreview",
-                                                                                 "KZemImage");
+const KZemPreviewDescriptor& KZemThumbnailGeneratorFactory::kThumbnailPreview =
+    *new KZemPreviewDescriptor("ThumbnailPreview", "KZemImage");
+const KZemPreviewDescriptor& KZemImageWidgetPreviewGenerator::kImageWidgetPreview =
+    *new KZemPreviewDescriptor("ImageWidgetPreview", "KZemImage");
 
 KZemThumbnailGenerator::KZemThumbnailGenerator(KZemSdkManager& manager, const char* name)
     : KZemPreviewGenerator(manager, name)
@@ -69,7 +70,7 @@ KZemImageWidgetPreviewGenerator::~KZemImageWidgetPreviewGenerator() = default;
 
 bool KZemImageWidgetPreviewGenerator::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemImageWidgetPreviewGenerator::TargetProperty>, "TargetProperty", DTString, ""},
     };
     KZemThumbnailGenerator::ConstructProperties(forceSet);

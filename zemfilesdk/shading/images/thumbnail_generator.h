@@ -26,7 +26,7 @@ class ZEMSDK_API KZemImageWidgetPreviewGenerator : public KZemThumbnailGenerator
     KZEM_DECLARE_OBJECT_BASE(KZemImageWidgetPreviewGenerator);
 
 public:
-    static const KZemPreviewDescriptor kImageWidgetPreview;
+    static const KZemPreviewDescriptor& kImageWidgetPreview;
 
     /// The name of the target's property that the widget shows.
     KZemTypedProperty<KString> TargetProperty;
@@ -39,7 +39,7 @@ protected:
 /// `KZemObjectThumbnailGenerator`.
 class ZEMSDK_API KZemThumbnailGeneratorFactory : public KZemPreviewGeneratorFactory {
 public:
-    static const KZemPreviewDescriptor kThumbnailPreview;
+    static const KZemPreviewDescriptor& kThumbnailPreview;
 
     bool CanGeneratePreviewFor(const KZemObject* object, const KZemPreviewDescriptor& descriptor) override;
     KZemPreviewGenerator* CreateSpecificPreviewGenerator(const KZemObject* object,

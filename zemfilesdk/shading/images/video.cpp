@@ -36,7 +36,7 @@ void ForTexturesFedBy(const KZemVideo& video, Visit visit)
 
 }  // namespace
 
-KError KZemVideo::smError(kErrorTexts, eErrorCount);
+KError& KZemVideo::smError = *new KError(kErrorTexts, eErrorCount);
 
 KZemVideo::KZemVideo(KZemSdkManager& manager, const char* name)
     : KZemTakeNodeContainer(manager, name, &smError)
@@ -54,7 +54,7 @@ void KZemVideo::Construct(const KZemObject* from)
 bool KZemVideo::ConstructProperties(bool forceSet)
 {
     // clang-format off
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemVideo::mFrameRate>, "FrameRate", DTDouble, 0.0},
         {KZemMember<&KZemVideo::mLastFrame>, "LastFrame", DTInteger, 0},
         {KZemMember<&KZemVideo::mWidth>, "Width", DTInteger, 0},

@@ -29,7 +29,7 @@ public:
     enum EError : int { eNoError = -1, eTakeNodeError = 0, eErrorCount };
 
     /// The one error record of all videos.
-    static KError smError;
+    static KError& smError;
 
     // The properties.
     KZemTypedProperty<double> mFrameRate;

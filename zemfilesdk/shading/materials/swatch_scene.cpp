@@ -14,7 +14,7 @@ KZemSwatchScene::~KZemSwatchScene() = default;
 
 bool KZemSwatchScene::ConstructProperties(bool forceSet)
 {
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&KZemSwatchScene::Scene>, "Scene", DTXRefUri, zemURI("")},
         {KZemMember<&KZemSwatchScene::Settings>, "Settings", DTXRefUri, zemURI("")},
         {KZemMember<&KZemSwatchScene::description>, "description", DTString, ""},

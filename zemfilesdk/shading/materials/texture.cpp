@@ -116,7 +116,7 @@ bool KZemTexture::ConstructProperties(bool forceSet)
     using Self = KZemTexture;
     constexpr auto kAnimated = KZemPropertyTable::kAnimated;
     // clang-format off
-    static const KZemPropertyTable table = {
+    static const auto& table = *new KZemPropertyTable{
         {KZemMember<&Self::mTextureTypeUse>, "TextureTypeUse", DTEnum, eUseStandard, {}, {},
          {"Color", "Spherical Reflection Map", "Sphere Map", "Shadow Map", "Light Map",
           "Bump Map (NormalMap)"}},

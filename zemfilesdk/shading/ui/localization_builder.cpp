@@ -161,7 +161,7 @@ void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text, cons
 KZemLocalizationBuilder::KZemLocalizationBuilder(KZemSdkManager&, KZemLocalization* localization)
     : mPrivate(std::make_unique<KZemLocalizationBuilderPrivate>())
 {
-    mPrivate->mLocalization.reset(localization ? localization : KZemLocalization::Create("eng"));
+    mPrivate->mLocalization.reset(localization ? localization : KZemLocalization::Create(""));
 }
 
 KZemLocalizationBuilder::~KZemLocalizationBuilder() = default;

@@ -23,7 +23,8 @@ struct KZemLocalizationBuilderPrivate;
 /// no object twice.
 class ZEMSDK_API KZemLocalizationBuilder {
 public:
-    /// The builder deletes the localisation. Null stands for a new one of the locale "eng".
+    /// The builder deletes the localisation. Without one the file names no language, and serves the locale
+    /// that its own name tells.
     explicit KZemLocalizationBuilder(KZemSdkManager& manager, KZemLocalization* localization = nullptr);
     ~KZemLocalizationBuilder();
     KZemLocalizationBuilder(const KZemLocalizationBuilder&) = delete;

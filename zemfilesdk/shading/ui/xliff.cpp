@@ -109,7 +109,8 @@ bool SaveXLIFF(const KZemLocalization* localization, const char* fileName)
     writer.AddAttr("xmlns", "urn:oasis:names:tc:xliff:document:1.2");
     writer.StartElement("file");
     writer.AddAttr("source-language", kSourceLanguage);
-    writer.AddAttr("target-language", localization->GetLocaleName());
+    const KString& language = localization->GetLocaleName();
+    if (!language.IsEmpty()) writer.AddAttr("target-language", language);
     writer.AddAttr("datatype", "ZEM");
     writer.StartElement("body");
     for (const auto& [id, entry] : KZemLocalizationPrivate::Of(*localization).mEntries) {

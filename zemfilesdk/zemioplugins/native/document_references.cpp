@@ -10,6 +10,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "zemfilesdk/base/thread_value_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
@@ -193,7 +194,10 @@ bool HaveCommonFile(const KFileNames& first, const KFileNames& second, IsSame is
 }
 
 /// The files whose references are being followed, the innermost last.
-thread_local KFileNames tFilesBeingRead;
+KFileNames& GetFilesBeingRead()
+{
+    return KThreadValue<KFileNames, struct KFilesBeingRead>();
+}
 
 /// What is left of a path behind an outer one, with its separator; null when it leads elsewhere.
 const char* GetInnerPath(const KString& path, const KString& outer)
@@ -513,9 +517,9 @@ void ReadReferences(KZem& file, KZemDocument& document, KTypeReadReferences& ref
     }
 
     const char* fileName = file.GetFilename();
-    tFilesBeingRead.emplace_back(fileName && *fileName ? KZemFullPath(file.GetFullFilePath(fileName)).Buffer()
-                                                       : "");
-    const KOnExit close([] { tFilesBeingRead.pop_back(); });
+    GetFilesBeingRead().emplace_back(
+        fileName && *fileName ? KZemFullPath(file.GetFullFilePath(fileName)).Buffer() : "");
+    const KOnExit close([] { GetFilesBeingRead().pop_back(); });
     for (const KZemEventReferencedDocument& event : events) {
         document.EmitEvent(event);
         references.mMessage += event.mMessage;
@@ -602,7 +606,7 @@ void ResolveDocumentReferences(KZem& file, KZemDocument& document, KTypeReadRefe
             entry.mPlace.mFiledType = references.mFiles[files.front()].mDocumentType;
             entry.mPlace.mFileNames = where = getNames(files.front());
             // Files that refer to each other have to end somewhere.
-            if (HaveCommonFile(fullNames[files.front()], tFilesBeingRead, IsSameFile)) continue;
+            if (HaveCommonFile(fullNames[files.front()], GetFilesBeingRead(), IsSameFile)) continue;
         }
         const KString text = "The originals of some objects are missing: " + where;
         if (told.insert(where.Buffer()).second) references.mMessage += text + "\n";

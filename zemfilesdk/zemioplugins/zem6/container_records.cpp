@@ -71,8 +71,11 @@ bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
             if (!embeds || path.IsEmpty()) return;
             embed(KZemFindNamedFile(mManager, container.GetDocument(), path), path);
             const KZemContainerTemplate* definition = container.GetContainerTemplate();
-            for (int i = 0; definition && i < definition->ExtendTemplateFiles.GetCount(); ++i)
-                embed(definition->ExtendTemplateFiles[i], "");
+            for (int i = 0; definition && i < definition->ExtendTemplateFiles.GetCount(); ++i) {
+                const bool isNamed = i < definition->ExtendTemplates.GetCount();
+                embed(definition->ExtendTemplateFiles[i],
+                      isNamed ? definition->ExtendTemplates[i] : KString());
+            }
         });
     });
     return isWhole;
@@ -101,7 +104,8 @@ bool KZemReaderZem6Impl::ReadContainer(KZemContainer& container)
     const int fileCount = mFile->FieldGetInstanceCount("Content") - 1;
     for (int i = 0; i < std::min(definition->ExtendTemplates.GetCount(), fileCount); ++i) {
         const bool isExtracted = ExtractTemplate(*mFile, definition->ExtendTemplates[i], source, path);
-        if (isExtracted) definition->ExtendTemplateFiles.Add(path);
+        // One that is missing keeps its place, or the next one would take its name.
+        definition->ExtendTemplateFiles.Add(isExtracted ? path : KString());
         isWhole = isWhole && isExtracted;
     }
     return isWhole;

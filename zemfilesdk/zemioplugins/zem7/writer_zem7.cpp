@@ -36,7 +36,7 @@ constexpr const char* kOnByDefault[] = {
 /// All options that a host has at a time share them: they are put back when the last go.
 std::shared_ptr<KZemBorrowedOptions> BorrowDefaults()
 {
-    static std::weak_ptr<KZemBorrowedOptions> borrowed;
+    static auto& borrowed = *new std::weak_ptr<KZemBorrowedOptions>;
     std::shared_ptr<KZemBorrowedOptions> defaults = borrowed.lock();
     if (defaults) return defaults;
     borrowed = defaults = std::make_shared<KZemBorrowedOptions>();

@@ -101,7 +101,7 @@ public:
     template <class Test>
     const Selection& Select(ulongwxs key, Test test)
     {
-        static const Selection kNone;
+        static const auto& kNone = *new Selection;
         const chunklistwxs* entries = Entries();
         if (entries == nullptr) return kNone;
         const auto [place, isNew] = mLookup.selections.try_emplace(key);

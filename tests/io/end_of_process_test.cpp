@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr int kWriterCount = 10;
+
+/// Saves a scene in every format that takes it, and opens the native ones. How many saves succeeded.
+int Work(KZemSdkManager& manager, const std::string& folder)
+{
+    KZemScene* scene = KZemScene::Create(&manager, "");
+    KZemNode::Create(scene->GetRootNode(), "lamp")->SetDefaultT({1, 2, 3});
+    int count = 0;
+    for (int format = 0; format < kWriterCount; ++format) {
+        const std::string name = folder + "/" + std::to_string(format);
+        KZemExporter* exporter = KZemExporter::Create(&manager, "");
+        exporter->SetFileFormat(format);
+        if (!exporter->Initialize(name.c_str()) || !exporter->Export(scene)) continue;
+        ++count;
+        KZemScene* copy = KZemScene::Create(&manager, "");
+        KZemImporter* importer = KZemImporter::Create(&manager, "");
+        const std::string written = std::filesystem::exists(name) ? name : name + ".zem";
+        if (importer->Initialize(written.c_str()) && !importer->Import(copy)) return -1;
+    }
+    return count;
+}
+
+/// As the global object of a host that ends the library. It is older than all that the library makes once it
+/// is used, and so it goes last.
+struct Host {
+    ~Host()
+    {
+        if (!manager) return;
+        const bool isSame = Work(*manager, folder) == count;
+        manager->Destroy();
+        manager = KZemSdkManager::Create();
+        _exit(isSame && manager ? 0 : 1);
+    }
+
+    KZemSdkManager* manager = nullptr;
+    std::string folder;
+    int count = 0;
+} sHost;
+
+}  // namespace
+
+TEST(EndOfProcess, GlobalObjectsOfAHostMayDoAllThatTheyDidBefore)
+{
+    const TemporaryFolder folder;
+    std::fflush(nullptr);
+    const pid_t child = fork();
+    if (child == 0) {
+        sHost.folder = folder.Path();
+        sHost.manager = KZemSdkManager::Create();
+        sHost.count = Work(*sHost.manager, sHost.folder);
+        std::exit(sHost.count > 0 ? 0 : 1);
+    }
+    int status = -1;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+}
