@@ -146,16 +146,14 @@ bool ReadSources(KZemReaderColladaPrivate& document, xmlNode* animation, xmlNode
         xmlNode* source = FindInAnimation(document, animation, DaeGetReference(input, "source"));
         bool isRead = false;
         if (semantic == "INPUT") {
-            isRead = DaeReadFloatSource(source, sampler.times, DaeParseExactDouble);
+            isRead = DaeReadFloatSource(source, sampler.times);
         } else if (semantic == "OUTPUT") {
             sampler.matrices.Clear();
             isRead = isMatrix ? DaeReadMatrixSource(source, sampler.matrices)
                               : DaeReadFloatSource(source, sampler.outputs);
         } else if (semantic == "IN_TANGENT" || semantic == "OUT_TANGENT") {
-            // Some of their numbers may be times.
             isRead = DaeReadFloatSource(source,
-                                        semantic == "IN_TANGENT" ? sampler.inTangents : sampler.outTangents,
-                                        DaeParseExactDouble);
+                                        semantic == "IN_TANGENT" ? sampler.inTangents : sampler.outTangents);
             sampler.hasTangents = true;
         } else if (semantic == "INTERPOLATION") {
             isRead = DaeReadNameSource(source, sampler.interpolations);
@@ -317,8 +315,7 @@ public:
     /// `side` is -1 in front of the key. `third` is a third of the time to the next one there.
     KHandle Get(int position, int side, double time, double value, double third) const
     {
-        // As precise as the value that it is held against.
-        const double number = double(float(mNumbers[GetPlace(position)])) * mUnit;
+        const double number = mNumbers[GetPlace(position)] * mUnit;
         if (mForm != KHandleForm::ePoints && mForm != KHandleForm::eSharedTimes)
             return {third, side * number};
         const int timePlace = mForm == KHandleForm::ePoints ? 2 * position : GetFirst(position);
@@ -671,6 +668,16 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
         }
         curve.KeyModifyEnd();
     }
+    const KZemNode* node = isMatrix ? KZemCheckedCast<KZemNode>(records[0]->object) : nullptr;
+    if (node && !records[0]->transform) {
+        std::vector<KTime> times;
+        std::vector<KZemXMatrix> matrices;
+        for (const KSamplerKey& key : keys) {
+            times.push_back(key.time);
+            matrices.push_back(sampler.matrices[key.index]);
+        }
+        NoteShear(*node, std::move(times), std::move(matrices));
+    }
     // A turning body would spin back wherever its angles jump.
     if (isMatrix) KFCurveFilterUnroll().Apply(curves.GetArray() + kRotationCurve, 3);
     for (int i = 0; i < curveCount; ++i) {
@@ -705,7 +712,12 @@ void KZemReaderColladaPrivate::SampleProducts()
         DaeSetTransform(*node, getProduct({}, KTime()));
         const std::vector<KTime> times = GetSampleTimes(drivers, kMaxFrameCount / nodeCount + 1);
         KArrayTemplate<double> values;
-        for (const KTime time : times) AddParts(values, getProduct(drivers, time));
+        std::vector<KZemXMatrix> products;
+        for (const KTime time : times) {
+            products.push_back(getProduct(drivers, time));
+            AddParts(values, products.back());
+        }
+        NoteShear(*node, times, std::move(products));
 
         KRecords records;
         AddMatrixRecords(records, *node);
