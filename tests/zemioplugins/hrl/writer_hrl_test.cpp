@@ -87,6 +87,12 @@ TEST_F(HrlWriter, TheTextOfASmallScene)
                   end);
 }
 
+TEST_F(HrlWriter, SmallPartsKeepTheirSize)
+{
+    AddMesh("grain", {{0, 0, 0}, {1.234567e-5, 0, 0}, {0, 1, 2}});
+    EXPECT_THAT(Export(), testing::HasSubstr(" 10|0.00001234567|"));
+}
+
 TEST_F(HrlWriter, FacesComeBackWithTheirWorldPointsAndWindingInEveryMode)
 {
     KZemNode* parent = AddMesh("a", quad);
