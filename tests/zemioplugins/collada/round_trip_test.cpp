@@ -198,6 +198,25 @@ TEST_F(ColladaRoundTrip, TurnedChildrenOfAStretchedParentKeepTheirForm)
     }
 }
 
+TEST_F(ColladaRoundTrip, WhatTurnsFarOutStaysAtItsPlace)
+{
+    scene->SetCurrentTake("take");
+    KZemNode* crane = AddNode("crane");
+    const KZemVector4 place(541193267.8, 12.5, -37112233.3);
+    crane->SetDefaultT(place);
+    KFCurve* curve = crane->mLclRotation.GetKFCurveNode(true)->Get(1)->FCurveGet();
+    for (const int frame : {0, kFrameCount - 1}) {
+        curve->KeySet(curve->KeyAdd(Frame(frame)), Frame(frame), float(frame), KFCURVE_INTERP_LINEAR,
+                      KFCURVE_TAN_AUTO);
+    }
+    ASSERT_TRUE(Export("far.dae")) << message;
+    KZemScene* target = KZemScene::Create(manager, "");
+    ASSERT_TRUE(Import(target, "far.dae"));
+    const KZemXMatrix& matrix = target->FindNodeByName("crane")->GetGlobalFromCurrentTake(Frame(20));
+    EXPECT_LT((matrix.GetT() - place).Length(), 1e-3);
+    EXPECT_NEAR(matrix.GetR().y, 20, 1e-3);
+}
+
 TEST_F(ColladaRoundTrip, CutsStayOnTheFramesOfTheScene)
 {
     scene->SetCurrentTake("take");

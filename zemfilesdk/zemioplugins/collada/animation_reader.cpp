@@ -389,6 +389,24 @@ void AddParts(KArrayTemplate<double>& values, const KZemXMatrix& matrix)
     }
 }
 
+/// Whether a node stays at its place while its matrix moves, and keys would put it elsewhere: they are in
+/// single precision, which moves what lies far out.
+bool StaysFarOut(const KZemNode& node, const std::vector<KZemXMatrix>& matrices,
+                 const KArrayTemplate<KFCurve*>& curves)
+{
+    constexpr double kTolerance = 1e-3;
+    KZemVector4 place;
+    node.GetDefaultT(place);
+    double lost = 0;
+    for (int i = 0; i < 3; ++i) {
+        lost = std::max(lost, std::abs(double(curves[i]->KeyGetValue(0)) - place[i]));
+        for (const KZemXMatrix& matrix : matrices) {
+            if (!(std::abs(matrix[3][i] - place[i]) < kTolerance)) return false;
+        }
+    }
+    return lost > kTolerance;
+}
+
 /// The times of all keys and the frames between them, which are longer where there would be too many.
 std::vector<KTime> GetSampleTimes(const ColladaTransformCurves& curves, uint64_t maxFrameCount)
 {
@@ -669,6 +687,7 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
         curve.KeyModifyEnd();
     }
     const KZemNode* node = isMatrix ? KZemCheckedCast<KZemNode>(records[0]->object) : nullptr;
+    bool staysPut = false;
     if (node && !records[0]->transform) {
         std::vector<KTime> times;
         std::vector<KZemXMatrix> matrices;
@@ -676,6 +695,7 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
             times.push_back(key.time);
             matrices.push_back(sampler.matrices[key.index]);
         }
+        staysPut = StaysFarOut(*node, matrices, curves);
         NoteShear(*node, std::move(times), std::move(matrices));
     }
     // A turning body would spin back wherever its angles jump.
@@ -687,7 +707,7 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
                                           [{target.transform, target.component}];
             curve = std::make_unique<KFCurve>();
             curve->CopyFrom(*curves[i], true);
-        } else {
+        } else if (!staysPut || i >= kRotationCurve) {
             CopyToProperty(target, *curves[i]);
         }
     }
