@@ -51,6 +51,28 @@ TEST(NumberText, SixDecimalsAreRoundedFromAllDigits)
     }
 }
 
+TEST(NumberText, SmallNumbersKeepTheirDigits)
+{
+    const struct {
+        double value;
+        int digits;
+        const char* text;
+    } cases[] = {
+        {0.5, 7, "0.500000"},
+        {0.1F, 7, "0.100000"},
+        {1.23456789e-5, 7, "0.00001234568"},
+        {-5e-7, 7, "-0.0000005"},
+        {5411932.678, 7, "5411932.678000"},
+        {0.99999999, 7, "1.000000"},
+        {1e-13, 7, "0.000000"},
+        {123.4567891234, 12, "123.456789123"},
+        {1.23456789012e-12, 12, "0.000000000001234568"},
+        {1e13, 12, "10000000000000.000000"},
+        {INFINITY, 12, "inf"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(FormatDigits(c.value, c.digits), c.text);
+}
+
 TEST(NumberText, TellsWhereTheNumberEnds)
 {
     const char* end = nullptr;

@@ -43,6 +43,13 @@ TEST(SystemUnit, NamesThePredefinedUnitThatItEquals)
     EXPECT_EQ(KZemSystemUnit(3.0, 1.0).GetScaleFactorAsString_Plurial(), "Custom unit");
 }
 
+TEST(SystemUnit, VerySmallOnesAreToldApart)
+{
+    const KZemSystemUnit nanometre(1e-7), angstrom(1e-8);
+    EXPECT_FALSE(nanometre == angstrom);
+    EXPECT_TRUE(angstrom == KZemSystemUnit(1.0001e-8));
+}
+
 TEST(SystemUnit, MultiplierIsStoredTimesTheScaleFactor)
 {
     EXPECT_EQ(KZemSystemUnit(2.0, 10.0).GetMultiplier(), 20.0);

@@ -514,6 +514,8 @@ try {
         if (error != KZemReader::eNoError) KZemPassOnError(mError, eUnidentifiedError, reader);
     } else if (error == KZemReader::eWrongPassword) {
         mError.SetLastError(ePasswordError, "File is password protected and the provided password is wrong.");
+    } else if (error == KZemReader::eIncomplete) {
+        mError.SetLastErrorID(eIncomplete);
     } else {
         mError.SetLastErrorID(eUnidentifiedError);
         if (error != KZemReader::eUnidentifiedError) AddReason(reader.GetLastErrorString());

@@ -85,6 +85,7 @@ public:
 
     /// With a resolver, the file's media folder becomes the project "ZMFPath" of the manager's external
     /// references. True with an error in the record means that something was left out, such as a media file.
+    /// False with `eIncomplete` means that the document holds the rest of the file.
     bool Import(KZemDocument* document, KZemStreamOptions* options = nullptr,
                 quillmar::platform::assets::IPathResolver* resolver = nullptr);
 

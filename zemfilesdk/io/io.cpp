@@ -26,6 +26,7 @@ const char* const kErrorTexts[KZemIO::eErrorCount] = {
     "Password error",
     "Stream options not set",
     "Out of memory resources for embedding textures",
+    "Some of the file could not be read",
 };
 
 }  // namespace

@@ -31,6 +31,8 @@ public:
         eStreamOptionsNotSet,
         /// A media file was left out; the rest of the file is sound.
         eEmbeddedOutOfSpace,
+        /// A part of the file is missing in the document, which holds the rest.
+        eIncomplete,
         eErrorCount,
     };
 

@@ -27,6 +27,7 @@ const char* const kErrorTexts[KZemReader::eErrorCount] = {
     "Document other than scene are not supported",
     "Unidentified error",
     "",
+    "Some of the file could not be read",
 };
 
 constexpr size_t kCopyChunkSize = 32768;

@@ -44,6 +44,8 @@ public:
         /// A failure of the file engine that no other id describes. It has no text but the one it is set
         /// with.
         eFileEngineError,
+        /// A part of the file is missing in the document, which holds the rest.
+        eIncomplete,
         eErrorCount,
     };
 

@@ -1,5 +1,6 @@
 #include "zemfilesdk/scene/system_unit.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <limits>
@@ -58,7 +59,10 @@ const KZemSystemUnit* const KZemSystemUnit::sPredefinedUnits = kPredefinedUnits;
 bool KZemSystemUnit::operator==(const KZemSystemUnit& other) const
 {
     constexpr double kTolerance = 1e-6;
-    return std::abs(mScaleFactor - other.mScaleFactor) <= kTolerance &&
+    // Else all units of atoms would be one.
+    constexpr double kLargestShare = 1e-3;
+    const double larger = std::max(std::abs(mScaleFactor), std::abs(other.mScaleFactor));
+    return std::abs(mScaleFactor - other.mScaleFactor) <= std::min(kTolerance, kLargestShare * larger) &&
            std::abs(mMultiplier - other.mMultiplier) <= kTolerance;
 }
 

@@ -112,6 +112,36 @@ TEST_F(ColladaAttributes, ProjectionsHaveTheAngleOfView)
     }
 }
 
+TEST_F(ColladaAttributes, TheFilmHasTheShapeOfTheView)
+{
+    const struct {
+        const char* view;
+        double ratio;
+    } cases[] = {
+        {"<perspective><xfov>40</xfov><aspect_ratio>2</aspect_ratio></perspective>", 2},
+        {"<perspective><yfov>40</yfov><aspect_ratio>2</aspect_ratio></perspective>", 2},
+        {"<perspective><xfov>90</xfov><yfov>53.130102</yfov></perspective>", 2},
+        {"<orthographic><xmag>50</xmag><aspect_ratio>2</aspect_ratio></orthographic>", 2},
+        {"<orthographic><ymag>50</ymag></orthographic>", 4 / 3.0},
+        {"<orthographic><xmag>50</xmag><ymag>50</ymag><aspect_ratio>2</aspect_ratio></orthographic>", 1},
+    };
+    for (const auto& c : cases) {
+        const KZemCamera* camera = ReadCamera(c.view);
+        ASSERT_TRUE(camera) << c.view;
+        EXPECT_NEAR(camera->GetApertureWidth() / camera->GetApertureHeight(), c.ratio, 1e-6) << c.view;
+    }
+}
+
+TEST_F(ColladaAttributes, MagnificationsAreHalfOfWhatTheViewShows)
+{
+    const KZemCamera* camera =
+        ReadCamera("<orthographic><xmag>50</xmag><ymag>40</ymag><znear>1</znear></orthographic>");
+    ASSERT_TRUE(camera);
+    const KZemMatrix projection = camera->ComputePerspective(500, 400, false);
+    EXPECT_NEAR(projection.Get(0, 0), 1 / 50.0, 1e-9);
+    EXPECT_NEAR(projection.Get(1, 1), 1 / 40.0, 1e-9);
+}
+
 TEST_F(ColladaAttributes, ALightHasItsKindColourAndStrength)
 {
     const struct {

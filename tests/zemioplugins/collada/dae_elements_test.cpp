@@ -75,7 +75,7 @@ TEST_F(DaeElements, RealNumbersEndWithTheirToken)
         {"  -12.5e2 7", -1250, "7"},
         {"1.5abc 2", 1.5, "2"},
         {".", 0, ""},
-        {"0.1", 0.1F, ""},
+        {"0.1", 0.1, ""},
         {"+2.5\r\n3", 2.5, "3"},
         {"1e 5", 1, "5"},
         {"25E-1", 2.5, ""},
@@ -85,8 +85,11 @@ TEST_F(DaeElements, RealNumbersEndWithTheirToken)
         {"1,5 2", 1, "2"},
         {"-.5 .", -0.5, "."},
         {"7. 1", 7, "1"},
-        {"-12.345678\t1", -12.345678F, "1"},
-        {"1234567890123456", 1234567890123456.F, ""},
+        {"-12.345678\t1", -12.345678, "1"},
+        {"5411932.6780000001", 5411932.678, ""},
+        {"1e-999 1", 0, "1"},
+        {"-1e999", -HUGE_VAL, ""},
+        {"-inf 1", 0, "1"},
     };
     for (const auto& c : cases) {
         const char* cursor = c.text;
@@ -95,13 +98,7 @@ TEST_F(DaeElements, RealNumbersEndWithTheirToken)
     }
     const std::string longest = "0." + std::string(400, '3');
     const char* cursor = longest.c_str();
-    EXPECT_EQ(DaeParseDouble(cursor), float(1 / 3.0));
-
-    // Neighbours too are rounded.
-    KArrayTemplate<KZemVector4> vectors;
-    ASSERT_EQ(DaeParseVector3s("0.1 0.2 0.3", vectors), 1);
-    EXPECT_EQ(vectors[0].x, 0.1F);
-    EXPECT_EQ(vectors[0].y, 0.2F);
+    EXPECT_EQ(DaeParseDouble(cursor), 1 / 3.0);
 }
 
 TEST_F(DaeElements, WholeNumbersTakeAllDigitsAndSaturate)
@@ -135,6 +132,8 @@ TEST_F(DaeElements, SourcesHoldWhatTheyCount)
     } cases[] = {
         {"count='3' stride='2'", "1 2 3 4 5 6", true, 6},
         {"count='3' stride='2'", "1 2 3 4 5", false, 5},
+        {"count='2' stride='2'", "1 2 3 4 5", true, 4},
+        {"", "1", false, 1},
         {"count='0'", " \n ", true, 0},
         {"count='2000000000' stride='2000000000'", "1 2", false, 2},
         {"count='-1'", "", false, 0},
@@ -158,6 +157,22 @@ TEST_F(DaeElements, VectorsTakeTheFirstTwoValuesOfAStride)
     EXPECT_THAT(Items(vectors), ElementsAre(KZemVector2(1, 2), KZemVector2(3, 4)));
     EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='1'", "1 2"), vectors));
     EXPECT_FALSE(DaeReadVector2Source(Source("count='2' stride='2147483647'", "1 2 3 4"), vectors));
+}
+
+TEST_F(DaeElements, AnAccessorMayTakeAPartOfTheArray)
+{
+    const char* numbers = "9 1 2 3 0 4 5 6 0 7";
+    KArrayTemplate<KZemVector4> vectors;
+    EXPECT_TRUE(DaeReadVector3Source(Source("count='2' stride='4' offset='1'", numbers), vectors));
+    EXPECT_THAT(Items(vectors), ElementsAre(KZemVector4(1, 2, 3), KZemVector4(4, 5, 6)));
+    EXPECT_FALSE(DaeReadVector3Source(Source("count='2' stride='4' offset='5'", "1 2 3 0 4 5 6"), vectors));
+    KDaeNames names;
+    EXPECT_TRUE(DaeReadNameSource(
+        Parse("<source><Name_array>a b c</Name_array><technique_common><accessor count='1' offset='1'/>"
+              "</technique_common></source>"),
+        names));
+    ASSERT_EQ(names.GetCount(), 1);
+    EXPECT_STREQ(*names[0], "b");
 }
 
 TEST_F(DaeElements, ColorsHaveThreeOrFourValuesWithinOne)

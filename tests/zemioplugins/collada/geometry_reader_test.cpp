@@ -224,9 +224,10 @@ TEST_F(ColladaGeometry, ProblemsAreNamed)
              "</vertices></mesh>",
          false,
          {"ERROR: reading array in <source>: #x"}},
-        {"<mesh><vertices>" + Input("WEIGHT", "x", 0) + "</vertices></mesh>",
-         false,
-         {"ERROR: WEIGHT not supported in vertices input"}},
+        {"<mesh>" + Source("p", 1, 3, "1 2 3 4 5 6") + "<vertices>" + Input("POSITION", "p", 0) +
+             Input("WEIGHT", "x", 0) + "</vertices></mesh>",
+         true,
+         {"Warning: WEIGHT not supported in vertices input"}},
         {"<mesh>" + vertices + "<triangles><p>0 1 2</p></triangles></mesh>",
          false,
          {"ERROR: No vertices defined in mesh "}},

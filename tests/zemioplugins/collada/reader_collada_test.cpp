@@ -130,6 +130,36 @@ TEST_F(ColladaDocument, TheAssetDescribesTheScene)
     }
 }
 
+TEST_F(ColladaDocument, WithoutUnitAndAxesItCountsInMetresWithYUp)
+{
+    scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::Inch);
+    scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
+    EXPECT_TRUE(Read(Wrap("")));
+    EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::m);
+    EXPECT_EQ(scene->GetGlobalSettings().GetAxisSystem(), KZemAxisSystem::ToviYUp);
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+}
+
+TEST_F(ColladaDocument, ASceneWithAGapIsToldFromNone)
+{
+    const std::string effects =
+        "<library_images><image id='i'/></library_images><library_effects><effect id='e'><profile_COMMON/>"
+        "</effect></library_effects><library_materials/>";
+    const std::string nodes = "<library_visual_scenes><visual_scene id='s'><node id='n'/></visual_scene>"
+                              "</library_visual_scenes><scene><instance_visual_scene url='#s'/></scene>";
+    const std::string texts[] = {Wrap(effects + nodes), Wrap(effects), "<COLLADA"};
+    for (const std::string& text : texts) {
+        const bool hasScene = text == texts[0];
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        importer->SetFileFormat(manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae"));
+        ASSERT_TRUE(importer->Initialize(folder.Write("gap.dae", text).c_str()));
+        EXPECT_FALSE(importer->Import(scene));
+        EXPECT_EQ(importer->GetLastErrorID(), hasScene ? KZemIO::eIncomplete : KZemIO::eUnidentifiedError);
+        EXPECT_EQ(scene->GetRootNode()->GetChildCount(), 1);
+        importer->Destroy();
+    }
+}
+
 TEST_F(ColladaDocument, ABadOneLeavesTheSettingsAlone)
 {
     scene->SetCurrentTake("Walk");
@@ -200,10 +230,11 @@ TEST_F(ColladaDocument, WhatIsAddedToALeftHandedSceneStaysTogether)
     KZemNode::Create(scene->GetRootNode(), "house");
     using Axes = KZemAxisSystem;
     scene->GetGlobalSettings().SetAxisSystem(Axes::DirectX);
-    ASSERT_TRUE(Read("<COLLADA version='1.4.1'><asset><up_axis>Z_UP</up_axis></asset><library_visual_scenes>"
-                     "<visual_scene id='v'><node id='n'><translate sid='p'>1 2 3</translate></node>"
-                     "</visual_scene></library_visual_scenes><scene><instance_visual_scene url='#v'/></scene>"
-                     "</COLLADA>"));
+    ASSERT_TRUE(Read(
+        "<COLLADA version='1.4.1'><asset><unit meter='0.01'/><up_axis>Z_UP</up_axis></asset>"
+        "<library_visual_scenes><visual_scene id='v'><node id='n'><translate sid='p'>1 2 3</translate></node>"
+        "</visual_scene></library_visual_scenes><scene><instance_visual_scene url='#v'/></scene>"
+        "</COLLADA>"));
     // Turned, so that the points of a mesh are where its node is. A mirror would leave them behind.
     const KZemXMatrix matrix = scene->GetRootNode()->FindChild("n")->GetGlobalFromDefaultTake();
     EXPECT_LT((matrix.GetT() - KZemVector4(1, 3, -2)).Length(), 1e-6);

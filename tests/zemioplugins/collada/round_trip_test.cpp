@@ -158,6 +158,66 @@ TEST_F(ColladaRoundTrip, RandomScenesMoveAsBefore)
     }
 }
 
+TEST_F(ColladaRoundTrip, TurnedChildrenOfAStretchedParentKeepTheirForm)
+{
+    scene->SetCurrentTake("take");
+    KZemNode *parent = AddNode("parent"), *previous = parent;
+    parent->SetDefaultS({3, 1, 1});
+    parent->SetDefaultR({10, 20, 30});
+    for (const ETransformInheritType type : {eInheritRrSs, eInheritRSrs, eInheritRrs, eInheritRrSs}) {
+        for (const bool moves : {false, true}) {
+            KZemNode* node = AddNode(("child" + std::to_string(nodes.size())).c_str(), MakeQuads(1));
+            previous->AddChild(node);
+            node->SetDefaultT({1, 2, 3});
+            node->SetDefaultR({0, 0, 45});
+            node->SetTransformationInheritType(type);
+            nodes.push_back(node);
+            if (!moves) continue;
+            KFCurve* curve = node->mLclRotation.GetKFCurveNode(true)->Get(2)->FCurveGet();
+            for (const int frame : {0, kFrameCount - 1})
+                curve->KeySet(curve->KeyAdd(Frame(frame)), Frame(frame), float(frame), KFCURVE_INTERP_LINEAR,
+                              KFCURVE_TAN_AUTO);
+        }
+        previous = nodes.front();
+    }
+    for (const bool isStretching : {false, true}) {
+        KFCurve* curve = parent->mLclScaling.GetKFCurveNode(true)->Get(1)->FCurveGet();
+        if (isStretching) {
+            for (const int frame : {0, kFrameCount - 1})
+                curve->KeySet(curve->KeyAdd(Frame(frame)), Frame(frame), float(1 + frame * 0.05),
+                              KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+        }
+        for (const bool singleMatrix : {true, false}) {
+            SetOption("SingleMatrix", singleMatrix);
+            ASSERT_TRUE(Export("scene.dae")) << message;
+            KZemScene* target = KZemScene::Create(manager, "");
+            ASSERT_TRUE(Import(target, "scene.dae"));
+            for (KZemNode* node : nodes)
+                Compare(node, target->FindNodeByName(node->GetName()),
+                        (isStretching ? ", stretching" : "") + std::string(singleMatrix ? ", matrix" : ""));
+        }
+    }
+}
+
+TEST_F(ColladaRoundTrip, WhatTurnsFarOutStaysAtItsPlace)
+{
+    scene->SetCurrentTake("take");
+    KZemNode* crane = AddNode("crane");
+    const KZemVector4 place(541193267.8, 12.5, -37112233.3);
+    crane->SetDefaultT(place);
+    KFCurve* curve = crane->mLclRotation.GetKFCurveNode(true)->Get(1)->FCurveGet();
+    for (const int frame : {0, kFrameCount - 1}) {
+        curve->KeySet(curve->KeyAdd(Frame(frame)), Frame(frame), float(frame), KFCURVE_INTERP_LINEAR,
+                      KFCURVE_TAN_AUTO);
+    }
+    ASSERT_TRUE(Export("far.dae")) << message;
+    KZemScene* target = KZemScene::Create(manager, "");
+    ASSERT_TRUE(Import(target, "far.dae"));
+    const KZemXMatrix& matrix = target->FindNodeByName("crane")->GetGlobalFromCurrentTake(Frame(20));
+    EXPECT_LT((matrix.GetT() - place).Length(), 1e-3);
+    EXPECT_NEAR(matrix.GetR().y, 20, 1e-3);
+}
+
 TEST_F(ColladaRoundTrip, CutsStayOnTheFramesOfTheScene)
 {
     scene->SetCurrentTake("take");

@@ -96,6 +96,12 @@ TEST_F(HrlWriter, AHiddenNodeStaysHiddenWithoutAMaterial)
     EXPECT_TRUE(scene->GetRootNode()->FindChild("b")->GetVisibility());
 }
 
+TEST_F(HrlWriter, SmallPartsKeepTheirSize)
+{
+    AddMesh("grain", {{0, 0, 0}, {1.234567e-5, 0, 0}, {0, 1, 2}});
+    EXPECT_THAT(Export(), testing::HasSubstr(" 10|0.00001234567|"));
+}
+
 TEST_F(HrlWriter, FacesComeBackWithTheirWorldPointsAndWindingInEveryMode)
 {
     KZemNode* parent = AddMesh("a", quad);

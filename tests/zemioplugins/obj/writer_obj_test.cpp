@@ -114,6 +114,13 @@ TEST_F(ObjWriter, WritesGroupsThatCountOverTheWholeFile)
     EXPECT_EQ(message, "Object not supported : hidden node, which is shown\n");
 }
 
+TEST_F(ObjWriter, SmallPartsKeepTheirSize)
+{
+    AddNode("grain", MakeQuads(1))->SetDefaultS({1.234567e-5, 1, 1});
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_EQ(Lines("v").back(), "0.00001234567 1.000000 0.000000");
+}
+
 TEST_F(ObjWriter, AnotherProgramFindsEveryCorner)
 {
     SetOption("Triangulate", false);

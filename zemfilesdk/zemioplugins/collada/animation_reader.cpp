@@ -146,16 +146,14 @@ bool ReadSources(KZemReaderColladaPrivate& document, xmlNode* animation, xmlNode
         xmlNode* source = FindInAnimation(document, animation, DaeGetReference(input, "source"));
         bool isRead = false;
         if (semantic == "INPUT") {
-            isRead = DaeReadFloatSource(source, sampler.times, DaeParseExactDouble);
+            isRead = DaeReadFloatSource(source, sampler.times);
         } else if (semantic == "OUTPUT") {
             sampler.matrices.Clear();
             isRead = isMatrix ? DaeReadMatrixSource(source, sampler.matrices)
                               : DaeReadFloatSource(source, sampler.outputs);
         } else if (semantic == "IN_TANGENT" || semantic == "OUT_TANGENT") {
-            // Some of their numbers may be times.
             isRead = DaeReadFloatSource(source,
-                                        semantic == "IN_TANGENT" ? sampler.inTangents : sampler.outTangents,
-                                        DaeParseExactDouble);
+                                        semantic == "IN_TANGENT" ? sampler.inTangents : sampler.outTangents);
             sampler.hasTangents = true;
         } else if (semantic == "INTERPOLATION") {
             isRead = DaeReadNameSource(source, sampler.interpolations);
@@ -317,8 +315,7 @@ public:
     /// `side` is -1 in front of the key. `third` is a third of the time to the next one there.
     KHandle Get(int position, int side, double time, double value, double third) const
     {
-        // As precise as the value that it is held against.
-        const double number = double(float(mNumbers[GetPlace(position)])) * mUnit;
+        const double number = mNumbers[GetPlace(position)] * mUnit;
         if (mForm != KHandleForm::ePoints && mForm != KHandleForm::eSharedTimes)
             return {third, side * number};
         const int timePlace = mForm == KHandleForm::ePoints ? 2 * position : GetFirst(position);
@@ -390,6 +387,24 @@ void AddParts(KArrayTemplate<double>& values, const KZemXMatrix& matrix)
     for (const KZemVector4& part : {matrix.GetT(), DaeGetAngles(matrix), matrix.GetS()}) {
         for (int i = 0; i < 3; ++i) values.Add(part[i]);
     }
+}
+
+/// Whether a node stays at its place while its matrix moves, and keys would put it elsewhere: they are in
+/// single precision, which moves what lies far out.
+bool StaysFarOut(const KZemNode& node, const std::vector<KZemXMatrix>& matrices,
+                 const KArrayTemplate<KFCurve*>& curves)
+{
+    constexpr double kTolerance = 1e-3;
+    KZemVector4 place;
+    node.GetDefaultT(place);
+    double lost = 0;
+    for (int i = 0; i < 3; ++i) {
+        lost = std::max(lost, std::abs(double(curves[i]->KeyGetValue(0)) - place[i]));
+        for (const KZemXMatrix& matrix : matrices) {
+            if (!(std::abs(matrix[3][i] - place[i]) < kTolerance)) return false;
+        }
+    }
+    return lost > kTolerance;
 }
 
 /// The times of all keys and the frames between them, which are longer where there would be too many.
@@ -671,6 +686,18 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
         }
         curve.KeyModifyEnd();
     }
+    const KZemNode* node = isMatrix ? KZemCheckedCast<KZemNode>(records[0]->object) : nullptr;
+    bool staysPut = false;
+    if (node && !records[0]->transform) {
+        std::vector<KTime> times;
+        std::vector<KZemXMatrix> matrices;
+        for (const KSamplerKey& key : keys) {
+            times.push_back(key.time);
+            matrices.push_back(sampler.matrices[key.index]);
+        }
+        staysPut = StaysFarOut(*node, matrices, curves);
+        NoteShear(*node, std::move(times), std::move(matrices));
+    }
     // A turning body would spin back wherever its angles jump.
     if (isMatrix) KFCurveFilterUnroll().Apply(curves.GetArray() + kRotationCurve, 3);
     for (int i = 0; i < curveCount; ++i) {
@@ -680,7 +707,7 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
                                           [{target.transform, target.component}];
             curve = std::make_unique<KFCurve>();
             curve->CopyFrom(*curves[i], true);
-        } else {
+        } else if (!staysPut || i >= kRotationCurve) {
             CopyToProperty(target, *curves[i]);
         }
     }
@@ -705,7 +732,12 @@ void KZemReaderColladaPrivate::SampleProducts()
         DaeSetTransform(*node, getProduct({}, KTime()));
         const std::vector<KTime> times = GetSampleTimes(drivers, kMaxFrameCount / nodeCount + 1);
         KArrayTemplate<double> values;
-        for (const KTime time : times) AddParts(values, getProduct(drivers, time));
+        std::vector<KZemXMatrix> products;
+        for (const KTime time : times) {
+            products.push_back(getProduct(drivers, time));
+            AddParts(values, products.back());
+        }
+        NoteShear(*node, times, std::move(products));
 
         KRecords records;
         AddMatrixRecords(records, *node);

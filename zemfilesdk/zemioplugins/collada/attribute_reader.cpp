@@ -19,12 +19,13 @@ double ReadNumber(xmlNode* element)
     return DaeParseDouble(cursor);
 }
 
-/// From centimetres to inches, cut to five decimals so that film formats are recognised.
+/// From centimetres to inches, rounded to five decimals: documents have cut off what follows, and a film
+/// would get smaller on each trip.
 double ReadAperture(xmlNode* element)
 {
     constexpr double kCentimetresInInch = 2.54F;
     constexpr double kDecimals = 100000;
-    return std::floor(ReadNumber(element) / kCentimetresInInch * kDecimals) / kDecimals;
+    return std::round(ReadNumber(element) / kCentimetresInInch * kDecimals) / kDecimals;
 }
 
 /// What a channel may drive by the `sid` of the element.
@@ -38,6 +39,8 @@ void AddTarget(KZemReaderColladaPrivate& document, const KString& id, xmlNode* e
 struct KView {
     double xfov = -1;
     double yfov = -1;
+    double xmag = 0;
+    double ymag = 0;
     double width = 0;
     double height = 0;
     double aspectRatio = 0;
@@ -56,8 +59,10 @@ bool ReadCameraParameter(xmlNode* element, KZemCamera& camera, KView& view)
         camera.SetNearPlane(value);
     } else if (name == "zfar") {
         camera.SetFarPlane(value);
-    } else if (name == "xmag" || name == "ymag") {
-        camera.OrthoZoom.Set(value);
+    } else if (name == "xmag") {
+        view.xmag = value;
+    } else if (name == "ymag") {
+        view.ymag = value;
     } else if (name == "aspect_ratio") {
         const double width = camera.AspectWidth.Get();
         if (value > 0) camera.SetAspect(KZemCamera::eWindowSize, width, width / value);
@@ -76,22 +81,56 @@ bool ReadCameraParameter(xmlNode* element, KZemCamera& camera, KView& view)
     return true;
 }
 
+/// Half of what the view shows is the zoom times half of the film, in centimetres. With a film of two, the
+/// zoom is what the document says.
+void ApplyMagnification(const KView& view, KZemCamera& camera)
+{
+    constexpr double kFilm = 2 / 2.54;
+    const bool hasWidth = view.xmag > 0;
+    if (!hasWidth && !(view.ymag > 0)) {
+        // Nothing can be seen, and that is kept.
+        camera.OrthoZoom.Set(view.xmag != 0 ? view.xmag : view.ymag);
+        return;
+    }
+    const bool hasBoth = hasWidth && view.ymag > 0;
+    const double aspectRatio = hasBoth ? view.xmag / view.ymag
+                               : view.aspectRatio > 0
+                                   ? view.aspectRatio
+                                   : camera.GetApertureWidth() / camera.GetApertureHeight();
+    camera.OrthoZoom.Set(hasWidth ? view.xmag : view.ymag);
+    camera.SetApertureWidth(hasWidth ? kFilm : kFilm * aspectRatio);
+    camera.SetApertureHeight(hasWidth ? kFilm / aspectRatio : kFilm);
+    if (hasBoth && !(view.aspectRatio > 0)) {
+        const double width = camera.AspectWidth.Get();
+        camera.SetAspect(KZemCamera::eWindowSize, width, width / aspectRatio);
+    }
+}
+
+double GetTangent(double fieldOfView)
+{
+    return std::tan(fieldOfView * 0.5 * kKgeRadians);
+}
+
+/// The film gets the shape of the view, which follows from it where the document gives only one angle.
 void ApplyView(const KView& view, KZemCamera& camera)
 {
     if (view.width != 0 && view.height != 0) {
         camera.SetAspect(KZemCamera::eWindowSize, view.width, view.height);
     }
+    if (view.xmag != 0 || view.ymag != 0) ApplyMagnification(view, camera);
     if (view.xfov >= 0 && view.yfov >= 0) {
         camera.FieldOfViewX.Set(view.xfov);
         camera.FieldOfViewY.Set(view.yfov);
         camera.SetApertureMode(KZemCamera::eHorizontalAndVertical);
+        const double width = GetTangent(view.xfov), height = GetTangent(view.yfov);
+        if (width > 0 && height > 0) camera.SetApertureHeight(camera.GetApertureWidth() * height / width);
     } else if (view.xfov >= 0) {
         camera.FieldOfView.Set(view.xfov);
         camera.SetApertureMode(KZemCamera::eHorizontal);
+        if (view.aspectRatio > 0) camera.SetApertureHeight(camera.GetApertureWidth() / view.aspectRatio);
     } else if (view.yfov >= 0) {
         camera.FieldOfView.Set(view.yfov);
         camera.SetApertureMode(KZemCamera::eVertical);
-        // The width of the view follows from the shape of the film.
         if (view.aspectRatio > 0) camera.SetApertureWidth(camera.GetApertureHeight() * view.aspectRatio);
     }
 }
@@ -156,6 +195,8 @@ bool KZemReaderColladaPrivate::ImportCamera(xmlNode* element)
                 camera->SetApertureWidth(ReadAperture(parameter));
             } else if (name == "lens_squeeze") {
                 camera->SetSqueezeRatio(ReadNumber(parameter));
+            } else if (name == "ortho_zoom") {
+                camera->OrthoZoom.Set(ReadNumber(parameter));
             } else {
                 WarnOnce(name, KString("Unrecognized ") + kDaeOwnProfile + " camera parameter: " + name);
             }
@@ -184,6 +225,7 @@ bool KZemReaderColladaPrivate::ImportLight(KZemScene* scene, xmlNode* element)
     for (xmlNode* kind : DaeChildren(DaeGetTechniqueCommon(element))) {
         if (DaeIsNamed(kind, "ambient")) {
             light = nullptr;
+            if (DaeGetAttribute(element, "name") == kDaeAmbientName) mAmbientLight = id;
         } else if (DaeIsNamed(kind, "directional")) {
             createLight(KZemLight::eInfiniteLight);
         } else if (DaeIsNamed(kind, "point")) {

@@ -147,7 +147,7 @@ xmlNode* AddMatrices(xmlNode* parent, const char* id, const KArrayTemplate<T>& m
         for (int k = 0; k < 16; ++k) values.Add(get(matrices[i], k / 4, k % 4));
     }
     KSource source(parent, id);
-    DaeAddFloatArray(source.element, source.arrayId.c_str(), values);
+    DaeAddFloatArray(source.element, source.arrayId.c_str(), values, kDaeMatrixDigits);
     source.AddAccessor(source.AddTechnique(), matrices.GetCount(), 16, nullptr, "float4x4");
     return source.element;
 }
@@ -162,9 +162,9 @@ xmlNode* AddValue(xmlNode* parent, const char* name, const char* type, const std
 
 }  // namespace
 
-std::string DaeFormat(double value)
+std::string DaeFormat(double value, int digits)
 {
-    if (std::isfinite(value)) return FormatFixed(value);
+    if (std::isfinite(value)) return FormatDigits(value, digits);
     return std::isnan(value) ? "NaN" : value < 0 ? "-INF" : "INF";
 }
 
@@ -229,7 +229,8 @@ xmlNode* DaeAddArray(xmlNode* parent, const char* type, const char* text, const 
     return array;
 }
 
-xmlNode* DaeAddFloatArray(xmlNode* parent, const char* arrayId, const KArrayTemplate<double>& values)
+xmlNode* DaeAddFloatArray(xmlNode* parent, const char* arrayId, const KArrayTemplate<double>& values,
+                          int digits)
 {
     constexpr int kValuesInLine = 16;
     constexpr size_t kUsualLength = 10;
@@ -237,7 +238,7 @@ xmlNode* DaeAddFloatArray(xmlNode* parent, const char* arrayId, const KArrayTemp
     text.reserve(size_t(values.GetCount()) * kUsualLength);
     for (int i = 0; i < values.GetCount(); ++i) {
         text += i % kValuesInLine == 0 ? '\n' : ' ';
-        text += DaeFormat(values[i]);
+        text += DaeFormat(values[i], digits);
     }
     return AddNumbers(parent, arrayId, text, values.GetCount());
 }
@@ -352,7 +353,7 @@ KString DaeMatrixText(const KZemXMatrix& matrix)
 {
     std::string text;
     for (int i = 0; i < 16; ++i) {
-        text += DaeFormat(matrix[i % 4][i / 4]);
+        text += DaeFormat(matrix[i % 4][i / 4], kDaeMatrixDigits);
         text += i < 15 ? ' ' : '\n';
     }
     return text.c_str();

@@ -20,8 +20,12 @@ namespace zemsdk_vq_infra {
 // UTF-8 count as Latin-1. Memory that runs out throws; a text that is too long to be read again is a
 // `std::length_error`.
 
-/// "%f", and the words that schemas have for what isn't finite.
-ZEMSDK_API std::string DaeFormat(double value);
+constexpr int kDaeDigits = 7;
+/// Matrices, angles and scalings: they also move what lies far away.
+constexpr int kDaeMatrixDigits = 12;
+
+/// As `FormatDigits` has it, and the words that schemas have for what isn't finite.
+ZEMSDK_API std::string DaeFormat(double value, int digits = kDaeDigits);
 
 /// An element without a parent, which the caller adds to one or frees.
 ZEMSDK_API xmlNode* DaeNewElement(const char* name);
@@ -43,7 +47,7 @@ ZEMSDK_API xmlNode* DaeAddInput(xmlNode* parent, const char* semantic, const cha
 ZEMSDK_API xmlNode* DaeAddArray(xmlNode* parent, const char* type, const char* text, const char* id,
                                 int count);
 ZEMSDK_API xmlNode* DaeAddFloatArray(xmlNode* parent, const char* arrayId,
-                                     const KArrayTemplate<double>& values);
+                                     const KArrayTemplate<double>& values, int digits = kDaeDigits);
 ZEMSDK_API xmlNode* DaeAddFloatArray2(xmlNode* parent, const char* arrayId,
                                       const KArrayTemplate<KZemVector2>& vectors);
 /// Without the fourth components.

@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 
 #include <algorithm>
+#include <charconv>
 #include <climits>
 #include <cmath>
 #include <cstdint>
@@ -147,13 +148,16 @@ KZemXMatrix ReadMatrix(const char*& cursor)
     return matrix;
 }
 
+/// Of a source that doesn't say how many values it has.
+constexpr int kUncounted = INT_MIN;
+
 /// The accessor's count or, without an accessor, that of the first of these arrays that is there.
 int GetSourceCount(xmlNode* source, const char* arrayName, const char* otherArrayName = nullptr)
 {
     xmlNode* counted = DaeGetAccessor(source);
     if (!counted) counted = DaeFindChild(source, arrayName);
     if (!counted && otherArrayName) counted = DaeFindChild(source, otherArrayName);
-    return ReadCount(counted, "count", 0);
+    return ReadCount(counted, "count", kUncounted);
 }
 
 int GetStride(xmlNode* source, int defaultValue = 1)
@@ -161,14 +165,47 @@ int GetStride(xmlNode* source, int defaultValue = 1)
     return ReadCount(DaeGetAccessor(source), "stride", defaultValue);
 }
 
-bool IsCount(int stride, int count, int valueCount)
+/// Whether as many items were read as the source counts. What its array has behind them is dropped.
+template <class T>
+bool KeepCounted(KArrayTemplate<T>& items, int64_t count, int readCount)
 {
-    return int64_t(stride) * count == valueCount;
+    if (count < 0 || count > readCount) return count == kUncounted && readCount == 0;
+    const int first = items.GetCount() - readCount;
+    for (int i = first + int(count); i < items.GetCount(); ++i) {
+        if constexpr (std::is_pointer_v<T>) delete items[i];
+    }
+    items.SetCount(first + int(count));
+    return true;
 }
 
-KXmlText ReadFloats(xmlNode* source)
+/// The text of an array, from the value on with which the accessor begins.
+class KArrayText {
+public:
+    KArrayText(xmlNode* source, xmlNode* array) : mText(ReadContent(array)), mFirst(mText.Get())
+    {
+        for (int i = ReadCount(DaeGetAccessor(source), "offset", 0); i > 0 && *mFirst; --i)
+            mFirst = FindTokenEnd(SkipBlanks(mFirst));
+    }
+    const char* Get() const { return mFirst; }
+
+private:
+    KXmlText mText;
+    const char* mFirst;
+};
+
+KArrayText ReadFloats(xmlNode* source)
 {
-    return ReadContent(DaeFindArrayElement(source, "float"));
+    return {source, DaeFindArrayElement(source, "float")};
+}
+
+/// The texts that a list of vectors has for each, of which only the first ones count.
+template <class Vector>
+Vector ReadVector(const char*& cursor, int size, int stride)
+{
+    Vector vector;
+    for (int i = 0; i < size; ++i) vector[i] = DaeParseDouble(cursor);
+    for (int i = size; i < stride && *cursor; ++i) cursor = SkipBlanks(FindTokenEnd(cursor));
+    return vector;
 }
 
 }  // namespace
@@ -280,12 +317,13 @@ xmlNode* DaeFindArrayElement(xmlNode* source, const char* type)
     return nullptr;
 }
 
-bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values, double (*parse)(const char*&))
+bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values)
 {
     if (!source) return false;
     values.Empty();
-    const int count = FillList(ReadFloats(source).Get(), values, 0, parse);
-    return IsCount(GetStride(source), GetSourceCount(source, "float_array"), count);
+    const int count = FillList(ReadFloats(source).Get(), values, 0, DaeParseDouble);
+    const int counted = GetSourceCount(source, "float_array");
+    return KeepCounted(values, counted == kUncounted ? counted : int64_t(GetStride(source)) * counted, count);
 }
 
 bool DaeReadNameSource(xmlNode* source, KArrayTemplate<KString*>& names)
@@ -294,8 +332,9 @@ bool DaeReadNameSource(xmlNode* source, KArrayTemplate<KString*>& names)
     KDeleteArrayElements(names);
     xmlNode* array = DaeFindArrayElement(source, "name");
     if (!array) array = DaeFindArrayElement(source, "IDREF");
-    const int count = DaeParseTokens(ReadContent(array).Get(), names);
-    return IsCount(GetStride(source), GetSourceCount(source, "Name_array", "IDREF_array"), count);
+    const int count = DaeParseTokens(KArrayText(source, array).Get(), names);
+    const int counted = GetSourceCount(source, "Name_array", "IDREF_array");
+    return KeepCounted(names, counted == kUncounted ? counted : int64_t(GetStride(source)) * counted, count);
 }
 
 bool DaeReadVector2Source(xmlNode* source, KArrayTemplate<KZemVector2>& vectors)
@@ -303,15 +342,17 @@ bool DaeReadVector2Source(xmlNode* source, KArrayTemplate<KZemVector2>& vectors)
     if (!source) return false;
     vectors.Empty();
     const int stride = GetStride(source);
-    return stride >= 2 && GetSourceCount(source, "float_array") ==
-                              DaeParseVector2s(ReadFloats(source).Get(), vectors, stride);
+    if (stride < 2) return false;
+    const int count = DaeParseVector2s(ReadFloats(source).Get(), vectors, stride);
+    return KeepCounted(vectors, GetSourceCount(source, "float_array"), count);
 }
 
 bool DaeReadVector3Source(xmlNode* source, KArrayTemplate<KZemVector4>& vectors)
 {
     if (!source) return false;
     vectors.Empty();
-    return GetSourceCount(source, "float_array") == DaeParseVector3s(ReadFloats(source).Get(), vectors);
+    const int count = DaeParseVector3s(ReadFloats(source).Get(), vectors, GetStride(source));
+    return KeepCounted(vectors, GetSourceCount(source, "float_array"), count);
 }
 
 bool DaeReadColorSource(xmlNode* source, KArrayTemplate<KZemColor>& colors)
@@ -322,57 +363,34 @@ bool DaeReadColorSource(xmlNode* source, KArrayTemplate<KZemColor>& colors)
     if (!*ReadAttribute(accessor, "count").Get()) return true;
     colors.Empty();
     const auto parse = stride == 3 ? DaeParseColors3 : DaeParseColors4;
-    return ReadCount(accessor, "count", 0) == parse(ReadFloats(source).Get(), colors);
+    const int count = parse(ReadFloats(source).Get(), colors);
+    return KeepCounted(colors, ReadCount(accessor, "count", 0), count);
 }
 
 bool DaeReadMatrixSource(xmlNode* source, KArrayTemplate<KZemXMatrix>& matrices)
 {
     if (!source) return false;
-    return GetSourceCount(source, "float_array") == DaeParseMatrices(ReadFloats(source).Get(), matrices);
+    const int count = DaeParseMatrices(ReadFloats(source).Get(), matrices);
+    return KeepCounted(matrices, GetSourceCount(source, "float_array"), count);
 }
 
-// Inlined in pairs, GCC 12 leaves the rounding out.
-[[gnu::noinline]] double DaeParseDouble(const char*& cursor)
+double DaeParseDouble(const char*& cursor)
 {
-    return float(DaeParseExactDouble(cursor));
-}
-
-double DaeParseExactDouble(const char*& cursor)
-{
-    // Beyond it neither part of a fraction could grow without becoming infinite.
-    constexpr double kLargestDivisor = 1e290;
     if (!cursor) return 0;
     const char* c = SkipBlanks(cursor);
-    double plain = 0;
-    if (const char* plainEnd = ReadPlainNumber(c, plain)) {
+    double value = 0;
+    if (const char* plainEnd = ReadPlainNumber(c, value)) {
         cursor = SkipBlanks(plainEnd);
-        return plain;
+        return value;
     }
     const char* end = FindTokenEnd(c);
     cursor = SkipBlanks(end);
-
-    const bool isNegative = *c == '-';
-    if (isNegative || *c == '+') ++c;
-    double value = 0;
-    double divisor = 0;
-    for (; c != end; ++c) {
-        if (*c >= '0' && *c <= '9') {
-            if (divisor >= kLargestDivisor) continue;
-            value = value * 10 + (*c - '0');
-            divisor *= 10;
-        } else if (*c == '.') {
-            divisor = 1;
-        } else {
-            break;
-        }
-    }
-    if (divisor != 0) value /= divisor;
-    if (c != end && (*c == 'e' || *c == 'E') && value != 0) {
-        KIntReader exponent;
-        while (++c != end) exponent.Take(*c);
-        value *= std::pow(10.0, exponent.Get());
-    }
-    return isNegative ? -value : value;
+    if (*c == '+') ++c;
+    // Words for what isn't finite are no numbers here.
+    const char first = *c == '-' ? c[1] : *c;
+    if (first != '.' && !(first >= '0' && first <= '9')) return 0;
+    const std::from_chars_result result = std::from_chars(c, end, value);
+    return result.ec == std::errc::result_out_of_range ? ParseDouble(c) : value;
 }
 
 int DaeParseInt(const char*& cursor)
@@ -446,20 +464,15 @@ int DaeParseColors3(const char* text, KArrayTemplate<KZemColor>& colors)
 
 int DaeParseVector2s(const char* text, KArrayTemplate<KZemVector2>& vectors, int stride)
 {
-    return FillList(text, vectors, 0, [stride](const char*& cursor) {
-        KZemVector2 vector;
-        vector.x = DaeParseDouble(cursor);
-        vector.y = DaeParseDouble(cursor);
-        for (int i = 2; i < stride && *cursor; ++i) cursor = SkipBlanks(FindTokenEnd(cursor));
-        return vector;
-    });
+    return FillList(text, vectors, 0,
+                    [stride](const char*& cursor) { return ReadVector<KZemVector2>(cursor, 2, stride); });
 }
 
-int DaeParseVector3s(const char* text, KArrayTemplate<KZemVector4>& vectors)
+int DaeParseVector3s(const char* text, KArrayTemplate<KZemVector4>& vectors, int stride)
 {
-    return FillList(text, vectors, 0, [](const char*& cursor) {
-        KZemVector4 vector(0, 0, 0, 0);
-        for (int i = 0; i < 3; ++i) vector[i] = DaeParseDouble(cursor);
+    return FillList(text, vectors, 0, [stride](const char*& cursor) {
+        KZemVector4 vector = ReadVector<KZemVector4>(cursor, 3, stride);
+        vector[3] = 0;
         return vector;
     });
 }

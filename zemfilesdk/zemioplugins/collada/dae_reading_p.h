@@ -16,6 +16,8 @@ namespace zemsdk_vq_infra {
 
 /// The profile under which documents keep what only this library knows.
 constexpr const char* kDaeOwnProfile = "TOVI";
+/// What the light is called that has the ambient colour of a scene.
+constexpr const char* kDaeAmbientName = "SceneAmbientMesh";
 
 /// An array of objects that go with it.
 template <class T>
@@ -93,10 +95,7 @@ ZEMSDK_API xmlNode* DaeFindArrayElement(xmlNode* source, const char* type);
 
 // Texts. A cursor moves to the next value, and a missing value is 0.
 
-/// In single precision.
 ZEMSDK_API double DaeParseDouble(const char*& cursor);
-/// For times: after some hours single precision can't tell frames apart.
-ZEMSDK_API double DaeParseExactDouble(const char*& cursor);
 /// Takes all digits up to the next blank: "1.5" is 15. Saturates.
 ZEMSDK_API int DaeParseInt(const char*& cursor);
 /// Of an attribute, say.
@@ -106,16 +105,16 @@ ZEMSDK_API KZemVector4 DaeParseDouble3(const char* text);
 /// The text has the translation in the last column, the matrix in the last row.
 ZEMSDK_API void DaeParseMatrix(const char*& cursor, KZemXMatrix& matrix);
 
-// The arrays of a source. False when there are not as many values as the source says. Either way the array
-// then holds those that are there, and nothing else; matrices are appended.
+// The arrays of a source. False when there are fewer values than the source says; further ones are passed
+// over. Either way the array then holds those that are there, and nothing else; matrices are appended.
 
 /// All values, whatever the stride.
-ZEMSDK_API bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values,
-                                   double (*parse)(const char*& cursor) = DaeParseDouble);
+ZEMSDK_API bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values);
 /// Also reads references by id. Deletes the names that the array held.
 ZEMSDK_API bool DaeReadNameSource(xmlNode* source, KArrayTemplate<KString*>& names);
 /// The first two values of each stride.
 ZEMSDK_API bool DaeReadVector2Source(xmlNode* source, KArrayTemplate<KZemVector2>& vectors);
+/// The first three values of each stride.
 ZEMSDK_API bool DaeReadVector3Source(xmlNode* source, KArrayTemplate<KZemVector4>& vectors);
 /// Without a count the array stays, and the answer is true.
 ZEMSDK_API bool DaeReadColorSource(xmlNode* source, KArrayTemplate<KZemColor>& colors);
@@ -130,7 +129,7 @@ ZEMSDK_API int DaeParseTokens(const char* text, KArrayTemplate<KString*>& tokens
 ZEMSDK_API int DaeParseColors4(const char* text, KArrayTemplate<KZemColor>& colors);
 ZEMSDK_API int DaeParseColors3(const char* text, KArrayTemplate<KZemColor>& colors);
 ZEMSDK_API int DaeParseVector2s(const char* text, KArrayTemplate<KZemVector2>& vectors, int stride);
-ZEMSDK_API int DaeParseVector3s(const char* text, KArrayTemplate<KZemVector4>& vectors);
+ZEMSDK_API int DaeParseVector3s(const char* text, KArrayTemplate<KZemVector4>& vectors, int stride = 3);
 
 // Deletes the items, the last one first, and empties the array.
 

@@ -404,14 +404,10 @@ bool KZemReaderColladaPrivate::ImportVertices(xmlNode* element, KZemMesh* mesh)
     for (xmlNode* input : DaeChildren(vertices)) {
         if (!DaeIsNamed(input, "input")) continue;
         const KString semantic = DaeGetAttribute(input, "semantic");
-        if (semantic == "UV" || semantic == "TEXCOORD") {
-            WarnOnce(semantic, semantic + " not supported in vertices input");
-            continue;
-        }
         const bool isNormal = semantic == "NORMAL", isColor = semantic == "COLOR";
         if (!isNormal && !isColor && semantic != "POSITION") {
-            mReader.AddNotificationError(semantic + " not supported in vertices input");
-            return false;
+            WarnOnce("vertices " + semantic, semantic + " not supported in vertices input");
+            continue;
         }
         const KString reference = DaeGetAttribute(input, "source");
         xmlNode* source = sources.Find(input);

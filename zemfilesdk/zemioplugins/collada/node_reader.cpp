@@ -107,7 +107,7 @@ bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
         const KString name = DaeGetName(child);
         if (name == "node") {
             const KString id = GetNodeId(child);
-            if (!IsNotDefaultCameraName(id, child)) continue;
+            if (!IsNotDefaultCameraName(id, child) || IsAmbientNode(child)) continue;
             KZemNode* node = KZemNode::Create(&mManager, id);
             TakeName(*node, child);
             node->SetTransformationInheritType(eInheritRSrs);
@@ -412,6 +412,13 @@ bool KZemReaderColladaPrivate::ImportLookAt(xmlNode* element, KZemVector4& eye, 
     xmlNode* lookAt = mLookAt;
     if (lookAt) DaeParseLookAt(lookAt, eye, interest, up, orientation);
     return lookAt != nullptr;
+}
+
+bool KZemReaderColladaPrivate::IsAmbientNode(xmlNode* element)
+{
+    xmlNode* light = xmlFirstElementChild(element);
+    return !mAmbientLight.IsEmpty() && DaeIsNamed(light, "instance_light") && !xmlNextElementSibling(light) &&
+           DaeGetUrl(light).fragment == mAmbientLight;
 }
 
 bool KZemReaderColladaPrivate::IsNotDefaultCameraName(const KString& id, xmlNode* element)

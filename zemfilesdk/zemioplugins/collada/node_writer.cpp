@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -29,7 +30,9 @@ namespace {
 
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr double kEpsilon = 1e-6;
+constexpr double kCentimetresInInch = 2.54;
 constexpr const char* kLibrarySuffix = "-lib";
+constexpr const char* kAmbient = "SceneAmbient";
 /// Of the node that has the transform of a skinned mesh, for its children and for the skins that it moves.
 constexpr const char* kTransformSuffix = "-Children";
 constexpr const char* kPivotSuffix = "-Pivot";
@@ -44,9 +47,18 @@ constexpr KAxis kAxes[] = {{"X", "1 0 0 "}, {"Y", "0 1 0 "}, {"Z", "0 0 1 "}};
 /// By `ERotationOrder`: the axes as they are listed, of which the last acts first.
 constexpr int kAxisSequences[][3] = {{2, 1, 0}, {1, 2, 0}, {0, 2, 1}, {2, 0, 1}, {1, 0, 2}, {0, 1, 2}};
 
-std::string ToText(const KZemVector4& vector)
+std::string ToText(const KZemVector4& vector, int digits = kDaeDigits)
 {
-    return DaeFormat(vector.x) + ' ' + DaeFormat(vector.y) + ' ' + DaeFormat(vector.z);
+    return DaeFormat(vector.x, digits) + ' ' + DaeFormat(vector.y, digits) + ' ' +
+           DaeFormat(vector.z, digits);
+}
+
+/// Parts of a millimetre count in a scene of kilometres too.
+bool IsMoved(const KZemVector4& translation)
+{
+    constexpr double kRounding = 1e-12;
+    return !(std::abs(translation.x) < kRounding && std::abs(translation.y) < kRounding &&
+             std::abs(translation.z) < kRounding);
 }
 
 KZemVector4 Negate(const KZemVector4& vector)
@@ -107,6 +119,27 @@ KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
     return matrix;
 }
 
+/// What leads from the parent to the node, as both stand in the scene.
+KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
+{
+    const KZemXMatrix global = node.GetGlobalFromCurrentTake(time, kSet);
+    KZemNode* parent = node.GetParent();
+    if (!parent) return global;
+    KZemXMatrix inverse;
+    const bool isInvertible = KgeAffineInverse(inverse, parent->GetGlobalFromCurrentTake(time, kSet));
+    return isInvertible ? inverse * global : ComputeLocalMatrix(node, time);
+}
+
+bool IsUnturned(const KZemXMatrix& matrix)
+{
+    for (int row = 0; row < 3; ++row) {
+        for (int column = 0; column < 3; ++column) {
+            if (row != column && !(std::abs(matrix[row][column]) < kEpsilon)) return false;
+        }
+    }
+    return true;
+}
+
 void AddStep(xmlNode* element, const char* name, const std::string& sid, const std::string& text)
 {
     xmlNode* step = DaeAddElement(element, name, text.c_str());
@@ -124,7 +157,7 @@ void AddRotation(xmlNode* element, const KZemVector4& angles)
     const KZemVector4 axis =
         length > kEpsilon ? KZemVector4(q.x / length, q.y / length, q.z / length) : KZemVector4(0, 0, 0);
     const double angle = 2 * std::atan2(length, q.w) / kKgeRadians;
-    AddStep(element, "rotate", "", ToText(axis) + ' ' + DaeFormat(angle));
+    AddStep(element, "rotate", "", ToText(axis, kDaeMatrixDigits) + ' ' + DaeFormat(angle, kDaeMatrixDigits));
 }
 
 /// The order in which the elements stand is that of the product, so the last one acts first.
@@ -140,7 +173,8 @@ public:
     void Rotate(const char* sid, int axis, double angle, bool isNeeded = false)
     {
         if (!isNeeded && !(std::abs(angle) >= kEpsilon)) return;
-        AddStep(mElement, "rotate", std::string(sid) + kAxes[axis].name, kAxes[axis].text + DaeFormat(angle));
+        AddStep(mElement, "rotate", std::string(sid) + kAxes[axis].name,
+                kAxes[axis].text + DaeFormat(angle, kDaeMatrixDigits));
     }
 
     /// XYZ angles.
@@ -280,7 +314,36 @@ const char* KZemWriterColladaPrivate::FindTransformId(KZemNode& node)
     return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
-KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node), mParent(node.GetParent())
+void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
+{
+    struct KAbove {
+        bool isScaled = false;
+        bool isUneven = false;
+        const KZemNode* scaler = nullptr;
+    };
+    std::unordered_map<const KZemNode*, KAbove> handedDown;
+    for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
+        const KAbove above = handedDown[node->GetParent()];
+        const int type = node->mInheritType.Get();
+        const bool isOther = type == eInheritRrs ? above.isScaled : type != eInheritRSrs && above.isUneven;
+        if (isOther) {
+            // Unturned, a node that takes over factor by factor is stretched as in the format.
+            const KZemXMatrix local = ComputeLocalMatrix(*node, KTime(0));
+            const bool staysSame = !above.scaler || (type != eInheritRrs && IsUnturned(local));
+            const bool isSame =
+                staysSame && !IsAnimated(node->mLclRotation) && GetLocalMatrix(*node, KTime(0)) == local;
+            if (!isSame) mScaledNodes[node] = above.scaler;
+        }
+
+        const KZemVector4 scale = node->GetLocalSFromCurrentTake(KTime(0), true);
+        const bool isAnimated = IsAnimated(node->mLclScaling);
+        const bool isUneven = isAnimated || scale.x != scale.y || scale.y != scale.z;
+        handedDown[node] = {above.isScaled || isUneven || scale.x != 1, above.isUneven || isUneven,
+                            above.scaler || !isAnimated ? above.scaler : node};
+    }
+}
+
+KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node)
 {
     if (node.GetChildCount() > 0) return;
     const KZemVector4 turn = GetTurn(node);
@@ -289,12 +352,7 @@ KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node), mParent(node.GetP
 
 KZemXMatrix KColladaMatrix::Get(KTime time) const
 {
-    KZemXMatrix local = mNode->GetGlobalFromCurrentTake(time, kSet);
-    if (mParent) {
-        KZemXMatrix inverse;
-        const bool isInvertible = KgeAffineInverse(inverse, mParent->GetGlobalFromCurrentTake(time, kSet));
-        local = isInvertible ? inverse * local : ComputeLocalMatrix(*mNode, time);
-    }
+    const KZemXMatrix local = GetLocalMatrix(*mNode, time);
     return mTurn ? local * *mTurn : local;
 }
 
@@ -337,12 +395,12 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 
     const KZemVector4 turn = GetTurn(*node);
     const bool isChildless = node->GetChildCount() == 0;
-    const bool isTurned = IsNonZero(turn) && !(isChildless && (mSingleMatrix || IsTurnUndone(*node)));
+    const bool isTurned = IsNonZero(turn) && !(isChildless && (HasMatrix(*node) || IsTurnUndone(*node)));
     const KZemVector4 translation = node->GetGeometricTranslation(kSet);
     const KZemVector4 rotation = node->GetGeometricRotation(kSet);
     const KZemVector4 scaling = node->GetGeometricScaling(kSet);
     const bool isScaled = DiffersFrom(scaling, 1);
-    const bool isOffset = !BakesOffset(*node) && (IsNonZero(translation) || IsNonZero(rotation) || isScaled);
+    const bool isOffset = !BakesOffset(*node) && (IsMoved(translation) || IsNonZero(rotation) || isScaled);
 
     xmlNode* content = element;
     if (isOffset || isTurned) {
@@ -352,7 +410,7 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
     if (isOffset) {
         AddStep(content, "translate", "", ToText(translation));
         AddRotation(content, rotation);
-        if (isScaled) AddStep(content, "scale", "", ToText(scaling));
+        if (isScaled) AddStep(content, "scale", "", ToText(scaling, kDaeMatrixDigits));
     }
     if (isTurned) AddRotation(content, turn);
     mStatus = ExportNodeContent(content, node);
@@ -367,7 +425,7 @@ bool KZemWriterColladaPrivate::ExportNodeTransforms(xmlNode* element, KZemNode* 
 
 void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
 {
-    if (mSingleMatrix) {
+    if (HasMatrix(node)) {
         std::string text = DaeMatrixText(KColladaMatrix(node).Get(KTime(0))).Buffer();
         text.pop_back();
         AddStep(element, "matrix", "matrix", text);
@@ -386,21 +444,21 @@ void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
     const KZemVector4 rotationOffset = node.GetRotationOffset(kSet),
                       rotationPivot = node.GetRotationPivot(kSet);
     const KZemVector4 scalingOffset = node.GetScalingOffset(kSet), scalingPivot = node.GetScalingPivot(kSet);
-    const bool hasRotationPivot = IsNonZero(rotationPivot), hasScalingPivot = IsNonZero(scalingPivot);
+    const bool hasRotationPivot = IsMoved(rotationPivot), hasScalingPivot = IsMoved(scalingPivot);
     const bool usesSpace = UsesRotationSpace(node);
 
     KTransformStack stack(element, node);
-    stack.Translate("translate", translation, IsNonZero(translation) || IsTranslationAnimated(&node));
-    stack.Translate("rotatePivotTranslation", rotationOffset, IsNonZero(rotationOffset));
+    stack.Translate("translate", translation, IsMoved(translation) || IsTranslationAnimated(&node));
+    stack.Translate("rotatePivotTranslation", rotationOffset, IsMoved(rotationOffset));
     stack.Translate("rotatePivot", rotationPivot, hasRotationPivot);
     if (usesSpace) stack.Rotate("jointOrient", node.GetPreRotation(kSet));
     stack.Rotate(rotation);
     if (usesSpace && !IsTurnUndone(node)) stack.Rotate("post-rotation", node.GetPostRotation(kSet));
     stack.Translate("rotatePivotInverse", Negate(rotationPivot), hasRotationPivot);
-    stack.Translate("scalePivotTranslation", scalingOffset, IsNonZero(scalingOffset));
+    stack.Translate("scalePivotTranslation", scalingOffset, IsMoved(scalingOffset));
     stack.Translate("scalePivot", scalingPivot, hasScalingPivot);
     if (DiffersFrom(scaling, 1) || IsScalingAnimated(&node))
-        AddStep(element, "scale", "scale", ToText(scaling));
+        AddStep(element, "scale", "scale", ToText(scaling, kDaeMatrixDigits));
     stack.Translate("scalePivotInverse", Negate(scalingPivot), hasScalingPivot);
 }
 
@@ -409,8 +467,8 @@ bool KZemWriterColladaPrivate::IsTurnUndone(const KZemNode& node)
     const KZemVector4 turn = GetTurn(node);
     if (node.GetChildCount() > 0 || !IsNonZero(turn) || !UsesRotationSpace(node)) return false;
     // Pivots would come between the two.
-    return !IsNonZero(node.GetPostRotation(kSet) - turn) && !IsNonZero(node.GetRotationPivot(kSet)) &&
-           !IsNonZero(node.GetScalingOffset(kSet)) && !IsNonZero(node.GetScalingPivot(kSet));
+    return !IsNonZero(node.GetPostRotation(kSet) - turn) && !IsMoved(node.GetRotationPivot(kSet)) &&
+           !IsMoved(node.GetScalingOffset(kSet)) && !IsMoved(node.GetScalingPivot(kSet));
 }
 
 bool KZemWriterColladaPrivate::IsTranslationAnimated(KZemNode* node)
@@ -523,8 +581,10 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
     xmlNode* optics = DaeAddElement(element, "optics");
     xmlNode* projection = DaeAddElement(DaeAddElement(optics, "technique_common"),
                                         isOrthogonal ? "orthographic" : "perspective");
+    const double width = camera->GetApertureWidth(), height = camera->GetApertureHeight();
     if (isOrthogonal) {
-        AddValue(projection, "xmag", "xmag", camera->OrthoZoom.Get());
+        // Half of what the view shows.
+        AddValue(projection, "xmag", "xmag", camera->OrthoZoom.Get() * width * kCentimetresInInch / 2);
     } else if (type == KZemCamera::ePerspective) {
         switch (camera->GetApertureMode()) {
             case KZemCamera::eHorizontalAndVertical:
@@ -546,7 +606,6 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
                     ("Warning: unknown camera aperture mode for camera: " + base).c_str());
         }
     }
-    const double width = camera->GetApertureWidth(), height = camera->GetApertureHeight();
     if (height != 0) AddValue(projection, "aspect_ratio", nullptr, width / height);
     AddValue(projection, "znear", "znear", camera->GetNearPlane());
     AddValue(projection, "zfar", "zfar", camera->GetFarPlane());
@@ -557,12 +616,26 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
     AddValue(technique, "vertical_aperture", nullptr, toCentimetres(height));
     AddValue(technique, "horizontal_aperture", "haperture", toCentimetres(width));
     AddValue(technique, "lens_squeeze", "lenssqueeze", camera->GetSqueezeRatio());
+    if (isOrthogonal) AddValue(technique, "ortho_zoom", nullptr, camera->OrthoZoom.Get());
     return element;
+}
+
+void KZemWriterColladaPrivate::ExportAmbientLight(xmlNode* visualScene)
+{
+    const KZemColor color = mScene->GetGlobalLightSettings().GetAmbientColor();
+    if (color.red == 0 && color.green == 0 && color.blue == 0) return;
+    xmlNode* light = ExportLight(nullptr);
+    if (!light) return;
+    xmlAddChild(mLibraryLights.Get(), light);
+    // Each new scene has that colour, without anybody having asked for it.
+    constexpr double kUsual = 0.4;
+    if (color.red == kUsual && color.green == kUsual && color.blue == kUsual) return;
+    xmlNode* node = AddNodeElement(visualScene, mIds.Get(mScene, kAmbient, "").c_str());
+    DaeAddReference(DaeAddElement(node, "instance_light"), "url", DaeGetAttribute(light, "id"));
 }
 
 xmlNode* KZemWriterColladaPrivate::ExportLight(KZemNode* node)
 {
-    constexpr const char* kAmbient = "SceneAmbient";
     constexpr std::pair<KZemLight::ELightType, const char*> kKinds[] = {
         {KZemLight::eInfiniteLight, "directional"},
         {KZemLight::ePointLight, "point"},
@@ -587,7 +660,7 @@ xmlNode* KZemWriterColladaPrivate::ExportLight(KZemNode* node)
         node ? mIds.Get(*node, kLibrarySuffix) : mIds.Get(mScene, kAmbient, kLibrarySuffix);
     xmlNode* element = DaeNewElement("light");
     DaeAddAttribute(element, "id", id.c_str());
-    DaeAddAttribute(element, "name", ((node ? mIds.GetName(*node) : kAmbient) + "Mesh").c_str());
+    DaeAddAttribute(element, "name", node ? (mIds.GetName(*node) + "Mesh").c_str() : kDaeAmbientName);
     xmlNode* common = DaeAddElement(DaeAddElement(element, "technique_common"), kind);
     if (!light) {
         const KZemColor color = mScene->GetGlobalLightSettings().GetAmbientColor();

@@ -159,6 +159,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     mPrivate->mHadContent = addition.HasContent();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
+    bool hasNodes = false;
     bool isConverted = true;
     try {
         KString reason;
@@ -169,7 +170,8 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         // First: what is left isn't renamed because of them, and only wears what the host can see.
         mPrivate->DestroyTemporaries();
         // What came before a failure stays.
-        if (isRead || !mPrivate->mMergedNodes.empty()) {
+        hasNodes = !mPrivate->mMergedNodes.empty();
+        if (isRead || hasNodes) {
             if (!addition.HasContent()) mPrivate->SetSpans(*scene);
             ReplaceSignsOfIds(*scene, mPrivate->mNamedObjects, firstNewId);
             // Distinct over the whole scene, in which only these may change.
@@ -177,14 +179,16 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
             isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         }
     } catch (const std::bad_alloc&) {
-        isRead = false;
+        isRead = hasNodes = false;
     }
     mPrivate->DestroyTemporaries();
     mPrivate->DestroyUnused(!isConverted);
     mPrivate->mPictures.ReportMissing(GetMessage());
     mPrivate.reset();
     addition.Settle(isRead);
-    if (!isRead) {
+    if (!isRead && hasNodes) {
+        GetError().SetLastErrorID(eIncomplete);
+    } else if (!isRead) {
         GetError().SetLastError(eFileCorrupted, kNotParsed);
         AddNotificationError(kNotParsed);
     }
@@ -355,6 +359,7 @@ bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
     for (xmlNode* animation : mAnimationElements) ListDrivenTransforms(animation);
     for (xmlNode* animation : mAnimationElements) isWhole = ReadAnimation(animation, scene) && isWhole;
     SampleProducts();
+    SettleScaling();
     mStatus = isWhole;
     // What is added to a scene doesn't say whose it is.
     if (info && !mHadContent) scene->SetDocumentInfo(info.release());
@@ -389,9 +394,11 @@ bool KZemReaderColladaPrivate::CheckVersion()
 bool KZemReaderColladaPrivate::ImportAsset(xmlNode* asset, KZemScene* scene, KZemDocumentInfo* info)
 {
     using Axes = KZemAxisSystem;
-    constexpr double kSmallestFactor = 0.0001F;
     constexpr double kCentimetresInMetre = 100;
 
+    // What a document counts in when it doesn't say.
+    scene->GetGlobalSettings().SetAxisSystem(Axes(Axes::eUpY, Axes::eFrontSecond, Axes::eRightHanded));
+    scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::m);
     for (xmlNode* element : DaeChildren(asset)) {
         const KString name = DaeGetName(element);
         if (name == "up_axis") {
@@ -408,7 +415,7 @@ bool KZemReaderColladaPrivate::ImportAsset(xmlNode* asset, KZemScene* scene, KZe
         } else if (name == "unit") {
             const KString text = DaeGetAttribute(element, "meter");
             double factor = ParseDouble(text);
-            if (!(factor >= kSmallestFactor) || !std::isfinite(factor)) {
+            if (!(factor > 0) || !std::isfinite(factor * kCentimetresInMetre)) {
                 mReader.AddNotificationWarning(KString("Meter conversion factor is too small or invalid: ") +
                                                text + ". Using 1 instead.");
                 factor = 1;

@@ -150,6 +150,15 @@ struct ColladaCurveTarget {
 /// are the nine of its translation, rotation and scaling.
 using ColladaTransformCurves = std::map<std::pair<xmlNode*, int>, std::unique_ptr<KFCurve>>;
 
+/// The matrices of a node of which some hold a shear. No node has one of its own, but it may take one over
+/// from the scaling of its parents.
+struct ColladaShear {
+    KZemXMatrix matrix;
+    /// Those of its keys.
+    std::vector<KTime> times;
+    std::vector<KZemXMatrix> matrices;
+};
+
 /// A document while it is read: all that is known of it, and the steps of reading it.
 struct ZEMSDK_API KZemReaderColladaPrivate {
     KZemReaderColladaPrivate(KZemReaderCollada& reader, KZemSdkManager& manager, const KString& fileName)
@@ -231,6 +240,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportNodeAttribute(xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject);
     bool ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
                       KZemXMatrix& orientation);
+    /// Whether the node only shows where the ambient colour of the scene comes from.
+    bool IsAmbientNode(xmlNode* element);
     /// False, with a warning, for a node that only holds one of the cameras that every program has.
     bool IsNotDefaultCameraName(const KString& id, xmlNode* element);
     void CopyCameraProperties(KZemCamera* destination, KZemCamera* source);
@@ -244,6 +255,13 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
 
     bool ImportNodeTransforms(xmlNode* element, KZemNode* node);
     KZemVector4 ImportRotate(xmlNode* rotate, KZemNode* node, int& axisIndex, KZemVector4& vector);
+
+    // How nodes take over the scaling of their parents: scaling_reader.cpp.
+
+    /// Notes the keys of a matrix where one of them, or the matrix at rest, has a shear.
+    void NoteShear(const KZemNode& node, std::vector<KTime> times, std::vector<KZemXMatrix> matrices);
+    /// Lets nodes take it over in the way that gives the matrices of the document.
+    void SettleScaling();
 
     // Cameras and lights: attribute_reader.cpp.
 
@@ -339,6 +357,11 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// By the nodes of the visual scenes.
     std::unordered_map<const KZemNode*, ColladaBindPose> mBindPoses;
 
+    /// The id of the light that has the ambient colour of the scene, if a writer has made one for it.
+    KString mAmbientLight;
+    /// By the nodes of the visual scenes and by their copies.
+    std::unordered_map<const KZemNode*, ColladaShear> mShears;
+
     std::vector<xmlNode*> mAnimationElements;
     /// The element whose channels are being read, and its children by their ids.
     xmlNode* mAnimation = nullptr;
@@ -366,6 +389,11 @@ KZemXMatrix DaeGetTransform(xmlNode* element, const ColladaTransformCurves& curv
 /// XYZ angles that are exact next to 90 degrees too.
 KZemVector4 DaeGetAngles(const KZemXMatrix& matrix);
 void DaeSetTransform(KZemNode& node, const KZemXMatrix& matrix);
+/// How far the axes are from standing at right angles, as the largest cosine between two of them. What the
+/// six decimals of a text may have done is left out.
+double DaeGetShear(const KZemXMatrix& matrix);
+/// Below this it comes from rounding.
+constexpr double kDaeLeastShear = 1e-5;
 /// The transforms of a `node` element that are driven or do anything.
 std::vector<xmlNode*> DaeListTransforms(xmlNode* nodeElement, const std::unordered_set<xmlNode*>& driven);
 /// Whether the node has a place of its own for each of them.

@@ -68,6 +68,7 @@ bool KZemReaderColladaPrivate::CopyNodeRecursive(KZemNode* destination, KZemNode
             copies.at(node->GetParent())->AddChild(copy);
         }
         copies[node] = copy;
+        if (const auto shear = mShears.find(node); shear != mShears.end()) mShears[copy] = shear->second;
         // The root node of a scene with content isn't the document's to change.
         if (node == source && mHadContent) continue;
 

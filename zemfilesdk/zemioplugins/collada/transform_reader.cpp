@@ -82,16 +82,6 @@ void SetRow(KZemXMatrix& matrix, int row, const KZemVector4& vector)
     for (int i = 0; i < 3; ++i) matrix[row][i] = vector[i];
 }
 
-/// Normalises the axis. No rotation about one of length 0.
-KZemQuaternion GetRotation(KZemVector4& axis, double angle)
-{
-    axis.Normalize();
-    const double half = angle * 0.5 * kKgeRadians;
-    const double sine = std::sin(half);
-    if (axis.Length() == 0) return {0, 0, 0, 1};
-    return {axis.x * sine, axis.y * sine, axis.z * sine, std::cos(half)};
-}
-
 /// 0 to 2 for X to Z; -1 for any other direction.
 int FindAxis(const KZemVector4& direction)
 {
@@ -101,6 +91,20 @@ int FindAxis(const KZemVector4& direction)
         if (direction == axis) return i;
     }
     return -1;
+}
+
+/// Normalises the axis, and takes one next to X, Y or Z for that. No rotation about one of length 0.
+KZemQuaternion GetRotation(KZemVector4& axis, double angle)
+{
+    axis.Normalize();
+    if (const int index = FindAxis(axis); index >= 0) {
+        axis = KZemVector4(0, 0, 0);
+        axis[index] = 1;
+    }
+    const double half = angle * 0.5 * kKgeRadians;
+    const double sine = std::sin(half);
+    if (axis.Length() == 0) return {0, 0, 0, 1};
+    return {axis.x * sine, axis.y * sine, axis.z * sine, std::cos(half)};
 }
 
 /// The matrix of a node without pivots and further rotations.
@@ -121,7 +125,7 @@ KZemXMatrix GetMatrix(const KZemNode& node)
 /// But for rounding. Each row is measured by its own size.
 bool IsSame(const KZemXMatrix& a, const KZemXMatrix& b)
 {
-    constexpr double kRounding = 1e-5;
+    constexpr double kRounding = 1e-9;
     for (int row = 0; row < 4; ++row) {
         double size = 0, difference = 0;
         for (int i = 0; i < 3; ++i) {
@@ -262,6 +266,19 @@ void DaeSetTransform(KZemNode& node, const KZemXMatrix& matrix)
     node.SetRotationOrder(kSet, eEulerXYZ);
 }
 
+double DaeGetShear(const KZemXMatrix& matrix)
+{
+    constexpr double kRounding = 2e-6;
+    double shear = 0;
+    for (int i = 0; i < 3; ++i) {
+        const double *a = matrix[i], *b = matrix[(i + 1) % 3];
+        const double lengths[] = {KgeLength(a), KgeLength(b)};
+        const double product = std::abs(KgeDot(a, b)) - kRounding * (lengths[0] + lengths[1]);
+        if (lengths[0] > 0 && lengths[1] > 0) shear = std::max(shear, product / (lengths[0] * lengths[1]));
+    }
+    return shear;
+}
+
 std::vector<xmlNode*> DaeListTransforms(xmlNode* nodeElement, const std::unordered_set<xmlNode*>& driven)
 {
     std::vector<xmlNode*> transforms;
@@ -371,6 +388,7 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
     // Elements may come in any number and order, of which a node has only one.
     if (!DaeHasPivots(element) && !IsSame(GetMatrix(*node), product)) {
         DaeSetTransform(*node, product);
+        if (DaeGetShear(product) > kDaeLeastShear) mShears[node].matrix = product;
     }
     return true;
 }

@@ -1,5 +1,6 @@
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
 
+#include <cmath>
 #include <ctime>
 #include <memory>
 #include <new>
@@ -56,6 +57,16 @@ KTime GetSamplingPeriod(const KZemScene& scene)
     }
     const KTime period = KFCurveGetFramePeriod(rate);
     return period > KTime(0) ? period : KFCurveGetFramePeriod(kDefaultFrameRate);
+}
+
+/// With six decimals where they tell it all.
+std::string FormatUnit(double metres)
+{
+    constexpr int kDigits = 15;
+    constexpr double kRounding = 1e-12;
+    const std::string text = FormatFixed(metres);
+    const bool isExact = std::abs(ParseDouble(text.c_str()) - metres) <= metres * kRounding;
+    return isExact ? text : FormatGeneral(metres, kDigits);
 }
 
 /// UTC.
@@ -204,6 +215,7 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
             if ((DaeMakePlain(node->GetName()) == node->GetName()) == isPlain) mIds.Get(*node);
         }
     }
+    FindScaledNodes(scene.GetRootNode());
 
     // All is built inside of the document: libxml2 takes a finished tree over by recursion.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);
@@ -216,10 +228,7 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     xmlNode* previous = ExportAsset(root, scene.GetDocumentInfo());
     xmlNode* visualScene = ExportVisualScene(root, &scene);
     if (!previous || !visualScene) return false;
-    const KZemColor ambient = scene.GetGlobalLightSettings().GetAmbientColor();
-    if (ambient.red != 0 || ambient.green != 0 || ambient.blue != 0) {
-        if (xmlNode* light = ExportLight(nullptr)) xmlAddChild(mLibraryLights.Get(), light);
-    }
+    ExportAmbientLight(visualScene);
     mStatus = ExportPendingGeometries(visualScene) && ExportAnimation(scene.GetRootNode());
     if (!mStatus) return false;
 
@@ -253,7 +262,7 @@ xmlNode* KZemWriterColladaPrivate::ExportAsset(xmlNode* root, KZemDocumentInfo* 
 
     const KZemGlobalSettings& settings = mScene->GetGlobalSettings();
     const double metres = settings.GetSystemUnit().GetScaleFactor() / kCentimetresInMetre;
-    DaeAddAttribute(DaeAddElement(asset, "unit"), "meter", DaeFormat(metres).c_str());
+    DaeAddAttribute(DaeAddElement(asset, "unit"), "meter", FormatUnit(metres).c_str());
 
     int sign = 1;
     const KZemAxisSystem axes = settings.GetAxisSystem();

@@ -113,7 +113,6 @@ public:
 
 private:
     KZemNode* mNode;
-    KZemNode* mParent;
     /// Only of a node without children.
     std::optional<KZemXMatrix> mTurn;
 };
@@ -148,6 +147,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     static bool DiffersFrom(const KZemVector4& vector, double value);
     static bool IsNonZero(const KZemVector4& vector);
     xmlNode* ExportCamera(KZemNode* node);
+    /// The scene's own light, on a node that shows it elsewhere too.
+    void ExportAmbientLight(xmlNode* visualScene);
     /// Without a node, the ambient light of the scene.
     xmlNode* ExportLight(KZemNode* node);
 
@@ -159,7 +160,12 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// What the cluster follows, or null when that isn't in the tree of the skinned node.
     static const KZemNode* GetJoint(const KZemNode& node, const KZemCluster& cluster);
     /// Whether the geometric offset goes into the points. Otherwise the element of the geometry has it.
-    bool BakesOffset(const KZemNode& node) const { return mSingleMatrix || IsSkinned(node); }
+    bool BakesOffset(const KZemNode& node) const { return HasMatrix(node) || IsSkinned(node); }
+    /// Whether the transform is a single matrix, rather than in parts.
+    bool HasMatrix(const KZemNode& node) const { return mSingleMatrix || mScaledNodes.count(&node) > 0; }
+    /// Finds those that the scaling of their parents reaches otherwise than in the format, where matrices are
+    /// multiplied as they are.
+    void FindScaledNodes(KZemNode* root);
     /// Whether a component, or with -1 any, has keys in some layer of the current take.
     static bool IsAnimated(KZemProperty& property, int component = -1);
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.
@@ -245,6 +251,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     bool mStatus = true;
     KZemScene* mScene = nullptr;
     KDocumentIds mIds;
+    /// From each to the topmost parent whose scaling is animated, and moves the node in ways of its own; null
+    /// for none.
+    std::unordered_map<const KZemNode*, const KZemNode*> mScaledNodes;
 
     // In the order of the document.
 

@@ -121,7 +121,7 @@ public:
         if (mText.size() >= kPieceSize) HandOver();
     }
     void Integer(int code, int value) { Text(code, "   " + std::to_string(value)); }
-    void Real(int code, double value) { Text(code, FormatFixed(value)); }
+    void Real(int code, double value) { Text(code, FormatDigits(value)); }
 
     template <size_t N>
     void Fixed(const KFixedPair (&pairs)[N])

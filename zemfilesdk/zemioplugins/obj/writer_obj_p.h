@@ -30,7 +30,7 @@ struct KZemObjText {
     void AddNumbers(const char* keyword, std::initializer_list<double> numbers)
     {
         mBytes += keyword;
-        for (const double number : numbers) (mBytes += ' ') += FormatFixed(number);
+        for (const double number : numbers) (mBytes += ' ') += FormatDigits(number);
         mBytes += '\n';
     }
 
