@@ -630,7 +630,8 @@ void KZemWriterColladaPrivate::ExportAmbientLight(xmlNode* visualScene)
     // Each new scene has that colour, without anybody having asked for it.
     constexpr double kUsual = 0.4;
     if (color.red == kUsual && color.green == kUsual && color.blue == kUsual) return;
-    xmlNode* node = AddNodeElement(visualScene, mIds.Get(mScene, kAmbient, "").c_str());
+    const std::string& id = mIds.Get(mScene, kAmbient, "");
+    xmlNode* node = AddNodeElement(visualScene, id.c_str(), id);
     DaeAddReference(DaeAddElement(node, "instance_light"), "url", DaeGetAttribute(light, "id"));
 }
 
