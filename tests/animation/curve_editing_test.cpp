@@ -94,6 +94,22 @@ TEST(CurveEditing, TheLastKeyLeavesItsValue)
     EXPECT_EQ(curve.Evaluate(Seconds(9)), 7.0f);
 }
 
+TEST(CurveEditing, KeysThatAreNotThereAreLeftOut)
+{
+    const struct {
+        int first, last;
+        std::vector<float> left;
+    } cases[] = {
+        {1, 9, {0}}, {0, 9, {}}, {-4, 0, {1, 2}}, {-4, 9, {}}, {3, 9, {0, 1, 2}}, {-4, -1, {0, 1, 2}},
+    };
+    for (const auto& c : cases) {
+        KFCurve curve;
+        Fill(curve, {0, 1, 2});
+        curve.Delete(c.first, c.last);
+        EXPECT_EQ(GetKeyValues(curve), c.left) << c.first << ' ' << c.last;
+    }
+}
+
 TEST(CurveEditing, SpansAreDeletedWithoutTheirEnds)
 {
     const struct {

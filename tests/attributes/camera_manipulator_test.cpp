@@ -1,6 +1,7 @@
 #include "zemfilesdk/attributes/camera_manipulator.h"
 
 #include <cmath>
+#include <functional>
 
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -51,6 +52,24 @@ protected:
         return GetPlace().MultT({interest.Distance(node->mLclTranslation.Get()), 0, 0}) == interest;
     }
 
+    /// What the camera sees: its place in the world with axes of length 1.
+    KZemXMatrix GetView() const
+    {
+        KZemXMatrix view = node->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
+        for (int row = 0; row < 3; ++row) {
+            const double length = view.GetRow(row).Length();
+            for (int i = 0; i < 3; ++i) view[row][i] /= length;
+        }
+        return view;
+    }
+
+    void Drag(Manipulator::eAction action, int dx, int dy)
+    {
+        EXPECT_TRUE(manipulator->ManipBegin(action, 100, 100));
+        EXPECT_TRUE(manipulator->ManipNotify(100 + dx, 100 + dy));
+        manipulator->ManipEnd();
+    }
+
     KZemScene* scene = KZemScene::Create(manager, "scene");
     KZemNode* node = KZemNode::Create(scene, "camera");
     KZemNode* target = KZemNode::Create(scene, "target");
@@ -93,6 +112,113 @@ TEST_F(CameraManipulator, DragsCountFromTheirStart)
     }
 }
 
+TEST_F(CameraManipulator, TheViewIsTheSameWhateverCarriesTheCamera)
+{
+    KZemNode* parent = KZemNode::Create(scene, "parent");
+    const std::function<void()> rigs[] = {
+        [] {},
+        [&] {
+            parent->SetDefaultT({10, -200, 30}), parent->SetDefaultR({20, 130, -40});
+        },
+        [&] {
+            parent->SetDefaultS({0.01, 0.01, 0.01});
+        },
+        [&] {
+            parent->SetDefaultS({3, -1, 0.5}), node->SetDefaultS({2, 1, 1});
+        },
+        [&] { node->SetTransformationInheritType(eInheritRSrs); },
+        [&] { node->SetTransformationInheritType(eInheritRrs); },
+        [&] {
+            node->SetRotationActive(true);
+            node->SetRotationOrder(KZemNode::eSourceSet, eEulerZXY);
+            node->SetPreRotation(KZemNode::eSourceSet, {0, 90, 15});
+            node->SetPostRotation(KZemNode::eSourceSet, {0, -90, 0});
+        },
+        [&] {
+            node->SetRotationPivot(KZemNode::eSourceSet, {5, 6, 7});
+        },
+    };
+    node->SetTarget(nullptr);
+    parent->AddChild(node);
+    std::vector<KZemXMatrix> expected;
+    for (const auto& addToRig : rigs) {
+        SCOPED_TRACE(&addToRig - rigs);
+        addToRig();
+        camera->InterestPosition.Set({100, 50, 0});
+        manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
+        // Each rig has put it elsewhere.
+        const KZemVector4 eye = GetView().GetT(), way = KZemVector4(100, 250, 300) - eye;
+        const KZemXMatrix inverse = parent->GetGlobalFromDefaultTake().Inverse();
+        const KZemVector4 local = inverse.MultT(way) - inverse.GetT();
+        const KZemVector4 old = node->mLclTranslation.Get();
+        node->SetDefaultT(old + local);
+
+        std::vector<KZemXMatrix> views;
+        manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
+        views.push_back(GetView());
+        for (const auto action : {Manipulator::eOrbit, Manipulator::eDolly, Manipulator::ePan}) {
+            Drag(action, 30, -20);
+            views.push_back(GetView());
+        }
+        if (expected.empty()) expected = views;
+        for (size_t i = 0; i < views.size(); ++i) {
+            const KZemVector4 up = views[i].GetRow(1);
+            EXPECT_LT(views[i].GetT().Distance(expected[i].GetT()), 1e-6) << i;
+            EXPECT_LT(views[i].GetRow(0).Distance(expected[i].GetRow(0)), 1e-9) << i;
+            // Under uneven scaling it needn't be at a right angle to the view.
+            EXPECT_GT(up.DotProduct(expected[i].GetRow(1)), 0) << i;
+            EXPECT_NEAR(up.DotProduct(expected[i].GetRow(2)), 0, 1e-9) << i;
+        }
+    }
+}
+
+TEST_F(CameraManipulator, AConversionOfTheSceneLeavesTheView)
+{
+    using Axes = KZemAxisSystem;
+    node->SetTarget(nullptr);
+    scene->GetRootNode()->AddChild(node);
+    for (const Axes& axes : {Axes(Axes::ToviZUp), Axes(Axes::eUpX, Axes::eFrontSecond, Axes::eRightHanded)}) {
+        node->mLclTranslation.Set({300, 180, 400});
+        manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
+        axes.ConvertScene(scene);
+        const KZemXMatrix before = GetView();
+        Drag(Manipulator::eOrbit, 1, 0);
+        for (int row = 0; row < 3; ++row)
+            EXPECT_GT(before.GetRow(row).DotProduct(GetView().GetRow(row)), 0.999) << row;
+    }
+}
+
+TEST_F(CameraManipulator, TheInterestIsWhereTheTargetStands)
+{
+    KZemNode* parent = KZemNode::Create(scene, "parent");
+    parent->SetDefaultT({0, 100, 0});
+    parent->AddChild(target);
+    target->SetDefaultT({30, 0, 0});
+    Drag(Manipulator::ePan, 0, 1);
+    const double distance = KZemVector4(30, 100, -400).Length();
+    EXPECT_NEAR(KZemVector4(target->mLclTranslation.Get()).Distance({30, 0, 0}), distance / 400, 1e-9);
+}
+
+TEST_F(CameraManipulator, StraightAboveItsInterestItMovesByItsOwnAxes)
+{
+    node->SetTarget(nullptr);
+    node->mLclTranslation.Set({0, 400, 0});
+    manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
+    const KZemXMatrix above = GetView();
+    EXPECT_LT(above.GetRow(0).Distance({0, -1, 0}), 1e-9);
+    Drag(Manipulator::ePan, 10, 20);
+    EXPECT_LT(GetView().GetT().Distance(above.GetT() - above.GetRow(2) * 10 + above.GetRow(1) * 20), 1e-6);
+
+    // Along the way the picture never jumps.
+    for (const auto& [dx, dy] : {std::pair(1, 0), {0, 1}, {0, -1}, {0, -1}}) {
+        const KZemXMatrix before = GetView();
+        const double roll = camera->Roll.Get();
+        Drag(Manipulator::eOrbit, dx, dy);
+        const double sign = roll == camera->Roll.Get() ? 1 : -1;
+        EXPECT_GT(before.GetRow(1).DotProduct(GetView().GetRow(1)) * sign, 0.999) << dx << ' ' << dy;
+    }
+}
+
 TEST_F(CameraManipulator, RollIsTurnedOnceWhilePastThePole)
 {
     camera->Roll.Set(15);
@@ -102,6 +228,27 @@ TEST_F(CameraManipulator, RollIsTurnedOnceWhilePastThePole)
         manipulator->ManipNotify(0, y);
         EXPECT_EQ(camera->Roll.Get(), roll) << y;
     }
+    // Half a turn sideways is none past the pole.
+    manipulator->ManipNotify(360, 0);
+    EXPECT_EQ(camera->Roll.Get(), 15);
+    // And the way back over it takes the turn back.
+    for (const double roll : {195, 15}) {
+        Drag(Manipulator::eOrbit, 0, 180);
+        EXPECT_EQ(camera->Roll.Get(), roll);
+    }
+}
+
+TEST_F(CameraManipulator, AnotherCameraEndsTheDrag)
+{
+    KZemCamera* other = KZemCamera::Create(scene, "other");
+    KZemNode* otherNode = KZemNode::Create(scene, "other");
+    otherNode->SetNodeAttribute(other);
+    otherNode->SetDefaultT({100, 0, 0});
+    manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
+    manipulator->Initialize(*camera);
+    EXPECT_EQ(manipulator->GetCurrentAction(), Manipulator::eOrbit);
+    manipulator->Initialize(*other);
+    EXPECT_EQ(manipulator->GetCurrentAction(), Manipulator::eNoAction);
 }
 
 TEST_F(CameraManipulator, AlignsWithTheUpOfTheScene)
@@ -134,6 +281,24 @@ TEST_F(CameraManipulator, FramesTheMeshesWithoutMoving)
     manipulator->FrameSelected();
     ExpectView({0, 0, 400}, {50, 2, 0});
     EXPECT_TRUE(LooksAtInterest());
+}
+
+TEST_F(CameraManipulator, FramesWhatIsFarOutAndHangsOnOthers)
+{
+    KZemNode* parent = KZemNode::Create(scene, "");
+    parent->SetDefaultS({2, 2, 2});
+    parent->SetDefaultT({-541193200, 0, 0});
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    mesh->SetControlPointAt({1, 5, 1}, 1);
+    for (int i = 0; i < 100; ++i) {
+        KZemNode* holder = KZemNode::Create(scene, "");
+        holder->SetNodeAttribute(mesh);
+        holder->SetGeometricTranslation(KZemNode::eSourceSet, {0, 0, 7.5});
+        holder->SetDefaultT({double(i), 0, 0});
+        parent->AddChild(holder);
+    }
+    manipulator->FrameAll();
+    EXPECT_LT(KZemVector4(camera->InterestPosition.Get()).Distance({-541193100, 5, 16}), 1e-4);
 }
 
 TEST_F(CameraManipulator, OnlyADeepCloneGoesOnWithTheDrag)

@@ -54,6 +54,17 @@ TEST_F(Mapping, PointsAreProjectedAlongTheirNormalsOrBorrowFromNeighbours)
     EXPECT_EQ(RelationsOf(7), Weights{});
 }
 
+TEST_F(Mapping, TheUnitOfTheMeshesDoesntMatter)
+{
+    for (const double unit : {1e6, 1e-3, 1e-9}) {
+        Points triangle = {corners[0], corners[1], corners[2]}, probe = {{1, 2, -7}};
+        for (KZemVector4& point : triangle) point *= unit;
+        probe[0] *= unit;
+        ASSERT_TRUE(Map(MeshOf(triangle, {{0, 1, 2}}), MeshOf(probe)));
+        EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << unit;
+    }
+}
+
 TEST_F(Mapping, AFailureChangesNothing)
 {
     const Points inFirst = {{1, 1, 1}}, inBoth = {{1, 1, 1}, {3, 3, 1}};
@@ -222,6 +233,38 @@ TEST_F(Mapping, AnAlternateGeometryMustBeNewToTheNodeAndKeepsItsOwnShapes)
     EXPECT_EQ(mesh->GetDefaultShape("Frown"), 0);
     EXPECT_EQ(mesh->GetDefaultShape("Smile"), 40);
     EXPECT_FALSE(converter.ConvertGeometryAnimation(node, plain, mesh));
+}
+
+TEST_F(Mapping, AShapeTurnsTheNormalsOfTheNewMeshAsItDidThoseOfTheOld)
+{
+    for (const bool isByCorner : {false, true}) {
+        KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
+        for (const char* name : {"turned", "plain"}) {
+            KZemShape* shape = KZemShape::Create(manager, "");
+            shape->InitControlPoints(4);
+            if (*name == 't') shape->InitNormals();
+            for (int i = 0; *name == 't' && i < 4; ++i) shape->SetControlPointNormalAt({1, 0, 0}, i);
+            source->AddShape(shape, name);
+        }
+        KZemMesh* mesh = MeshOf({{1, 1, 0}, {2, 1, 0}, {1, 2, 0}, {9, 9, 0}}, {{0, 1, 2}});
+        if (isByCorner) {
+            mesh->InitNormals(3);
+            for (int i = 0; i < 3; ++i) mesh->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {0, 0, 1});
+        }
+        mapping.Reset(4, 4);
+        for (int i = 0; i < 3; ++i) mapping.Add(i, i, 1);
+        converter.ConvertShapes(source, mesh, &mapping);
+        ASSERT_EQ(mesh->GetShapeCount(), 2);
+        const KZemLayerElementNormal& normals = *mesh->GetShape(0)->GetLayer(0)->GetNormals();
+        EXPECT_EQ(normals.GetMappingMode(), mesh->GetLayer(0)->GetNormals()->GetMappingMode());
+        ASSERT_EQ(normals.GetDirectArray().GetCount(), isByCorner ? 3 : 4);
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(normals.GetDirectArray().GetAt(i), KZemVector4(1, 0, 0));
+        EXPECT_FALSE(mesh->GetShape(1)->GetNormals());
+        // What nothing moves stays, and is lit as before.
+        EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[3], KZemVector4(9, 9, 0));
+        if (isByCorner) continue;
+        EXPECT_EQ(normals.GetDirectArray().GetAt(3), KZemVector4(0, 0, 1));
+    }
 }
 
 }  // namespace

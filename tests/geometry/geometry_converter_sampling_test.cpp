@@ -97,6 +97,7 @@ TEST_F(Sampling, AWeightedCircleIsRoundAndFacesAsItsNormalsDo)
             EXPECT_NEAR(std::hypot(at(0).x, at(0).y), 1, 1e-12);
             EXPECT_GT((at(1) - at(0)).CrossProduct(at(2) - at(0)).DotProduct(normal), 0);
             EXPECT_TRUE(at(0).w == 1 && normal.w == 1);
+            EXPECT_NEAR(normal.Length(), 1, 1e-12);
         }
     }
 }

@@ -188,6 +188,20 @@ TEST_F(Triangulation, SkinsAndShapesComeAlong)
               (Ints{10, 11, 12, 12, 13, 10}));
 }
 
+TEST_F(Triangulation, AShapeThatIsOlderThanAPolygonIsLitThereLikeTheMesh)
+{
+    KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2, 3}, {2, 3, 4, 5}});
+    const KZemVector4 up(0, 0, 1), aside(1, 0, 0);
+    SetElement(AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal), Element::eByPolygonVertex,
+               std::vector(8, up));
+    SetElement(AddElement<KZemLayerElementNormal>(*AddShape(*mesh, 4), Element::eNormal),
+               Element::eByPolygonVertex, std::vector(4, aside));
+    const KZemShape& shape = *converter.TriangulateMesh(mesh)->GetShape(0);
+    std::vector<KZemVector4> expected(6, aside);
+    expected.resize(12, up);
+    EXPECT_EQ(ItemsOf(shape.GetLayer(0)->GetNormals()->GetDirectArray()), expected);
+}
+
 TEST_F(Triangulation, TheStepsForSinglePolygonsGiveWhatTheWholeGives)
 {
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);

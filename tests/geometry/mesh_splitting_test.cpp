@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/geometry/edited_mesh.h"
+#include "zemfilesdk/geometry/layer_remap_p.h"
 
 namespace {
 
@@ -38,6 +39,40 @@ TEST_F(MeshSplitting, CopiesHaveTheWeightsAndShapesOfTheirPointsUntilTheyMerge)
     EXPECT_EQ(XsOf(*shape), (Ints{100, 101, 2, 3, 4}));
     EXPECT_EQ(EdgesOf(*mesh), (Ints{0, 1, 2, 4, 5}));
     EXPECT_EQ(WeightsOf(*first), (Weights{{1, 0.5}, {3, 0.25}}));
+}
+
+TEST_F(MeshSplitting, NormalsOfShapesGoWithThoseOfTheMesh)
+{
+    const KZemVector4 up(0, 0, 1), aside(1, 0, 0);
+    for (const auto mapping : {Element::eByPolygonVertex, Element::eByControlPoint, Element::eByPolygon}) {
+        for (const bool isIndexed : {false, true}) {
+            KZemMesh* mesh = MakeMesh(manager, 4, kTriangles);
+            KZemShape* shape = AddShape(*mesh, 4);
+            const KZemShape* plain = KZemShape::Create(manager, "");
+            mesh->AddShape(const_cast<KZemShape*>(plain), "plain");
+            auto& normals = AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal);
+            auto& turned = AddElement<KZemLayerElementNormal>(*shape, Element::eNormal);
+            // The shape is older than the second triangle, whose corners it lacks.
+            const bool isByCorner = mapping == Element::eByPolygonVertex;
+            SetElement(normals, mapping, std::vector<KZemVector4>(6, up),
+                       isIndexed ? Ints{0, 1, 2, 3, 4, 5} : Ints{});
+            SetElement(turned, mapping, std::vector<KZemVector4>(isByCorner ? 3 : 6, aside),
+                       isIndexed ? (isByCorner ? Ints{0, 1, 2} : Ints{0, 1, 2, 3, 4, 5}) : Ints{});
+            const auto expectAlike = [&](const char* when) {
+                EXPECT_EQ(turned.GetMappingMode(), normals.GetMappingMode()) << when;
+                EXPECT_EQ(turned.GetReferenceMode(), normals.GetReferenceMode()) << when;
+                const KZemValueReader<KZemVector4> reader(turned);
+                const bool isByPolygon = mapping == Element::eByPolygon;
+                for (int i = 0; i < (isByPolygon ? 2 : 6); ++i)
+                    EXPECT_EQ(reader.Get(i), isByCorner && i >= 3 ? up : aside) << when << i;
+                EXPECT_FALSE(plain->GetNormals());
+            };
+            mesh->SplitPoints();
+            if (!isByCorner) expectAlike("split");
+            Merge(*mesh);
+            expectAlike("merged");
+        }
+    }
 }
 
 TEST_F(MeshSplitting, SmoothingByPolygonStays)

@@ -450,6 +450,29 @@ TEST_F(PivotConversion, SkinsAndBindPosesFollowTheNewOrigins)
     }
 }
 
+TEST_F(PivotConversion, AllGeometriesOfANodeMove)
+{
+    KZemNode* node = AddNode(scene->GetRootNode());
+    node->SetGeometricTranslation(kSource, {100, 0, 0});
+    node->SetRotationPivot(kSource, {7, 0, 0});
+    KZemMesh* meshes[] = {node->GetMesh(), KZemMesh::Create(scene, "")};
+    node->AddNodeAttribute(meshes[1]);
+    for (KZemMesh* mesh : meshes) {
+        mesh->SetControlPointAt({1, 0, 0}, 0);
+        KZemSkin* skin = KZemSkin::Create(scene, "");
+        KZemCluster* cluster = KZemCluster::Create(scene, "");
+        skin->AddCluster(cluster);
+        mesh->AddDeformer(skin);
+    }
+    scene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, false);
+    for (KZemMesh* mesh : meshes) {
+        KZemXMatrix matrix;
+        EXPECT_NEAR(mesh->GetControlPoints()[0].x, 94, 1e-9);
+        const KZemSkin* skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0));
+        EXPECT_EQ(skin->GetCluster(0)->GetTransformMatrix(matrix).GetT().x, 7);
+    }
+}
+
 TEST_F(PivotConversion, TheOlderFormMovesCurvesAndTheGeometrysPivot)
 {
     KZemNode* parent = AddNode(scene->GetRootNode());

@@ -239,8 +239,8 @@ public:
     /// The next key keeps its left tangent; the value of the only key becomes the curve's.
     bool KeyRemove(int index);
 
-    /// The keys from `first` to `last`, both included; the keys between two times, both excluded. False
-    /// without keys.
+    /// The keys from `first` to `last`, both included, as far as there are any; the keys between two times,
+    /// both excluded. False without keys.
     bool Delete(int first, int last);
     bool Delete(KTime start, KTime stop);
 

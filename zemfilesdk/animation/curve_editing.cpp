@@ -186,6 +186,8 @@ bool KFCurve::KeyRemove(int index)
 bool KFCurve::Delete(int first, int last)
 {
     if (mKeyCount == 0) return false;
+    first = std::max(first, 0);
+    last = std::min(last, mKeyCount - 1);
     const KFCurveModification modification(*this);
     CandidateReset();
     if (first == last) {

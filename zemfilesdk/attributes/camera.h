@@ -16,6 +16,14 @@ class KZemTexture;
 ///
 /// Every setting is a property, and none follows another when it is set directly: the fields of view and the
 /// focal length are independent values. The setters keep formats, film back and planes consistent.
+///
+/// On the screen the angle of view is that of "FocalLength" and the film back alone (`ComputePerspective`).
+/// Files of other formats get the angle that `ApertureMode` names. So set both,
+///
+///     camera->FieldOfView.Set(40.0);
+///     camera->FocalLength.Set(camera->ComputeFocalLength(40));
+///
+/// or set the aperture mode to `eFocalLength`, with which files go by the focal length too.
 class ZEMSDK_API KZemCamera : public KZemNodeAttribute {
     KZEM_DECLARE_OBJECT(KZemCamera);
 
@@ -48,7 +56,7 @@ public:
         eIMax = 11,
     };
 
-    /// Which values give the angle of view.
+    /// Which values give the angle of view in files of other formats.
     enum ECameraApertureMode : int {
         eHorizontalAndVertical = 0,
         eHorizontal = 1,
@@ -324,7 +332,8 @@ public:
     // Projection and view tests. In camera space the depth of a point is its X.
 
     /// The projection for a viewport of that many pixels, with the shift of the film offset when
-    /// `postPerspective` is set. The identity when the settings give none.
+    /// `postPerspective` is set. It goes by the focal length, whatever the fields of view say. The identity
+    /// when the settings give none.
     KZemMatrix ComputePerspective(int width, int height, bool postPerspective) const;
     /// From world space to a screen that spans -1 to 1.
     KZemMatrix ComputeWorldToScreen(int width, int height, const KZemXMatrix& worldToCamera) const;

@@ -15,6 +15,7 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/world_place_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -25,6 +26,7 @@ namespace {
 constexpr double kDegreesPerPixel = 0.5;
 /// A dolly or a pan over this many pixels moves by the distance between eye and interest.
 constexpr double kPixelsPerDistance = 400;
+constexpr double kHalfTurn = 180;
 
 zemVectorTemplate3<double> ToValue(const KZemVector4& v)
 {
@@ -44,21 +46,31 @@ KZemVector4 Turn(const KZemVector4& v, double angle, const KZemVector4& axis)
     return KZemVector4(turn.m[0]) * v.x + KZemVector4(turn.m[1]) * v.y + KZemVector4(turn.m[2]) * v.z;
 }
 
+/// The up axis of its scene.
 KZemVector4 GetWorldUp(const KZemCamera& camera)
 {
     const KZemScene* scene = camera.GetScene();
+    if (!scene) return {0, 1, 0};
     int sign = 0;
-    const bool isZUp =
-        scene && scene->GetGlobalSettings().GetAxisSystem().GetUpVector(sign) == KZemAxisSystem::eUpZ;
-    return isZUp ? KZemVector4(0, 0, 1) : KZemVector4(0, 1, 0);
+    const int axis = scene->GetGlobalSettings().GetAxisSystem().GetUpVector(sign);
+    const KZemVector4 up(axis == KZemAxisSystem::eUpX, axis == KZemAxisSystem::eUpY,
+                         axis == KZemAxisSystem::eUpZ);
+    return up * sign;
 }
 
-/// The axes of an upright camera. Looking along the world's up it has neither a right nor an up.
+/// The axes of a camera that looks along a line and stands upright. Straight up or down, where every way
+/// round is upright, its right is the one given, as far as that can be.
 struct KBasis {
-    KBasis(const KZemVector4& eye, const KZemVector4& interest, const KZemVector4& worldUp)
-        : mForward(eye.Distance(interest) == 0 ? KZemVector4(1, 0, 0) : Normalized(interest - eye)),
-          mRight(Normalized(mForward.CrossProduct(worldUp))), mUp(mRight.CrossProduct(mForward))
+    KBasis(const KZemVector4& sight, const KZemVector4& worldUp, const KZemVector4& rightAtPole)
+        : mForward(sight.Length() == 0 ? KZemVector4(1, 0, 0) : Normalized(sight)),
+          mRight(mForward.CrossProduct(worldUp))
     {
+        // Below this, it says more of rounding than of the line.
+        constexpr double kLevel = 1e-6;
+        if (mRight.Length() < kLevel) mRight = rightAtPole - mForward * rightAtPole.DotProduct(mForward);
+        if (mRight.Length() < kLevel) mRight = KZemVector4(worldUp.z, worldUp.x, worldUp.y);
+        mRight.Normalize();
+        mUp = mRight.CrossProduct(mForward);
     }
 
     KZemVector4 mForward;
@@ -66,30 +78,27 @@ struct KBasis {
     KZemVector4 mUp;
 };
 
-// These three take a camera that is on a node.
+// These take a camera that is on a node.
 
-void SetEye(KZemCamera& camera, const KZemVector4& eye)
+/// The place of its target, if it has one.
+KZemVector4 GetInterest(const KZemCamera& camera)
 {
-    camera.GetNode()->mLclTranslation.Set(ToValue(eye));
+    KZemNode* target = camera.GetNode()->GetTarget();
+    return target ? target->GetGlobalFromDefaultTake().GetT() : KZemVector4(camera.InterestPosition.Get());
 }
 
 void SetInterest(KZemCamera& camera, const KZemVector4& interest)
 {
     camera.InterestPosition.Set(ToValue(interest));
-    if (KZemNode* target = camera.GetNode()->GetTarget()) target->mLclTranslation.Set(ToValue(interest));
+    if (KZemNode* target = camera.GetNode()->GetTarget()) KZemMoveInWorld(*target, interest);
 }
 
 void TurnToInterest(KZemCamera& camera)
 {
     KZemNode& node = *camera.GetNode();
-    const KBasis basis(node.mLclTranslation.Get(), camera.InterestPosition.Get(), GetWorldUp(camera));
-    KZemMatrix rotation;
-    rotation.SetRow(0, basis.mForward);
-    rotation.SetRow(1, basis.mUp);
-    rotation.SetRow(2, basis.mRight);
-    KZemVector4 angles;
-    KgeMatrixToEulerXYZ(angles, rotation);
-    node.mLclRotation.Set(ToValue(angles));
+    const KZemXMatrix place = node.GetGlobalFromDefaultTake();
+    const KBasis basis(GetInterest(camera) - place.GetT(), GetWorldUp(camera), Normalized(place.GetRow(2)));
+    KZemTurnInWorld(node, basis.mForward, basis.mUp);
 }
 
 bool CanOrbit(const KZemCamera& camera)
@@ -97,35 +106,41 @@ bool CanOrbit(const KZemCamera& camera)
     return camera.CameraProjectionType.Get() != KZemCamera::eOrthogonal;
 }
 
-/// In single precision; none without meshes.
+/// The middle of a mesh's box, in the space of its points.
+KZemVector4 GetMiddle(const KZemMesh& mesh)
+{
+    const KZemVector4* points = mesh.GetControlPoints();
+    const int pointCount = mesh.GetControlPointsCount();
+    KZemVector4 middle(0, 0, 0);
+    for (int axis = 0; axis < 3; ++axis) {
+        double low = DBL_MAX, high = -DBL_MAX;
+        for (int i = 0; i < pointCount; ++i) {
+            low = std::min(low, points[i][axis]);
+            high = std::max(high, points[i][axis]);
+        }
+        if (low <= high) middle[axis] = low + (high - low) / 2;
+    }
+    return middle;
+}
+
+/// Of the middles of the meshes, where they stand in the world; none without meshes.
 std::optional<KZemVector4> ComputeCentre(const KZemScene& scene, bool selectedOnly)
 {
-    float sum[3] = {};
+    constexpr auto kSet = KZemNode::eSourceSet;
+    KZemVector4 sum(0, 0, 0);
     int meshCount = 0;
     for (KZemNode* node : KZemSources<KZemNode>(scene)) {
         if (selectedOnly && !node->GetSelected()) continue;
         const KZemNodeAttribute* attribute = node->GetNodeAttribute();
         if (!attribute || attribute->GetAttributeType() != KZemNodeAttribute::eMesh) continue;
 
-        const KZemVector4* points = node->GetMesh()->GetControlPoints();
-        const int pointCount = node->GetMesh()->GetControlPointsCount();
-        KZemVector4 translation;
-        node->GetDefaultT(translation);
-        for (int axis = 0; axis < 3; ++axis) {
-            double low = FLT_MAX;
-            double high = -FLT_MAX;
-            for (int i = 0; i < pointCount; ++i) {
-                low = std::min(low, points[i][axis]);
-                high = std::max(high, points[i][axis]);
-            }
-            sum[axis] += float(float(low == FLT_MAX ? 0 : low) + translation[axis]);
-            sum[axis] += float(float(high == -FLT_MAX ? 0 : high) + translation[axis]);
-        }
+        const KZemXMatrix offset(node->GetGeometricTranslation(kSet), node->GetGeometricRotation(kSet),
+                                 node->GetGeometricScaling(kSet));
+        sum += node->GetGlobalFromDefaultTake().MultT(offset.MultT(GetMiddle(*node->GetMesh())));
         ++meshCount;
     }
     if (meshCount == 0) return std::nullopt;
-    const float share = 1 / (2 * float(meshCount));
-    return KZemVector4(sum[0] * share, sum[1] * share, sum[2] * share);
+    return sum / meshCount;
 }
 
 }  // namespace
@@ -152,6 +167,8 @@ struct KZemCameraManipulator::KState {
     KZemVector2 mMouse;
     KZemVector4 mEye;
     KZemVector4 mInterest;
+    /// Of the view, as it is seen.
+    KZemVector4 mRight;
     double mRoll = 0;
 
     /// Orbit: the level axis and the upright one. Pan: the way for a pixel in x and for one in y.
@@ -163,8 +180,10 @@ struct KZemCameraManipulator::KState {
 void KZemCameraManipulator::KState::Capture()
 {
     if (const KZemCamera* camera = GetUsableCamera()) {
-        mEye = camera->GetNode()->mLclTranslation.Get();
-        mInterest = camera->InterestPosition.Get();
+        const KZemXMatrix& place = camera->GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
+        mEye = place.GetT();
+        mRight = Normalized(place.GetRow(2));
+        mInterest = GetInterest(*camera);
     }
 }
 
@@ -173,17 +192,16 @@ void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
     const KZemVector4 up = GetWorldUp(camera);
     const KZemVector4 sight = mInterest - mEye;
     const KZemVector4 ahead = sight.Length() <= FLT_EPSILON ? KZemVector4(-1, 0, 0) : sight;
+    const KBasis basis(ahead, up, mRight);
     if (mAction == eOrbit) {
-        mFirstStep = Normalized(sight.CrossProduct(up));
+        mFirstStep = basis.mRight;
         mSecondStep = up;
     } else if (mAction == eDolly) {
         mDollyStep = ahead * (1 / kPixelsPerDistance);
     } else {
-        const KZemVector4 forward = Normalized(ahead);
-        const KZemVector4 right = Normalized(forward.CrossProduct(up));
         const double step = sight.Length() / kPixelsPerDistance;
-        mFirstStep = Turn(right, mRoll, forward) * step;
-        mSecondStep = right.CrossProduct(forward) * step;
+        mFirstStep = Turn(basis.mRight, mRoll, basis.mForward) * step;
+        mSecondStep = basis.mUp * step;
     }
 }
 
@@ -194,13 +212,20 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
         return Turn(Turn(v, -dy * kDegreesPerPixel, mFirstStep), -dx * kDegreesPerPixel, mSecondStep);
     };
     const KZemVector4 up = GetWorldUp(camera);
-    const KZemVector4 eye = mInterest + Turn(orbit(mEye - mInterest), camera.TurnTable.Get(), orbit(up));
-    SetEye(camera, eye);
-    TurnToInterest(camera);
+    const KZemVector4 turnTableAxis = orbit(up);
+    const auto move = [&](const KZemVector4& v) {
+        return Turn(orbit(v), camera.TurnTable.Get(), turnTableAxis);
+    };
+    const KBasis start(mInterest - mEye, up, mRight);
+    const KZemVector4 sight = move(mInterest - mEye);
+    const KBasis level(sight, up, move(start.mRight));
+    KZemTurnInWorld(*camera.GetNode(), level.mForward, level.mUp);
+    KZemMoveInWorld(*camera.GetNode(), mInterest - sight);
 
-    // The node stays upright. When its up comes to oppose that of the start, the roll turns the picture back.
-    const bool upsOppose = KBasis(mEye, mInterest, up).mUp.DotProduct(KBasis(eye, mInterest, up).mUp) < 0;
-    camera.Roll.Set(upsOppose ? mRoll + 180 : mRoll);
+    // The node stays upright. Past the pole the view is upside down, and the roll turns the picture back.
+    const bool isPastPole = move(start.mUp).DotProduct(level.mUp) < 0;
+    const double otherRoll = mRoll < kHalfTurn ? mRoll + kHalfTurn : mRoll - kHalfTurn;
+    camera.Roll.Set(isPastPole ? otherRoll : mRoll);
 }
 
 void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double dy) const
@@ -210,14 +235,15 @@ void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double 
     const double nearPlane = camera.NearPlane.Get();
     const KZemVector4 eye = mEye + mDollyStep * (dx - dy);
     const double distanceLeft = (mInterest - eye).DotProduct(mDollyStep) / step;
-    SetEye(camera, nearPlane > distanceLeft ? mInterest - mDollyStep * (nearPlane / step) : eye);
+    KZemMoveInWorld(*camera.GetNode(),
+                    nearPlane > distanceLeft ? mInterest - mDollyStep * (nearPlane / step) : eye);
 }
 
 void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy) const
 {
     const KZemChangeHold changes;
     const KZemVector4 way = mSecondStep * dy - mFirstStep * dx;
-    SetEye(camera, mEye + way);
+    KZemMoveInWorld(*camera.GetNode(), mEye + way);
     SetInterest(camera, mInterest + way);
 }
 
@@ -257,19 +283,21 @@ KZemObject* KZemCameraManipulator::Clone(KZemObject* container, ECloneType type)
 
 void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alignment)
 {
+    const KZemChangeHold changes;
     KZemCamera& driven = const_cast<KZemCamera&>(camera);
+    if (mState->mCamera.Get() != &driven) ManipEnd();
     mState->mCamera = &driven;
     mState->Capture();
-    const KZemNode* node = camera.GetNode();
+    KZemNode* node = camera.GetNode();
     if (!node) return;
 
     if (alignment == eTurnCameraToInterest) {
         TurnToInterest(driven);
     } else if (alignment == eMoveInterestInFront) {
         // From the camera itself: outside a scene nothing was captured.
-        const KZemVector4 eye = node->mLclTranslation.Get();
-        const KZemXMatrix place(eye, node->mLclRotation.Get(), {1, 1, 1});
-        SetInterest(driven, place.MultT({eye.Distance(camera.InterestPosition.Get()), 0, 0}));
+        const KZemXMatrix place = node->GetGlobalFromDefaultTake();
+        const double distance = place.GetT().Distance(GetInterest(camera));
+        SetInterest(driven, place.GetT() + Normalized(place.GetRow(0)) * distance);
     }
 }
 

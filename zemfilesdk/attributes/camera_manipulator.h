@@ -12,9 +12,11 @@ class KZemCamera;
 /// Steers a camera with the mouse: `ManipBegin` when the button goes down, `ManipNotify` at every move,
 /// `ManipEnd` when it goes up. Each move counts from the start of the drag, so the way there doesn't matter.
 ///
-/// It writes the translation and rotation of the camera's node, the camera's interest and roll, and the
-/// translation of the node's target. Drags and framing need a camera that is in a scene and on a node;
-/// without one, and after it was destroyed, they answer false or do nothing.
+/// It works with places in the world, as the values of the properties have them without any curve: parents,
+/// pivots, pre- and post-rotations count. With a target, the interest is where that stands. What it writes is
+/// the translation and rotation of the camera's node, the camera's interest and roll, and the translation of
+/// the target. Drags and framing need a camera that is in a scene and on a node; without one, and after it
+/// was destroyed, they answer false or do nothing.
 class ZEMSDK_API KZemCameraManipulator : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCameraManipulator);
 
@@ -41,7 +43,8 @@ public:
     /// A reference clone has no camera.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// Chooses the camera, which is changed from then on although it is passed as constant.
+    /// Chooses the camera, which is changed from then on although it is passed as constant. A drag of another
+    /// camera ends.
     void Initialize(const KZemCamera& camera, eAlignment alignment = eNoAlignment);
 
     // Drags, in pixels.
@@ -53,8 +56,7 @@ public:
     void ManipEnd();
     eAction GetCurrentAction() const;
 
-    // Both turn the camera, where it stands, to the mean of the centres of the meshes' boxes. Of a node only
-    // its own default translation counts.
+    // Both turn the camera, where it stands, to the mean of the centres of the meshes' boxes.
 
     void FrameAll();
     void FrameSelected();

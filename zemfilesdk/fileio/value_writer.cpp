@@ -28,7 +28,8 @@ std::string ToText(float value)
         text.erase(text.find_last_not_of('0') + 1);
         if (text.back() == '.') text.pop_back();
     }
-    return text;
+    // Six decimals are too few for small values and for many with eight digits.
+    return float(ParseDouble(text.c_str())) == value ? text : FormatShortest(value);
 }
 
 template <>

@@ -13,6 +13,7 @@
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
@@ -172,10 +173,14 @@ void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeomet
     if (!source || !destination || !mapping) return;
     const int count = destination->GetControlPointsCount();
     KZemCarryShapes(*this, *source, *destination, count,
-                    [&](const std::vector<KZemVector4>& points, KZemShape& shape) {
+                    [&](const KZemShape& old, const std::vector<KZemVector4>& points, KZemShape& shape) {
+                        KZemCarryShapeNormals(*source, old, *destination, *mapping, shape);
                         for (int point = 0; point < count; ++point) {
                             KZemVector4& sum = shape.GetControlPoints()[point];
-                            for (int i = 0; i < mapping->GetRelationCount(kDestination, point); ++i) {
+                            const int relationCount = mapping->GetRelationCount(kDestination, point);
+                            // Nothing moves such a point.
+                            if (relationCount == 0) sum = destination->GetControlPoints()[point];
+                            for (int i = 0; i < relationCount; ++i) {
                                 const auto [from, weight] = mapping->GetRelation(kDestination, point, i);
                                 if (size_t(from) >= points.size()) continue;
                                 for (int axis = 0; axis < 3; ++axis) sum[axis] += weight * points[from][axis];
@@ -202,7 +207,7 @@ void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& sourc
         points.assign(shape->GetControlPoints(), shape->GetControlPoints() + shape->GetControlPointsCount());
         for (int k = int(points.size()); k < source.GetControlPointsCount(); ++k)
             points.push_back(source.GetControlPoints()[k]);
-        fill(points, *clone);
+        fill(*shape, points, *clone);
         if (destination.AddShape(clone, source.GetShapeName(i)) < 0) clone->Destroy();
     }
 }

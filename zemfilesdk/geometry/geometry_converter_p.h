@@ -45,8 +45,9 @@ void KZemNormalizeDestinations(KZemWeightedMapping& mapping);
 /// Leaves one relation for each index, ascending, with the sum of its weights.
 void KZemJoinRelations(std::vector<KZemWeightedMapping::KElement>& relations);
 
-/// Gets the points of an old shape, filled up with its geometry's own, and writes those of the new one.
-using KZemShapeFiller = std::function<void(const std::vector<KZemVector4>& points, KZemShape& shape)>;
+/// Gets an old shape and its points, filled up with its geometry's own, and writes those of the new one.
+using KZemShapeFiller =
+    std::function<void(const KZemShape& old, const std::vector<KZemVector4>& points, KZemShape& shape)>;
 
 /// Gives the destination a clone of each shape whose name it doesn't have yet. `fill` finds `pointCount`
 /// points and normals of (0, 0, 0, 1) in it.

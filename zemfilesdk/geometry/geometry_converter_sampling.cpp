@@ -59,7 +59,10 @@ void Evaluate(KZEMSurfaceEvaluator& evaluator, KZemGeometryBase& target, KZemWei
     evaluator.Evaluate(mapping);
     evaluator.SetOutputPoints(nullptr);
     evaluator.SetOutputNormals(nullptr);
-    if (normals) array->Release(&normals);
+    if (!normals) return;
+    // The evaluator's are as long as the surface is stretched there.
+    std::for_each_n(normals, target.GetControlPointsCount(), [](KZemVector4& normal) { normal.Normalize(); });
+    array->Release(&normals);
 }
 
 /// An evaluator that is set up for a NURBS or a patch, with the arrays that it reads. It goes before the
@@ -287,7 +290,7 @@ void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeomet
     const int count = CountSamples(*evaluator);
     if (count == 0) return;
     KZemCarryShapes(*this, *source, *destination, count,
-                    [&](const std::vector<KZemVector4>& points, KZemShape& shape) {
+                    [&](const KZemShape&, const std::vector<KZemVector4>& points, KZemShape& shape) {
                         evaluator->SetControlPoints(AsDoubles(points.data()), uCount, vCount);
                         Evaluate(*evaluator, shape, nullptr);
                     });

@@ -19,6 +19,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/math/geometry.h"
@@ -238,6 +239,7 @@ public:
         if (!mesh) return nullptr;
         *mesh = mSource;
         IndexFirstDirectMaterials(*mesh);
+        KZemFillUpShapeNormals(*mesh);
 
         const std::vector<int>& polygons = mRemap.mPolygons->mOld;
         const std::vector<int>& corners = mRemap.mCorners->mOld;

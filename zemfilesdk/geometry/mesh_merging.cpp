@@ -12,6 +12,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
@@ -137,8 +138,8 @@ bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
     return differs;
 }
 
-/// The normals and plain UVs of layer 0 go from the points to the corners; so do further vectors, colours and
-/// UVs where the merge would cost them a seam.
+/// The normals and plain UVs of layer 0 go from the points to the corners, and the normals of shapes with
+/// them; so do further vectors, colours and UVs where the merge would cost them a seam.
 void GiveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
 {
     const int* points = mesh.GetPolygonVertices();
@@ -151,6 +152,19 @@ void GiveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
         if (!fitsCorners || view.mElement->GetMappingMode() != KElement::eByControlPoint) continue;
         if (view.mElement == first->GetNormals() || view.mElement == first->GetUVs() ||
             HasSeam(view, survivors)) {
+            KZemRemapElement(view, table);
+            view.mElement->SetMappingMode(KElement::eByPolygonVertex);
+        }
+    }
+
+    const KZemLayerElementNormal* normals = first ? first->GetNormals() : nullptr;
+    if (!normals || normals->GetMappingMode() != KElement::eByPolygonVertex) return;
+    for (int i = 0; i < mesh.GetShapeCount(); ++i) {
+        const KZemLayer* layer = mesh.GetShape(i)->GetLayer(0);
+        for (const KZemElementView& view : KZemViewElements(*mesh.GetShape(i))) {
+            if (view.mElement != layer->GetNormals() ||
+                view.mElement->GetMappingMode() != KElement::eByControlPoint)
+                continue;
             KZemRemapElement(view, table);
             view.mElement->SetMappingMode(KElement::eByPolygonVertex);
         }
@@ -196,6 +210,7 @@ void KZemMesh::MergePointsForPolygonVerteNormals(KArrayTemplate<int>& list)
 
     EndAddMeshEdgeIndex();
     EndGetMeshEdgeVertices();
+    KZemFillUpShapeNormals(*this);
     GiveValuesToCorners(*this, survivors);
     for (int corner = 0, count = GetPolygonVertexCount(); corner < count; ++corner)
         mPolygonVertices[corner] = places[survivors[mPolygonVertices[corner]]];

@@ -14,6 +14,7 @@
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
@@ -206,6 +207,7 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
 
+    KZemFillUpShapeNormals(mesh);
     KZemLayer* layer = mesh.GetLayer(0);
     KZemLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
     const bool movesNormals = element && element->GetMappingMode() != KElement::eByPolygon;
@@ -222,10 +224,11 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
     std::vector<KPointValues<KZemVector2>> shapeUVs;
     for (int i = 0; i < mesh.GetShapeCount(); ++i) {
         KZemShape& shape = *mesh.GetShape(i);
-        if (!shape.GetNormals()) shape.InitNormals();
         KZemLayer* shapeLayer = shape.GetLayer(0);
-        if (!shapeLayer) throw std::bad_alloc();
-        shapeNormals.emplace_back(mesh, shapeLayer->GetNormals(), split);
+        if (!shapeLayer) continue;
+        // In step with those of the mesh.
+        const bool movesOwn = movesNormals || !element;
+        shapeNormals.emplace_back(mesh, movesOwn ? shapeLayer->GetNormals() : nullptr, split);
         shapeUVs.emplace_back(mesh, shapeLayer->GetUVs(), split);
         if (shapeLayer->GetUVs()) shapeLayer->GetUVs()->SetName("");
     }
@@ -240,7 +243,7 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
 
     normals.Store(true);
     uvs.Store(false);
-    for (auto& values : shapeNormals) values.Store(false);
+    for (auto& values : shapeNormals) values.Store(true);
     for (auto& values : shapeUVs) values.Store(false);
 }
 

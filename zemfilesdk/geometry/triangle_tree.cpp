@@ -12,7 +12,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Below it, the line runs along the triangle or that has no area.
+/// In shares of the two sides and the direction. Up to it, the line runs along the triangle or that has no
+/// area, in whatever unit the mesh is.
 constexpr double kSmallestDeterminant = 1e-6;
 /// Boxes grow by this share of the coordinates, so that rounding loses no hit on a border.
 constexpr double kMargin = 1e-10;
@@ -76,7 +77,10 @@ void KZemTriangleTree::Build(int index, int begin, int end)
                 const double d = GetMargin(*p);
                 node.mCorners.Add({p->x - d, p->y - d, p->z - d}, {p->x + d, p->y + d, p->z + d});
             }
-            const KZemVector4 n = (*b - *a).CrossProduct(*c - *a);
+            const KZemVector4 toSecond = *b - *a, toThird = *c - *a;
+            const double size = toSecond.Length() * toThird.Length();
+            if (!(size > 0)) continue;
+            const KZemVector4 n = toSecond.CrossProduct(toThird) / size;
             node.mNormals.Add({n.x, n.y, n.z}, {n.x, n.y, n.z});
         }
     } else {
@@ -120,7 +124,8 @@ double KZemTriangleTree::KNode::GetLeastDistance(const KZemVector4& point, const
         leave = std::min(leave, std::max(a, b));
         largestDeterminant += std::abs(along[axis]) * std::max(-mNormals.mLow[axis], mNormals.mHigh[axis]);
     }
-    const bool mayBeHit = enter <= leave && largestDeterminant >= kSmallestDeterminant * (1 - kMargin);
+    const bool mayBeHit =
+        enter <= leave && largestDeterminant >= kSmallestDeterminant * direction.Length() * (1 - kMargin);
     return mayBeHit ? std::max({0.0, enter, -leave}) : HUGE_VAL;
 }
 
@@ -131,7 +136,8 @@ std::optional<KZemTriangleTree::KHit> KZemTriangleTree::Intersect(int polygon, c
     const KZemVector4 toSecond = *b - *a, toThird = *c - *a, toPoint = point - *a;
     const KZemVector4 across = direction.CrossProduct(toThird);
     const double determinant = toSecond.DotProduct(across);
-    if (!(std::abs(determinant) >= kSmallestDeterminant)) return {};
+    const double size = toSecond.Length() * toThird.Length() * direction.Length();
+    if (!(std::abs(determinant) > kSmallestDeterminant * size)) return {};
     const double second = toPoint.DotProduct(across) / determinant;
     if (!(second >= 0 && second <= 1)) return {};
     const KZemVector4 aside = toPoint.CrossProduct(toSecond);

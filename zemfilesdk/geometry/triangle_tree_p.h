@@ -53,8 +53,8 @@ private:
         double GetLeastDistance(const KZemVector4& point, const KZemVector4& direction) const;
 
         KBox mCorners;
-        /// Of the cross products of the sides. It tells of triangles that are too small or too oblique to be
-        /// hit, however many of them the line comes near.
+        /// Of the cross products of the sides, in shares of their lengths. It tells of triangles that are too
+        /// narrow or too oblique to be hit, however many of them the line comes near.
         KBox mNormals;
         /// Its run of `mTriangles`.
         int mBegin = 0;

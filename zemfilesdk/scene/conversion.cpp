@@ -75,8 +75,8 @@ KZemAnimCurveNode* KZemConversion::GetChannel(KZemAnimCurveNode& node, int axis)
 void KZemConversion::TransformClusters(const std::vector<KZemNode*>& nodes, const KZemMatrix& matrix)
 {
     std::unordered_set<const KZemCluster*> seen;
-    for (const KZemNode* node : GetFirstUsers(nodes, &KZemNode::GetGeometry)) {
-        for (KZemCluster* cluster : KZemListSkinClusters(node->GetGeometry())) {
+    for (const KZemNode* node : nodes) {
+        for (KZemCluster* cluster : KZemListSkinClusters(*node)) {
             if (seen.insert(cluster).second) TransformCluster(*cluster, matrix);
         }
     }

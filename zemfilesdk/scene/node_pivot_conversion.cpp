@@ -469,8 +469,9 @@ private:
         node.UpdatePropertiesFromPivotsAndLimits();
         const KZemNodePivotSet from = GetCountedSet(node, mSource);
         const KZemNodePivotSet to = GetCountedSet(node, GetOtherSet(mSource));
-        KZemGeometry* geometry = node.GetGeometry();
-        if (geometry && mBaked.insert(geometry).second) BakeGeometricOffset(*geometry, from, to);
+        for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(node)) {
+            if (mBaked.insert(geometry).second) BakeGeometricOffset(*geometry, from, to);
+        }
 
         KMotionConverter converter(from, to, node.GetRotationActive(), mFrameRate, mReduceKeys);
         const KZemVector4 offset = Difference(from.mRotationOffset, to.mRotationOffset);
@@ -622,8 +623,9 @@ void ShiftBindPoses(KZemNode& node, const KZemXMatrix& shift, const KZemVector4&
     KArrayTemplate<KZemPose*> poses;
     KArrayTemplate<int> indexes;
     KZemPose::GetBindPoseContaining(node.GetScene(), &node, poses, indexes);
-    const KZemGeometry* geometry = node.GetGeometry();
-    const bool isSkinned = geometry && geometry->GetDeformerCount(KZemDeformer::eSkin) > 0;
+    bool isSkinned = false;
+    for (const KZemGeometry* geometry : KZemSources<KZemGeometry>(node))
+        isSkinned |= geometry->GetDeformerCount(KZemDeformer::eSkin) > 0;
     for (int i = 0; i < poses.GetCount(); ++i) {
         KZemPose& pose = *poses[i];
         const bool isLocal = pose.IsLocalMatrix(indexes[i]);
@@ -685,7 +687,7 @@ void KZemNode::SetRotationPivotAsCenterRecursive(KZemVector4 offset)
         const KZemXMatrix shift = KZemMakeTranslation(Difference(zero, gain));
 
         // A geometry on several nodes goes by the first, as it does when the offset is baked.
-        for (KZemCluster* cluster : KZemListSkinClusters(node->GetGeometry())) {
+        for (KZemCluster* cluster : KZemListSkinClusters(*node)) {
             KZemXMatrix matrix;
             if (shifted.insert(cluster).second)
                 cluster->SetTransformMatrix(cluster->GetTransformMatrix(matrix) * shift);
@@ -714,7 +716,7 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
         const KZemNodePivotSet to = GetCountedSet(*node, GetOtherSet(source));
         KZemVector4 offset = Difference(from.mRotationPivot, to.mRotationPivot);
 
-        if (KZemGeometry* geometry = node->GetGeometry()) {
+        for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*node)) {
             const zemVectorTemplate3<double> scale = node->mLclScaling.Get();
             KZemVector4 unscaled = offset;
             for (int axis = 0; axis < 3; ++axis) unscaled[axis] /= scale[axis] != 0 ? scale[axis] : 1;

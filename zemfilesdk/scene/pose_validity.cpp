@@ -134,7 +134,7 @@ bool KZemPose::IsValidBindPoseCommon(KZemNode* root, KArrayTemplate<KZemNode*>* 
     }
 
     for (int i = 0; const KZemNode* node = GetNode(i); ++i) {
-        for (KZemCluster* cluster : KZemListSkinClusters(node->GetGeometry())) {
+        for (KZemCluster* cluster : KZemListSkinClusters(*node)) {
             KZemNode* bone = cluster->GetLink();
             if (!bone) continue;
             const int boneIndex = Find(bone);

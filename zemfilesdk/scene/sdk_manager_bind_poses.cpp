@@ -43,19 +43,19 @@ KZemXMatrix Invert(const KZemXMatrix& matrix)
     return inverse;
 }
 
-/// Those of the node's first skin.
+/// Those of the first skin of each of the node's geometries.
 std::vector<KBinding> GetBindings(const KZemNode& node)
 {
-    const KZemGeometry* geometry = node.GetGeometry();
-    const KZemSkin* skin =
-        geometry ? KZemCheckedCast<KZemSkin>(geometry->GetDeformer(0, KZemDeformer::eSkin)) : nullptr;
-    if (!skin) return {};
     std::vector<KBinding> bindings;
-    for (KZemCluster* cluster : KZemSources<KZemCluster>(*skin)) {
-        KBinding& binding = bindings.emplace_back();
-        binding.mBone = cluster->GetLink();
-        cluster->GetTransformMatrix(binding.mNodeMatrix);
-        cluster->GetTransformLinkMatrix(binding.mBoneMatrix);
+    for (const KZemGeometry* geometry : KZemSources<KZemGeometry>(node)) {
+        const KZemSkin* skin = KZemCheckedCast<KZemSkin>(geometry->GetDeformer(0, KZemDeformer::eSkin));
+        if (!skin) continue;
+        for (KZemCluster* cluster : KZemSources<KZemCluster>(*skin)) {
+            KBinding& binding = bindings.emplace_back();
+            binding.mBone = cluster->GetLink();
+            cluster->GetTransformMatrix(binding.mNodeMatrix);
+            cluster->GetTransformLinkMatrix(binding.mBoneMatrix);
+        }
     }
     return bindings;
 }

@@ -6,6 +6,7 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
 
@@ -17,6 +18,17 @@ inline std::vector<KZemCluster*> KZemListSkinClusters(const KZemGeometry* geomet
         const auto* skin = KZemCheckedCast<KZemSkin>(geometry->GetDeformer(i, KZemDeformer::eSkin));
         if (!skin) continue;
         const std::vector<KZemCluster*> own = KZemListSources<KZemCluster>(*skin);
+        clusters.insert(clusters.end(), own.begin(), own.end());
+    }
+    return clusters;
+}
+
+/// Those of all geometries of a node.
+inline std::vector<KZemCluster*> KZemListSkinClusters(const KZemNode& node)
+{
+    std::vector<KZemCluster*> clusters;
+    for (const KZemGeometry* geometry : KZemSources<KZemGeometry>(node)) {
+        const std::vector<KZemCluster*> own = KZemListSkinClusters(geometry);
         clusters.insert(clusters.end(), own.begin(), own.end());
     }
     return clusters;

@@ -273,15 +273,15 @@ TEST_F(ColladaAnimationWriter, SkinsNameTheirJointsByPlace)
     const ColladaDocument document = Write();
     ExpectValid();
     EXPECT_EQ(document.Find("//skin/@source"), "#body-lib-morph");
-    EXPECT_THAT(document.Find("//skin//Name_array"), HasSubstr("hip knee hip"));
+    EXPECT_THAT(document.Find("//skin//Name_array"), HasSubstr("hip knee hip body-Children"));
     EXPECT_EQ(document.Find("//vertex_weights/@count"), "6");
-    EXPECT_EQ(document.Find("//vcount"), "2 2 2 1 1 0");
-    EXPECT_EQ(document.Find("//v"), "0 1 1 2 0 3 1 4 0 5 1 6 1 7 2 8");
+    EXPECT_EQ(document.Find("//vcount"), "2 2 2 1 1 1");
+    EXPECT_EQ(document.Find("//v"), "0 1 1 2 0 3 1 4 0 5 1 6 1 7 2 8 3 9");
     EXPECT_EQ(Numbers(document.Find("//skin/source[contains(@id,'Weights')]/float_array")),
-              (std::vector<double>{1, 1, 0, 1, 0, 0.5, 0.5, 1, 1}));
+              (std::vector<double>{1, 1, 0, 1, 0, 0.5, 0.5, 1, 1, 1}));
     const std::vector<double> matrices =
         Numbers(document.Find("//skin/source[contains(@id,'Matrices')]/float_array"));
-    ASSERT_EQ(matrices.size(), 48U);
+    ASSERT_EQ(matrices.size(), 64U);
     EXPECT_EQ(matrices[7], -2);
     EXPECT_EQ(matrices[32 + 3], 5);
     EXPECT_THAT(ListMessages(),

@@ -121,15 +121,20 @@ TEST_F(ShapeRecords, AnOffsetGoesToAllCornersOfItsPoint)
     for (int i = 0; i < 6; ++i) EXPECT_EQ(NormalAt(*mesh->GetShape(0), i).y, i == 1 || i == 5 ? 3 : 0) << i;
 }
 
-TEST_F(ShapeRecords, OffsetsAreInPivotSpaceAndAShapeOfAnotherSizeMovesNothing)
+TEST_F(ShapeRecords, OffsetsAreInPivotSpaceAndAShapeOfAnotherSizeMovesWhatBothHave)
 {
     KZemXMatrix pivot;
     pivot.SetTRS(KZemVector4(10, 0, 0), KZemVector4(), KZemVector4(2, 2, 2));
     mesh->SetPivot(pivot);
     AddShape(*mesh, "moved")->GetControlPoints()[1].x += 1;
     AddShape(*mesh, "longer")->SetControlPointAt(KZemVector4(9, 9, 9), 3);
+    KZemShape* shorter = AddShape(*mesh, "shorter");
+    shorter->SetControlPointCount(2);
+    shorter->GetControlPoints()[1].x += 1;
     const KZemMesh* read = Travel(*mesh);
     EXPECT_EQ(read->GetShape(0)->GetControlPoints()[1].x, 14);
+    EXPECT_EQ(read->GetShape(2)->GetControlPoints()[1].x, 14);
+    EXPECT_EQ(read->GetShape(2)->GetControlPoints()[2], read->GetControlPoints()[2]);
     EXPECT_FALSE(read->GetShape(0)->GetLayer(0)->GetNormals());
     ASSERT_EQ(read->GetShape(1)->GetControlPointsCount(), 3);
     EXPECT_TRUE(std::equal(read->GetControlPoints(), read->GetControlPoints() + 3,

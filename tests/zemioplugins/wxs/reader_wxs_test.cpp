@@ -340,6 +340,30 @@ TEST_F(WxsReader, OptionsLeaveThingsOut)
     }
 }
 
+TEST_F(WxsReader, WhatIsLeftOutStillCarriesWhatHangsOnIt)
+{
+    SetOption("Light", false);
+    SetOption("Camera", false);
+    ASSERT_TRUE(Read(kObjects, R"(
+OBJECT_NODE_TAG
+  NODE_ID 0
+  NODE_HDR "Box" 0 0 1
+LIGHT_NODE_TAG
+  NODE_ID 1
+  NODE_HDR "bulb" 0 0 2
+  POS_TRACK_TAG 0 0 0 1 0 0 1 2 3
+CAMERA_NODE_TAG
+  NODE_ID 2
+  NODE_HDR "eye" 0 0 -1
+SPOTLIGHT_NODE_TAG
+  NODE_ID 3
+  NODE_HDR "beam" 0 0 2
+)"));
+    EXPECT_EQ(SceneTree(), "RootNode(Zem_Root(eye(bulb(Box))))");
+    EXPECT_FALSE(Node("eye").GetCamera() || Node("bulb").GetLight());
+    EXPECT_EQ(Node("bulb").mLclTranslation.Get()[0], 1);
+}
+
 TEST_F(WxsReader, ABadFileIsNoneOfTheNextOnesConcern)
 {
     const std::string good = WriteScene(kObjects);

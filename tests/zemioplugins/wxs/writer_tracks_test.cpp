@@ -368,6 +368,39 @@ TEST_F(WxsWriterTracks, WhatATurnedCameraCarriesStaysInItsPlace)
     EXPECT_LT((place.GetT() - below->GetGlobalFromDefaultTake().GetT()).Length(), 1e-5);
 }
 
+TEST_F(WxsWriterTracks, WhatHangsOnSomethingLeftOutMovesOnWithIt)
+{
+    KZemLight* sun = KZemLight::Create(scene, "");
+    sun->LightType.Set(KZemLight::eInfiniteLight);
+    const struct {
+        KZemNodeAttribute* carrier;
+        const char* option;
+    } cases[] = {
+        {MakeQuads(1), "Mesh"},
+        {KZemLight::Create(scene, ""), "Light"},
+        {KZemCamera::Create(scene, ""), "Camera"},
+        {sun, nullptr},
+    };
+    KZemNode *carrier = AddNode("carrier"), *dummy = AddNode("dummy");
+    carrier->AddChild(dummy);
+    dummy->SetDefaultT({3, 0, 0});
+    Animate(carrier->mLclTranslation, {{0, 1, 0}, {0, 9, 0}}, 30);
+    for (const auto& c : cases) {
+        carrier->SetNodeAttribute(c.carrier);
+        if (c.option) SetOption(c.option, false);
+        KZemNode* copy = Travel()->GetRootNode()->FindChild("$$$DUMMY.dummy", true);
+        if (c.option) SetOption(c.option, true);
+        ASSERT_TRUE(copy);
+        for (const int frame : {0, 30}) {
+            const KTime time = wxs::FrameToTime(frame);
+            EXPECT_LT(copy->GetGlobalFromCurrentTake(time).GetT().Distance(
+                          dummy->GetGlobalFromCurrentTake(time).GetT()),
+                      1e-5)
+                << (c.option ? c.option : "sun") << ' ' << frame;
+        }
+    }
+}
+
 TEST_F(WxsWriterTracks, NodesThatDontMoveHaveOneFrameHoweverEarlyTheFileBegins)
 {
     SetOption("ReferenceNode", false);

@@ -1,7 +1,9 @@
 // The Collada writer: skins and shapes.
 
 #include <algorithm>
+#include <cmath>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/animation/curve.h"
@@ -55,6 +57,35 @@ std::vector<KInfluence> ListInfluences(const std::vector<KZemCluster*>& joints, 
     std::vector<KInfluence> sorted(found.size());
     for (const KInfluence& influence : found) sorted[size_t(starts[size_t(influence.point)]++)] = influence;
     return sorted;
+}
+
+/// Where the joints hold a point in part or not at all, it stays with the mesh, wholly or for the rest. Gives
+/// that weight, for each point of a polygon, to a further joint with the number `rest`. Whether there is any.
+bool AddRest(std::vector<KInfluence>& influences, const KZemMesh& mesh, KZemCluster::ELinkMode mode, int rest)
+{
+    // What is left by weights of three or four decimals.
+    constexpr double kRounding = 5e-4;
+    std::vector<double> rests(size_t(std::max(mesh.GetControlPointsCount(), 0)), 0);
+    const int* corners = mesh.GetPolygonVertices();
+    for (int i = 0; i < mesh.GetPolygonVertexCount(); ++i) {
+        if (size_t(corners[i]) < rests.size()) rests[size_t(corners[i])] = 1;
+    }
+    for (const KInfluence& influence : influences) {
+        double& left = rests[size_t(influence.point)];
+        // Weights that count by their share leave nothing.
+        left = mode == KZemCluster::eNormalize && influence.weight != 0 ? 0 : left - influence.weight;
+    }
+    const auto hasRest = [](double left) { return left > kRounding; };
+    if (std::none_of(rests.begin(), rests.end(), hasRest)) return false;
+
+    std::vector<KInfluence> filled;
+    auto next = influences.begin();
+    for (int point = 0; point < int(rests.size()); ++point) {
+        while (next != influences.end() && next->point == point) filled.push_back(*next++);
+        if (hasRest(rests[size_t(point)])) filled.push_back({point, rest, rests[size_t(point)]});
+    }
+    influences = std::move(filled);
+    return true;
 }
 
 void AddNumber(std::string& text, int number)
@@ -142,6 +173,16 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
         names.Add(id ? id : mIds.Get(*joint->GetLink()).c_str());
     }
 
+    const int pointCount = std::max(mesh->GetControlPointsCount(), 0);
+    std::vector<KInfluence> influences = ListInfluences(joints, pointCount);
+    const KZemCluster::ELinkMode mode = KZemListSkinClusters(mesh).front()->GetLinkMode();
+    if (AddRest(influences, *mesh, mode, int(joints.size()))) {
+        mHoldingNodes.insert(node);
+        const char* id = FindTransformId(*node);
+        names.Add(id ? id : mIds.Get(*node).c_str());
+        bindMatrices.Add(bindShape.Inverse());
+    }
+
     const std::string jointsId = mIds.Get(*node, "Controller-Joints");
     const std::string matricesId = mIds.Get(*node, "Controller-Matrices");
     const std::string weightsId = mIds.Get(*node, "Controller-Weights");
@@ -154,13 +195,12 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
     DaeAddNameSource(skin, jointsId.c_str(), names, "name", true);
     DaeAddXMatrixSource(skin, matricesId.c_str(), bindMatrices);
 
-    const int pointCount = mesh->GetControlPointsCount();
     // Each influence has a weight of its own, behind one that nothing refers to.
     KArrayTemplate<double> weights;
     weights.Add(1);
-    std::vector<int> counts(size_t(std::max(pointCount, 0)));
+    std::vector<int> counts(size_t(pointCount), 0);
     std::string countText, influenceText;
-    for (const KInfluence& influence : ListInfluences(joints, pointCount)) {
+    for (const KInfluence& influence : influences) {
         ++counts[size_t(influence.point)];
         AddNumber(influenceText, influence.joint);
         AddNumber(influenceText, weights.GetCount());

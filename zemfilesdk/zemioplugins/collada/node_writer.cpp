@@ -246,12 +246,29 @@ const KZemNode* KZemWriterColladaPrivate::GetJoint(const KZemNode& node, const K
     return link && link->GetRootDocument() == node.GetRootDocument() ? link : nullptr;
 }
 
-const char* KZemWriterColladaPrivate::FindTransformId(const KZemNode& node)
+bool KZemWriterColladaPrivate::MovesSkin(const KZemNode& node) const
+{
+    return IsJoint(node) || mHoldingNodes.count(&node) > 0;
+}
+
+bool KZemWriterColladaPrivate::HasOwnPlace(KZemNode& node)
+{
+    constexpr double kRounding = 1e-12;
+    if (IsTranslationAnimated(&node) || IsAnimated(node.mLclRotation) || IsScalingAnimated(&node))
+        return true;
+    const KZemXMatrix place = KColladaMatrix(node).Get(KTime(0)), identity;
+    for (int i = 0; i < 16; ++i) {
+        if (!(std::abs(place[i / 4][i % 4] - identity[i / 4][i % 4]) < kRounding)) return true;
+    }
+    return false;
+}
+
+const char* KZemWriterColladaPrivate::FindTransformId(KZemNode& node)
 {
     // The visual scene stands for the root.
     if (!node.GetParent()) return nullptr;
     if (!IsSkinned(node)) return mIds.Get(node).c_str();
-    const bool isNeeded = node.GetChildCount() > 0 || IsJoint(node);
+    const bool isNeeded = MovesSkin(node) || (node.GetChildCount() > 0 && HasOwnPlace(node));
     return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
@@ -287,7 +304,7 @@ xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode
         const char* id = IsSkinned(*next) ? FindTransformId(*next) : nullptr;
         if (id) {
             element = AddNodeElement(element, id);
-            if (IsJoint(*next)) DaeAddAttribute(element, "sid", id);
+            if (MovesSkin(*next)) DaeAddAttribute(element, "sid", id);
             AddTransforms(element, *next);
         }
         if (next->GetChildCount() > 0) path.emplace_back(next, element);

@@ -29,6 +29,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
+#include "zemfilesdk/zemioplugins/part_nodes_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -155,6 +156,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
 
+    const KZemPartNodes parts(*scene);
     const KZemNameHold names(*scene);
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterCollada* writer) {

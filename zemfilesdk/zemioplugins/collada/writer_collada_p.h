@@ -154,7 +154,11 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Whether a component, or with -1 any, has keys in some layer of the current take.
     static bool IsAnimated(KZemProperty& property, int component = -1);
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.
-    const char* FindTransformId(const KZemNode& node);
+    const char* FindTransformId(KZemNode& node);
+    /// Whether the node stands elsewhere than its parent, now or in time.
+    static bool HasOwnPlace(KZemNode& node);
+    /// Whether a skin that is written moves with the node.
+    bool MovesSkin(const KZemNode& node) const;
 
     // Meshes: geometry_writer.cpp. Ids are those of the owner: the node or, for a morph target, the mesh.
 
@@ -271,6 +275,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// The morph targets that are still to be written, by the ids of their geometries. The meshes go when
     /// `Write` ends.
     std::vector<std::pair<KString, KZemMesh*>> mShapeGeometryList;
+
+    /// The skinned nodes whose points aren't all held by their joints: for the rest the node is one itself.
+    std::unordered_set<const KZemNode*> mHoldingNodes;
 
     /// While the animation is written.
     std::optional<KZemMotionSpans> mSpans;

@@ -18,6 +18,7 @@
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_groups_p.h"
+#include "zemfilesdk/zemioplugins/part_nodes_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -194,6 +195,7 @@ bool KZemWriterHrl::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
+    const KZemPartNodes parts(*scene);
     const KZemNameHold names(*scene);
     PreprocessScene(*scene);
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();

@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
@@ -87,11 +88,11 @@ const KZemLayerElementNormal* FindFirstNormals(const KZemGeometryBase& geometry)
     return layer ? layer->GetNormals() : nullptr;
 }
 
+/// Points that the shape lacks haven't moved: the geometry got them later.
 std::vector<int> ListMovedPoints(const KZemShape& shape, const KZemGeometry& geometry)
 {
     std::vector<int> moved;
-    const int count = geometry.GetControlPointsCount();
-    if (shape.GetControlPointsCount() != count) return moved;
+    const int count = std::min(shape.GetControlPointsCount(), geometry.GetControlPointsCount());
     const KZemVector4* from = geometry.GetControlPoints();
     const KZemVector4* to = shape.GetControlPoints();
     for (int i = 0; i < count; ++i) {
@@ -123,8 +124,7 @@ void FindNormalOffsets(const KZemShape& shape, const KZemMesh& mesh, const KZemL
                        const std::vector<int>& moved, KOffsets& offsets)
 {
     const KZemLayerElementNormal* to = FindFirstNormals(shape);
-    if (!to || to->GetMappingMode() != from.GetMappingMode()) return;
-    if (to->GetReferenceMode() != from.GetReferenceMode()) return;
+    if (!to) return;
     KZemXMatrix pivot;
     const bool hasPivot = mesh.GetPivot(pivot) != KZemXMatrix();
     const auto getNormal = [&](const KZemLayerElementNormal& normals, int entry) {
@@ -132,10 +132,14 @@ void FindNormalOffsets(const KZemShape& shape, const KZemMesh& mesh, const KZemL
         return hasPivot ? KZemTransformNormal(pivot, normal) : normal;
     };
     const KNormalEntries entries(mesh, from);
+    std::optional<KNormalEntries> ownEntries;
+    if (to->GetMappingMode() != from.GetMappingMode() || to->GetReferenceMode() != from.GetReferenceMode())
+        ownEntries.emplace(mesh, *to);
     for (size_t i = 0; i < moved.size(); ++i) {
         const int entry = entries.OfPoint(moved[i]);
-        if (IsWithin(entry, to->GetDirectArray().GetCount()))
-            offsets.Set(i, getNormal(from, entry), getNormal(*to, entry));
+        const int own = ownEntries ? ownEntries->OfPoint(moved[i]) : entry;
+        if (entry != kNone && IsWithin(own, to->GetDirectArray().GetCount()))
+            offsets.Set(i, getNormal(from, entry), getNormal(*to, own));
     }
 }
 

@@ -17,6 +17,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/obj/writer_obj_p.h"
+#include "zemfilesdk/zemioplugins/part_nodes_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -299,6 +300,7 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
     if (!scene) return false;
 
+    const KZemPartNodes parts(*scene);
     const KZemNameHold names(*scene);
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterObj* writer) {

@@ -1,6 +1,8 @@
 // The nodes of a WXS scene and their hierarchy.
 
+#include <algorithm>
 #include <new>
+#include <unordered_set>
 #include <utility>
 
 #include "zemfilesdk/attributes/camera.h"
@@ -142,7 +144,62 @@ private:
     size_t mCopiedItems = 0;
 };
 
+const char* GetTargetParent(const kfspotwxs& record)
+{
+    return record.tparent;
+}
+
+const char* GetTargetParent(const kfcamerawxs& record)
+{
+    return record.tparent;
+}
+
+/// Those without a target.
+template <class Record>
+const char* GetTargetParent(const Record&)
+{
+    return "";
+}
+
 }  // namespace
+
+void KZemReaderWXSPrivate::DropUnwantedNodes()
+{
+    if (options.light && options.camera) return;
+    const auto forLightsAndCameras = [this](auto visit) {
+        visit(omnilightNodes, options.light);
+        visit(spotlightNodes, options.light);
+        visit(cameraNodes, options.camera);
+    };
+    std::unordered_map<std::string, const char*> parentsOfUnwanted;
+    forLightsAndCameras([&](const auto& rows, bool areWanted) {
+        for (const auto& row : rows) {
+            if (!areWanted) parentsOfUnwanted.emplace(row.record->name, row.record->parent);
+        }
+    });
+
+    std::unordered_set<std::string> carriers;
+    const auto keepAbove = [&](const char* name) {
+        while (*name && carriers.insert(name).second) {
+            const auto found = parentsOfUnwanted.find(name);
+            name = found != parentsOfUnwanted.end() ? found->second : "";
+        }
+    };
+    const auto keepParents = [&](const auto& rows, bool areWanted) {
+        for (const auto& row : rows) {
+            if (!areWanted) return;
+            keepAbove(row.record->parent);
+            keepAbove(GetTargetParent(*row.record));
+        }
+    };
+    keepParents(meshNodes, true);
+    forLightsAndCameras(keepParents);
+    forLightsAndCameras([&](auto& rows, bool areWanted) {
+        if (areWanted) return;
+        const auto isIdle = [&](const auto& row) { return carriers.count(row.record->name) == 0; };
+        rows.erase(std::remove_if(rows.begin(), rows.end(), isIdle), rows.end());
+    });
+}
 
 bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
 {
@@ -165,8 +222,8 @@ bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
             row.node->SetShadingMode(KZemNode::eTextureShading);
     }
     CreateNodes(mManager, state, state.omnilightNodes, state.omnilights, false);
-    CreateNodes(mManager, state, state.spotlightNodes, state.spotlights, true);
-    CreateNodes(mManager, state, state.cameraNodes, state.cameras, true);
+    CreateNodes(mManager, state, state.spotlightNodes, state.spotlights, state.options.light);
+    CreateNodes(mManager, state, state.cameraNodes, state.cameras, state.options.camera);
 
     if ((state.options.mesh && HasObjectWithoutNode(state.meshes)) ||
         HasObjectWithoutNode(state.omnilights) || HasObjectWithoutNode(state.spotlights) ||
@@ -194,6 +251,7 @@ void KZemReaderWXS::AttachWithTarget(KZemScene& scene, KZemNode* node, const cha
                                      KZemNode* target, const char* targetParentName)
 {
     const bool hasParent = Attach(scene, node, parentName);
+    if (!target) return;
     Attach(scene, target, *targetParentName || !hasParent ? targetParentName : parentName);
     node->SetTarget(target);
 }

@@ -194,6 +194,7 @@ bool KZemReaderWXS::FetchRecords()
     };
     const auto fetchNodes = [&](auto& rows, ulongwxs tag, auto get, const auto& objects, auto init) {
         const ulongwxs count = CountNodesOfTagwxs(database, tag);
+        // Without objects, since there are none or they aren't wanted.
         if (count > 0 || objects.empty()) return Fetch(database, rows, count, get);
         if (tag == CAMERA_NODE_TAG) ReportNotRead("place of a camera without key frames");
         if (tag == LIGHT_NODE_TAG || tag == SPOTLIGHT_NODE_TAG)
@@ -201,24 +202,27 @@ bool KZemReaderWXS::FetchRecords()
         return MakeUpNodes(rows, objects, init);
     };
     state.hasMeshNodes = CountNodesOfTagwxs(database, OBJECT_NODE_TAG) > 0;
-    return Fetch(database, state.meshes, GetMeshCountwxs(database), GetMeshByIndexwxs) && fetchMaterials() &&
-           fetchNodes(
-               state.meshNodes, OBJECT_NODE_TAG, GetObjectMotionByIndexwxs, state.meshes,
-               +[](kfmeshwxs** node) { InitObjectMotionwxs(node, 0, 0, 0, 0, 0); }) &&
-           (!options.light ||
-            (Fetch(database, state.omnilights, GetOmnilightCountwxs(database), GetOmnilightByIndexwxs) &&
-             Fetch(database, state.spotlights, GetSpotlightCountwxs(database), GetSpotlightByIndexwxs) &&
-             fetchNodes(
-                 state.omnilightNodes, LIGHT_NODE_TAG, GetOmnilightMotionByIndexwxs, state.omnilights,
-                 +[](kfomniwxs** node) { InitOmnilightMotionwxs(node, 0, 0); }) &&
-             fetchNodes(
-                 state.spotlightNodes, SPOTLIGHT_NODE_TAG, GetSpotlightMotionByIndexwxs, state.spotlights,
-                 +[](kfspotwxs** node) { InitSpotlightMotionwxs(node, 0, 0, 0, 0, 0, 0); }))) &&
-           (!options.camera ||
-            (Fetch(database, state.cameras, GetCameraCountwxs(database), GetCameraByIndexwxs) &&
-             fetchNodes(
-                 state.cameraNodes, CAMERA_NODE_TAG, GetCameraMotionByIndexwxs, state.cameras,
-                 +[](kfcamerawxs** node) { InitCameraMotionwxs(node, 0, 0, 0, 0); })));
+    const bool areFetched =
+        Fetch(database, state.meshes, GetMeshCountwxs(database), GetMeshByIndexwxs) && fetchMaterials() &&
+        fetchNodes(
+            state.meshNodes, OBJECT_NODE_TAG, GetObjectMotionByIndexwxs, state.meshes,
+            +[](kfmeshwxs** node) { InitObjectMotionwxs(node, 0, 0, 0, 0, 0); }) &&
+        (!options.light ||
+         (Fetch(database, state.omnilights, GetOmnilightCountwxs(database), GetOmnilightByIndexwxs) &&
+          Fetch(database, state.spotlights, GetSpotlightCountwxs(database), GetSpotlightByIndexwxs))) &&
+        fetchNodes(
+            state.omnilightNodes, LIGHT_NODE_TAG, GetOmnilightMotionByIndexwxs, state.omnilights,
+            +[](kfomniwxs** node) { InitOmnilightMotionwxs(node, 0, 0); }) &&
+        fetchNodes(
+            state.spotlightNodes, SPOTLIGHT_NODE_TAG, GetSpotlightMotionByIndexwxs, state.spotlights,
+            +[](kfspotwxs** node) { InitSpotlightMotionwxs(node, 0, 0, 0, 0, 0, 0); }) &&
+        (!options.camera ||
+         Fetch(database, state.cameras, GetCameraCountwxs(database), GetCameraByIndexwxs)) &&
+        fetchNodes(
+            state.cameraNodes, CAMERA_NODE_TAG, GetCameraMotionByIndexwxs, state.cameras,
+            +[](kfcamerawxs** node) { InitCameraMotionwxs(node, 0, 0, 0, 0); });
+    if (areFetched) state.DropUnwantedNodes();
+    return areFetched;
 }
 
 bool KZemReaderWXS::ImportScene(KZemScene& scene)

@@ -55,6 +55,9 @@ struct KZemReaderWXSPrivate {
         KZemNode* target = nullptr;
     };
 
+    /// Lights and cameras that aren't wanted leave bare nodes where something hangs on them.
+    void DropUnwantedNodes();
+
     /// What a length in the file becomes in the scene, where the reference node doesn't scale it.
     double GetLengthFactor() const { return options.referenceNode ? 1.0 : scale; }
 

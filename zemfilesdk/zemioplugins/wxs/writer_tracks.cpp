@@ -427,9 +427,21 @@ bool KZemWriterWXSPrivate::FitsBelow(KZemNode& of, KZemNode& parent)
     return true;
 }
 
+bool KZemWriterWXSPrivate::IsWritten(const KZemNode& of) const
+{
+    if (KZemExportMesh::IsGeometryNode(&of)) return options.mesh;
+    if (const KZemLight* light = of.GetLight()) {
+        const int type = light->LightType.Get();
+        return options.light && (type == KZemLight::ePointLight || type == KZemLight::eSpotLight);
+    }
+    return !of.GetCamera() || options.camera;
+}
+
 /// Files only have a position for cameras and lights, and no turn or scaling that those below could follow.
+/// What they leave out passes on nothing.
 bool KZemWriterWXSPrivate::PassesOnAll(KZemNode& of)
 {
+    if (!IsWritten(of)) return false;
     if (!of.GetCamera() && !of.GetLight()) return true;
     const auto [t, r, s] = GetPlace(of, true, GetTime(0));
     return r.x == 0 && r.y == 0 && r.z == 0 && s.x == 1 && s.y == 1 && s.z == 1 &&

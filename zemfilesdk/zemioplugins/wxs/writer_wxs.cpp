@@ -17,6 +17,7 @@
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/part_nodes_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
@@ -202,6 +203,7 @@ bool KZemWriterWXS::Write(KZemDocument* document, KZemStreamOptions*)
     if (!scene) return false;
 
     ClearErrListwxs();
+    const KZemPartNodes parts(*scene);
     const KZemNameHold names(*scene);
     // On every way out, an exception included. A file that isn't whole is closed too.
     const auto tidy = [](KZemWriterWXS* writer) {

@@ -80,6 +80,8 @@ struct KZemWriterWXSPrivate {
     void PlaceNodes(const std::vector<KZemNode*>& nodes);
     bool FitsBelow(KZemNode& node, KZemNode& parent);
     bool PassesOnAll(KZemNode& node);
+    /// Whether the file has a node for it that others can hang on.
+    bool IsWritten(const KZemNode& node) const;
     /// Points of the scene go through these axes before they become points of a file.
     void ReadAxes(const KZemAxisSystem& axes);
     /// Whether these axes move a node: those below it follow.

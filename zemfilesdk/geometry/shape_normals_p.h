@@ -1,0 +1,22 @@
+#pragma once
+
+// The normals of shapes, while their mesh is edited or they go over to another one. A shape without normals
+// is shaded by those of its mesh, and stays so.
+
+namespace zemsdk_vq_infra {
+
+class KZemGeometry;
+class KZemShape;
+class KZemWeightedMapping;
+
+/// A shape that has fewer of them than its geometry, by the same mapping, gets the geometry's own for the
+/// rest.
+void KZemFillUpShapeNormals(KZemGeometry& geometry);
+
+/// Gives `carried` the normals that `shape`, one of the source's, has by a mapping between the points: those
+/// of the destination, turned as the shape turns the source's. Without normals of the shape it loses its own.
+void KZemCarryShapeNormals(const KZemGeometry& source, const KZemShape& shape,
+                           const KZemGeometry& destination, const KZemWeightedMapping& mapping,
+                           KZemShape& carried);
+
+}  // namespace zemsdk_vq_infra
