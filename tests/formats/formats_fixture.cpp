@@ -110,7 +110,8 @@ void FormatsFixture::AddKite()
     }
     KZemNode* pilot = KZemNode::Create(kite, "pilot");
     pilot->SetNodeAttribute(KZemCamera::Create(scene, "pilot"));
-    pilot->SetDefaultR({0, 30, 0});
+    // Upright. A camera that leans comes back with a roll beside its node.
+    pilot->SetDefaultR({90, 0, 30});
 }
 
 /// The kinds of objects that the studio has none of.

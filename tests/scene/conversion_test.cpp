@@ -10,9 +10,14 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/constraint_aim.h"
+#include "zemfilesdk/attributes/constraint_position.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/lod_group.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/scene/global_camera_settings.h"
+#include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/root_node_utility.h"
@@ -179,6 +184,132 @@ TEST_F(Conversion, SharedAndClonedAttributesAreAdjustedOnce)
     Unit::cm.ConvertScene(scene, {false, true});
     EXPECT_DOUBLE_EQ(KZemGet<double>(radius), 50);
     EXPECT_FLOAT_EQ(intensity->KeyGetValue(0), 1);
+}
+
+/// From centimetres with Y up to metres with Z up.
+TEST_F(Conversion, WhatObjectsSayOfTheWorldFollows)
+{
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    KZemLight* light = KZemLight::Create(scene, "");
+    KZemLodGroup* ofWorld = KZemLodGroup::Create(scene, "");
+    KZemLodGroup* ofNode = KZemLodGroup::Create(scene, "");
+    for (KZemNodeAttribute* attribute : std::vector<KZemNodeAttribute*>{camera, light, ofWorld, ofNode})
+        Add(Add(root), attribute);
+    ofWorld->WorldSpace.Set(true);
+    auto* follow = KZemConstraintPosition::Create(scene, "");
+    auto *aim = KZemConstraintAim::Create(scene, ""), *aimOfObject = KZemConstraintAim::Create(scene, "");
+    aimOfObject->SetWorldUpType(KZemConstraintAim::eUpOfObject);
+    scene->GetGlobalCameraSettings().CreateProducerCameras();
+    KZemCamera* top = scene->GetGlobalCameraSettings().GetCameraProducerTop();
+
+    const std::pair<KZemProperty, double> lengths[] = {
+        {camera->OrthoZoom, 0.02},
+        {camera->FocusDistance, 0.02},
+        {camera->BackPlaneDistance, 0.02},
+        {camera->FrontPlaneDistance, 0.02},
+        {light->DecayStart, 0.02},
+        {light->FarAttenuationEnd, 0.02},
+        {ofWorld->MaxDistance, 0.02},
+        {ofNode->MaxDistance, 2},
+        {top->OrthoZoom, 0.02},
+        {top->FarPlane, 0.02},
+    };
+    const std::pair<KZemProperty, KZemVector4> vectors[] = {
+        {camera->InterestPosition, {0.01, -0.03, 0.02}},
+        {camera->Position, {1, 2, 3}},
+        {camera->UpVector, {1, -3, 2}},
+        {follow->Translation, {0.01, -0.03, 0.02}},
+        {aim->WorldUpVector, {1, -3, 2}},
+        {aimOfObject->WorldUpVector, {1, 2, 3}},
+        {aim->UpVector, {1, 2, 3}},
+        {top->Position, {0.01, -0.03, 0.02}},
+        {top->GetNode()->mLclTranslation, {0.01, -0.03, 0.02}},
+    };
+    for (const auto& [property, converted] : lengths) KZemTypedProperty<double>(property).Set(2);
+    for (const auto& [property, converted] : vectors) KZemNode::KZemVectorProperty(property).Set({1, 2, 3});
+    Axes::ToviZUp.ConvertScene(scene);
+    Unit::m.ConvertScene(scene);
+    for (const auto& [property, converted] : lengths)
+        EXPECT_NEAR(KZemGet<double>(property), converted, 1e-9) << property.GetName().Buffer();
+    for (const auto& [property, converted] : vectors) {
+        const KZemVector4 value = KZemGet<zemVectorTemplate3<double>>(property);
+        EXPECT_LT(value.Distance(converted), 1e-9) << property.GetName().Buffer();
+    }
+    EXPECT_TRUE(AreNear(top->GetNode()->GetGlobalFromDefaultTake(),
+                        KZemXMatrix({0.01, -0.03, 0.02}, {90, 0, 0}, {1, 1, 1}), 1e-9));
+}
+
+TEST_F(Conversion, FogAndShadowPlanesFollowTheSceneAlone)
+{
+    KZemGlobalLightSettings& lighting = scene->GetGlobalLightSettings();
+    lighting.SetFogEnd(5000);
+    lighting.SetFogStart(1000);
+    lighting.AddShadowPlane({true, {0, 100, 0}, {0, 1, 0}});
+    const auto expect = [&](double metres, const KZemVector4& up) {
+        EXPECT_DOUBLE_EQ(lighting.GetFogStart(), 1000 * metres);
+        EXPECT_DOUBLE_EQ(lighting.GetFogEnd(), 5000 * metres);
+        EXPECT_DOUBLE_EQ(lighting.GetFogDensity(), 0.002 / metres);
+        EXPECT_EQ(lighting.GetShadowPlane(0)->mOrigin, up * (100 * metres));
+        EXPECT_EQ(lighting.GetShadowPlane(0)->mNormal, up);
+    };
+    Unit::m.ConvertChildren(root, Unit::cm);
+    Axes::ToviZUp.ConvertChildren(root, Axes::ToviYUp);
+    expect(1, {0, 1, 0});
+    Unit::m.ConvertScene(scene);
+    Axes::ToviZUp.ConvertScene(scene);
+    expect(0.01, {0, 0, 1});
+    ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
+    expect(1, {0, 1, 0});
+}
+
+/// With the lengths of a light and the interest of a camera, in takes and in a stack.
+TEST_F(Conversion, AnimatedValuesFollowInEveryTakeOnce)
+{
+    KZemLight* light = KZemLight::Create(scene, "");
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    light->SetDecayType(KZemLight::eQuadraticDecay);
+    Add(root, light);
+    Add(root, camera);
+    const auto getCurve = [&](KZemProperty& property, const char* take) {
+        property.GetKFCurveNode(true, take);
+        return property.GetKFCurve(property == camera->InterestPosition ? "Y" : nullptr, take);
+    };
+    const char* const takes[] = {"day", "night"};
+    for (const char* take : takes) {
+        scene->CreateTake(take);
+        for (KZemProperty* property : std::initializer_list<KZemProperty*>{
+                 &light->Intensity, &light->DecayStart, &camera->InterestPosition}) {
+            KFCurve* curve = getCurve(*property, take);
+            curve->KeySetValue(curve->KeyAdd(KTime(0)), 100);
+        }
+    }
+    KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(scene, "stack"), "base");
+    KZemAnimCurve* brightness = Key(light->Intensity, layer, nullptr, 100);
+    KZemAnimCurve* start = Key(light->DecayStart, layer, nullptr, 100);
+    // One light may lend another its curve.
+    KZemLight* second = KZemLight::Create(scene, "");
+    second->SetDecayType(KZemLight::eQuadraticDecay);
+    Add(root, second);
+    Key(second->Intensity, layer, nullptr, 1);
+    second->Intensity.GetCurveNode(layer)->ConnectSrcObject(brightness);
+
+    const auto expect = [&](float metres) {
+        for (const char* take : takes) {
+            EXPECT_FLOAT_EQ(getCurve(light->Intensity, take)->Evaluate(KTime(0)), 100 * metres * metres);
+            EXPECT_FLOAT_EQ(getCurve(light->DecayStart, take)->Evaluate(KTime(0)), 100 * metres);
+            EXPECT_FLOAT_EQ(camera->InterestPosition.GetKFCurve("Z", take)->Evaluate(KTime(0)), 100 * metres);
+        }
+        EXPECT_FLOAT_EQ(brightness->Evaluate(KTime(0)), 100 * metres * metres);
+        EXPECT_FLOAT_EQ(start->Evaluate(KTime(0)), 100 * metres);
+        EXPECT_EQ(light->Intensity.Get(), 100);
+    };
+    scene->SetCurrentTake("day");
+    Unit::m.ConvertScene(scene);
+    Axes::ToviZUp.ConvertScene(scene);
+    expect(0.01f);
+    scene->SetCurrentTake("night");
+    Unit::cm.ConvertScene(scene);
+    expect(1);
 }
 
 TEST_F(Conversion, SkinnedPointsFollow)

@@ -74,14 +74,16 @@ public:
 
     /// Makes this the axis system of the scene, which looks and moves as before. The change is put into the
     /// children of the root node; the second form makes it the rotation of a carrier of
-    /// `KZemRootNodeUtility`, and does nothing with any other node. Up vectors of cameras, clusters and the
-    /// global entries of poses follow.
+    /// `KZemRootNodeUtility`, and does nothing with any other node. Clusters, the global entries of poses,
+    /// and the places and directions follow that cameras, constraints and the scene's settings give in terms
+    /// of the world.
     ///
     /// A change of handedness moves objects but doesn't mirror them. A scene whose settings name one axis
     /// twice stays as it is.
     void ConvertScene(KZemScene* scene) const;
     void ConvertScene(KZemScene* scene, KZemNode* node) const;
-    /// The same for what lies below a node, without a change to the scene's settings or poses.
+    /// The same for what lies below a node: transforms, skins and cameras. The scene's settings, poses and
+    /// constraints stay as they are.
     void ConvertChildren(KZemNode* start, const KZemAxisSystem& from) const;
 
 protected:

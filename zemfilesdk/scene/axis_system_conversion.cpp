@@ -1,5 +1,6 @@
 // Bringing a scene into another axis system.
 
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -11,12 +12,14 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/conversion_p.h"
+#include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_limits.h"
 #include "zemfilesdk/scene/objects_container_p.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/world_values_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -61,6 +64,19 @@ void CopyCurve(KFCurve& curve, const KFCurve& source, bool negate)
     curve.CopyFrom(source, true);
     if (negate) KFCurveScaleValues(curve, -1.0);
     curve.KeyModifyEnd();
+}
+
+/// The curves come in threes: X, Y and Z.
+void ConvertCurves(const KArrayTemplate<KFCurve*>& curves, const KZemMatrix& conversion)
+{
+    for (int first = 0; first + 3 <= curves.GetCount(); first += 3) {
+        if (!curves[first] || !curves[first + 1] || !curves[first + 2]) continue;
+        const KFCurve old[] = {*curves[first], *curves[first + 1], *curves[first + 2]};
+        for (int axis = 0; axis < 3; ++axis) {
+            const KSource source = GetSource(conversion, axis);
+            CopyCurve(*curves[first + axis], old[source.mAxis], source.mIsNegated);
+        }
+    }
 }
 
 /// All that an animation curve says, apart from the object.
@@ -133,6 +149,55 @@ void ConvertCurveNode(KZemAnimCurveNode& node, const KZemMatrix& conversion)
     }
 }
 
+/// Lengths are the same in all axes.
+void ConvertWorldValues(const std::vector<KZemWorldValue>& values, const KZemMatrix& conversion)
+{
+    std::vector<KZemNode::KZemVectorProperty> vectors;
+    for (const KZemWorldValue& value : values) {
+        if (value.mKind != KZemWorldValue::eLength) vectors.emplace_back(value.mProperty);
+    }
+    std::unordered_set<const KZemAnimCurveNode*> seen;
+    for (KZemProperty& vector : vectors) {
+        const KZemObjectsContainer::KAnimation animation = KZemObjectsContainer::GetAnimation(vector);
+        ConvertCurves(animation.mCurves, conversion);
+        for (KZemAnimCurveNode* node : animation.mCurveNodes) {
+            if (seen.insert(node).second) ConvertCurveNode(*node, conversion);
+        }
+    }
+    KZemCurveValues curveValues;
+    KZemCloneShield shield;
+    for (KZemProperty& vector : vectors) {
+        curveValues.Keep(vector);
+        shield.Cover(vector);
+    }
+    for (KZemNode::KZemVectorProperty& vector : vectors) ConvertProperty(vector, conversion);
+}
+
+/// Turns a rotation. Through a quaternion, which keeps only a rotation of a mirror.
+KZemVector4 ConvertAngles(const KZemVector4& old, const KZemMatrix& conversion)
+{
+    KgeRMatrix rotation(old.x, old.y, old.z);
+    KgeRotationMult(rotation, conversion, rotation);
+    const KgeRVector angles{KgeQuaternion(rotation)};
+    return {angles.x, angles.y, angles.z};
+}
+
+/// What the scene itself says about the world.
+void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
+{
+    ConvertWorldValues(KZemListWorldValues(scene), conversion);
+    for (KZemNode* node : KZemListProducerNodes(scene)) {
+        KZemVector4 angles;
+        node->SetDefaultR(ConvertAngles(node->GetDefaultR(angles), conversion));
+    }
+    const KZemGlobalLightSettings& lighting = scene.GetGlobalLightSettings();
+    for (int i = 0; i < lighting.GetShadowPlaneCount(); ++i) {
+        KZemGlobalLightSettings::KZemShadowPlane& plane = *lighting.GetShadowPlane(i);
+        plane.mOrigin = Convert(plane.mOrigin, conversion);
+        plane.mNormal = Convert(plane.mNormal, conversion);
+    }
+}
+
 /// Lets a pre-rotation act, without bringing in an order or rotations that had no part in the node's matrix.
 void ActivateRotation(KZemNode& node)
 {
@@ -182,6 +247,7 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene) const
     GetConversionMatrix(from, conversion);
     ConvertChildren(scene->GetRootNode(), from, false);
     AdjustPoses(scene, conversion);
+    ConvertSettings(*scene, conversion);
     for (KZemScene* pose : KZemConversion::GetPoseScenes(*scene)) {
         ConvertChildren(pose->GetRootNode(), from, false);
         pose->GetGlobalSettings().SetAxisSystem(*this);
@@ -206,6 +272,7 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
     }
     ConvertChildren(node, from, true);
     AdjustPoses(scene, conversion);
+    ConvertSettings(*scene, conversion);
     for (KZemScene* pose : KZemConversion::GetPoseScenes(*scene)) {
         ConvertChildren(pose->GetRootNode(), from, false);
         pose->GetGlobalSettings().SetAxisSystem(*this);
@@ -228,9 +295,9 @@ void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from
     GetConversionMatrix(from, conversion);
     const std::vector<KZemNode*> nodes = KZemConversion::GetNodesWithAttributes(*start);
     const std::vector<KZemNode*> cameras = KZemConversion::GetFirstUsers(nodes, &KZemNode::GetCamera);
-    KZemCloneShield shield;
-    for (const KZemNode* node : cameras) shield.Cover(node->GetCamera()->UpVector);
-    for (KZemNode* node : cameras) AdjustCamera(node, conversion);
+    std::vector<KZemWorldValue> values;
+    for (const KZemNode* node : cameras) KZemListWorldValues(*node->GetCamera(), values);
+    ConvertWorldValues(values, conversion);
     KZemConversion::TransformClusters(nodes, conversion);
 }
 
@@ -261,14 +328,7 @@ void KZemAxisSystem::ConvertFCurve(const KArrayTemplate<KFCurve*>& curves, const
 {
     KZemMatrix conversion;
     GetConversionMatrix(from, conversion);
-    for (int first = 0; first + 3 <= curves.GetCount(); first += 3) {
-        if (!curves[first] || !curves[first + 1] || !curves[first + 2]) continue;
-        const KFCurve old[] = {*curves[first], *curves[first + 1], *curves[first + 2]};
-        for (int axis = 0; axis < 3; ++axis) {
-            const KSource source = GetSource(conversion, axis);
-            CopyCurve(*curves[first + axis], old[source.mAxis], source.mIsNegated);
-        }
-    }
+    ConvertCurves(curves, conversion);
 }
 
 void KZemAxisSystem::ConvertTProperty(const KArrayTemplate<KZemNode*>& nodes,
@@ -291,12 +351,7 @@ void KZemAxisSystem::ConvertTProperty(const KArrayTemplate<KZemNode*>& nodes,
 void KZemAxisSystem::AdjustPreRotation(KZemNode* node, const KZemMatrix& conversion) const
 {
     if (!node) return;
-    const KZemVector4& old = node->GetPreRotation(kSet);
-    KgeRMatrix rotation(old.x, old.y, old.z);
-    KgeRotationMult(rotation, conversion, rotation);
-    // Through a quaternion, which keeps only a rotation of a mirror.
-    const KgeRVector angles{KgeQuaternion(rotation)};
-    node->SetPreRotation(kSet, {angles.x, angles.y, angles.z});
+    node->SetPreRotation(kSet, ConvertAngles(node->GetPreRotation(kSet), conversion));
 }
 
 void KZemAxisSystem::AdjustPivots(KZemNode* node, const KZemMatrix& conversion) const
@@ -333,8 +388,9 @@ void KZemAxisSystem::AdjustLimits(KZemNode* node, const KZemMatrix& conversion) 
 
 void KZemAxisSystem::AdjustCamera(KZemNode* node, const KZemMatrix& conversion) const
 {
-    if (KZemCamera* camera = node ? node->GetCamera() : nullptr)
-        ConvertProperty(camera->UpVector, conversion);
+    std::vector<KZemWorldValue> values;
+    if (KZemCamera* camera = node ? node->GetCamera() : nullptr) KZemListWorldValues(*camera, values);
+    ConvertWorldValues(values, conversion);
 }
 
 void KZemAxisSystem::AdjustCluster(KZemNode* node, const KZemMatrix& conversion) const

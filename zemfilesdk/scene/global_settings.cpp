@@ -1,5 +1,6 @@
 #include "zemfilesdk/scene/global_settings.h"
 
+#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
@@ -54,6 +55,14 @@ bool KZemGlobalSettings::ConstructProperties(bool forceSet)
     KZemObject::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
     return true;
+}
+
+bool KZemGlobalSettings::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
+{
+    // What aims at a target goes by it.
+    if (type == eNotifySet && property && (*property == mUpAxis || *property == mUpAxisSign))
+        KFCurve_CountChange();
+    return KZemObject::PropertyNotify(type, property);
 }
 
 KZemObject* KZemGlobalSettings::Clone(KZemObject* container, ECloneType type) const

@@ -46,6 +46,7 @@ public:
 protected:
     void Construct(const KZemObject* from) override;
     bool ConstructProperties(bool forceSet) override;
+    bool PropertyNotify(eZemPropertyNotify type, KZemProperty* property) override;
 
 private:
     void Init();

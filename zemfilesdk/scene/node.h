@@ -273,7 +273,8 @@ public:
     int GetCharacterLinkCount() const;
     bool GetCharacterLink(int index, KZemCharacter** character, int* linkType, int* nodeId, int* subId) const;
 
-    // Aiming: the node's X axis points at the target, and its Y axis leans towards the up node.
+    // Aiming: the node's X axis points at the target, and its Y axis leans towards the up node or, without
+    // one, along the up axis of the scene.
 
     void SetTarget(KZemNode* target);
     KZemNode* GetTarget() const;

@@ -228,7 +228,8 @@ void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, dou
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
 
 /// The global rotation of a node that aims from `position` at `target`, with its Y axis leaning towards the
-/// place `up` or, without one, along Y. False, with nothing written, when it stands on the target.
+/// place `up` or, without one, along the up axis of its scene. False, with nothing written, when it stands on
+/// the target.
 bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVector& position,
                         const KgVector& target, const KgVector* up);
 

@@ -39,6 +39,9 @@ public:
         std::vector<KZemAnimCurveNode*> mCurveNodes;
     };
 
+    /// How a vector or a number is animated. Of a number, each take has one curve instead of three.
+    static KAnimation GetAnimation(KZemProperty& property);
+
     virtual ~KZemObjectsContainer();
 
     void Clear();

@@ -64,13 +64,19 @@ public:
     static const KZemUnitConversionOptions DefaultConversionOptions;
 
     /// Makes this the unit of the scene, which keeps its size in the world. The change is put into the
-    /// children of the root node; the second form puts it into the scaling of a node made for that purpose.
-    /// A scene whose scale factor isn't above 0 stays as it is, and so does any scene for such a unit.
+    /// children of the root node; the second form makes it the scaling of a carrier of `KZemRootNodeUtility`,
+    /// and does nothing with any other node. Lengths and places follow that cameras, lights, constraints,
+    /// levels of detail and the scene's settings give in terms of the world.
+    ///
+    /// The carrier's former scaling is lost, so that a second conversion through it gives another size:
+    /// `KZemRootNodeUtility::InsertZemRoot` converts as often as you like. A scene whose scale factor isn't
+    /// above 0 stays as it is, and so does any scene for such a unit.
     void ConvertScene(KZemScene* scene,
                       const KZemUnitConversionOptions& options = DefaultConversionOptions) const;
     void ConvertScene(KZemScene* scene, KZemNode* node,
                       const KZemUnitConversionOptions& options = DefaultConversionOptions) const;
-    /// The same for what lies below a node, without a change to the scene's settings.
+    /// The same for what lies below a node: transforms, skins, cameras and lights. The scene's settings,
+    /// poses, constraints and levels of detail stay as they are.
     void ConvertChildren(KZemNode* start, const KZemSystemUnit& source,
                          const KZemUnitConversionOptions& options = DefaultConversionOptions) const;
 
@@ -91,7 +97,7 @@ protected:
     void AdjustPivots(KZemNode* node, double factor, const KZemXMatrix& oldLocal) const;
     void AdjustLimits(KZemNode* node, double factor) const;
     void AdjustCluster(KZemNode* node, double factor) const;
-    /// Of the curve in the current take.
+    /// Of the curves in all takes and animation stacks. The value of the property stays.
     void AdjustLightIntensity(KZemNode* node, double factor) const;
     void AdjustPhotometricLightProperties(KZemNode* node, double factor) const;
     void AdjustCameraClipPlanes(KZemNode* node, double factor) const;
@@ -104,6 +110,8 @@ private:
     bool CanConvertFrom(const KZemSystemUnit& source) const;
     /// The local transforms below a node, with their animation and limits.
     void ConvertTransforms(KZemNode& start, double factor, const KZemUnitConversionOptions& options) const;
+    /// What the scene itself says about the world.
+    void ConvertSettings(KZemScene& scene, double factor) const;
 
     double mScaleFactor;
     double mMultiplier;

@@ -1,5 +1,6 @@
 // Bringing a scene into another unit.
 
+#include <algorithm>
 #include <cmath>
 #include <unordered_set>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
+#include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_limits.h"
@@ -20,12 +22,16 @@
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/system_unit.h"
+#include "zemfilesdk/scene/world_values_p.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
 using KVector = zemVectorTemplate3<double>;
+
+/// Those of animation stacks that have been scaled.
+using KSeenCurves = std::unordered_set<const KZemAnimCurve*>;
 
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 
@@ -75,17 +81,77 @@ void ScaleLimits(KZemLimits& limits, double factor)
 /// Appends the curves of the takes, and those of the animation stacks that aren't among the `seen`: one curve
 /// may serve several channels.
 void ListCurves(const KZemObjectsContainer::KAnimation& animation, KArrayTemplate<KFCurve*>& curves,
-                std::unordered_set<const KZemAnimCurve*>& seen)
+                KSeenCurves& seen)
 {
     for (int i = 0; i < animation.mCurves.GetCount(); ++i) curves.Add(animation.mCurves[i]);
-    for (KZemAnimCurveNode* node : animation.mCurveNodes) {
-        for (int axis = 0; axis < 3; ++axis) {
-            const KZemAnimCurveNode* channel = KZemConversion::GetChannel(*node, axis);
-            if (!channel) continue;
-            for (KZemAnimCurveKFCurve* curve : KZemSources<KZemAnimCurveKFCurve>(*channel)) {
-                if (seen.insert(curve).second) curves.Add(&KZemConversion::GetFCurve(*curve));
-            }
+    const auto add = [&](const KZemAnimCurveNode* channel) {
+        if (!channel) return;
+        for (KZemAnimCurveKFCurve* curve : KZemSources<KZemAnimCurveKFCurve>(*channel)) {
+            if (seen.insert(curve).second) curves.Add(&KZemConversion::GetFCurve(*curve));
         }
+    };
+    for (KZemAnimCurveNode* node : animation.mCurveNodes) {
+        if (!node->IsCompound()) add(node);
+        for (int axis = 0; axis < 3; ++axis) add(KZemConversion::GetChannel(*node, axis));
+    }
+}
+
+void ScaleCurves(const KArrayTemplate<KFCurve*>& curves, double factor)
+{
+    for (int i = 0; i < curves.GetCount(); ++i) {
+        if (curves[i]) KFCurveScaleValues(*curves[i], factor);
+    }
+}
+
+/// Directions are the same in all units.
+void ScaleWorldValues(std::vector<KZemWorldValue> values, double factor, KSeenCurves& seen)
+{
+    values.erase(
+        std::remove_if(values.begin(), values.end(),
+                       [](const KZemWorldValue& value) { return value.mKind == KZemWorldValue::eDirection; }),
+        values.end());
+    KArrayTemplate<KFCurve*> curves;
+    for (KZemWorldValue& value : values)
+        ListCurves(KZemObjectsContainer::GetAnimation(value.mProperty), curves, seen);
+    ScaleCurves(curves, factor);
+
+    KZemCurveValues curveValues;
+    KZemCloneShield shield;
+    for (KZemWorldValue& value : values) {
+        curveValues.Keep(value.mProperty);
+        shield.Cover(value.mProperty);
+    }
+    for (const KZemWorldValue& value : values) {
+        if (value.mKind == KZemWorldValue::eLength) {
+            ScaleNumber(value.mProperty, factor);
+        } else {
+            ScaleVector(value.mProperty, factor);
+        }
+    }
+}
+
+/// The brightness at a place stays: what fades with the distance does so by the power of its decay.
+void ScaleIntensity(KZemLight& light, double factor, KSeenCurves& seen)
+{
+    // The number of a decay is its power.
+    const int power = light.DecayType.Get();
+    if (power < KZemLight::eLinearDecay || power > KZemLight::eCubicDecay || factor == 1.0) return;
+    KArrayTemplate<KFCurve*> curves;
+    ListCurves(KZemObjectsContainer::GetAnimation(light.Intensity), curves, seen);
+    ScaleCurves(curves, std::pow(factor, power));
+}
+
+void ScaleLighting(KZemGlobalLightSettings& lighting, double factor)
+{
+    // Each end of the fog holds the other back.
+    const double start = lighting.GetFogStart() * factor;
+    if (factor < 1) lighting.SetFogStart(start);
+    lighting.SetFogEnd(lighting.GetFogEnd() * factor);
+    if (factor > 1) lighting.SetFogStart(start);
+    lighting.SetFogDensity(lighting.GetFogDensity() / factor);
+    for (int i = 0; i < lighting.GetShadowPlaneCount(); ++i) {
+        KZemVector4& origin = lighting.GetShadowPlane(i)->mOrigin;
+        origin = {origin.x * factor, origin.y * factor, origin.z * factor, origin.w};
     }
 }
 
@@ -118,6 +184,7 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, const KZemUnitConversionOpti
     ApplyMultiplier(scene->GetRootNode(), true);
     ConvertChildren(scene->GetRootNode(), source, false, options);
     AdjustPoses(scene, GetConversionFactorFrom(source));
+    ConvertSettings(*scene, GetConversionFactorFrom(source));
     for (KZemScene* pose : KZemConversion::GetPoseScenes(*scene)) {
         ApplyMultiplier(pose->GetRootNode(), true);
         ConvertChildren(pose->GetRootNode(), source, false, options);
@@ -142,6 +209,7 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, KZemNode* node,
     ApplyMultiplier(node, false);
     ConvertChildren(node, source, true, options);
     AdjustPoses(scene, factor);
+    ConvertSettings(*scene, factor);
     for (KZemScene* pose : KZemConversion::GetPoseScenes(*scene)) {
         ConvertChildren(pose->GetRootNode(), source, false, options);
         pose->GetGlobalSettings().SetSystemUnit(*this);
@@ -166,6 +234,17 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
     const std::vector<KZemNode*> nodes = KZemConversion::GetNodesWithAttributes(*start);
     const std::vector<KZemNode*> lights = KZemConversion::GetFirstUsers(nodes, &KZemNode::GetLight);
     const std::vector<KZemNode*> cameras = KZemConversion::GetFirstUsers(nodes, &KZemNode::GetCamera);
+    KZemConversion::TransformClusters(nodes, KZemMakeScaling(factor));
+
+    std::vector<KZemWorldValue> values;
+    KSeenCurves seen;
+    for (const KZemNode* node : lights) {
+        KZemListWorldValues(*node->GetLight(), values);
+        if (options.mAdjustLightIntensity) ScaleIntensity(*node->GetLight(), factor, seen);
+    }
+    for (const KZemNode* node : cameras) KZemListWorldValues(*node->GetCamera(), values);
+    ScaleWorldValues(values, factor, seen);
+
     KZemCloneShield shield;
     for (const KZemNode* node : lights) {
         const KZemProperty root = node->GetLight()->GetRootProperty();
@@ -176,13 +255,16 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
         shield.Cover(node->GetCamera()->NearPlane);
         shield.Cover(node->GetCamera()->FarPlane);
     }
-
-    KZemConversion::TransformClusters(nodes, KZemMakeScaling(factor));
-    for (KZemNode* node : lights) {
-        if (options.mAdjustLightIntensity) AdjustLightIntensity(node, factor);
-        AdjustPhotometricLightProperties(node, factor);
-    }
+    for (KZemNode* node : lights) AdjustPhotometricLightProperties(node, factor);
     for (KZemNode* node : cameras) AdjustCameraClipPlanes(node, factor);
+}
+
+void KZemSystemUnit::ConvertSettings(KZemScene& scene, double factor) const
+{
+    KSeenCurves seen;
+    ScaleWorldValues(KZemListWorldValues(scene), factor, seen);
+    for (KZemNode* node : KZemListProducerNodes(scene)) AdjustCameraClipPlanes(node, factor);
+    ScaleLighting(scene.GetGlobalLightSettings(), factor);
 }
 
 void KZemSystemUnit::ConvertTransforms(KZemNode& start, double factor,
@@ -193,7 +275,7 @@ void KZemSystemUnit::ConvertTransforms(KZemNode& start, double factor,
     if (options.mAdjustRrsNodes) rrsNodes.CollectNodes(&start, KZemObjectsContainer::eRrsDescendants);
 
     KArrayTemplate<KFCurve*> curves;
-    std::unordered_set<const KZemAnimCurve*> seen;
+    KSeenCurves seen;
     for (const auto* animation : {&children.mScaling, &children.mTranslation, &rrsNodes.mScaling})
         ListCurves(*animation, curves, seen);
     ConvertFCurve(curves, factor);
@@ -233,9 +315,7 @@ void KZemSystemUnit::ApplyMultiplier(KZemNode* node, bool children) const
 
 void KZemSystemUnit::ConvertFCurve(const KArrayTemplate<KFCurve*>& curves, double factor) const
 {
-    for (int i = 0; i < curves.GetCount(); ++i) {
-        if (curves[i]) KFCurveScaleValues(*curves[i], factor);
-    }
+    ScaleCurves(curves, factor);
 }
 
 void KZemSystemUnit::ConvertSTProperties(const KArrayTemplate<KZemNode*>& nodes, double factor) const
@@ -286,13 +366,8 @@ void KZemSystemUnit::AdjustCluster(KZemNode* node, double factor) const
 
 void KZemSystemUnit::AdjustLightIntensity(KZemNode* node, double factor) const
 {
-    KZemLight* light = node ? node->GetLight() : nullptr;
-    if (!light) return;
-    // The number of a decay is its power.
-    const int power = light->DecayType.Get();
-    if (power < KZemLight::eLinearDecay || power > KZemLight::eCubicDecay || factor == 1.0) return;
-    if (KFCurve* curve = light->Intensity.GetKFCurve(nullptr))
-        KFCurveScaleValues(*curve, std::pow(factor, power));
+    KSeenCurves seen;
+    if (KZemLight* light = node ? node->GetLight() : nullptr) ScaleIntensity(*light, factor, seen);
 }
 
 void KZemSystemUnit::AdjustPhotometricLightProperties(KZemNode* node, double factor) const

@@ -34,15 +34,13 @@ KTimeSpan Join(const KTimeSpan& a, const KTimeSpan& b)
     return {std::min(a.GetStart(), b.GetStart()), std::max(a.GetStop(), b.GetStop())};
 }
 
-/// What a camera says of its place and its target stands beside its node's transform, and `ConvertChildren`
-/// leaves it alone too.
-void ConvertView(KZemCamera& camera, const KZemMatrix& conversion)
+/// What a camera says of its own place stands beside its node's transform, and `ConvertChildren` leaves it
+/// alone too.
+void ConvertPosition(KZemCamera& camera, const KZemMatrix& conversion)
 {
-    for (auto property : {camera.Position, camera.InterestPosition}) {
-        const auto point = property.Get();
-        const KZemVector4 converted = conversion.MultNormalize({point[0], point[1], point[2]});
-        property.Set({converted.x, converted.y, converted.z});
-    }
+    const auto point = camera.Position.Get();
+    const KZemVector4 converted = conversion.MultNormalize({point[0], point[1], point[2]});
+    camera.Position.Set({converted.x, converted.y, converted.z});
 }
 
 }  // namespace
@@ -180,7 +178,7 @@ void KZemSceneAddition::Convert(const std::vector<KZemNode*>& nodes, const KZemA
         conversion *= scaling;
     }
     for (KZemNode* node : nodes) {
-        if (KZemCamera* camera = node->GetCamera()) ConvertView(*camera, conversion);
+        if (KZemCamera* camera = node->GetCamera()) ConvertPosition(*camera, conversion);
         root->AddChild(node);
     }
     carrier->Destroy();

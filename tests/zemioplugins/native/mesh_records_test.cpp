@@ -334,6 +334,15 @@ TEST_F(MeshRecords, ElementsFindTheirLayers)
     }
 }
 
+TEST_F(MeshRecords, HoweverManyLayersComeBack)
+{
+    constexpr int kCount = 300;
+    for (int i = 0; i < kCount; ++i) Add(i, Element::eDiffuseTextures, Element::eDirect, true);
+    const KZemMesh* read = Travel(*mesh);
+    ASSERT_EQ(read->GetLayerCount(), kCount);
+    EXPECT_TRUE(read->GetLayer(kCount - 1)->GetUVs());
+}
+
 TEST_F(MeshRecords, OlderAndOddElementsAreRead)
 {
     KZemMesh* read = Parse(R"(LayerElementSmoothing: 0 {

@@ -221,6 +221,8 @@ TEST_F(OldestFiles, OurSceneComesBack)
         Studio next;
         ASSERT_EQ(studio.Save(name, form), "");
         ASSERT_EQ(next.Load(name), "");
+        // Of which the file doesn't tell, and by which an aim finds its up direction.
+        next.mScene->GetGlobalSettings().SetAxisSystem(studio.mScene->GetGlobalSettings().GetAxisSystem());
         EXPECT_EQ(FindMissing(built, GatherSharedFacts(*next.mScene)), "");
     }
 }

@@ -6,6 +6,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/scene/global_light_settings.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 
@@ -107,6 +108,17 @@ TEST_F(WxsWriter, DummiesOfAnImportKeepTheirNames)
     SetOption("ReferenceNode", false);
     AddNode("$$$DUMMY.ankle")->AddChild(AddNode("$$$DUMMY.arm"));
     EXPECT_THAT(ExportTree(), ElementsAre("ankle()", "arm($$$DUMMY.ankle)"));
+}
+
+TEST_F(WxsWriter, CamerasSeeAsFarInEveryUnit)
+{
+    AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    for (const double centimetres : {0.1, 1.0, 30.48, 100.0}) {
+        scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(centimetres));
+        const KZemCamera* eye = Travel()->GetRootNode()->FindChild("eye", true)->GetCamera();
+        EXPECT_NEAR(eye->GetNearPlane(), 10, 1e-4) << centimetres;
+        EXPECT_NEAR(eye->GetFarPlane(), 10000, 0.1) << centimetres;
+    }
 }
 
 TEST_F(WxsWriter, LightsAndCamerasAsObjects)

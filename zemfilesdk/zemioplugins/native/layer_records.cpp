@@ -21,6 +21,7 @@ namespace {
 
 constexpr int kGeometryVersion = 124;
 constexpr int kLayerVersion = 100;
+constexpr const char* kLayer = "Layer";
 
 // clang-format off
 constexpr KKind UVs(const char* record, EType channel)      { return {record, channel, true,  kUVs,      "UV",    "UVIndex"}; }
@@ -208,13 +209,21 @@ KReadElements ReadElements(KZem& file, const KKind& kind, KZemGeometry& geometry
     return read;
 }
 
+/// A layer's number may lie beyond the records, but not so far that a small file asks for much.
+int GetMaxLayerCount(const KZem& file)
+{
+    constexpr int kFew = 256;
+    return std::max(kFew, file.FieldGetInstanceCount(kLayer));
+}
+
 template <class IsWanted>
 void ReadLayerRecords(KZem& file, KZemGeometry& geometry, KReadKinds& read, IsWanted isWanted)
 {
-    while (const KReadRecord record{file, "Layer"}) {
+    const int maxLayerCount = GetMaxLayerCount(file);
+    while (const KReadRecord record{file, kLayer}) {
         const int layer = file.FieldReadI();
         const KReadBlock block(file);
-        if (!block || layer < 0 || layer >= kMaxLayerCount) continue;
+        if (!block || layer < 0 || layer >= maxLayerCount) continue;
         while (const KReadRecord entryRecord{file, "LayerElement"}) {
             const KReadBlock entry(file);
             if (!entry) continue;
@@ -240,7 +249,7 @@ void AssignElementsWithoutEntry(KReadElements& list)
     for (int i = 0; i < int(list.mElements.size()); ++i) {
         if (list.mHasEntry[i] || !list.mElements[i]) continue;
         while (layer < int(list.mByLayer.size()) && list.mByLayer[layer] != KReadElements::kNoEntry) ++layer;
-        if (layer < kMaxLayerCount) list.Assign(layer, i);
+        list.Assign(layer, i);
     }
 }
 
@@ -343,7 +352,7 @@ void WriteLayerRecords(KZem& file, KZemGeometry& geometry, const KTypedIndices& 
         KZemLayer& layer = *geometry.GetLayer(i);
         if (std::none_of(kKinds, std::end(kKinds), [&](const KKind& kind) { return kind.Find(layer); }))
             continue;
-        const KWriteRecord record(file, "Layer");
+        const KWriteRecord record(file, kLayer);
         file.FieldWriteI(number++);
         const KWriteBlock block(file);
         file.FieldWriteI("Version", kLayerVersion);

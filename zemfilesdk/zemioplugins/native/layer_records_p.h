@@ -16,9 +16,6 @@ class KZemLayerElement;
 
 namespace native {
 
-/// A file can't make a geometry have more.
-constexpr int kMaxLayerCount = 256;
-
 /// "GeometryVersion", the records of the elements, the "Layer" and the "Shape" records. Polygons without
 /// corners are not written, and neither are their entries in elements that are mapped by polygon.
 ZEMSDK_API void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form);

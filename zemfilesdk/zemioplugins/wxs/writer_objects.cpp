@@ -49,6 +49,12 @@ camerawxs* KZemWriterWXS::ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 posi
     if (!record) return nullptr;
     wxs::SetText(record->name, name);
     record->position = wxs::PointToFile(position);
+    // Every camera gets the same ranges, whatever the unit. Files without a scale, which count in inches,
+    // have them as they are.
+    if (const double unit = mPrivate->GetCentimetres(); float(mPrivate->scale) != 1 && unit > 0) {
+        record->nearrange = float(record->nearrange / unit);
+        record->farrange = float(record->farrange / unit);
+    }
 
     // A scene has one background: that of its last camera stays.
     backgroundwxs* newBackground = nullptr;

@@ -130,6 +130,11 @@ void ReportUnwrittenMotion(const KZemScene& scene, const std::vector<KZemNode*>&
 
 }  // namespace
 
+double KZemWriterWXSPrivate::GetCentimetres() const
+{
+    return options.rescaling ? scale / kInchesPerCentimetre : scale;
+}
+
 void KZemWriterWXSPrivate::RestoreScene()
 {
     exportMesh.reset();

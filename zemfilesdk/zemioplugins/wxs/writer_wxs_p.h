@@ -104,6 +104,8 @@ struct KZemWriterWXSPrivate {
     wxs::KDatabaseRecord database;
     wxs::KMeshSettingsRecord meshSettings;
     double scale = 1;
+    /// What a unit of the file measures.
+    double GetCentimetres() const;
     KZemScene* scene = nullptr;
     KZemNode* root = nullptr;
     /// Nothing for those of a new scene.

@@ -355,8 +355,10 @@ void KZemReaderZemImpl::ReadGeometryTextures(KZemGeometry&)
 void KZemReaderZemImpl::DestroyUnusedTextures(const KZemGeometry& geometry)
 {
     std::unordered_set<const KZemTexture*> used;
-    for (int i = 0; const KZemLayer* layer = geometry.GetLayer(i, KElement::eDiffuseTextures); ++i) {
-        const auto& textures = layer->GetDiffuseTextures()->GetDirectArray();
+    for (int i = 0; i < geometry.GetLayerCount(); ++i) {
+        const KZemLayerElementTexture* element = geometry.GetLayer(i)->GetDiffuseTextures();
+        if (!element) continue;
+        const auto& textures = element->GetDirectArray();
         for (int j = 0; j < textures.GetCount(); ++j) used.insert(textures.GetAt(j));
     }
     for (KZemTexture* texture : mModelTextures) {
@@ -375,7 +377,7 @@ bool KZemReaderZemImpl::ReadGeometryLayers(KZemGeometry& geometry)
         const native::KReadBlock block(*mFile);
         if (!block) continue;
         const native::KReadBlock info(*mFile, kLayerTextureInfo);
-        if (!info || geometry.GetLayerCount() >= native::kMaxLayerCount) continue;
+        if (!info) continue;
         const int index = geometry.CreateLayer();
         if (index < 0) throw std::bad_alloc();
         ReadLayerTextureInfo(geometry, index);
