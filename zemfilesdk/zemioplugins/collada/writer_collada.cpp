@@ -178,6 +178,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     const KCLocaleScope locale;
     try {
         PreprocessScene(*scene);
+        mPrivate->mParts = &parts;
         return mPrivate->WriteScene(*scene, mFile);
     } catch (const std::bad_alloc&) {
         GetError().SetLastErrorID(eUnidentifiedError);

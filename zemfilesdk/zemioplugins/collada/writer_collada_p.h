@@ -29,6 +29,7 @@ class KZemDocumentInfo;
 class KZemExportMesh;
 class KZemGeometryBase;
 class KZemMesh;
+class KZemPartNodes;
 class KZemSurfaceMaterial;
 class KZemTexture;
 
@@ -231,6 +232,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Of the last step.
     bool mStatus = true;
     KZemScene* mScene = nullptr;
+    /// The nodes that the scene has only while it is written.
+    const KZemPartNodes* mParts = nullptr;
     KDocumentIds mIds;
 
     // In the order of the document.
