@@ -25,7 +25,6 @@
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
-#include "zemfilesdk/zemioplugins/part_nodes_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -281,7 +280,7 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
 
     // Those of textures come first, then the node's own, also where no polygon has them: readers take the
     // node's list from here. The parts of a node leave the whole list to it.
-    const bool isPart = mParts && mParts->Has(node);
+    const bool isPart = IsPart(node);
     for (int i = 0; i < node.GetMaterialCount(); ++i) {
         KZemSurfaceMaterial* material = node.GetMaterial(i);
         if (!isPart || polygons.mByMaterial.count(material) > 0) made.push_back(material);

@@ -186,6 +186,11 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     }
 }
 
+bool KZemWriterColladaPrivate::IsPart(const KZemNode& node) const
+{
+    return mParts && mParts->Has(node);
+}
+
 bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
 {
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();

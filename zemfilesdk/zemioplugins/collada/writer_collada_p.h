@@ -120,6 +120,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     // The document: writer_collada.cpp. Elements are null after a failure.
 
     bool WriteScene(KZemScene& scene, FILE* file);
+    /// Whether the scene has the node only while it is written.
+    bool IsPart(const KZemNode& node) const;
     xmlNode* ExportAsset(xmlNode* root, KZemDocumentInfo* info);
     xmlNode* ExportVisualScene(xmlNode* root, KZemScene* scene);
 
@@ -232,7 +234,6 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Of the last step.
     bool mStatus = true;
     KZemScene* mScene = nullptr;
-    /// The nodes that the scene has only while it is written.
     const KZemPartNodes* mParts = nullptr;
     KDocumentIds mIds;
 
