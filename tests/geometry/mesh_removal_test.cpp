@@ -136,7 +136,8 @@ TEST_F(MeshRemoval, ASceneReportsTheNodesThatLostPolygonsParentsFirst)
         return node;
     };
     KZemNode* first = add(scene->GetRootNode(), {0, 0, 1});
-    KZemNode* last = add(scene->GetRootNode(), {0, 1, 1});
+    KZemNode* last = add(scene->GetRootNode(), {0, 1, 2});
+    last->AddNodeAttribute(MakeMesh(manager, 3, {{0, 1, 1}}));
     KZemNode* deep = add(add(first, {0, 1, 2}), {2, 1, 2});
     const KArrayTemplate<KZemNode*> nodes = RemoveBadPolygonsFromMeshes(scene);
     EXPECT_EQ(std::vector(nodes.GetArray(), nodes.GetArray() + nodes.GetCount()),

@@ -146,6 +146,22 @@ TEST_F(Smoothing, LargerCornersWeighMore)
     EXPECT_EQ(normal, kDown);
 }
 
+TEST_F(Smoothing, ASceneConvertsAllMeshesOfANode)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode* node = KZemNode::Create(scene, "");
+    for (int i = 0; i < 2; ++i) {
+        KZemMesh* mesh = MakeMesh(manager, 3, {{0, 1, 2}});
+        SetNormals(*mesh, Element::eByPolygonVertex, std::vector(3, kDown));
+        node->AddNodeAttribute(mesh);
+    }
+    scene->ConvertMeshNormals();
+    for (int i = 0; i < 2; ++i) {
+        const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(i));
+        EXPECT_EQ(mesh->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint) << i;
+    }
+}
+
 TEST_F(Smoothing, ACornerHasItsNormalOrNone)
 {
     constexpr int kNone = -1;

@@ -4,6 +4,7 @@
 
 #include "tests/zemioplugins/export_fixture.h"
 #include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/scene/node_p.h"
 
@@ -68,12 +69,63 @@ TEST_F(PartNodes, AllPartsAreWrittenInTheirPlaces)
     }
 }
 
+TEST_F(PartNodes, WhatOthersDontShowIsWritten)
+{
+    // The default mesh is one quad of three. Then come one that is there twice, and the whole.
+    KZemMesh* twice = MakeQuads(2);
+    twice->RemovePolygon(0);
+    twice->BeginPolygon();
+    for (const int corner : {2, 4, 5, 3}) twice->AddPolygon(corner);
+    twice->EndPolygon();
+    KZemNode* node = AddNode("crate", MakeQuads(1));
+    node->AddNodeAttribute(twice);
+    for (const char* name : kFiles) EXPECT_NEAR(Measure(name).first, 3, 1e-3) << name;
+    node->RemoveNodeAttribute(twice);
+    node->AddNodeAttribute(MakeQuads(3));
+    KZemMesh* last = MakeQuads(3);
+    last->RemovePolygon(0);
+    node->AddNodeAttribute(last);
+    node->AddNodeAttribute(MakeQuads(3));
+    for (const char* name : kFiles) EXPECT_NEAR(Measure(name).first, 3, 1e-3) << name;
+}
+
 TEST_F(PartNodes, AnotherFormOfAGeometryIsNoPart)
 {
     KZemNode* node = AddNode("hull", MakeSurface());
     ASSERT_TRUE(KZemGeometryConverter(manager).AddTriangulatedMeshGeometry(node, 1));
     ASSERT_EQ(node->GetNodeAttributeCount(), 2);
     for (const char* name : kFiles) EXPECT_NEAR(Measure(name).first, 1, 1e-3) << name;
+}
+
+TEST_F(PartNodes, InColladaAPartHasTheMaterialsThatItWears)
+{
+    KZemNode* node = AddCrate();
+    KZemMesh* whole = node->GetMesh();
+    ASSERT_TRUE(KZemGeometryConverter(manager).SplitMeshPerMaterial(whole));
+    node->RemoveNodeAttribute(whole);
+    ASSERT_TRUE(Export("crate.dae")) << message;
+    KZemScene* copy = KZemScene::Create(manager, "");
+    ASSERT_TRUE(ImportFile(copy, folder / "crate.dae", manager));
+    KZemNode* crate = copy->GetRootNode()->FindChild("crate");
+    ASSERT_EQ(crate->GetChildCount(), 1);
+    EXPECT_EQ(crate->GetMaterialCount(), 2);
+    ASSERT_EQ(crate->GetChild(0)->GetMaterialCount(), 1);
+    EXPECT_STREQ(crate->GetChild(0)->GetMaterial(0)->GetName(), "iron");
+}
+
+TEST_F(PartNodes, WhatBelongsToAnotherSceneStaysThere)
+{
+    KZemScene* library = KZemScene::Create(manager, "");
+    KZemObject* const shared[] = {KZemSurfacePhong::Create(library, ""), KZemMesh::Create(library, "")};
+    KZemNode* node = AddNode("crate", MakeQuads(1));
+    {
+        const KZemMembershipHold hold;
+        for (KZemObject* object : shared) node->ConnectSrcObject(object);
+    }
+    for (const char* name : kFiles) {
+        ASSERT_TRUE(Export(name)) << message;
+        for (const KZemObject* object : shared) EXPECT_EQ(object->GetDocument(), library) << name;
+    }
 }
 
 TEST_F(PartNodes, TheSceneStays)

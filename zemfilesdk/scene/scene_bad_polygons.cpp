@@ -1,5 +1,6 @@
 // Cleaning all meshes of a scene.
 
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -12,8 +13,9 @@ KArrayTemplate<KZemNode*> RemoveBadPolygonsFromMeshes(KZemScene* scene)
     KArrayTemplate<KZemNode*> changed;
     if (!scene) return changed;
     for (KZemNodeWalk walk(scene->GetRootNode()); KZemNode* node = walk.Next();) {
-        KZemMesh* mesh = node->GetMesh();
-        if (mesh && mesh->RemoveBadPolygons() > 0) changed.Add(node);
+        bool hasChanged = false;
+        for (KZemMesh* mesh : KZemListSources<KZemMesh>(*node)) hasChanged |= mesh->RemoveBadPolygons() > 0;
+        if (hasChanged) changed.Add(node);
     }
     return changed;
 }

@@ -104,11 +104,12 @@ void KZemScene::ConvertMeshNormals()
     for (KZemNode* node : KZemListSources<KZemNode>(*this)) {
         const KZemNodeAttribute* attribute = node->GetNodeAttribute();
         if (!attribute || attribute->GetAttributeType() != KZemNodeAttribute::eMesh) continue;
-        KZemMesh* mesh = node->GetMesh();
-        const KZemLayer* layer = mesh->GetLayer(0);
-        const KZemLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
-        if (normals && normals->GetMappingMode() == KZemLayerElement::eByPolygonVertex)
-            mesh->ComputeVertexNormals(false);
+        for (KZemMesh* mesh : KZemListSources<KZemMesh>(*node)) {
+            const KZemLayer* layer = mesh->GetLayer(0);
+            const KZemLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
+            if (normals && normals->GetMappingMode() == KZemLayerElement::eByPolygonVertex)
+                mesh->ComputeVertexNormals(false);
+        }
     }
 }
 

@@ -6,12 +6,16 @@
 #include <new>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/new_objects.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -37,7 +41,7 @@ const KZemGeometry* FindOrigin(const KZemGeometry* geometry)
     return geometry;
 }
 
-/// For each polygon a number that it shares with one in the same place.
+/// For each polygon a number that it shares with those in the same place, and each number once.
 std::vector<uint64_t> ListPolygons(const KZemGeometry& geometry)
 {
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
@@ -60,6 +64,8 @@ std::vector<uint64_t> ListPolygons(const KZemGeometry& geometry)
             }
         }
     }
+    std::sort(polygons.begin(), polygons.end());
+    polygons.erase(std::unique(polygons.begin(), polygons.end()), polygons.end());
     return polygons;
 }
 
@@ -89,25 +95,35 @@ std::vector<KZemGeometry*> ListParts(KZemNode& node)
     }
     if (parts.size() < 2) return parts.empty() || parts.front() == own ? std::vector<KZemGeometry*>() : parts;
 
+    // In how many parts each polygon is.
     std::unordered_map<uint64_t, int> counts;
-    std::vector<std::vector<uint64_t>> polygons;
-    for (const KZemGeometry* part : parts) {
-        for (const uint64_t polygon : polygons.emplace_back(ListPolygons(*part))) ++counts[polygon];
+    std::vector<std::pair<KZemGeometry*, std::vector<uint64_t>>> others;
+    for (KZemGeometry* part : parts) {
+        std::vector<uint64_t> polygons = ListPolygons(*part);
+        for (const uint64_t polygon : polygons) ++counts[polygon];
+        if (part != own) others.emplace_back(part, std::move(polygons));
     }
-    std::vector<KZemGeometry*> seen;
-    for (size_t i = 0; i < parts.size(); ++i) {
-        if (parts[i] == own) continue;
+    // The whole goes before its parts.
+    std::stable_sort(others.begin(), others.end(),
+                     [](const auto& a, const auto& b) { return a.second.size() > b.second.size(); });
+    std::unordered_set<const KZemGeometry*> repeated;
+    for (const auto& [part, polygons] : others) {
         const bool isRepeated =
-            !polygons[i].empty() && std::all_of(polygons[i].begin(), polygons[i].end(),
-                                                [&](uint64_t polygon) { return counts[polygon] > 1; });
-        if (!isRepeated) seen.push_back(parts[i]);
-        for (size_t k = 0; isRepeated && k < polygons[i].size(); ++k) --counts[polygons[i][k]];
+            !polygons.empty() && std::all_of(polygons.begin(), polygons.end(),
+                                             [&](uint64_t polygon) { return counts[polygon] > 1; });
+        if (!isRepeated) continue;
+        repeated.insert(part);
+        for (const uint64_t polygon : polygons) --counts[polygon];
     }
-    return seen;
+    const auto isUnseen = [&](const KZemGeometry* part) { return part == own || repeated.count(part) > 0; };
+    parts.erase(std::remove_if(parts.begin(), parts.end(), isUnseen), parts.end());
+    return parts;
 }
 
 void SetUp(KZemNode& node, KZemNode& parent, KZemGeometry& geometry)
 {
+    // The parent may share its materials and its geometry with another open scene.
+    const KZemMembershipHold hold;
     parent.AddChild(&node);
     node.SetTransformationInheritType(eInheritRSrs);
     node.SetGeometricTranslation(kSet, parent.GetGeometricTranslation(kSet));
@@ -125,7 +141,7 @@ void SetUp(KZemNode& node, KZemNode& parent, KZemGeometry& geometry)
 
 }  // namespace
 
-KZemPartNodes::KZemPartNodes(KZemScene& scene)
+KZemPartNodes::KZemPartNodes(KZemScene& scene) : mFirstId(KZemGetNextUniqueId())
 {
     std::vector<KZemNode*> nodes;
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
@@ -144,6 +160,11 @@ KZemPartNodes::KZemPartNodes(KZemScene& scene)
             SetUp(*mNodes.back().Get(), *node, *geometry);
         }
     }
+}
+
+bool KZemPartNodes::Has(const KZemNode& node) const
+{
+    return node.GetUniqueID() >= mFirstId;
 }
 
 KZemPartNodes::KNodes::~KNodes()

@@ -315,8 +315,12 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
     }
 
     // Those of textures come first, then the node's own, also where no polygon has them: readers take the
-    // node's list from here.
-    for (int i = 0; i < node.GetMaterialCount(); ++i) made.push_back(node.GetMaterial(i));
+    // node's list from here. The parts of a node leave the whole list to it.
+    const bool isPart = IsPart(node);
+    for (int i = 0; i < node.GetMaterialCount(); ++i) {
+        KZemSurfaceMaterial* material = node.GetMaterial(i);
+        if (!isPart || polygons.mByMaterial.count(material) > 0) made.push_back(material);
+    }
     std::set<const KZemSurfaceMaterial*> bound = {nullptr};
     mBoundMaterials.clear();
     for (KZemSurfaceMaterial* material : made) {

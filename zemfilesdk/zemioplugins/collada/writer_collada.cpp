@@ -190,6 +190,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     const KCLocaleScope locale;
     try {
         PreprocessScene(*scene);
+        mPrivate->mParts = &parts;
         return mPrivate->WriteScene(*scene, mFile);
     } catch (const std::bad_alloc&) {
         GetError().SetLastErrorID(eUnidentifiedError);
@@ -198,6 +199,11 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
         GetError().SetLastError(eOutOfDiskSpace, error.what());
         return false;
     }
+}
+
+bool KZemWriterColladaPrivate::IsPart(const KZemNode& node) const
+{
+    return mParts && mParts->Has(node);
 }
 
 bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)

@@ -29,6 +29,7 @@ class KZemDocumentInfo;
 class KZemExportMesh;
 class KZemGeometryBase;
 class KZemMesh;
+class KZemPartNodes;
 class KZemSurfaceMaterial;
 class KZemTexture;
 
@@ -127,6 +128,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     // The document: writer_collada.cpp. Elements are null after a failure.
 
     bool WriteScene(KZemScene& scene, FILE* file);
+    /// Whether the scene has the node only while it is written.
+    bool IsPart(const KZemNode& node) const;
     xmlNode* ExportAsset(xmlNode* root, KZemDocumentInfo* info);
     xmlNode* ExportVisualScene(xmlNode* root, KZemScene* scene);
 
@@ -250,6 +253,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Of the last step.
     bool mStatus = true;
     KZemScene* mScene = nullptr;
+    const KZemPartNodes* mParts = nullptr;
     KDocumentIds mIds;
     /// From each to the topmost parent whose scaling is animated, and moves the node in ways of its own; null
     /// for none.
