@@ -441,7 +441,9 @@ TEST_F(BorrowingFiles, ANameMayEndLikeThatOfANamesake)
     for (const int format : {kBinary6, kBinary7}) {
         KZemScene* library = KZemScene::Create(manager, "lib");
         KZemScene* room = KZemScene::Create(manager, "room");
-        const std::pair<const char*, const char*> clones[] = {{"1", "chair"}, {"2", "chair_ncl1_1"}};
+        // One lamp was thrown away.
+        const std::pair<const char*, const char*> clones[] = {
+            {"1", "chair"}, {"2", "chair_ncl1_1"}, {"3", "lamp"}, {"4", "lamp_ncl1_2"}, {"5", "lamp_ncl1_3"}};
         for (const auto& [name, original] : clones) {
             KZemNode::Create(library->GetRootNode(), original)->SetDefaultT({std::atof(name), 0, 0});
             Borrow(library, original, room, name);

@@ -640,8 +640,9 @@ TEST_F(Zem5Reader, APropertyWhoseNameFitsNoRecordIsToldAndFailsNothing)
 {
     KZemNode* wheel = KZemNode::Create(scene, "wheel");
     scene->GetRootNode()->AddChild(wheel);
-    KZemProperty property = KZemProperty::Create(wheel, "rim 19\" wide", DTDouble);
-    property.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    KZemProperty ofUser = KZemProperty::Create(wheel, "rim 19\" wide", DTDouble);
+    ofUser.ModifyFlag(ZemPropertyFlags::eFlagUserDefined, true);
+    KZemProperty::Create(wheel, "hub 5\" deep", DTDouble);
     for (const bool isBinary : {false, true}) {
         if (isBinary) KZemProperty::Create(wheel, std::string(256, 'k').c_str(), DTDouble);
         const std::string path = folder / "open.zem";
@@ -653,8 +654,10 @@ TEST_F(Zem5Reader, APropertyWhoseNameFitsNoRecordIsToldAndFailsNothing)
         ASSERT_TRUE(file.ProjectClose());
         KString message;
         exporter->GetMessage(message);
-        EXPECT_THAT(message.Buffer(), testing::HasSubstr(isBinary ? "\"kkk" : "\"rim 19\" wide\" of wheel"));
-        EXPECT_TRUE(Import(path)->FindNodeByName("wheel")) << isBinary;
+        EXPECT_THAT(message.Buffer(), testing::HasSubstr(isBinary ? "\"kkk" : "\"hub 5\" deep\" of wheel"));
+        EXPECT_THAT(message.Buffer(), testing::Not(testing::HasSubstr("rim")));
+        const KZemNode* read = Import(path)->FindNodeByName("wheel");
+        EXPECT_TRUE(read && read->FindProperty("rim 19\" wide (Number)").IsValid()) << isBinary;
     }
 }
 

@@ -9,7 +9,9 @@
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
+#include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/peripheral.h"
@@ -238,6 +240,21 @@ TEST_F(Zem5Writer, TheMessageNamesEachKindOfSettingOnce)
                                      "    quaternion interpolation\n"
                                      "    shadows of lights\n"
                                      "    unit of the scene\n");
+}
+
+TEST_F(Zem5Writer, TheMessageNamesObjectsWithoutARecord)
+{
+    KZemCollection::Create(scene, "props");
+    KZemContainer::Create(scene, "rig");
+    KZemDocument::Create(scene, "inner");
+    KZemCache::Create(scene, "waves");
+    KZemCache::Create(scene, "preview")->SetObjectFlags(KZemObject::eObjectNotSaved, true);
+    writer.NoteUnwrittenObjects(*scene);
+    EXPECT_STREQ(owner.GetMessage(), "Version 5 has no record for these, so they are not in the file:\n"
+                                     "    collection props\n"
+                                     "    container rig\n"
+                                     "    document inner\n"
+                                     "    cache waves\n");
 }
 
 TEST_F(Zem5Writer, TheMessageNamesWhatTheLayersLose)

@@ -490,17 +490,19 @@ TEST_F(Zem7File, NamesWithASeparatorComeBackWhole)
 
 TEST_F(Zem7File, ASwitcherKeepsTheNamesOfItsCameras)
 {
-    for (const char* name : {"right", "left"})
-        AddNode(name, KZemCamera::Create(scene, ("lens " + std::string(name)).c_str()));
+    KZemNode* right = AddNode("right", KZemCamera::Create(scene, "lens right"));
+    KZemNode* left = AddNode("left", KZemCamera::Create(scene, "lens left"));
     scene->GetGlobalCameraSettings().CreateProducerCameras();
     KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
-    for (const char* name : {"lens left", "right"}) switcher->AddCameraName(name);
+    switcher->AddCamera("lens left", left);
+    switcher->AddCamera("right", right);
+    right->SetName("far right");
     ASSERT_EQ(Save(), KZemWriter::eNoError);
     ASSERT_TRUE(Load());
     // They count as the scene now.
     switcher = copy->GetGlobalCameraSettings().GetCameraSwitcher();
     ASSERT_EQ(switcher->GetCameraNameCount(), 2u);
-    EXPECT_STREQ(switcher->GetCameraName(0), "right");
+    EXPECT_STREQ(switcher->GetCameraName(0), "far right");
     EXPECT_STREQ(switcher->GetCameraName(1), "lens left");
 }
 

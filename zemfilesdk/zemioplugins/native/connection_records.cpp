@@ -125,6 +125,7 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
     std::set<std::pair<const KZemObject*, const KZemObject*>> named;
     for (const auto& [source, home, user] : links) {
         if (inside.count(home) || inside.count(source) || !named.insert({source, user}).second) continue;
+        if (!home && source->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;
         if (IsViewerCamera(*source, document)) continue;
         std::string& lines = home ? ofOthers : ofNone;
         lines.append("\n    ").append(GetNameOrType(*source)).append(" for ").append(GetNameOrType(*user));

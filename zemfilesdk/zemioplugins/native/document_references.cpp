@@ -241,9 +241,14 @@ public:
             if (names == mFound.end() || !mSearched.insert(lender).second) continue;
             // Of several documents the last one counts.
             std::unordered_map<std::string, std::vector<KZemObject*>> found;
+            std::unordered_map<std::string, KZemObject*> marked;
             for (KZemObject* object : KZemSources(*lender)) {
                 const std::string name = object->GetNameWithNameSpacePrefix().Buffer();
                 if (names->second.count(name)) found[name].push_back(object);
+                // It may still know the name that it had in its file.
+                const std::string_view initialName = object->GetInitialName();
+                if (initialName.find(renaming::kDuplicateMarker) != initialName.npos)
+                    marked.emplace(object->GetNameSpacePrefix().Buffer() + std::string(initialName), object);
             }
             KZemNamesakePlaces places;
             for (auto& [name, objects] : found) {
@@ -253,6 +258,10 @@ public:
                     });
                 }
                 names->second[name].swap(objects);
+            }
+            for (const auto& [name, object] : marked) {
+                const auto wanted = names->second.find(name);
+                if (wanted != names->second.end() && wanted->second.empty()) wanted->second = {object};
             }
         }
     }

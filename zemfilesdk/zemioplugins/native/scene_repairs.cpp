@@ -95,16 +95,16 @@ struct KNamedCamera {
 
 enum ECameraNames { eListedNames, eNodeNames, eOwnNames };
 
-/// A name of the list stays while it is one of the camera's. Where the camera has none, that of its node
-/// counts.
+/// The camera's own name stays while the list has it. Otherwise the node's takes its place, as for cameras
+/// that are new in the list.
 KString ChooseName(const KNamedCamera& camera, ECameraNames names)
 {
     if (!camera.mNode) return camera.mName;
     const KString nodeName = camera.mNode->GetName();
     const KZemNodeAttribute* attribute = camera.mNode->GetNodeAttribute();
     const KString ownName = attribute && *attribute->GetName() ? KString(attribute->GetName()) : nodeName;
-    const bool isListed = names == eListedNames && camera.mName == nodeName;
-    return names == eNodeNames || isListed ? nodeName : ownName;
+    const bool isListed = names == eListedNames && camera.mName == ownName;
+    return names == eOwnNames || isListed ? ownName : nodeName;
 }
 
 /// Whether the names alone lead to the cameras, as a file has them.

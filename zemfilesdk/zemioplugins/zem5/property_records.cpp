@@ -58,6 +58,8 @@ void KZemWriterZemImpl::WritePlainProperties(KZemObject& object)
     mFile->FieldWriteI("Version", kBlockVersion);
     ForEachPlainProperty(object, [&](const KZemProperty& property) {
         if (!KZemIsRecordName(property.GetName(), mFile->IsBinary())) {
+            // Those of the user have other records, with their names as texts.
+            if (property.GetFlag(ZemPropertyFlags::eFlagUserDefined)) return;
             mWriter->GetMessage() += KString("The property \"") + property.GetName() + "\" of " +
                                      object.GetName() +
                                      " isn't in the file: version 5 can't hold its name.\n";

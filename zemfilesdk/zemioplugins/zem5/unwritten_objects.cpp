@@ -6,9 +6,12 @@
 #include <unordered_set>
 
 #include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/character.h"
+#include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/attributes/deformer.h"
+#include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/null.h"
@@ -23,10 +26,13 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/binding/implementation.h"
 #include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/shading/ui/ui_definition.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/native/connection_records_p.h"
+#include "zemfilesdk/zemioplugins/native/object_groups_p.h"
 #include "zemfilesdk/zemioplugins/zem5/layer_values_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
 
@@ -183,6 +189,31 @@ void ListLayerElements(const KZemMesh& mesh, KUnwrittenList& list)
     }
 }
 
+/// Objects beside the nodes.
+const struct {
+    const kZemClassId* mClassId;
+    const char* mKind;
+} kUnwrittenMembers[] = {
+    {&KZemDocument::ClassId, "document"},
+    {&KZemContainer::ClassId, "container"},
+    {&KZemGeometryWeightedMap::ClassId, "weighted map"},
+    {&KZemCache::ClassId, "cache"},
+    {&KZemImplementation::ClassId, "implementation"},
+    {&KZemUIDefinition::ClassId, "interface"},
+};
+
+void ListMembers(const KZemScene& scene, KUnwrittenList& list)
+{
+    for (const KZemObject* member : KZemSources(scene)) {
+        if (member->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;
+        if (native::HasCollectionRecord(member->GetRuntimeClassId()))
+            list.Add("collection", member->GetName());
+        for (const auto& row : kUnwrittenMembers) {
+            if (member->Is(*row.mClassId)) list.Add(row.mKind, member->GetName());
+        }
+    }
+}
+
 void ListDeformers(const KZemNode& node, KUnwrittenList& list)
 {
     const KZemGeometry* geometry = node.GetGeometry();
@@ -264,6 +295,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
     if (mSettings.mGlobalSettings) ListSceneSettings(scene, list);
     for (const KZemAnimStack* stack : KZemSources<KZemAnimStack>(scene))
         list.Add("animation stack", stack->GetName());
+    ListMembers(scene, list);
     if (mSettings.mConstraint) {
         for (const KZemConstraint* constraint : KZemSources<KZemConstraint>(scene)) {
             if (!constraint->Is(KZemCharacter::ClassId)) list.Add("constraint", constraint->GetName());
