@@ -93,12 +93,41 @@ void SetInterest(KZemCamera& camera, const KZemVector4& interest)
     if (KZemNode* target = camera.GetNode()->GetTarget()) KZemMoveInWorld(*target, interest);
 }
 
+/// Whether the interest can be put elsewhere without a change to what the scene shows: a target may be one of
+/// its meshes or bones, or carry some.
+bool IsInterestFree(const KZemCamera& camera)
+{
+    const KZemNode* target = camera.GetNode()->GetTarget();
+    if (!target) return true;
+    const KZemNodeAttribute* attribute = target->GetNodeAttribute();
+    const auto type = attribute ? attribute->GetAttributeType() : KZemNodeAttribute::eNull;
+    return target->GetChildCount() == 0 &&
+           (type == KZemNodeAttribute::eNull || type == KZemNodeAttribute::eMarker);
+}
+
+/// Puts a target that hangs on the camera back, which has taken it along.
+void HoldInterest(KZemCamera& camera, const KZemVector4& interest)
+{
+    KZemNode* target = camera.GetNode()->GetTarget();
+    for (const KZemNode* above = target; above; above = above->GetParent()) {
+        if (above == camera.GetNode()) return KZemMoveInWorld(*target, interest);
+    }
+}
+
+/// The right of a view, also of a mirrored one.
+KZemVector4 GetRight(const KZemXMatrix& place)
+{
+    return Normalized(place.GetRow(0).CrossProduct(place.GetRow(1)));
+}
+
 void TurnToInterest(KZemCamera& camera)
 {
     KZemNode& node = *camera.GetNode();
     const KZemXMatrix place = node.GetGlobalFromDefaultTake();
-    const KBasis basis(GetInterest(camera) - place.GetT(), GetWorldUp(camera), Normalized(place.GetRow(2)));
+    const KZemVector4 interest = GetInterest(camera);
+    const KBasis basis(interest - place.GetT(), GetWorldUp(camera), GetRight(place));
     KZemTurnInWorld(node, basis.mForward, basis.mUp);
+    HoldInterest(camera, interest);
 }
 
 bool CanOrbit(const KZemCamera& camera)
@@ -182,7 +211,7 @@ void KZemCameraManipulator::KState::Capture()
     if (const KZemCamera* camera = GetUsableCamera()) {
         const KZemXMatrix& place = camera->GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
         mEye = place.GetT();
-        mRight = Normalized(place.GetRow(2));
+        mRight = GetRight(place);
         mInterest = GetInterest(*camera);
     }
 }
@@ -221,6 +250,7 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     const KBasis level(sight, up, move(start.mRight));
     KZemTurnInWorld(*camera.GetNode(), level.mForward, level.mUp);
     KZemMoveInWorld(*camera.GetNode(), mInterest - sight);
+    HoldInterest(camera, mInterest);
 
     // The node stays upright. Past the pole the view is upside down, and the roll turns the picture back.
     const bool isPastPole = move(start.mUp).DotProduct(level.mUp) < 0;
@@ -237,6 +267,7 @@ void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double 
     const double distanceLeft = (mInterest - eye).DotProduct(mDollyStep) / step;
     KZemMoveInWorld(*camera.GetNode(),
                     nearPlane > distanceLeft ? mInterest - mDollyStep * (nearPlane / step) : eye);
+    HoldInterest(camera, mInterest);
 }
 
 void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy) const
@@ -245,13 +276,16 @@ void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy
     const KZemVector4 way = mSecondStep * dy - mFirstStep * dx;
     KZemMoveInWorld(*camera.GetNode(), mEye + way);
     SetInterest(camera, mInterest + way);
+    // Once more, since the target may carry the camera.
+    KZemMoveInWorld(*camera.GetNode(), mEye + way);
 }
 
 void KZemCameraManipulator::KState::Frame(bool selectedOnly)
 {
     const KZemChangeHold changes;
     KZemCamera* camera = GetUsableCamera();
-    const auto centre = camera ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
+    const auto centre =
+        camera && IsInterestFree(*camera) ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
     if (!centre) return;
     Capture();
     SetInterest(*camera, *centre);
@@ -293,7 +327,7 @@ void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alig
 
     if (alignment == eTurnCameraToInterest) {
         TurnToInterest(driven);
-    } else if (alignment == eMoveInterestInFront) {
+    } else if (alignment == eMoveInterestInFront && IsInterestFree(camera)) {
         // From the camera itself: outside a scene nothing was captured.
         const KZemXMatrix place = node->GetGlobalFromDefaultTake();
         const double distance = place.GetT().Distance(GetInterest(camera));
