@@ -288,6 +288,26 @@ TEST_F(CameraManipulator, AnotherCameraEndsTheDrag)
     EXPECT_EQ(manipulator->GetCurrentAction(), Manipulator::eNoAction);
 }
 
+TEST_F(CameraManipulator, ADragGoesOnFromWhatWasFramedMeanwhile)
+{
+    KZemNode* holder = KZemNode::Create(scene, "");
+    holder->SetNodeAttribute(KZemMesh::Create(scene, ""));
+    holder->SetDefaultT({100, 0, 0});
+    manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
+    manipulator->ManipNotify(60, 0);
+    const KZemVector4 eye = GetView().GetT();
+    // Nothing new about the camera.
+    manipulator->Initialize(*camera);
+    manipulator->ManipNotify(60, 0);
+    EXPECT_LT(eye.Distance(GetView().GetT()), 1e-9);
+
+    manipulator->FrameAll();
+    const KZemXMatrix framed = GetView();
+    manipulator->ManipNotify(61, 0);
+    EXPECT_GT(framed.GetRow(0).DotProduct(GetView().GetRow(0)), 0.999);
+    EXPECT_NEAR(GetView().GetT().Distance({100, 0, 0}), eye.Distance({100, 0, 0}), 1e-9);
+}
+
 TEST_F(CameraManipulator, AlignsWithTheUpOfTheScene)
 {
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);

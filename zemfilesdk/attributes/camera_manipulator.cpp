@@ -182,7 +182,9 @@ struct KZemCameraManipulator::KState {
         return camera && camera->GetScene() && camera->GetNode() ? camera : nullptr;
     }
 
-    void Capture();
+    void Begin(const KZemCamera& camera, eAction action, const KZemVector2& mouse);
+    /// After something else has changed the view, a drag under way counts from there.
+    void GoOn();
     void PrepareSteps(const KZemCamera& camera);
     void Orbit(KZemCamera& camera, double dx, double dy) const;
     void Dolly(KZemCamera& camera, double dx, double dy) const;
@@ -191,6 +193,8 @@ struct KZemCameraManipulator::KState {
 
     KZemWeakPointer<KZemCamera> mCamera;
     eAction mAction = eNoAction;
+
+    KZemVector2 mLastMouse;
 
     // At the start of the drag.
     KZemVector2 mMouse;
@@ -206,14 +210,22 @@ struct KZemCameraManipulator::KState {
     KZemVector4 mDollyStep;
 };
 
-void KZemCameraManipulator::KState::Capture()
+void KZemCameraManipulator::KState::Begin(const KZemCamera& camera, eAction action, const KZemVector2& mouse)
 {
-    if (const KZemCamera* camera = GetUsableCamera()) {
-        const KZemXMatrix& place = camera->GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
-        mEye = place.GetT();
-        mRight = GetRight(place);
-        mInterest = GetInterest(*camera);
-    }
+    const KZemXMatrix& place = camera.GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
+    mEye = place.GetT();
+    mRight = GetRight(place);
+    mInterest = GetInterest(camera);
+    mRoll = camera.Roll.Get();
+    mAction = action;
+    mMouse = mLastMouse = mouse;
+    PrepareSteps(camera);
+}
+
+void KZemCameraManipulator::KState::GoOn()
+{
+    const KZemCamera* camera = GetUsableCamera();
+    if (camera && mAction != eNoAction) Begin(*camera, mAction, mLastMouse);
 }
 
 void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
@@ -287,9 +299,9 @@ void KZemCameraManipulator::KState::Frame(bool selectedOnly)
     const auto centre =
         camera && IsInterestFree(*camera) ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
     if (!centre) return;
-    Capture();
     SetInterest(*camera, *centre);
     TurnToInterest(*camera);
+    GoOn();
 }
 
 KZemCameraManipulator::KZemCameraManipulator(KZemSdkManager& manager, const char* name)
@@ -321,18 +333,18 @@ void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alig
     KZemCamera& driven = const_cast<KZemCamera&>(camera);
     if (mState->mCamera.Get() != &driven) ManipEnd();
     mState->mCamera = &driven;
-    mState->Capture();
     KZemNode* node = camera.GetNode();
-    if (!node) return;
+    // Hosts may ask for the same camera at every move of a drag.
+    if (!node || alignment == eNoAlignment) return;
 
     if (alignment == eTurnCameraToInterest) {
         TurnToInterest(driven);
     } else if (alignment == eMoveInterestInFront && IsInterestFree(camera)) {
-        // From the camera itself: outside a scene nothing was captured.
         const KZemXMatrix place = node->GetGlobalFromDefaultTake();
         const double distance = place.GetT().Distance(GetInterest(camera));
         SetInterest(driven, place.GetT() + Normalized(place.GetRow(0)) * distance);
     }
+    mState->GoOn();
 }
 
 bool KZemCameraManipulator::ManipBegin(eAction action, int x, int y)
@@ -340,11 +352,7 @@ bool KZemCameraManipulator::ManipBegin(eAction action, int x, int y)
     const KZemCamera* camera = mState->GetUsableCamera();
     if (!camera || (action == eOrbit && !CanOrbit(*camera))) return false;
     if (action != eOrbit && action != eDolly && action != ePan) return true;
-    mState->mAction = action;
-    mState->mMouse.Set(x, y);
-    mState->mRoll = camera->Roll.Get();
-    mState->Capture();
-    mState->PrepareSteps(*camera);
+    mState->Begin(*camera, action, KZemVector2(x, y));
     return true;
 }
 
@@ -354,6 +362,7 @@ bool KZemCameraManipulator::ManipNotify(int x, int y)
     if (!camera || (mState->mAction == eOrbit && !CanOrbit(*camera))) return false;
     const double dx = x - mState->mMouse.x;
     const double dy = y - mState->mMouse.y;
+    mState->mLastMouse.Set(x, y);
     if (dx == 0 && dy == 0) return true;
     switch (mState->mAction) {
         case eOrbit:
