@@ -5,6 +5,8 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -219,6 +221,41 @@ TEST_F(CameraManipulator, StraightAboveItsInterestItMovesByItsOwnAxes)
     }
 }
 
+TEST_F(CameraManipulator, AMirroredViewDoesNotJumpAtThePole)
+{
+    KZemNode* parent = KZemNode::Create(scene, "parent");
+    parent->SetDefaultS({-1, 1, 1});
+    parent->AddChild(node);
+    node->SetTarget(nullptr);
+    node->mLclTranslation.Set({0, 400, 0});
+    manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
+    const KZemXMatrix above = GetView();
+    Drag(Manipulator::eOrbit, 1, 0);
+    EXPECT_GT(above.GetRow(1).DotProduct(GetView().GetRow(1)), 0.999);
+}
+
+TEST_F(CameraManipulator, TheCameraAndItsTargetMayHangOnEachOther)
+{
+    for (const auto& [upper, lower] : {std::pair(node, target), {target, node}}) {
+        scene->GetRootNode()->AddChild(upper);
+        upper->AddChild(lower);
+        upper->SetDefaultT({0, 30, 40});
+        lower->SetDefaultT({100, 200, 300});
+        const auto getTarget = [&] { return target->GetGlobalFromDefaultTake().GetT(); };
+        const KZemVector4 interest = getTarget();
+        manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
+        Drag(Manipulator::eOrbit, 20, 10);
+        Drag(Manipulator::eDolly, 20, 0);
+        EXPECT_LT(interest.Distance(getTarget()), 1e-9);
+
+        const KZemXMatrix before = GetView();
+        Drag(Manipulator::ePan, 40, 0);
+        const KZemVector4 way = getTarget() - interest;
+        EXPECT_NEAR(way.Length(), before.GetT().Distance(interest) / 10, 1e-9);
+        EXPECT_LT((GetView().GetT() - before.GetT()).Distance(way), 1e-9);
+    }
+}
+
 TEST_F(CameraManipulator, RollIsTurnedOnceWhilePastThePole)
 {
     camera->Roll.Set(15);
@@ -251,6 +288,26 @@ TEST_F(CameraManipulator, AnotherCameraEndsTheDrag)
     EXPECT_EQ(manipulator->GetCurrentAction(), Manipulator::eNoAction);
 }
 
+TEST_F(CameraManipulator, ADragGoesOnFromWhatWasFramedMeanwhile)
+{
+    KZemNode* holder = KZemNode::Create(scene, "");
+    holder->SetNodeAttribute(KZemMesh::Create(scene, ""));
+    holder->SetDefaultT({100, 0, 0});
+    manipulator->ManipBegin(Manipulator::eOrbit, 0, 0);
+    manipulator->ManipNotify(60, 0);
+    const KZemVector4 eye = GetView().GetT();
+    // Nothing new about the camera.
+    manipulator->Initialize(*camera);
+    manipulator->ManipNotify(60, 0);
+    EXPECT_LT(eye.Distance(GetView().GetT()), 1e-9);
+
+    manipulator->FrameAll();
+    const KZemXMatrix framed = GetView();
+    manipulator->ManipNotify(61, 0);
+    EXPECT_GT(framed.GetRow(0).DotProduct(GetView().GetRow(0)), 0.999);
+    EXPECT_NEAR(GetView().GetT().Distance({100, 0, 0}), eye.Distance({100, 0, 0}), 1e-9);
+}
+
 TEST_F(CameraManipulator, AlignsWithTheUpOfTheScene)
 {
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
@@ -281,6 +338,37 @@ TEST_F(CameraManipulator, FramesTheMeshesWithoutMoving)
     manipulator->FrameSelected();
     ExpectView({0, 0, 400}, {50, 2, 0});
     EXPECT_TRUE(LooksAtInterest());
+}
+
+TEST_F(CameraManipulator, OnlyATargetThatShowsNothingIsMovedToBeFramed)
+{
+    KZemNode* box = KZemNode::Create(scene, "box");
+    KZemMesh* mesh = KZemMesh::Create(scene, "");
+    mesh->SetControlPointAt({50, 0, 0}, 0);
+    box->SetNodeAttribute(mesh);
+    const struct {
+        KZemNodeAttribute* attribute;
+        bool isFree;
+    } cases[] = {
+        {nullptr, true},
+        {KZemMarker::Create(scene, ""), true},
+        {mesh, false},
+        {KZemSkeleton::Create(scene, ""), false},
+    };
+    for (const auto& c : cases) {
+        target->SetNodeAttribute(c.attribute);
+        for (const bool hasChild : {false, true}) {
+            SCOPED_TRACE(testing::Message() << &c - cases << ' ' << hasChild);
+            if (hasChild) target->AddChild(box);
+            Place();
+            manipulator->FrameAll();
+            EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
+            Place();
+            manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
+            EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
+            if (hasChild) target->RemoveChild(box);
+        }
+    }
 }
 
 TEST_F(CameraManipulator, FramesWhatIsFarOutAndHangsOnOthers)

@@ -93,12 +93,41 @@ void SetInterest(KZemCamera& camera, const KZemVector4& interest)
     if (KZemNode* target = camera.GetNode()->GetTarget()) KZemMoveInWorld(*target, interest);
 }
 
+/// Whether the interest can be put elsewhere without a change to what the scene shows: a target may be one of
+/// its meshes or bones, or carry some.
+bool IsInterestFree(const KZemCamera& camera)
+{
+    const KZemNode* target = camera.GetNode()->GetTarget();
+    if (!target) return true;
+    const KZemNodeAttribute* attribute = target->GetNodeAttribute();
+    const auto type = attribute ? attribute->GetAttributeType() : KZemNodeAttribute::eNull;
+    return target->GetChildCount() == 0 &&
+           (type == KZemNodeAttribute::eNull || type == KZemNodeAttribute::eMarker);
+}
+
+/// Puts a target that hangs on the camera back, which has taken it along.
+void HoldInterest(KZemCamera& camera, const KZemVector4& interest)
+{
+    KZemNode* target = camera.GetNode()->GetTarget();
+    for (const KZemNode* above = target; above; above = above->GetParent()) {
+        if (above == camera.GetNode()) return KZemMoveInWorld(*target, interest);
+    }
+}
+
+/// The right of a view, also of a mirrored one.
+KZemVector4 GetRight(const KZemXMatrix& place)
+{
+    return Normalized(place.GetRow(0).CrossProduct(place.GetRow(1)));
+}
+
 void TurnToInterest(KZemCamera& camera)
 {
     KZemNode& node = *camera.GetNode();
     const KZemXMatrix place = node.GetGlobalFromDefaultTake();
-    const KBasis basis(GetInterest(camera) - place.GetT(), GetWorldUp(camera), Normalized(place.GetRow(2)));
+    const KZemVector4 interest = GetInterest(camera);
+    const KBasis basis(interest - place.GetT(), GetWorldUp(camera), GetRight(place));
     KZemTurnInWorld(node, basis.mForward, basis.mUp);
+    HoldInterest(camera, interest);
 }
 
 bool CanOrbit(const KZemCamera& camera)
@@ -153,7 +182,9 @@ struct KZemCameraManipulator::KState {
         return camera && camera->GetScene() && camera->GetNode() ? camera : nullptr;
     }
 
-    void Capture();
+    void Begin(const KZemCamera& camera, eAction action, const KZemVector2& mouse);
+    /// After something else has changed the view, a drag under way counts from there.
+    void GoOn();
     void PrepareSteps(const KZemCamera& camera);
     void Orbit(KZemCamera& camera, double dx, double dy) const;
     void Dolly(KZemCamera& camera, double dx, double dy) const;
@@ -162,6 +193,8 @@ struct KZemCameraManipulator::KState {
 
     KZemWeakPointer<KZemCamera> mCamera;
     eAction mAction = eNoAction;
+
+    KZemVector2 mLastMouse;
 
     // At the start of the drag.
     KZemVector2 mMouse;
@@ -177,14 +210,22 @@ struct KZemCameraManipulator::KState {
     KZemVector4 mDollyStep;
 };
 
-void KZemCameraManipulator::KState::Capture()
+void KZemCameraManipulator::KState::Begin(const KZemCamera& camera, eAction action, const KZemVector2& mouse)
 {
-    if (const KZemCamera* camera = GetUsableCamera()) {
-        const KZemXMatrix& place = camera->GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
-        mEye = place.GetT();
-        mRight = Normalized(place.GetRow(2));
-        mInterest = GetInterest(*camera);
-    }
+    const KZemXMatrix& place = camera.GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
+    mEye = place.GetT();
+    mRight = GetRight(place);
+    mInterest = GetInterest(camera);
+    mRoll = camera.Roll.Get();
+    mAction = action;
+    mMouse = mLastMouse = mouse;
+    PrepareSteps(camera);
+}
+
+void KZemCameraManipulator::KState::GoOn()
+{
+    const KZemCamera* camera = GetUsableCamera();
+    if (camera && mAction != eNoAction) Begin(*camera, mAction, mLastMouse);
 }
 
 void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
@@ -221,6 +262,7 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     const KBasis level(sight, up, move(start.mRight));
     KZemTurnInWorld(*camera.GetNode(), level.mForward, level.mUp);
     KZemMoveInWorld(*camera.GetNode(), mInterest - sight);
+    HoldInterest(camera, mInterest);
 
     // The node stays upright. Past the pole the view is upside down, and the roll turns the picture back.
     const bool isPastPole = move(start.mUp).DotProduct(level.mUp) < 0;
@@ -237,6 +279,7 @@ void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double 
     const double distanceLeft = (mInterest - eye).DotProduct(mDollyStep) / step;
     KZemMoveInWorld(*camera.GetNode(),
                     nearPlane > distanceLeft ? mInterest - mDollyStep * (nearPlane / step) : eye);
+    HoldInterest(camera, mInterest);
 }
 
 void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy) const
@@ -245,17 +288,20 @@ void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy
     const KZemVector4 way = mSecondStep * dy - mFirstStep * dx;
     KZemMoveInWorld(*camera.GetNode(), mEye + way);
     SetInterest(camera, mInterest + way);
+    // Once more, since the target may carry the camera.
+    KZemMoveInWorld(*camera.GetNode(), mEye + way);
 }
 
 void KZemCameraManipulator::KState::Frame(bool selectedOnly)
 {
     const KZemChangeHold changes;
     KZemCamera* camera = GetUsableCamera();
-    const auto centre = camera ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
+    const auto centre =
+        camera && IsInterestFree(*camera) ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
     if (!centre) return;
-    Capture();
     SetInterest(*camera, *centre);
     TurnToInterest(*camera);
+    GoOn();
 }
 
 KZemCameraManipulator::KZemCameraManipulator(KZemSdkManager& manager, const char* name)
@@ -287,18 +333,18 @@ void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alig
     KZemCamera& driven = const_cast<KZemCamera&>(camera);
     if (mState->mCamera.Get() != &driven) ManipEnd();
     mState->mCamera = &driven;
-    mState->Capture();
     KZemNode* node = camera.GetNode();
-    if (!node) return;
+    // Hosts may ask for the same camera at every move of a drag.
+    if (!node || alignment == eNoAlignment) return;
 
     if (alignment == eTurnCameraToInterest) {
         TurnToInterest(driven);
-    } else if (alignment == eMoveInterestInFront) {
-        // From the camera itself: outside a scene nothing was captured.
+    } else if (alignment == eMoveInterestInFront && IsInterestFree(camera)) {
         const KZemXMatrix place = node->GetGlobalFromDefaultTake();
         const double distance = place.GetT().Distance(GetInterest(camera));
         SetInterest(driven, place.GetT() + Normalized(place.GetRow(0)) * distance);
     }
+    mState->GoOn();
 }
 
 bool KZemCameraManipulator::ManipBegin(eAction action, int x, int y)
@@ -306,11 +352,7 @@ bool KZemCameraManipulator::ManipBegin(eAction action, int x, int y)
     const KZemCamera* camera = mState->GetUsableCamera();
     if (!camera || (action == eOrbit && !CanOrbit(*camera))) return false;
     if (action != eOrbit && action != eDolly && action != ePan) return true;
-    mState->mAction = action;
-    mState->mMouse.Set(x, y);
-    mState->mRoll = camera->Roll.Get();
-    mState->Capture();
-    mState->PrepareSteps(*camera);
+    mState->Begin(*camera, action, KZemVector2(x, y));
     return true;
 }
 
@@ -320,6 +362,7 @@ bool KZemCameraManipulator::ManipNotify(int x, int y)
     if (!camera || (mState->mAction == eOrbit && !CanOrbit(*camera))) return false;
     const double dx = x - mState->mMouse.x;
     const double dy = y - mState->mMouse.y;
+    mState->mLastMouse.Set(x, y);
     if (dx == 0 && dy == 0) return true;
     switch (mState->mAction) {
         case eOrbit:

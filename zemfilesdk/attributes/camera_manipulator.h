@@ -56,7 +56,9 @@ public:
     void ManipEnd();
     eAction GetCurrentAction() const;
 
-    // Both turn the camera, where it stands, to the mean of the centres of the meshes' boxes.
+    // Both turn the camera, where it stands, to the mean of the centres of the meshes' boxes. They do nothing
+    // while it aims at a part of the scene, such as a mesh, a bone or a node with children: that would have
+    // to move there. `eMoveInterestInFront` leaves such a target in its place too.
 
     void FrameAll();
     void FrameSelected();
