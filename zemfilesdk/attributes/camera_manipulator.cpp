@@ -160,13 +160,12 @@ std::optional<KZemVector4> ComputeCentre(const KZemScene& scene, bool selectedOn
     int meshCount = 0;
     for (KZemNode* node : KZemSources<KZemNode>(scene)) {
         if (selectedOnly && !node->GetSelected()) continue;
-        const KZemNodeAttribute* attribute = node->GetNodeAttribute();
-        if (!attribute || attribute->GetAttributeType() != KZemNodeAttribute::eMesh) continue;
-
         const KZemXMatrix offset(node->GetGeometricTranslation(kSet), node->GetGeometricRotation(kSet),
                                  node->GetGeometricScaling(kSet));
-        sum += node->GetGlobalFromDefaultTake().MultT(offset.MultT(GetMiddle(*node->GetMesh())));
-        ++meshCount;
+        for (const KZemMesh* mesh : KZemSources<KZemMesh>(*node)) {
+            sum += node->GetGlobalFromDefaultTake().MultT(offset.MultT(GetMiddle(*mesh)));
+            ++meshCount;
+        }
     }
     if (meshCount == 0) return std::nullopt;
     return sum / meshCount;
