@@ -293,10 +293,11 @@ bool KZemWriterColladaPrivate::MovesSkin(const KZemNode& node) const
     return IsJoint(node) || mHoldingNodes.count(&node) > 0;
 }
 
-bool KZemWriterColladaPrivate::HasOwnPlace(KZemNode& node)
+bool KZemWriterColladaPrivate::HasOwnPlace(KZemNode& node) const
 {
     constexpr double kRounding = 1e-12;
-    if (IsTranslationAnimated(&node) || IsAnimated(node.mLclRotation) || IsScalingAnimated(&node))
+    if (IsTranslationAnimated(&node) || IsAnimated(node.mLclRotation) || IsScalingAnimated(&node) ||
+        mScaledNodes.count(&node) > 0)
         return true;
     const KZemXMatrix place = KColladaMatrix(node).Get(KTime(0)), identity;
     for (int i = 0; i < 16; ++i) {

@@ -171,7 +171,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.
     const char* FindTransformId(KZemNode& node);
     /// Whether the node stands elsewhere than its parent, now or in time.
-    static bool HasOwnPlace(KZemNode& node);
+    bool HasOwnPlace(KZemNode& node) const;
     /// Whether a skin that is written moves with the node.
     bool MovesSkin(const KZemNode& node) const;
 
