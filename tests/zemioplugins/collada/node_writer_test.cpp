@@ -1,5 +1,8 @@
 #include "tests/zemioplugins/collada/writer_steps.h"
 
+#include <optional>
+
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/null.h"
@@ -83,6 +86,55 @@ TEST_F(ColladaNodes, TheStackHasEachPartOfATransformThatCounts)
                                     "post-rotationY 0 1 0 6.000000", after, scale));
     EXPECT_THAT(ListSteps(Write(), "plain"), ElementsAre());
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+}
+
+TEST_F(ColladaNodes, TransformsStayInPartsWhereTheScalingAboveReachesThemAsInTheFormat)
+{
+    SetOption("SingleMatrix", false);
+    const KZemVector4 one(1, 1, 1), two(2, 2, 2);
+    const struct {
+        const char* name;
+        ETransformInheritType type;
+        /// Of the parent, at two keys. Without a second one it stays as it is.
+        KZemVector4 first;
+        std::optional<KZemVector4> second;
+        /// Of a turning child and of one below it.
+        size_t matrixCount;
+    } cases[] = {
+        {"next to 1", eInheritRrSs, {1 + 1e-7, 1, 1 - 1e-7}, {}, 0},
+        {"keys that change nothing", eInheritRrSs, one, one, 0},
+        {"keys that change nothing, skipped", eInheritRrs, one, one, 0},
+        {"growing", eInheritRrSs, one, two, 0},
+        {"large, skipped by its children", eInheritRrs, two, {}, 1},
+        {"growing, skipped by its children", eInheritRrs, one, two, 1},
+        {"stretched", eInheritRrSs, {1, 2, 1}, {}, 2},
+        {"stretching", eInheritRrSs, one, KZemVector4(1, 2, 1), 2},
+    };
+    const auto addKey = [](KZemNode::KZemVectorProperty& property, int second, const KZemVector4& value) {
+        const KTime time(KTime::kSecondTicks * second);
+        for (int i = 0; i < 3; ++i) {
+            KFCurve* curve = property.GetKFCurveNode(true)->Get(i)->FCurveGet();
+            curve->KeySet(curve->KeyAdd(time), time, float(value[i]), KFCURVE_INTERP_LINEAR,
+                          KFCURVE_TAN_AUTO);
+        }
+    };
+    scene->SetCurrentTake("take");
+    for (const auto& c : cases) {
+        KZemNode* parent = AddNode("parent");
+        parent->SetDefaultS(c.first);
+        if (c.second) {
+            addKey(parent->mLclScaling, 0, c.first);
+            addKey(parent->mLclScaling, 1, *c.second);
+        }
+        KZemNode* child = AddChild(parent, "child");
+        for (KZemNode* node : {child, AddChild(child, "grandchild")}) {
+            node->SetTransformationInheritType(c.type);
+            addKey(node->mLclRotation, 0, {0, 0, 30});
+            addKey(node->mLclRotation, 1, {0, 0, 60});
+        }
+        EXPECT_EQ(Write().FindAll("//visual_scene//matrix").size(), c.matrixCount) << c.name;
+        parent->Destroy(true);
+    }
 }
 
 TEST_F(ColladaNodes, AMatrixIsRelativeToTheParentAlsoBelowOneThatIsFlat)

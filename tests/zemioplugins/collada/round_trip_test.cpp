@@ -199,6 +199,28 @@ TEST_F(ColladaRoundTrip, TurnedChildrenOfAStretchedParentKeepTheirForm)
     }
 }
 
+TEST_F(ColladaRoundTrip, WhatTurnsBelowAStretchedParentStretchesItsChildrenInTurn)
+{
+    scene->SetCurrentTake("take");
+    KZemNode *parent = AddNode("parent"), *turning = AddNode("turning"),
+             *still = AddNode("still", MakeQuads(1));
+    parent->SetDefaultS({3, 1, 1});
+    parent->AddChild(turning);
+    turning->SetTransformationInheritType(eInheritRSrs);
+    KFCurve* curve = turning->mLclRotation.GetKFCurveNode(true)->Get(2)->FCurveGet();
+    for (const int frame : {0, kFrameCount - 1})
+        curve->KeySet(curve->KeyAdd(Frame(frame)), Frame(frame), float(frame), KFCURVE_INTERP_LINEAR,
+                      KFCURVE_TAN_AUTO);
+    turning->AddChild(still);
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        KZemScene* target = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Import(target, "scene.dae"));
+        Compare(still, target->FindNodeByName("still"), singleMatrix ? ", matrix" : "");
+    }
+}
+
 TEST_F(ColladaRoundTrip, WhatTurnsFarOutStaysAtItsPlace)
 {
     scene->SetCurrentTake("take");

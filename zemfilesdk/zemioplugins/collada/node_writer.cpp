@@ -140,6 +140,54 @@ bool IsUnturned(const KZemXMatrix& matrix)
     return true;
 }
 
+/// What the scaling of a node does in the current take. Many programs give each node keys for it that never
+/// change it, or factors that are next to 1: those are no scaling.
+class KScalingMotion {
+public:
+    KScalingMotion() = default;
+    explicit KScalingMotion(KZemNode& node) : mFirst(node.GetLocalSFromCurrentTake(KTime(0), true))
+    {
+        Look(mFirst);
+        const KFCurveNode* curves = node.mLclScaling.GetKFCurveNode();
+        if (!curves || curves->KeyGetCount(true) == 0) return;
+        // Two places between keys, since a curve may pass its ends' value halfway.
+        constexpr double kPlaces[] = {0, 0.3, 0.7};
+        KTime time = curves->GetFirstKeyTime(nullptr, true);
+        while (!(mIsUneven && mIsMoving)) {
+            const KTime next = curves->GetNextKeyTime(time, nullptr, true);
+            for (const double place : kPlaces) {
+                const KTime between(int64_t(double((next - time).Get()) * place));
+                Look(node.GetLocalSFromCurrentTake(time + between, true));
+            }
+            if (next == time) break;
+            time = next;
+        }
+    }
+
+    bool IsScaled() const { return mIsScaled; }
+    bool IsUneven() const { return mIsUneven; }
+    bool IsMoving() const { return mIsMoving; }
+
+private:
+    static bool AreSame(double a, double b)
+    {
+        constexpr double kRounding = 1e-5;
+        return std::abs(a - b) <= kRounding * std::max(std::abs(a), std::abs(b));
+    }
+    void Look(const KZemVector4& scale)
+    {
+        mIsScaled |= !AreSame(scale.x, 1) || !AreSame(scale.y, 1) || !AreSame(scale.z, 1);
+        mIsUneven |= !AreSame(scale.x, scale.y) || !AreSame(scale.y, scale.z);
+        mIsMoving |=
+            !AreSame(scale.x, mFirst.x) || !AreSame(scale.y, mFirst.y) || !AreSame(scale.z, mFirst.z);
+    }
+
+    KZemVector4 mFirst;
+    bool mIsScaled = false;
+    bool mIsUneven = false;
+    bool mIsMoving = false;
+};
+
 void AddStep(xmlNode* element, const char* name, const std::string& sid, const std::string& text)
 {
     xmlNode* step = DaeAddElement(element, name, text.c_str());
@@ -317,30 +365,41 @@ const char* KZemWriterColladaPrivate::FindTransformId(KZemNode& node)
 
 void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
 {
-    struct KAbove {
-        bool isScaled = false;
+    struct KScaling {
+        KScalingMotion own;
+        // What comes from above, as the node hands it down.
         bool isUneven = false;
+        /// Whether it goes along other axes than the node's.
+        bool isTurned = false;
+        /// The topmost node that changes it in time.
         const KZemNode* scaler = nullptr;
     };
-    std::unordered_map<const KZemNode*, KAbove> handedDown;
+    std::unordered_map<const KZemNode*, KScaling> known;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
-        const KAbove above = handedDown[node->GetParent()];
+        const KScaling above = known[node->GetParent()];
         const int type = node->mInheritType.Get();
-        const bool isOther = type == eInheritRrs ? above.isScaled : type != eInheritRSrs && above.isUneven;
+        // All but what the parent adds.
+        const bool skipsParent = type == eInheritRrs;
+        const KZemNode* parentScaler = above.own.IsMoving() ? node->GetParent() : nullptr;
+        KScaling& scaling = known[node];
+        scaling.own = KScalingMotion(*node);
+        scaling.isUneven = above.isUneven || (!skipsParent && above.own.IsUneven());
+        scaling.scaler = above.scaler || skipsParent ? above.scaler : parentScaler;
+        const bool isOther = skipsParent ? above.own.IsScaled() : type != eInheritRSrs && scaling.isUneven;
+        if (!isOther && !scaling.isUneven) continue;
+
+        const KZemXMatrix local = ComputeLocalMatrix(*node, KTime(0));
+        const bool isTurning = IsAnimated(node->mLclRotation);
+        const bool isTurned = above.isTurned || isTurning || !IsUnturned(local);
         if (isOther) {
             // Unturned, a node that takes over factor by factor is stretched as in the format.
-            const KZemXMatrix local = ComputeLocalMatrix(*node, KTime(0));
-            const bool staysSame = !above.scaler || (type != eInheritRrs && IsUnturned(local));
-            const bool isSame =
-                staysSame && !IsAnimated(node->mLclRotation) && GetLocalMatrix(*node, KTime(0)) == local;
-            if (!isSame) mScaledNodes[node] = above.scaler;
+            const KZemNode* scaler = skipsParent ? parentScaler : scaling.scaler;
+            const bool staysSame = !isTurning && (!scaler || (!skipsParent && !isTurned));
+            if (!staysSame || GetLocalMatrix(*node, KTime(0)) != local) mScaledNodes[node] = scaler;
         }
-
-        const KZemVector4 scale = node->GetLocalSFromCurrentTake(KTime(0), true);
-        const bool isAnimated = IsAnimated(node->mLclScaling);
-        const bool isUneven = isAnimated || scale.x != scale.y || scale.y != scale.z;
-        handedDown[node] = {above.isScaled || isUneven || scale.x != 1, above.isUneven || isUneven,
-                            above.scaler || !isAnimated ? above.scaler : node};
+        if (type != eInheritRSrs && !skipsParent) continue;
+        scaling.isTurned = scaling.isUneven && isTurned;
+        if (scaling.isUneven && isTurning && !scaling.scaler) scaling.scaler = node;
     }
 }
 
@@ -630,7 +689,7 @@ void KZemWriterColladaPrivate::ExportAmbientLight(xmlNode* visualScene)
     xmlAddChild(mLibraryLights.Get(), light);
     // Each new scene has that colour, without anybody having asked for it.
     constexpr double kUsual = 0.4;
-    if (color.red == kUsual && color.green == kUsual && color.blue == kUsual) return;
+    if (!DiffersFrom({color.red, color.green, color.blue}, kUsual)) return;
     const std::string& id = mIds.Get(mScene, kAmbient, "");
     xmlNode* node = AddNodeElement(visualScene, id.c_str(), id);
     DaeAddReference(DaeAddElement(node, "instance_light"), "url", DaeGetAttribute(light, "id"));
