@@ -373,16 +373,23 @@ TEST_F(RoundTrip, AStreamThatBeginsToThrowFailsTheRead)
         }
         int mCalls;
     };
-    ASSERT_TRUE(Export(0));
     constexpr int kMostCalls = 1000;
-    int calls = 0;
-    for (bool isRead = false; !isRead && calls < kMostCalls; ++calls) {
-        Stream* stream = new Stream(calls);
-        ASSERT_TRUE(stream->Open(name.c_str(), "rb"));
-        isRead = importer->Initialize(stream) && importer->Import(KZemScene::Create(manager, ""));
+    const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
+    for (const char* extension : {"zem", "dae"}) {
+        SCOPED_TRACE(extension);
+        const std::string file = folder / (std::string("thrown.") + extension);
+        exporter->SetFileFormat(registry.FindWriterIDByExtension(extension));
+        ASSERT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(scene));
+        importer->SetFileFormat(registry.FindReaderIDByExtension(extension));
+        int calls = 0;
+        for (bool isRead = false; !isRead && calls < kMostCalls; ++calls) {
+            Stream* stream = new Stream(calls);
+            ASSERT_TRUE(stream->Open(file.c_str(), "rb"));
+            isRead = importer->Initialize(stream) && importer->Import(KZemScene::Create(manager, ""));
+        }
+        EXPECT_GT(calls, 3);
+        EXPECT_LT(calls, kMostCalls);
     }
-    EXPECT_GT(calls, 3);
-    EXPECT_LT(calls, kMostCalls);
 }
 
 TEST_F(RoundTrip, AnImporterAndOptionsThatBelongToTheSceneOutliveItsEmptying)

@@ -62,18 +62,18 @@ KString WithExtension(const char* name)
 /// Whether the file of the stream's name is what the stream gives: an entry of an archive may be called as
 /// any other file. The size, the head with the time of the save, and the end tell. The stream stays where it
 /// is.
-bool IsFileOf(KFile& stream, const KString& name)
+bool IsFileOf(KChainedFile& stream, const KString& name)
 {
     KFile file;
     if (!platform::IsRegularFile(name.Buffer()) || !file.Open(name, "rb")) return false;
     const int64_t position = stream.GetPosition();
-    const auto getSize = [](KFile& source) {
+    const auto getSize = [](auto& source) {
         source.Seek(kSeekEnd, 0);
         return source.GetPosition();
     };
     const int64_t size = getSize(file);
     const int64_t length = std::min<int64_t>(size, 4096);
-    const auto getPiece = [length](KFile& source, int64_t start) {
+    const auto getPiece = [length](auto& source, int64_t start) {
         std::string piece(size_t(length), '\0');
         source.Seek(kSeekBegin, start);
         piece.resize(source.Read(piece.data(), uint64_t(length)));
@@ -217,13 +217,13 @@ bool KZem::ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC, bool op
     engine.ProjectBegin(reader, nullptr);
     KString name;
     if (stream) {
-        name = stream->GetFullFileName();
+        engine.mFile->Open(stream);
+        name = engine.mFile->GetFullFileName();
         // Nothing lies beside any other stream, whatever its name.
-        if (IsFileOf(*stream, name)) {
+        if (IsFileOf(*engine.mFile, name)) {
             engine.mSourceFile = name;
             engine.mProjectName = WithExtension(name);
         }
-        engine.mFile->Open(stream);
         switch (stream->GetFileMode()) {
             case kFileRead:
                 engine.mOpenMode = KZemEnginePrivate::eOpenReadOnly;

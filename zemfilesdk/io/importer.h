@@ -45,8 +45,8 @@ public:
 
     /// Forgets the file before, and opens this one.
     bool Initialize(const char* fileName) override;
-    /// The importer owns the stream from now on, also when it can't be read. What it throws while a native
-    /// file is read makes the read fail.
+    /// The importer owns the stream from now on, also when it can't be read. What it throws makes the read
+    /// fail.
     virtual bool Initialize(KFile* stream);
     /// The stream, or null.
     virtual KFile* GetFile();

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "zemfilesdk/base/chained_file.h"
 #include "zemfilesdk/base/file.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -36,7 +37,7 @@ constexpr size_t kCopyChunkSize = 32768;
 constexpr const char* kNameOfNameless = "Zem";
 
 /// Where the stream says that its start is.
-int64_t Rewind(KFile& stream)
+int64_t Rewind(KChainedFile& stream)
 {
     stream.ClearError();
     stream.Seek(kSeekBegin, 0);
@@ -45,7 +46,7 @@ int64_t Rewind(KFile& stream)
 
 /// Hands the rest of the stream to `take`, piece by piece. False when either fails.
 template <class Take>
-bool ReadStream(KFile& stream, Take take)
+bool ReadStream(KChainedFile& stream, Take take)
 {
     std::vector<char> chunk(kCopyChunkSize);
     while (const uint64_t count = stream.Read(chunk.data(), chunk.size())) {
@@ -55,7 +56,7 @@ bool ReadStream(KFile& stream, Take take)
 }
 
 /// Whether the file of that name holds the bytes of the stream, and no others.
-bool IsFileOf(KFile& stream, const KString& name)
+bool IsFileOf(KChainedFile& stream, const KString& name)
 {
     KFile file;
     if (!platform::IsRegularFile(name.Buffer()) || !file.Open(name, "rb")) return false;
@@ -67,7 +68,7 @@ bool IsFileOf(KFile& stream, const KString& name)
 }
 
 /// False unless all of the stream has arrived in the file.
-bool CopyStream(KFile& stream, const char* fileName)
+bool CopyStream(KChainedFile& stream, const char* fileName)
 {
     KFile copy;
     if (!copy.Open(fileName, "wb")) return false;
@@ -113,17 +114,20 @@ bool KZemReader::FileOpen(char* name, EFileOpenSpecialFlags)
 bool KZemReader::FileOpen(KFile* stream)
 {
     if (!stream) return false;
-    KString name = stream->GetFullFileName();
-    const int64_t start = Rewind(*stream);
-    if (!IsFileOf(*stream, name)) {
+    // What the host's throws is a failure here.
+    KChainedFile source;
+    source.Open(stream);
+    KString name = source.GetFullFileName();
+    const int64_t start = Rewind(source);
+    if (!IsFileOf(source, name)) {
         // One that can't go back would lose what has been compared.
-        if (Rewind(*stream) != start) return false;
+        if (Rewind(source) != start) return false;
         // Nobody else can lay anything beside it.
         const std::string folder = platform::MakeTemporaryFolder("", "kzemreader");
         if (folder.empty()) return false;
         mTemporaryFolders.push_back(folder);
         name = MakeFileIn(folder, name).c_str();
-        if (name.IsEmpty() || !CopyStream(*stream, name)) return false;
+        if (name.IsEmpty() || !CopyStream(source, name)) return false;
     }
     return FileOpen(name.Buffer());
 }
