@@ -239,6 +239,35 @@ TEST_F(Conversion, WhatObjectsSayOfTheWorldFollows)
                         KZemXMatrix({0.01, -0.03, 0.02}, {90, 0, 0}, {1, 1, 1}), 1e-9));
 }
 
+/// Their first places count in centimetres with Y up, in whatever scene they are made.
+TEST_F(Conversion, ProducerCamerasFollowOnceTheyHaveMoved)
+{
+    KZemGlobalCameraSettings& settings = scene->GetGlobalCameraSettings();
+    settings.CreateProducerCameras();
+    const KZemCamera* made = settings.GetCameraProducerTop();
+    // Files of versions 6 and 7 bring them as members.
+    KZemNode* member = KZemNode::Create(scene, "Producer Left");
+    KZemCamera* read = KZemCamera::Create(scene, "");
+    member->SetNodeAttribute(read);
+    read->Position.Set({-4000, 0, 0});
+    const auto expect = [&](const KZemVector4& madeAt, const KZemVector4& readAt) {
+        EXPECT_EQ(KZemVector4(made->Position.Get()), madeAt);
+        EXPECT_EQ(KZemVector4(read->Position.Get()), readAt);
+    };
+    Unit::m.ConvertScene(scene);
+    Axes::ToviZUp.ConvertScene(scene);
+    expect({0, 0, 40}, {-40, 0, 0});
+    EXPECT_NEAR(read->FarPlane.Get(), 40, 1e-9);
+
+    settings.RestoreDefaultSettings();
+    made->GetNode()->SetDefaultR({0, 0, 0});
+    Unit::cm.ConvertScene(scene);
+    Axes::ToviYUp.ConvertScene(scene);
+    expect({0, 4000, 0}, {-4000, 0, 0});
+    EXPECT_NEAR(made->FarPlane.Get(), 30000, 1e-9);
+    EXPECT_NEAR(read->FarPlane.Get(), 4000, 1e-9);
+}
+
 TEST_F(Conversion, FogAndShadowPlanesFollowTheSceneAlone)
 {
     KZemGlobalLightSettings& lighting = scene->GetGlobalLightSettings();

@@ -11,8 +11,6 @@
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/math/geometry.h"
-#include "zemfilesdk/scene/axis_system.h"
-#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/world_place_p.h"
@@ -44,18 +42,6 @@ KZemVector4 Turn(const KZemVector4& v, double angle, const KZemVector4& axis)
 {
     const KgeRMatrix turn = KgeMatrixRotation(angle, KgeTVector(axis.x, axis.y, axis.z));
     return KZemVector4(turn.m[0]) * v.x + KZemVector4(turn.m[1]) * v.y + KZemVector4(turn.m[2]) * v.z;
-}
-
-/// The up axis of its scene.
-KZemVector4 GetWorldUp(const KZemCamera& camera)
-{
-    const KZemScene* scene = camera.GetScene();
-    if (!scene) return {0, 1, 0};
-    int sign = 0;
-    const int axis = scene->GetGlobalSettings().GetAxisSystem().GetUpVector(sign);
-    const KZemVector4 up(axis == KZemAxisSystem::eUpX, axis == KZemAxisSystem::eUpY,
-                         axis == KZemAxisSystem::eUpZ);
-    return up * sign;
 }
 
 /// The axes of a camera that looks along a line and stands upright. Straight up or down, where every way
@@ -125,7 +111,7 @@ void TurnToInterest(KZemCamera& camera)
     KZemNode& node = *camera.GetNode();
     const KZemXMatrix place = node.GetGlobalFromDefaultTake();
     const KZemVector4 interest = GetInterest(camera);
-    const KBasis basis(interest - place.GetT(), GetWorldUp(camera), GetRight(place));
+    const KBasis basis(interest - place.GetT(), KZemGetWorldUp(camera), GetRight(place));
     KZemTurnInWorld(node, basis.mForward, basis.mUp);
     HoldInterest(camera, interest);
 }
@@ -229,7 +215,7 @@ void KZemCameraManipulator::KState::GoOn()
 
 void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
 {
-    const KZemVector4 up = GetWorldUp(camera);
+    const KZemVector4 up = KZemGetWorldUp(camera);
     const KZemVector4 sight = mInterest - mEye;
     const KZemVector4 ahead = sight.Length() <= FLT_EPSILON ? KZemVector4(-1, 0, 0) : sight;
     const KBasis basis(ahead, up, mRight);
@@ -251,7 +237,7 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     const auto orbit = [&](const KZemVector4& v) {
         return Turn(Turn(v, -dy * kDegreesPerPixel, mFirstStep), -dx * kDegreesPerPixel, mSecondStep);
     };
-    const KZemVector4 up = GetWorldUp(camera);
+    const KZemVector4 up = KZemGetWorldUp(camera);
     const KZemVector4 turnTableAxis = orbit(up);
     const auto move = [&](const KZemVector4& v) {
         return Turn(orbit(v), camera.TurnTable.Get(), turnTableAxis);

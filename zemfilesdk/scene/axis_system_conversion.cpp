@@ -17,6 +17,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_limits.h"
 #include "zemfilesdk/scene/objects_container_p.h"
+#include "zemfilesdk/scene/producer_cameras_p.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/world_values_p.h"
@@ -185,8 +186,9 @@ KZemVector4 ConvertAngles(const KZemVector4& old, const KZemMatrix& conversion)
 /// What the scene itself says about the world.
 void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
 {
-    ConvertWorldValues(KZemListWorldValues(scene), conversion);
-    for (KZemNode* node : KZemListProducerNodes(scene)) {
+    const std::vector<KZemNode*> producerNodes = KZemListMovingProducerNodes(scene);
+    ConvertWorldValues(KZemListWorldValues(scene, producerNodes), conversion);
+    for (KZemNode* node : producerNodes) {
         KZemVector4 angles;
         node->SetDefaultR(ConvertAngles(node->GetDefaultR(angles), conversion));
     }

@@ -8,10 +8,9 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
-#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_index_p.h"
+#include "zemfilesdk/scene/world_place_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -202,18 +201,6 @@ void ApplyRotationLimit(KZemVector4& value, const KQDTransform& engine, bool spa
 KgVector GetPosition(const KGlobal& global)
 {
     return {global.mMatrix.Get(3, 0), global.mMatrix.Get(3, 1), global.mMatrix.Get(3, 2)};
-}
-
-/// Y for a node without a scene.
-KgVector GetWorldUp(const KZemNode& node)
-{
-    const KZemScene* scene = node.GetScene();
-    if (!scene) return {0, 1, 0};
-    int sign;
-    const int axis = scene->GetGlobalSettings().GetAxisSystem().GetUpVector(sign);
-    return KgVector(axis == KZemAxisSystem::eUpX, axis == KZemAxisSystem::eUpY,
-                    axis == KZemAxisSystem::eUpZ) *
-           double(sign);
 }
 
 /// The rotation whose X axis is `x` and whose Y axis leans towards `up`; both have length 1, or `up` is 0.
@@ -425,7 +412,13 @@ bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVect
 {
     const KgVector ahead = target - position;
     if (ahead.Length() == 0) return false;
-    const KgVector lean = up ? *up - position : GetWorldUp(node);
+    KgVector lean;
+    if (up) {
+        lean = *up - position;
+    } else {
+        const KZemVector4 worldUp = KZemGetWorldUp(node);
+        lean = KgVector(worldUp.x, worldUp.y, worldUp.z);
+    }
     const KZemVector4& before = KZemNodePrivate::Of(node).mPostTargetRotation;
     KgeRotationMult(rotation, GetAimFrame(ahead.GetNormalizedVector(), lean.GetNormalizedVector()),
                     KgeRMatrix(before.x, before.y, before.z));

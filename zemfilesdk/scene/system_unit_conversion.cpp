@@ -19,6 +19,7 @@
 #include "zemfilesdk/scene/node_limits.h"
 #include "zemfilesdk/scene/objects_container_p.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
+#include "zemfilesdk/scene/producer_cameras_p.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/system_unit.h"
@@ -262,8 +263,9 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
 void KZemSystemUnit::ConvertSettings(KZemScene& scene, double factor) const
 {
     KSeenCurves seen;
-    ScaleWorldValues(KZemListWorldValues(scene), factor, seen);
-    for (KZemNode* node : KZemListProducerNodes(scene)) AdjustCameraClipPlanes(node, factor);
+    const std::vector<KZemNode*> producerNodes = KZemListMovingProducerNodes(scene);
+    ScaleWorldValues(KZemListWorldValues(scene, producerNodes), factor, seen);
+    for (KZemNode* node : producerNodes) AdjustCameraClipPlanes(node, factor);
     ScaleLighting(scene.GetGlobalLightSettings(), factor);
 }
 

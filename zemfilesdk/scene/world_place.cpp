@@ -2,7 +2,9 @@
 
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/math/geometry.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/scene.h"
 
 namespace zemsdk_vq_infra {
 
@@ -62,6 +64,17 @@ struct KRotationFrame {
 };
 
 }  // namespace
+
+KZemVector4 KZemGetWorldUp(const KZemObject& object)
+{
+    const KZemScene* scene = object.GetScene();
+    if (!scene) return {0, 1, 0};
+    int sign = 0;
+    const int axis = scene->GetGlobalSettings().GetAxisSystem().GetUpVector(sign);
+    const KZemVector4 up(axis == KZemAxisSystem::eUpX, axis == KZemAxisSystem::eUpY,
+                         axis == KZemAxisSystem::eUpZ);
+    return up * sign;
+}
 
 void KZemMoveInWorld(KZemNode& node, const KZemVector4& position)
 {

@@ -5,6 +5,10 @@
 namespace zemsdk_vq_infra {
 
 class KZemNode;
+class KZemObject;
+
+/// The up axis of the scene that an object is in, and Y for one without a scene.
+KZemVector4 KZemGetWorldUp(const KZemObject& object);
 
 // Where a node stands in the world, as the values of the properties have it without any curve. Both change
 // what the node itself holds, and heed its parents, pivots, pre- and post-rotation. Limits aren't asked.

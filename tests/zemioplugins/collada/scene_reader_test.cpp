@@ -263,6 +263,13 @@ TEST_F(ColladaScenes, CamerasAndLightsLookAlongTheirOwnAxes)
     EXPECT_EQ(Find("n")->GetCamera()->FieldOfView.Get(), 45);
     EXPECT_EQ(Find("n")->GetCamera()->GetApertureMode(), KZemCamera::eVertical);
 
+    // The interest is a place in the world.
+    Renew();
+    ASSERT_TRUE(Import("<node id='group'><translate>10 0 0</translate><scale>2 2 2</scale><node id='n'>" +
+                           lookAt + camera + "</node></node>",
+                       libraries));
+    EXPECT_EQ(KZemVector4(Find("n")->GetCamera()->InterestPosition.Get()), KZemVector4(12, 4, 26));
+
     // Children aren't turned.
     Renew();
     ASSERT_TRUE(

@@ -104,6 +104,7 @@ TEST_F(Zem5Settings, ProducerCamerasAndTimeTravel)
     });
     EXPECT_EQ(cameras.GetCameraProducerPerspective()->FocalLength.Get(), 70);
     EXPECT_EQ(cameras.GetCameraProducerBottom()->Position.Get()[2], 3);
+    EXPECT_EQ(cameras.GetCameraProducerBottom()->GetNode()->mLclTranslation.Get()[2], 3);
     EXPECT_EQ(cameras.GetCameraProducerTop()->CameraProjectionType.Get(), KZemCamera::eOrthogonal);
     EXPECT_STREQ(cameras.GetDefaultCamera(), "Producer Top");
     EXPECT_EQ(times.GetTimeMode(), KTime::eRate48);

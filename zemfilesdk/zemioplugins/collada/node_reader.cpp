@@ -281,16 +281,20 @@ bool KZemReaderColladaPrivate::ImportNodeAttribute(xmlNode* element, KZemNode* n
     if (KZemCamera* camera = KZemCheckedCast<KZemCamera>(attribute)) {
         KZemVector4 eye(0, 0, 0), interest(0, -1, 0), up(0, 1, 0);
         KZemXMatrix orientation;
+        Turn(node, kCameraTurn);
         if (ImportLookAt(element, eye, interest, up, orientation)) {
+            const double distance = interest.Distance(eye);
             camera->Position.Set({eye.x, eye.y, eye.z});
-            camera->InterestPosition.Set({interest.x, interest.y, interest.z});
             camera->UpVector.Set({up.x, up.y, up.z});
             camera->FocusSource.Set(0);
-            camera->FocusDistance.Set(interest.Distance(eye));
+            camera->FocusDistance.Set(distance);
             // Otherwise the node's transforms hold it already.
             if (DaeHasPivots(element)) node->SetDefaultR(orientation.GetR());
+            // The interest is a place in the world, and here one in the space around the `lookat`.
+            const KZemVector4 seen = node->GetGlobalFromDefaultTake().MultT({distance, 0, 0});
+            if (seen != interest) interest = seen;
+            camera->InterestPosition.Set({interest.x, interest.y, interest.z});
         }
-        Turn(node, kCameraTurn);
     } else if (KZemCheckedCast<KZemMesh>(attribute)) {
         node->SetShadingMode(KZemNode::eLightTextureShading);
     } else if (IsTurned(attribute)) {

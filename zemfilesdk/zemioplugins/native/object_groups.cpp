@@ -9,7 +9,6 @@
 #include "zemfilesdk/animation/anim_layer.h"
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/attributes/cache.h"
-#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/constraint.h"
@@ -19,9 +18,9 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
+#include "zemfilesdk/scene/producer_cameras_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/binding/binding_operator.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
@@ -102,15 +101,10 @@ bool HasCollectionRecord(const kZemClassId& classId)
 
 std::vector<KZemNode*> GetProducerCameraNodes(const KZemScene& scene)
 {
-    const KZemGlobalCameraSettings& settings = scene.GetGlobalCameraSettings();
-    std::vector<KZemNode*> nodes;
-    for (const KZemCamera* camera : {settings.GetCameraProducerPerspective(), settings.GetCameraProducerTop(),
-                                     settings.GetCameraProducerBottom(), settings.GetCameraProducerFront(),
-                                     settings.GetCameraProducerBack(), settings.GetCameraProducerRight(),
-                                     settings.GetCameraProducerLeft()}) {
-        KZemNode* node = camera ? camera->GetNode() : nullptr;
-        if (node && node->GetDocument() != &scene) nodes.push_back(node);
-    }
+    std::vector<KZemNode*> nodes = KZemListProducerNodes(scene.GetGlobalCameraSettings());
+    nodes.erase(std::remove_if(nodes.begin(), nodes.end(),
+                               [&](const KZemNode* node) { return node->GetDocument() == &scene; }),
+                nodes.end());
     return nodes;
 }
 

@@ -6,12 +6,11 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/renaming_p.h"
-#include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/producer_cameras_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
@@ -49,19 +48,6 @@ private:
     std::unordered_map<std::string, int> mLastNumbers;
 };
 
-/// The nodes of the viewer's cameras, which are written beside the members.
-std::vector<KZemNode*> GetProducerNodes(const KZemGlobalCameraSettings& settings)
-{
-    std::vector<KZemNode*> nodes;
-    for (const KZemCamera* camera : {settings.GetCameraProducerPerspective(), settings.GetCameraProducerTop(),
-                                     settings.GetCameraProducerBottom(), settings.GetCameraProducerFront(),
-                                     settings.GetCameraProducerBack(), settings.GetCameraProducerRight(),
-                                     settings.GetCameraProducerLeft()}) {
-        if (KZemNode* node = camera ? camera->GetNode() : nullptr) nodes.push_back(node);
-    }
-    return nodes;
-}
-
 /// Whether a reader takes a number in brackets at the end of the name for a marker.
 bool LooksMarked(const std::string& name)
 {
@@ -83,7 +69,8 @@ KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes) :
             named.insert(root);
             taken.Add(root->GetNameSpacePrefix().Buffer(), kRootNodeName);
         }
-        for (const KZemNode* node : GetProducerNodes(scene->GetGlobalCameraSettings())) {
+        // The viewer's cameras are written beside the members.
+        for (const KZemNode* node : KZemListProducerNodes(scene->GetGlobalCameraSettings())) {
             if (taken.Add(node->GetNameSpacePrefix().Buffer(), node->GetName())) named.insert(node);
         }
     }

@@ -165,6 +165,10 @@ void KZemReaderZemImpl::ReadCameraAndTimeSettings(KZemScene& scene)
         // The first is that of the node.
         if (mFile->FieldGetInstanceCount("Version") > 1) mFile->FieldReadI("Version", 0);
         ReadCamera(*camera);
+        // The node of an orthographic one stands there too.
+        KZemNode* node = camera->GetNode();
+        if (node && camera->CameraProjectionType.Get() == KZemCamera::eOrthogonal)
+            node->mLclTranslation.Set(camera->Position.Get());
     }
     native::ReadFramesAndMarkers(*mFile, times);
 }
