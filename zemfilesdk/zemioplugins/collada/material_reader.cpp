@@ -243,8 +243,9 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
     KZemTexture* texture = KZemTexture::Create(&mManager, id);
     AddTemporary(texture);
     texture->SetFileName(isRelative && !isThere() ? path.c_str() : place.c_str());
-    texture->SetRelativeFileName(isRelative ? path.c_str()
-                                            : GetRelativePath(mFileName, path.c_str()).Buffer());
+    // A document without a place knows no way from there.
+    texture->SetRelativeFileName(
+        isRelative || mFileName.IsEmpty() ? path.c_str() : GetRelativePath(mFileName, path.c_str()).Buffer());
     mImageList.Add(id, texture);
     return true;
 }
