@@ -269,6 +269,27 @@ TEST_F(Pictures, BesideASceneStayWhenAnotherFileIsAdded)
     }
 }
 
+TEST_F(Pictures, NamedBetweenTwoFilesThatAreAddedStayToo)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemVideo* early = KZemVideo::Create(manager, "early");
+    KZemVideo* inside = KZemVideo::Create(scene, "inside");
+    early->SetFileName("skin.png");
+    Save(scene, "a/scene.zem", 0);
+    const auto add = [&](const std::string& place) {
+        folder.Write(place + "/skin.png", place);
+        folder.Write(place + "/model.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+        EXPECT_TRUE(ImportFile(scene, folder / (place + "/model.obj"), manager));
+    };
+    add("b");
+    scene->ConnectSrcObject(early);
+    inside->SetFileName("skin.png");
+    add("c");
+    add("d");
+    for (const KZemVideo* video : {early, inside})
+        EXPECT_EQ(std::string(video->GetFileName()), folder / "b/skin.png") << video->GetName();
+}
+
 TEST_F(Pictures, TravelWithATextureWhoseVideoStaysBehind)
 {
     for (const int format : kFormats) {

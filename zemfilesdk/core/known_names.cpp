@@ -25,26 +25,10 @@ std::string Fold(std::string_view name)
 
 /// The names of the first members of a class.
 struct KNamesOfClass {
-    struct KName {
-        std::string mName;
-        int mRepeats;
-    };
-
-    void Add(const char* name)
-    {
-        std::vector<KName>& alike = mAlike[Fold(name)];
-        const auto known = std::find_if(alike.begin(), alike.end(),
-                                        [name](const KName& other) { return other.mName == name; });
-        if (known != alike.end()) {
-            ++known->mRepeats;
-        } else {
-            alike.push_back({name, 1});
-        }
-    }
-
     int mCount = 0;
     uint64_t mLastId = 0;
-    std::unordered_map<std::string, std::vector<KName>> mAlike;
+    /// In many languages most names of a scene are alike.
+    std::unordered_map<std::string, std::vector<std::string>> mAlike;
 };
 
 /// Never destroyed: hosts read files while the program ends.
@@ -73,7 +57,7 @@ void KZemKnownNames::ForAlike(const KZemDocument& document, const kZemClassId& c
     for (; known.mCount < count; ++known.mCount) {
         const KZemObject* member = document.GetSrcObject(classId, known.mCount);
         if (!member) break;
-        known.Add(member->GetName());
+        known.mAlike[Fold(member->GetName())].emplace_back(member->GetName());
         known.mLastId = member->GetUniqueID();
         sLastId = std::max(sLastId, known.mLastId);
     }
@@ -81,9 +65,7 @@ void KZemKnownNames::ForAlike(const KZemDocument& document, const kZemClassId& c
     for (const char* name : names) {
         const auto alike = known.mAlike.find(Fold(name));
         if (alike == known.mAlike.end() || !seen.insert(alike->first).second) continue;
-        for (const KNamesOfClass::KName& same : alike->second) {
-            for (int i = 0; i < same.mRepeats; ++i) visit(same.mName.c_str());
-        }
+        for (const std::string& same : alike->second) visit(same.c_str());
     }
 }
 

@@ -33,11 +33,18 @@ std::unordered_map<const KZemDocument*, KZemDocumentPlaces>& sPlaces =
 /// The identities of the folders that they lie in.
 std::unordered_map<const KZemDocument*, std::string>& sFolders =
     *new std::unordered_map<const KZemDocument*, std::string>;
-std::unordered_map<const KZemDocument*, uint64_t>& sLastLooks =
-    *new std::unordered_map<const KZemDocument*, uint64_t>;
-/// What others take those for that have no file.
-std::unordered_map<const KZemDocument*, KString>& sNamesForOthers =
-    *new std::unordered_map<const KZemDocument*, KString>;
+struct KSeenMembers {
+    int mCount;
+    uint64_t mLastId;
+    /// All that are younger have come since.
+    uint64_t mNextId;
+};
+std::unordered_map<const KZemDocument*, KSeenMembers>& sSeenMembers =
+    *new std::unordered_map<const KZemDocument*, KSeenMembers>;
+/// What each of the others takes those for that have no file; the last one to say so stands at the end.
+using KNamesByBorrower = std::vector<std::pair<const KZemDocument*, KString>>;
+std::unordered_map<const KZemDocument*, KNamesByBorrower>& sNamesForOthers =
+    *new std::unordered_map<const KZemDocument*, KNamesByBorrower>;
 
 std::string GetFolderIdentity(const KString& file)
 {
@@ -270,25 +277,46 @@ bool KZemIsInFolderOf(const KZemDocument& document, const KString& file)
     return known != sFolders.end() && known->second == GetFolderIdentity(file);
 }
 
-void KZemSetNameForOthers(const KZemDocument& document, const KString& name)
+void KZemSetNameForOthers(const KZemDocument& document, const KZemDocument& borrower, const KString& name)
 {
-    sNamesForOthers[&document] = name;
+    KNamesByBorrower& names = sNamesForOthers[&document];
+    const auto isOfBorrower = [&borrower](const auto& known) { return known.first == &borrower; };
+    names.erase(std::remove_if(names.begin(), names.end(), isOfBorrower), names.end());
+    names.emplace_back(&borrower, name);
 }
 
-KString KZemGetNameForOthers(const KZemDocument& document)
+KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& borrower)
 {
     const auto known = sNamesForOthers.find(&document);
-    return known != sNamesForOthers.end() ? known->second : KString();
+    if (known == sNamesForOthers.end()) return KString();
+    for (const auto& [other, name] : known->second) {
+        if (other == &borrower) return name;
+    }
+    return known->second.back().second;
 }
 
-uint64_t KZemExchangeLastLook(const KZemDocument& document)
+int KZemExchangeSeenMembers(const KZemDocument& document)
 {
-    return std::exchange(sLastLooks[&document], KZemGetNextUniqueId());
+    const auto getId = [&document](int count) {
+        const KZemObject* last = count > 0 ? document.GetSrcObject(KZemObject::ClassId, count - 1) : nullptr;
+        return last ? last->GetUniqueID() : 0;
+    };
+    const int count = document.GetSrcObjectCount(KZemObject::ClassId);
+    const KSeenMembers known =
+        std::exchange(sSeenMembers[&document], {count, getId(count), KZemGetNextUniqueId()});
+    // Members that left have moved the others up.
+    return getId(known.mCount) == known.mLastId ? known.mCount : 0;
+}
+
+void KZemNoteNewPath(const KZemObject& member)
+{
+    const auto seen = sSeenMembers.find(member.GetDocument());
+    if (seen != sSeenMembers.end() && member.GetUniqueID() < seen->second.mNextId) sSeenMembers.erase(seen);
 }
 
 void KZemForgetPlaces(const KZemDocument& document)
 {
-    sLastLooks.erase(&document);
+    sSeenMembers.erase(&document);
     sNamesForOthers.erase(&document);
     sFolders.erase(&document);
     sPlaces.erase(&document);

@@ -97,12 +97,15 @@ void KZemSetSource(const KZemDocument& document, const KString& file);
 /// name.
 void KZemRememberFolderOf(const KZemDocument& document, const KString& file);
 bool KZemIsInFolderOf(const KZemDocument& document, const KString& file);
-/// The id that the next object got when this was asked before; 0 at first. Only what is newer has come since.
-uint64_t KZemExchangeLastLook(const KZemDocument& document);
-/// For one without a file, from which others borrow: what they take for it, as they name it.
-void KZemSetNameForOthers(const KZemDocument& document, const KString& name);
-/// Empty when nobody has named it.
-KString KZemGetNameForOthers(const KZemDocument& document);
+/// How many of the first members were there when this was asked before: all others have come since. 0 at
+/// first, and where any has gone or names another file.
+int KZemExchangeSeenMembers(const KZemDocument& document);
+/// After a member got a relative path: it isn't as it was seen.
+void KZemNoteNewPath(const KZemObject& member);
+/// For one without a file, from which others borrow: what the borrower takes for it, as it names it.
+void KZemSetNameForOthers(const KZemDocument& document, const KZemDocument& borrower, const KString& name);
+/// That of another borrower where this one has none, and empty when nobody has named it.
+KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& borrower);
 /// For a document that is emptied or goes.
 void KZemForgetPlaces(const KZemDocument& document);
 

@@ -76,7 +76,10 @@ bool IsFileOf(KChainedFile& stream, const KString& name)
     const auto getPiece = [length](auto& source, int64_t start) {
         std::string piece(size_t(length), '\0');
         source.Seek(kSeekBegin, start);
-        piece.resize(source.Read(piece.data(), uint64_t(length)));
+        // A stream may give less at a time than it has.
+        size_t count = 0;
+        while (const uint64_t more = source.Read(&piece[count], piece.size() - count)) count += more;
+        piece.resize(count);
         return piece;
     };
     const bool isSame = getSize(stream) == size && getPiece(stream, 0) == getPiece(file, 0) &&

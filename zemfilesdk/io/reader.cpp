@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <typeinfo>
 #include <unordered_map>
 
 #include "zemfilesdk/base/chained_file.h"
@@ -36,46 +37,38 @@ constexpr size_t kCopyChunkSize = 32768;
 /// What the copy of a stream without a name is called. Formats may show it.
 constexpr const char* kNameOfNameless = "Zem";
 
-/// Where the stream says that its start is.
-int64_t Rewind(KChainedFile& stream)
+/// Whether the stream is the file of its name, which needs no look at its bytes: what a derived class gives
+/// may be anything, and a relative name may lead elsewhere by now.
+bool IsFileOnDisk(const KFile& stream)
 {
-    stream.ClearError();
-    stream.Seek(kSeekBegin, 0);
-    return stream.GetPosition();
+    return typeid(stream) == typeid(KFile) && stream.IsOpened() &&
+           !GetIsRelativePath(stream.GetFullFileName());
 }
 
-/// Hands the rest of the stream to `take`, piece by piece. False when either fails.
-template <class Take>
-bool ReadStream(KChainedFile& stream, Take take)
+/// Reads the stream for as long as the file has the same bytes, and answers their number. `chunk` has the
+/// first ones after which it doesn't, and is empty at the end of the stream.
+uint64_t ReadAlike(KChainedFile& stream, KFile& file, std::vector<char>& chunk)
+{
+    std::vector<char> expected(kCopyChunkSize);
+    for (uint64_t count = 0;; count += chunk.size()) {
+        chunk.resize(kCopyChunkSize);
+        chunk.resize(stream.Read(chunk.data(), chunk.size()));
+        if (chunk.empty() || file.Read(expected.data(), chunk.size()) != chunk.size() ||
+            !std::equal(chunk.begin(), chunk.end(), expected.begin()))
+            return count;
+    }
+}
+
+/// Copies what is left, but at most so many bytes.
+template <class Source>
+bool Copy(Source& from, uint64_t most, KFile& to)
 {
     std::vector<char> chunk(kCopyChunkSize);
-    while (const uint64_t count = stream.Read(chunk.data(), chunk.size())) {
-        if (!take(chunk.data(), count)) return false;
+    while (const uint64_t count = from.Read(chunk.data(), std::min<uint64_t>(most, chunk.size()))) {
+        if (to.Write(chunk.data(), count) != count) return false;
+        most -= count;
     }
-    return stream.GetError() == 0;
-}
-
-/// Whether the file of that name holds the bytes of the stream, and no others.
-bool IsFileOf(KChainedFile& stream, const KString& name)
-{
-    KFile file;
-    if (!platform::IsRegularFile(name.Buffer()) || !file.Open(name, "rb")) return false;
-    std::vector<char> bytes(kCopyChunkSize);
-    const auto isSame = [&](const char* chunk, uint64_t count) {
-        return file.Read(bytes.data(), count) == count && std::equal(chunk, chunk + count, bytes.data());
-    };
-    return ReadStream(stream, isSame) && file.Read(bytes.data(), 1) == 0;
-}
-
-/// False unless all of the stream has arrived in the file.
-bool CopyStream(KChainedFile& stream, const char* fileName)
-{
-    KFile copy;
-    if (!copy.Open(fileName, "wb")) return false;
-    const auto write = [&copy](const char* chunk, uint64_t count) {
-        return copy.Write(chunk, count) == count;
-    };
-    return ReadStream(stream, write) && copy.Close();
+    return from.GetError() == 0;
 }
 
 /// Makes an empty file for the owner's eyes only, called as the stream if its name will do.
@@ -118,18 +111,28 @@ bool KZemReader::FileOpen(KFile* stream)
     KChainedFile source;
     source.Open(stream);
     KString name = source.GetFullFileName();
-    const int64_t start = Rewind(source);
-    if (!IsFileOf(source, name)) {
-        // One that can't go back would lose what has been compared.
-        if (Rewind(source) != start) return false;
-        // Nobody else can lay anything beside it.
-        const std::string folder = platform::MakeTemporaryFolder("", "kzemreader");
-        if (folder.empty()) return false;
-        mTemporaryFolders.push_back(folder);
-        name = MakeFileIn(folder, name).c_str();
-        if (name.IsEmpty() || !CopyStream(source, name)) return false;
-    }
-    return FileOpen(name.Buffer());
+    KFile file;
+    const bool hasFile = platform::IsRegularFile(name.Buffer()) && file.Open(name, "rb");
+    if (hasFile && IsFileOnDisk(*stream)) return FileOpen(name.Buffer());
+
+    source.ClearError();
+    source.Seek(kSeekBegin, 0);
+    std::vector<char> chunk;
+    const uint64_t alike = ReadAlike(source, file, chunk);
+    const bool isWhole = chunk.empty() && source.GetError() == 0;
+    if (char next = 0; hasFile && isWhole && file.Read(&next, 1) == 0) return FileOpen(name.Buffer());
+
+    // Nobody else can lay anything beside it.
+    const std::string folder = platform::MakeTemporaryFolder("", "kzemreader");
+    if (folder.empty()) return false;
+    mTemporaryFolders.push_back(folder);
+    name = MakeFileIn(folder, name).c_str();
+    KFile copy;
+    if (name.IsEmpty() || !copy.Open(name, "wb")) return false;
+    // Not every stream can go back to what has been compared.
+    file.SetPosition(0);
+    return Copy(file, alike, copy) && copy.Write(chunk.data(), chunk.size()) == chunk.size() &&
+           Copy(source, UINT64_MAX, copy) && copy.Close() && FileOpen(name.Buffer());
 }
 
 bool KZemReader::FileOpen(KFile* stream, EFileOpenSpecialFlags)

@@ -16,7 +16,6 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/named_file_p.h"
-#include "zemfilesdk/core/new_sources_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/platform/files.h"
@@ -336,11 +335,11 @@ void KeepRelativeNameOfCache(KZemObject& cache, const KString& formerFolder, con
     property.Set(&name, eZemString);
 }
 
-/// Whether a document lies in another folder than that of the file.
+/// Whether a document lies in another folder than that of the file. A stream has none.
 bool LeavesFolder(const KZemDocument& document, const char* newFile)
 {
     const KString former = KZemGetPlaces(document).mSrcDocumentUrl;
-    return !former.IsEmpty() && GetFolderOf(former) != ExtractDirectory(KFullPath(newFile));
+    return !former.IsEmpty() && GetFolderOf(former) != GetFolderOf(newFile);
 }
 
 void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFile)
@@ -355,10 +354,11 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
             if (!KZemFindEmbeddedFile(names, KZemGetHomeOfPaths(property)).IsEmpty()) continue;
             const KString paths = KZemMakePathsWhole(property);
             // The files may have been taken there before.
-            if (!paths.IsEmpty() &&
-                !platform::HaveSameContent(paths.Buffer(), MakeFullPath(folder, names).Buffer()) &&
-                !platform::HaveSameContent(paths.Buffer(), MakeFullPath(media, names).Buffer()))
-                property.Set(&paths, eZemString);
+            const auto isTakenTo = [&](const KString& place) {
+                return *newFile &&
+                       platform::HaveSameContent(paths.Buffer(), MakeFullPath(place, names).Buffer());
+            };
+            if (!paths.IsEmpty() && !isTakenTo(folder) && !isTakenTo(media)) property.Set(&paths, eZemString);
         }
     }
 }
@@ -373,7 +373,11 @@ void KZemKeepFilesBeside(KZemDocument& document, const char* newFile)
 void KZemKeepNewFilesBeside(KZemDocument& document, const char* newFile)
 {
     if (!LeavesFolder(document, newFile)) return;
-    KeepFilesBeside(KZemListNewSources<KZemObject>(document, KZemExchangeLastLook(document)), newFile);
+    std::vector<KZemObject*> members;
+    for (int i = KZemExchangeSeenMembers(document);
+         KZemObject* member = document.GetSrcObject(KZemObject::ClassId, i); ++i)
+        members.push_back(member);
+    KeepFilesBeside(members, newFile);
 }
 
 void KZemKeepMedia(KZemDocument& document, const char* newFile)

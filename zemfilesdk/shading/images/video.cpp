@@ -1,6 +1,7 @@
 #include "zemfilesdk/shading/images/video.h"
 
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
@@ -131,6 +132,7 @@ bool KZemVideo::SetFileName(const char* name)
     // Without the check for equality, which would take a name in another case for the inherited one.
     const KZemObjectWatch watch(*this);
     if (!mPath.Set(&uri, eZemURI, false)) return false;
+    if (GetIsRelativePath(name)) KZemNoteNewPath(*this);
     if (!watch.IsThere()) return true;
     ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.TakeFileName(uri); });
     return true;

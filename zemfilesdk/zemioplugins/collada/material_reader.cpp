@@ -258,8 +258,9 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
     KZemTexture* texture = KZemTexture::Create(&mManager, id);
     AddTemporary(texture);
     texture->SetFileName(isRelative && !isThere() ? path.c_str() : place.c_str());
-    texture->SetRelativeFileName(isRelative ? path.c_str()
-                                            : GetRelativePath(mFileName, path.c_str()).Buffer());
+    // A document without a place knows no way from there.
+    texture->SetRelativeFileName(
+        isRelative || mFileName.IsEmpty() ? path.c_str() : GetRelativePath(mFileName, path.c_str()).Buffer());
     if (const std::string name = GetNameOfImage(id.Buffer(), DaeGetAttribute(image, "name").Buffer());
         !name.empty()) {
         texture->SetName(name.c_str());

@@ -48,13 +48,14 @@ KString GetNamesAsRead(KZem& file, const KString& fileNames)
     return names;
 }
 
-/// Where the document came from, as the file being written sees it; empty when that is not known.
-KString GetRelativeLocation(KZem& file, const KZemDocument& document)
+/// Where the document came from, as the file being written sees it, which is that of a borrower; empty when
+/// that is not known.
+KString GetRelativeLocation(KZem& file, const KZemDocument& document, const KZemDocument& borrower)
 {
     const KZemDocumentInfo* info = document.GetDocumentInfo();
     const KString names =
         info ? GetRelativeFileNames(file, KZemGet<zemURI>(info->mSrcDocumentUrl)) : KString();
-    return names.IsEmpty() ? GetNamesAsRead(file, KZemGetNameForOthers(document)) : names;
+    return names.IsEmpty() ? GetNamesAsRead(file, KZemGetNameForOthers(document, borrower)) : names;
 }
 
 /// What `GetReferencedObjects` answers for each lending document, from a single walk.
@@ -90,12 +91,12 @@ void WriteDocumentPath(KZem& file, const std::vector<KString>& path, EPathForm f
 }
 
 /// The document in whose file another one lies: the nearest around it that has one, itself included.
-const KZemDocument& GetFiledDocument(KZem& file, const KZemDocument& document)
+const KZemDocument& GetFiledDocument(KZem& file, const KZemDocument& document, const KZemDocument& borrower)
 {
     KArrayTemplate<KZemDocument*> path;
     document.GetDocumentPathToRootDocument(path);
     for (int i = path.GetCount() - 1; i >= 0; --i) {
-        if (!GetRelativeLocation(file, *path[i]).IsEmpty()) return *path[i];
+        if (!GetRelativeLocation(file, *path[i], borrower).IsEmpty()) return *path[i];
     }
     return document;
 }
@@ -413,8 +414,8 @@ void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form, c
         documents[i]->GetDocumentPathToRootDocument(path);
         lender.mIsInternal = path.Find(const_cast<KZemDocument*>(&document)) >= 0;
         const KZemDocument& holder =
-            lender.mIsInternal ? *documents[i] : GetFiledDocument(file, *documents[i]);
-        lender.mFileNames = GetRelativeLocation(file, holder);
+            lender.mIsInternal ? *documents[i] : GetFiledDocument(file, *documents[i], document);
+        lender.mFileNames = GetRelativeLocation(file, holder, document);
         writeFileOnce(lender.mFileNames, KZemGetDocumentTypeWord(holder), KZemGetDocumentPathNames(holder));
     }
 
@@ -592,7 +593,7 @@ void ResolveDocumentReferences(KZem& file, KZemDocument& document, KTypeReadRefe
         KZemDocument* lender = FindByPath(lenders, references.mFiles[i], !fullNames[i].empty());
         if (!lender) continue;
         searches[i].LookWithin(*lender, true);
-        KZemSetNameForOthers(*lender, getNames(i));
+        KZemSetNameForOthers(*lender, document, getNames(i));
     }
 
     std::set<std::string> told;
