@@ -99,6 +99,13 @@ TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
     }
 }
 
+TEST_F(Renaming, OnlyDigitsGiveWayAtTheStartWhereSignsStay)
+{
+    for (const char* name : {"-x", ".x", "2nd"}) Add(name);
+    KZemSceneRenamer(scene).ResolveNameClashing(false, true, false, true, ":", ":", false, false);
+    EXPECT_EQ(GetNames(), (Names{"-x", ".x", "_2nd"}));
+}
+
 TEST_F(Renaming, LettersOfAllScriptsStayWhereAFormatTakesThem)
 {
     const struct {

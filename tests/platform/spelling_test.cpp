@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/platform/files.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -18,8 +19,8 @@ TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
         const char* file;
     } cases[] = {
         {"Textures\\Wood.PNG", "textures/wood.png"},
-        {"./gone/../TEXTURES//wood.png", ""},
-        {"Textures/../Textures/wood.png", "textures/../textures/wood.png"},
+        {"./gone/../TEXTURES//wood.png", "textures/wood.png"},
+        {"gone/TEXTURES/wood.png", ""},
         // Either of two.
         {"TWICE/a.png", ""},
         // Accents that stand alone.
@@ -40,4 +41,25 @@ TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
         const std::string file = *c.file ? folder / c.file : "";
         EXPECT_EQ(search.Find(folder.Path(), c.name), file) << c.name;
     }
+    EXPECT_EQ(search.Find(folder / "textures", "../Cafe.PNG"), folder / "textures/../cafe.png");
+    EXPECT_EQ(search.Find("textures", "wood.png"), "");
+}
+
+TEST(SpellingSearch, AFolderThatChangesIsReadAgain)
+{
+    const TemporaryFolder folder;
+    ASSERT_TRUE(platform::SetFileTime(folder.Path(), 1000000000));
+    EXPECT_EQ(platform::SpellingSearch().Find(folder.Path(), "A.png"), "");
+    const std::string file = folder.Write("a.png");
+    EXPECT_EQ(platform::SpellingSearch().Find(folder.Path(), "A.png"), file);
+}
+
+TEST(SpellingSearch, LongWaysThroughFoldersOfTwoSpellingsEnd)
+{
+    const TemporaryFolder folder;
+    for (const char* file : {"tex/a.png", "Tex/b.png"}) folder.Write(file);
+    std::string way;
+    while (way.size() < 600) way += "TEX/../";
+    platform::SpellingSearch search;
+    EXPECT_EQ(search.Find(folder.Path(), way + "TEX/A.png"), folder / "tex/a.png");
 }

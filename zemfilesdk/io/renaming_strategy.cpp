@@ -344,8 +344,8 @@ bool KZemRenamingStrategy::RenameToZEM(KName& name)
         ReplaceNonAlphaNum(replaced, "_", true);
         text = replaced.Buffer();
     }
-    if (self.mFirstNotNumeric && (IsDigit(text[0]) || text[0] == '-' || text[0] == '.'))
-        text.insert(text.begin(), '_');
+    const bool isSign = self.mKeepsLetters && (text[0] == '-' || text[0] == '.');
+    if (self.mFirstNotNumeric && (IsDigit(text[0]) || isSign)) text.insert(text.begin(), '_');
 
     const bool clashed = self.ResolveClash(text);
     name.SetCurrentName(text.c_str());

@@ -448,9 +448,12 @@ bool ListFolder(const std::string& folder, const std::string& pattern, std::vect
         if (!MatchesPattern(found->d_name, pattern)) continue;
         FolderEntry entry;
         entry.name = found->d_name;
-        struct stat status {};
-        entry.isFolder =
-            fstatat(dirfd(list.get()), found->d_name, &status, 0) == 0 && S_ISDIR(status.st_mode);
+        entry.isFolder = found->d_type == DT_DIR;
+        if (found->d_type == DT_LNK || found->d_type == DT_UNKNOWN) {
+            struct stat status {};
+            entry.isFolder =
+                fstatat(dirfd(list.get()), found->d_name, &status, 0) == 0 && S_ISDIR(status.st_mode);
+        }
         entries.push_back(std::move(entry));
     }
     std::sort(entries.begin(), entries.end(), [](const FolderEntry& one, const FolderEntry& other) {

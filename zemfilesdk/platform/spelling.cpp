@@ -1,10 +1,14 @@
 #include "zemfilesdk/platform/spelling.h"
 
+#include <algorithm>
+#include <ctime>
 #include <cwctype>
+#include <mutex>
 #include <string_view>
 #include <utility>
 
 #include <locale.h>
+#include <sys/stat.h>
 #include <wctype.h>
 
 #include "zemfilesdk/platform/files.h"
@@ -90,6 +94,10 @@ void AddSyllable(std::u32string& text, char32_t syllable)
 
 void AddLetter(std::u32string& text, char32_t letter)
 {
+    if (letter < 0x80) {
+        text += letter;
+        return;
+    }
     constexpr char32_t kFirstSyllable = 0xAC00, kLastSyllable = 0xD7A3;
     if (letter >= kFirstSyllable && letter <= kLastSyllable) return AddSyllable(text, letter);
     const auto& accents = GetAccents();
@@ -114,6 +122,12 @@ char32_t Fold(char32_t letter)
 /// The same for all spellings of a name. A byte that is no UTF-8 counts as a letter of its own.
 std::string GetKey(std::string_view name)
 {
+    // Most folders hold no others, and may hold thousands of these.
+    if (std::all_of(name.begin(), name.end(), [](char c) { return static_cast<unsigned char>(c) < 0x80; })) {
+        std::string plain(name);
+        for (char& c : plain) c = char(Fold(char32_t(c)));
+        return plain;
+    }
     constexpr char32_t kFirstByte = 0x110000;
     std::u32string key;
     for (size_t i = 0; i < name.size();) {
@@ -132,30 +146,87 @@ std::string GetKey(std::string_view name)
         }
         i += isWhole ? size : 1;
     }
-    return {reinterpret_cast<const char*>(key.data()), key.size() * sizeof(char32_t)};
+    std::string bytes;
+    for (const char32_t letter : key) {
+        if (letter < 0x80) {
+            bytes += char(letter);
+        } else {
+            bytes.append(1, '\xFF').append(reinterpret_cast<const char*>(&letter), sizeof letter);
+        }
+    }
+    return bytes;
 }
 
 }  // namespace
 
 const SpellingSearch::Entries& SpellingSearch::List(const std::string& folder)
 {
-    const auto [place, isNew] = mFolders.try_emplace(folder);
-    std::vector<FolderEntry> entries;
-    if (isNew && ListFolder(folder, "*", entries)) {
-        for (const FolderEntry& entry : entries) place->second[GetKey(entry.name)].push_back(entry.name);
+    std::shared_ptr<const Entries>& entries = mFolders[folder];
+    if (!entries) entries = Read(folder);
+    return *entries;
+}
+
+/// Scenes are often read one after the other from a folder of thousands, so the last few folders stay known
+/// until they change.
+std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const std::string& folder)
+{
+    struct KKnown {
+        struct stat status;
+        std::shared_ptr<const Entries> entries;
+    };
+    constexpr size_t kMostKnown = 16;
+    // What changed only now may do so again without another time.
+    constexpr time_t kCoarsestTime = 2;
+    // Never destroyed: hosts read files while the program ends.
+    static std::mutex& sLock = *new std::mutex;
+    static auto& sFolders = *new std::unordered_map<std::string, KKnown>;
+
+    struct stat status {};
+    const bool isOld =
+        stat(folder.c_str(), &status) == 0 && status.st_mtim.tv_sec + kCoarsestTime < std::time(nullptr);
+    if (isOld) {
+        const std::lock_guard<std::mutex> lock(sLock);
+        const auto known = sFolders.find(folder);
+        if (known != sFolders.end()) {
+            const struct stat& then = known->second.status;
+            if (then.st_dev == status.st_dev && then.st_ino == status.st_ino &&
+                then.st_mtim.tv_sec == status.st_mtim.tv_sec &&
+                then.st_mtim.tv_nsec == status.st_mtim.tv_nsec)
+                return known->second.entries;
+        }
     }
-    return place->second;
+
+    const auto entries = std::make_shared<Entries>();
+    std::vector<FolderEntry> listed;
+    if (ListFolder(folder, "*", listed)) {
+        for (const FolderEntry& entry : listed) (*entries)[GetKey(entry.name)].push_back(entry.name);
+    }
+    if (isOld) {
+        const std::lock_guard<std::mutex> lock(sLock);
+        if (sFolders.size() >= kMostKnown) sFolders.clear();
+        sFolders[folder] = {status, entries};
+    }
+    return entries;
 }
 
 std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
 {
-    std::vector<std::string> paths = {NativePath(folder)};
-    const std::string parts = NativePath(name);
-    for (size_t begin = 0; begin < parts.size() && !paths.empty();) {
-        const size_t end = std::min(parts.find('/', begin), parts.size());
-        const std::string part = parts.substr(begin, end - begin);
+    const std::string text = NativePath(name);
+    std::vector<std::string> paths = {NativePath(folder)}, parts;
+    if (paths[0].rfind('/', 0) != 0 || text.size() > kLongestName) return "";
+    for (size_t begin = 0; begin < text.size();) {
+        const size_t end = std::min(text.find('/', begin), text.size());
+        const std::string part = text.substr(begin, end - begin);
         begin = end + 1;
         if (part.empty() || part == ".") continue;
+        // There and back is no way, however often a name goes it.
+        if (part == ".." && !parts.empty() && parts.back() != "..") {
+            parts.pop_back();
+        } else {
+            parts.push_back(part);
+        }
+    }
+    for (const std::string& part : parts) {
         std::vector<std::string> next;
         for (std::string& path : paths) {
             if (!path.empty() && path.back() != '/') path += '/';

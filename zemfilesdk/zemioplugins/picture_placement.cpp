@@ -1,5 +1,6 @@
 #include "zemfilesdk/zemioplugins/picture_placement_p.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -19,6 +20,9 @@ KZemPicturePlacement::KZemPicturePlacement(const KZemTexture& texture)
         std::swap(mRows[0], mRows[1]);
         std::swap(mRows[3], mRows[4]);
     }
+    // A file may hold any numbers, and these would leave no UV as it is.
+    const auto isFinite = [](double row) { return std::isfinite(row); };
+    if (!std::all_of(mRows.begin(), mRows.end(), isFinite)) *this = KZemPicturePlacement();
 }
 
 KZemVector2 KZemPicturePlacement::Apply(const KZemVector2& uv) const

@@ -1,6 +1,12 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <unordered_map>
+#include <utility>
+#include <vector>
 
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/math/vector.h"
@@ -26,6 +32,31 @@ public:
 private:
     /// What U and V are made of: shares of the two, and a constant.
     std::array<double, 6> mRows = {1, 0, 0, 0, 1, 0};
+};
+
+/// A number for each UV of a set and each way in which pictures lie on it; 0 at first. Most UVs have one way,
+/// so that many pictures cost no more than the UVs that they lie on.
+class KZemNumbersOfPlacedUVs {
+public:
+    explicit KZemNumbersOfPlacedUVs(size_t count) : mFirst(count) {}
+
+    /// The way by which `Get` knows a placement.
+    int GetWay(const KZemPicturePlacement& placement)
+    {
+        return mWays.try_emplace(placement, int(mWays.size()) + 1).first->second;
+    }
+
+    int64_t& Get(size_t uv, int way)
+    {
+        auto& [firstWay, number] = mFirst[uv];
+        if (firstWay == 0) firstWay = way;
+        return firstWay == way ? number : mFurther[uint64_t(uv) << 32 | uint32_t(way)];
+    }
+
+private:
+    std::vector<std::pair<int, int64_t>> mFirst;
+    std::unordered_map<uint64_t, int64_t> mFurther;
+    std::map<KZemPicturePlacement, int> mWays;
 };
 
 }  // namespace zemsdk_vq_infra

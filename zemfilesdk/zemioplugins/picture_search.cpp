@@ -1,3 +1,4 @@
+#include <cstring>
 #include <string>
 #include <unordered_set>
 
@@ -15,7 +16,7 @@ namespace zemsdk_vq_infra {
 KString KZemPictureSearch::Find(const KString& folder, const char* name)
 {
     // Of a file that lies nowhere: not from the host's current folder.
-    if (folder.IsEmpty()) return KString();
+    if (folder.IsEmpty() || std::strlen(name) > mSpellings.kLongestName) return KString();
     if (GetIsRelativePath(name)) return mSpellings.Find(folder.Buffer(), name).c_str();
     const KString last = ExtractFileName(name);
     const KString beside = MakeFullPath(folder, last);

@@ -422,6 +422,22 @@ TEST_F(MaterialConverter, PolygonsWithoutATextureInTheLayersGetThatOfTheirMateri
     EXPECT_EQ(Dump(*scene), before);
 }
 
+TEST_F(MaterialConverter, GapsOfManyPolygonsShareTheLayersOfAStack)
+{
+    m->GetDiffuseColor().ConnectSrcObject(Stack({{a, 0}, {b, 1}}));
+    KZemMesh* mesh = Mesh(5, {0});
+    UVs(mesh, 0, kDiffuse, "map", 0.5);
+    Paint(mesh, 0, kDiffuse, {Texture("own")}, {0, -1, -1, -1, -1});
+    KZemNode* node = Node({mesh}, {m});
+    const Texts worn = Wear(*node), before = Dump(*scene);
+
+    ASSERT_TRUE(ToLayers());
+    EXPECT_EQ(mesh->GetLayerCount(), 2);
+    EXPECT_EQ(Wear(*node), worn);
+    converter.RestoreScene();
+    EXPECT_EQ(Dump(*scene), before);
+}
+
 TEST_F(MaterialConverter, APropertyInACompoundIsNoChannelWhateverItsName)
 {
     KZemMesh* mesh = Mesh(2, {0});

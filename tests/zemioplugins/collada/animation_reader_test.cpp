@@ -53,6 +53,7 @@ protected:
             "<rotate sid='idle'>0 1 0 0</rotate><scale sid='scale'>1 1 1</scale></node>"
             "<node id='crane'><rotate sid='turn'>0 0 1 0</rotate><translate sid='arm'>2 0 0</translate>"
             "<rotate sid='hook'>0 0 1 90</rotate></node>"
+            "<node id='wing_L' name='wing.L'><translate sid='translate'>0 0 0</translate></node>"
             "<node id='boat'><translate sid='lake'>0 0 7</translate><matrix sid='matrix'>"
             "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='m'><matrix sid='matrix'>"
             "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='lamp'><instance_light url='#bulb'/>"
@@ -137,6 +138,7 @@ TEST_F(ColladaAnimations, ChannelsDriveWhatTheirTargetsName)
         {"n/translate.Y", 1, "4 5", "n", "Lcl Translation", 1, 5},
         {"n/rotateY.ANGLE", 1, "0 90", "n", "Lcl Rotation", 1, 90},
         {"n/scale.Z", 1, "1 2", "n", "Lcl Scaling", 2, 2},
+        {"wing_L/translate.X", 1, "1 2", "wing.L", "Lcl Translation", 0, 2},
         {"bulb/color", 3, "0 0 0 1 0.5 0.25", "lamp", "Color", 1, 0.5},
         {"bulb/color.B", 1, "0 0.75", "lamp", "Color", 2, 0.75},
         {"bulb/intensity", 1, "0 0.5", "lamp", "Intensity", -1, 50},
@@ -343,6 +345,16 @@ TEST_F(ColladaAnimations, ASecondImportMovesItsOwnNodes)
     EXPECT_EQ(lamp->GetLight()->Intensity.GetKFCurve()->KeyGetCount(), 2);
     KZemNode* root = scene->GetRootNode();
     EXPECT_EQ(root->GetChild(root->GetChildCount() / 2)->mLclTranslation.GetKFCurve("X")->KeyGetCount(), 3);
+}
+
+TEST_F(ColladaAnimations, ANodeOfTheSceneIsFoundByWhatAnIdHoldsOfItsName)
+{
+    KZemNode *arm = KZemNode::Create(scene, "left.arm"), *other = KZemNode::Create(scene, "right_arm");
+    for (KZemNode* node : {KZemNode::Create(scene, "right.arm"), arm, other})
+        scene->GetRootNode()->AddChild(node);
+    ASSERT_TRUE(Import(Animate(Channel("left_arm/visibility", 2, 1, "0 1")) +
+                       Animate(Channel("right_arm/visibility", 2, 1, "0 1"))));
+    for (KZemNode* node : {arm, other}) EXPECT_TRUE(node->mVisibility.GetKFCurve()) << node->GetName();
 }
 
 TEST_F(ColladaAnimations, DamageCostsNoMoreThanItMust)

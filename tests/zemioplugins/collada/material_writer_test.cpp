@@ -205,7 +205,7 @@ TEST_F(ColladaMaterialWriter, NamesAreWholeAndIdsAreASCII)
         EXPECT_TRUE(copy->GetRootNode()->FindChild("leg.1"));
         const KZemSurfaceMaterial* material = copy->GetRootNode()->FindChild("leg_1")->GetMaterial(0);
         EXPECT_STREQ(material->GetName(), "木");
-        EXPECT_STREQ(KZemFindDiffuseTexture(*material)->GetName(), "木目_image");
+        EXPECT_STREQ(KZemFindDiffuseTexture(*material)->GetName(), "木目-image");
         KZemExporter* exporter = KZemExporter::Create(manager, "");
         exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByExtension("dae"));
         ASSERT_TRUE(exporter->Initialize((folder / "scene.dae").c_str()) && exporter->Export(copy));

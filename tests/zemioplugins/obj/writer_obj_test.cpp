@@ -236,6 +236,8 @@ TEST_F(ObjWriter, TellsOnceOfEachKindThatItLeavesOut)
 {
     KZemSurfacePhong* wood = builder.Material("wood");
     wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("maps/wood.png"));
+    wood->GetBump().ConnectSrcObject(MakeTexture("maps/grain.png"));
+    wood->GetEmissiveColor().Set(zemVectorTemplate3<double>(0, 0.5, 0));
     for (int i = 0; i < 2; ++i) {
         AddNode("curve", KZemNurbsCurve::Create(scene, ""));
         AddNode("empty", KZemNurb::Create(scene, ""));
@@ -248,6 +250,8 @@ TEST_F(ObjWriter, TellsOnceOfEachKindThatItLeavesOut)
     EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "wood", "wood1"));
     EXPECT_EQ(message, "Object not supported : NurbsCurve\nObject not supported : Nurb that gives no mesh\n"
                        "Object not supported : texture on the material of a NURBS or patch\n"
+                       "Object not supported : glow of a material\n"
+                       "Object not supported : texture beside the diffuse one\n"
                        "Object not supported : NurbsSurface that gives no mesh\n");
 }
 

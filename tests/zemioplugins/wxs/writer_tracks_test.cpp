@@ -526,6 +526,16 @@ TEST_F(WxsWriterTracks, TheMessageNamesMotionThatFilesHaveNoPlaceFor)
         EXPECT_THAT(message, testing::HasSubstr(kind));
 }
 
+TEST_F(WxsWriterTracks, WhatIsSeenAtSomeTimeIsNotHidden)
+{
+    KZemNode* node = AddNode("late", MakeQuads(1));
+    node->SetVisibility(false);
+    KFCurve* visibility = node->mVisibility.GetKFCurveNode(true)->FCurveGet();
+    for (const int frame : {0, 5})
+        visibility->KeySetValue(visibility->KeyAdd(FrameToTime(frame)), float(frame));
+    EXPECT_TRUE(Travel()->GetRootNode()->FindChild("late", true)->GetVisibility());
+}
+
 TEST_F(WxsWriterTracks, OneKeyDimsALight)
 {
     KZemNode* node = AddNode("lamp");

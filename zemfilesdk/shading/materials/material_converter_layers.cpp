@@ -380,6 +380,7 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         }
         return first;
     };
+    std::unordered_map<const KZemLayerElementUV*, const KZemLayerElementUV*> originals;
     const auto findLayer = [&](const KWorn& worn, int first) {
         const Element::ELayerElementType kind = kChannels[worn.mChannel].mKind;
         KZemLayerElementUV* uvs = findUVs(worn.mUVSet);
@@ -389,7 +390,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
             // One of another owner would be lost when it gives way.
             const bool fits =
                 !element || (element->GetOwner() == &mesh && element->GetBlendMode() == worn.mMode);
-            if (other == uvs && fits) return i;
+            const auto original = originals.find(other);
+            if (fits && uvs == (original == originals.end() ? other : original->second)) return i;
         }
         const int layer = changes.CreateLayer();
         if (layer < 0 || !uvs) return layer;
@@ -397,6 +399,7 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         if (!copy) return kNone;
         changes.mNewElements.push_back(copy);
         *copy = *uvs;
+        originals.emplace(copy, uvs);
         changes.SetUVs(*mesh.GetLayer(layer), Element::eDiffuseTextures, copy);
         return layer;
     };
@@ -421,18 +424,27 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
     };
 
     const std::vector<int> indices = readByPolygon(*GetMaterialElement(mesh));
+    std::vector<const KAssignment::KMaterial*> described(own.size());
+    // Each texture of a stack, above the layer of the one below it, goes to the same place for all polygons.
+    std::map<std::pair<const KWorn*, int>, std::pair<int, KFilling*>> known;
     for (size_t polygon = 0; polygon < polygonCount; ++polygon) {
         const int index = indices[polygon];
         if (index == kNone) continue;
+        const KAssignment::KMaterial*& material = described[size_t(index)];
+        if (!material) material = &assignment.Describe(*own[size_t(index)]);
         int channel = kNone;
         int layer = kNone;
-        for (const KWorn& worn : assignment.Describe(*node.GetMaterial(index)).mTextures) {
+        for (const KWorn& worn : material->mTextures) {
             if (isWorn[polygon][size_t(worn.mChannel)]) continue;
             const int first = std::exchange(channel, worn.mChannel) == worn.mChannel ? layer + 1 : 0;
-            layer = findLayer(worn, first);
-            KFilling* filling = layer < 0 ? nullptr : fill(worn, *mesh.GetLayer(layer));
-            if (!filling) return false;
-            filling->Set(int(polygon), worn.mTexture);
+            const auto [place, isNew] = known.try_emplace({&worn, first});
+            if (isNew) {
+                const int found = findLayer(worn, first);
+                place->second = {found, found < 0 ? nullptr : fill(worn, *mesh.GetLayer(found))};
+            }
+            layer = place->second.first;
+            if (!place->second.second) return false;
+            place->second.second->Set(int(polygon), worn.mTexture);
         }
     }
     return assignment.Store(mesh, fillings);

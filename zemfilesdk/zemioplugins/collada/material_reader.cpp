@@ -84,7 +84,7 @@ std::string GetNameOfImage(std::string id, const std::string& name)
     if (id.size() < kEnding.size() || id.compare(id.size() - kEnding.size(), kEnding.size(), kEnding) != 0)
         return "";
     id.resize(id.size() - kEnding.size());
-    return DaeIsPlainForm(id, name) ? name + "_image" : "";
+    return DaeIsPlainForm(id, name) ? std::string(name).append(kEnding) : "";
 }
 
 // Parameters of effects.

@@ -20,6 +20,7 @@
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 
 namespace zemsdk_vq_infra {
@@ -494,9 +495,13 @@ KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id
     // Only the tree counts: the links that stand in for joints are in the scene too for a while.
     auto& nodes = mSceneNodes;
     if (nodes.empty()) {
-        KZemNodeWalk walk(scene->GetRootNode());
-        walk.Next();
-        while (KZemNode* next = walk.Next()) nodes.try_emplace(next->GetName(), next);
+        // One that a document calls by its id may have the name that this only stood for.
+        for (const bool isPlain : {false, true}) {
+            KZemNodeWalk walk(scene->GetRootNode());
+            walk.Next();
+            while (KZemNode* next = walk.Next())
+                nodes.try_emplace(isPlain ? DaeMakePlain(next->GetName()) : next->GetName(), next);
+        }
     }
     const auto found = nodes.find(id.Buffer());
     return found == nodes.end() ? nullptr : found->second;

@@ -240,11 +240,13 @@ void KZemReaderColladaPrivate::TakeName(KZemObject& object, xmlNode* element)
 {
     const KString id = DaeGetAttribute(element, "id"), name = DaeGetAttribute(element, "name");
     if (name.IsEmpty() || !(id.IsEmpty() || id == name || DaeIsPlainForm(id.Buffer(), name.Buffer()))) return;
+    std::string text = name.Buffer();
     // The library's writer puts these around and below a node. Hosts know them with "_".
-    for (const KString ending : {"-Pivot", "-Children"}) {
-        if (id == name && name.Right(ending.GetLen()) == ending) return;
+    for (const std::string_view ending : {"-Pivot", "-Children"}) {
+        const size_t start = text.size() - std::min(ending.size(), text.size());
+        if (text.compare(start, text.npos, ending) == 0) text[start] = '_';
     }
-    object.SetName(name);
+    object.SetName(text.c_str());
     mNamedObjects.insert(object.GetUniqueID());
 }
 

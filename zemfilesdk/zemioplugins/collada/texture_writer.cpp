@@ -213,21 +213,20 @@ KZemLayerElementUV& PlaceUVs(KZemMesh& mesh, const KZemLayerElementUV& uvs, cons
     const KZemCornerValues<KZemVector2> old(&uvs);
     std::vector<KZemVector2> values;
     std::vector<int> indices(size_t(mesh.GetPolygonVertexCount()), old.kNone);
-    std::map<KZemPicturePlacement, std::vector<int>> known;
+    KZemNumbersOfPlacedUVs numbers(old.GetValues().size());
     for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
         const KZemPicturePlacement placement = getPlacement(polygon);
-        std::vector<int>& places = known[placement];
-        if (places.empty()) places.assign(old.GetValues().size(), old.kNone);
+        const int way = numbers.GetWay(placement);
         const int start = mesh.GetPolygonIndex(polygon);
         for (int i = start; i < start + mesh.GetPolygonSize(polygon); ++i) {
             const int entry = old.FindEntry({polygon, i, mesh.GetPolygonVertices()[i]});
             if (entry == old.kNone) continue;
-            int& place = places[size_t(entry)];
-            if (place == old.kNone) {
-                place = int(values.size());
+            int64_t& number = numbers.Get(size_t(entry), way);
+            if (number == 0) {
                 values.push_back(placement.Apply(old.GetValues()[size_t(entry)]));
+                number = int64_t(values.size());
             }
-            indices[size_t(i)] = place;
+            indices[size_t(i)] = int(number - 1);
         }
     }
     KZemLayerElementUV* placed = KZemLayerElementUV::Create(&mesh, uvs.GetName());

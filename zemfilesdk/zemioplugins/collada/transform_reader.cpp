@@ -331,9 +331,11 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
     KZemVector4 origin(0, 0, 0);
     KRotationOrder order;
     KZemXMatrix product;
+    // Nodes are made with their ids, which animations name, and may have got other names since.
+    const KString id = node->GetInitialName();
     for (xmlNode* child : DaeChildren(element)) {
         const KString name = DaeGetName(child), sid = DaeGetAttribute(child, "sid");
-        const KString key = KString(node->GetName()) + "/" + sid;
+        const KString key = id + "/" + sid;
         if (name == "translate") {
             const KZemVector4 vector = ReadVector(child);
             if (const KPivotKind* kind = FindPivotKind(sid)) {

@@ -1,6 +1,7 @@
 // The OBJ writer's material library, and the copies of its textures.
 
 #include <algorithm>
+#include <cstring>
 #include <string_view>
 
 #include "zemfilesdk/base/name.h"
@@ -59,6 +60,21 @@ void AddShading(KZemObjText& text, const KMaterial& material)
             text.AddNumbers("Ns", {*shininess * (phong || *shininess > 1 ? 1 : kShininessOfShare)});
     }
     AddOpacity(text, material);
+}
+
+/// The format has one picture and no glow.
+void ReportLost(const KMaterial& material, KString& message)
+{
+    const KColor glow = KZemFindValue<KColor>(material, KMaterial::sEmissive).value_or(KColor(0, 0, 0));
+    const double factor = KZemFindValue<double>(material, KMaterial::sEmissiveFactor).value_or(1);
+    if (factor != 0 && (glow[0] != 0 || glow[1] != 0 || glow[2] != 0))
+        KZemReportNotWritten(message, "glow of a material");
+    for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
+         handle = handle.GetNextConnected()) {
+        if (std::strcmp(handle.GetName(), KMaterial::sDiffuse) != 0 &&
+            KZemProperty(handle).GetSrcObjectCount(KZemTexture::ClassId) > 0)
+            KZemReportNotWritten(message, "texture beside the diffuse one");
+    }
 }
 
 }  // namespace
@@ -165,6 +181,7 @@ bool KZemWriterObj::WriteMaterial(const char* name, KZemSurfaceMaterial* materia
         library.mText.AddName("map_Kd", mPrivate->GetTextureName(path).c_str());
     }
     AddShading(library.mText, *material);
+    ReportLost(*material, GetMessage());
     return true;
 }
 

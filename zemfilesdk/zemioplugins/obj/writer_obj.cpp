@@ -1,7 +1,6 @@
 #include "zemfilesdk/zemioplugins/obj/writer_obj.h"
 
 #include <algorithm>
-#include <map>
 
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/path.h"
@@ -141,26 +140,25 @@ KLineNumbers WriteUVs(KZemWriterObjPrivate& state, const KLooks& looks)
 {
     const auto& sets = looks.GetUVSets();
     if (sets.empty()) return {};
-    std::map<std::pair<size_t, KZemPicturePlacement>, KLineNumbers> lines;
+    std::vector<KZemNumbersOfPlacedUVs> lines;
+    for (const auto& set : sets) lines.emplace_back(set.GetValues().size());
     KLook look;
     KZemPicturePlacement placement;
-    KLineNumbers* ofLook = nullptr;
-    int polygon = -1;
+    int way = 0, polygon = -1;
     return NumberCorners(*state.mMesh, [&](const KZemCorner& corner) {
         if (std::exchange(polygon, corner.mPolygon) != corner.mPolygon) {
             const KLook former = std::exchange(look, looks.Get(polygon));
-            if (!ofLook || former.mTexture != look.mTexture || former.mUVSet != look.mUVSet) {
+            if (way == 0 || former.mTexture != look.mTexture || former.mUVSet != look.mUVSet) {
                 const bool hasMap =
                     look.mTexture && look.mTexture->GetTextureUse() == KZemTexture::eUseStandard;
                 placement = hasMap ? KZemPicturePlacement(*look.mTexture) : KZemPicturePlacement();
-                ofLook = &lines[{look.mUVSet, placement}];
+                way = lines[look.mUVSet].GetWay(placement);
             }
         }
         const KZemCornerValues<KZemVector2>& uvs = sets[look.mUVSet];
         const int entry = uvs.FindEntry(corner);
         if (entry == uvs.kNone) return kNoLine;
-        if (ofLook->empty()) ofLook->assign(uvs.GetValues().size(), kNoLine);
-        int64_t& line = (*ofLook)[size_t(entry)];
+        int64_t& line = lines[look.mUVSet].Get(size_t(entry), way);
         if (line != kNoLine) return line;
         const KZemVector2 uv = placement.Apply(uvs.GetValues()[size_t(entry)]);
         state.mText.AddNumbers("vt", {uv.x, uv.y});

@@ -118,13 +118,23 @@ void ShortenNames(KState& state, const KZemSdkManager& manager, const std::vecto
     ShortenNames(state, manager, materials, state.materialNames, KRenamingStrategyWXS::eMaterialNameLimit);
 }
 
+bool HasAnimatedVisibility(KZemNode& node)
+{
+    const KFCurveNode* visibility = node.mVisibility.GetKFCurveNode();
+    return visibility && visibility->KeyGetCount(true) > 1;
+}
+
+/// All the time: what is seen at some time is better seen too long than never.
+bool IsHidden(KZemNode& node)
+{
+    return !node.GetVisibility() && !HasAnimatedVisibility(node);
+}
+
 void ReportUnwrittenMotion(const KZemScene& scene, const std::vector<KZemNode*>& nodes, KString& message)
 {
     for (const char* kind : KZemListUnwrittenMotion(scene)) KZemReportNotWritten(message, kind);
     for (KZemNode* node : nodes) {
-        const KFCurveNode* visibility = node->mVisibility.GetKFCurveNode();
-        if (visibility && visibility->KeyGetCount(true) > 1)
-            KZemReportNotWritten(message, "animated visibility");
+        if (HasAnimatedVisibility(*node)) KZemReportNotWritten(message, "animated visibility");
     }
 }
 
@@ -363,7 +373,7 @@ void KZemWriterWXS::ExportZemNode(KZemNode* top)
     // Listed first, since a mesh may lend its node a material on the way.
     for (KZemNode* node : ListNodes(top)) {
         if (mPrivate->hasFailed || ftkerrwxs) return;
-        if (!node->GetVisibility() && !KZemExportMesh::IsGeometryNode(node))
+        if (IsHidden(*node) && !KZemExportMesh::IsGeometryNode(node))
             KZemReportNotWritten(GetMessage(), "hidden node without a mesh, which is shown");
         if (KZemExportMesh::IsGeometryNode(node)) {
             if (mPrivate->options.mesh) ExportMesh(*node);
@@ -393,7 +403,7 @@ void KZemWriterWXS::ExportMesh(KZemNode& node)
     const wxs::KPlace place = state.GetPlace(node, true, state.GetTime(0));
     if (const wxs::KMeshRecord mesh{ConvMeshZMtoWXS(state.exportMesh->GetMesh(), place.translation,
                                                     place.rotation, place.scaling, node.GetName())}) {
-        mesh->ishidden = !node.GetVisibility();
+        mesh->ishidden = IsHidden(node);
         PutMeshwxs(state.database.get(), mesh.get());
     }
     if (const wxs::KMeshMotionRecord motion{ConvMeshNodeZMtoWXS(&node)})
@@ -409,7 +419,7 @@ void KZemWriterWXS::ExportFurtherPieces(KZemNode& node)
 {
     KState& state = *mPrivate;
     for (const wxs::KMeshRecord& piece : state.furtherPieces) {
-        piece->ishidden = !node.GetVisibility();
+        piece->ishidden = IsHidden(node);
         PutMeshwxs(state.database.get(), piece.get());
         kfmeshwxs* newMotion = nullptr;
         // The only keys say that nothing moves.
