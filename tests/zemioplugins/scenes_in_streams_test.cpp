@@ -275,13 +275,17 @@ TEST_F(ScenesInStreams, OpenSectionsTellHowTheirSceneIsLaidOut)
     info.mFileVersion = 6100;
     ASSERT_TRUE(file.ProjectCreate((folder / "all.zem").c_str(), nullptr, true, false, &info));
     for (const int count : {1, 2}) {
-        if (count > 1) ASSERT_TRUE(file.ProjectCloseSection() && file.ProjectCreateExtensionSection());
+        if (count > 1) {
+            ASSERT_TRUE(file.ProjectCloseSection() && file.ProjectCreateExtensionSection());
+        }
         KZemExporter* exporter = KZemExporter::Create(manager, "");
         ASSERT_TRUE(exporter->Export(MakeScene(count), exporter->GetExportOptions(&file), &file));
     }
     ASSERT_TRUE(file.ProjectClose() && file.ProjectOpen((folder / "all.zem").c_str(), nullptr));
     for (const int count : {1, 2}) {
-        if (count > 1) ASSERT_TRUE(file.ProjectCloseSection() && file.ProjectOpenExtensionSection(0));
+        if (count > 1) {
+            ASSERT_TRUE(file.ProjectCloseSection() && file.ProjectOpenExtensionSection(0));
+        }
         KZemImporter* importer = KZemImporter::Create(manager, "");
         KZemScene* read = KZemScene::Create(manager, "");
         EXPECT_TRUE(importer->Import(read, importer->GetImportOptions(&file), &file));
