@@ -191,9 +191,10 @@ void KZemDocument::SetDocumentInfo(KZemDocumentInfo* info)
 {
     if (mDocumentInfo && mDocumentInfo == info) return;
     const KZemDocumentPlaces places = KZemGetPlaces(*this);
+    // First: without memory for it, all stays as it was.
+    if (info) KZemHoldDocumentInfo(info, &mDocumentInfo);
     if (mDocumentInfo) mDocumentInfo->Destroy();
     mDocumentInfo = info;
-    if (info) KZemHoldDocumentInfo(info, &mDocumentInfo);
     KZemSetPlaces(*this, places);
 }
 

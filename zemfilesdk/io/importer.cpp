@@ -378,10 +378,10 @@ void KZemImporter::GetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 
     state.ForgetSceneInfo();
     const KZemDocumentInfo* info = options->GetDocumentInfo();
-    if (info) state.mSceneInfo = KZemDocumentInfo::Create(GetZemSdkManager(), "");
-    if (state.mSceneInfo) {
-        KZemHoldDocumentInfo(state.mSceneInfo, &state.mSceneInfo);
-        *state.mSceneInfo = *info;
+    if (KZemDocumentInfo* copy = info ? KZemDocumentInfo::Create(GetZemSdkManager(), "") : nullptr) {
+        KZemHoldDocumentInfo(copy, &state.mSceneInfo);
+        state.mSceneInfo = copy;
+        *copy = *info;
     }
 
     state.mOpeningTake = options->mOpeningTake;

@@ -550,7 +550,10 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
     }
     for (auto slot = changes.mReplaced.rbegin(); slot != changes.mReplaced.rend(); ++slot) {
         const auto& [layer, kind, element] = *slot;
-        if (hasLayer(layer)) layer->SetTextures(kind, has(element) ? element : nullptr);
+        if (!hasLayer(layer)) continue;
+        layer->SetTextures(kind, has(element) ? element : nullptr);
+        // It was counted for this slot before.
+        if (has(element)) element->DecRefCount();
     }
     for (Element* element : changes.mNewElements) {
         if (has(element)) element->Destroy();

@@ -72,10 +72,10 @@ bool KZemReaderZem7Impl::FileOpen(const char* fileName)
 
 void KZemReaderZem7Impl::KeepSceneInfo(KZemDocumentInfo* info)
 {
-    if (mSceneInfo) mSceneInfo->Destroy();
-    mSceneInfo = info;
     // A manager that goes may destroy it before the importer.
     if (info) KZemHoldDocumentInfo(info, &mSceneInfo);
+    if (mSceneInfo) mSceneInfo->Destroy();
+    mSceneInfo = info;
 }
 
 bool KZemReaderZem7Impl::FillOptions(bool parseFile)
@@ -90,7 +90,8 @@ bool KZemReaderZem7Impl::FillOptions(bool parseFile)
 
 bool KZemReaderZem7Impl::ReadDocument(KZemDocument& document, bool mayRead)
 {
-    if (mSceneInfo) document.SetDocumentInfo(std::exchange(mSceneInfo, nullptr));
+    // Which takes it over from here, unless it fails.
+    if (mSceneInfo) document.SetDocumentInfo(mSceneInfo);
 
     const bool isRead = mayRead && ReadSections(document);
     const KString mediaFolder = OpenMediaFolder();
