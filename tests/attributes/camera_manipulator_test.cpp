@@ -340,6 +340,18 @@ TEST_F(CameraManipulator, FramesTheMeshesWithoutMoving)
     EXPECT_TRUE(LooksAtInterest());
 }
 
+TEST_F(CameraManipulator, FramesEachMeshOfANode)
+{
+    KZemNode* holder = KZemNode::Create(scene, "");
+    for (double x : {50, 150}) {
+        KZemMesh* mesh = KZemMesh::Create(scene, "");
+        mesh->SetControlPointAt({x, 2, 0}, 0);
+        holder->AddNodeAttribute(mesh);
+    }
+    manipulator->FrameAll();
+    ExpectView({0, 0, 400}, {100, 2, 0});
+}
+
 TEST_F(CameraManipulator, OnlyATargetThatShowsNothingIsMovedToBeFramed)
 {
     KZemNode* box = KZemNode::Create(scene, "box");

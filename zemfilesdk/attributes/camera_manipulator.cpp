@@ -146,6 +146,10 @@ std::optional<KZemVector4> ComputeCentre(const KZemScene& scene, bool selectedOn
     int meshCount = 0;
     for (KZemNode* node : KZemSources<KZemNode>(scene)) {
         if (selectedOnly && !node->GetSelected()) continue;
+        const KZemNodeAttribute* attribute = node->GetNodeAttribute();
+        // The meshes of a subdivision surface are its levels.
+        if (!attribute || attribute->GetAttributeType() != KZemNodeAttribute::eMesh) continue;
+
         const KZemXMatrix offset(node->GetGeometricTranslation(kSet), node->GetGeometricRotation(kSet),
                                  node->GetGeometricScaling(kSet));
         for (const KZemMesh* mesh : KZemSources<KZemMesh>(*node)) {
