@@ -124,9 +124,37 @@ TEST_F(IOSettings, AnOptionIsChosenOnceItIsSet)
     settings->SetDoubleProp(minutes, settings->GetDoubleProp(minutes, 0));
     EXPECT_TRUE(settings->IsChosen(minutes));
     EXPECT_TRUE(settings->TypedClone(nullptr, KZemObject::eDeepClone)->IsChosen(minutes));
-    settings->SetChosen(minutes, false);
-    EXPECT_FALSE(settings->IsChosen(minutes));
     EXPECT_FALSE(settings->IsChosen("Coffee"));
+}
+
+TEST_F(IOSettings, AnOptionThatIsSetBackIsAsItWasBefore)
+{
+    const char* const milk = "Tea|Milk";
+    const struct {
+        std::vector<bool> sets;
+        bool isChosen;
+    } cases[] = {
+        {{false}, true},
+        {{true}, true},
+        {{true, false}, false},
+        {{true, false, false}, false},
+        {{true, false, true}, true},
+        {{false, true, false}, true},
+    };
+    for (const auto& c : cases) {
+        const bool off = false;
+        settings->AddProperty(tea, "Milk", DTBool, "", &off, eZemBool);
+        for (const bool value : c.sets) {
+            settings->SetBoolProp(milk, value);
+            // What others set for a while counts for nothing.
+            const bool isChosen = settings->IsChosen(milk);
+            for (const bool lent : {!value, value}) {
+                settings->LendBoolProp(milk, lent);
+                EXPECT_EQ(settings->IsChosen(milk), isChosen);
+            }
+        }
+        EXPECT_EQ(settings->IsChosen(milk), c.isChosen) << testing::PrintToString(c.sets);
+    }
 }
 
 TEST_F(IOSettings, SelectsItemsByText)

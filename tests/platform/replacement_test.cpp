@@ -7,6 +7,10 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <filesystem>
+#include <functional>
+#include <utility>
+
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/platform/files.h"
 
@@ -45,6 +49,16 @@ extern "C" __attribute__((visibility("default"))) int linkat(int from, const cha
 extern "C" __attribute__((visibility("default"))) int fchown(int file, uid_t owner, gid_t group) noexcept
 {
     return Refuse(EPERM) ? -1 : int(syscall(SYS_fchown, file, owner, group));
+}
+
+/// What a neighbour does just before a file gets its name.
+static std::function<void(const char* name)> sBeforeRename;
+
+extern "C" __attribute__((visibility("default"))) int renameat(int from, const char* name, int to,
+                                                               const char* newName) noexcept
+{
+    if (const auto act = std::exchange(sBeforeRename, nullptr)) act(name);
+    return int(syscall(SYS_renameat2, from, name, to, newName, 0));
 }
 
 TEST(Replacement, WhatDidNotWaitForTheDiskIsWaitedForWhenItCounts)
@@ -132,6 +146,25 @@ TEST(Replacement, NobodyLeadsTheContentElsewhereByALink)
     EXPECT_FALSE(unfinished.Write("new") || CopyContent(folder / "moved/a", unfinished.GetNameToWrite()) ||
                  unfinished.Commit());
     EXPECT_EQ(folder.Read("home/a"), "mine");
+}
+
+TEST(Replacement, AnExchangeAtTheLastMomentLeavesNoLink)
+{
+    for (const bool isNew : {false, true}) {
+        const TemporaryFolder folder;
+        folder.Write("home/a", "mine");
+        if (!isNew) folder.Write("shared/a", "old");
+        std::filesystem::create_directory(folder / "shared");
+        sBeforeRename = [&folder](const char* name) {
+            std::filesystem::remove(folder / ("shared/" + std::string(name)));
+            std::filesystem::create_symlink(folder / "home/a", folder / ("shared/" + std::string(name)));
+        };
+        EXPECT_FALSE(ReplaceFile(folder / "shared/a", "new"));
+        EXPECT_EQ(folder.Has("shared/a"), !isNew);
+        EXPECT_EQ(folder.Read("shared/a"), isNew ? "" : "old");
+        EXPECT_TRUE(ReplaceFile(folder / "shared/a", "newer"));
+        EXPECT_EQ(folder.Read("home/a"), "mine");
+    }
 }
 
 TEST(Replacement, AStrangersLinkInASharedFolderIsRefused)

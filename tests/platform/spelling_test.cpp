@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <filesystem>
+#include <string>
+#include <thread>
+
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/platform/files.h"
 
@@ -41,17 +46,47 @@ TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
         const std::string file = *c.file ? folder / c.file : "";
         EXPECT_EQ(search.Find(folder.Path(), c.name), file) << c.name;
     }
-    EXPECT_EQ(search.Find(folder / "textures", "../Cafe.PNG"), folder / "textures/../cafe.png");
+    EXPECT_EQ(search.Find(folder / "textures", "../Cafe.PNG"), folder / "cafe.png");
     EXPECT_EQ(search.Find("textures", "wood.png"), "");
 }
 
-TEST(SpellingSearch, AFolderThatChangesIsReadAgain)
+TEST(SpellingSearch, AFolderIsReadOnceForEachChange)
 {
     const TemporaryFolder folder;
-    ASSERT_TRUE(platform::SetFileTime(folder.Path(), 1000000000));
-    EXPECT_EQ(platform::SpellingSearch().Find(folder.Path(), "A.png"), "");
+    const auto find = [&folder] { return platform::SpellingSearch().Find(folder.Path(), "A.png"); };
+    // Only the times of files, which go by steps, tell of a change.
+    constexpr std::chrono::milliseconds kStep(20);
+    std::this_thread::sleep_for(kStep);
+    EXPECT_EQ(find(), "");
+    const auto changed = std::filesystem::last_write_time(folder.Path());
     const std::string file = folder.Write("a.png");
-    EXPECT_EQ(platform::SpellingSearch().Find(folder.Path(), "A.png"), file);
+    std::filesystem::last_write_time(folder.Path(), changed);
+    EXPECT_EQ(find(), "");
+    std::filesystem::last_write_time(folder.Path(), changed + kStep);
+    EXPECT_EQ(find(), file);
+}
+
+TEST(SpellingSearch, FoldersAreKnownWhateverLinksLeadToThem)
+{
+    const TemporaryFolder folder;
+    folder.Write("project/scenes/deep/a.zem");
+    const std::string file = folder.Write("project/wood.png");
+    for (const char* link : {"project/Same", "project/same"})
+        std::filesystem::create_directory_symlink(".", folder / link);
+    std::filesystem::create_directory_symlink("project/scenes/deep", folder / "link");
+    std::string way, climb;
+    for (int i = 0; i < 200; ++i) way += "SAME/", climb += "../";
+    const struct {
+        std::string start, name;
+    } cases[] = {
+        // Two ways at each step are still one.
+        {"project", way + "Wood.png"},
+        // Behind a link, ".." leads to what lies around the folder itself.
+        {"link", "../../Wood.png"},
+        {"project/scenes", climb + (folder / "project/Wood.png").substr(1)},
+    };
+    platform::SpellingSearch search;
+    for (const auto& c : cases) EXPECT_EQ(search.Find(folder / c.start, c.name), file) << c.name;
 }
 
 TEST(SpellingSearch, LongWaysThroughFoldersOfTwoSpellingsEnd)

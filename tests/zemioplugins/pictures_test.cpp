@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <numeric>
 #include <set>
 #include <string>
@@ -11,13 +13,16 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -235,6 +240,57 @@ TEST_F(Pictures, OfInnerDocumentsAndClonesTravel)
         const auto* inner = KZemCheckedCast<KZemDocument>(read->FindSrcObject("inner"));
         ASSERT_NE(inner, nullptr) << format;
         EXPECT_EQ(Show(inner), "c=c ") << format;
+    }
+}
+
+TEST_F(Pictures, OfLightsFromALibraryArePacked)
+{
+    enum EWhat { eLibrary, eSceneWithClone, eSceneWithCloneOfItsOwn };
+    for (const int format : kFormats) {
+        for (const EWhat what : {eLibrary, eSceneWithClone, eSceneWithCloneOfItsOwn}) {
+            SCOPED_TRACE(std::to_string(format) + ", " + std::to_string(what));
+            KZemLibrary* library = KZemLibrary::Create(manager, "lamps");
+            KZemScene* scene = KZemScene::Create(manager, "room");
+            KZemDocument* home =
+                what == eSceneWithCloneOfItsOwn ? static_cast<KZemDocument*>(scene) : library;
+            KZemLight* lamp = KZemLight::Create(home, "lamp");
+            lamp->SetFileName(folder.Write("pictures/leaves.png", "leaves").c_str());
+            if (what == eLibrary) {
+                Save(library, "sent.zem", format);
+            } else {
+                Save(library, "lamps.zem", format, false);
+                KZemLight* clone = lamp->TypedClone(scene, KZemObject::eReferenceClone);
+                for (int i = 0; i < 2; ++i)
+                    KZemNode::Create(scene->GetRootNode(), "")->SetNodeAttribute(clone);
+                const int members = scene->GetMemberCount();
+                Save(scene, "sent.zem", format);
+                EXPECT_EQ(clone->FileName.GetValueInheritType(), eInheritTypeInherit);
+                EXPECT_LE(scene->GetMemberCount(), members + 1);
+            }
+            scene->Destroy();
+            library->Destroy();
+            for (const char* gone : {"pictures", "lamps.zem"}) std::filesystem::remove_all(folder / gone);
+
+            KZemScene* sent = Load("sent.zem");
+            const KZemLight* light = KZemCheckedCast<KZemLight>(sent->GetSrcObject(KZemLight::ClassId));
+            ASSERT_TRUE(light);
+            std::ifstream picture(light->FileName.Get().Buffer());
+            EXPECT_EQ(std::string(std::istreambuf_iterator<char>(picture), {}), "leaves");
+            sent->Destroy();
+            std::filesystem::remove_all(folder / "sent.zmf");
+        }
+    }
+}
+
+TEST_F(Pictures, ThatWereNotPackedLeaveTheFolderOfTheSceneAlone)
+{
+    for (const int format : kFormats) {
+        KZemScene* scene = KZemScene::Create(manager, "");
+        AddTexture(scene, "wood");
+        Save(scene, "a.zem", format, false);
+        const auto changed = std::filesystem::last_write_time(folder.Path());
+        Load("a.zem");
+        EXPECT_EQ(std::filesystem::last_write_time(folder.Path()), changed) << format;
     }
 }
 

@@ -126,28 +126,39 @@ std::vector<KString> KZemSplitPaths(const KString& paths)
 
 std::vector<KZemProperty> KZemGetPathProperties(const KZemObject& object)
 {
-    std::vector<KZemProperty> found;
     KZemPropertyPage* page = object.GetPropertyHandle().GetPage();
-    if (!page) return found;
-    // Objects whose properties all come from their class share the answer.
+    if (!page) return {};
+    const auto isPath = [page](int id) {
+        return KZemProperty(KZemPropertyHandle(page, id)).GetPropertyDataType() == DTXRefUri;
+    };
+    // What an object has added itself stands in the few entries of its own page, or of its original's.
+    std::vector<int> ids;
+    const KZemPropertyPage* shared = page;
+    for (; shared->GetNamesStamp() == 0; shared = shared->GetInstanceOf()) {
+        for (int id = shared->GetNextHeld(KZemPropertyHandle::kRootId); id != KZemPropertyHandle::kNoId;
+             id = shared->GetNextHeld(id)) {
+            if (isPath(id)) ids.push_back(id);
+        }
+    }
+    // All objects of a class share the answer for the rest.
     static auto& sIds = *new std::unordered_map<uint64_t, std::vector<int>>;
     constexpr size_t kManyClasses = 1000;
-    const uint64_t stamp = page->GetNamesStamp();
-    const auto known = stamp ? sIds.find(stamp) : sIds.end();
-    if (known != sIds.end()) {
-        for (const int id : known->second) found.emplace_back(KZemPropertyHandle(page, id));
-        return found;
-    }
-    std::vector<int> ids;
-    for (int id = page->GetFirstDescendent(KZemPropertyHandle::kRootId); id != KZemPropertyHandle::kNoId;
-         id = page->GetNextDescendent(KZemPropertyHandle::kRootId, id)) {
-        const KZemProperty property = KZemPropertyHandle(page, id);
-        if (property.GetPropertyDataType() != DTXRefUri) continue;
-        found.push_back(property);
-        ids.push_back(id);
-    }
     if (sIds.size() > kManyClasses) sIds.clear();
-    if (stamp) sIds[stamp] = ids;
+    const auto [ofClass, isNew] = sIds.try_emplace(shared->GetNamesStamp());
+    if (isNew) {
+        for (int id = shared->GetFirstDescendent(KZemPropertyHandle::kRootId);
+             id != KZemPropertyHandle::kNoId;
+             id = shared->GetNextDescendent(KZemPropertyHandle::kRootId, id)) {
+            if (isPath(id)) ofClass->second.push_back(id);
+        }
+    }
+    if (!ids.empty()) {
+        ids.insert(ids.end(), ofClass->second.begin(), ofClass->second.end());
+        std::sort(ids.begin(), ids.end());
+        ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+    }
+    std::vector<KZemProperty> found;
+    for (const int id : ids.empty() ? ofClass->second : ids) found.emplace_back(KZemPropertyHandle(page, id));
     return found;
 }
 

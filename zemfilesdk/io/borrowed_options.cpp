@@ -27,8 +27,7 @@ KZemBorrowedOptions::~KZemBorrowedOptions()
         KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
         for (const auto& [path, value, wasChosen] : mSwitches) {
             if (settings.IsChosen(path) && !wasChosen) continue;
-            settings.SetBoolProp(path, value);
-            settings.SetChosen(path, wasChosen);
+            settings.LendBoolProp(path, value);
         }
         KZemProperty list = settings.GetProperty(kSkippedProperties);
         for (const auto& [name, text, given] : mSkipped) {
@@ -47,10 +46,8 @@ void KZemBorrowedOptions::Set(const char* path, bool value)
 {
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     if (!settings.GetProperty(path).IsValid()) return;
-    const bool wasChosen = settings.IsChosen(path);
-    mSwitches.push_back({path, settings.GetBoolProp(path, value), wasChosen});
-    settings.SetBoolProp(path, value);
-    settings.SetChosen(path, wasChosen);
+    mSwitches.push_back({path, settings.GetBoolProp(path, value), settings.IsChosen(path)});
+    settings.LendBoolProp(path, value);
 }
 
 void KZemBorrowedOptions::SkipOnly(std::initializer_list<const char*> names)

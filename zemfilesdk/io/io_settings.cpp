@@ -1,7 +1,8 @@
 #include "zemfilesdk/io/io_settings.h"
 
 #include <cstring>
-#include <set>
+#include <map>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -25,8 +26,29 @@ struct KZemIOSettingsPrivate {
     std::vector<KOption> mOptions;
     /// The root shares its record with all objects of the class.
     PropInfo mRootInfo;
-    /// The paths of the options that were set.
-    std::set<std::string> mChosen;
+
+    struct KChoice {
+        bool mIsChosen = false;
+        /// Before a host first gave the option another value: whoever sets that again takes the choice back.
+        std::optional<KString> mFormerText;
+        bool mWasChosen = false;
+    };
+    /// By the paths of the options.
+    std::map<std::string, KChoice> mChoices;
+    /// Of the option that is being set.
+    std::optional<KString> mTextBefore;
+
+    void NoteChoice(const KZemProperty& option)
+    {
+        const std::optional<KString> before = std::exchange(mTextBefore, std::nullopt);
+        KChoice& choice = mChoices[option.GetHierarchicalName().Buffer()];
+        const KString text = KZemGet<KString>(option);
+        if (!choice.mFormerText && before && *before != text) {
+            choice.mFormerText = before;
+            choice.mWasChosen = choice.mIsChosen;
+        }
+        choice.mIsChosen = !choice.mFormerText || *choice.mFormerText != text || choice.mWasChosen;
+    }
 };
 
 namespace {
@@ -96,7 +118,8 @@ void KZemIOSettings::Construct(const KZemObject* from)
     GetRootProperty().ModifyFlag(ZemPropertyFlags::eFlagUIH, true);
     SetLabels(mPrivate->mRootInfo, GetRootProperty());
     const auto* settings = dynamic_cast<const KZemIOSettings*>(from);
-    mPrivate->mChosen = settings ? settings->mPrivate->mChosen : std::set<std::string>();
+    mPrivate->mChoices.clear();
+    if (settings) mPrivate->mChoices = settings->mPrivate->mChoices;
 }
 
 void KZemIOSettings::Destruct(bool recursive, bool dependents)
@@ -119,7 +142,7 @@ KZemIOSettings& KZemIOSettings::operator=(const KZemIOSettings& other)
     mCurrentLanguage = other.mCurrentLanguage;
 
     CopyPropertiesFrom(other);
-    mPrivate->mChosen = other.mPrivate->mChosen;
+    mPrivate->mChoices = other.mPrivate->mChoices;
     for (KZemProperty from = other.GetFirstProperty(); from.IsValid(); from = other.GetNextProperty(from)) {
         KZemProperty option = GetProperty(GetRootProperty(), from.GetHierarchicalName());
         for (const ZemPropertyFlags::eZemPropertyFlags flag :
@@ -224,7 +247,7 @@ KZemProperty KZemIOSettings::AddPropertyMinMax(const KZemProperty& parent, const
     KZemProperty option = KZemProperty::Create(parent, name, type, label);
     if (!option.IsValid()) return option;
     if (value) option.Set(value, valueType);
-    mPrivate->mChosen.erase(option.GetHierarchicalName().Buffer());
+    mPrivate->mChoices.erase(option.GetHierarchicalName().Buffer());
     if (minimum) option.SetMinLimit(*minimum);
     if (maximum) option.SetMaxLimit(*maximum);
     option.ModifyFlag(ZemPropertyFlags::eFlagUIH, !visible);
@@ -307,26 +330,27 @@ void KZemIOSettings::SetKTimeProp(const char* path, const KTime& value)
 
 bool KZemIOSettings::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    if (type == eNotifySet && property) mPrivate->mChosen.insert(property->GetHierarchicalName().Buffer());
+    if (type == eNotifySetRequest && property) mPrivate->mTextBefore = KZemGet<KString>(*property);
+    if (type == eNotifySet && property) mPrivate->NoteChoice(*property);
     return KZemObject::PropertyNotify(type, property);
 }
 
 bool KZemIOSettings::IsChosen(const char* path) const
 {
     const KZemProperty option = GetProperty(path);
-    return option.IsValid() && mPrivate->mChosen.count(option.GetHierarchicalName().Buffer()) > 0;
+    const auto choice =
+        mPrivate->mChoices.find(option.IsValid() ? option.GetHierarchicalName().Buffer() : "");
+    return choice != mPrivate->mChoices.end() && choice->second.mIsChosen;
 }
 
-void KZemIOSettings::SetChosen(const char* path, bool isChosen)
+void KZemIOSettings::LendBoolProp(const char* path, bool value)
 {
     const KZemProperty option = GetProperty(path);
     if (!option.IsValid()) return;
     const std::string name = option.GetHierarchicalName().Buffer();
-    if (isChosen) {
-        mPrivate->mChosen.insert(name);
-    } else {
-        mPrivate->mChosen.erase(name);
-    }
+    const auto choice = mPrivate->mChoices[name];
+    SetBoolProp(path, value);
+    mPrivate->mChoices[name] = choice;
 }
 
 // Enumerations.

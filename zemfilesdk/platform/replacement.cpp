@@ -93,17 +93,22 @@ Place MakeFileBeside(const Place& other, Descriptor& file)
     return {};
 }
 
-/// True once the bytes are on the disk.
-bool CopyTo(Descriptor& target, const Place& source)
+/// True once the bytes are on the disk. Closes both.
+bool CopyTo(Descriptor& target, Descriptor& source)
 {
     struct KCloser {
         void operator()(FILE* file) const { std::fclose(file); }
     };
-    Descriptor file(source.Open(O_RDONLY));
-    const std::unique_ptr<FILE, KCloser> stream(file.IsOpen() ? fdopen(file.Get(), "rb") : nullptr);
+    const std::unique_ptr<FILE, KCloser> stream(source.IsOpen() ? fdopen(source.Get(), "rb") : nullptr);
     if (!stream) return false;
-    file.Release();
+    source.Release();
     return target.IsOpen() && CopyBytes(stream.get(), target.Get()) && target.Close();
+}
+
+bool CopyTo(Descriptor& target, const Place& source)
+{
+    Descriptor file(source.Open(O_RDONLY));
+    return CopyTo(target, file);
 }
 
 /// Nowhere when the folder doesn't take all of it.
@@ -190,6 +195,7 @@ struct FileReplacement::State {
     void ReleaseTemporary();
     bool KeepOld();
     bool MoveTemporary();
+    bool GiveName(const Place& written);
     bool PutBack();
 
     const Place mFile;
@@ -203,6 +209,8 @@ struct FileReplacement::State {
     Place mTemporary;
     /// Holds it locked, so that nobody takes it for abandoned.
     Descriptor mLock;
+    /// Somebody has laid a link in its place at the last moment.
+    bool mIsExchanged = false;
     /// The file itself may have been changed.
     bool mIsInPlace = false;
     /// A copy of the old file or, when there was no room for one, the old file under another name.
@@ -372,7 +380,7 @@ bool FileReplacement::Commit(EWait wait)
         if (!state.FinishTemporary(wait)) return false;
         if (!state.MoveTemporary()) {
             // A mount point, or a file of somebody else in a shared folder.
-            if (!state.mExisted || !state.KeepOld()) return false;
+            if (!state.mExisted || state.mIsExchanged || !state.KeepOld()) return false;
             Descriptor file(state.mFile.Open(O_WRONLY | O_TRUNC));
             if (!CopyTo(file, state.mTemporary)) return false;
             state.mTemporary.Remove();
@@ -418,14 +426,32 @@ bool FileReplacement::State::FinishTemporary(EWait wait)
 
 bool FileReplacement::State::MoveTemporary()
 {
-    if (mMustBeNew) return mTemporary.MoveToNew(mFile);
-    if (mTemporary.MoveTo(mFile)) return true;
-    if (errno != EXDEV) return false;
+    if (GiveName(mTemporary)) return true;
+    if (errno != EXDEV || mMustBeNew) return false;
     const Place copy = MakeCopyBeside(mFile, mTemporary);
     const Descriptor file(copy.IsEmpty() ? -1 : copy.Open(O_RDONLY));
-    const bool isMoved = file.IsOpen() && CopyAccess(mTemporary, file.Get()) && copy.MoveTo(mFile);
+    const bool isMoved = file.IsOpen() && CopyAccess(mTemporary, file.Get()) && GiveName(copy);
     if (!copy.IsEmpty()) (isMoved ? mTemporary : copy).Remove();
     return isMoved;
+}
+
+/// A file gets its name by that of what was written, which others may exchange until then where they may
+/// write to the folder. What is a link now would lead the next content elsewhere. Another file is that of a
+/// later save.
+bool FileReplacement::State::GiveName(const Place& written)
+{
+    Descriptor old(mExisted ? mFile.Open(O_RDONLY | O_NONBLOCK) : -1);
+    if (!(mMustBeNew ? written.MoveToNew(mFile) : written.MoveTo(mFile))) return false;
+    struct stat status {};
+    if (!mFile.GetStatus(status) || S_ISREG(status.st_mode)) return true;
+    mIsExchanged = true;
+    mFile.Remove();
+    if (old.IsOpen()) {
+        Descriptor file(mFile.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR));
+        if (file.IsOpen()) TakeAccess(file.Get(), old.Get());
+        CopyTo(file, old);
+    }
+    return Fail(EACCES);
 }
 
 bool FileReplacement::Undo()

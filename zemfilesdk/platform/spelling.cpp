@@ -1,10 +1,14 @@
 #include "zemfilesdk/platform/spelling.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <ctime>
 #include <cwctype>
+#include <filesystem>
 #include <mutex>
 #include <string_view>
+#include <system_error>
+#include <unordered_set>
 #include <utility>
 
 #include <locale.h>
@@ -157,97 +161,157 @@ std::string GetKey(std::string_view name)
     return bytes;
 }
 
-}  // namespace
-
-const SpellingSearch::Entries& SpellingSearch::List(const std::string& folder)
+std::string WithSeparator(const std::string& folder)
 {
-    std::shared_ptr<const Entries>& entries = mFolders[folder];
-    if (!entries) entries = Read(folder);
-    return *entries;
+    return folder.back() == '/' ? folder : folder + '/';
 }
 
-/// Scenes are often read one after the other from a folder of thousands, so the last few folders stay known
-/// until they change.
-std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const std::string& folder)
+bool IsBelow(const std::string& path, const std::string& folder)
 {
-    struct KKnown {
-        struct stat status;
-        std::shared_ptr<const Entries> entries;
+    const std::string start = WithSeparator(folder);
+    return path.size() > start.size() && path.compare(0, start.size(), start) == 0;
+}
+
+/// Where ".." leads from a folder, by a name like the folder's own where it can: behind a link, the text
+/// alone says something else.
+std::string GetParent(const std::string& folder)
+{
+    const auto cut = [](const std::string& path) {
+        return path.substr(0, std::max<size_t>(path.rfind('/'), 1));
     };
-    constexpr size_t kMostKnown = 16;
-    // What changed only now may do so again without another time.
-    constexpr time_t kCoarsestTime = 2;
-    // Never destroyed: hosts read files while the program ends.
-    static std::mutex& sLock = *new std::mutex;
-    static auto& sFolders = *new std::unordered_map<std::string, KKnown>;
-
-    struct stat status {};
-    const bool isOld =
-        stat(folder.c_str(), &status) == 0 && status.st_mtim.tv_sec + kCoarsestTime < std::time(nullptr);
-    if (isOld) {
-        const std::lock_guard<std::mutex> lock(sLock);
-        const auto known = sFolders.find(folder);
-        if (known != sFolders.end()) {
-            const struct stat& then = known->second.status;
-            if (then.st_dev == status.st_dev && then.st_ino == status.st_ino &&
-                then.st_mtim.tv_sec == status.st_mtim.tv_sec &&
-                then.st_mtim.tv_nsec == status.st_mtim.tv_nsec)
-                return known->second.entries;
-        }
-    }
-
-    const auto entries = std::make_shared<Entries>();
-    std::vector<FolderEntry> listed;
-    if (ListFolder(folder, "*", listed)) {
-        for (const FolderEntry& entry : listed) (*entries)[GetKey(entry.name)].push_back(entry.name);
-    }
-    if (isOld) {
-        const std::lock_guard<std::mutex> lock(sLock);
-        if (sFolders.size() >= kMostKnown) sFolders.clear();
-        sFolders[folder] = {status, entries};
-    }
-    return entries;
+    const std::string parent = cut(folder);
+    if (IsSameFile(parent, folder + "/..")) return parent;
+    std::error_code error;
+    const std::string real = std::filesystem::canonical(folder, error).string();
+    return error ? "" : cut(real);
 }
 
-std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
+/// The parts of a name. There and back is no way, however often a name goes it, so ".." comes first alone.
+std::vector<std::string> Split(const std::string& name)
 {
-    const std::string text = NativePath(name);
-    std::vector<std::string> paths = {NativePath(folder)}, parts;
-    if (paths[0].rfind('/', 0) != 0 || text.size() > kLongestName) return "";
-    for (size_t begin = 0; begin < text.size();) {
-        const size_t end = std::min(text.find('/', begin), text.size());
-        const std::string part = text.substr(begin, end - begin);
+    std::vector<std::string> parts;
+    for (size_t begin = 0; begin < name.size();) {
+        const size_t end = std::min(name.find('/', begin), name.size());
+        const std::string part = name.substr(begin, end - begin);
         begin = end + 1;
         if (part.empty() || part == ".") continue;
-        // There and back is no way, however often a name goes it.
         if (part == ".." && !parts.empty() && parts.back() != "..") {
             parts.pop_back();
         } else {
             parts.push_back(part);
         }
     }
-    for (const std::string& part : parts) {
-        std::vector<std::string> next;
-        for (std::string& path : paths) {
-            if (!path.empty() && path.back() != '/') path += '/';
-            if (part == "..") {
-                next.push_back(path + part);
-                continue;
-            }
-            const Entries& entries = List(path);
-            const auto found = entries.find(GetKey(part));
-            if (found == entries.end()) continue;
-            for (const std::string& entry : found->second) next.push_back(path + entry);
+    return parts;
+}
+
+/// Whether a folder that changes now gets another time than it has.
+bool WillTellOfChange(const timespec& changed)
+{
+    // Some disks tell no finer ones than these.
+    constexpr long kHundredth = 10000000;
+    constexpr time_t kCoarsest = 2;
+    // The system takes the times of files from this clock, which moves in steps.
+    timespec now{};
+    if (clock_gettime(CLOCK_REALTIME_COARSE, &now) != 0) return false;
+    if (changed.tv_nsec % kHundredth == 0) return changed.tv_sec + kCoarsest < now.tv_sec;
+    return changed.tv_sec != now.tv_sec ? changed.tv_sec < now.tv_sec : changed.tv_nsec < now.tv_nsec;
+}
+
+}  // namespace
+
+struct SpellingSearch::KPlace {
+    std::string mPath;
+    std::string mIdentity;
+};
+
+const SpellingSearch::Entries& SpellingSearch::List(const KPlace& folder)
+{
+    std::shared_ptr<const Entries>& entries = mFolders[folder.mIdentity];
+    if (!entries) entries = Read(folder);
+    return *entries;
+}
+
+/// Scenes are often read one after the other from a folder of thousands, so the last few folders stay known
+/// until they change.
+std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KPlace& folder)
+{
+    struct KKnown {
+        timespec changed;
+        std::shared_ptr<const Entries> entries;
+    };
+    constexpr size_t kMostKnown = 16;
+    // Never destroyed: hosts read files while the program ends.
+    static std::mutex& sLock = *new std::mutex;
+    static auto& sFolders = *new std::unordered_map<std::string, KKnown>;
+
+    struct stat status {};
+    const bool isSettled = stat(folder.mPath.c_str(), &status) == 0 && WillTellOfChange(status.st_mtim);
+    const timespec changed = status.st_mtim;
+    if (isSettled) {
+        const std::lock_guard<std::mutex> lock(sLock);
+        const auto known = sFolders.find(folder.mIdentity);
+        if (known != sFolders.end() && known->second.changed.tv_sec == changed.tv_sec &&
+            known->second.changed.tv_nsec == changed.tv_nsec)
+            return known->second.entries;
+    }
+
+    const auto entries = std::make_shared<Entries>();
+    std::vector<FolderEntry> listed;
+    if (ListFolder(folder.mPath, "*.*", listed)) {
+        entries->reserve(listed.size());
+        for (FolderEntry& entry : listed) (*entries)[GetKey(entry.name)].push_back(std::move(entry.name));
+    }
+    if (isSettled) {
+        const std::lock_guard<std::mutex> lock(sLock);
+        if (sFolders.size() >= kMostKnown) sFolders.clear();
+        sFolders[folder.mIdentity] = {changed, entries};
+    }
+    return entries;
+}
+
+/// What the folders hold that the part may mean, each once, whatever links lead to it.
+std::vector<SpellingSearch::KPlace> SpellingSearch::Enter(const std::vector<KPlace>& folders,
+                                                          const std::string& part)
+{
+    std::vector<KPlace> places;
+    std::unordered_set<std::string> seen;
+    const std::string key = GetKey(part);
+    for (const KPlace& folder : folders) {
+        const Entries& entries = List(folder);
+        const auto found = entries.find(key);
+        if (found == entries.end()) continue;
+        for (const std::string& entry : found->second) {
+            const std::string path = WithSeparator(folder.mPath) + entry;
+            const std::string identity = GetIdentity(path);
+            if (identity.empty() || !seen.insert(identity).second) continue;
+            // A link that leads back makes the way no longer.
+            const std::string& known = mPaths.try_emplace(identity, path).first->second;
+            places.push_back({IsBelow(path, known) ? known : path, identity});
         }
-        paths = std::move(next);
     }
-    std::string only;
-    for (const std::string& path : paths) {
-        if (!IsRegularFile(path)) continue;
-        if (!only.empty()) return "";
-        only = path;
-    }
-    return only;
+    return places;
+}
+
+std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
+{
+    // Where folders of two spellings lie in such folders, nobody can tell what a name means.
+    constexpr size_t kMostWays = 64;
+    const std::string text = NativePath(name);
+    std::string start = NativePath(folder);
+    if (start.rfind('/', 0) != 0 || text.size() > kLongestName) return "";
+    while (start.size() > 1 && start.back() == '/') start.pop_back();
+    const std::vector<std::string> parts = Split(text);
+    auto part = parts.begin();
+    for (; part != parts.end() && *part == ".." && !start.empty(); ++part) start = GetParent(start);
+    std::vector<KPlace> places = {{start, GetIdentity(start)}};
+    if (places[0].mIdentity.empty()) return "";
+    mPaths.try_emplace(places[0].mIdentity, start);
+    for (; part != parts.end() && !places.empty() && places.size() <= kMostWays; ++part)
+        places = Enter(places, *part);
+
+    const auto isNone = [](const KPlace& place) { return !IsRegularFile(place.mPath); };
+    places.erase(std::remove_if(places.begin(), places.end(), isNone), places.end());
+    return places.size() == 1 && part == parts.end() ? places[0].mPath : "";
 }
 
 }  // namespace zemsdk_vq_infra::platform

@@ -23,13 +23,17 @@ public:
     std::string Find(const std::string& folder, const std::string& name);
 
 private:
-    using Entries = std::unordered_map<std::string, std::vector<std::string>>;
-
     /// By what their names have in common with other spellings.
-    const Entries& List(const std::string& folder);
-    static std::shared_ptr<const Entries> Read(const std::string& folder);
+    using Entries = std::unordered_map<std::string, std::vector<std::string>>;
+    struct KPlace;
 
+    std::vector<KPlace> Enter(const std::vector<KPlace>& folders, const std::string& part);
+    const Entries& List(const KPlace& folder);
+    static std::shared_ptr<const Entries> Read(const KPlace& folder);
+
+    // By the identities of the folders, to which names with links and ".." lead in many ways.
     std::unordered_map<std::string, std::shared_ptr<const Entries>> mFolders;
+    std::unordered_map<std::string, std::string> mPaths;
 };
 
 }  // namespace zemsdk_vq_infra::platform

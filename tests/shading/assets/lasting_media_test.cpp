@@ -52,6 +52,21 @@ TEST_F(LastingMedia, AreNamedForAWhileByWhateverIsStillThere)
     EXPECT_EQ(stays->GetFileName().Buffer(), own);
 }
 
+TEST_F(LastingMedia, OfOneFileAreOneWhateverWaysLeadToIt)
+{
+    std::filesystem::create_directory_symlink(".", folder / "temporary/same");
+    KZemTexture* first = AddTexture("picture");
+    for (const char* way : {"./", "same/", "same/./same/"})
+        KZemTexture::Create(scene, way)->SetFileName((folder / "temporary/" + way + "picture").c_str());
+    const KZemLastingMedia media(*scene, (folder / "a.zem").c_str());
+    for (int i = 0; i < scene->GetSrcObjectCount(KZemTexture::ClassId); ++i) {
+        const auto* texture = KZemCheckedCast<KZemTexture>(scene->GetSrcObject(KZemTexture::ClassId, i));
+        EXPECT_EQ(texture->GetFileName(), first->GetFileName());
+    }
+    const std::filesystem::directory_iterator copies(folder / "a.zmf");
+    EXPECT_EQ(std::distance(begin(copies), end(copies)), 1);
+}
+
 TEST_F(LastingMedia, AreForThoseWhoReadTheScene)
 {
     AddTexture("picture");

@@ -597,14 +597,19 @@ bool ReplaceProxy(const KProxy& entry, KZemDocument& document)
 
 }  // namespace
 
+bool KZemAssetReferenceContext::HasAssets(const KZemDocument& document)
+{
+    return GetPlatform() && KZemSdkManager::GetQMARAssetLibraryRequest() &&
+           GetLibrary(FindHolder(document)).Size() > 0;
+}
+
 bool KZemAssetReferenceContext::ReadAssetReferences(KZemDocument* document)
 {
+    if (!document || !HasAssets(*document)) return true;
     IAssetLibraryManager* platform = GetPlatform();
     ILibraryRequest* request = KZemSdkManager::GetQMARAssetLibraryRequest();
-    if (!document || !platform || !request) return true;
     KZemObject* references = FindHolder(*document);
     const zemBlob library = GetLibrary(references);
-    if (library.Size() == 0) return true;
 
     const KTemporaryFile file;
     if (!file.IsValid()) return false;

@@ -30,6 +30,8 @@ public:
     /// Whether the files that assets name are to go into the library. They don't by default.
     void SetEmbedsFiles(bool embeds);
 
+    /// Whether a document that was read has any, and somebody who makes them.
+    static bool HasAssets(const KZemDocument& document);
     /// Puts the assets into the places of their proxies. False, with the document as it was, when the
     /// platform refuses the library.
     ///

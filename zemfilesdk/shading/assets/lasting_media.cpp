@@ -125,8 +125,10 @@ KString KZemLastingMedia::Keep(const KString& name)
         KZemIsTemporaryMedium(name) || (LiesBelow(name, temporary) && !LiesBelow(mNewFile, temporary));
     if (!goes || !platform::IsRegularFile(name.Buffer())) return name;
 
-    const auto [known, isNew] = mCopies.try_emplace(name, name);
-    if (!isNew) return known->second;
+    // One file has many names: "x", "./x", and those that lead through links.
+    const auto [known, isNew] =
+        mCopies.try_emplace(platform::GetIdentity(name.Buffer()) + '/' + ExtractFileName(name).Buffer());
+    if (!isNew) return known->second.IsEmpty() ? name : known->second;
     const KString folder = ChangeFileExtension(mNewFile, kZemMediaExtension);
     // Copies for a new scene are as open as that will be.
     const KString scene = platform::IsRegularFile(mNewFile.Buffer()) ? mNewFile : KString();

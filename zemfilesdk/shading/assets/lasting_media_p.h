@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <string>
 #include <vector>
 
 #include "zemfilesdk/base/string.h"
@@ -51,7 +52,9 @@ private:
     const KZemObjectWatch mWatch;
     const KString mNewFile;
     KZemUnpackedFiles mFiles;
-    std::map<KString, KString> mCopies;
+    /// By what the files are, whatever way their names go, with the last part of those. Empty for what
+    /// couldn't be copied.
+    std::map<std::string, KString> mCopies;
     KString mMessage;
 
     std::vector<KName> mNames;

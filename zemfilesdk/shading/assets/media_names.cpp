@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/assets/media_names_p.h"
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -54,6 +55,28 @@ bool ComesWithOriginal(const KZemTexture& texture)
            original->GetFileName() == texture.GetFileName();
 }
 
+/// Whether a clone reads its picture from an original that lies in the same file.
+bool ComesWithOriginal(const KZemLight& light)
+{
+    const KZemObject* original = light.GetReferenceTo();
+    return original && light.FileName.GetValueInheritType() != eInheritTypeLocal &&
+           original->GetRootDocument() == light.GetRootDocument();
+}
+
+/// The nodes of a light, whose videos are its own, or itself where it has none, as in a library.
+std::vector<KZemObject*> GetUsersWithoutVideo(KZemLight& light)
+{
+    std::vector<KZemObject*> users;
+    for (int i = 0; KZemObject* node = light.GetDstObject(KZemNode::ClassId, i); ++i) {
+        if (node->GetRootDocument() == light.GetRootDocument()) users.push_back(node);
+    }
+    if (users.empty()) users.push_back(&light);
+    const auto hasVideo = [](const KZemObject* user) { return user->GetSrcObject(KZemVideo::ClassId); };
+    const bool isKnown = hasVideo(&light);
+    users.erase(std::remove_if(users.begin(), users.end(), hasVideo), users.end());
+    return isKnown ? std::vector<KZemObject*>() : users;
+}
+
 /// Those of other documents don't come with this one.
 const KZemVideo* FindVideo(const KZemTexture& texture, const KZemDocument* document)
 {
@@ -104,24 +127,37 @@ std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document)
     return made;
 }
 
+std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool areClonesKept)
+{
+    std::vector<KZemVideo*> made;
+    for (KZemLight* light : KZemListSources<KZemLight>(document)) {
+        const KString file = light->FileName.Get();
+        if (file.IsEmpty() || (areClonesKept && ComesWithOriginal(*light))) continue;
+        const std::vector<KZemObject*> users = GetUsersWithoutVideo(*light);
+        KZemVideo* video =
+            users.empty() ? nullptr : KZemVideo::Create(light->GetZemSdkManager(), ExtractFileName(file));
+        if (!video) continue;
+        video->SetFileName(file);
+        // The video tells a light its name.
+        const bool isInherited = light->FileName.GetValueInheritType() != eInheritTypeLocal;
+        for (KZemObject* user : users) user->ConnectSrcObject(video);
+        if (isInherited) light->FileName.SetValueInheritType(eInheritTypeInherit);
+        if (video->GetDstObjectCount(KZemObject::ClassId) > 0) {
+            made.push_back(video);
+        } else {
+            video->Destroy();
+        }
+    }
+    return made;
+}
+
 void KZemGatherMediaNames(KZemDocument& document)
 {
     const KZemNamesOfFiles names;
     KZemTextureBackgrounds(document);
     document.ConnectVideos();
     KZemConnectMissingVideos(document);
-    // That goes by nodes, which the lights of a library may lack.
-    for (KZemLight* light : KZemListSources<KZemLight>(document)) {
-        const KString file = light->FileName.Get();
-        if (file.IsEmpty() || light->GetNode() || light->IsAReferenceTo() ||
-            light->GetSrcObject(KZemVideo::ClassId)) {
-            continue;
-        }
-        KZemVideo* video = KZemVideo::Create(light->GetZemSdkManager(), ExtractFileName(file));
-        if (!video) continue;
-        video->SetFileName(file);
-        if (!light->ConnectSrcObject(video)) video->Destroy();
-    }
+    KZemConnectVideosOfLights(document);
     for (KZemVideo* video : KZemListSources<KZemVideo>(document)) {
         if (video->GetFileName().IsEmpty()) video->SetFileName(video->GetRelativeFileName());
     }

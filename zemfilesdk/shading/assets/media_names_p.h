@@ -22,6 +22,10 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document);
 /// the new videos are answered.
 std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document);
 
+/// The same for lights. A document gives videos to nodes with lights of their own: these are for the lights
+/// of libraries, and for clones whose original lies in another file, or all where a file keeps no clones.
+std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool areClonesKept = true);
+
 /// Before a copy: whatever the textures, lights and videos of a document name stands in the URL of a video.
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 

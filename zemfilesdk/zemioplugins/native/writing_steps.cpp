@@ -49,14 +49,16 @@ void WritePassword(KZem& file, const KString& password, KString& message)
     if (!file.IsBinary()) message += "An ASCII file has no password: anyone can read it.\n";
 }
 
-KConnectedMedia::KConnectedMedia(KZemDocument& document)
+KConnectedMedia::KConnectedMedia(KZemDocument& document, EPacked packed)
 {
     const KZemNewObjects made(*document.GetZemSdkManager());
     mBackgrounds = KZemTextureBackgrounds(document);
     for (KZemDocument* each : GetDocumentsWithin(document)) {
         each->ConnectVideos();
-        const std::vector<KZemVideo*> made = KZemConnectMissingVideos(*each);
-        mMissingVideos.insert(mMissingVideos.end(), made.begin(), made.end());
+        for (KZemVideo* video : KZemConnectMissingVideos(*each)) mMissingVideos.push_back(video);
+        if (packed == eNothing) continue;
+        for (KZemVideo* video : KZemConnectVideosOfLights(*each, packed == eMedia))
+            mMissingVideos.push_back(video);
     }
 }
 

@@ -27,10 +27,12 @@ void WritePassword(KZem& file, const KString& password, KString& message);
 
 /// Gives textures and lights their videos, which stay, also in the documents within. Until the write ends,
 /// clones of textures, and those with the video of another document, have one here too, and cameras that only
-/// name the file of their background a texture.
+/// name the file of their background a texture. In a file that packs its media, so have all other lights.
 class KConnectedMedia {
 public:
-    explicit KConnectedMedia(KZemDocument& document);
+    /// In version 6, a clone of a light becomes one of its own.
+    enum EPacked { eNothing, eMedia, eMediaOfClones };
+    KConnectedMedia(KZemDocument& document, EPacked packed);
     KConnectedMedia(const KConnectedMedia&) = delete;
     KConnectedMedia& operator=(const KConnectedMedia&) = delete;
     ~KConnectedMedia();

@@ -192,9 +192,10 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
         mScene->ConnectMaterials();
         mScene->ConnectTextures();
     }
-    const native::KConnectedMedia media(document);
-    std::optional<KZemLastingMedia> lasting;
     const bool isPacked = mSettings.mEmbedded && mFile && mFile->IsBinary();
+    const native::KConnectedMedia media(document, isPacked ? native::KConnectedMedia::eMediaOfClones
+                                                           : native::KConnectedMedia::eNothing);
+    std::optional<KZemLastingMedia> lasting;
     UseLastingMedia(lasting, isPacked ? KZemLastingMedia::eMediaAndTemplates : KZemLastingMedia::eNothing,
                     mWriter->GetMessage());
 

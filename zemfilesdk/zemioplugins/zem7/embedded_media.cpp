@@ -333,9 +333,21 @@ void KZemReaderZem7Impl::ReadEmbedding()
     if (TellsOfDamage(before) || TellsOfDamage(mFile->GetError())) mFile->GetError() = before;
 }
 
-KString KZemReaderZem7Impl::OpenMediaFolder()
+/// Whether one may stand there, in the folders that a host has set aside too.
+bool KZemReaderZem7Impl::HasMediaFolder() const
+{
+    const char* project = mManager.GetXRefManager().GetXRefProjectUrl(KZemXRefManager::sEmbeddedFileProject);
+    if (!mFile->GetMediaDirectory(false).IsEmpty() || (project && *project)) return true;
+    const KString name = KZemChangeFileExtension(mFile->GetFilename(), kZemMediaExtension);
+    return platform::IsFolder(mFile->GetFullFilePath(name));
+}
+
+KString KZemReaderZem7Impl::OpenMediaFolder(bool hasAssets)
 {
     if (!mExtractionFolder.IsEmpty() || !mFile) return mExtractionFolder;
+    // Opening a scene changes nothing around it, or all that is known of its folder would have to be read
+    // anew.
+    if (!hasAssets && !HasMediaFolder()) return KString();
     // A file on a read-only disk needs none.
     const KError before = mFile->GetError();
     const KString given = GetMediaFolder(*mFile);

@@ -94,7 +94,7 @@ bool KZemReaderZem7Impl::ReadDocument(KZemDocument& document, bool mayRead)
     if (mSceneInfo) document.SetDocumentInfo(mSceneInfo);
 
     const bool isRead = mayRead && ReadSections(document);
-    const KString mediaFolder = OpenMediaFolder();
+    const KString mediaFolder = OpenMediaFolder(KZemAssetReferenceContext::HasAssets(document));
     ReadAssets(document, mediaFolder);
     HandOverMediaFolder(document, mediaFolder);
     if (isRead) {

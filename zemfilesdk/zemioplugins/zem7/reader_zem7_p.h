@@ -107,8 +107,10 @@ public:
     /// Extracts the files and points their users at the copies. One that fails sets the reader's error, and
     /// the read goes on.
     void ReadEmbedding();
-    /// That of the extraction, or else the file's default one, which is made; empty when there is none.
-    KString OpenMediaFolder();
+    /// That of the extraction, or else the file's default one, which is made for assets; empty when there is
+    /// none.
+    KString OpenMediaFolder(bool hasAssets);
+    bool HasMediaFolder() const;
     /// Tells the document of the folder, and removes an empty one.
     void HandOverMediaFolder(KZemDocument& document, const KString& folder);
 

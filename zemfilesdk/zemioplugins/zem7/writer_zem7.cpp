@@ -102,7 +102,8 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
     }
     goOn = goOn && WriteFileHeader(document);
     goOn = goOn && (!mSettings.mCollapseExternals || CollapseExternalObjects(document));
-    const native::KConnectedMedia media(document);
+    const native::KConnectedMedia media(document, mSettings.mEmbedded ? native::KConnectedMedia::eMedia
+                                                                      : native::KConnectedMedia::eNothing);
     std::optional<KZemLastingMedia> lasting;
     UseLastingMedia(lasting, mSettings.mEmbedded ? KZemLastingMedia::eMedia : KZemLastingMedia::eNothing,
                     mWriter->GetMessage());
