@@ -134,7 +134,7 @@ TEST_F(WxsMeshWriter, CornersKeepTheirUVsWhenPointsAreSplit)
 
 TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
 {
-    const auto countPoints = [&](bool isSmooth, bool hasSeam) {
+    const auto countPoints = [&](bool isSmooth, bool hasSeam, bool hasNormals) {
         KZemMesh* mesh = MakeQuads(2, {0, 0});
         KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
         KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, "");
@@ -149,16 +149,17 @@ TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
             normals->GetDirectArray().Add(KZemVector4(lean, 0, 1));
             uvs->GetDirectArray().Add({mesh->GetPolygonVertices()[i] / 8.0, isSecond && hasSeam ? 1.0 : 0.0});
         }
-        mesh->GetLayer(0)->SetNormals(normals);
+        if (hasNormals) mesh->GetLayer(0)->SetNormals(normals);
         mesh->GetLayer(0)->SetUVs(uvs);
         KZemNode* node = AddNode("quads", mesh, {MakeMaterial("a", 1, MakeTexture("a.png"))});
         Write();
         node->Destroy();
         return int(Mesh("quads")->nvertices);
     };
-    EXPECT_EQ(countPoints(true, false), 6);
-    EXPECT_EQ(countPoints(true, true), 8);
-    EXPECT_EQ(countPoints(false, false), 8);
+    EXPECT_EQ(countPoints(true, false, true), 6);
+    EXPECT_EQ(countPoints(true, true, true), 8);
+    EXPECT_EQ(countPoints(false, false, true), 8);
+    EXPECT_EQ(countPoints(true, false, false), 8);
 }
 
 TEST_F(WxsMeshWriter, EachFaceHasTheUVsUnderItsPicture)
