@@ -228,7 +228,10 @@ struct KZemRenamingStrategy::Private {
     {
         if (int* repeats = mNames->FindRepeats(name)) {
             if (mClashType == eClashCase) return false;
-            name.append(kDuplicateMarker).append(std::to_string(++*repeats));
+            const size_t length = name.append(kDuplicateMarker).size();
+            do {
+                name.replace(length, kNowhere, std::to_string(++*repeats));
+            } while (mNames->FindRepeats(name));
             return true;
         }
         if (mCaseSensitive || mClashType == eClashDuplicates) return false;

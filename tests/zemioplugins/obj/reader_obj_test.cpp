@@ -200,39 +200,34 @@ TEST_F(ObjReader, NormalsFollowTheirNumbersWhenThereAreAsManyCornersAsPoints)
     EXPECT_FALSE(Node().GetMesh()->GetLayer(0)->GetNormals());
 }
 
-TEST_F(ObjReader, MeshesOfALargeFileWithFewGroupsHoldAllPoints)
+TEST_F(ObjReader, OfSeveralGroupsEachHasThePointsAndUVsThatItUses)
 {
-    constexpr int kCount = 500001;
     std::string text;
-    for (int i = 0; i < kCount; ++i) text += "v 0 0 1\n";
-    ASSERT_TRUE(Read(text + "g a\nf 1 2 3\ng b\nf 500001 2 3\n"));
-    EXPECT_EQ(Node("b").GetMesh()->GetControlPointsCount(), kCount);
-    EXPECT_EQ(Node("b").GetMesh()->GetPolygonVertex(0, 0), kCount - 1);
-}
-
-TEST_F(ObjReader, MeshesOfALargeFileWithManyGroupsHoldWhatTheyUse)
-{
-    for (const int count : {10000, 10001}) {
-        std::string text;
-        for (int i = 0; i < count; ++i) text += "v " + std::to_string(i) + " 0 1\n";
-        for (int i = 0; i < 300; ++i)
-            text += "vt " + std::to_string(i) + " 2\nvn 0 0 " + std::to_string(i) + "\n";
-        for (int group = 1; group <= 100; ++group) {
-            text += "g g" + std::to_string(group) + "\nf";
-            for (const int step : {3, 1, 2, 1}) {
-                const std::string number = std::to_string(group * step);
-                text += " " + number + "0/" + number + "/" + number;
-            }
-            text += "\n";
-        }
-        ASSERT_TRUE(Read(text));
-        ExpectSameAsOtherProgram();
-        const KZemMesh& mesh = *Node("g7").GetMesh();
-        const bool isCompact = count > 10000;
-        EXPECT_EQ(mesh.GetControlPointsCount(), isCompact ? 3 : count);
-        EXPECT_EQ(mesh.GetTextureUVCount(), isCompact ? 3 : 300);
-        EXPECT_EQ(mesh.GetPolygonVertex(0, 0), isCompact ? 2 : 209);
+    for (int i = 0; i < 300; ++i) {
+        const std::string number = std::to_string(i);
+        text += "v " + number + " 0 1\nvt " + number + " 2\nvn 0 0 " + number + "\n";
     }
+    for (int group = 1; group <= 100; ++group) {
+        text += "g g" + std::to_string(group) + "\nf";
+        for (const int step : {3, 1, 2, 1}) {
+            const std::string number = std::to_string(group * step);
+            text += " " + number + "/" + number + "/" + number;
+        }
+        text += "\n";
+    }
+    ASSERT_TRUE(Read(text));
+    EXPECT_EQ(message, "");
+    ExpectSameAsOtherProgram();
+    KZemMesh& mesh = *Node("g7").GetMesh();
+    EXPECT_EQ(mesh.GetControlPointsCount(), 3);
+    EXPECT_EQ(mesh.GetTextureUVCount(), 3);
+    mesh.ComputeBBox();
+    EXPECT_EQ(mesh.BBoxMin.Get()[0], 6);
+    EXPECT_EQ(mesh.BBoxMax.Get()[0], 20);
+
+    // What a host knows about points of a model goes by their numbers in its file.
+    ASSERT_TRUE(Read(kPoints + "f 2 3 4"));
+    EXPECT_EQ(Node().GetMesh()->GetControlPointsCount(), 4);
 }
 
 TEST_F(ObjReader, FacesGroupsAndLines)
@@ -251,6 +246,10 @@ TEST_F(ObjReader, FacesGroupsAndLines)
         {"g Body\nf 1 2 3\ng no\ng a b c\nf 1 2 3\ng\nf 1 2 3\ng body\nf 2 3 4",
          "a_b c: 012;Body: 012 123;default: 012;"},
         {"s 2\nf 1 2 3 4\ns on\nf 2 3 4\ns 1\nf 3 2 1\ns off\nf 4 3 2", "default: 321 210 0123 123;"},
+        // Objects are groups where nothing else tells several parts.
+        {"o a b\nf 1 2 3\no Table\nf 2 3 4\no A b\nf 1 2 3", "a_b: 012 012;Table: 012;"},
+        {"f 1 2 3\no Chair\nf 2 3 4\no chair\nf 1 2 3", "default: 012 123 012;"},
+        {"o a\nf 1 2 3\no b\nf 2 3 4\ng c\nf 1 2 3\no d\nf 1 2 4", "c: 012 013;default: 012 123;"},
         {"o a\nmg 1\nvp 1\nl 1 2\nl 2 3", "", "Object not supported : l\n"},
         {"curv 0 1 1 2\nf 1 2 3\nend\nf 2 3 4\ncurv 0 1", "default: 123;", "Object not supported : curv\n"},
     };
@@ -391,6 +390,30 @@ TEST_F(ObjReader, TexturesAreFoundBesideTheirLibrary)
     EXPECT_EQ(CountLiving<KZemSurfaceMaterial>(), 1);
 }
 
+TEST_F(ObjReader, OptionsBeforeAPictureArePassedOver)
+{
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"-s 4 4 1 wood.png", "wood.png", "-s"},
+        {"-o 0.5 -s 4 4 2 woods.png", "woods.png", "-o -s"},
+        {"-bm 1 -clamp on old wood.png", "old wood.png", "-bm -clamp"},
+        {"-s 4 2nd.png", "2nd.png", "-s"},
+        {"-mm 0 1 7", "7", "-mm"},
+        {"-old wood.png", "-old wood.png", ""},
+        {"-s 1 there.png", "-s 1 there.png", ""},
+    };
+    const std::string there = folder.Write("-s 1 there.png");
+    for (const auto& [line, picture, options] : cases) {
+        folder.Write("a.mtl", std::string("newmtl wood\nmap_Kd ") + line);
+        ASSERT_TRUE(Read("mtllib a.mtl\n" + kPoints + "usemtl wood\nf 1 2 3"));
+        const std::string name = TextureOf(Worn(Node(), 0))->GetFileName().Buffer();
+        EXPECT_EQ(name, name[0] == '/' ? there : picture);
+        std::string expected;
+        std::istringstream words(options);
+        for (std::string option; words >> option;) expected += "Object not supported : " + option + "\n";
+        EXPECT_EQ(message.substr(0, message.find("Unable")), expected) << line;
+    }
+}
+
 TEST_F(ObjReader, FilesOfAModelFromAnotherSystemAreFound)
 {
     const std::string picture = folder.Write("maps/wood.png");
@@ -441,6 +464,13 @@ TEST_F(ObjReader, RationalSurfaceBecomesANurbWithItsDirectionsSwapped)
     ASSERT_TRUE(texture);
     EXPECT_TRUE(texture->GetSwapUV());
     EXPECT_EQ(texture->GetScene(), scene);
+}
+
+TEST_F(ObjReader, ASurfaceIsAnObjectToo)
+{
+    ASSERT_TRUE(Read(kPoints + "o Deck\nf 1 2 3\no Hull\n" + kSurface));
+    EXPECT_TRUE(Node("Hull").GetNurb());
+    EXPECT_EQ(Node("Deck").GetMesh()->GetControlPointsCount(), 3);
 }
 
 TEST_F(ObjReader, SurfacesThatDontFitAreDropped)

@@ -386,12 +386,10 @@ TEST_F(ObjWriter, EachClassOfMaterialHasItsBlock)
 
     ASSERT_TRUE(Export("out.obj"));
     const std::string library = folder.Read("out.mtl");
-    EXPECT_THAT(
-        library,
-        HasSubstr("\nKs 0.500000 0.250000 0.000000\nillum 2\nNs 12.000000\nTr 1.000000\nd 1.000000\n"));
-    EXPECT_THAT(library, HasSubstr("\nKd 1.000000 1.000000 0.000000\nillum 1\nTr 0.750000\nd 0.750000\n"));
+    EXPECT_THAT(library, HasSubstr("\nKs 0.500000 0.250000 0.000000\nillum 2\nNs 12.000000\nd 1.000000\n"));
+    EXPECT_THAT(library, HasSubstr("\nKd 1.000000 1.000000 0.000000\nillum 1\nd 0.750000\n"));
     // Up to 1 it is a share.
-    EXPECT_THAT(library, EndsWith("\nnewmtl other\nillum 2\nNs 50.000000\nTr 0.900000\nd 0.900000\n"
+    EXPECT_THAT(library, EndsWith("\nnewmtl other\nillum 2\nNs 50.000000\nd 0.900000\n"
                                   "\nnewmtl blinn\nillum 2\nNs 10.000000\n"));
 }
 
@@ -440,9 +438,9 @@ TEST_F(ObjWriter, WhatIsCopiedIsAPictureByItsNameOnAnySystem)
 
 TEST_F(ObjWriter, UnnamedNodesStayApart)
 {
-    for (const char* name : {"", "default"}) AddNode(name, MakeQuads(1));
+    for (const char* name : {"", "Default"}) AddNode(name, MakeQuads(1));
     ASSERT_TRUE(Export("out.obj"));
-    EXPECT_THAT(Lines("g"), ElementsAre("default1", "default"));
+    EXPECT_THAT(Lines("g"), ElementsAre("default1", "Default"));
 }
 
 TEST_F(ObjWriter, TexturesThatCannotBeCopiedAreNamedAllTheSame)
@@ -483,6 +481,25 @@ TEST_F(ObjWriter, LibraryOfANameWithoutFolderOrExtension)
     std::filesystem::current_path(current);
     EXPECT_THAT(Lines("mtllib", "Scene"), ElementsAre("Scene.mtl"));
     EXPECT_THAT(Lines("newmtl", "Scene.mtl"), ElementsAre("red"));
+}
+
+TEST_F(ObjWriter, ALibrarysNameIsOneWordAndItsOwn)
+{
+    const std::string names[] = {"Living Room.obj", "Living_Room.obj", "Living Room.v2 .OBJ",
+                                 "a b_c.obj",       "a_b c.obj",       "a.object.obj"};
+    std::set<std::string> libraries;
+    for (const std::string& name : names) {
+        KZemNode* node = AddNode("node", MakeQuads(1, {0}), {builder.Material(name)});
+        ASSERT_TRUE(Export(name, manager->GetIOPluginRegistry()->FindWriterIDByExtension("obj")));
+        node->Destroy();
+    }
+    for (const std::string& name : names) {
+        const std::string library = Lines("mtllib", name).at(0);
+        EXPECT_THAT(library, EndsWith(".mtl"));
+        EXPECT_EQ(library.find(' '), std::string::npos);
+        EXPECT_TRUE(libraries.insert(library).second) << library;
+        EXPECT_EQ(Lines("newmtl", library), Lines("usemtl", name)) << name;
+    }
 }
 
 TEST_F(ObjWriter, FullDiskLeavesTheOldFileAndTheOldLibrary)

@@ -132,6 +132,36 @@ TEST_F(WxsMeshWriter, CornersKeepTheirUVsWhenPointsAreSplit)
     EXPECT_EQ(record->textarray[0].u, 0);
 }
 
+TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
+{
+    const auto countPoints = [&](bool isSmooth, bool hasSeam, bool hasNormals) {
+        KZemMesh* mesh = MakeQuads(2, {0, 0});
+        KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
+        KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, "");
+        normals->SetMappingMode(KElement::eByPolygonVertex);
+        uvs->SetMappingMode(KElement::eByPolygonVertex);
+        normals->SetReferenceMode(KElement::eDirect);
+        uvs->SetReferenceMode(KElement::eDirect);
+        for (int i = 0; i < mesh->GetPolygonVertexCount(); ++i) {
+            const bool isSecond = i >= 4;
+            // Not the same to the last digit.
+            const double lean = isSecond ? (isSmooth ? 1e-15 : 0.5) : 0;
+            normals->GetDirectArray().Add(KZemVector4(lean, 0, 1));
+            uvs->GetDirectArray().Add({mesh->GetPolygonVertices()[i] / 8.0, isSecond && hasSeam ? 1.0 : 0.0});
+        }
+        if (hasNormals) mesh->GetLayer(0)->SetNormals(normals);
+        mesh->GetLayer(0)->SetUVs(uvs);
+        KZemNode* node = AddNode("quads", mesh, {MakeMaterial("a", 1, MakeTexture("a.png"))});
+        Write();
+        node->Destroy();
+        return int(Mesh("quads")->nvertices);
+    };
+    EXPECT_EQ(countPoints(true, false, true), 6);
+    EXPECT_EQ(countPoints(true, true, true), 8);
+    EXPECT_EQ(countPoints(false, false, true), 8);
+    EXPECT_EQ(countPoints(true, false, false), 8);
+}
+
 TEST_F(WxsMeshWriter, EachFaceHasTheUVsUnderItsPicture)
 {
     KZemMesh* mesh = MakeQuads(3, {0, 1, 2});

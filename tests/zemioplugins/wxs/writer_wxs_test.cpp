@@ -110,14 +110,15 @@ TEST_F(WxsWriter, DummiesOfAnImportKeepTheirNames)
     EXPECT_THAT(ExportTree(), ElementsAre("ankle()", "arm($$$DUMMY.ankle)"));
 }
 
-TEST_F(WxsWriter, CamerasSeeAsFarInEveryUnit)
+TEST_F(WxsWriter, CamerasSeeAsCloseInEveryUnitAndFurtherInLargeOnes)
 {
     AddNode("eye")->SetNodeAttribute(KZemCamera::Create(scene, ""));
-    for (const double centimetres : {0.1, 1.0, 30.48, 100.0}) {
+    for (const auto& [centimetres, farPlane] :
+         {std::pair(0.1, 1e4), {1.0, 1e4}, {30.48, 304'800.0}, {100.0, 6e5}}) {
         scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(centimetres));
         const KZemCamera* eye = Travel()->GetRootNode()->FindChild("eye", true)->GetCamera();
         EXPECT_NEAR(eye->GetNearPlane(), 10, 1e-4) << centimetres;
-        EXPECT_NEAR(eye->GetFarPlane(), 10000, 0.1) << centimetres;
+        EXPECT_NEAR(eye->GetFarPlane(), farPlane, 0.1) << centimetres;
     }
 }
 

@@ -1,8 +1,11 @@
 // The OBJ writer's material library, and the copies of its textures.
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <string_view>
+
+#include <zlib.h>
 
 #include "zemfilesdk/base/name.h"
 #include "zemfilesdk/base/path.h"
@@ -41,8 +44,7 @@ void AddOpacity(KZemObjText& text, const KMaterial& material)
     if (!color && !factor) return;
     const double mean = color ? ((*color)[0] + (*color)[1] + (*color)[2]) / 3 : 1;
     const double opacity = 1 - mean * factor.value_or(1);
-    text.AddNumbers("Tr", {opacity});
-    // Other programs take "Tr" for the transparency, and let this line overrule it.
+    // Not "Tr", which is opacity to some programs and transparency to others.
     text.AddNumbers("d", {opacity});
 }
 
@@ -60,6 +62,25 @@ void AddShading(KZemObjText& text, const KMaterial& material)
             text.AddNumbers("Ns", {*shininess * (phong || *shininess > 1 ? 1 : kShininessOfShare)});
     }
     AddOpacity(text, material);
+}
+
+/// The name of the library for an OBJ file. To other programs a blank ends it; then a checksum keeps it apart
+/// from the library of an OBJ file whose name has "_" in that place.
+std::string MakeLibraryName(std::string name)
+{
+    constexpr std::string_view kExtension = ".obj";
+    const size_t end = name.size() - std::min(name.size(), kExtension.size());
+    if (KCompareNoCase(name.c_str() + end, kExtension.data()) == 0) name.resize(end);
+    std::string plain = name;
+    std::replace_if(
+        plain.begin(), plain.end(), [](char c) { return std::strchr(" \t\r\n\v\f", c); }, '_');
+    if (plain != name) {
+        char checksum[16];
+        std::snprintf(checksum, sizeof checksum, "_%08lx",
+                      crc32_z(0, reinterpret_cast<const Bytef*>(name.data()), name.size()));
+        plain += checksum;
+    }
+    return plain + ".mtl";
 }
 
 /// The format has one picture and no glow.
@@ -109,11 +130,8 @@ bool KZemWriterObj::InitMtlLib()
     if (!IsFileOpen()) return false;
     KZemObjLibrary& library = *mPrivate->mLibrary;
     const KString given = mPrivate->mExporter ? mPrivate->mExporter->GetFileName() : KString();
-    const KString name = ExtractFileName(given.IsEmpty() ? KString(mPrivate->mFileName.c_str()) : given);
-    library.mName = name.Buffer();
-    const std::string extension = ".obj";
-    const size_t end = std::string_view(name.Lower().Buffer()).find(extension);
-    library.mName.replace(std::min(end, library.mName.size()), extension.size(), ".mtl");
+    const KString path = given.IsEmpty() ? KString(mPrivate->mFileName.c_str()) : given;
+    library.mName = MakeLibraryName(ExtractFileName(path).Buffer());
     library.mText.mBytes = "# \n# Sarvelund material file\n# Created with Morvena ZEM\n# \n";
     return true;
 }

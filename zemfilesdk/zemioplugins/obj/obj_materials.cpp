@@ -78,6 +78,41 @@ KZemSurfaceMaterial* MakeMaterial(KZemSdkManager& manager, const char* name, con
     return material;
 }
 
+/// An option before the name of a picture, and how many values may follow it. The first one always does.
+struct KMapOption {
+    std::string_view name;
+    int valueCount;
+};
+
+constexpr KMapOption kMapOptions[] = {
+    {"-blendu", 1}, {"-blendv", 1},     {"-bm", 1},      {"-boost", 1}, {"-cc", 1},
+    {"-clamp", 1},  {"-colorspace", 1}, {"-imfchan", 1}, {"-mm", 2},    {"-o", 3},
+    {"-s", 3},      {"-t", 3},          {"-texres", 1},  {"-type", 1},
+};
+
+bool IsNumber(std::string_view word)
+{
+    KLineScanner scanner(word);
+    double number = 0;
+    return scanner.Read(number) && scanner.Rest().empty();
+}
+
+/// Takes an option with its values off the start of the line, and answers its name; empty when there is none.
+std::string_view TakeMapOption(std::string_view& text)
+{
+    KLineScanner line(text);
+    const std::string_view name = line.Word();
+    const auto option = std::find_if(std::begin(kMapOptions), std::end(kMapOptions),
+                                     [&](const KMapOption& known) { return known.name == name; });
+    if (option == std::end(kMapOptions)) return {};
+    line.Word();
+    text = line.Rest();
+    // A picture may be called by a number, too.
+    for (int i = 1; i < option->valueCount && IsNumber(line.Word()) && !line.Rest().empty(); ++i)
+        text = line.Rest();
+    return name;
+}
+
 /// What stands before a comment.
 std::string_view WithoutComment(std::string_view line)
 {
@@ -220,7 +255,13 @@ bool KZemReaderObj::ReadMaterial(const std::string& name, KZemSurfaceMaterial*& 
 
     material = MakeMaterial(mManager, name.c_str(), values);
     if (material && values.textureFile) texture = KZemTexture::Create(&mManager, name.c_str());
-    if (texture) mState->files.SetTextureFile(*texture, library.folder, values.textureFile->c_str());
+    if (texture) {
+        std::string_view file = *values.textureFile;
+        if (!platform::IsRegularFile(MakeFullPath(library.folder, values.textureFile->c_str()).Buffer())) {
+            for (std::string_view option; !(option = TakeMapOption(file)).empty();) ReportOnce(option);
+        }
+        mState->files.SetTextureFile(*texture, library.folder, std::string(file).c_str());
+    }
     return material != nullptr;
 }
 

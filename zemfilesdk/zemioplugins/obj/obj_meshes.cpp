@@ -1,5 +1,6 @@
 // The OBJ reader: from the faces of the groups to nodes and meshes.
 
+#include <climits>
 #include <new>
 #include <numeric>
 #include <utility>
@@ -21,11 +22,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kNone = -1;
-
-/// Up to this many vertices or UVs over all meshes, each mesh gets the whole pools. Some 50 MB.
-constexpr uint64_t kMostCopiedItems = 1'000'000;
-/// Up to so many groups may have ten times that: only a large file gets them there.
-constexpr size_t kFewGroups = 8;
 
 std::vector<int> ListAll(size_t count)
 {
@@ -73,6 +69,34 @@ void KZemReaderObj::KObjMesh::SortBySmoothingGroup()
     }
 }
 
+void KZemReaderObj::KObjMesh::Append(const KObjMesh& other)
+{
+    const size_t most = std::max(corners.size() + other.corners.size(), faces.size() + other.faces.size());
+    if (most >= size_t(INT_MAX)) throw std::bad_alloc();
+    const int runCount = int(runs.size());
+    for (KRun run : other.runs) {
+        run.firstFace += int(faces.size());
+        run.firstCorner += int(corners.size());
+        runs.push_back(run);
+    }
+    for (const KObjFace& face : other.faces) faces.push_back({face.cornerCount, face.run + runCount});
+    corners.insert(corners.end(), other.corners.begin(), other.corners.end());
+}
+
+void KZemReaderObj::JoinObjects()
+{
+    KState& state = *mState;
+    for (KState::KSurfaceNode& surface : state.surfaces) surface.group = kDefaultGroup;
+    state.group = nullptr;
+    state.groupsByKey.clear();
+    if (state.groups.empty()) return;
+    KObjMesh& all = state.groups.front();
+    for (size_t i = 1; i < state.groups.size(); ++i) all.Append(std::exchange(state.groups[i], {}));
+    state.groups.resize(1);
+    all.name = kDefaultGroup;
+    state.groupsByKey[kDefaultGroup] = &all;
+}
+
 bool KZemReaderObj::LoadScene(KZemScene& scene)
 {
     KState& state = *mState;
@@ -86,21 +110,16 @@ bool KZemReaderObj::LoadScene(KZemScene& scene)
     }
 
     const size_t longerPool = std::max(state.vertices.size(), state.uvs.size());
-    const size_t groupCount = state.groups.size();
-    state.isCompact = groupCount > 1 && uint64_t(groupCount) * longerPool >
-                                            kMostCopiedItems * (groupCount <= kFewGroups ? 10 : 1);
-    if (state.isCompact) {
-        state.newPlaces.assign(longerPool, kNone);
-        state.message += "Vertices are numbered anew in each group\n";
-    }
+    state.isCompact = state.groups.size() + state.surfaces.size() > 1;
+    if (state.isCompact) state.newPlaces.assign(longerPool, kNone);
 
     std::vector<KObjMesh*> groups;
-    for (auto& entry : state.groups) groups.push_back(&entry.second);
+    for (KObjMesh& group : state.groups) groups.push_back(&group);
     std::sort(groups.begin(), groups.end(), [](const KObjMesh* a, const KObjMesh* b) {
         return KCompareNoCase(a->name.c_str(), b->name.c_str()) < 0;
     });
     for (KObjMesh* group : groups) {
-        KZemNode* node = CreateNode(group->name);
+        KZemNode* node = KZemNode::Create(&mManager, MakeNodeName(group->name).c_str());
         KZemMesh* mesh = node ? CreateZemMeshFromObjMesh(group, node) : nullptr;
         if (!mesh) {
             if (node) node->Destroy();
@@ -116,11 +135,11 @@ bool KZemReaderObj::LoadScene(KZemScene& scene)
     return true;
 }
 
-KZemNode* KZemReaderObj::CreateNode(const std::string& group)
+std::string KZemReaderObj::MakeNodeName(const std::string& group)
 {
     KName name(group.c_str());
     mState->nodeNames.Rename(name);
-    return KZemNode::Create(&mManager, name.GetCurrentName());
+    return name.GetCurrentName();
 }
 
 /// Reorders and renumbers the group's corners.
@@ -222,6 +241,7 @@ void KZemReaderObj::AssignMaterials(const KObjMesh& objMesh, KZemMesh& mesh, KZe
 void KZemReaderObj::DeleteObjMeshes()
 {
     mState->group = nullptr;
+    mState->groupsByKey.clear();
     mState->groups.clear();
 }
 

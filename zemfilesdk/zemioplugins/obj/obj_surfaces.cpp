@@ -75,11 +75,12 @@ bool KZemReaderObj::ReadSurface(KZemScene& scene, std::string_view rest)
         if (direction == 'v') AppendKnots(line, surface.knotsV);
     }
 
-    KZemNode* node = CreateNode(mState->groupName);
+    KZemNode* node = KZemNode::Create(&mManager, "");
     if (!node) return Fail("the node of the surface can't be created");
     if (KZemGeometry* geometry = isComplete ? CreateZemGeometryFromObjSurf(&surface, node) : nullptr) {
         node->SetNodeAttribute(geometry);
         scene.GetRootNode()->AddChild(node);
+        mState->surfaces.push_back({node, mState->groupName});
     } else {
         node->Destroy();
         ReportOnce("surf");

@@ -2,8 +2,10 @@
 
 #include <climits>
 #include <new>
+#include <utility>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj_p.h"
@@ -18,7 +20,7 @@ constexpr const char* kNotSupported = "Object not supported : ";
 
 std::string MakeGroupName(std::string_view rest)
 {
-    std::string name(rest.empty() ? "default" : rest);
+    std::string name(rest.empty() ? kDefaultGroup : rest);
     std::replace(name.begin(), name.end(), '\t', ' ');
     if (const size_t blank = name.find(' '); blank != std::string::npos) name[blank] = '_';
     return name;
@@ -75,6 +77,9 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         isRead = ReadStatements(*scene);
         if (std::ferror(mFile)) isRead = Fail("reading the file failed");
         CloseMtlLibrary();
+        if (!mState->hasGroups && mState->objects.size() == 1) JoinObjects();
+        for (const KState::KSurfaceNode& surface : mState->surfaces)
+            surface.node->SetInitialName(MakeNodeName(surface.group).c_str());
         // What came before a failure stays.
         if (isRead || !mState->groups.empty()) isRead = LoadScene(*scene) && isRead;
         // Its answer is false for every scene with a NURBS surface, whose texture stays in its layer.
@@ -114,8 +119,14 @@ bool KZemReaderObj::ReadStatements(KZemScene& scene)
         } else if (keyword == "vp"sv) {
             if (!line.Read(numbers[0])) return Fail("\"vp\" needs a number");
         } else if (keyword == "g"sv) {
+            if (!std::exchange(state.hasGroups, true)) JoinObjects();
             state.groupName = MakeGroupName(rest);
             state.group = nullptr;
+        } else if (keyword == "o"sv) {
+            if (state.hasGroups) continue;
+            state.groupName = MakeGroupName(rest);
+            state.group = nullptr;
+            state.objects.insert(KState::MakeKey(state.groupName));
         } else if (keyword == "s"sv) {
             if (!line.Read(state.smoothingGroup) && line.Word() == "off"sv) state.smoothingGroup = 0;
         } else if (keyword == "usemtl"sv) {
@@ -131,7 +142,7 @@ bool KZemReaderObj::ReadStatements(KZemScene& scene)
             SkipCurve();
         } else if (keyword == "surf"sv) {
             if (!ReadSurface(scene, rest)) return false;
-        } else if (keyword.front() != '#' && keyword != "o"sv && keyword != "mg"sv && keyword != "step"sv &&
+        } else if (keyword.front() != '#' && keyword != "mg"sv && keyword != "step"sv &&
                    keyword != "bmat"sv) {
             ReportOnce(keyword);
         }
@@ -183,9 +194,12 @@ void KZemReaderObj::ReadFace(std::string_view rest)
 {
     KState& state = *mState;
     if (!state.group) {
-        const auto [entry, isNew] = state.groups.try_emplace(KState::MakeKey(state.groupName));
-        state.group = &entry->second;
-        if (isNew) state.group->name = state.groupName;
+        KObjMesh*& group = state.groupsByKey[KState::MakeKey(state.groupName)];
+        if (!group) {
+            group = &state.groups.emplace_back();
+            group->name = state.groupName;
+        }
+        state.group = group;
     }
     KObjMesh& group = *state.group;
     const size_t first = group.corners.size();

@@ -19,9 +19,9 @@ class KZemTexture;
 /// Reads OBJ files with their material libraries: a mesh node for each group, and a NURBS node for each
 /// rational B-spline surface.
 ///
-/// A mesh has all vertices and UVs of the file, under their numbers there. Only where that would take too
-/// much memory, in a large file of many groups, does it hold just those that its faces use. A face without a
-/// material, and a corner without a UV, have the index -1. What is passed over is told in the message text.
+/// A mesh has the vertices and UVs that its faces use, in the order of the file. The only one of a file has
+/// them all, under their numbers there. A face without a material, and a corner without a UV, have the index
+/// -1. What is passed over is told in the message text.
 ///
 /// The one option is "Import|AdvOptGrp|FileFormat|Obj|ReferenceNode" of the IO settings: the meshes go under
 /// a node named after the file.
@@ -63,7 +63,9 @@ private:
     /// From a number of the file to a place in a pool of `count` items, or -1.
     static int ConvertIndex(int index, int count);
     bool LoadScene(KZemScene& scene);
-    KZemNode* CreateNode(const std::string& group);
+    /// Makes one group of those that objects have been, where they don't tell the parts of the file.
+    void JoinObjects();
+    std::string MakeNodeName(const std::string& group);
     KZemMesh* CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* node);
     void AssignMaterials(const KObjMesh& objMesh, KZemMesh& mesh, KZemNode& node);
     void DeleteObjMeshes();

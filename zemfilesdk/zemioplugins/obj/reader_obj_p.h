@@ -15,6 +15,8 @@
 
 namespace zemsdk_vq_infra {
 
+constexpr const char* kDefaultGroup = "default";
+
 /// A corner: first with the numbers of the file, 0 for none, then with places in the pools, -1 for none.
 struct KZemReaderObj::KIndexGroup {
     int v = 0;
@@ -49,6 +51,8 @@ struct KZemReaderObj::KObjMesh {
 
     /// Faces of one smoothing group keep their order.
     void SortBySmoothingGroup();
+    /// Puts the faces of another group behind the own ones.
+    void Append(const KObjMesh& other);
 
     /// As it was spelled first.
     std::string name;
@@ -103,7 +107,15 @@ struct KZemReaderObj::KState {
     std::deque<KZemVector2> uvs;
     std::deque<std::array<double, 3>> normals;
 
-    std::unordered_map<std::string, KObjMesh> groups;
+    struct KSurfaceNode {
+        KZemNode* node;
+        std::string group;
+    };
+
+    std::deque<KObjMesh> groups;
+    std::unordered_map<std::string, KObjMesh*> groupsByKey;
+    /// They get their names at the end.
+    std::vector<KSurfaceNode> surfaces;
     /// Meshes leave out the vertices and UVs that they don't use.
     bool isCompact = false;
     /// For that: an entry for each item of a pool, all -1 between two uses.
@@ -123,9 +135,13 @@ struct KZemReaderObj::KState {
 
     // What the statements so far have set for those that follow.
 
-    std::string groupName = "default";
-    /// Null until the first face behind a "g" line.
+    std::string groupName = kDefaultGroup;
+    /// Null until the first face behind the line that names it.
     KObjMesh* group = nullptr;
+    /// A "g" line has come. Until then objects are groups.
+    bool hasGroups = false;
+    /// Their keys.
+    std::unordered_set<std::string> objects;
     int smoothingGroup = 0;
     KObjMaterial* material = nullptr;
     /// Type and degrees only.

@@ -113,7 +113,7 @@ KLineNumbers NumberCorners(const KZemExportMesh& source, Number number)
 }
 
 /// The number of each point's line. Only those that a polygon uses have one, unless there are no polygons at
-/// all: a mesh that was read from a file of many groups may have the points of them all.
+/// all: a mesh in an older scene may have the points of a whole file of many groups.
 KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& global)
 {
     const KZemMesh& mesh = *state.mMesh->GetMesh();
@@ -362,7 +362,7 @@ bool KZemWriterObj::InitNodes(KZemNode* node)
     if (!node) return false;
     for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
         CheckMaterials(next);
-        mPrivate->mGroupNames.insert(next->GetNameWithoutNameSpacePrefix().Buffer());
+        mPrivate->mGroupNames.insert(next->GetNameWithoutNameSpacePrefix().Lower().Buffer());
     }
     return true;
 }

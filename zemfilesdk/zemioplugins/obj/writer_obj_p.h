@@ -82,6 +82,7 @@ struct KZemWriterObjPrivate {
 
     /// Readers call a group without a name "default", and would make one of all that are called so.
     std::string GetGroupName(const KZemNode& node);
+    /// In lower case letters, since readers don't tell them apart.
     std::unordered_set<std::string> mGroupNames;
 
     // Faces count these lines over the whole file.

@@ -1,6 +1,8 @@
 // Cameras and lights as the objects of a WXS scene. What they are aimed at, and how they move, is in their
 // tracks.
 
+#include <algorithm>
+
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
@@ -49,11 +51,12 @@ camerawxs* KZemWriterWXS::ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 posi
     if (!record) return nullptr;
     wxs::SetText(record->name, name);
     record->position = wxs::PointToFile(position);
-    // Every camera gets the same ranges, whatever the unit. Files without a scale, which count in inches,
-    // have them as they are.
+    // Cameras see as close as that in every unit, and as far, or further where the unit is large: a scene in
+    // metres is mostly one of houses. Files without a scale, which count in inches, have the ranges as they
+    // are.
     if (const double unit = mPrivate->GetCentimetres(); float(mPrivate->scale) != 1 && unit > 0) {
         record->nearrange = float(record->nearrange / unit);
-        record->farrange = float(record->farrange / unit);
+        record->farrange = std::max(record->farrange, float(record->farrange / unit));
     }
 
     // A scene has one background: that of its last camera stays.
